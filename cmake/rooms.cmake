@@ -1,0 +1,72 @@
+# One target a room, found by looking: a new folder or file needs no edit here.
+#
+#   src/ROOM/**.cpp        library zar_ROOM
+#   src/ROOM/**_test.cpp   program ROOM_test, one ctest entry
+#   src/ROOM/**_main.cpp   program named after the file: zarc_main.cpp becomes zarc
+#   src/ROOM/link.cmake    what else the room links, if anything
+#
+# A room links every room on a lower floor of src/floors.txt.
+
+function(zar_add_rooms folder)
+    set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${folder}/floors.txt)
+    file(STRINGS ${folder}/floors.txt rows REGEX "^[0-9]")
+    set(built "")
+    foreach(row IN LISTS rows)
+        string(REGEX MATCH "^([0-9]+) +([a-z0-9/]+)" _ "${row}")
+        set(floor ${CMAKE_MATCH_1})
+        set(room ${CMAKE_MATCH_2})
+        if(NOT EXISTS ${folder}/${room})
+            continue()
+        endif()
+        set(below "")
+        foreach(other IN LISTS built)
+            string(REPLACE "=" ";" other ${other})
+            list(GET other 0 otherFloor)
+            list(GET other 1 otherTarget)
+            if(otherFloor LESS floor)
+                list(PREPEND below ${otherTarget})
+            endif()
+        endforeach()
+        zar_add_room(${folder} ${room} "${below}")
+        string(REPLACE "/" "_" target zar_${room})
+        list(APPEND built "${floor}=${target}")
+    endforeach()
+endfunction()
+
+function(zar_add_room folder room below)
+    string(REPLACE "/" "_" name ${room})
+    file(GLOB_RECURSE all CONFIGURE_DEPENDS ${folder}/${room}/*.cpp)
+    set(tests ${all})
+    list(FILTER tests INCLUDE REGEX "_test\\.cpp$")
+    set(mains ${all})
+    list(FILTER mains INCLUDE REGEX "_main\\.cpp$")
+    set(sources ${all})
+    list(FILTER sources EXCLUDE REGEX "_(test|main)\\.cpp$")
+
+    if(sources)
+        add_library(zar_${name} STATIC ${sources})
+        set(scope PUBLIC)
+    else()
+        add_library(zar_${name} INTERFACE)
+        set(scope INTERFACE)
+    endif()
+    target_include_directories(zar_${name} ${scope} ${folder})
+    target_link_libraries(zar_${name} ${scope} ${below} Threads::Threads)
+    if(EXISTS ${folder}/${room}/link.cmake)
+        include(${folder}/${room}/link.cmake)
+    endif()
+
+    foreach(main IN LISTS mains)
+        get_filename_component(program ${main} NAME_WE)
+        string(REGEX REPLACE "_main$" "" program ${program})
+        add_executable(${program} ${main})
+        target_link_libraries(${program} PRIVATE zar_${name})
+    endforeach()
+
+    if(tests)
+        add_executable(${name}_test ${tests})
+        target_link_libraries(${name}_test PRIVATE zar_${name} zar_test_main)
+        add_test(NAME ${name} COMMAND ${name}_test)
+        set_tests_properties(${name} PROPERTIES TIMEOUT 900)
+    endif()
+endfunction()

@@ -1,0 +1,73 @@
+// Runs the tests of one program and gives each of them a time limit: a test
+// that hangs ends the program with its name instead of blocking the run.
+#include <gtest/gtest.h>
+
+#include <chrono>
+#include <condition_variable>
+#include <cstdio>
+#include <cstdlib>
+#include <mutex>
+#include <string>
+#include <thread>
+
+namespace {
+
+class TimeLimit : public testing::EmptyTestEventListener {
+public:
+    explicit TimeLimit(std::chrono::seconds limit) : limit_(limit), watcher_([this] { watch(); }) {}
+    ~TimeLimit() override {
+        {
+            std::lock_guard lock(mutex_);
+            done_ = true;
+        }
+        changed_.notify_all();
+        watcher_.join();
+    }
+
+    void OnTestStart(const testing::TestInfo& test) override {
+        begin(std::string(test.test_suite_name()) + "." + test.name());
+    }
+    void OnTestEnd(const testing::TestInfo&) override { begin(""); }
+
+private:
+    void begin(std::string name) {
+        {
+            std::lock_guard lock(mutex_);
+            running_ = std::move(name);
+            ++turn_;
+        }
+        changed_.notify_all();
+    }
+
+    void watch() {
+        std::unique_lock lock(mutex_);
+        while (!done_) {
+            const auto turn = turn_;
+            const bool moved = changed_.wait_for(lock, limit_, [&] { return done_ || turn_ != turn; });
+            if (!moved && !running_.empty()) {
+                std::fprintf(stderr, "%s ran longer than %lld s\n", running_.c_str(),
+                             static_cast<long long>(limit_.count()));
+                std::fflush(stderr);
+                std::abort();
+            }
+        }
+    }
+
+    const std::chrono::seconds limit_;
+    std::mutex mutex_;
+    std::condition_variable changed_;
+    std::string running_;
+    unsigned long turn_ = 0;
+    bool done_ = false;
+    std::thread watcher_;
+};
+
+}  // namespace
+
+int main(int argc, char** argv) {
+    testing::InitGoogleTest(&argc, argv);
+    const char* limit = std::getenv("ZAR_TEST_SECONDS");
+    testing::UnitTest::GetInstance()->listeners().Append(
+        new TimeLimit(std::chrono::seconds(limit ? std::atoi(limit) : 120)));
+    return RUN_ALL_TESTS();
+}

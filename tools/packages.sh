@@ -1,0 +1,16 @@
+# Installs the Debian packages that building and testing need, if any is missing.
+# Sourced by the scripts at the top of the project.
+packages="g++ cmake ninja-build pkg-config libgtest-dev libgmock-dev libbenchmark-dev
+          libssl-dev libsqlite3-dev libxml2-dev"
+missing=""
+for package in $packages; do
+    [ "$(dpkg-query -W -f '${db:Status-Status}' "$package" 2>/dev/null)" = installed ] || missing="$missing $package"
+done
+if [ -n "$missing" ]; then
+    echo "Installing:$missing"
+    root=""
+    [ "$(id -u)" = 0 ] || root=sudo
+    $root apt-get update -qq
+    DEBIAN_FRONTEND=noninteractive $root apt-get install -y -qq $missing >/dev/null
+fi
+unset packages missing package root
