@@ -1,0 +1,123 @@
+#include "platform/built_in_libraries.h"
+
+#include "platform/buffers.h"
+#include "platform/directory_service.h"
+#include "platform/errors.h"
+#include "platform/file_versions.h"
+#include "platform/network.h"
+#include "platform/security.h"
+
+namespace {
+
+constexpr int noDirectory = -1;  // no domain to ask
+
+constexpr DWORD cannotInstall = 0x200;  // the installed file can't be written
+
+BOOL noVersion() {
+    return zar::failWith(ERROR_RESOURCE_TYPE_NOT_FOUND);
+}
+
+}  // namespace
+
+int krvAdSessionStart(int, int, AdSession* session, int) {
+    *session = nullptr;
+    return noDirectory;
+}
+int krvAdSessionEnd(AdSession) {
+    return noDirectory;
+}
+int krvAdGetKRVServerlistA(AdSession, std::vector<std::string>&) {
+    return noDirectory;
+}
+int krvAdGetKRVNodeInfolistA(AdSession, const std::string&, std::vector<std::string>&) {
+    return noDirectory;
+}
+int krvAdgetServerAddInfoAEx(AdSession, const std::string&, std::string&) {
+    return noDirectory;
+}
+int krvAdgetTcpInfoA(AdSession, const std::string&, std::string&, std::string&) {
+    return noDirectory;
+}
+int krvAdgetNamedPipeInfoA(AdSession, const std::string&, std::string&) {
+    return noDirectory;
+}
+int krvAdgetIpxspxInfoA(AdSession, const std::string&, std::string&) {
+    return noDirectory;
+}
+int krvAdgetNetbiosInfoA(AdSession, const std::string&, std::string&) {
+    return noDirectory;
+}
+
+DWORD GetFileVersionInfoSizeW(const WCHAR*, DWORD*) {
+    noVersion();
+    return 0;
+}
+DWORD GetFileVersionInfoSizeExW(DWORD, const WCHAR* file, DWORD* handle) {
+    return GetFileVersionInfoSizeW(file, handle);
+}
+BOOL GetFileVersionInfoW(const WCHAR*, DWORD, DWORD, void*) {
+    return noVersion();
+}
+BOOL GetFileVersionInfoExW(DWORD, const WCHAR*, DWORD, DWORD, void*) {
+    return noVersion();
+}
+BOOL VerQueryValueW(const void*, const WCHAR*, void**, UINT* size) {
+    *size = 0;
+    return noVersion();
+}
+DWORD VerLanguageNameW(DWORD, WCHAR* buffer, DWORD size) {
+    return zar::giveText(std::u16string_view(u"Language Neutral"), buffer, size);
+}
+DWORD VerFindFileW(DWORD, const WCHAR*, const WCHAR*, const WCHAR*, WCHAR*, UINT* currentSize, WCHAR*,
+                   UINT* destinationSize) {
+    *currentSize = *destinationSize = 0;
+    return 0;
+}
+DWORD VerInstallFileW(DWORD, const WCHAR*, const WCHAR*, const WCHAR*, const WCHAR*, const WCHAR*, WCHAR*,
+                      UINT* temporarySize) {
+    *temporarySize = 0;
+    return cannotInstall;
+}
+
+namespace zar {
+namespace {
+
+#define FUNCTION(name) exported(#name, &name)
+
+const LibraryFunction directoryService[] = {
+    FUNCTION(krvAdSessionStart),        FUNCTION(krvAdSessionEnd),          FUNCTION(krvAdGetKRVServerlistA),
+    FUNCTION(krvAdGetKRVNodeInfolistA), FUNCTION(krvAdgetServerAddInfoAEx), FUNCTION(krvAdgetTcpInfoA),
+    FUNCTION(krvAdgetNamedPipeInfoA),   FUNCTION(krvAdgetIpxspxInfoA),      FUNCTION(krvAdgetNetbiosInfoA),
+};
+
+const LibraryFunction fileVersions[] = {
+    FUNCTION(GetFileVersionInfoW),       FUNCTION(GetFileVersionInfoExW), FUNCTION(GetFileVersionInfoSizeW),
+    FUNCTION(GetFileVersionInfoSizeExW), FUNCTION(VerFindFileW),          FUNCTION(VerInstallFileW),
+    FUNCTION(VerLanguageNameW),          FUNCTION(VerQueryValueW),
+};
+
+const LibraryFunction network[] = {
+    FUNCTION(NetDfsGetInfo),   FUNCTION(NetDfsAdd),    FUNCTION(NetDfsAddStdRoot),
+    FUNCTION(NetDfsAddFtRoot), FUNCTION(NetDfsEnum),   FUNCTION(NetShareGetInfo),
+    FUNCTION(NetDfsRemove),    FUNCTION(NetShareEnum), FUNCTION(NetUseEnum),
+    FUNCTION(NetShareAdd),     FUNCTION(NetShareDel),  FUNCTION(DsRoleGetPrimaryDomainInformation),
+};
+
+const LibraryFunction security[] = {
+    FUNCTION(BuildExplicitAccessWithNameW),
+    FUNCTION(SetNamedSecurityInfoW),
+};
+
+#undef FUNCTION
+
+}  // namespace
+
+std::span<const LibraryFunction> builtInLibrary(std::u16string_view name) {
+    if (name == u"ad_dll.dll") return directoryService;
+    if (name == u"version.dll") return fileVersions;
+    if (name == u"netapi32.dll") return network;
+    if (name == u"advapi32.dll") return security;
+    return {};
+}
+
+}  // namespace zar

@@ -1,0 +1,54 @@
+// The console: control events, keys, passwords. Signals become events on a thread of
+// their own, where a handler may write logs and take locks.
+#pragma once
+
+#include <memory>
+#include <optional>
+
+#include "platform/types.h"
+
+struct termios;
+
+inline constexpr DWORD CTRL_C_EVENT = 0;         // SIGINT
+inline constexpr DWORD CTRL_BREAK_EVENT = 1;     // SIGQUIT
+inline constexpr DWORD CTRL_CLOSE_EVENT = 2;     // SIGHUP
+inline constexpr DWORD CTRL_LOGOFF_EVENT = 5;    // nothing here raises it
+inline constexpr DWORD CTRL_SHUTDOWN_EVENT = 6;  // SIGTERM
+
+// Answers whether the event is dealt with; if no handler does, the process ends.
+using PHANDLER_ROUTINE = BOOL (*)(DWORD event);
+
+// The last one added is asked first. Taking the last one away gives the signals back.
+// A signal that the process was started to ignore stays ignored.
+BOOL SetConsoleCtrlHandler(PHANDLER_ROUTINE handler, BOOL add);
+BOOL GenerateConsoleCtrlEvent(DWORD event, DWORD group);
+
+BOOL SetConsoleTitleW(const WCHAR* title);  // nothing without a terminal
+
+namespace zar {
+
+bool hasConsole();       // the process has a terminal of its own
+bool inputIsTerminal();  // standard input is one
+bool outputIsTerminal();
+
+// Keys one by one, without echo and with Ctrl-C as a key, while the object lives.
+class KeyInput {
+public:
+    KeyInput();
+    ~KeyInput();
+    KeyInput(const KeyInput&) = delete;
+    KeyInput& operator=(const KeyInput&) = delete;
+
+    // Waits for a character; 0 is a key that is none. Nothing at the end of input, and
+    // at once when standard input is no terminal.
+    std::optional<char32_t> next();
+    std::optional<char32_t> nextIfPressed();
+
+private:
+    bool waiting() const;
+    std::optional<unsigned char> byte();
+
+    std::unique_ptr<termios> before_;
+};
+
+}  // namespace zar

@@ -1,0 +1,44 @@
+// A file descriptor that closes itself, with the transfers that files need. Calls
+// answer false with the last error set.
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <utility>
+
+#include "platform/types.h"
+
+namespace zar {
+
+class Descriptor {
+public:
+    Descriptor() = default;
+    explicit Descriptor(int number) : number_(number) {}
+    Descriptor(Descriptor&& other) noexcept : number_(std::exchange(other.number_, -1)) {}
+    Descriptor& operator=(Descriptor&& other) noexcept {
+        if (this != &other) {
+            close();
+            number_ = std::exchange(other.number_, -1);
+        }
+        return *this;
+    }
+    ~Descriptor() { close(); }
+
+    bool open() const { return number_ >= 0; }
+    int number() const { return number_; }
+    int release() { return std::exchange(number_, -1); }
+    bool close();
+
+    // At the file pointer, or where `at` says. A read of 0 bytes is the end of the
+    // file; a write takes all or fails.
+    bool read(std::span<BYTE> room, DWORD& count, const std::uint64_t* at = nullptr) const;
+    bool write(std::span<const BYTE> bytes, DWORD& count, const std::uint64_t* at = nullptr) const;
+    bool seek(std::int64_t distance, DWORD method, std::uint64_t& position) const;
+    bool size(std::uint64_t& size) const;
+    bool resize(std::uint64_t size) const;
+
+private:
+    int number_ = -1;
+};
+
+}  // namespace zar

@@ -1,0 +1,190 @@
+#include "platform/directory_reader.h"
+
+#include <dirent.h>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <sys/syscall.h>
+#include <sys/xattr.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cerrno>
+#include <cstring>
+
+#include "platform/errors.h"
+#include "platform/file_facts.h"
+#include "platform/files.h"
+#include "platform/link_index.h"
+#include "platform/machine.h"
+#include "platform/mounts.h"
+#include "platform/name_errors.h"
+#include "platform/path_map.h"
+
+namespace zar {
+namespace {
+
+constexpr std::size_t bufferSize = 32768;
+
+// Linux 6.13 lists attributes relative to a directory, which spares the look-up of the
+// whole path. Older kernels answer ENOSYS once.
+constexpr long listAttributesAt = 465;
+
+ssize_t attributeNamesAt(int directory, const std::string& path, const char* name, char* names,
+                         std::size_t size) {
+    static std::atomic<bool> offered{true};
+    if (offered.load(std::memory_order_relaxed)) {
+        const long length = syscall(listAttributesAt, directory, name, AT_SYMLINK_NOFOLLOW, names, size);
+        if (length >= 0 || errno != ENOSYS) return length;
+        offered.store(false, std::memory_order_relaxed);
+    }
+    return llistxattr((path + name).c_str(), names, size);
+}
+
+}  // namespace
+
+DirectoryReader::~DirectoryReader() {
+    if (directory_ >= 0) ::close(directory_);
+}
+
+DWORD DirectoryReader::open(std::u16string_view name) {
+    if (directory_ >= 0) ::close(directory_);
+    directory_ = -1;
+    finished_ = empty_ = false;
+    names_.clear();
+    missingMounts_.clear();
+    at_ = 0;
+
+    const LinuxPath path(name);
+    if (path.error()) return error_ = path.error();
+    directory_ = ::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC | O_NONBLOCK);
+    if (directory_ < 0) {
+        const int reason = errno;
+        struct stat ignored;
+        if (reason == ENOENT) {
+            const DWORD missing = nameError(path, ENOENT);
+            return error_ = missing == ERROR_FILE_NOT_FOUND ? ERROR_PATH_NOT_FOUND : missing;
+        }
+        const bool otherKind = reason == ENOTDIR && lstat(path.c_str(), &ignored) == 0;
+        return error_ = otherKind ? ERROR_DIRECTORY : errorFromErrno(reason);
+    }
+    struct statx facts;
+    if (statx(directory_, "", AT_EMPTY_PATH, STATX_BASIC_STATS, &facts) != 0)
+        return error_ = errorFromErrno(errno);
+
+    path_ = path.view();
+    empty_ = !isWalked(directory_, path.volume());
+    if (Machine* machine = current<Machine>()) {
+        const std::string_view spelled = path_ == "/" ? "" : path.view();
+        MountMemory& mounts = machine->mounts();
+        if (facts.stx_attributes & STATX_ATTR_MOUNT_ROOT) {
+            if (!empty_ && !spelled.empty() && isExpectedBack(directory_)) mounts.remember(spelled);
+        } else if (mounts.knows(spelled)) {
+            machine->noticeOnce(u"A file system that was seen before is not mounted: " +
+                                std::u16string(name));
+            return error_ = ERROR_NOT_READY;
+        }
+        missingMounts_ = mounts.namesIn(spelled);
+    }
+    if (path.isShortened()) path_ = "/proc/self/fd/" + std::to_string(directory_);
+    if (path_.back() != '/') path_ += '/';
+    if (!buffer_) buffer_ = std::make_unique_for_overwrite<char[]>(bufferSize);
+    return error_ = 0;
+}
+
+// The next piece of the directory. Its objects are looked at in the order in which
+// they lie on the disk, not in the order of the names.
+bool DirectoryReader::fill() {
+    names_.clear();
+    at_ = 0;
+    const ssize_t size = getdents64(directory_, buffer_.get(), bufferSize);
+    if (size < 0) error_ = errorFromErrno(errno);
+    if (size <= 0) return false;
+    for (std::size_t at = 0; at < static_cast<std::size_t>(size);) {
+        const char* record = buffer_.get() + at;
+        std::uint64_t inode = 0;
+        std::uint16_t length = 0;
+        std::memcpy(&inode, record + offsetof(dirent64, d_ino), sizeof inode);
+        std::memcpy(&length, record + offsetof(dirent64, d_reclen), sizeof length);
+        const char* name = record + offsetof(dirent64, d_name);
+        const bool dots = name[0] == '.' && (name[1] == 0 || (name[1] == '.' && name[2] == 0));
+        if (!dots)
+            names_.push_back({inode, static_cast<std::uint32_t>(at + offsetof(dirent64, d_name)),
+                              static_cast<unsigned char>(record[offsetof(dirent64, d_type)])});
+        at += length;
+    }
+    std::sort(names_.begin(), names_.end(), [](const Name& a, const Name& b) { return a.inode < b.inode; });
+    return true;
+}
+
+bool DirectoryReader::next(DirectoryEntry& entry) {
+    if (directory_ < 0 || error_ || empty_) return false;
+    while (true) {
+        while (at_ == names_.size()) {
+            if (!finished_) finished_ = !fill();
+            if (finished_) return !error_ && nextMissingMount(entry);
+        }
+        const Name& place = names_[at_++];
+        const char* name = buffer_.get() + place.offset;
+        if (!missingMounts_.empty()) std::erase(missingMounts_, name);
+
+        struct statx facts;
+        Extras extras;
+        entry.plain = false;
+        if (statx(directory_, name, AT_SYMLINK_NOFOLLOW | AT_NO_AUTOMOUNT, STATX_BASIC_STATS, &facts) == 0) {
+            char few[1024];
+            const ssize_t size = attributeNamesAt(directory_, path_, name, few, sizeof few);
+            if (size > 0) {
+                const AttributeSummary summary = summarizeAttributes({few, static_cast<std::size_t>(size)});
+                const std::string path = path_ + name;
+                if (summary.extras) extras = readExtras(ObjectRef(path.c_str()), S_ISLNK(facts.stx_mode));
+                entry.plain = !summary.protection && !summary.streams;
+            } else if (size == 0 || errno == ENOTSUP) {
+                entry.plain = true;
+            } else if (errno == ERANGE) {
+                const std::string path = path_ + name;
+                extras = readExtras(ObjectRef(path.c_str()), S_ISLNK(facts.stx_mode));
+            }
+        } else if (errno == ENOENT) {
+            continue;  // removed since the directory was read
+        } else {
+            // Its name is known and nothing else: whoever opens it learns why.
+            facts = {};
+            facts.stx_mode = static_cast<std::uint16_t>(DTTOIF(place.type));
+        }
+        describe(facts, extras, entry);
+        entry.name.clear();
+        appendWindowsName(entry.name, name);
+        if (entry.links > 1 && S_ISREG(entry.posix.mode))
+            if (Machine* machine = current<Machine>())
+                machine->links().add(entry.volume, entry.fileIndex, path_, name);
+        return true;
+    }
+}
+
+// A file system that was mounted on a directory which is gone, too: removable media.
+// The directory is listed, and opening it tells that it can't be read.
+bool DirectoryReader::nextMissingMount(DirectoryEntry& entry) {
+    if (missingMounts_.empty()) return false;
+    struct statx facts = {};
+    facts.stx_mode = S_IFDIR | 0755;
+    facts.stx_nlink = 1;
+    describe(facts, {}, entry);
+    entry.plain = false;
+    entry.name.clear();
+    appendWindowsName(entry.name, missingMounts_.back());
+    missingMounts_.pop_back();
+    return true;
+}
+
+DWORD readEntry(std::u16string_view name, DirectoryEntry& entry) {
+    const LinuxPath path(name);
+    if (path.error()) return path.error();
+    const std::size_t slash = path.view().rfind('/');
+    entry.name.clear();
+    appendWindowsName(entry.name, path.view().substr(slash == std::string_view::npos ? 0 : slash + 1));
+    const DWORD error = describe(ObjectRef(path.c_str()), entry);
+    return error == ERROR_FILE_NOT_FOUND ? nameError(path, ENOENT) : error;
+}
+
+}  // namespace zar

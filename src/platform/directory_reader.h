@@ -1,0 +1,77 @@
+// Reads a directory as fast as the kernel gives it, with all that a backup
+// wants to know of each object. FindFirstFileW stands on this.
+#pragma once
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "platform/posix_facts.h"
+#include "platform/types.h"
+
+namespace zar {
+
+struct DirectoryEntry {
+    std::u16string name;  // of any length
+    DWORD attributes = 0;
+    DWORD reparseTag = 0;
+    FILETIME creationTime;
+    FILETIME lastAccessTime;
+    FILETIME lastWriteTime;
+    FILETIME changeTime;  // of the data or of anything known about it
+    std::uint64_t size = 0;
+    std::uint64_t allocated = 0;  // bytes on disk
+    std::uint32_t links = 0;
+    std::uint64_t fileIndex = 0;  // the same for all names of one file, together with the volume
+    std::uint64_t volume = 0;
+
+    // True when the object has no named stream and no more protection than owner,
+    // group and mode: then securityOf(posix), see security.h, is its descriptor, and nobody needs to open it.
+    bool plain = false;
+    PosixFacts posix;
+};
+
+class DirectoryReader {
+public:
+    DirectoryReader() = default;
+    ~DirectoryReader();
+    DirectoryReader(const DirectoryReader&) = delete;
+    DirectoryReader& operator=(const DirectoryReader&) = delete;
+
+    // Answers 0 or a Win32 code: 3 for a directory that is missing, 267 for another
+    // kind of object, 21 for a file system that was here once and is not mounted now.
+    DWORD open(std::u16string_view directory);
+
+    // The next entry; "." and ".." are left out. False at the end and after an error.
+    // The entry's memory is used again, so keep one entry for a whole walk.
+    bool next(DirectoryEntry& entry);
+
+    // 0 at the end of a directory that was read whole. Anything else: it was not.
+    DWORD error() const { return error_; }
+
+private:
+    struct Name {
+        std::uint64_t inode;
+        std::uint32_t offset;
+        unsigned char type;
+    };
+
+    bool fill();
+    bool nextMissingMount(DirectoryEntry& entry);
+
+    int directory_ = -1;
+    DWORD error_ = 0;
+    bool empty_ = false;  // what this is the root of is not walked
+    bool finished_ = false;
+    std::string path_;  // Linux path with a slash at its end
+    std::uint64_t volume_ = 0;
+    std::unique_ptr<char[]> buffer_;
+    std::vector<Name> names_;  // of one buffer, in the order of the disk
+    std::size_t at_ = 0;
+    std::vector<std::string> missingMounts_;
+};
+
+// The same facts of one object. A link is not followed.
+DWORD readEntry(std::u16string_view name, DirectoryEntry& entry);
+
+}  // namespace zar

@@ -1,0 +1,47 @@
+// Libraries that the engine loads at run time. Those that the platform answers for
+// are built in; others are shared objects of their own, found by path. Every loader
+// of the engine comes through here, so one table decides what is present.
+#pragma once
+
+#include <span>
+#include <string_view>
+
+#include "platform/types.h"
+
+using HMODULE = HANDLE;
+using FARPROC = void (*)();
+
+// The name is taken without case, with or without a directory. Null with last error
+// 126 when there is none.
+HMODULE LoadLibraryW(const WCHAR* name);
+FARPROC GetProcAddress(HMODULE module, const char* function);  // null with 127
+BOOL FreeLibrary(HMODULE module);
+
+namespace zar {
+
+struct LibraryFunction {
+    const char* name;
+    FARPROC address;
+};
+
+template <class Function>
+LibraryFunction exported(const char* name, Function* function) {
+    return {name, reinterpret_cast<FARPROC>(function)};
+}
+
+// A library that exists while this object does. It hides a built-in one of the same
+// name; without functions it makes that name absent.
+class LibraryInPlace {
+public:
+    LibraryInPlace(std::u16string_view name, std::span<const LibraryFunction> functions);
+    ~LibraryInPlace();
+    LibraryInPlace(const LibraryInPlace&) = delete;
+    LibraryInPlace& operator=(const LibraryInPlace&) = delete;
+
+private:
+    std::size_t id_;
+};
+
+bool isBuiltIn(std::u16string_view name);
+
+}  // namespace zar

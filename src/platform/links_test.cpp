@@ -1,0 +1,150 @@
+#include "platform/links.h"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <filesystem>
+
+#include "platform/device_control.h"
+#include "platform/directory_reader.h"
+#include "platform/reparse.h"
+#include "platform/test_files.h"
+#include "platform/test_machine.h"
+#include "platform/text.h"
+
+namespace zar {
+namespace {
+
+std::vector<std::string> namesOf(const char16_t* name) {
+    std::vector<std::string> names;
+    WCHAR link[512];
+    DWORD length = 512;
+    const Handle search(FindFirstFileNameW(name, 0, &length, link));
+    if (!search.good()) return names;
+    do {
+        names.push_back(toUtf8(link));
+        length = 512;
+    } while (FindNextFileNameW(search, &length, link));
+    EXPECT_EQ(GetLastError(), ERROR_HANDLE_EOF);
+    return names;
+}
+
+TEST(HardLinks, areKnownOnceAWalkMetThem) {
+    TestMachine box;
+    box.write("d/a", "x");
+    box.write("e/other", "x");
+    EXPECT_TRUE(CreateHardLinkW(u"C:\\e\\b", u"C:\\d\\a", nullptr));
+    EXPECT_FALSE(CreateHardLinkW(u"C:\\e\\b", u"C:\\d\\a", nullptr));
+    EXPECT_EQ(GetLastError(), ERROR_ALREADY_EXISTS);
+    EXPECT_FALSE(CreateHardLinkW(u"C:\\x\\b", u"C:\\d\\a", nullptr));
+    EXPECT_EQ(GetLastError(), ERROR_PATH_NOT_FOUND);
+    EXPECT_EQ(namesOf(u"C:\\d\\a"), std::vector<std::string>{"\\d\\a"});
+    for (const char16_t* directory : {u"C:\\d", u"C:\\e", u"C:\\e"}) {
+        DirectoryReader reader;
+        DirectoryEntry entry;
+        ASSERT_EQ(reader.open(directory), 0u);
+        while (reader.next(entry)) {
+        }
+    }
+    EXPECT_EQ(namesOf(u"C:\\d\\a"), (std::vector<std::string>{"\\d\\a", "\\e\\b"}));
+    // A name that means another file by now is none of this one's.
+    ASSERT_TRUE(DeleteFileW(u"C:\\e\\b"));
+    box.write("e/b", "new");
+    EXPECT_EQ(namesOf(u"C:\\d\\a"), std::vector<std::string>{"\\d\\a"});
+
+    WCHAR small[3];
+    DWORD length = 3;
+    EXPECT_EQ(FindFirstFileNameW(u"C:\\d\\a", 0, &length, small), INVALID_HANDLE_VALUE);
+    EXPECT_EQ(GetLastError(), ERROR_MORE_DATA);
+    EXPECT_EQ(length, 5u);
+}
+
+TEST(SymbolicLinks, comeBackByteForByte) {
+    const std::string targets[] = {
+        "f",
+        "../a/./b",
+        "/etc/passwd",
+        "//x//y/",
+        "with space. ",
+        "a\\b:c*",
+        "caf\xE9/\xC3\xBC",
+        "/",
+        "..",
+        ".",
+        "...",
+        std::string(4000, 'x').replace(200, 1, "/"),
+    };
+    for (const std::string& target : targets) {
+        std::string back;
+        EXPECT_EQ(linkTextOf(reparseBlockOf(target), back), 0u) << target;
+        EXPECT_EQ(back, target);
+    }
+    std::string text;
+    std::vector<BYTE> block = reparseBlockOf("some/target");
+    for (std::size_t size = 0; size < block.size(); ++size)
+        EXPECT_NE(linkTextOf(std::span(block).first(size), text), 0u) << size;
+}
+
+TEST(SymbolicLinks, areReadSetAndTakenAway) {
+    TestMachine box;
+    ASSERT_EQ(symlink("target", box.linuxPath("link").c_str()), 0);
+    box.write("plain", "");
+    box.write("full", "x");
+    ASSERT_TRUE(CreateDirectoryW(u"C:\\dir", nullptr));
+    BYTE block[16384];
+    DWORD size = 0;
+    const Handle link = openPath(u"C:\\link", FILE_READ_ATTRIBUTES, OPEN_EXISTING, onObject);
+    ASSERT_TRUE(
+        DeviceIoControl(link, FSCTL_GET_REPARSE_POINT, nullptr, 0, block, sizeof block, &size, nullptr));
+    EXPECT_EQ(block[0], 0x0C);
+    EXPECT_EQ(block[3], 0xA0);
+    const auto control = [&](const char16_t* name, DWORD code, DWORD length) {
+        const Handle file = openPath(name, GENERIC_READ | GENERIC_WRITE, OPEN_EXISTING, onObject);
+        return DeviceIoControl(file, code, block, length, nullptr, 0, nullptr, nullptr) ? 0 : GetLastError();
+    };
+    EXPECT_EQ(control(u"C:\\plain", FSCTL_SET_REPARSE_POINT, size), 0u);
+    EXPECT_EQ(control(u"C:\\dir", FSCTL_SET_REPARSE_POINT, size), 0u);
+    EXPECT_EQ(std::filesystem::read_symlink(box.linuxPath("plain")), "target");
+    EXPECT_EQ(std::filesystem::read_symlink(box.linuxPath("dir")), "target");
+    EXPECT_EQ(control(u"C:\\full", FSCTL_SET_REPARSE_POINT, size), ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(box.read("full"), "x");
+    EXPECT_EQ(control(u"C:\\full", FSCTL_DELETE_REPARSE_POINT, 0), ERROR_NOT_A_REPARSE_POINT);
+    EXPECT_EQ(control(u"C:\\link", FSCTL_DELETE_REPARSE_POINT, 0), 0u);
+    EXPECT_TRUE(std::filesystem::is_regular_file(box.linuxPath("link")));
+    const Handle full = openPath(u"C:\\full");
+    EXPECT_FALSE(
+        DeviceIoControl(full, FSCTL_GET_REPARSE_POINT, nullptr, 0, block, sizeof block, &size, nullptr));
+    EXPECT_EQ(GetLastError(), ERROR_NOT_A_REPARSE_POINT);
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(box.linuxPath("")), {}), 4);
+}
+
+TEST(SymbolicLinks, doNotLeadARestoreAway) {
+    TestMachine box;
+    box.write("dest/real/x", "");
+    ASSERT_EQ(symlink("/etc", box.linuxPath("dest/out").c_str()), 0);
+    ASSERT_EQ(symlink("real", box.linuxPath("dest/in").c_str()), 0);
+    ASSERT_EQ(symlink("nowhere", box.linuxPath("dest/hanging").c_str()), 0);
+    struct {
+        const char16_t* path;
+        bool stays;
+    } const cases[] = {
+        {u"C:\\dest\\x", true},
+        {u"C:\\dest\\out", true},  // the link itself
+        {u"C:\\dest\\new\\deep\\x", true},
+        {u"C:\\dest\\real\\x", true},
+        {u"C:\\dest\\in\\x", true},
+        {u"C:\\dest\\out\\x", false},
+        {u"C:\\dest\\out\\new\\x", false},
+        {u"C:\\dest\\hanging\\x", false},
+        {u"C:\\dest\\..\\x", false},
+        {u"C:\\destination", false},
+        {u"C:\\dest", false},
+    };
+    for (const auto& row : cases) EXPECT_EQ(staysBelow(u"C:\\dest", row.path), row.stays) << toUtf8(row.path);
+    EXPECT_TRUE(staysBelow(u"C:\\", u"C:\\dest\\x"));
+    EXPECT_TRUE(staysBelow(u"C:\\missing", u"C:\\missing\\x\\y"));
+}
+
+}  // namespace
+}  // namespace zar

@@ -1,0 +1,163 @@
+#include "platform/machine.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+
+#include "platform/errors.h"
+#include "platform/link_index.h"
+#include "platform/mounts.h"
+#include "platform/text.h"
+
+namespace zar {
+namespace {
+
+constexpr std::size_t longestComputerName = 15;
+
+// Makes the directory and those above it.
+bool makeDirectories(const std::string& path) {
+    for (std::size_t slash = path.find('/', 1);; slash = path.find('/', slash + 1)) {
+        const std::string part = path.substr(0, slash);
+        if (mkdir(part.c_str(), 0755) != 0 && errno != EEXIST) return false;
+        if (slash == std::string::npos) return true;
+    }
+}
+
+std::u16string cleanComputerName(std::u16string_view given) {
+    std::u16string name;
+    for (const char16_t c : given.substr(0, given.find(u'.'))) {
+        const bool plain = (c >= u'a' && c <= u'z') || (c >= u'A' && c <= u'Z') || (c >= u'0' && c <= u'9') ||
+                           c == u'-' || c == u'_';
+        if (plain && name.size() < longestComputerName) name += upperCase(c);
+    }
+    return name;
+}
+
+bool writeAll(int file, std::string_view content) {
+    while (!content.empty()) {
+        const ssize_t written = ::write(file, content.data(), content.size());
+        if (written < 0 && errno != EINTR) return false;
+        if (written > 0) content.remove_prefix(static_cast<std::size_t>(written));
+    }
+    return true;
+}
+
+}  // namespace
+
+Machine::Machine(std::string directory) : directory_(std::move(directory)) {
+    while (directory_.size() > 1 && directory_.back() == '/') directory_.pop_back();
+    if (!makeDirectories(directory_)) error_ = errorFromErrno(errno);
+    links_ = std::make_unique<LinkIndex>();
+    mounts_ = std::make_unique<MountMemory>(file("mounts"));
+    readComputerName();
+    readDrives();
+}
+
+Machine::~Machine() = default;
+
+std::u16string Machine::computerName() const {
+    return computerName_;
+}
+
+bool Machine::setComputerName(std::u16string_view name) {
+    const std::u16string clean = cleanComputerName(name);
+    if (clean.empty() || replaceFile(file("computer-name"), toUtf8(clean) + "\n") != 0) return false;
+    computerName_ = clean;
+    return true;
+}
+
+void Machine::readComputerName() {
+    std::string text;
+    if (readWholeFile(file("computer-name"), text) == 0) {
+        text.resize(std::min(text.find('\n'), text.size()));
+        computerName_ = cleanComputerName(toUtf16(text));
+        if (!computerName_.empty()) return;
+    }
+    char host[256] = "";
+    gethostname(host, sizeof host - 1);
+    computerName_ = cleanComputerName(toUtf16(host));
+    if (computerName_.empty()) computerName_ = u"LINUX";
+    const DWORD failed = replaceFile(file("computer-name"), toUtf8(computerName_) + "\n");
+    if (failed && !error_) error_ = failed;
+}
+
+// Lines "D: /srv/data"; C: is the root directory unless a line says otherwise.
+void Machine::readDrives() {
+    std::string text;
+    if (readWholeFile(file("drives"), text) != 0) return;
+    for (std::size_t at = 0; at < text.size();) {
+        const std::size_t end = std::min(text.find('\n', at), text.size());
+        const std::string line = text.substr(at, end - at);
+        at = end + 1;
+        const std::size_t path = line.find('/');
+        if (line.size() > 2 && line[1] == ':' && path != std::string::npos)
+            paths_.mapDrive(static_cast<unsigned char>(line[0]), line.substr(path));
+    }
+}
+
+bool Machine::saveDrives() const {
+    std::string text;
+    for (const Volume* drive : paths_.drives())
+        text += toUtf8(drive->name) + " " + (drive->directory.empty() ? "/" : drive->directory) + "\n";
+    return replaceFile(file("drives"), text) == 0;
+}
+
+void Machine::noticeOnce(std::u16string_view text) {
+    {
+        const std::lock_guard lock(noticesMutex_);
+        if (std::find(notices_.begin(), notices_.end(), text) != notices_.end()) return;
+        notices_.emplace_back(text);
+    }
+    if (PlatformNotices* people = current<PlatformNotices>()) people->notice(text);
+}
+
+DWORD replaceFile(const std::string& path, std::string_view content, unsigned mode) {
+    std::string beside = path + ".XXXXXX";
+    const int file = mkostemp(beside.data(), O_CLOEXEC);
+    if (file < 0) return errorFromErrno(errno);
+    bool good = fchmod(file, mode) == 0 && writeAll(file, content) && fsync(file) == 0;
+    int reason = errno;
+    if (::close(file) != 0 && good) {
+        good = false;
+        reason = errno;
+    }
+    if (good && rename(beside.c_str(), path.c_str()) != 0) {
+        good = false;
+        reason = errno;
+    }
+    if (!good) {
+        unlink(beside.c_str());
+        return errorFromErrno(reason);
+    }
+    // The new name itself must survive a power cut, too.
+    const std::size_t slash = path.rfind('/');
+    const std::string directory = slash == std::string::npos ? "." : path.substr(0, slash + 1);
+    const int parent = ::open(directory.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    if (parent >= 0) {
+        fsync(parent);
+        ::close(parent);
+    }
+    return 0;
+}
+
+DWORD readWholeFile(const std::string& path, std::string& content) {
+    content.clear();
+    const int file = ::open(path.c_str(), O_RDONLY | O_CLOEXEC);
+    if (file < 0) return errorFromErrno(errno);
+    DWORD error = 0;
+    char buffer[16384];
+    while (true) {
+        const ssize_t count = ::read(file, buffer, sizeof buffer);
+        if (count > 0) content.append(buffer, static_cast<std::size_t>(count));
+        if (count < 0 && errno == EINTR) continue;
+        if (count < 0) error = errorFromErrno(errno);
+        if (count <= 0) break;
+    }
+    ::close(file);
+    return error;
+}
+
+}  // namespace zar

@@ -1,0 +1,93 @@
+// What Windows would keep for the engine lives in one directory, the machine:
+//
+//   computer-name     names every file space on the server; never changes by itself
+//   drives            one line a drive: "D: /srv/data"
+//   mounts            file systems that were seen below the drives
+//   pending-renames   renames and deletions for the next start
+//   streams/          named streams that are too large for an extended attribute
+//   registry, ...     see registry.h and its neighbours
+//
+// The program opens its machine once and holds a Present<Machine> for it.
+// Without one, C: is the root directory and nothing is remembered.
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "platform/current.h"
+#include "platform/path_map.h"
+#include "platform/types.h"
+
+namespace zar {
+
+class LinkIndex;
+class MountMemory;
+
+class Machine {
+public:
+    // Takes a Linux path; makes the directory and what it lacks.
+    explicit Machine(std::string directory);
+    ~Machine();
+    Machine(const Machine&) = delete;
+    Machine& operator=(const Machine&) = delete;
+
+    // 0, or the Win32 code that kept the directory from being made or read.
+    DWORD error() const { return error_; }
+
+    const std::string& directory() const { return directory_; }
+    std::string file(std::string_view name) const { return directory_ + "/" + std::string(name); }
+
+    // At most 15 characters, upper case. Setting it is an administrator's decision.
+    std::u16string computerName() const;
+    bool setComputerName(std::u16string_view name);
+
+    PathMap& paths() { return paths_; }
+    bool saveDrives() const;  // keeps the drive letters as they are now
+
+    // On from the start: a name means exactly the object spelled so. Off, a name
+    // that does not exist is looked for in every spelling.
+    bool caseSensitive() const { return caseSensitive_.load(std::memory_order_relaxed); }
+    void setCaseSensitive(bool on) { caseSensitive_.store(on, std::memory_order_relaxed); }
+
+    // Hands a text to PlatformNotices unless it had that text before.
+    void noticeOnce(std::u16string_view text);
+
+    LinkIndex& links() { return *links_; }
+    MountMemory& mounts() { return *mounts_; }
+
+private:
+    void readDrives();
+    void readComputerName();
+
+    std::string directory_;
+    DWORD error_ = 0;
+    PathMap paths_;
+    std::u16string computerName_;
+    std::atomic<bool> caseSensitive_{true};
+    std::mutex noticesMutex_;
+    std::vector<std::u16string> notices_;
+    std::unique_ptr<LinkIndex> links_;
+    std::unique_ptr<MountMemory> mounts_;
+};
+
+// What the platform layer has to tell people but no call can answer: a file
+// system that keeps no extended attributes, a mount that is missing. Each is
+// told once. With nobody present it goes nowhere.
+class PlatformNotices {
+public:
+    virtual ~PlatformNotices() = default;
+    virtual void notice(std::u16string_view text) = 0;
+};
+
+// Replaces a file whole: written beside it, synced, renamed. After a kill it is
+// old or new. Answers 0 or a Win32 code; mode is that of the new file.
+DWORD replaceFile(const std::string& linuxPath, std::string_view content, unsigned mode = 0644);
+
+// Answers 0 or a Win32 code.
+DWORD readWholeFile(const std::string& linuxPath, std::string& content);
+
+}  // namespace zar

@@ -1,0 +1,57 @@
+// Which of the file systems mounted below a drive a walk enters, and which were
+// there once. Local ones belong to the drive. Pseudo and network file systems are
+// empty directories unless a drive letter leads into them. A local one that was
+// seen and is gone can't be read; it never looks empty.
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "platform/path_map.h"
+#include "platform/types.h"
+
+namespace zar {
+
+enum class FileSystemKind { local, passing, pseudo, network };  // passing: local, and not expected back
+
+FileSystemKind fileSystemKind(int descriptor);
+
+// A file system whose absence means that something is wrong.
+inline bool isExpectedBack(int descriptor) {
+    const FileSystemKind kind = fileSystemKind(descriptor);
+    return kind == FileSystemKind::local || kind == FileSystemKind::network;
+}
+
+// Whether a walk that came from `volume` lists the directory behind the descriptor.
+bool isWalked(int descriptor, const Volume* volume);
+
+class MountMemory {
+public:
+    explicit MountMemory(std::string file);  // one path a line
+    ~MountMemory();
+
+    // Paths are spelled as a walk spells them, without a slash at the end.
+    void remember(std::string_view path);
+    void forget(std::string_view path);  // it is gone for good
+    bool knows(std::string_view path) const;
+    std::vector<std::string> namesIn(std::string_view directory) const;
+
+    // Whether the path lies on, or below, a file system that is not mounted now.
+    bool isMissing(std::string_view path) const;
+
+private:
+    using Paths = std::vector<std::string>;
+
+    void replace(std::unique_ptr<Paths> paths);  // under the mutex
+
+    const std::string file_;
+    std::mutex mutex_;
+    std::atomic<const Paths*> paths_;
+    std::vector<std::unique_ptr<Paths>> kept_;  // readers take no lock
+};
+
+}  // namespace zar

@@ -1,0 +1,134 @@
+#include "platform/network.h"
+
+#include <algorithm>
+
+#include "platform/current.h"
+#include "platform/errors.h"
+#include "platform/path_map.h"
+#include "platform/system_info.h"
+#include "platform/text.h"
+
+namespace zar {
+namespace {
+
+NetworkTable& networkTable() {
+    static NetworkTable none;
+    NetworkTable* replaced = current<NetworkTable>();
+    return replaced ? *replaced : none;
+}
+
+std::u16string folded(std::u16string_view text) {
+    std::u16string result(text);
+    upperCase(result);
+    return result;
+}
+
+bool isThisComputer(std::u16string_view server) {
+    while (server.starts_with(u'\\')) server.remove_prefix(1);
+    return server.empty() || folded(server) == computerName();
+}
+
+}  // namespace
+
+std::vector<Share> NetworkTable::shares(std::u16string_view server) {
+    std::vector<Share> shares;
+    if (!isThisComputer(server)) return shares;
+    for (const Volume* drive : pathMap().drives())
+        shares.push_back({.name = drive->name.substr(0, 1) + u"$",
+                          .type = STYPE_SPECIAL,
+                          .remark = u"Default share",
+                          .path = drive->name + u"\\",
+                          .security = {}});
+    return shares;
+}
+
+std::vector<Connection> NetworkTable::connections() {
+    return {};
+}
+
+DWORD NetworkTable::addShare(std::u16string_view, const Share&) {
+    return ERROR_NOT_SUPPORTED;
+}
+
+DWORD NetworkTable::deleteShare(std::u16string_view, std::u16string_view) {
+    return NERR_NetNameNotFound;
+}
+
+std::vector<DfsEntry> NetworkTable::dfsEntries() {
+    return {};
+}
+
+}  // namespace zar
+
+DWORD NetShareGetInfo(std::u16string_view server, std::u16string_view name, zar::Share& share) {
+    for (zar::Share& known : zar::networkTable().shares(server)) {
+        if (zar::folded(known.name) != zar::folded(name)) continue;
+        share = std::move(known);
+        return NERR_Success;
+    }
+    return NERR_NetNameNotFound;
+}
+
+DWORD NetShareEnum(std::u16string_view server, std::vector<zar::Share>& shares) {
+    shares = zar::networkTable().shares(server);
+    return NERR_Success;
+}
+
+DWORD NetShareAdd(std::u16string_view server, const zar::Share& share) {
+    return zar::networkTable().addShare(server, share);
+}
+
+DWORD NetShareDel(std::u16string_view server, std::u16string_view name) {
+    return zar::networkTable().deleteShare(server, name);
+}
+
+DWORD NetUseEnum(std::vector<zar::Connection>& connections) {
+    return WNetEnumResources(ResourceScope::connected, connections);
+}
+
+DWORD WNetEnumResources(ResourceScope scope, std::vector<zar::Connection>& connections) {
+    connections = zar::networkTable().connections();
+    std::erase_if(connections, [=](const zar::Connection& connection) {
+        return connection.remembered != (scope == ResourceScope::remembered);
+    });
+    return NERR_Success;
+}
+
+DWORD NetDfsGetInfo(std::u16string_view path, std::u16string_view, std::u16string_view,
+                    zar::DfsEntry& information) {
+    for (zar::DfsEntry& entry : zar::networkTable().dfsEntries()) {
+        if (zar::folded(entry.path) != zar::folded(path)) continue;
+        information = std::move(entry);
+        return NERR_Success;
+    }
+    return NERR_DfsNoSuchVolume;
+}
+DWORD NetDfsEnum(std::u16string_view root, std::vector<zar::DfsEntry>& entries) {
+    const std::u16string wanted = zar::folded(root) + u'\\';
+    const bool ofServer = std::ranges::count(wanted, u'\\') == 3;
+    entries = zar::networkTable().dfsEntries();
+    std::erase_if(entries, [&](const zar::DfsEntry& entry) {
+        const std::u16string path = zar::folded(entry.path) + u'\\';
+        const bool isRoot = std::ranges::count(path, u'\\') == 4;
+        return !path.starts_with(wanted) || (ofServer && !isRoot);
+    });
+    return entries.empty() ? ERROR_NO_MORE_ITEMS : NERR_Success;
+}
+DWORD NetDfsAdd(std::u16string_view, std::u16string_view, std::u16string_view, std::u16string_view, DWORD) {
+    return NERR_DfsNoSuchVolume;
+}
+DWORD NetDfsAddStdRoot(std::u16string_view, std::u16string_view, std::u16string_view, DWORD) {
+    return ERROR_NOT_SUPPORTED;
+}
+DWORD NetDfsAddFtRoot(std::u16string_view, std::u16string_view, std::u16string_view, std::u16string_view,
+                      DWORD) {
+    return ERROR_NOT_SUPPORTED;
+}
+DWORD NetDfsRemove(std::u16string_view, std::u16string_view, std::u16string_view) {
+    return NERR_DfsNoSuchVolume;
+}
+
+DWORD DsRoleGetPrimaryDomainInformation(const WCHAR*, DomainRole& role) {
+    role = {};
+    return ERROR_SUCCESS;
+}

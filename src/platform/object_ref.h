@@ -1,0 +1,50 @@
+// An object of a Linux file system, named by an open descriptor or by its path, and
+// the few things that one reads and sets on it. A link is never followed. Calls
+// answer as system calls do, with errno.
+#pragma once
+
+#include <sys/stat.h>
+#include <sys/types.h>
+
+#include <cstddef>
+#include <string>
+
+namespace zar {
+
+class ObjectRef {
+public:
+    // `pathOnly`: the descriptor was opened with O_PATH.
+    ObjectRef(int descriptor, bool pathOnly) : descriptor_(descriptor), pathOnly_(pathOnly) {}
+    explicit ObjectRef(const char* path) : path_(path) {}
+
+    int status(struct statx& facts) const;
+
+    ssize_t attribute(const char* name, void* value, std::size_t size) const;
+    ssize_t attributeNames(char* names, std::size_t size) const;
+    // A file's owner may do both, whatever its mode says about writing.
+    int setAttribute(const char* name, const void* value, std::size_t size) const;
+    int removeAttribute(const char* name) const;
+
+    int setOwner(uid_t owner, gid_t group) const;
+    int setMode(mode_t mode) const;
+    int setTimes(const timespec* accessAndWrite) const;
+
+    // The path to it as the kernel knows it now; empty when it has none any more.
+    std::string currentPath() const;
+
+private:
+    // A path that leads to the object behind an O_PATH descriptor, links included.
+    struct Door {
+        char path[32];
+    };
+    Door door() const;
+
+    template <class Change>
+    int asOwner(Change&& change) const;
+
+    int descriptor_ = -1;
+    bool pathOnly_ = false;
+    const char* path_ = nullptr;
+};
+
+}  // namespace zar

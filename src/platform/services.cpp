@@ -1,0 +1,118 @@
+#include "platform/services.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <cstdio>
+#include <string>
+#include <string_view>
+
+#include "platform/accounts.h"
+#include "platform/descriptor.h"
+#include "platform/errors.h"
+#include "platform/handles.h"
+#include "platform/machine.h"
+#include "platform/time.h"
+#include "platform/unicode.h"
+
+namespace zar {
+namespace {
+
+class ServiceManager : public KernelObject {};
+
+class EventSource : public KernelObject {
+public:
+    explicit EventSource(const WCHAR* name) : name(toUtf8(name)) {}
+    const std::string name;
+};
+
+const char* nameOf(WORD type) {
+    switch (type) {
+        case EVENTLOG_ERROR_TYPE:
+            return "error";
+        case EVENTLOG_WARNING_TYPE:
+            return "warning";
+        default:
+            return "information";
+    }
+}
+
+void appendOnOneLine(std::string& line, std::u16string_view text) {
+    std::u16string flat(text);
+    for (char16_t& unit : flat)
+        if (unit < 0x20) unit = u' ';
+    line += toUtf8(flat);
+}
+
+// One write, so that records of several processes don't mix.
+bool appendLine(const std::string& line) {
+    const Machine* machine = current<Machine>();
+    if (!machine) return failWith(ERROR_NOT_SUPPORTED);
+    const Descriptor log(
+        open(machine->file("events.log").c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0640));
+    return log.open() && write(log.number(), line.data(), line.size()) == static_cast<ssize_t>(line.size())
+               ? true
+               : failWithErrno();
+}
+
+}  // namespace
+}  // namespace zar
+
+SC_HANDLE OpenSCManagerW(const WCHAR*, const WCHAR*, DWORD) {
+    return zar::openHandle(std::make_shared<zar::ServiceManager>());
+}
+
+SC_HANDLE OpenServiceW(SC_HANDLE manager, const WCHAR* name, DWORD) {
+    if (!zar::objectOf<zar::ServiceManager>(manager)) return nullptr;
+    SetLastError(name && *name ? ERROR_SERVICE_DOES_NOT_EXIST : ERROR_INVALID_NAME);
+    return nullptr;
+}
+
+BOOL QueryServiceStatus(SC_HANDLE, SERVICE_STATUS* status) {
+    *status = {};
+    return zar::failWith(ERROR_INVALID_HANDLE);
+}
+
+BOOL CloseServiceHandle(SC_HANDLE handle) {
+    return CloseHandle(handle);
+}
+
+BOOL IsServiceStarted(const WCHAR*, const WCHAR*) {
+    return FALSE;
+}
+
+BOOL IsServiceInstalled(const WCHAR*, const WCHAR*, BOOL& installed) {
+    installed = FALSE;
+    return TRUE;
+}
+
+HANDLE RegisterEventSourceW(const WCHAR*, const WCHAR* source) {
+    return zar::openHandle(std::make_shared<zar::EventSource>(source));
+}
+
+BOOL DeregisterEventSource(HANDLE log) {
+    return zar::objectOf<zar::EventSource>(log) && CloseHandle(log);
+}
+
+BOOL ReportEventW(HANDLE log, WORD type, WORD, DWORD identifier, const BYTE* user, WORD textCount, DWORD,
+                  const WCHAR* const* texts, const void*) {
+    const auto* source = zar::objectOf<zar::EventSource>(log);
+    if (!source) return FALSE;
+    SYSTEMTIME now;
+    GetLocalTime(&now);
+    char start[64];
+    std::snprintf(start, sizeof start, "%04d-%02d-%02d %02d:%02d:%02d", now.wYear, now.wMonth, now.wDay,
+                  now.wHour, now.wMinute, now.wSecond);
+    std::string line = start;
+    std::snprintf(start, sizeof start, " %s 0x%08X ", zar::nameOf(type), identifier);
+    line += " " + source->name + start;
+    // A SID is as long as its second byte says.
+    const auto sid = user ? zar::Sid::parse({user, 8 + 4u * user[1]}) : std::nullopt;
+    const auto account = sid ? zar::accountBySid(*sid) : std::nullopt;
+    line += account ? zar::toUtf8(account->name) : "-";
+    for (WORD i = 0; i < textCount; ++i) {
+        line += i ? " | " : ": ";
+        zar::appendOnOneLine(line, texts[i]);
+    }
+    return zar::appendLine(line + "\n");
+}
