@@ -8,7 +8,7 @@ endif()
 if(ZAR_SANITIZE)
     # Sanitizers change what the optimizer sees, and with it warnings that guess at run-time values.
     add_compile_options(-fsanitize=${ZAR_SANITIZE} -fno-omit-frame-pointer -O1
-                        -Wno-maybe-uninitialized -Wno-stringop-overflow -Wno-array-bounds)
+                        -Wno-maybe-uninitialized -Wno-stringop-overflow -Wno-array-bounds -Wno-tsan)
     add_link_options(-fsanitize=${ZAR_SANITIZE})
     if(ZAR_SANITIZE MATCHES "undefined")
         add_compile_options(-fno-sanitize-recover=undefined)

@@ -1,0 +1,71 @@
+#include "base/config_lines.h"
+
+#include <algorithm>
+
+#include "base/code_pages.h"
+#include "base/files.h"
+#include "base/strings.h"
+#include "platform/files.h"
+#include "platform/unicode.h"
+
+namespace zar {
+namespace {
+
+Rc readAll(std::u16string_view path, std::string& bytes) {
+    FileHandle file;
+    if (const Rc rc = psFileOpen(file, path, GENERIC_READ, FILE_SHARE_READ | FILE_SHARE_WRITE, OPEN_EXISTING);
+        rc.failed())
+        return rc;
+    std::uint8_t part[16384];
+    std::size_t size = 0;
+    do {
+        if (const Rc rc = psFileReadFull(file, part, size); rc.failed()) return rc;
+        bytes.append(reinterpret_cast<const char*>(part), size);
+    } while (size == sizeof(part));
+    return {};
+}
+
+std::u16string fromUtf16(std::string_view bytes, bool bigEndian) {
+    std::u16string text;
+    text.reserve(bytes.size() / 2);
+    for (; bytes.size() >= 2; bytes.remove_prefix(2)) {
+        const auto first = static_cast<unsigned char>(bytes[0]),
+                   second = static_cast<unsigned char>(bytes[1]);
+        text += static_cast<char16_t>(bigEndian ? first << 8 | second : second << 8 | first);
+    }
+    return text;
+}
+
+}  // namespace
+
+Rc ConfigFile::open(std::u16string_view path) {
+    std::string bytes;
+    if (const Rc rc = readAll(path, bytes); rc.failed()) return rc;
+    const std::string_view all = bytes;
+    if (all.starts_with("\xFF\xFE") || all.starts_with("\xFE\xFF")) {
+        text_ = fromUtf16(all.substr(2), all[0] == '\xFE');
+    } else if (all.starts_with("\xEF\xBB\xBF")) {
+        text_ = toUtf16(all.substr(3));
+    } else {
+        text_ = toWide(all);
+    }
+    position_ = 0;
+    lineNumber_ = 0;
+    return {};
+}
+
+std::optional<std::u16string_view> ConfigFile::nextLine() {
+    while (position_ < text_.size()) {
+        const std::size_t end = std::min(text_.find(u'\n', position_), text_.size());
+        std::u16string_view line = std::u16string_view(text_).substr(position_, end - position_);
+        position_ = end + 1;
+        ++lineNumber_;
+        if (line.ends_with(u'\r')) line.remove_suffix(1);
+        const auto first =
+            std::find_if_not(line.begin(), line.end(), [](char16_t unit) { return CharIsSpace(unit); });
+        if (first != line.end() && *first != u'*') return line;
+    }
+    return std::nullopt;
+}
+
+}  // namespace zar

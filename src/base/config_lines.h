@@ -1,0 +1,33 @@
+// Reads the meaningful lines of a text file that people write: options files,
+// include-exclude lists, file lists. Narrow text and UTF-16 of both byte orders
+// read the same.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "base/rc.h"
+
+namespace zar {
+
+class ConfigFile {
+public:
+    // rc::notFound and the other results of opening and reading a file.
+    Rc open(std::u16string_view path);
+
+    // The next line that is neither blank nor a comment (first character "*"),
+    // with its leading blanks and without its line end; nothing at the end. It
+    // stays good as long as the file is not opened again.
+    std::optional<std::u16string_view> nextLine();
+    // The number of the line that came last, from 1, skipped lines counted.
+    std::uint32_t lineNumber() const { return lineNumber_; }
+
+private:
+    std::u16string text_;
+    std::size_t position_ = 0;
+    std::uint32_t lineNumber_ = 0;
+};
+
+}  // namespace zar

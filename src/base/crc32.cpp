@@ -1,0 +1,63 @@
+#include "base/crc32.h"
+
+#include <array>
+
+namespace zar {
+namespace {
+
+constexpr std::uint32_t polynomial = 0x04C11DB7;
+constexpr std::uint32_t reflected = 0xEDB88320;
+
+// Row n holds what a byte adds to the CRC with n more bytes behind it, so that
+// eight bytes take one step.
+using Tables = std::array<std::array<std::uint32_t, 256>, 8>;
+
+constexpr Tables makeTables(std::uint32_t (*shiftByte)(std::uint32_t),
+                            std::uint32_t (*first)(std::uint32_t)) {
+    Tables tables{};
+    for (std::uint32_t byte = 0; byte < 256; ++byte) {
+        std::uint32_t crc = first(byte);
+        for (auto& row : tables) row[byte] = crc = shiftByte(crc);
+    }
+    return tables;
+}
+
+constexpr Tables forwardTables = makeTables(
+    [](std::uint32_t crc) {
+        for (int bit = 0; bit < 8; ++bit) crc = crc << 1 ^ (crc >> 31 ? polynomial : 0);
+        return crc;
+    },
+    [](std::uint32_t byte) { return byte << 24; });
+
+constexpr Tables reflectedTables = makeTables(
+    [](std::uint32_t crc) {
+        for (int bit = 0; bit < 8; ++bit) crc = crc >> 1 ^ (crc & 1 ? reflected : 0);
+        return crc;
+    },
+    [](std::uint32_t byte) { return byte; });
+
+static_assert(forwardTables[0][1] == 0x04C11DB7 && reflectedTables[0][1] == 0x77073096);
+
+}  // namespace
+
+std::uint32_t utCrc32Update(ByteView bytes, std::uint32_t crc) {
+    const Tables& table = forwardTables;
+    for (; bytes.size() >= 8; bytes = bytes.subspan(8))
+        crc = table[7][crc >> 24 ^ bytes[0]] ^ table[6][(crc >> 16 & 0xFF) ^ bytes[1]] ^
+              table[5][(crc >> 8 & 0xFF) ^ bytes[2]] ^ table[4][(crc & 0xFF) ^ bytes[3]] ^
+              table[3][bytes[4]] ^ table[2][bytes[5]] ^ table[1][bytes[6]] ^ table[0][bytes[7]];
+    for (const std::uint8_t byte : bytes) crc = table[0][crc >> 24 ^ byte] ^ crc << 8;
+    return crc;
+}
+
+std::uint32_t clmCalcCRC32(ByteView bytes, std::uint32_t crc) {
+    const Tables& table = reflectedTables;
+    for (; bytes.size() >= 8; bytes = bytes.subspan(8))
+        crc = table[7][(crc & 0xFF) ^ bytes[0]] ^ table[6][(crc >> 8 & 0xFF) ^ bytes[1]] ^
+              table[5][(crc >> 16 & 0xFF) ^ bytes[2]] ^ table[4][crc >> 24 ^ bytes[3]] ^ table[3][bytes[4]] ^
+              table[2][bytes[5]] ^ table[1][bytes[6]] ^ table[0][bytes[7]];
+    for (const std::uint8_t byte : bytes) crc = table[0][(crc ^ byte) & 0xFF] ^ crc >> 8;
+    return crc;
+}
+
+}  // namespace zar

@@ -1,0 +1,30 @@
+#include "base/crc32.h"
+
+#include <gtest/gtest.h>
+
+#include <string_view>
+
+namespace zar {
+namespace {
+
+ByteView bytesOf(std::string_view text) {
+    return {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()};
+}
+
+TEST(Crc32, givesTheKnownCheckValues) {
+    EXPECT_EQ(~utCrc32Update(bytesOf("123456789"), ~0u), 0xFC891918);
+    EXPECT_EQ(~clmCalcCRC32(bytesOf("123456789"), ~0u), 0xCBF43926);
+    EXPECT_EQ(utCrc32Update({}, 42), 42u);
+}
+
+TEST(Crc32, piecesOfAnyLengthGiveTheSame) {
+    const std::string_view text = "the quick brown fox jumps over the lazy dog";
+    for (std::size_t cut = 0; cut <= text.size(); ++cut) {
+        const ByteView first = bytesOf(text.substr(0, cut)), second = bytesOf(text.substr(cut));
+        EXPECT_EQ(utCrc32Update(second, utCrc32Update(first, 7)), utCrc32Update(bytesOf(text), 7)) << cut;
+        EXPECT_EQ(clmCalcCRC32(second, clmCalcCRC32(first, 7)), clmCalcCRC32(bytesOf(text), 7)) << cut;
+    }
+}
+
+}  // namespace
+}  // namespace zar

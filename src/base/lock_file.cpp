@@ -1,0 +1,64 @@
+#include "base/lock_file.h"
+
+#include <chrono>
+
+#include "base/threads.h"
+#include "base/win32_rc.h"
+#include "platform/files.h"
+
+namespace zar {
+
+namespace {
+
+constexpr std::chrono::milliseconds firstPause{1};
+constexpr std::chrono::milliseconds longestPause{100};
+constexpr std::chrono::seconds patience{10};
+
+bool lockFirstByte(HANDLE file) {
+    OVERLAPPED begin;
+    return LockFileEx(file, LOCKFILE_EXCLUSIVE_LOCK | LOCKFILE_FAIL_IMMEDIATELY, 0, 1, 0, &begin);
+}
+
+}  // namespace
+
+Rc psLockFile::open(std::u16string_view path) {
+    if (file_.isOpen()) return {};
+    return psFileOpen(file_, path, GENERIC_READ | GENERIC_WRITE,
+                      FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE, OPEN_ALWAYS);
+}
+
+Rc psLockFile::lock(Wait wait) {
+    if (held_) return {};
+    const auto until = std::chrono::steady_clock::now() + (wait == Wait::no ? patience - patience : patience);
+    for (std::chrono::milliseconds pause = firstPause;; pause = std::min(pause * 2, longestPause)) {
+        if (lockFirstByte(file_.get())) {
+            held_ = true;
+            return {};
+        }
+        if (const DWORD error = GetLastError(); error != ERROR_LOCK_VIOLATION)
+            return TransWin32RC(error, u"psLockFileLock");
+        if (std::chrono::steady_clock::now() >= until) return rc::fileInUse;
+        if (const Rc rc = psThreadDelay(pause); rc.failed()) return rc;
+    }
+}
+
+void psLockFile::unlock() {
+    if (!held_) return;
+    OVERLAPPED begin;
+    UnlockFileEx(file_.get(), 0, 1, 0, &begin);
+    held_ = false;
+}
+
+bool psLockFile::isLocked() {
+    if (held_) return true;
+    if (lock(Wait::no).failed()) return true;
+    unlock();
+    return false;
+}
+
+void psLockFile::close() {
+    unlock();
+    static_cast<void>(file_.close());
+}
+
+}  // namespace zar

@@ -1,0 +1,72 @@
+#include "base/machine_guid.h"
+
+#include <algorithm>
+#include <mutex>
+
+#include "base/bytes.h"
+#include "base/uuid.h"
+#include "platform/errors.h"
+#include "platform/registry.h"
+
+namespace zar {
+namespace {
+
+constexpr char16_t keyPath[] = u"SOFTWARE\\Velmar\\Guid";
+constexpr char16_t valueName[] = u"Velmarguid";
+
+class Key {
+public:
+    ~Key() {
+        if (key) RegCloseKey(key);
+    }
+    HKEY key = nullptr;
+};
+
+}  // namespace
+
+MachineGuid utGuidCreate() {
+    const Uuid uuid = uuidCreate();
+    MachineGuid guid{};
+    ByteWriter out(guid);
+    out.u32(uuid.timeLow);
+    out.u16(uuid.timeMid);
+    out.u16(uuid.timeHighAndVersion);
+    out.u8(uuid.clockSequenceHigh);
+    out.u8(uuid.clockSequenceLow);
+    out.put(uuid.node);
+    return guid;
+}
+
+Rc utGuidRead(MachineGuid& guid) {
+    Key opened;
+    DWORD error = 0;
+    if (!RegOpenPathEx(HKEY_LOCAL_MACHINE, keyPath, opened.key, error))
+        return error == ERROR_FILE_NOT_FOUND ? rc::guidMissing : rc::guidUnreadable;
+
+    MachineGuid stored{};
+    DWORD type = 0, size = stored.size();
+    if (!getRegValue(opened.key, valueName, stored.data(), type, size, error) || size != stored.size())
+        return rc::guidUnreadable;
+    guid = stored;
+    return rc::success;
+}
+
+Rc utGuidWrite(const MachineGuid& guid) {
+    Key opened;
+    DWORD error = 0;
+    if (!RegCreatePathEx(HKEY_LOCAL_MACHINE, keyPath, opened.key, error) ||
+        !setRegValue(opened.key, valueName, guid.data(), REG_BINARY, guid.size(), error))
+        return rc::guidNotWritten;
+    return rc::success;
+}
+
+Rc utGuidEnsure(MachineGuid& guid) {
+    static std::mutex making;
+    const std::lock_guard lock(making);
+    Rc rc = utGuidRead(guid);
+    if (rc != rc::guidMissing) return rc;
+    if (rc = utGuidWrite(utGuidCreate()); rc.failed()) return rc;
+    return utGuidRead(guid);
+}
+
+}  // namespace zar

@@ -1,0 +1,88 @@
+// Many small allocations that live and die together: they are taken one behind
+// the other from large blocks and given back all at once. Any thread may take
+// from any pool, and pools don't wait for each other.
+//
+//     MemoryPool pool;
+//     std::pmr::vector<Entry> entries(&pool);  // standard containers live in it
+//     LinkedList<Name> names(&pool);
+#pragma once
+
+#include <atomic>
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <memory_resource>
+#include <mutex>
+#include <source_location>
+#include <string_view>
+
+namespace zar {
+
+class MemoryPool : public std::pmr::memory_resource {
+public:
+    // Data bytes come in blocks of about this many kilobytes, at least 2.
+    explicit MemoryPool(std::size_t kilobytes = 2);
+    ~MemoryPool() override;
+    MemoryPool(const MemoryPool&) = delete;
+    MemoryPool& operator=(const MemoryPool&) = delete;
+
+    // Aligned to 8 bytes; null when there is no memory, and a later call may succeed again.
+    void* take(std::size_t size) noexcept;
+    // A copy with a terminator; null when there is no memory.
+    const char16_t* copy(std::u16string_view text) noexcept;
+
+    std::size_t blockSize() const { return blockSize_; }
+    std::size_t bytesHeld() const;  // taken from the system, headers included
+
+private:
+    struct Block;
+
+    void* takeFromNewBlock(std::size_t bytes) noexcept;
+    void* takeShared(std::size_t bytes) noexcept;
+    Block* addBlock(std::size_t capacity) noexcept;
+    void* do_allocate(std::size_t size, std::size_t alignment) override;
+    void do_deallocate(void*, std::size_t, std::size_t) override {}
+    bool do_is_equal(const std::pmr::memory_resource& other) const noexcept override {
+        return this == &other;
+    }
+
+    const std::size_t blockSize_;
+    // Small requests of the thread that made the pool need no atomic step: it has a block of its own.
+    const void* const owner_;
+    std::byte* ownNext_ = nullptr;
+    std::byte* ownEnd_ = nullptr;
+    std::atomic<Block*> shared_{nullptr};  // where those of other threads are served
+    mutable std::mutex growing_;
+    Block* blocks_ = nullptr;
+    std::size_t held_ = 0;
+};
+
+// --- Pools by number ---
+// For interfaces that pass a pool as a small integer; 0 stands for none.
+
+using mpPool = std::int32_t;
+
+// The numbered pools of one engine; without one Present there are none.
+class PoolTable {
+public:
+    PoolTable();
+    ~PoolTable();  // releases the pools that are left
+
+    struct State;
+    State& state() { return *state_; }
+
+private:
+    std::unique_ptr<State> state_;
+};
+
+// -1 when no pool can be made.
+mpPool mpCreate(std::size_t kilobytes, std::source_location where = std::source_location::current());
+void mpDestroy(mpPool pool, std::source_location where = std::source_location::current());
+void* mpAlloc(mpPool pool, std::size_t size);
+// An empty text gives one shared empty text.
+const char16_t* mpStrDup(mpPool pool, std::u16string_view text);
+// The pool behind a number, for containers; null when there is none.
+MemoryPool* mpGetPool(mpPool pool);
+std::size_t mpGetPeakCount();  // the most pools that were alive at once
+
+}  // namespace zar

@@ -1,0 +1,33 @@
+// The number of a message of the catalogue (messages/english.txt). A number
+// written in code is checked while it compiles: one that the catalogue lacks
+// does not build. Add the missing row there.
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+
+#include "base/catalogue_numbers.h"  // made from messages/english.txt by the build
+
+namespace zar {
+
+class MessageNumber {
+public:
+    consteval MessageNumber(std::uint32_t number) : number_(number) {
+        if (!std::ranges::binary_search(catalogueNumbers, number)) messageIsMissingInEnglishTxt();
+    }
+
+    // For numbers that are not known before the program runs: from a verb or another file.
+    static constexpr MessageNumber computed(std::uint32_t number) { return {number, Computed{}}; }
+
+    constexpr std::uint32_t number() const { return number_; }
+    friend constexpr bool operator==(MessageNumber, MessageNumber) = default;
+
+private:
+    struct Computed {};
+    constexpr MessageNumber(std::uint32_t number, Computed) : number_(number) {}
+    static void messageIsMissingInEnglishTxt();  // not constexpr: calling it stops the compiler
+
+    std::uint32_t number_;
+};
+
+}  // namespace zar

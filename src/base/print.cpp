@@ -1,0 +1,100 @@
+#include "base/print.h"
+
+#include <cerrno>
+
+#include "base/code_pages.h"
+#include "base/files.h"
+#include "base/strings.h"
+#include "base/win32_rc.h"
+#include "platform/errors.h"
+#include "platform/files.h"
+#include "platform/run_time_files.h"
+#include "platform/unicode.h"
+
+namespace zar {
+namespace {
+
+bool speaksConsole(const std::FILE* stream) {
+    const ConsoleText& console = consoleText();
+    if (stream == stdin) return console.input;
+    return stream == stdout || stream == stderr ? console.output : console.otherStreams;
+}
+
+bool write(std::string_view text, std::FILE* stream) {
+    const auto all = [&] { return std::fwrite(text.data(), 1, text.size(), stream) == text.size(); };
+    return all() && std::fflush(stream) == 0;
+}
+
+}  // namespace
+
+bool psFputs(std::string_view text, std::FILE* stream) {
+    if (!stream) return false;
+    return speaksConsole(stream) ? write(psCharToOem(toWide(text)), stream) : write(text, stream);
+}
+
+bool psFputws(std::u16string_view text, std::FILE* stream) {
+    if (!stream) return false;
+    return write(speaksConsole(stream) ? psCharToOem(text) : toNarrow(text), stream);
+}
+
+std::optional<std::string> psFgets(std::FILE* stream) {
+    std::string line;
+    int c = std::fgetc(stream);
+    if (c == EOF) return std::nullopt;
+    for (; c != EOF && c != '\n'; c = std::fgetc(stream)) line += static_cast<char>(c);
+    if (line.ends_with('\r')) line.pop_back();
+    return speaksConsole(stream) ? toNarrow(psOemToChar(line)) : line;
+}
+
+std::optional<std::u16string> psFgetws(std::FILE* stream) {
+    const auto line = psFgets(stream);
+    return line ? std::optional(toWide(*line)) : std::nullopt;
+}
+
+void psPrintOem(std::u16string_view text) {
+    psFputws(text, stdout);
+}
+
+int pkVswprintf(std::span<char16_t> buffer, std::u16string_view format, FormatArgs args) {
+    std::u16string text;
+    appendFormatted(text, format, args);
+    return StrCpy(buffer.first(std::min(buffer.size(), longestPrint)), text) ? static_cast<int>(text.size())
+                                                                             : -1;
+}
+
+StreamPtr pkFopen(std::u16string_view path, std::string_view mode) {
+    return StreamPtr(_wfopen(std::u16string(path).c_str(), toUtf16(mode).c_str()));
+}
+
+Rc pkFclose(StreamPtr stream) {
+    if (!stream) return {};
+    const bool failedBefore = std::ferror(stream.get()) != 0;
+    errno = 0;
+    if (std::fclose(stream.release()) == 0 && !failedBefore) return {};
+    return errno == ENOSPC ? rc::diskFull : rc::writeFailed;
+}
+
+Rc pkRename(std::u16string_view from, std::u16string_view to) {
+    return psFileRename(from, to);
+}
+
+Rc pkRemove(std::u16string_view path) {
+    if (DeleteFileW(std::u16string(path).c_str())) return {};
+    return TransWin32RC(GetLastError(), u"pkRemove(): DeleteFile");
+}
+
+Rc pkCopyFile(std::u16string_view source, std::u16string_view target) {
+    FileHandle from, to;
+    if (psFileOpen(from, source, GENERIC_READ, FILE_SHARE_READ, OPEN_EXISTING).failed())
+        return rc::dbCannotOpen;
+    if (psFileOpen(to, target, GENERIC_WRITE, 0, CREATE_ALWAYS).failed()) return rc::dbCannotOpen;
+    std::uint8_t part[65536];
+    std::size_t size = 0;
+    do {
+        if (psFileReadFull(from, part, size).failed()) return rc::readFailed;
+        if (psFileWrite(to, {part, size}).failed()) return rc::writeFailed;
+    } while (size == sizeof(part));
+    return to.close().ok() ? rc::success : rc::writeFailed;
+}
+
+}  // namespace zar

@@ -1,0 +1,76 @@
+#include "base/shutdown.h"
+
+#include <cstdlib>
+
+#include "base/current.h"
+#include "base/log_file.h"
+#include "base/messages.h"
+#include "base/trace_diagnostics.h"
+#include "platform/console.h"
+#include "platform/errors.h"
+
+namespace zar {
+
+namespace {
+
+constexpr int interruptedExitCode = 12;
+
+const char* eventName(std::uint32_t event) {
+    switch (event) {
+        case CTRL_C_EVENT:
+            return "Ctrl-C";
+        case CTRL_BREAK_EVENT:
+            return "Ctrl-Break";
+        case CTRL_CLOSE_EVENT:
+            return "Close";
+        case CTRL_LOGOFF_EVENT:
+            return "Logoff";
+        case CTRL_SHUTDOWN_EVENT:
+            return "Shutdown";
+        default:
+            return "Unknown";
+    }
+}
+
+BOOL onConsoleEvent(DWORD event) {
+    return ConsoleEventHandler(event) ? TRUE : FALSE;
+}
+
+}  // namespace
+
+Shutdown::Shutdown() {
+    if (!SetConsoleCtrlHandler(onConsoleEvent, TRUE))
+        traceErrorMsg(TR_GENERAL, "SetConsoleCtrlHandler() failed; reason %d.", GetLastError());
+}
+
+Shutdown::~Shutdown() {
+    SetConsoleCtrlHandler(onConsoleEvent, FALSE);
+}
+
+Rc Shutdown::wait() {
+    const pkMutexGuard hold(requested_.mutex());
+    return requested_.wait();
+}
+
+Rc psWaitForShutdown() {
+    Shutdown* shutdown = current<Shutdown>();
+    return shutdown ? shutdown->wait() : rc::refused;
+}
+
+bool ConsoleEventHandler(std::uint32_t event) {
+    const std::u16string text = nlMsgTextW(1577, eventName(event));
+    static_cast<void>(errorLogWrite(text));
+    ZAR_TRACE(TR_GENERAL, "%s", text);
+
+    if (event == CTRL_LOGOFF_EVENT) {
+        ZAR_TRACE(TR_GENERAL, "ConsoleEventHandler(): Process Detached.");
+        return true;
+    }
+    // Other threads are in the middle of their work: nothing is torn down.
+    if (event == CTRL_C_EVENT && hasConsole()) std::_Exit(interruptedExitCode);
+    ZAR_TRACE(TR_GENERAL, "ConsoleEventHandler(): Cleaning up and terminating Process ...");
+    if (Shutdown* shutdown = current<Shutdown>()) shutdown->request();
+    return true;
+}
+
+}  // namespace zar
