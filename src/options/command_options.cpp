@@ -1,0 +1,59 @@
+// The commands that run before and after scheduled work and snapshots.
+#include "base/strings.h"
+#include "base/trace.h"
+#include "options/option_callbacks.h"
+
+namespace zar {
+namespace {
+
+Rc readCommand(OptionValue& value, std::u16string& command) {
+    if (const Rc rc = optReadWord(value.text, command); rc.failed()) return rc;
+    const bool fits = command.size() <= static_cast<std::size_t>(value.row.reading.maximum);
+    return fits ? rc::success : rc::optionInvalid;
+}
+
+}  // namespace
+
+Rc optScheduleCmdCallback(OptionValue& value) {
+    std::u16string command;
+    if (const Rc rc = readCommand(value, command); rc.failed() || !value.store()) return rc;
+    clientOptions& options = value.options();
+    const OptionId id = value.row.id;
+    const bool before = id == OptionId::preScheduleCmd || id == OptionId::preNScheduleCmd;
+    const bool waits = id == OptionId::preScheduleCmd || id == OptionId::postScheduleCmd;
+    (before ? options.waitForPreSchedule : options.waitForPostSchedule) = waits;
+    if (command.empty() || command.front() == u' ')
+        (before ? options.preScheduleCleared : options.postScheduleCleared) = true;
+    else
+        value.row.field->setText(options, command);
+    return rc::success;
+}
+
+Rc optSnapshotCmdCallback(OptionValue& value) {
+    std::u16string command;
+    if (const Rc rc = readCommand(value, command); rc.failed() || !value.store()) return rc;
+    clientOptions& options = value.options();
+    const OptionId id = value.row.id;
+    if (id == OptionId::snapshotCacheLocation) {
+        options.snapshotCacheLocation = optTypedPath(command);
+    } else if (value.fromServer() && options.srvPrePostSnapDisabled) {
+        ZAR_TRACE(TR_CONFIG,
+                  "SrvPrePostSnapDisabled option set; Ignoring server specified pre/post command.\n");
+    } else if (!command.empty()) {
+        value.row.field->setText(options, command);
+    } else if (value.fromServer()) {
+        (id == OptionId::preSnapshotCmd ? options.preSnapshotCleared : options.postSnapshotCleared) = true;
+    }
+    return rc::success;
+}
+
+// Scheduled commands that stay allowed while SCHEDCMDDISABLED forbids the others.
+Rc optSchedCmdExceptionCallback(OptionValue& value) {
+    std::u16string command;
+    if (const Rc rc = optReadWord(value.text, command); rc.failed()) return rc;
+    if (command.empty() || command.size() > 6000) return rc::optionInvalid;
+    if (value.store()) value.options().schedCmdException.push_back(command);
+    return rc::success;
+}
+
+}  // namespace zar

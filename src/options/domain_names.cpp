@@ -1,0 +1,59 @@
+#include "options/domain_names.h"
+
+#include <algorithm>
+
+#include "base/current.h"
+#include "base/display_names.h"
+
+namespace zar {
+namespace {
+
+bool contains(const NameList& names, std::u16string_view name) {
+    return std::ranges::any_of(names, [&](const std::u16string& n) { return strStrCmpFS(n, name) == 0; });
+}
+
+}  // namespace
+
+void optAddUniqueName(NameList& names, std::u16string_view name) {
+    if (!contains(names, name)) names.emplace_back(name);
+}
+
+void optAddDomain(clientOptions& options, std::u16string_view name) {
+    auto& domain = options.domain;
+    if (contains(domain.names, name)) return;
+    domain.names.emplace(domain.names.begin() + static_cast<std::ptrdiff_t>(domain.explicitNames), name);
+    ++domain.explicitNames;
+}
+
+void optRemoveExcludedDomains(const NameList& excluded, NameList& names) {
+    std::erase_if(names, [&](const std::u16string& name) { return contains(excluded, name); });
+}
+
+void optRemoveExcludedDomains(clientOptions& options) {
+    auto& domain = options.domain;
+    const auto explicitEnd = domain.names.begin() + static_cast<std::ptrdiff_t>(domain.explicitNames);
+    const auto gone = std::count_if(domain.names.begin(), explicitEnd, [&](const std::u16string& name) {
+        return contains(domain.excluded, name);
+    });
+    domain.explicitNames -= static_cast<std::size_t>(gone);
+    optRemoveExcludedDomains(domain.excluded, domain.names);
+}
+
+void optExpandLocalDomains(clientOptions& options, DomainKind kind) {
+    auto& domain = options.domain;
+    NameList& names = kind == DomainKind::image ? domain.image : domain.names;
+    if (kind == DomainKind::incremental)
+        names.resize(domain.explicitNames);
+    else if (!domain.names.empty() && domain.explicitNames == 0)
+        names.clear();
+
+    LocalFileSystems* machine = current<LocalFileSystems>();
+    if (!machine) return;
+    for (const LocalFileSystem& fileSystem : machine->list()) {
+        const bool systemState = fileSystem.type == u"VSS";
+        if (fileSystem.type == u"CSVFS" || (systemState && kind == DomainKind::image)) continue;
+        optAddUniqueName(names, systemState ? u"SYSTEMSTATE" : fileSystem.volume);
+    }
+}
+
+}  // namespace zar

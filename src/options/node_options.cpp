@@ -1,0 +1,82 @@
+// The options that say as which node the client signs on.
+#include <algorithm>
+#include <array>
+
+#include "base/strings.h"
+#include "base/words.h"
+#include "options/node_name.h"
+#include "options/option_callbacks.h"
+#include "platform/system_info.h"
+
+namespace zar {
+namespace {
+
+constexpr std::size_t longestNodeName = 64;
+
+bool optCheckNameChars(std::u16string_view name) {
+    return std::ranges::any_of(name, [](char16_t c) { return c == u'*' || c == u'#' || !CharIsPrint(c); });
+}
+
+Rc readNodeName(OptionValue& value, std::u16string& name) {
+    if (const Rc rc = optReadWord(value.text, name); rc.failed()) return rc;
+    if (name.empty() || name.size() > longestNodeName) return rc::optionInvalid;
+    StrUpr(name);
+    return optCheckNameChars(name) ? rc::nodeNameInvalid : rc::success;
+}
+
+}  // namespace
+
+std::u16string optComputerName() {
+    std::array<WCHAR, 256> name{};
+    DWORD size = name.size();
+    if (!GetComputerNameW(name.data(), &size)) return {};
+    std::u16string upper(name.data(), size);
+    StrUpr(upper);
+    return upper;
+}
+
+Rc optNodeNameCallback(OptionValue& value) {
+    std::u16string name;
+    if (const Rc rc = readNodeName(value, name); rc.failed() || !value.store()) return rc;
+    if (value.row.id != OptionId::nodeName) {
+        value.row.field->setText(value.options(), name);
+        return rc::success;
+    }
+    clientOptions& options = value.options();
+    if (options.virtualNodeName) {
+        if (value.input.from == optionFrom::systemFile && name != options.nodeName)
+            return rc::nodeNameConflict;
+    } else {
+        options.nodeName = name;
+    }
+    options.nodeNameGiven = true;
+    return rc::success;
+}
+
+Rc optVirtualNodeNameCallback(OptionValue& value) {
+    std::u16string name;
+    if (const Rc rc = readNodeName(value, name); rc.failed() || !value.store()) return rc;
+    clientOptions& options = value.options();
+    const bool otherNodeGiven = options.nodeNameGiven && !options.virtualNodeName && name != options.nodeName;
+    if (otherNodeGiven || name == optComputerName()) return rc::nodeNameConflict;
+
+    // Another node's password is never kept on this machine.
+    options.virtualNodeName = options.nodeNameGiven = true;
+    options.nodeName = name;
+    options.passwordAccess = PasswordAccess::prompt;
+    if (options.encryptKey == EncryptKey::save) options.encryptKey = EncryptKey::prompt;
+    return rc::success;
+}
+
+Rc optAsNodeNameCallback(OptionValue& value) {
+    std::u16string name;
+    if (StrGetQuotedToken(value.text, name).failed()) return rc::unmatchedQuote;
+    if (name.empty() && value.source == optionSource::editor) return rc::success;
+    if (name.empty() || name.size() > longestNodeName) return rc::optionInvalid;
+    StrUpr(name);
+    if (optCheckNameChars(name)) return rc::nodeNameInvalid;
+    if (value.store()) value.options().asNodeName = name;
+    return rc::success;
+}
+
+}  // namespace zar

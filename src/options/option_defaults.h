@@ -1,0 +1,24 @@
+// Options before anything has set them.
+#pragma once
+
+#include "base/rc.h"
+#include "settings/client_options.h"
+
+namespace zar {
+
+// The options of a program that starts. rc::invalidParameter for one that has none.
+Rc optInitOptions(clientOptions& options, ProgramType program);
+
+// Back to the defaults. Marks, directories and setBy stay. Between the prescan
+// and the reading of a file the options that the prescan has read stay too.
+enum class OptionReset : std::uint8_t { all, keepPrescan };
+void optResetToDefaults(clientOptions& options, OptionReset what);
+
+// The same for everything, setBy included.
+void optReinitialize(clientOptions& options);
+
+// The options that a stanza of the system options file may hold go back, before
+// another server's stanza is read.
+void optResetServerStanzas(clientOptions& options);
+
+}  // namespace zar

@@ -1,0 +1,23 @@
+// The options in force as people would write them in an options file. Passwords
+// show as "****".
+#pragma once
+
+#include <string>
+
+#include "settings/client_options.h"
+
+namespace zar {
+
+// One option's value; empty for one that holds lists or statements.
+std::u16string optShownValue(const clientOptions& options, OptionId id);
+
+// Writes all of them to the trace, in sections, with the origin of each unless
+// the program is the space management client. Nothing when CONFIG is not traced.
+void optShowOptions(const clientOptions& options);
+
+// The domain lists, to the trace and on standard output. The second one shows
+// what ALL-LOCAL stands for now.
+void optTraceDomains(const clientOptions& options);
+void optShowDomains(const clientOptions& options);
+
+}  // namespace zar

@@ -1,0 +1,107 @@
+#include "options/option_text.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "base/strings.h"
+#include "base/words.h"
+#include "platform/path_map.h"
+
+namespace zar {
+namespace {
+
+// The many words for yes and no that some keyword options take beside their own.
+// They are as long as they are, unless a minimum is given.
+constexpr OptionKeyword yesNoWords[] = {
+    {u"YUP", 3, 1},       {u"TRUE", 1, 1},      {u"ON", 2, 1},       {u"YOUBETCHA", 9, 1},
+    {u"OUI", 3, 1},       {u"SI", 2, 1},        {u"JA", 2, 1},       {u"1", 1, 1},
+    {u"COOL", 4, 1},      {u"10-4", 4, 1},      {u"WAY", 3, 1},      {u"AFFIRMATIVE", 11, 1},
+    {u"EXCELLENT", 9, 1}, {u"BODACIOUS", 9, 1}, {u"SURE", 4, 1},     {u"NOPE", 4, 0},
+    {u"FALSE", 1, 0},     {u"OFF", 2, 0},       {u"NOWAYMAN", 8, 0}, {u"NON", 3, 0},
+    {u"NEIN", 4, 0},      {u"0", 1, 0},         {u"UNCOOL", 6, 0},   {u"NEGATIVE", 8, 0},
+    {u"BOGUS", 5, 0},
+};
+
+struct Language {
+    std::string_view code, name;
+};
+constexpr Language languages[] = {
+    {"chs", "schinese"}, {"cht", "tchinese"},  {"enu", "ameng"},  {"fra", "french"},      {"deu", "german"},
+    {"ita", "italian"},  {"jpn", "japanese"},  {"kor", "korean"}, {"ptb", "bportuguese"}, {"esp", "spanish"},
+    {"csy", "czech"},    {"hun", "hungarian"}, {"plk", "polish"}, {"rus", "russian"},
+};
+
+}  // namespace
+
+Rc optReadWord(std::u16string_view& text, std::u16string& word) {
+    return StrGetQuotedToken(text, word).failed() ? rc::optionQuote : rc::success;
+}
+
+std::optional<std::int64_t> optReadNumber(std::u16string_view& text) {
+    const std::u16string word = StrGetToken(text);
+    std::size_t end = 0;
+    const std::int64_t number = StrToI64(word, &end, 0);
+    if (end == 0 || end != word.size() || number == std::numeric_limits<std::int64_t>::max())
+        return std::nullopt;
+    return number;
+}
+
+std::optional<std::int64_t> optKeywordValue(std::span<const OptionKeyword> keywords,
+                                            std::u16string_view word) {
+    for (const OptionKeyword& keyword : keywords)
+        if (StrAbbrevMatch(word, keyword.word, keyword.minimum)) return keyword.value;
+    return std::nullopt;
+}
+
+std::optional<std::int64_t> optYesNoValue(std::u16string_view word) {
+    return optKeywordValue(yesNoWords, word);
+}
+
+std::u16string_view optUnquoted(std::u16string_view text) {
+    const bool quoted =
+        text.size() > 1 && (text.front() == u'"' || text.front() == u'\'') && text.back() == text.front();
+    return quoted ? text.substr(1, text.size() - 2) : text;
+}
+
+std::u16string optCommaToBlank(std::u16string_view text) {
+    std::u16string out(text);
+    if (const std::size_t comma = out.find(u','); comma != npos) out[comma] = u' ';
+    return out;
+}
+
+std::u16string optCommasToBlanks(std::u16string_view text) {
+    std::u16string out(text);
+    char16_t quote = 0;
+    for (char16_t& unit : out) {
+        if (quote)
+            quote = unit == quote ? u'\0' : quote;
+        else if (unit == u'"' || unit == u'\'')
+            quote = unit;
+        else if (unit == u',')
+            unit = u' ';
+    }
+    return out;
+}
+
+std::u16string optTypedPath(std::u16string_view text) {
+    // A Linux path that no drive holds stays as well: opening it will tell.
+    const std::u16string path = text.starts_with(u'/') ? windowsPathOf(toUtf8(text)) : std::u16string();
+    return path.empty() ? std::u16string(text) : path;
+}
+
+std::u16string optJoinPath(std::u16string_view directory, std::u16string_view name) {
+    std::u16string path(directory);
+    if (!path.empty() && path.back() != u'\\') path += u'\\';
+    path += name;
+    return path;
+}
+
+std::string_view optLookupLanguage(std::u16string_view name) {
+    std::string wanted = toUtf8(name);
+    StrLwrAscii(wanted);
+    for (const Language& language : languages)
+        if (wanted == language.name || wanted == language.code) return language.code;
+    return {};
+}
+
+}  // namespace zar

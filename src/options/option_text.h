@@ -1,0 +1,44 @@
+// How the values of options are taken apart.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "base/rc.h"
+#include "options/option_row.h"
+
+namespace zar {
+
+// The next word or quoted text; rc::optionQuote for a quote without its partner.
+Rc optReadWord(std::u16string_view& text, std::u16string& word);
+
+// The next word as a whole number: decimal, 0x hexadecimal or 0 octal. Nothing
+// for anything else, letters behind the digits included.
+std::optional<std::int64_t> optReadNumber(std::u16string_view& text);
+
+// The value of the first keyword that the word, in capitals, is or begins.
+std::optional<std::int64_t> optKeywordValue(std::span<const OptionKeyword> keywords,
+                                            std::u16string_view word);
+// 1 and 0 for the many words that say yes and no.
+std::optional<std::int64_t> optYesNoValue(std::u16string_view word);
+
+// Without a quote at the beginning and the same at the end.
+std::u16string_view optUnquoted(std::u16string_view text);
+
+// Commas separate as blanks do: the first one, or all that stand outside quotes.
+std::u16string optCommaToBlank(std::u16string_view text);
+std::u16string optCommasToBlanks(std::u16string_view text);
+
+// A Linux path becomes the engine's; anything else stays.
+std::u16string optTypedPath(std::u16string_view text);
+
+// A file in a directory; with no directory the name alone.
+std::u16string optJoinPath(std::u16string_view directory, std::u16string_view name);
+
+// The three-letter code of a language by its name or code; empty when it is not known.
+std::string_view optLookupLanguage(std::u16string_view name);
+
+}  // namespace zar
