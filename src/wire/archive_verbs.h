@@ -1,0 +1,376 @@
+// Archived objects: inserts, queries with their answers, and changes to single
+// versions. Migrated objects come in by verbs of the same kind.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+
+#include "base/ds_date.h"
+#include "wire/codes.h"
+#include "wire/fields.h"
+
+namespace zar::verb {
+
+struct ArchIns {
+    static constexpr std::uint32_t code = 0x89;
+    static constexpr std::size_t fixedPart = 47;
+
+    std::uint32_t fsID = 0;
+    ObjType objType{};
+    Text<VF_HL> hl;
+    Text<VF_LL> ll;
+    std::uint32_t copyGroup = 0, mgmtClass = 0;
+    Text<VF_OWNER> owner;
+    Text<VF_DESCR> descr;
+    ByteView objInfo;
+    std::uint64_t sizeEstimate = 0;
+    std::uint8_t spaceWait = 0, mountWait = 0;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("fsID", fsID);
+        field("objType", objType);
+        field("hl", hl);
+        field("ll", ll);
+        field("copyGroup", copyGroup);
+        field("mgmtClass", mgmtClass);
+        field("owner", owner);
+        field("descr", descr);
+        field("objInfo", objInfo);
+        field("sizeEstimateHi", "sizeEstimateLo", sizeEstimate);
+        field("spaceWait", spaceWait);
+        field("mountWait", mountWait);
+    }
+};
+
+// From version 1 on with an encryption key.
+struct ArchInsNorm {
+    static constexpr std::uint32_t code = 0x92;
+    static constexpr std::size_t fixedPart = 70;
+
+    std::uint8_t version = 2;
+    Text<VF_NODE> nodeName, platform, domainName;
+    Text<VF_FS> fsName;
+    ObjType objType{};
+    Text<VF_HL> hl;
+    Text<VF_LL> ll;
+    Text<VF_NODE> copyGroupName, mgmtClassName;
+    Text<VF_OWNER> owner;
+    Text<VF_DESCR> descr;
+    ByteView objInfo;
+    std::uint64_t sizeEstimate = 0;
+    dsDate archiveDate;
+    std::uint8_t spaceWait = 0, mountWait = 0;
+    SecretBytes clientEncrKey;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("version", version);
+        if (version != 0) field.variableArea(83);
+        field("nodeName", nodeName);
+        field("platform", platform);
+        field("domainName", domainName);
+        field("fsName", fsName);
+        field("objType", objType);
+        field("hl", hl);
+        field("ll", ll);
+        field("copyGroupName", copyGroupName);
+        field("mgmtClassName", mgmtClassName);
+        field("owner", owner);
+        field("descr", descr);
+        field("objInfo", objInfo);
+        field("sizeEstimateHi", "sizeEstimateLo", sizeEstimate);
+        field("archiveDate", archiveDate);
+        field("spaceWait", spaceWait);
+        field("mountWait", mountWait);
+        if (version != 0) field("clientEncrKey", clientEncrKey);
+    }
+};
+
+struct ArchDel {
+    static constexpr std::uint32_t code = 0x88;
+    static constexpr std::size_t fixedPart = 12;
+
+    std::uint64_t versId = 0;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("versIdHi", "versIdLo", versId);
+    }
+};
+
+struct ArchUpd {
+    static constexpr std::uint32_t code = 0x8A;
+    static constexpr std::size_t fixedPart = 26;
+
+    std::uint64_t versId = 0;
+    std::uint16_t actionVector = 0;
+    Text<VF_OWNER> owner;
+    ByteView objInfo;
+    Text<VF_DESCR, DOENCODE> descr;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("versIdHi", "versIdLo", versId);
+        field("actionVector", actionVector);
+        field("owner", owner);
+        field("objInfo", objInfo);
+        field("descr", descr);
+    }
+};
+
+struct ArchRename {
+    static constexpr std::uint32_t code = 0x98;
+    static constexpr std::size_t fixedPart = 42;
+
+    std::uint8_t version = 0;
+    std::uint32_t fsID = 0;
+    ObjType objType{};
+    std::uint64_t versId = 0;
+    Text<VF_NEWHL> newhl;
+    Text<VF_NEWLL> newll;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("version", version);
+        field("fsID", fsID);
+        field("objType", objType);
+        field("versIdHi", "versIdLo", versId);
+        field("newhl", newhl);
+        field("newll", newll);
+    }
+};
+
+// signalType: 1 an event, 2 hold, 3 release.
+struct ObjectSignal {
+    static constexpr std::uint32_t code = 0x50000;
+    static constexpr std::size_t fixedPart = 38;
+
+    std::uint8_t version = 0, signalType = 0;
+    ObjectIds versIdList;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("version", version);
+        field("signalType", signalType);
+        field("versIdList", versIdList);
+    }
+};
+
+struct MigrIns {
+    static constexpr std::uint32_t code = 0x30;
+    static constexpr std::size_t fixedPart = 50;
+
+    std::uint32_t fsID = 0;
+    ByteView extObjId;
+    std::uint32_t mgmtClass = 0;
+    ByteView objInfo;
+    Text<VF_TEXT> alias;
+    std::uint64_t sizeEstimate = 0;
+    std::uint8_t spaceWait = 0, mountWait = 0;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("fsID", fsID);
+        field("extObjId", extObjId);
+        field("mgmtClass", mgmtClass);
+        field("objInfo", objInfo);
+        field("alias", alias);
+        field("sizeEstimateHi", "sizeEstimateLo", sizeEstimate);
+        field("spaceWait", spaceWait);
+        field("mountWait", mountWait);
+    }
+};
+
+struct MigrInsNorm {
+    static constexpr std::uint32_t code = 0x93;
+    static constexpr std::size_t fixedPart = 73;
+
+    std::uint8_t version = 0;
+    Text<VF_NODE> nodeName, platform, domainName;
+    Text<VF_FS> fsName;
+    ByteView extObjId;
+    Text<VF_NODE> mgmtClassName;
+    ByteView objInfo;
+    Text<VF_TEXT> alias;
+    std::uint64_t sizeEstimate = 0;
+    std::uint8_t spaceWait = 0, mountWait = 0;
+    dsDate migrDate;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("version", version);
+        field("nodeName", nodeName);
+        field("platform", platform);
+        field("domainName", domainName);
+        field("fsName", fsName);
+        field("extObjId", extObjId);
+        field("mgmtClassName", mgmtClassName);
+        field("objInfo", objInfo);
+        field("alias", alias);
+        field("sizeEstimateHi", "sizeEstimateLo", sizeEstimate);
+        field("spaceWait", spaceWait);
+        field("mountWait", mountWait);
+        field("migrDate", migrDate);
+    }
+};
+
+struct ArchQry {
+    static constexpr std::uint32_t code = 0x46;
+    static constexpr std::size_t fixedPart = 67;
+
+    Text<VF_NODE> node;
+    std::uint32_t fsID = 0;
+    ObjType objType{};
+    Text<VF_HL, DOENCODE> hl;
+    Text<VF_LL, DOENCODE> ll;
+    std::uint32_t copyGroup = 0, mgmtClass = 0;
+    Text<VF_OWNER, DOENCODE> owner;
+    std::uint8_t ordering = 0;
+    dsDate insDateLowerBound, insDateUpperBound, expDateLowerBound, expDateUpperBound;
+    Text<VF_DESCR, DOENCODE> descr;
+    std::uint8_t defunct = 0;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("node", node);
+        field("fsID", fsID);
+        field("objType", objType);
+        field("hl", hl);
+        field("ll", ll);
+        field("copyGroup", copyGroup);
+        field("mgmtClass", mgmtClass);
+        field("owner", owner);
+        field("ordering", ordering);
+        field("insDateLowerBound", insDateLowerBound);
+        field("insDateUpperBound", insDateUpperBound);
+        field("expDateLowerBound", expDateLowerBound);
+        field("expDateUpperBound", expDateUpperBound);
+        field("descr", descr);
+        field("defunct", defunct);
+    }
+};
+
+struct ArchDescQry {
+    static constexpr std::uint32_t code = 0x45;
+    static constexpr std::size_t fixedPart = 46;
+
+    Text<VF_NODE> node;
+    Text<VF_DESCR, DOENCODE> descr;
+    Text<VF_OWNER, DOENCODE> owner;
+    dsDate insDateLowerBound, insDateUpperBound;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("node", node);
+        field("descr", descr);
+        field("owner", owner);
+        field("insDateLowerBound", insDateLowerBound);
+        field("insDateUpperBound", insDateUpperBound);
+    }
+};
+
+struct ArchDescQryResp {
+    static constexpr std::uint32_t code = 0x0F;
+    static constexpr std::size_t fixedPart = 44;
+
+    Text<VF_DESCR> descr;
+    Text<VF_FS> fsName;
+    std::uint32_t fsId = 0;
+    Text<VF_OWNER> owner;
+    dsDate insDate;
+    std::uint8_t descrVer = 0;
+    std::uint16_t codePage = 0;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("descr", descr);
+        field("fsName", fsName);
+        field("fsId", fsId);
+        field("owner", owner);
+        field("insDate", insDate);
+        field("descrVer", descrVer);
+        field("codePage", codePage);
+    }
+};
+
+struct ArchQryResp {
+    static constexpr std::uint32_t code = 0x0D;
+    static constexpr std::size_t fixedPart = 69;
+
+    std::uint32_t fsID = 0;
+    ObjType objType{};
+    Text<VF_HL> hl;
+    Text<VF_LL> ll;
+    std::uint32_t copyGroup = 0, mgmtClass = 0;
+    Text<VF_OWNER> owner;
+    std::uint64_t versId = 0, restoreOrder = 0;
+    std::uint8_t mediaClass = 0;
+    dsDate insDate, expDate;
+    Text<VF_DESCR> descr;
+    std::uint8_t defunct = 0;
+    ByteView objInfo;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("fsID", fsID);
+        field("objType", objType);
+        field("hl", hl);
+        field("ll", ll);
+        field("copyGroup", copyGroup);
+        field("mgmtClass", mgmtClass);
+        field("owner", owner);
+        field("versIdHi", "versIdLo", versId);
+        field("restoreOrderHi", "restoreOrderLo", restoreOrder);
+        field("mediaClass", mediaClass);
+        field("insDate", insDate);
+        field("expDate", expDate);
+        field("descr", descr);
+        field("defunct", defunct);
+        field("objInfo", objInfo);
+    }
+};
+
+struct ArchQryRespEnhanced2 {
+    static constexpr std::uint32_t code = 0xC3;
+    static constexpr std::size_t fixedPart = 97;
+
+    std::uint32_t fsID = 0;
+    ObjType objType{};
+    Text<VF_HL> hl;
+    Text<VF_LL> ll;
+    std::uint32_t copyGroup = 0, mgmtClass = 0;
+    Text<VF_OWNER> owner;
+    std::uint64_t versId = 0;
+    std::array<std::uint32_t, 5> restoreOrder{};
+    std::uint8_t mediaClass = 0;
+    dsDate insDate, expDate;
+    Text<VF_DESCR> descr;
+    std::uint8_t defunct = 0;
+    ByteView objInfo;
+    std::uint8_t retentionInitiated = 0, objHeld = 0;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("fsID", fsID);
+        field("objType", objType);
+        field("hl", hl);
+        field("ll", ll);
+        field("copyGroup", copyGroup);
+        field("mgmtClass", mgmtClass);
+        field("owner", owner);
+        field("versIdHi", "versIdLo", versId);
+        field("restoreOrder", restoreOrder);
+        field("mediaClass", mediaClass);
+        field("insDate", insDate);
+        field("expDate", expDate);
+        field("descr", descr);
+        field("defunct", defunct);
+        field("objInfo", objInfo);
+        field("retentionInitiated", retentionInitiated);
+        field("objHeld", objHeld);
+    }
+};
+
+}  // namespace zar::verb

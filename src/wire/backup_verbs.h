@@ -1,0 +1,325 @@
+// Changes to backup objects. What the server can do chooses between the forms
+// of an insert; the objects' data follows it, see data_verbs.h.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "base/ds_date.h"
+#include "wire/codes.h"
+#include "wire/fields.h"
+
+namespace zar::verb {
+
+struct BackIns {
+    static constexpr std::uint32_t code = 0x8D;
+    static constexpr std::size_t fixedPart = 43;
+
+    std::uint32_t fsID = 0;
+    ObjType objType{};
+    Text<VF_HL> hl;
+    Text<VF_LL> ll;
+    std::uint32_t copyGroup = 0, mgmtClass = 0;
+    Text<VF_OWNER> owner;
+    ByteView objInfo;
+    std::uint64_t sizeEstimate = 0;
+    std::uint8_t spaceWait = 0, mountWait = 0;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("fsID", fsID);
+        field("objType", objType);
+        field("hl", hl);
+        field("ll", ll);
+        field("copyGroup", copyGroup);
+        field("mgmtClass", mgmtClass);
+        field("owner", owner);
+        field("objInfo", objInfo);
+        field("sizeEstimateHi", "sizeEstimateLo", sizeEstimate);
+        field("spaceWait", spaceWait);
+        field("mountWait", mountWait);
+    }
+};
+
+struct BackInsEnhanced {
+    static constexpr std::uint32_t code = 0xC6;
+    static constexpr std::size_t fixedPart = 79;
+
+    std::uint32_t fsID = 0;
+    ObjType objType{};
+    Text<VF_HL> hl;
+    Text<VF_LL> ll;
+    std::uint32_t copyGroup = 0, mgmtClass = 0;
+    Text<VF_OWNER> owner;
+    ByteView objInfo;
+    std::uint64_t sizeEstimate = 0;
+    std::uint8_t spaceWait = 0, mountWait = 0;
+    ByteView recogToken;
+    std::uint8_t sendClientHdr = 0;
+    ByteView clientDataHdr;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("fsID", fsID);
+        field("objType", objType);
+        field("hl", hl);
+        field("ll", ll);
+        field("copyGroup", copyGroup);
+        field("mgmtClass", mgmtClass);
+        field("owner", owner);
+        field("objInfo", objInfo);
+        field("sizeEstimateHi", "sizeEstimateLo", sizeEstimate);
+        field("spaceWait", spaceWait);
+        field("mountWait", mountWait);
+        field("recogToken", recogToken);
+        field("sendClientHdr", sendClientHdr);
+        field("clientDataHdr", clientDataHdr);
+    }
+};
+
+// "Norm": by the names of file space, class and copy group in place of their numbers.
+struct BackInsNorm {
+    static constexpr std::uint32_t code = 0x8F;
+    static constexpr std::size_t fixedPart = 66;
+
+    std::uint8_t version = 0;
+    Text<VF_NODE> nodeName, platform, domainName;
+    Text<VF_FS> fsName;
+    ObjType objType{};
+    Text<VF_HL> hl;
+    Text<VF_LL> ll;
+    Text<VF_NODE> copyGroupName, mgmtClassName;
+    Text<VF_OWNER> owner;
+    ByteView objInfo;
+    std::uint64_t sizeEstimate = 0;
+    dsDate backupDate;
+    std::uint8_t spaceWait = 0, mountWait = 0;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("version", version);
+        field("nodeName", nodeName);
+        field("platform", platform);
+        field("domainName", domainName);
+        field("fsName", fsName);
+        field("objType", objType);
+        field("hl", hl);
+        field("ll", ll);
+        field("copyGroupName", copyGroupName);
+        field("mgmtClassName", mgmtClassName);
+        field("owner", owner);
+        field("objInfo", objInfo);
+        field("sizeEstimateHi", "sizeEstimateLo", sizeEstimate);
+        field("backupDate", backupDate);
+        field("spaceWait", spaceWait);
+        field("mountWait", mountWait);
+    }
+};
+
+struct BackInsNormEnhanced {
+    static constexpr std::uint32_t code = 0xC5;
+    static constexpr std::size_t fixedPart = 104;
+
+    std::uint8_t version = 0;
+    Text<VF_NODE> nodeName, platform, domainName;
+    Text<VF_FS> fsName;
+    ObjType objType{};
+    Text<VF_HL> hl;
+    Text<VF_LL, NOENCODE, maxLowLevel> ll;
+    Text<VF_NODE> copyGroupName, mgmtClassName;
+    Text<VF_OWNER> owner;
+    ByteView objInfo;
+    std::uint64_t sizeEstimate = 0;
+    dsDate backupDate;
+    std::uint8_t spaceWait = 0, mountWait = 0, groupType = 0;
+    std::uint64_t groupObjId = 0;
+    std::uint8_t objBackState = 0, sendClientHdr = 0;
+    ByteView clientDataHdr, recogToken;
+    SecretBytes clientEncrKey;
+    std::uint8_t bypassRecogToken = 0;
+    std::uint32_t metaDataSize = 0;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("version", version);
+        field("nodeName", nodeName);
+        field("platform", platform);
+        field("domainName", domainName);
+        field("fsName", fsName);
+        field("objType", objType);
+        field("hl", hl);
+        field("ll", ll);
+        field("copyGroupName", copyGroupName);
+        field("mgmtClassName", mgmtClassName);
+        field("owner", owner);
+        field("objInfo", objInfo);
+        field("sizeEstimateHi", "sizeEstimateLo", sizeEstimate);
+        field("backupDate", backupDate);
+        field("spaceWait", spaceWait);
+        field("mountWait", mountWait);
+        field("groupType", groupType);
+        field("groupObjIdHi", "groupObjIdLo", groupObjId);
+        field("objBackState", objBackState);
+        field("sendClientHdr", sendClientHdr);
+        field.later("clientDataHdr", clientDataHdr);
+        field("recogToken", recogToken);
+        field.place();
+        field("clientEncrKey", clientEncrKey);
+        field("bypassRecogToken", bypassRecogToken);
+        field("metaDataSize", metaDataSize);
+    }
+};
+
+struct BackDel {
+    static constexpr std::uint32_t code = 0x8C;
+    static constexpr std::size_t fixedPart = 21;
+
+    std::uint32_t fsID = 0;
+    ObjType objType{};
+    Text<VF_HL> hl;
+    Text<VF_LL> ll;
+    std::uint32_t copyGroup = 0;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("fsID", fsID);
+        field("objType", objType);
+        field("hl", hl);
+        field("ll", ll);
+        field("copyGroup", copyGroup);
+    }
+};
+
+// actionVector: 1 the owner changes, 2 the attribute block.
+struct BackUpd {
+    static constexpr std::uint32_t code = 0x91;
+    static constexpr std::size_t fixedPart = 31;
+
+    std::uint32_t fsID = 0;
+    ObjType objType{};
+    Text<VF_HL> hl;
+    Text<VF_LL> ll;
+    std::uint32_t copyGroup = 0;
+    std::uint16_t actionVector = 0;
+    Text<VF_OWNER> owner;
+    ByteView objInfo;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("fsID", fsID);
+        field("objType", objType);
+        field("hl", hl);
+        field("ll", ll);
+        field("copyGroup", copyGroup);
+        field("actionVector", actionVector);
+        field("owner", owner);
+        field("objInfo", objInfo);
+    }
+};
+
+struct BackRebind {
+    static constexpr std::uint32_t code = 0x90;
+    static constexpr std::size_t fixedPart = 25;
+
+    std::uint32_t fsID = 0;
+    ObjType objType{};
+    Text<VF_HL> hl;
+    Text<VF_LL> ll;
+    std::uint32_t copyGroup = 0, newMgmtClass = 0;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("fsID", fsID);
+        field("objType", objType);
+        field("hl", hl);
+        field("ll", ll);
+        field("copyGroup", copyGroup);
+        field("newMgmtClass", newMgmtClass);
+    }
+};
+
+struct BackRename {
+    static constexpr std::uint32_t code = 0x96;
+    static constexpr std::size_t fixedPart = 25;
+
+    std::uint32_t fsID = 0;
+    ObjType objType{};
+    Text<VF_HL> hl;
+    Text<VF_LL, DOENCODE> ll;
+    Text<VF_NEWHL> newhl;
+    Text<VF_NEWLL> newll;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("fsID", fsID);
+        field("objType", objType);
+        field("hl", hl);
+        field("ll", ll);
+        field("newhl", newhl);
+        field("newll", newll);
+    }
+};
+
+struct BackRenameEnhanced {
+    static constexpr std::uint32_t code = 0x97;
+    static constexpr std::size_t fixedPart = 43;
+
+    std::uint8_t version = 0;
+    std::uint32_t fsID = 0;
+    ObjType objType{};
+    Text<VF_HL> hl;
+    Text<VF_LL> ll;
+    Text<VF_NEWHL> newhl;
+    Text<VF_NEWLL> newll;
+    std::uint8_t merge = 0, forceMerge = 0;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("version", version);
+        field("fsID", fsID);
+        field("objType", objType);
+        field("hl", hl);
+        field("ll", ll);
+        field("newhl", newhl);
+        field("newll", newll);
+        field("merge", merge);
+        field("forceMerge", forceMerge);
+    }
+};
+
+struct ObjectDel {
+    static constexpr std::uint32_t code = 0x9A;
+    static constexpr std::size_t fixedPart = 30;
+
+    std::uint8_t version = 0;
+    Repository repository{};
+    std::uint64_t versId = 0;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("version", version);
+        field("repository", repository);
+        field("versIdHi", "versIdLo", versId);
+    }
+};
+
+struct GroupHandler {
+    static constexpr std::uint32_t code = 0x3E00;
+    static constexpr std::size_t fixedPart = 47;
+
+    GroupAction action{};
+    std::uint8_t groupType = 0, version = 0;
+    std::uint64_t leaderId = 0;
+    ObjectIds objList;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("action", action);
+        field("groupType", groupType);
+        field("version", version);
+        field("leaderIdHi", "leaderIdLo", leaderId);
+        field("objCount", "objList", objList);
+    }
+};
+
+}  // namespace zar::verb

@@ -1,0 +1,128 @@
+// Client-side deduplication: how files are cut into chunks, which chunks the
+// server has already, and the mark in front of each chunk of a data stream.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "wire/fields.h"
+
+namespace zar::verb {
+
+struct DedupParmsQry {
+    static constexpr std::uint32_t code = 0x4400;
+    static constexpr std::size_t fixedPart = 15;
+
+    std::uint8_t version = 2;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("version", version);
+        field.dataOffset("dataOffset", fixedPart);
+    }
+};
+
+// Tiers 2 and 3 hold for larger files; version 1 has only the first.
+struct DedupParmsQryResp {
+    static constexpr std::uint32_t code = 0x4500;
+    static constexpr std::size_t fixedPart = 45;
+
+    std::uint8_t version = 2, distDedup = 0, HashAlgorithms = 0;
+    std::uint64_t rabinMask = 0;
+    std::uint32_t minFileSize = 0, minChunkSize = 0, maxChunkSize = 0;
+    std::uint64_t maxDedupTxnSize = 0;
+    std::uint32_t tier2FileSizeMB = 0;
+    std::uint64_t rabinMaskT2 = 0;
+    std::uint32_t minChunkSizeT2 = 0, maxChunkSizeT2 = 0, tier3FileSizeMB = 0;
+    std::uint64_t rabinMaskT3 = 0;
+    std::uint32_t minChunkSizeT3 = 0, maxChunkSizeT3 = 0;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("version", version);
+        field.dataOffset("dataOffset", version == 1 ? 45 : 85);
+        field("distDedup", distDedup);
+        field("HashAlgorithms", HashAlgorithms);
+        field("rabinMask", rabinMask);
+        field("minFileSize", minFileSize);
+        field("minChunkSize", minChunkSize);
+        field("maxChunkSize", maxChunkSize);
+        field("maxDedupTxnSize", maxDedupTxnSize);
+        if (version > 1) {
+            field("tier2FileSizeMB", tier2FileSizeMB);
+            field("rabinMaskT2", rabinMaskT2);
+            field("minChunkSizeT2", minChunkSizeT2);
+            field("maxChunkSizeT2", maxChunkSizeT2);
+            field("tier3FileSizeMB", tier3FileSizeMB);
+            field("rabinMaskT3", rabinMaskT3);
+            field("minChunkSizeT3", minChunkSizeT3);
+            field("maxChunkSizeT3", maxChunkSizeT3);
+        }
+    }
+};
+
+struct DedupChunkQry {
+    static constexpr std::uint32_t code = 0x4600;
+    static constexpr std::size_t fixedPart = 27;
+
+    std::uint8_t version = 1;
+    Text<VF_NODE> storagePoolName;
+    std::uint32_t chunkLength = 0;
+    ByteView SHAvalue;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("version", version);
+        field.dataOffset("dataOffset", fixedPart);
+        field.later("storagePoolName", storagePoolName);
+        field("chunkLength", chunkLength);
+        field("SHAvalue", SHAvalue);
+    }
+};
+
+struct DedupChunkQryResp {
+    static constexpr std::uint32_t code = 0x4700;
+    static constexpr std::size_t fixedPart = 28;
+
+    std::uint8_t version = 1;
+    std::uint32_t chunkLength = 0;
+    ByteView SHAvalue;
+    std::uint8_t found = 0;
+    Text<VF_NODE> storagePoolName;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("version", version);
+        field.dataOffset("dataOffset", fixedPart);
+        field("chunkLength", chunkLength);
+        field("SHAvalue", SHAvalue);
+        field("found", found);
+        field("storagePoolName", storagePoolName);
+    }
+};
+
+struct DistDedupChunk {
+    static constexpr std::uint32_t code = 0x600;
+    static constexpr std::size_t fixedPart = 30;
+
+    std::uint8_t version = 1;
+    std::uint32_t chunkLength = 0;
+    ByteView SHAvalue;
+    std::uint8_t compressed = 0;
+    std::uint32_t compressedLength = 0;
+    std::uint8_t sendData = 0, found = 0;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("version", version);
+        field.dataOffset("dataOffset", fixedPart);
+        field("chunkLength", chunkLength);
+        field("SHAvalue", SHAvalue);
+        field("compressed", compressed);
+        field("compressedLength", compressedLength);
+        field("sendData", sendData);
+        field("found", found);
+    }
+};
+
+}  // namespace zar::verb

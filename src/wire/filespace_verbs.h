@@ -1,0 +1,316 @@
+// File spaces of a node: registration, change and query. A code page of 0x7000
+// marks one whose names are kept as Unicode.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "base/ds_date.h"
+#include "wire/codes.h"
+#include "wire/fields.h"
+
+namespace zar::verb {
+
+struct FSAdd {
+    static constexpr std::uint32_t code = 0xB0;
+    static constexpr std::size_t fixedPart = 35;
+
+    Text<VF_FS, DOENCODE> fsName;
+    Text<VF_NODE, DOENCODE> fsType;
+    ByteView fsInfo;
+    char dirDelimiter = 0;
+    std::uint16_t codePage = 0;
+    std::uint64_t occupancy = 0, capacity = 0;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("fsName", fsName);
+        field("fsType", fsType);
+        field("fsInfo", fsInfo);
+        field("dirDelimiter", dirDelimiter);
+        field("codePage", codePage);
+        field("occupancyHi", "occupancyLo", occupancy);
+        field("capacityHi", "capacityLo", capacity);
+    }
+};
+
+struct FSDel {
+    static constexpr std::uint32_t code = 0xB2;
+    static constexpr std::size_t fixedPart = 9;
+
+    std::uint32_t fsID = 0;
+    Repository repository{};
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("fsID", fsID);
+        field("repository", repository);
+    }
+};
+
+struct FSQry {
+    static constexpr std::uint32_t code = 0xB3;
+    static constexpr std::size_t fixedPart = 12;
+
+    Text<VF_NODE> node;
+    Text<VF_FS, DOENCODE> fsName;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("node", node);
+        field("fsName", fsName);
+    }
+};
+
+struct FSQryEnhanced {
+    static constexpr std::uint32_t code = 0x2F100;
+    static constexpr std::size_t fixedPart = 41;
+
+    std::uint8_t version = 1;
+    Text<VF_NODE> node;
+    Text<VF_FS, DOENCODE> fsName;
+    std::uint32_t tocSetToken = 0;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("version", version);
+        field("node", node);
+        field("fsName", fsName);
+        field("tocSetToken", tocSetToken);
+    }
+};
+
+struct FSUpd {
+    static constexpr std::uint32_t code = 0xB1;
+    static constexpr std::size_t fixedPart = 39;
+
+    std::uint32_t fsID = 0;
+    std::uint16_t actionVector = 0;
+    Text<VF_FS, DOENCODE> fsName;
+    Text<VF_NODE, DOENCODE> fsType;
+    ByteView fsInfo;
+    char dirDelimiter = 0;
+    std::uint64_t occupancy = 0, capacity = 0;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("fsID", fsID);
+        field("actionVector", actionVector);
+        field("fsName", fsName);
+        field("fsType", fsType);
+        field("fsInfo", fsInfo);
+        field("dirDelimiter", dirDelimiter);
+        field("occupancyHi", "occupancyLo", occupancy);
+        field("capacityHi", "capacityLo", capacity);
+    }
+};
+
+struct FSUpdEx {
+    static constexpr std::uint32_t code = 0x87;
+    static constexpr std::size_t fixedPart = 63;
+
+    std::uint32_t fsID = 0;
+    std::uint16_t actionVector = 0;
+    Text<VF_FS, DOENCODE> fsName;
+    Text<VF_NODE, DOENCODE> fsType;
+    ByteView fsInfo;
+    char dirDelimiter = 0;
+    std::uint64_t occupancy = 0, capacity = 0;
+    dsDate dateTimeStamp;
+    std::uint8_t dateTimeInGMT = 0;
+    std::uint32_t maxPathLength = 0, objectCount = 0;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("fsID", fsID);
+        field("actionVector", actionVector);
+        field("fsName", fsName);
+        field("fsType", fsType);
+        field("fsInfo", fsInfo);
+        field("dirDelimiter", dirDelimiter);
+        field("occupancyHi", "occupancyLo", occupancy);
+        field("capacityHi", "capacityLo", capacity);
+        field("dateTimeStamp", dateTimeStamp);
+        field("dateTimeInGMT", dateTimeInGMT);
+        field("maxPathLength", maxPathLength);
+        field("objectCount", objectCount);
+    }
+};
+
+struct FSUpdEnhanced {
+    static constexpr std::uint32_t code = 0x22700;
+    static constexpr std::size_t fixedPart = 100;
+
+    std::uint8_t version = 1;
+    std::uint32_t fsID = 0;
+    std::uint64_t actionVector = 0;
+    Text<VF_FS, DOENCODE> fsName;
+    Text<VF_NODE, DOENCODE> fsType;
+    ByteView fsInfo;
+    char dirDelimiter = 0;
+    std::uint64_t occupancy = 0, capacity = 0;
+    dsDate dateTimeStamp;
+    std::uint8_t dateTimeInGMT = 0;
+    std::uint32_t maxPathLength = 0, objectCount = 0;
+    Text<VF_ENTITYNAME, DOENCODE> entityName;
+    Text<VF_NODE, DOENCODE> entityType;
+    Text<VF_PARENTNAME, DOENCODE> parentName;
+    std::uint32_t entityInfoBitMap = 0;
+    std::uint64_t protectSize = 0;
+    Text<VF_MACADDR, DOENCODE> macAddress;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("version", version);
+        field.dataOffset("dataOffset", fixedPart);
+        field("fsID", fsID);
+        field("actionVector", actionVector);
+        field("fsName", fsName);
+        field("fsType", fsType);
+        field("fsInfo", fsInfo);
+        field("dirDelimiter", dirDelimiter);
+        field("occupancy", occupancy);
+        field("capacity", capacity);
+        field("dateTimeStamp", dateTimeStamp);
+        field("dateTimeInGMT", dateTimeInGMT);
+        field("maxPathLength", maxPathLength);
+        field("objectCount", objectCount);
+        field("entityName", entityName);
+        field("entityType", entityType);
+        field("parentName", parentName);
+        field("entityInfoBitMap", entityInfoBitMap);
+        field("protectSize", protectSize);
+        field("macAddress", macAddress);
+    }
+};
+
+struct FSQryResp {
+    static constexpr std::uint32_t code = 0xB4;
+    static constexpr std::size_t fixedPart = 53;
+
+    Text<VF_FS> fsName;
+    std::uint32_t fsID = 0;
+    Text<VF_NODE> fsType;
+    ByteView fsInfo;
+    char dirDelimiter = 0;
+    std::uint16_t codePage = 0;
+    dsDate backStartDate, backCompleteDate;
+    std::uint64_t occupancy = 0, capacity = 0;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("fsName", fsName);
+        field("fsID", fsID);
+        field("fsType", fsType);
+        field("fsInfo", fsInfo);
+        field("dirDelimiter", dirDelimiter);
+        field("codePage", codePage);
+        field("backStartDate", backStartDate);
+        field("backCompleteDate", backCompleteDate);
+        field("occupancyHi", "occupancyLo", occupancy);
+        field("capacityHi", "capacityLo", capacity);
+    }
+};
+
+struct FSQryRespEnhanced {
+    static constexpr std::uint32_t code = 0xB5;
+    static constexpr std::size_t fixedPart = 76;
+
+    Text<VF_FS> fsName;
+    std::uint32_t fsID = 0;
+    Text<VF_NODE> fsType;
+    ByteView fsInfo;
+    char dirDelimiter = 0;
+    std::uint16_t codePage = 0;
+    dsDate backStartDate, backCompleteDate;
+    std::uint64_t occupancy = 0, capacity = 0;
+    dsDate incrImageDate;
+    std::uint8_t fsRenameState = 0;
+    dsDate deletionDate;
+    std::uint32_t maxPathLength = 0, objectCount = 0;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("fsName", fsName);
+        field("fsID", fsID);
+        field("fsType", fsType);
+        field("fsInfo", fsInfo);
+        field("dirDelimiter", dirDelimiter);
+        field("codePage", codePage);
+        field("backStartDate", backStartDate);
+        field("backCompleteDate", backCompleteDate);
+        field("occupancyHi", "occupancyLo", occupancy);
+        field("capacityHi", "capacityLo", capacity);
+        field("incrImageDate", incrImageDate);
+        field("fsRenameState", fsRenameState);
+        field("deletionDate", deletionDate);
+        field("maxPathLength", maxPathLength);
+        field("objectCount", objectCount);
+    }
+};
+
+struct FSQryRespEnhanced2 {
+    static constexpr std::uint32_t code = 0xBC;
+    static constexpr std::size_t fixedPart = 154;
+
+    std::uint8_t version = 4;
+    Text<VF_FS> fsName;
+    std::uint32_t fsID = 0;
+    Text<VF_NODE> fsType;
+    ByteView fsInfo;
+    char dirDelimiter = 0;
+    std::uint16_t codePage = 0;
+    dsDate backStartDate, backCompleteDate;
+    std::uint64_t occupancy = 0, capacity = 0;
+    dsDate incrImageDate;
+    std::uint8_t fsRenameState = 0;
+    dsDate deletionDate;
+    std::uint32_t maxPathLength = 0, objectCount = 0;
+    dsDate lastReplStartDate, lastReplCmpltDate, lastBackOpDate, lastArchOpDate, lastSpMgOpDate;
+    std::uint32_t failOverWriteDelay = 0;
+    Text<VF_ENTITYNAME> entityName;
+    Text<VF_NODE> entityType;
+    Text<VF_PARENTNAME> parentName;
+    std::uint32_t entityInfoBitMap = 0;
+    std::uint64_t protectSize = 0;
+    std::uint8_t isDecommissioned = 0;
+    dsDate decommDate;
+    Text<VF_MACADDR> macAddress;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("version", version);
+        field.dataOffset("dataOffset", fixedPart);
+        field("fsName", fsName);
+        field("fsID", fsID);
+        field("fsType", fsType);
+        field("fsInfo", fsInfo);
+        field("dirDelimiter", dirDelimiter);
+        field("codePage", codePage);
+        field("backStartDate", backStartDate);
+        field("backCompleteDate", backCompleteDate);
+        field("occupancyHi", "occupancyLo", occupancy);
+        field("capacityHi", "capacityLo", capacity);
+        field("incrImageDate", incrImageDate);
+        field("fsRenameState", fsRenameState);
+        field("deletionDate", deletionDate);
+        field("maxPathLength", maxPathLength);
+        field("objectCount", objectCount);
+        field("lastReplStartDate", lastReplStartDate);
+        field("lastReplCmpltDate", lastReplCmpltDate);
+        field("lastBackOpDate", lastBackOpDate);
+        field("lastArchOpDate", lastArchOpDate);
+        field("lastSpMgOpDate", lastSpMgOpDate);
+        field("failOverWriteDelay", failOverWriteDelay);
+        field("entityName", entityName);
+        field("entityType", entityType);
+        field("parentName", parentName);
+        field("entityInfoBitMap", entityInfoBitMap);
+        field("protectSize", protectSize);
+        field("isDecommissioned", isDecommissioned);
+        field("decommDate", decommDate);
+        field("macAddress", macAddress);
+    }
+};
+
+}  // namespace zar::verb

@@ -1,0 +1,513 @@
+// Sets of objects that were written to volumes of their own: queries, and the
+// verbs that stand on such volumes.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "base/ds_date.h"
+#include "wire/codes.h"
+#include "wire/fields.h"
+
+namespace zar::verb {
+
+struct ObjectDescQry {
+    static constexpr std::uint32_t code = 0xB8;
+    static constexpr std::size_t fixedPart = 48;
+
+    std::uint8_t version = 1;
+    Text<VF_NODE> node;
+    Text<VF_DEVCLASS, DOENCODE> descr;
+    Text<VF_OWNER, DOENCODE> owner;
+    dsDate insDateLowerBound, insDateUpperBound;
+    std::uint8_t objectSetType = 0, objectSetDataType = 0;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("version", version);
+        field("node", node);
+        field("descr", descr);
+        field("owner", owner);
+        field("insDateLowerBound", insDateLowerBound);
+        field("insDateUpperBound", insDateUpperBound);
+        field("objectSetType", objectSetType);
+        field("objectSetDataType", objectSetDataType);
+    }
+};
+
+struct ObjectDescQryResp {
+    static constexpr std::uint32_t code = 0xB9;
+    static constexpr std::size_t fixedPart = 38;
+
+    std::uint8_t version = 0;
+    Text<VF_TEXT> descr;
+    Text<VF_OWNER> owner;
+    dsDate insDate;
+    std::uint8_t descrVer = 0, objectSetType = 0, objectSetDataType = 0;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("version", version);
+        field("descr", descr);
+        field("owner", owner);
+        field("insDate", insDate);
+        field("descrVer", descrVer);
+        field("objectSetType", objectSetType);
+        field("objectSetDataType", objectSetDataType);
+    }
+};
+
+struct ObjectSetQuery {
+    static constexpr std::uint32_t code = 0x1400;
+    static constexpr std::size_t fixedPart = 90;
+
+    std::uint8_t version = 2;
+    Text<VF_NODE> node;
+    Text<VF_OWNER, DOENCODE> owner;
+    Text<VF_NODE, DOENCODE> objectSetName;
+    std::uint8_t objectSetType = 0;
+    Text<VF_TEXT, DOENCODE> descr;
+    dsDate insDateLowerBound, insDateUpperBound, expDateLowerBound, expDateUpperBound;
+    std::uint8_t objectSetDataType = 0, tocReqd = 0;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("version", version);
+        field("node", node);
+        field("owner", owner);
+        field("objectSetName", objectSetName);
+        field("objectSetType", objectSetType);
+        field("descr", descr);
+        field("insDateLowerBound", insDateLowerBound);
+        field("insDateUpperBound", insDateUpperBound);
+        field("expDateLowerBound", expDateLowerBound);
+        field("expDateUpperBound", expDateUpperBound);
+        field("objectSetDataType", objectSetDataType);
+        field("tocReqd", tocReqd);
+    }
+};
+
+struct ObjectSetContentsQuery {
+    static constexpr std::uint32_t code = 0x1500;
+    static constexpr std::size_t fixedPart = 79;
+
+    std::uint8_t version = 1;
+    Text<VF_NODE> setNode;
+    Text<VF_NODE, DOENCODE> setOwner;
+    Text<VF_NODE> objectSetName;
+    std::uint8_t objectSetType = 0;
+    Text<VF_NODE> node;
+    Text<VF_OWNER, DOENCODE> owner;
+    ObjType objType{};
+    Text<VF_FSNAME, DOENCODE> fsName;
+    Text<VF_HL, DOENCODE> hl;
+    Text<VF_LL, DOENCODE> ll;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("version", version);
+        field("setNode", setNode);
+        field("setOwner", setOwner);
+        field("objectSetName", objectSetName);
+        field("objectSetType", objectSetType);
+        field("node", node);
+        field("owner", owner);
+        field("objType", objType);
+        field("fsName", fsName);
+        field("hl", hl);
+        field("ll", ll);
+    }
+};
+
+struct FSObjectSetQry {
+    static constexpr std::uint32_t code = 0xBA;
+    static constexpr std::size_t fixedPart = 49;
+
+    Text<VF_NODE> node;
+    Text<VF_FS, DOENCODE> fsName;
+    Text<VF_NODE> objSetName;
+    std::uint8_t volType = 0, dataType = 0;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("node", node);
+        field("fsName", fsName);
+        field("objSetName", objSetName);
+        field("volType", volType);
+        field("dataType", dataType);
+    }
+};
+
+struct ObjectSetforFSQuery {
+    static constexpr std::uint32_t code = 0x2F000;
+    static constexpr std::size_t fixedPart = 38;
+
+    std::uint16_t verbVersion = 1;
+    Text<VF_NODE> node;
+    Text<VF_FS, DOENCODE> fsName;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("verbVersion", verbVersion);
+        field("node", node);
+        field("fsName", fsName);
+    }
+};
+
+// Loads tables of contents into a set that queries name by its token. Here and in
+// ImageObjRtrv the variable area begins one byte before the place from which the length counts.
+struct LoadToc {
+    static constexpr std::uint32_t code = 0x22200;
+    static constexpr std::size_t fixedPart = 55;
+    static constexpr std::size_t spareBytes = 1;
+
+    std::uint16_t verbVersion = 2;
+    std::uint8_t action = 0;
+    ObjectIds idList;
+    std::uint32_t tocSetToken = 0;
+    std::uint8_t mergeActive = 0;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("verbVersion", verbVersion);
+        field("action", action);
+        field("idList", idList);
+        field("tocSetToken", tocSetToken);
+        field("mergeActive", mergeActive);
+    }
+};
+
+struct LoadTocResp {
+    static constexpr std::uint32_t code = 0x22300;
+    static constexpr std::size_t fixedPart = 56;
+
+    std::uint16_t verbVersion = 0;
+    std::uint32_t tocSetToken = 0;
+    std::uint8_t status = 0;
+    std::uint16_t abortReasonCode = 0;
+    std::uint8_t percentComplete = 0;
+    std::uint16_t statusQryDelay = 0;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("verbVersion", verbVersion);
+        field("tocSetToken", tocSetToken);
+        field("status", status);
+        field("abortReasonCode", abortReasonCode);
+        field("percentComplete", percentComplete);
+        field("statusQryDelay", statusQryDelay);
+    }
+};
+
+struct ImageObjRtrv {
+    static constexpr std::uint32_t code = 0x22400;
+    static constexpr std::size_t fixedPart = 72;
+    static constexpr std::size_t spareBytes = 1;
+
+    std::uint16_t verbVersion = 1;
+    std::uint32_t fsID = 0;
+    ObjType objType{};
+    Text<VF_HL, DOENCODE> hl;
+    Text<VF_LL, DOENCODE> ll;
+    std::uint64_t objId = 0;
+    ObjState objState{};
+    std::uint32_t tocSetToken = 0;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("verbVersion", verbVersion);
+        field("fsID", fsID);
+        field("objType", objType);
+        field("hl", hl);
+        field("ll", ll);
+        field("objIdHi", "objIdLo", objId);
+        field("objState", objState);
+        field("tocSetToken", tocSetToken);
+    }
+};
+
+// Asks the client for the next volume.
+struct GetVolumeInfo {
+    static constexpr std::uint32_t code = 0x10000;
+    static constexpr std::size_t fixedPart = 35;
+
+    std::uint8_t version = 1, volumeOrder = 0, volumeNumber = 0;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("version", version);
+        field("volumeOrder", volumeOrder);
+        field("volumeNumber", volumeNumber);
+    }
+};
+
+struct GetVolumeInfoResp {
+    static constexpr std::uint32_t code = 0x10001;
+    static constexpr std::size_t fixedPart = 38;
+
+    std::uint8_t version = 2, volumeType = 0;
+    Text<VF_NODE> volumeName;
+    ByteView recSpecs;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("version", version);
+        field("volumeType", volumeType);
+        field.later("volumeName", volumeName);
+        field("recSpecs", recSpecs);
+    }
+};
+
+// The header of a set, also the answer to a query for sets.
+struct ObjectSetInsNorm {
+    static constexpr std::uint32_t code = 0x1100;
+    static constexpr std::size_t fixedPart = 122;
+
+    std::uint8_t version = 0;
+    Text<VF_NODE> nodeName, platform, domainName, objectSetName;
+    std::uint8_t objectSetType = 0, tocExists = 0;
+    ByteView fsNameList;
+    Text<VF_TEXT> descr, command;
+    Text<VF_NODE> langAttr;
+    std::uint32_t retention = 0;
+    dsDate generationDate;
+    std::uint64_t objId = 0;
+    Text<VF_OWNER> owner;
+    Text<VF_NODE> copyGroupName, mgmtClassName, serverName;
+    std::uint8_t protocol = 0, dataType = 0;
+    std::uint64_t baseObjId = 0;
+    ByteView nodeNmList;
+    std::uint8_t baseDataType = 0, skipMTOC = 0;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("version", version);
+        field("nodeName", nodeName);
+        field("platform", platform);
+        field("domainName", domainName);
+        field("objectSetName", objectSetName);
+        field("objectSetType", objectSetType);
+        field("tocExists", tocExists);
+        field("fsNameList", fsNameList);
+        field("descr", descr);
+        field("command", command);
+        field("langAttr", langAttr);
+        field("retention", retention);
+        field("generationDate", generationDate);
+        field("objIdHi", "objIdLo", objId);
+        field("owner", owner);
+        field("copyGroupName", copyGroupName);
+        field("mgmtClassName", mgmtClassName);
+        field("serverName", serverName);
+        field("protocol", protocol);
+        field("dataType", dataType);
+        field("baseObjIdHi", "baseObjIdLo", baseObjId);
+        field("nodeNmList", nodeNmList);
+        field("baseDataType", baseDataType);
+        field("skipMTOC", skipMTOC);
+    }
+};
+
+struct ObjectInsNorm {
+    static constexpr std::uint32_t code = 0x1000;
+    static constexpr std::size_t fixedPart = 149;
+
+    std::uint8_t version = 0, entryType = 0;
+    Text<VF_NODE> nodeName, platform, domainName;
+    Text<VF_FSNAME> fsName;
+    Text<VF_NODE> fsType;
+    char dirDelim = 0;
+    ObjType objType{};
+    Text<VF_HL> hl;
+    Text<VF_LL> ll;
+    Text<VF_NODE> copyGroupName, mgmtClassName;
+    Text<VF_OWNER> owner;
+    ByteView objInfo;
+    std::uint64_t sizeEstimate = 0;
+    dsDate insertDate;
+    std::uint64_t seqNo = 0, objId = 0;
+    Text<VF_NODE> langAttr;
+    std::uint8_t spaceWait = 0, mountWait = 0;
+    Text<VF_DESCR> descr;
+    ByteView extObjId;
+    Text<VF_TEXT> alias;
+    std::uint8_t groupType = 0;
+    std::uint64_t groupObjId = 0;
+    std::uint16_t codepage = 0;
+    std::uint8_t isGroupLeader = 0;
+    std::uint32_t groupCount = 0;
+    GroupMembers groupInfo;
+    SecretBytes clientEncrKey;
+    ObjState objState{};
+    ByteView clientDataHdr;
+    Text<VF_HL> hlFilter;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("version", version);
+        field("entryType", entryType);
+        field("nodeName", nodeName);
+        field("platform", platform);
+        field("domainName", domainName);
+        field("fsName", fsName);
+        field("fsType", fsType);
+        field("dirDelim", dirDelim);
+        field("objType", objType);
+        field("hl", hl);
+        field("ll", ll);
+        field("copyGroupName", copyGroupName);
+        field("mgmtClassName", mgmtClassName);
+        field("owner", owner);
+        field("objInfo", objInfo);
+        field("sizeEstimateHi", "sizeEstimateLo", sizeEstimate);
+        field("insertDate", insertDate);
+        field("seqNoHi", "seqNoLo", seqNo);
+        field("objIdHi", "objIdLo", objId);
+        field("langAttr", langAttr);
+        field("spaceWait", spaceWait);
+        field("mountWait", mountWait);
+        field("descr", descr);
+        field("extObjId", extObjId);
+        field("alias", alias);
+        field("groupType", groupType);
+        field("groupObjIdHi", "groupObjIdLo", groupObjId);
+        field("codepage", codepage);
+        field("isGroupLeader", isGroupLeader);
+        field("groupCount", groupCount);
+        field("groupInfo", groupInfo);
+        field("clientEncrKey", clientEncrKey);
+        field("objState", objState);
+        field("clientDataHdr", clientDataHdr);
+        field("hlFilter", hlFilter);
+    }
+};
+
+// One entry of a set's table of contents.
+struct ObjectSetTOC {
+    static constexpr std::uint32_t code = 0x1200;
+    static constexpr std::size_t fixedPart = 170;
+
+    std::uint8_t version = 0, entryType = 0;
+    Text<VF_NODE> nodeName, platform, domainName;
+    Text<VF_FSNAME> fsName;
+    Text<VF_NODE> fsType;
+    std::uint32_t volumeID = 0;
+    ByteView fsInfo;
+    char dirDelim = 0;
+    ObjType objType{};
+    Text<VF_HL> hl;
+    Text<VF_LL> ll;
+    ByteView objInfo;
+    dsDate backStartDate, backCompleteDate;
+    std::uint64_t occupancy = 0, capacity = 0;
+    dsDate insertDate;
+    std::uint64_t objId = 0, seqNo = 0, offset = 0;
+    std::uint8_t groupType = 0;
+    std::uint64_t groupObjId = 0;
+    ByteView groupObjInfo;
+    Text<VF_NODE> copyGroupName, mgmtClassName;
+    std::uint64_t sizeEstimate = 0;
+    ByteView position;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("version", version);
+        field("entryType", entryType);
+        field("nodeName", nodeName);
+        field("platform", platform);
+        field("domainName", domainName);
+        field("fsName", fsName);
+        field("fsType", fsType);
+        field("volumeID", volumeID);
+        field("fsInfo", fsInfo);
+        field("dirDelim", dirDelim);
+        field("objType", objType);
+        field("hl", hl);
+        field("ll", ll);
+        field("objInfo", objInfo);
+        field("backStartDate", backStartDate);
+        field("backCompleteDate", backCompleteDate);
+        field("occupancyHi", "occupancyLo", occupancy);
+        field("capacityHi", "capacityLo", capacity);
+        field("insertDate", insertDate);
+        field("objIdHi", "objIdLo", objId);
+        field("seqNoHi", "seqNoLo", seqNo);
+        field("offsetHi", "offsetLo", offset);
+        field("groupType", groupType);
+        field("groupObjIdHi", "groupObjIdLo", groupObjId);
+        field("groupObjInfo", groupObjInfo);
+        field("copyGroupName", copyGroupName);
+        field("mgmtClassName", mgmtClassName);
+        field("sizeEstimateHi", "sizeEstimateLo", sizeEstimate);
+        field("position", position);
+    }
+};
+
+struct ObjectSetTOCIndex {
+    static constexpr std::uint32_t code = 0x1300;
+    static constexpr std::size_t fixedPart = 36;
+
+    std::uint64_t tocIndex = 0;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("tocIndexHi", "tocIndexLo", tocIndex);
+    }
+};
+
+// The master table of contents: one entry for each set on the volumes.
+struct ObjectSetMTOC {
+    static constexpr std::uint32_t code = 0x1900;
+    static constexpr std::size_t fixedPart = 77;
+
+    std::uint8_t version = 0;
+    std::uint32_t dataOffset = 0;
+    Text<VF_NODE> nodeName, platform, objectSetName;
+    std::uint8_t objectSetType = 0, tocExists = 0, protocol = 0;
+    Text<VF_TEXT> descr;
+    dsDate generationDate;
+    std::uint64_t objId = 0;
+    std::uint8_t dataType = 0;
+    std::uint64_t baseObjId = 0;
+    std::uint8_t baseDataType = 0;
+    std::uint32_t objectSetVolIdx = 0;
+    ByteView objectSetPosition;
+    std::uint32_t objSetTocVolIdx = 0;
+    ByteView objectSetTocPosition;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("version", version);
+        field("dataOffset", dataOffset);
+        field("nodeName", nodeName);
+        field("platform", platform);
+        field("objectSetName", objectSetName);
+        field("objectSetType", objectSetType);
+        field("tocExists", tocExists);
+        field("protocol", protocol);
+        field("descr", descr);
+        field("generationDate", generationDate);
+        field("objIdHi", "objIdLo", objId);
+        field("dataType", dataType);
+        field("baseObjIdHi", "baseObjIdLo", baseObjId);
+        field("baseDataType", baseDataType);
+        field("objectSetVolIdx", objectSetVolIdx);
+        field("objectSetPosition", objectSetPosition);
+        field("objSetTocVolIdx", objSetTocVolIdx);
+        field("objectSetTocPosition", objectSetTocPosition);
+    }
+};
+
+struct ObjectSetMTOCIndex {
+    static constexpr std::uint32_t code = 0x1A00;
+    static constexpr std::size_t fixedPart = 36;
+
+    std::uint64_t mtocIndex = 0;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("mtocIndexHi", "mtocIndexLo", mtocIndex);
+    }
+};
+
+}  // namespace zar::verb

@@ -1,0 +1,362 @@
+// Questions for backup objects and the answers, one for each object, closed by EndTxn.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+
+#include "base/ds_date.h"
+#include "wire/codes.h"
+#include "wire/fields.h"
+
+namespace zar::verb {
+
+struct BackActiveQry {
+    static constexpr std::uint32_t code = 0x60;
+    static constexpr std::size_t fixedPart = 9;
+
+    std::uint32_t fsID = 0;
+    ObjType objType{};
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("fsID", fsID);
+        field("objType", objType);
+    }
+};
+
+struct BackQry {
+    static constexpr std::uint32_t code = 0x47;
+    static constexpr std::size_t fixedPart = 43;
+
+    Text<VF_NODE> node;
+    std::uint32_t fsID = 0;
+    ObjType objType{};
+    Text<VF_HL, DOENCODE> hl;
+    Text<VF_LL, DOENCODE> ll;
+    std::uint32_t copyGroup = 0, mgmtClass = 0;
+    Text<VF_OWNER, DOENCODE> owner;
+    ObjState objState{};
+    std::uint8_t defunct = 0, ordering = 0;
+    dsDate pitRestDate;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("node", node);
+        field("fsID", fsID);
+        field("objType", objType);
+        field("hl", hl);
+        field("ll", ll);
+        field("copyGroup", copyGroup);
+        field("mgmtClass", mgmtClass);
+        field("owner", owner);
+        field("objState", objState);
+        field("defunct", defunct);
+        field("ordering", ordering);
+        field("pitRestDate", pitRestDate);
+    }
+};
+
+struct BackQryEnhanced3 {
+    static constexpr std::uint32_t code = 0x3F00;
+    static constexpr std::size_t fixedPart = 80;
+
+    Text<VF_NODE> node;
+    std::uint32_t fsID = 0;
+    ObjType objType{};
+    Text<VF_HL, DOENCODE> hl;
+    Text<VF_LL, DOENCODE> ll;
+    std::uint32_t copyGroup = 0, mgmtClass = 0;
+    Text<VF_OWNER, DOENCODE> owner;
+    ObjState objState{};
+    dsDate pitRestDate;
+    std::uint64_t versId = 0;
+    std::uint8_t groupType = 0, defunct = 0, ordering = 0;
+    std::uint32_t tocSetToken = 0;
+    std::uint8_t version = 0, avoidGroupInfo = 0;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("node", node);
+        field("fsID", fsID);
+        field("objType", objType);
+        field("hl", hl);
+        field("ll", ll);
+        field("copyGroup", copyGroup);
+        field("mgmtClass", mgmtClass);
+        field("owner", owner);
+        field("objState", objState);
+        field("pitRestDate", pitRestDate);
+        field("versIdHi", "versIdLo", versId);
+        field("groupType", groupType);
+        field("defunct", defunct);
+        field("ordering", ordering);
+        field("tocSetToken", tocSetToken);
+        field("version", version);
+        field("avoidGroupInfo", avoidGroupInfo);
+    }
+};
+
+struct BackQryGroups {
+    static constexpr std::uint32_t code = 0x4E;
+    static constexpr std::size_t fixedPart = 43;
+
+    std::uint8_t version = 3;
+    Text<VF_NODE> node;
+    std::uint32_t fsID = 0;
+    Text<VF_OWNER, DOENCODE> owner;
+    std::uint8_t groupType = 0;
+    std::uint64_t grpLeader = 0;
+    ObjType objType{};
+    Text<VF_HL, DOENCODE> hl;
+    ObjState objState{};
+    std::uint32_t tocSetToken = 0;
+    std::uint8_t ordering = 0, avoidGroupInfo = 0;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("version", version);
+        field("node", node);
+        field("fsID", fsID);
+        field("owner", owner);
+        field("groupType", groupType);
+        field("grpLeaderHi", "grpLeaderLo", grpLeader);
+        field("objType", objType);
+        field("hl", hl);
+        field("objState", objState);
+        field("tocSetToken", tocSetToken);
+        field("ordering", ordering);
+        field("avoidGroupInfo", avoidGroupInfo);
+    }
+};
+
+// What changed between two dates.
+struct PITReconQry {
+    static constexpr std::uint32_t code = 0x4A;
+    static constexpr std::size_t fixedPart = 44;
+
+    Text<VF_NODE> node;
+    std::uint32_t fsID = 0;
+    ObjType objType{};
+    std::uint8_t action = 0;
+    dsDate fromDate, toDate;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("node", node);
+        field("fsID", fsID);
+        field("objType", objType);
+        field("action", action);
+        field("fromDate", fromDate);
+        field("toDate", toDate);
+    }
+};
+
+struct PITReconQryResp {
+    static constexpr std::uint32_t code = 0x4B;
+    static constexpr std::size_t fixedPart = 61;
+
+    std::uint8_t action = 0;
+    Text<VF_HL> hl;
+    Text<VF_LL> ll;
+    std::uint64_t objId = 0;
+    std::array<std::uint32_t, 5> restoreOrder{};
+    ByteView objInfo;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("action", action);
+        field("hl", hl);
+        field("ll", ll);
+        field("objIdHi", "objIdLo", objId);
+        field("restoreOrder", restoreOrder);
+        field("objInfo", objInfo);
+    }
+};
+
+struct PITReconQryRespEnh {
+    static constexpr std::uint32_t code = 0x4C;
+    static constexpr std::size_t fixedPart = 99;
+
+    std::uint8_t action = 0;
+    Text<VF_HL> hl;
+    Text<VF_LL> ll;
+    std::uint64_t objId = 0;
+    std::array<std::uint32_t, 5> restoreOrder{};
+    ByteView objInfo;
+    ObjType objType{};
+    std::uint8_t groupType = 0;
+    std::uint64_t groupObjId = 0;
+    std::array<std::uint32_t, 5> baseRestoreOrder{};
+    ByteView baseObjInfo;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("action", action);
+        field("hl", hl);
+        field("ll", ll);
+        field("objIdHi", "objIdLo", objId);
+        field("restoreOrder", restoreOrder);
+        field("objInfo", objInfo);
+        field("objType", objType);
+        field("groupType", groupType);
+        field("groupObjIdHi", "groupObjIdLo", groupObjId);
+        field("baseRestoreOrder", baseRestoreOrder);
+        field("baseObjInfo", baseObjInfo);
+    }
+};
+
+struct BackActiveQryResp {
+    static constexpr std::uint32_t code = 0x61;
+    static constexpr std::size_t fixedPart = 36;
+
+    Text<VF_HL> hl;
+    Text<VF_LL> ll;
+    std::uint32_t copyGroup = 0, mgmtClass = 0;
+    Text<VF_OWNER> owner;
+    dsDate insDate;
+    std::uint8_t defunct = 0;
+    ByteView objInfo;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("hl", hl);
+        field("ll", ll);
+        field("copyGroup", copyGroup);
+        field("mgmtClass", mgmtClass);
+        field("owner", owner);
+        field("insDate", insDate);
+        field("defunct", defunct);
+        field("objInfo", objInfo);
+    }
+};
+
+struct BackQryResp {
+    static constexpr std::uint32_t code = 0x0E;
+    static constexpr std::size_t fixedPart = 66;
+
+    std::uint32_t fsID = 0;
+    ObjType objType{};
+    Text<VF_HL> hl;
+    Text<VF_LL> ll;
+    std::uint32_t copyGroup = 0, mgmtClass = 0;
+    Text<VF_OWNER> owner;
+    std::uint64_t versId = 0, restoreOrder = 0;
+    std::uint8_t mediaClass = 0;
+    ObjState objState{};
+    dsDate insDate, expDate;
+    std::uint8_t defunct = 0;
+    ByteView objInfo;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("fsID", fsID);
+        field("objType", objType);
+        field("hl", hl);
+        field("ll", ll);
+        field("copyGroup", copyGroup);
+        field("mgmtClass", mgmtClass);
+        field("owner", owner);
+        field("versIdHi", "versIdLo", versId);
+        field("restoreOrderHi", "restoreOrderLo", restoreOrder);
+        field("mediaClass", mediaClass);
+        field("objState", objState);
+        field("insDate", insDate);
+        field("expDate", expDate);
+        field("defunct", defunct);
+        field("objInfo", objInfo);
+    }
+};
+
+struct BackQryRespEnhanced2 {
+    static constexpr std::uint32_t code = 0x59;
+    static constexpr std::size_t fixedPart = 94;
+
+    std::uint32_t fsID = 0;
+    ObjType objType{};
+    Text<VF_HL> hl;
+    Text<VF_LL> ll;
+    std::uint32_t copyGroup = 0, mgmtClass = 0;
+    Text<VF_OWNER> owner;
+    std::uint64_t versId = 0;
+    std::array<std::uint32_t, 5> restoreOrder{};
+    std::uint8_t mediaClass = 0;
+    ObjState objState{};
+    dsDate insDate, expDate;
+    std::uint8_t defunct = 0;
+    ByteView objInfo;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("fsID", fsID);
+        field("objType", objType);
+        field("hl", hl);
+        field("ll", ll);
+        field("copyGroup", copyGroup);
+        field("mgmtClass", mgmtClass);
+        field("owner", owner);
+        field("versIdHi", "versIdLo", versId);
+        field("restoreOrder", restoreOrder);
+        field("mediaClass", mediaClass);
+        field("objState", objState);
+        field("insDate", insDate);
+        field("expDate", expDate);
+        field("defunct", defunct);
+        field("objInfo", objInfo);
+    }
+};
+
+struct BackQryRespEnhanced3 {
+    static constexpr std::uint32_t code = 0x4D;
+    static constexpr std::size_t fixedPart = 131;
+
+    std::uint32_t fsID = 0;
+    ObjType objType{};
+    Text<VF_HL> hl;
+    Text<VF_LL> ll;
+    std::uint32_t copyGroup = 0, mgmtClass = 0;
+    Text<VF_OWNER> owner;
+    std::uint64_t versId = 0;
+    std::array<std::uint32_t, 5> restoreOrder{};
+    std::uint8_t mediaClass = 0;
+    ObjState objState{};
+    dsDate insDate, expDate;
+    std::uint8_t defunct = 0;
+    ByteView objInfo;
+    std::uint8_t groupType = 0;
+    std::uint64_t groupObjId = 0;
+    std::array<std::uint32_t, 5> baseRestoreOrder{};
+    ByteView baseObjInfo;
+    std::uint8_t isGroupLeader = 0, tocStatus = 0;
+    GroupMembers groupInfo;
+    std::uint8_t objFlags = 0;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("fsID", fsID);
+        field("objType", objType);
+        field("hl", hl);
+        field("ll", ll);
+        field("copyGroup", copyGroup);
+        field("mgmtClass", mgmtClass);
+        field("owner", owner);
+        field("versIdHi", "versIdLo", versId);
+        field("restoreOrder", restoreOrder);
+        field("mediaClass", mediaClass);
+        field("objState", objState);
+        field("insDate", insDate);
+        field("expDate", expDate);
+        field("defunct", defunct);
+        field("objInfo", objInfo);
+        field("groupType", groupType);
+        field("groupObjIdHi", "groupObjIdLo", groupObjId);
+        field("baseRestoreOrder", baseRestoreOrder);
+        field("baseObjInfo", baseObjInfo);
+        field("isGroupLeader", isGroupLeader);
+        field("tocStatus", tocStatus);
+        field("groupInfo", groupInfo);
+        field("objFlags", objFlags);
+    }
+};
+
+}  // namespace zar::verb

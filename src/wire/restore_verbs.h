@@ -1,0 +1,310 @@
+// Requests for objects: by their ids, or by a pattern that the server itself
+// works through. An interrupted one of these waits on the server for its restart.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "base/ds_date.h"
+#include "wire/codes.h"
+#include "wire/fields.h"
+
+namespace zar::verb {
+
+struct ObjRtrv {
+    static constexpr std::uint32_t code = 0x48;
+    static constexpr std::size_t fixedPart = 10;
+
+    Repository repository{};
+    std::uint8_t mountWait = 0;
+    ObjectIds versIdList;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("repository", repository);
+        field("mountWait", mountWait);
+        field("versIdList", versIdList);
+    }
+};
+
+struct ObjRtrvEnhanced {
+    static constexpr std::uint32_t code = 0x2F400;
+    static constexpr std::size_t fixedPart = 40;
+
+    std::uint16_t verbVersion = 1;
+    Repository repository{};
+    std::uint8_t mountWait = 0;
+    std::uint32_t tocSetToken = 0;
+    ObjectIds versIdList;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("verbVersion", verbVersion);
+        field("repository", repository);
+        field("mountWait", mountWait);
+        field("tocSetToken", tocSetToken);
+        field("versIdList", versIdList);
+    }
+};
+
+// Byte limits are in KiB where the server has function 46, in bytes elsewhere.
+struct NoQueryRestore {
+    static constexpr std::uint32_t code = 0x53;
+    static constexpr std::size_t fixedPart = 58;
+
+    Text<VF_NODE> node;
+    std::uint32_t fsID = 0;
+    ObjType objType{};
+    Text<VF_OWNER, DOENCODE> owner;
+    dsDate pitRestDate;
+    std::uint8_t requestMigrInfo = 0, confirmsRequested = 0, aclInfoRequested = 0, mountWait = 0;
+    NameQualifier<std::uint16_t> qualifier;
+    std::uint8_t includeTopDir = 0, restart = 0;
+    std::uint32_t maxTxnByteLimit = 0, minFileSize = 0;
+    ByteView options;
+    std::uint8_t processLAN = 0;
+    dsDate timeStamp;
+    Text<VF_NODE, DOENCODE> stAgentName;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("node", node);
+        field("fsID", fsID);
+        field("objType", objType);
+        field("owner", owner);
+        field("pitRestDate", pitRestDate);
+        field("requestMigrInfo", requestMigrInfo);
+        field("confirmsRequested", confirmsRequested);
+        field("aclInfoRequested", aclInfoRequested);
+        field("mountWait", mountWait);
+        field.later("qualifierCount", "qualifierStart", qualifier);
+        field("includeTopDir", includeTopDir);
+        field("restart", restart);
+        field("maxTxnByteLimit", maxTxnByteLimit);
+        field("minFileSize", minFileSize);
+        field.later("options", options);
+        field("processLAN", processLAN);
+        field("timeStamp", timeStamp);
+        field("stAgentName", stAgentName);
+    }
+};
+
+struct NoQueryRestoreEnh {
+    static constexpr std::uint32_t code = 0x65200;
+    static constexpr std::size_t fixedPart = 91;
+
+    std::uint8_t version = 1;
+    Text<VF_NODE> node;
+    std::uint32_t fsID = 0;
+    ObjType objType{};
+    Text<VF_OWNER, DOENCODE> owner;
+    dsDate pitRestDate;
+    std::uint8_t requestMigrInfo = 0, confirmsRequested = 0, aclInfoRequested = 0, mountWait = 0;
+    NameQualifier<std::uint16_t> qualifier;
+    std::uint8_t includeTopDir = 0, restart = 0;
+    std::uint32_t maxTxnByteLimit = 0, minFileSize = 0;
+    ByteView options;
+    std::uint8_t processLAN = 0;
+    dsDate timeStamp;
+    Text<VF_NODE, DOENCODE> stAgentName;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("version", version);
+        field("node", node);
+        field("fsID", fsID);
+        field("objType", objType);
+        field("owner", owner);
+        field("pitRestDate", pitRestDate);
+        field("requestMigrInfo", requestMigrInfo);
+        field("confirmsRequested", confirmsRequested);
+        field("aclInfoRequested", aclInfoRequested);
+        field("mountWait", mountWait);
+        field.later("qualifierCount", "qualifierStart", qualifier);
+        field("includeTopDir", includeTopDir);
+        field("restart", restart);
+        field("maxTxnByteLimit", maxTxnByteLimit);
+        field("minFileSize", minFileSize);
+        field.later("options", options);
+        field("processLAN", processLAN);
+        field("timeStamp", timeStamp);
+        field("stAgentName", stAgentName);
+    }
+};
+
+struct EndNoQueryRestore {
+    static constexpr std::uint32_t code = 0x55;
+    static constexpr std::size_t fixedPart = 5;
+
+    std::uint8_t abortReasonCode = 0;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("abortReasonCode", abortReasonCode);
+    }
+};
+
+struct ObjectNoQueryRestore {
+    static constexpr std::uint32_t code = 0x1600;
+    static constexpr std::size_t fixedPart = 105;
+
+    std::uint8_t version = 2;
+    Text<VF_NODE> setNode;
+    Text<VF_NODE, DOENCODE> setOwner;
+    Text<VF_NODE> objectSetName;
+    std::uint8_t objectSetType = 0;
+    Text<VF_NODE> node;
+    Text<VF_OWNER, DOENCODE> owner;
+    ObjType objType{};
+    Text<VF_FSNAME, DOENCODE> fsName;
+    Text<VF_HL, DOENCODE> hl;
+    Text<VF_LL, DOENCODE> ll;
+    dsDate pitDate;
+    std::uint8_t includeTopDir = 0, confirmsRequested = 0;
+    std::uint32_t minFileSize = 0, maxTxnByteLimit = 0;
+    std::uint8_t lastRequested = 0;
+    std::uint32_t tocSetToken = 0;
+    std::uint8_t dataType = 0;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("version", version);
+        field("setNode", setNode);
+        field("setOwner", setOwner);
+        field("objectSetName", objectSetName);
+        field("objectSetType", objectSetType);
+        field("node", node);
+        field("owner", owner);
+        field("objType", objType);
+        field("fsName", fsName);
+        field("hl", hl);
+        field("ll", ll);
+        field("pitDate", pitDate);
+        field("includeTopDir", includeTopDir);
+        field("confirmsRequested", confirmsRequested);
+        field("minFileSize", minFileSize);
+        field("maxTxnByteLimit", maxTxnByteLimit);
+        field("lastRequested", lastRequested);
+        field("tocSetToken", tocSetToken);
+        field("dataType", dataType);
+    }
+};
+
+struct EndObjectNoQueryRestore {
+    static constexpr std::uint32_t code = 0x1700;
+    static constexpr std::size_t fixedPart = 29;
+
+    std::uint8_t abortReasonCode = 0;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("abortReasonCode", abortReasonCode);
+    }
+};
+
+// Lists the restores that can be restarted.
+struct RestoreQry {
+    static constexpr std::uint32_t code = 0x62;
+    static constexpr std::size_t fixedPart = 20;
+
+    Text<VF_NODE> node;
+    Text<VF_OWNER, DOENCODE> owner;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("node", node);
+        field("owner", owner);
+    }
+};
+
+struct RestoreQryResp {
+    static constexpr std::uint32_t code = 0x63;
+    static constexpr std::size_t fixedPart = 65;
+
+    Text<VF_NODE> node;
+    std::uint32_t fsID = 0;
+    ObjType objType{};
+    Text<VF_OWNER> owner;
+    dsDate restStartTime, pitRestDate;
+    std::uint8_t requestMigrInfo = 0, confirmsRequested = 0, aclInfoRequested = 0, mountWait = 0;
+    NameQualifier<std::uint16_t> qualifier;
+    std::uint8_t includeTopDir = 0, restart = 0;
+    std::uint32_t maxTxnByteLimit = 0, minFileSize = 0;
+    ByteView options;
+    std::uint32_t sessionNum = 0;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("node", node);
+        field("fsID", fsID);
+        field("objType", objType);
+        field("owner", owner);
+        field("restStartTime", restStartTime);
+        field("pitRestDate", pitRestDate);
+        field("requestMigrInfo", requestMigrInfo);
+        field("confirmsRequested", confirmsRequested);
+        field("aclInfoRequested", aclInfoRequested);
+        field("mountWait", mountWait);
+        field.later("qualifierCount", "qualifierStart", qualifier);
+        field("includeTopDir", includeTopDir);
+        field("restart", restart);
+        field("maxTxnByteLimit", maxTxnByteLimit);
+        field("minFileSize", minFileSize);
+        field.later("options", options);
+        field("sessionNum", sessionNum);
+    }
+};
+
+struct RestoreQryEnhResp {
+    static constexpr std::uint32_t code = 0x65100;
+    static constexpr std::size_t fixedPart = 75;
+
+    Text<VF_NODE> node;
+    std::uint32_t fsID = 0;
+    ObjType objType{};
+    Text<VF_OWNER> owner;
+    dsDate restStartTime, pitRestDate;
+    std::uint8_t requestMigrInfo = 0, confirmsRequested = 0, aclInfoRequested = 0, mountWait = 0;
+    NameQualifier<std::uint32_t> qualifier;
+    std::uint8_t includeTopDir = 0, restart = 0;
+    std::uint32_t maxTxnByteLimit = 0, minFileSize = 0;
+    ByteView options;
+    std::uint32_t sessionNum = 0;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("node", node);
+        field("fsID", fsID);
+        field("objType", objType);
+        field("owner", owner);
+        field("restStartTime", restStartTime);
+        field("pitRestDate", pitRestDate);
+        field("requestMigrInfo", requestMigrInfo);
+        field("confirmsRequested", confirmsRequested);
+        field("aclInfoRequested", aclInfoRequested);
+        field("mountWait", mountWait);
+        field.later("qualifierCount", "qualifierStart", qualifier);
+        field("includeTopDir", includeTopDir);
+        field("restart", restart);
+        field("maxTxnByteLimit", maxTxnByteLimit);
+        field("minFileSize", minFileSize);
+        field.later("options", options);
+        field("sessionNum", sessionNum);
+    }
+};
+
+struct CancelRestore {
+    static constexpr std::uint32_t code = 0x64;
+    static constexpr std::size_t fixedPart = 26;
+
+    std::uint32_t sessionNum = 0;
+    dsDate restStartTime;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("sessionNum", sessionNum);
+        field("restStartTime", restStartTime);
+    }
+};
+
+}  // namespace zar::verb

@@ -1,0 +1,349 @@
+// The opening and the end of a session: who the server is, who the client is,
+// and what both can do.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+
+#include "base/ds_date.h"
+#include "wire/codes.h"
+#include "wire/fields.h"
+#include "wire/function_map.h"
+
+namespace zar::verb {
+
+struct Identify {
+    static constexpr std::uint32_t code = 0x1D;
+    static constexpr std::size_t fixedPart = 4;
+
+    template <class Visitor>
+    void fields(Visitor&&) {}
+};
+
+// Its texts are in the character set that charSet names.
+struct IdentifyResp {
+    static constexpr std::uint32_t code = 0x1E;
+    static constexpr std::size_t fixedPart = 45;
+
+    std::uint8_t version = 102, charSet = CS_ASCII;
+    dsDate serverDateTime;
+    Text<VF_NODE> serverName, serverType;
+    std::uint16_t serverVer = 0, serverRel = 0, serverLev = 0, serverSubLev = 0;
+    ServerFunctions funcMap;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("version", version);
+        field("charSet", charSet);
+        field("serverDateTime", serverDateTime);
+        field("serverName", serverName);
+        field("serverType", serverType);
+        field("serverVer", serverVer);
+        field("serverRel", serverRel);
+        field("serverLev", serverLev);
+        field("serverSubLev", serverSubLev);
+        field("funcMap", funcMap);
+    }
+};
+
+// A storage agent's, ahead of the server's own.
+struct SAIdentifyResp {
+    static constexpr std::uint32_t code = 0xBB;
+    static constexpr std::size_t fixedPart = 53;
+
+    std::uint8_t version = 102, charSet = CS_ASCII;
+    dsDate serverDateTime;
+    Text<VF_NODE> serverName, serverType;
+    std::uint16_t serverVer = 0, serverRel = 0, serverLev = 0, serverSubLev = 0;
+    ServerFunctions funcMap;
+    Text<VF_NODE> sslInfo, SASSLInfo;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("version", version);
+        field("charSet", charSet);
+        field("serverDateTime", serverDateTime);
+        field("serverName", serverName);
+        field("serverType", serverType);
+        field("serverVer", serverVer);
+        field("serverRel", serverRel);
+        field("serverLev", serverLev);
+        field("serverSubLev", serverSubLev);
+        field("funcMap", funcMap);
+        field("sslInfo", sslInfo);
+        field("SASSLInfo", SASSLInfo);
+    }
+};
+
+struct SignOn {
+    static constexpr std::uint32_t code = 0x1A;
+    static constexpr std::size_t fixedPart = 42;
+
+    std::uint8_t version = 102;
+    Text<VF_NODE> platform;
+    std::uint8_t sessType = 0, idType = 0;
+    Text<VF_NODE> id;
+    Text<VF_OWNER> owner;
+    std::uint8_t matchMethod = 0;
+    Text<VF_NODE> language;
+    char anyMatchChar = 0, exactMatchChar = 0;
+    ClientFunctions funcMap;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("version", version);
+        field("platform", platform);
+        field("sessType", sessType);
+        field("idType", idType);
+        field("id", id);
+        field("owner", owner);
+        field("matchMethod", matchMethod);
+        field("language", language);
+        field("anyMatchChar", anyMatchChar);
+        field("exactMatchChar", exactMatchChar);
+        field("funcMap", funcMap);
+    }
+};
+
+struct SignOnEnhanced {
+    static constexpr std::uint32_t code = 0x1B;
+    static constexpr std::size_t fixedPart = 33;
+
+    std::uint16_t clntVersion = 0, clntRelease = 0, clntLevel = 0, clntSubLevel = 0;
+    Text<VF_NODE> clntOSLevel;
+    std::uint8_t applType = 0;
+    Text<VF_NODE> userid;
+    std::uint16_t reqUseridAuths = 0, serverAffinityID = 0;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("clntVersion", clntVersion);
+        field("clntRelease", clntRelease);
+        field("clntLevel", clntLevel);
+        field("clntSubLevel", clntSubLevel);
+        field("clntOSLevel", clntOSLevel);
+        field("applType", applType);
+        field("userid", userid);
+        field("reqUseridAuths", reqUseridAuths);
+        field("serverAffinityID", serverAffinityID);
+    }
+};
+
+// Each version adds fields; an older one leaves them zero. ownerMsg and
+// platformMsg are enciphered by the session.
+struct SignOnEnhanced2 {
+    static constexpr std::uint32_t code = 0x2A;
+    static constexpr std::size_t fixedPart = 103;
+
+    std::uint16_t version = 1, clntVersion = 0, clntRelease = 0, clntLevel = 0, clntSubLevel = 0;
+    Text<VF_NODE> clntOSLevel;
+    std::uint8_t applType = 0;
+    Text<VF_NODE> userid;
+    std::uint16_t reqUseridAuths = 0, serverAffinityID = 0;
+    Text<VF_TEXT> tcpipName, tcpipAddr;
+    ByteView guid;
+    Text<VF_NODE> procArchitecture, clntOSName;
+    std::uint32_t parentAffinityID = 0;
+    ByteView ownerMsg;
+    Text<VF_NODE> processorVendor, processorBrand, processorType, processorModel;
+    std::uint16_t processorCount = 0;
+    Text<VF_NODE> macAddress;
+    std::uint16_t clientInfoBitMask = 0;
+    std::uint8_t pvuError = 0;
+    Text<VF_NODE> hyperVisor;
+    ByteView platformMsg;
+    Text<VF_NODE> clntProducts;
+    std::uint8_t clntReplMode = 0;
+    std::uint16_t applicationVersion = 0, applicationRelease = 0, applicationLevel = 0,
+                  applicationSubLevel = 0;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("version", version);
+        field.dataOffset("dataOffset", fixedPart);
+        field("clntVersion", clntVersion);
+        field("clntRelease", clntRelease);
+        field("clntLevel", clntLevel);
+        field("clntSubLevel", clntSubLevel);
+        field("clntOSLevel", clntOSLevel);
+        field("applType", applType);
+        field("userid", userid);
+        field("reqUseridAuths", reqUseridAuths);
+        field("serverAffinityID", serverAffinityID);
+        field("tcpipName", tcpipName);
+        field("tcpipAddr", tcpipAddr);
+        field("guid", guid);
+        field("procArchitecture", procArchitecture);
+        field("clntOSName", clntOSName);
+        field("parentAffinityID", parentAffinityID);
+        field("ownerMsg", ownerMsg);
+        field("processorVendor", processorVendor);
+        field("processorBrand", processorBrand);
+        field("processorType", processorType);
+        field("processorModel", processorModel);
+        field("processorCount", processorCount);
+        field("macAddress", macAddress);
+        field("clientInfoBitMask", clientInfoBitMask);
+        field("pvuError", pvuError);
+        field("hyperVisor", hyperVisor);
+        field("platformMsg", platformMsg);
+        field("clntProducts", clntProducts);
+        field("clntReplMode", clntReplMode);
+        field("applicationVersion", applicationVersion);
+        field("applicationRelease", applicationRelease);
+        field("applicationLevel", applicationLevel);
+        field("applicationSubLevel", applicationSubLevel);
+    }
+};
+
+struct SignOnResp {
+    static constexpr std::uint32_t code = 0x1C;
+    static constexpr std::size_t fixedPart = 18;
+
+    Text<VF_NODE> platform;
+    std::uint8_t resultCode = 0, regMethod = 0, compression = 0, encryption = 0, archDel = 0, backDel = 0,
+                 disasterBackDel = 0, authentication = 0;
+    std::uint16_t txnGroupLimit = 0;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("platform", platform);
+        field("resultCode", resultCode);
+        field("regMethod", regMethod);
+        field("compression", compression);
+        field("encryption", encryption);
+        field("archDel", archDel);
+        field("backDel", backDel);
+        field("disasterBackDel", disasterBackDel);
+        field("authentication", authentication);
+        field("txnGroupLimit", txnGroupLimit);
+    }
+};
+
+// A server that the client may turn to when this one fails.
+struct ReplServer {
+    Text<VF_NODE> serverName, hlAddress, llAddress, SSLPORT;
+    ByteView GUID;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("serverName", serverName);
+        field("hlAddress", hlAddress);
+        field("llAddress", llAddress);
+        field("SSLPORT", SSLPORT);
+        field("GUID", GUID);
+    }
+};
+
+// Grew with the servers: version 1 says where its variable area begins, version
+// 2 has hbjRefreshDays, version 3 the servers for a fail-over.
+struct SignOnEResp {
+    static constexpr std::uint32_t code = 0x1F;
+    static constexpr std::size_t fixedPart = 193;
+
+    std::uint8_t resultCode = 0;
+    ByteView eventVector;
+    std::uint32_t commTimeout = 0;
+    std::uint16_t useridAuths = 0, serverAffinityID = 0;
+    std::uint8_t subfileBackup = 0, autofsrename = 0, protocol = 0;
+    std::uint16_t maxNumMP = 0;
+    std::uint8_t version = 3;
+    std::uint32_t parentAffinityID = 0;
+    std::uint16_t hbjRefreshDays = 0;
+    std::uint8_t numReplServers = 0;
+    std::array<ReplServer, 8> replServers;
+    std::uint8_t serverAddrRC = 0;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        std::uint16_t dataOffset = fixedPart;
+        field.ahead(22, version);
+        if (version == 0)
+            dataOffset = 0;
+        else
+            field.ahead(23, dataOffset);
+        field.variableArea(version == 0 ? 29 : dataOffset);
+
+        field("resultCode", resultCode);
+        field("eventVector", eventVector);
+        field("commTimeout", commTimeout);
+        field("useridAuths", useridAuths);
+        field("serverAffinityID", serverAffinityID);
+        field("subfileBackup", subfileBackup);
+        field("autofsrename", autofsrename);
+        field("protocol", protocol);
+        field("maxNumMP", maxNumMP);
+        field("version", version);
+        field("dataOffset", dataOffset);
+        field("parentAffinityID", parentAffinityID);
+        if (version >= 2) field("hbjRefreshDays", hbjRefreshDays);
+        if (version >= 3) {
+            field("numReplServers", numReplServers);
+            for (ReplServer& server : replServers) server.fields(field);
+            field("serverAddrRC", serverAddrRC);
+        }
+    }
+};
+
+struct SignOff {
+    static constexpr std::uint32_t code = 0x14;
+    static constexpr std::size_t fixedPart = 4;
+
+    template <class Visitor>
+    void fields(Visitor&&) {}
+};
+
+struct SignOffEnhanced {
+    static constexpr std::uint32_t code = 0x10;
+    static constexpr std::size_t fixedPart = 6;
+
+    std::uint8_t version = 1, signOffType = 1;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("version", version);
+        field("signOffType", signOffType);
+    }
+};
+
+// Opens the conversation on a connection that the server made.
+struct NewClientSession {
+    static constexpr std::uint32_t code = 0xA5;
+    static constexpr std::size_t fixedPart = 4;
+
+    template <class Visitor>
+    void fields(Visitor&&) {}
+};
+
+// A storage agent asks for the client's options before it lets it in.
+struct GetClientInfo {
+    static constexpr std::uint32_t code = 0x10002;
+    static constexpr std::size_t fixedPart = 33;
+
+    std::uint8_t version = 0;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("version", version);
+    }
+};
+
+// The options block is a memory image of its own, see the session's client information.
+struct GetClientInfoResp {
+    static constexpr std::uint32_t code = 0x10003;
+    static constexpr std::size_t fixedPart = 37;
+
+    std::uint8_t version = 2;
+    SecretText<VF_NODE> verifier;
+    ByteView lanFreeOptionsStruct;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("version", version);
+        field("verifier", verifier);
+        field("lanFreeOptionsStruct", lanFreeOptionsStruct);
+    }
+};
+
+}  // namespace zar::verb

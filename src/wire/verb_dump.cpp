@@ -1,0 +1,172 @@
+#include "wire/verb_dump.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "base/dates.h"
+#include "base/format.h"
+#include "base/hex_text.h"
+#include "base/trace.h"
+#include "wire/all_verbs.h"
+#include "wire/catalogue.h"
+
+namespace zar {
+namespace {
+
+// Notes where the secrets of a verb stand.
+class SecretFinder {
+public:
+    explicit SecretFinder(const VerbReader& reader) : read_(reader) {}
+
+    const std::vector<ByteView>& found() const { return found_; }
+    bool ok() const { return read_.ok(); }
+
+    template <class... Field>
+    void operator()(Field&&... field) {
+        read_(field...);
+        (note(field), ...);
+    }
+    template <class... Field>
+    void later(Field&&... field) {
+        (*this)(field...);
+    }
+    void place() {}
+    void reserved(std::size_t count) { read_.reserved(count); }
+    void variableArea(std::size_t start) { read_.variableArea(start); }
+    void dataOffset(const char* name, std::size_t start) { read_.dataOffset(name, start); }
+    template <class T>
+    void ahead(std::size_t offset, T& value) {
+        read_.ahead(offset, value);
+    }
+    void rest(const char*, ByteView&) {}
+
+private:
+    template <class T>
+    void note(const T&) {}
+    void note(const SecretBytes& secret) { found_.push_back(secret.bytes); }
+    template <FieldKind kind, WildcardMode mode>
+    void note(const SecretText<kind, mode>& secret) {
+        found_.push_back(secret.wire());
+    }
+
+    VerbReader read_;
+    std::vector<ByteView> found_;
+};
+
+struct Description {
+    std::uint32_t code;
+    void (*dump)(const VerbView&, std::string&);
+    // False when the verb is not sound: then nobody knows where its secrets are.
+    bool (*secrets)(const VerbView&, std::vector<ByteView>&);
+};
+
+template <class Verb>
+constexpr Description descriptionOf{Verb::code,
+                                    [](const VerbView& view, std::string& out) {
+                                        VerbDump dump(out, trVerbName(Verb::code),
+                                                      VerbReader(view, Verb::code, Verb::fixedPart));
+                                        Verb().fields(dump);
+                                    },
+                                    [](const VerbView& view, std::vector<ByteView>& found) {
+                                        SecretFinder finder(VerbReader(view, Verb::code, Verb::fixedPart));
+                                        Verb().fields(finder);
+                                        found = finder.found();
+                                        return finder.ok();
+                                    }};
+
+template <class... Verbs>
+const Description* describe(std::uint32_t code, VerbList<Verbs...>) {
+    static constexpr Description all[] = {descriptionOf<Verbs>...};
+    const auto* found = std::find_if(std::begin(all), std::end(all),
+                                     [&](const Description& verb) { return verb.code == code; });
+    return found == std::end(all) ? nullptr : found;
+}
+
+}  // namespace
+
+std::string dumpVerb(ByteView verb) {
+    const std::optional<VerbView> view = VerbView::of(verb);
+    if (!view) return formatNarrow("Not a verb, %zu bytes\n", verb.size());
+    const std::string_view name = trVerbName(view->code());
+    const Description* description = describe(view->code(), verb::All());
+    if (!description && name == "Unknown") return formatNarrow("Unknown verb: %#x\n", view->code());
+    std::string out =
+        formatNarrow("\nContents of verb (%#x) %s, length: %d:\n", view->code(), name, view->size());
+    if (description) description->dump(*view, out);
+    return out;
+}
+
+void trPrintVerb(ByteView verb, std::source_location where) {
+    const std::optional<VerbView> view = VerbView::of(verb);
+    if (testFlag(TEST_OLDVERBPRINTF) && view && view->is<verb::FSQryRespEnhanced2>())
+        traceLine(formatNarrow("Skipping verb: %#x\n", view->code()), where);
+    else
+        traceLine(dumpVerb(verb), where);
+}
+
+std::vector<std::uint8_t> withoutSecrets(ByteView verb) {
+    const std::optional<VerbView> view = VerbView::of(verb);
+    if (!view) return {};
+    std::vector<std::uint8_t> copy(view->bytes().begin(), view->bytes().end());
+    std::vector<ByteView> secrets;
+    const Description* description = describe(view->code(), verb::All());
+    if (!description || !description->secrets(*view, secrets)) copy.resize(view->headerSize());
+    for (const ByteView secret : secrets)
+        if (!secret.empty() && copy.size() == view->size())
+            std::memset(copy.data() + (secret.data() - view->bytes().data()), 0, secret.size());
+    return copy;
+}
+
+bool VerbDump::line(const char* name) {
+    if (stopped_) return false;
+    if (!read_.ok()) {
+        stopped_ = true;
+        out_ += formatNarrow("Unexpected Verb size for %s, omitting rest to avoid crash!\n", verbName_);
+        return false;
+    }
+    out_ += formatNarrow("%-20s: ", name);
+    return true;
+}
+
+void VerbDump::operator()(const char* high, const char* low, std::uint64_t& value) {
+    read_(high, low, value);
+    if (line(high)) print(static_cast<std::uint32_t>(value >> 32));
+    if (line(low)) print(static_cast<std::uint32_t>(value));
+}
+
+void VerbDump::dataOffset(const char* name, std::size_t start) {
+    const std::size_t offset = read_.dataOffset(name, start);
+    if (line(name)) print(static_cast<std::uint32_t>(offset));
+}
+
+void VerbDump::print(std::uint8_t value) {
+    out_ += formatNarrow("%#02x\n", value);
+}
+void VerbDump::print(std::uint32_t value) {
+    out_ += formatNarrow("%u\n", value);
+}
+void VerbDump::print(std::uint64_t value) {
+    std::array<std::uint8_t, 8> bytes;
+    ByteWriter(bytes).u64(value);
+    print(ByteView(bytes));
+}
+void VerbDump::print(char value) {
+    const auto byte = static_cast<std::uint8_t>(value);
+    print(ByteView(&byte, 1));
+}
+void VerbDump::print(const dsDate& date) {
+    out_ += dateToString(date) + "\n";
+}
+void VerbDump::print(const TextValue& text) {
+    ByteView bytes = text.wire();
+    if (hasUnicodeMarker(bytes)) bytes = bytes.first(bytes.size() - sizeof(unicodeMarker));
+    out_.append(reinterpret_cast<const char*>(bytes.data()), bytes.size()) += "\n";
+}
+void VerbDump::print(ByteView bytes) {
+    out_ += "\n" + pkHexFormat(bytes, HexMode::groups) + "\n";
+}
+void VerbDump::hidden() {
+    out_ += "<hidden>\n";
+}
+
+}  // namespace zar
