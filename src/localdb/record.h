@@ -1,0 +1,162 @@
+// Database records are described once, by a struct whose fields() names its
+// members in the order in which they lie in the record:
+//
+//     struct ChangeRecord {
+//         Action action = Action::create;   // an enum lies as its underlying number
+//         std::uint64_t modified = 0;
+//         NarrowText<65> server;            // 65 bytes, the last one always zero
+//
+//         template <class Visitor>
+//         void fields(Visitor&& field) {
+//             field("action", action);
+//             field("", Gap<4>{});          // zero when written, passed over when read
+//             field("modified", modified);
+//             field("server", server);
+//         }
+//     };
+//
+// writeRecord and readRecord go by that list, recordSize adds it up. Numbers
+// are little-endian unless the call says otherwise.
+#pragma once
+
+#include <algorithm>
+#include <array>
+#include <concepts>
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <type_traits>
+
+#include "base/bytes.h"
+#include "base/ds_date.h"
+
+namespace zar {
+
+// Text in a field of a fixed size, the terminating zero included.
+template <std::size_t bytes>
+struct NarrowText {
+    std::string text;
+
+    friend bool operator==(const NarrowText&, const NarrowText&) = default;
+};
+template <std::size_t units>
+struct WideText {
+    std::u16string text;
+
+    friend bool operator==(const WideText&, const WideText&) = default;
+};
+
+template <std::size_t bytes>
+struct Gap {};
+
+class RecordWriter {
+public:
+    explicit RecordWriter(ByteWriter& out) : out_(out) {}
+
+    template <std::unsigned_integral T>
+    void operator()(const char*, const T& value) {
+        out_.number(value);
+    }
+    template <class T>
+    requires std::is_enum_v<T>
+    void operator()(const char*, const T& value) {
+        out_.number(static_cast<std::make_unsigned_t<std::underlying_type_t<T>>>(value));
+    }
+    template <class Byte, std::size_t count>
+    requires(sizeof(Byte) == 1) void operator()(const char*, const std::array<Byte, count>& value) {
+        out_.put({reinterpret_cast<const std::uint8_t*>(value.data()), count});
+    }
+    void operator()(const char*, const dsDate& value) { out_.put(value.bytes()); }
+    // Text that does not fit, or that a reader would cut at a zero inside, fails the record.
+    template <std::size_t bytes>
+    void operator()(const char*, const NarrowText<bytes>& value) {
+        if (value.text.size() >= bytes || value.text.find('\0') != std::string::npos) return out_.fail();
+        out_.put({reinterpret_cast<const std::uint8_t*>(value.text.data()), value.text.size()});
+        out_.zeros(bytes - value.text.size());
+    }
+    template <std::size_t units>
+    void operator()(const char*, const WideText<units>& value) {
+        if (value.text.size() >= units || value.text.find(u'\0') != std::u16string::npos) return out_.fail();
+        for (const char16_t unit : value.text) out_.u16(unit);
+        out_.zeros(2 * (units - value.text.size()));
+    }
+    template <std::size_t bytes>
+    void operator()(const char*, Gap<bytes>) {
+        out_.zeros(bytes);
+    }
+    template <class T>
+    requires requires(T& record, RecordWriter& self) { record.fields(self); }
+    void operator()(const char*, T& record) { record.fields(*this); }
+
+private:
+    ByteWriter& out_;
+};
+
+class RecordReader {
+public:
+    explicit RecordReader(ByteReader& in) : in_(in) {}
+
+    template <std::unsigned_integral T>
+    void operator()(const char*, T& value) {
+        value = in_.number<T>();
+    }
+    template <class T>
+    requires std::is_enum_v<T>
+    void operator()(const char*, T& value) {
+        value = static_cast<T>(in_.number<std::make_unsigned_t<std::underlying_type_t<T>>>());
+    }
+    template <class Byte, std::size_t count>
+    requires(sizeof(Byte) == 1) void operator()(const char*, std::array<Byte, count>& value) {
+        const ByteView bytes = in_.take(count);
+        if (bytes.size() == count) std::memcpy(value.data(), bytes.data(), count);
+    }
+    void operator()(const char*, dsDate& value) {
+        dsDate::Bytes bytes{};
+        (*this)("", bytes);
+        value = dsDate::fromBytes(bytes);
+    }
+    template <std::size_t bytes>
+    void operator()(const char*, NarrowText<bytes>& value) {
+        const ByteView field = in_.take(bytes);
+        value.text.assign(reinterpret_cast<const char*>(field.data()), field.size());
+        value.text.resize(std::min(value.text.find('\0'), field.size()));
+    }
+    template <std::size_t units>
+    void operator()(const char*, WideText<units>& value) {
+        value.text.resize(units);
+        for (char16_t& unit : value.text) unit = in_.u16();
+        value.text.resize(std::min(value.text.find(u'\0'), value.text.size()));
+    }
+    template <std::size_t bytes>
+    void operator()(const char*, Gap<bytes>) {
+        in_.skip(bytes);
+    }
+    template <class T>
+    requires requires(T& record, RecordReader& self) { record.fields(self); }
+    void operator()(const char*, T& record) { record.fields(*this); }
+
+private:
+    ByteReader& in_;
+};
+
+// Fills the whole span; bytes behind the last field become zero. False when
+// the record does not fit or a text is too long for its field.
+template <class Record>
+[[nodiscard]] bool writeRecord(const Record& record, std::span<std::uint8_t> bytes,
+                               ByteOrder order = ByteOrder::little) {
+    ByteWriter out(bytes, order);
+    // fields() lists members for writers and readers alike; this one only reads them.
+    const_cast<Record&>(record).fields(RecordWriter(out));
+    out.zeros(bytes.size() - out.position());
+    return out.ok();
+}
+
+// False when the bytes end before the record does.
+template <class Record>
+[[nodiscard]] bool readRecord(ByteView bytes, Record& record, ByteOrder order = ByteOrder::little) {
+    ByteReader in(bytes, order);
+    record.fields(RecordReader(in));
+    return in.ok();
+}
+
+}  // namespace zar

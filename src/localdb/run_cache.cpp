@@ -1,0 +1,90 @@
+#include "localdb/run_cache.h"
+
+#include "base/files.h"
+#include "base/format.h"
+#include "base/threads.h"
+#include "base/trace_diagnostics.h"
+#include "platform/directory_reader.h"
+#include "platform/files.h"
+#include "platform/process.h"
+#include "platform/security.h"
+
+namespace zar {
+
+namespace {
+
+constexpr std::size_t usualKeyLength = 100;
+
+// The caches name every object of a file space, also those in private directories.
+Rc makePrivateDirectory(const std::u16string& path) {
+    const std::size_t parent = path.rfind(u'\\');
+    if (const Rc rc = psFileCreateDir(path.substr(0, parent)); rc.failed()) return rc;
+    const std::vector<BYTE> ownerOnly = ownerOnlyDirectorySecurity();
+    const SECURITY_ATTRIBUTES security{.securityDescriptor = ownerOnly};
+    return CreateDirectoryW(path.c_str(), &security) || GetLastError() == ERROR_ALREADY_EXISTS
+               ? Rc{}
+               : rc::dbCannotOpen;
+}
+
+}  // namespace
+
+RunCache::~RunCache() {
+    if (deleteOnClose_) static_cast<void>(end(true).ok());
+}
+
+Rc RunCache::begin(std::u16string_view fsName, std::u16string_view cacheDirLoc) {
+    if (fsName.empty() && cacheDirLoc.empty()) return rc::cacheFailed;
+    directory_ = cacheDirLoc.empty() ? fsName : cacheDirLoc;
+    if (directory_.back() != u'\\') directory_ += u'\\';
+    directory_ += u".KrvCacheDir";
+    removeAbandoned();
+
+    const std::u16string file =
+        formatText(u"%s\\%s__%04d%04d.krvDB", directory_, name_, GetCurrentProcessId(), psThreadSelf());
+    Rc rc;
+    // Another run that ends may take the directory away while it is empty.
+    for (int tries = 0; tries < 3; ++tries) {
+        rc = makePrivateDirectory(directory_);
+        if (rc.ok()) rc = dbOpen(file, {.createNew = true});
+        if (rc != rc::dbCannotOpen) break;
+    }
+    if (rc.failed()) {
+        traceErrorMsg(TR_BACACHE, "%sInit(): '%s' can't be created, rc=%d.\n", name_, file, rc);
+        return mapDBResult(rc);
+    }
+    deleteOnClose_ = true;
+
+    std::vector<std::uint8_t> data(2 * (fsName.size() + 12));
+    ByteWriter out(data, ByteOrder::little);
+    out.zeros(16);
+    for (const char16_t unit : fsName) out.u16(unit);
+    return mapDBResult(dbSetUserCtrlData(data));
+}
+
+Rc RunCache::end(bool remove) {
+    deleteOnClose_ = false;
+    const Rc rc = remove ? dbDelete() : dbClose();
+    if (!RemoveDirectoryW(directory_.c_str()))
+        ZAR_TRACE(TR_BACACHE, "%sClose(): '%s' stays, error %u\n", name_, directory_, GetLastError());
+    return mapDBResult(rc);
+}
+
+// Open files can be removed here, so who still has one open is asked.
+void RunCache::removeAbandoned() const {
+    DirectoryReader reader;
+    if (reader.open(directory_) != 0) return;
+    std::vector<std::u16string> abandoned;
+    for (DirectoryEntry entry; reader.next(entry);)
+        if (entry.name.starts_with(name_ + u"__") && entry.name.find(u".krvDB") != std::u16string::npos)
+            abandoned.push_back(directory_ + u'\\' + entry.name);
+    for (const std::u16string& file : abandoned)
+        if (!dbIsInUse(file)) DeleteFileW(file.c_str());
+}
+
+RunCache::SizeEstimate RunCache::estimateSize(std::uint64_t entries) const {
+    if (entries == 0) return {};
+    const auto size = static_cast<std::uint16_t>(dbformat::entrySize(usualKeyLength, dataSize_));
+    return {size, entries * size, 2 * entries * size};
+}
+
+}  // namespace zar
