@@ -1,0 +1,40 @@
+// What the engine backs up lies in file spaces, one for each drive. These take a path
+// apart into its file space and what is below it, as the backup side sees it.
+// restore_source.h does it for the names that a restore is given.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "base/rc.h"
+#include "object/file_names.h"
+
+namespace zar {
+
+struct ParsedPath {
+    std::u16string fs;         // "\\pc1\c$"; empty for a path without a volume
+    std::u16string remainder;  // "\dir\f" as it was spelled, or empty
+    fmFsNameRec record;
+};
+ParsedPath psParseLocalFS(std::u16string_view path);
+
+// Fills volume, server, drive letter and name flags of a record from its file space,
+// unless it has them or needs none.
+void fmResolveVolume(fileSpec_t& spec);
+
+// Puts the volume alias, a snapshot, in the place of the file space, or takes it away
+// again. The same state twice changes nothing.
+void fmSetSpecUseVolAlias(fileSpec_t& spec, bool use);
+
+// Checks the volume of an include-exclude pattern (Windows syntax) before it is
+// compiled, and rewrites it where needed: "*:\" becomes "?:\", the administrative share
+// of a drive here becomes "c:\". 135 for a bad drive, 149 for a colon without backslash.
+Rc psSplitFileSpec(std::u16string& pattern);
+
+// The text in front of the next backslash in "\\server\pipe\x"; this computer for "\\.\".
+Rc psParsePipeName(std::u16string_view pipe, std::u16string& server);
+
+// True when names in a server file space of this type are compared without regard to case.
+bool psIsWindowsFsType(std::u16string_view typeName);
+
+}  // namespace zar
