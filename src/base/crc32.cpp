@@ -1,6 +1,7 @@
 #include "base/crc32.h"
 
 #include <array>
+#include <cstring>
 
 namespace zar {
 namespace {
@@ -36,7 +37,38 @@ constexpr Tables reflectedTables = makeTables(
     },
     [](std::uint32_t byte) { return byte; });
 
-static_assert(forwardTables[0][1] == 0x04C11DB7 && reflectedTables[0][1] == 0x77073096);
+constexpr Tables castagnoliTables = makeTables(
+    [](std::uint32_t crc) {
+        for (int bit = 0; bit < 8; ++bit) crc = crc >> 1 ^ (crc & 1 ? 0x82F63B78 : 0);
+        return crc;
+    },
+    [](std::uint32_t byte) { return byte; });
+
+static_assert(forwardTables[0][1] == 0x04C11DB7 && reflectedTables[0][1] == 0x77073096 &&
+              castagnoliTables[0][1] == 0xF26B8303);
+
+std::uint32_t reflectedCrc(const Tables& table, ByteView bytes, std::uint32_t crc) {
+    for (; bytes.size() >= 8; bytes = bytes.subspan(8))
+        crc = table[7][(crc & 0xFF) ^ bytes[0]] ^ table[6][(crc >> 8 & 0xFF) ^ bytes[1]] ^
+              table[5][(crc >> 16 & 0xFF) ^ bytes[2]] ^ table[4][crc >> 24 ^ bytes[3]] ^ table[3][bytes[4]] ^
+              table[2][bytes[5]] ^ table[1][bytes[6]] ^ table[0][bytes[7]];
+    for (const std::uint8_t byte : bytes) crc = table[0][(crc ^ byte) & 0xFF] ^ crc >> 8;
+    return crc;
+}
+
+#ifdef __x86_64__
+__attribute__((target("sse4.2"))) std::uint32_t processorCrc(ByteView bytes, std::uint32_t crc) {
+    std::uint64_t wide = crc;
+    for (; bytes.size() >= 8; bytes = bytes.subspan(8)) {
+        std::uint64_t word;
+        std::memcpy(&word, bytes.data(), sizeof word);
+        wide = __builtin_ia32_crc32di(wide, word);
+    }
+    crc = static_cast<std::uint32_t>(wide);
+    for (const std::uint8_t byte : bytes) crc = __builtin_ia32_crc32qi(crc, byte);
+    return crc;
+}
+#endif
 
 }  // namespace
 
@@ -51,13 +83,15 @@ std::uint32_t utCrc32Update(ByteView bytes, std::uint32_t crc) {
 }
 
 std::uint32_t clmCalcCRC32(ByteView bytes, std::uint32_t crc) {
-    const Tables& table = reflectedTables;
-    for (; bytes.size() >= 8; bytes = bytes.subspan(8))
-        crc = table[7][(crc & 0xFF) ^ bytes[0]] ^ table[6][(crc >> 8 & 0xFF) ^ bytes[1]] ^
-              table[5][(crc >> 16 & 0xFF) ^ bytes[2]] ^ table[4][crc >> 24 ^ bytes[3]] ^ table[3][bytes[4]] ^
-              table[2][bytes[5]] ^ table[1][bytes[6]] ^ table[0][bytes[7]];
-    for (const std::uint8_t byte : bytes) crc = table[0][(crc ^ byte) & 0xFF] ^ crc >> 8;
-    return crc;
+    return reflectedCrc(reflectedTables, bytes, crc);
+}
+
+std::uint32_t crc32c(ByteView bytes, std::uint32_t crc) {
+#ifdef __x86_64__
+    static const bool byProcessor = __builtin_cpu_supports("sse4.2");
+    if (byProcessor) return processorCrc(bytes, crc);
+#endif
+    return reflectedCrc(castagnoliTables, bytes, crc);
 }
 
 }  // namespace zar

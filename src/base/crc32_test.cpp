@@ -14,6 +14,7 @@ ByteView bytesOf(std::string_view text) {
 TEST(Crc32, givesTheKnownCheckValues) {
     EXPECT_EQ(~utCrc32Update(bytesOf("123456789"), ~0u), 0xFC891918);
     EXPECT_EQ(~clmCalcCRC32(bytesOf("123456789"), ~0u), 0xCBF43926);
+    EXPECT_EQ(~crc32c(bytesOf("123456789"), ~0u), 0xE3069283);
     EXPECT_EQ(utCrc32Update({}, 42), 42u);
 }
 
@@ -23,6 +24,7 @@ TEST(Crc32, piecesOfAnyLengthGiveTheSame) {
         const ByteView first = bytesOf(text.substr(0, cut)), second = bytesOf(text.substr(cut));
         EXPECT_EQ(utCrc32Update(second, utCrc32Update(first, 7)), utCrc32Update(bytesOf(text), 7)) << cut;
         EXPECT_EQ(clmCalcCRC32(second, clmCalcCRC32(first, 7)), clmCalcCRC32(bytesOf(text), 7)) << cut;
+        EXPECT_EQ(crc32c(second, crc32c(first, 7)), crc32c(bytesOf(text), 7)) << cut;
     }
 }
 

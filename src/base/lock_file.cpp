@@ -56,6 +56,17 @@ bool psLockFile::isLocked() {
     return false;
 }
 
+bool psLockFile::isAt(std::u16string_view path) const {
+    FileHandle there;
+    BY_HANDLE_FILE_INFORMATION mine{}, found{};
+    return psFileOpen(there, path, 0, FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE, OPEN_EXISTING)
+               .ok() &&
+           GetFileInformationByHandle(file_.get(), &mine) &&
+           GetFileInformationByHandle(there.get(), &found) &&
+           mine.dwVolumeSerialNumber == found.dwVolumeSerialNumber &&
+           mine.nFileIndexHigh == found.nFileIndexHigh && mine.nFileIndexLow == found.nFileIndexLow;
+}
+
 void psLockFile::close() {
     unlock();
     static_cast<void>(file_.close());

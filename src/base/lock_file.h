@@ -24,6 +24,8 @@ public:
     void unlock();
     // Whether anybody has it, this object included.
     bool isLocked();
+    // Whether the path still leads to this file, for locks whose files are removed after use.
+    bool isAt(std::u16string_view path) const;
     // Unlocks as well.
     void close();
 

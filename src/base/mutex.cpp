@@ -57,6 +57,16 @@ private:
     std::uint32_t holds_ = 0;
 };
 
+pkMutexPause::pkMutexPause(pkMutex& mutex) : mutex_(mutex) {
+    if (!mutex_.heldBySelf()) return;
+    holds_ = mutex_.holds_;
+    while (mutex_.heldBySelf()) mutex_.unlock();
+}
+
+pkMutexPause::~pkMutexPause() {
+    for (; holds_ > 0; --holds_) mutex_.lock();
+}
+
 namespace {
 
 bool mayWait(const pkMutex& mutex) {

@@ -37,6 +37,7 @@ public:
 
 private:
     friend class WholeRelease;
+    friend class pkMutexPause;
 
     std::mutex mutex_;
     std::atomic<std::uint32_t> owner_{0};
@@ -44,6 +45,20 @@ private:
 };
 
 using pkMutexGuard = std::lock_guard<pkMutex>;
+
+// Gives back all holds of the calling thread while it waits for something else, and takes
+// them again. A mutex that it does not hold stays as it is.
+class pkMutexPause {
+public:
+    explicit pkMutexPause(pkMutex& mutex);
+    ~pkMutexPause();
+    pkMutexPause(const pkMutexPause&) = delete;
+    pkMutexPause& operator=(const pkMutexPause&) = delete;
+
+private:
+    pkMutex& mutex_;
+    std::uint32_t holds_ = 0;
+};
 
 // An event: a signal wakes one waiting thread; given while nobody waits, it
 // stays for the next wait.

@@ -1,6 +1,7 @@
 // attrib_t is what is known of one object apart from its data. A scan reads one
 // for every entry, the comparison holds it against the one that the server
 // keeps, and restore gives it back to the object. A plain value, copied as such.
+// Lists hold millions of them: the order of the members leaves few gaps.
 #pragma once
 
 #include <array>
@@ -84,8 +85,8 @@ struct depAttrib_t {
     std::uint32_t dwSecDescSize = 0;  // current method; 0 when SDSizes are used
 
     std::uint32_t dwFileAttributes = 0;
-    std::uint64_t ftCreationTime = 0, ftLastAccessTime = 0, ftLastWriteTime = 0;  // FILETIME values, UTC
     std::uint16_t DOW_wr_time = 0, DOW_wr_date = 0;  // last write, DOS form, local time
+    std::uint64_t ftCreationTime = 0, ftLastAccessTime = 0, ftLastWriteTime = 0;  // FILETIME values, UTC
 
     struct {
         std::uint64_t qwDataForkSize = 0;
@@ -103,11 +104,12 @@ struct depAttrib_t {
     std::uint32_t bVolMountPoint = 0;
     std::uint16_t repasrseSDBSize = 0;
     std::uint16_t MSDfsSDBSize = 0;
+    std::uint16_t numberOfNamedStreams = 0;
     std::uint32_t bMSDfsJunction = 0;
     std::uint32_t bNTBackupFormat = 0;
     std::uint32_t bContainsSecurity = 0;
+    std::uint32_t parvexReparceCRC = 0;
     std::uint64_t totalBackupStreamSize = 0;
-    std::uint16_t numberOfNamedStreams = 0;
     std::uint64_t totalNamedStreamSize = 0;
 
     std::uint8_t objFileType = 0;
@@ -116,7 +118,6 @@ struct depAttrib_t {
 
     std::uint64_t vorrelChangeTime = 0;
     std::uint64_t hardLinksHash = 0;
-    std::uint32_t parvexReparceCRC = 0;
 
     // Versions 100, 101, 200, 201 and 202 have these bytes, at most
     // specialLimit, in place of everything above.
@@ -128,8 +129,8 @@ struct attrib_t {
     std::uint8_t os = 22;
     FsCode fs = FsCode::unset;
     std::uint8_t client = 1;  // 2: stored through the programming interface, without a dependent part
-    std::uint64_t fileSize = 0;
     std::uint16_t type = objectType::file;
+    std::uint64_t fileSize = 0;
 
     // The binding to a management class; sharing the class keeps its policy set alive.
     std::shared_ptr<const MgmtClass> mgmtClass;

@@ -28,8 +28,19 @@ VolumeName real(const fileSpec_t& spec) {
     return {spec.realFs, spec.realVolume, spec.realDriveLetter};
 }
 
+// "C:\mnt\data" for "c$\mnt\data", a volume that its administrative share names; empty
+// for any other name.
+std::u16string drivePathOf(std::u16string_view volume) {
+    const bool isDrive = volume.size() >= 2 && CharIsAlpha(volume[0]) && volume[1] == u'$' &&
+                         (volume.size() == 2 || volume[2] == u'\\');
+    return isDrive ? std::u16string{CharToUpper(volume[0]), u':'}.append(volume.substr(2)) : std::u16string();
+}
+
 std::u16string fileSpacePart(const fileSpec_t& spec, const VolumeName& volume) {
-    if (spec.space->useVolumeName) return std::u16string(volume.volume) + u':';
+    if (spec.space->useVolumeName) {
+        std::u16string path = drivePathOf(volume.volume);
+        return path.empty() ? std::u16string(volume.volume) + u':' : path;
+    }
     if (spec.space->useDriveLetter && volume.driveLetter) return {volume.driveLetter, u':'};
     return std::u16string(volume.fs);
 }
@@ -109,18 +120,12 @@ const SharedText& fmGetRealFsName(const fileSpec_t& spec) {
 
 std::u16string fmGetRealVolume(const fileSpec_t& spec) {
     const VolumeName volume = real(spec);
-    std::u16string name;
-    if (!spec.space->useVolumeName) {
-        if (volume.driveLetter) name = {volume.driveLetter, u':'};
-    } else {
-        // An administrative share is named after its drive: "\\host\c$" is C:.
-        name = volume.fs;
-        const std::size_t dollar = name.find(u'$');
-        if (dollar != npos) name[dollar] = u':';
-        if (dollar != npos && dollar > 0) name.erase(0, dollar - 1);
-    }
-    StrUpr(name);
-    return name;
+    if (!spec.space->useVolumeName)
+        return volume.driveLetter ? std::u16string{CharToUpper(volume.driveLetter), u':'} : std::u16string();
+    // An administrative share is named after its drive: "\\host\c$" is C:.
+    const std::size_t share = volume.fs.starts_with(u"\\\\") ? volume.fs.find(u'\\', 2) : npos;
+    std::u16string path = share == npos ? std::u16string() : drivePathOf(volume.fs.substr(share + 1));
+    return path.empty() ? std::u16string(volume.fs) : path;
 }
 
 // --- Edits ---

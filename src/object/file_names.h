@@ -26,7 +26,7 @@ std::u16string fmGetRealFullName(const fileSpec_t& spec);
 std::u16string fmGetRealPathName(const fileSpec_t& spec);
 const SharedText& fmGetRealFsName(const fileSpec_t& spec);
 
-// "C:", or what stands before the first '$' of the file space when volumes have names.
+// "C:", "C:\mnt\data" for a volume mounted there, or the file space where no drive leads to it.
 std::u16string fmGetRealVolume(const fileSpec_t& spec);
 inline std::u16string psFileSpecDriveName(const fileSpec_t& spec) {
     return fmGetRealVolume(spec);

@@ -45,6 +45,24 @@ TEST(FileNames, partsThatStandForMoreOrLess) {
         EXPECT_EQ(toUtf8(fmGetFullName(fmNewFileSpec(c.fs, c.hl, c.ll))), toUtf8(c.full)) << toUtf8(c.fs);
 }
 
+TEST(FileNames, volumesAreTheirDrives) {
+    struct {
+        const char16_t *fs, *volume, *drive, *full;
+    } const cases[] = {
+        {u"\\\\host\\c$", u"c$", u"C:", u"C:\\Dir"},
+        {u"\\\\host\\c$\\mnt\\Data", u"c$\\mnt\\Data", u"C:\\mnt\\Data", u"C:\\mnt\\Data\\Dir"},
+        {u"\\\\host\\hidden$", u"hidden$", u"\\\\host\\hidden$", u"hidden$:\\Dir"},
+        {u"$", u"SYS", u"$", u"SYS:\\Dir"},
+    };
+    for (const auto& c : cases) {
+        fileSpec_t spec = fmNewFileSpec(c.fs, u"\\Dir", u"");
+        spec.space.edit().useVolumeName = true;
+        fmSetVolume(spec, c.volume);
+        EXPECT_EQ(toUtf8(fmGetRealVolume(spec)), toUtf8(c.drive));
+        EXPECT_EQ(toUtf8(fmGetFullName(spec)), toUtf8(c.full));
+    }
+}
+
 TEST(FileNames, aVolumeAliasStandsInAndLeavesNoTrace) {
     fileSpec_t spec = onDriveC();
     spec.space.edit().volAlias = u"\\\\?\\GLOBALROOT\\Device\\Snapshot1";

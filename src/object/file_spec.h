@@ -68,6 +68,7 @@ struct FileSpaceFacts {
 
     std::uint32_t fsBasicType = 65535;  // a code of attrib_t::fs, 65535 unknown
     std::u16string fsType;              // as the server knows it
+    std::u16string serverFsName;        // its name at the server, where that is not `fs`
     std::u16string origFsName;          // as it was when the request was made
     std::uint8_t fsCSType = 0;          // 1: the server keeps its names as Unicode
     bool bIsFSCaseSensitive = false;

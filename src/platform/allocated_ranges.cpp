@@ -13,7 +13,7 @@
 namespace zar {
 
 DWORD allocatedRanges(const ObjectRef& object, int descriptor, std::uint64_t offset, std::uint64_t length,
-                      std::vector<AllocatedRange>& ranges) {
+                      std::vector<AllocatedRange>& ranges, std::size_t most) {
     ranges.clear();
     struct statx facts;
     if (object.status(facts) != 0) return errorFromErrno(errno);
@@ -25,7 +25,7 @@ DWORD allocatedRanges(const ObjectRef& object, int descriptor, std::uint64_t off
     std::snprintf(path, sizeof path, "/proc/self/fd/%d", descriptor);
     const Descriptor file(::open(path, O_RDONLY | O_CLOEXEC | O_NONBLOCK));
     if (!file.open()) return errorFromErrno(errno);
-    while (offset < end) {
+    while (offset < end && ranges.size() < most) {
         const off_t data = lseek(file.number(), static_cast<off_t>(offset), SEEK_DATA);
         if (data < 0 && errno == ENXIO) break;  // only a hole is left
         if (data < 0 && errno != EINVAL) return errorFromErrno(errno);

@@ -38,9 +38,10 @@ bool listRanges(OpenFile& file, Request& request) {
     FILE_ALLOCATED_RANGE_BUFFER wanted;
     if (!request.read(wanted)) return false;
     std::vector<AllocatedRange> ranges;
+    const std::size_t fit = request.out.size() / sizeof wanted;
     const DWORD error = allocatedRanges(file.object(), file.descriptor(),
                                         static_cast<std::uint64_t>(wanted.FileOffset.QuadPart),
-                                        static_cast<std::uint64_t>(wanted.Length.QuadPart), ranges);
+                                        static_cast<std::uint64_t>(wanted.Length.QuadPart), ranges, fit + 1);
     if (error) return failWith(error);
     for (const AllocatedRange& range : ranges) {
         const FILE_ALLOCATED_RANGE_BUFFER record{{static_cast<LONGLONG>(range.offset)},

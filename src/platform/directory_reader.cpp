@@ -47,7 +47,7 @@ DirectoryReader::~DirectoryReader() {
     if (directory_ >= 0) ::close(directory_);
 }
 
-DWORD DirectoryReader::open(std::u16string_view name) {
+DWORD DirectoryReader::open(std::u16string_view name, Links links) {
     if (directory_ >= 0) ::close(directory_);
     directory_ = -1;
     finished_ = empty_ = false;
@@ -57,7 +57,8 @@ DWORD DirectoryReader::open(std::u16string_view name) {
 
     const LinuxPath path(name);
     if (path.error()) return error_ = path.error();
-    directory_ = ::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC | O_NONBLOCK);
+    const int follow = links == Links::follow ? 0 : O_NOFOLLOW;
+    directory_ = ::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC | O_NONBLOCK | follow);
     if (directory_ < 0) {
         const int reason = errno;
         struct stat ignored;
@@ -65,7 +66,7 @@ DWORD DirectoryReader::open(std::u16string_view name) {
             const DWORD missing = nameError(path, ENOENT);
             return error_ = missing == ERROR_FILE_NOT_FOUND ? ERROR_PATH_NOT_FOUND : missing;
         }
-        const bool otherKind = reason == ENOTDIR && lstat(path.c_str(), &ignored) == 0;
+        const bool otherKind = (reason == ENOTDIR || reason == ELOOP) && lstat(path.c_str(), &ignored) == 0;
         return error_ = otherKind ? ERROR_DIRECTORY : errorFromErrno(reason);
     }
     struct statx facts;
@@ -130,7 +131,8 @@ bool DirectoryReader::next(DirectoryEntry& entry) {
 
         struct statx facts;
         Extras extras;
-        entry.plain = false;
+        entry.plain = entry.plainSecurity = false;
+        entry.error = 0;
         if (statx(directory_, name, AT_SYMLINK_NOFOLLOW | AT_NO_AUTOMOUNT, STATX_BASIC_STATS, &facts) == 0) {
             char few[1024];
             const ssize_t size = attributeNamesAt(directory_, path_, name, few, sizeof few);
@@ -138,9 +140,10 @@ bool DirectoryReader::next(DirectoryEntry& entry) {
                 const AttributeSummary summary = summarizeAttributes({few, static_cast<std::size_t>(size)});
                 const std::string path = path_ + name;
                 if (summary.extras) extras = readExtras(ObjectRef(path.c_str()), S_ISLNK(facts.stx_mode));
-                entry.plain = !summary.protection && !summary.streams;
+                entry.plainSecurity = !summary.protection;
+                entry.plain = entry.plainSecurity && !summary.streams;
             } else if (size == 0 || errno == ENOTSUP) {
-                entry.plain = true;
+                entry.plain = entry.plainSecurity = true;
             } else if (errno == ERANGE) {
                 const std::string path = path_ + name;
                 extras = readExtras(ObjectRef(path.c_str()), S_ISLNK(facts.stx_mode));
@@ -148,7 +151,7 @@ bool DirectoryReader::next(DirectoryEntry& entry) {
         } else if (errno == ENOENT) {
             continue;  // removed since the directory was read
         } else {
-            // Its name is known and nothing else: whoever opens it learns why.
+            entry.error = errorFromErrno(errno);
             facts = {};
             facts.stx_mode = static_cast<std::uint16_t>(DTTOIF(place.type));
         }
@@ -163,14 +166,15 @@ bool DirectoryReader::next(DirectoryEntry& entry) {
 }
 
 // A file system that was mounted on a directory which is gone, too: removable media.
-// The directory is listed, and opening it tells that it can't be read.
+// The directory is listed as one that can't be read.
 bool DirectoryReader::nextMissingMount(DirectoryEntry& entry) {
     if (missingMounts_.empty()) return false;
     struct statx facts = {};
     facts.stx_mode = S_IFDIR | 0755;
     facts.stx_nlink = 1;
     describe(facts, {}, entry);
-    entry.plain = false;
+    entry.plain = entry.plainSecurity = false;
+    entry.error = ERROR_NOT_READY;
     entry.name.clear();
     appendWindowsName(entry.name, missingMounts_.back());
     missingMounts_.pop_back();
@@ -183,6 +187,7 @@ DWORD readEntry(std::u16string_view name, DirectoryEntry& entry) {
     const std::size_t slash = path.view().rfind('/');
     entry.name.clear();
     appendWindowsName(entry.name, path.view().substr(slash == std::string_view::npos ? 0 : slash + 1));
+    entry.error = 0;
     const DWORD error = describe(ObjectRef(path.c_str()), entry);
     return error == ERROR_FILE_NOT_FOUND ? nameError(path, ENOENT) : error;
 }

@@ -25,10 +25,16 @@ struct DirectoryEntry {
     std::uint64_t fileIndex = 0;  // the same for all names of one file, together with the volume
     std::uint64_t volume = 0;
 
-    // True when the object has no named stream and no more protection than owner,
-    // group and mode: then securityOf(posix), see security.h, is its descriptor, and nobody needs to open it.
+    // The object has no more protection than owner, group and mode: securityOf(posix), see
+    // security.h, is its descriptor.
+    bool plainSecurity = false;
+    // Nor has it a named stream: nobody needs to open it.
     bool plain = false;
     PosixFacts posix;
+
+    // Not 0: a Win32 code, and of all this only the name is known, and the kind when
+    // posix.mode is not 0.
+    DWORD error = 0;
 };
 
 class DirectoryReader {
@@ -40,7 +46,9 @@ public:
 
     // Answers 0 or a Win32 code: 3 for a directory that is missing, 267 for another
     // kind of object, 21 for a file system that was here once and is not mounted now.
-    DWORD open(std::u16string_view directory);
+    // A link to a directory is either read as that directory or another kind of object.
+    enum class Links { follow, refuse };
+    DWORD open(std::u16string_view directory, Links links = Links::follow);
 
     // The next entry; "." and ".." are left out. False at the end and after an error.
     // The entry's memory is used again, so keep one entry for a whole walk.

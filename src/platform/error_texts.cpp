@@ -4,6 +4,7 @@
 #include <iterator>
 
 #include "platform/errors.h"
+#include "platform/sockets.h"
 
 namespace zar {
 
@@ -110,6 +111,27 @@ constexpr Text texts[] = {
     {ERROR_INVALID_REPARSE_DATA, "The link's data are not valid."},
     {ERROR_REPARSE_TAG_INVALID, "The link is of an unknown kind."},
     {ERROR_DECRYPTION_FAILED, "The file can't be deciphered."},
+    {WSAEINTR, "The wait was ended."},
+    {WSAEACCES, "The access is not permitted."},
+    {WSAEMFILE, "Too many sockets are open."},
+    {WSAEWOULDBLOCK, "The network is not ready yet."},
+    {WSAENOTSOCK, "The socket is closed."},
+    {WSAEADDRINUSE, "The address is in use."},
+    {WSAEADDRNOTAVAIL, "This computer does not have the address."},
+    {WSAENETDOWN, "The network is down."},
+    {WSAENETUNREACH, "The network can't be reached."},
+    {WSAECONNABORTED, "The connection was aborted."},
+    {WSAECONNRESET, "The other side has closed the connection."},
+    {WSAENOBUFS, "There is not enough memory for the network."},
+    {WSAESHUTDOWN, "The connection is closed."},
+    {WSAETIMEDOUT, "There was no answer in time."},
+    {WSAECONNREFUSED, "Nobody answers at this address and port."},
+    {WSAEHOSTDOWN, "The computer is down."},
+    {WSAEHOSTUNREACH, "The computer can't be reached."},
+    {WSAHOST_NOT_FOUND, "The computer's name is unknown."},
+    {WSATRY_AGAIN, "The name server does not answer."},
+    {WSANO_RECOVERY, "The name server failed."},
+    {WSANO_DATA, "The name has no address."},
 };
 // clang-format on
 

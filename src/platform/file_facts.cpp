@@ -68,7 +68,8 @@ DWORD describe(const ObjectRef& object, DirectoryEntry& entry) {
     Extras extras;
     if (summary.extras) extras = readExtras(object, S_ISLNK(facts.stx_mode));
     describe(facts, extras, entry);
-    entry.plain = !summary.protection && !summary.streams && (failed == 0 || failed == ENOTSUP);
+    entry.plainSecurity = !summary.protection && (failed == 0 || failed == ENOTSUP);
+    entry.plain = entry.plainSecurity && !summary.streams;
     return 0;
 }
 

@@ -80,13 +80,15 @@ HANDLE FindFirstFileNameW(const WCHAR* name, DWORD, DWORD* length, WCHAR* linkNa
     std::vector<std::string> found;
     Machine* machine = current<Machine>();
     if (machine && facts.st_nlink > 1) found = machine->links().namesOf(facts.st_dev, facts.st_ino);
+    std::erase(found, path.view());
     found.emplace_back(path.view());
 
     std::vector<std::u16string> names;
     for (const std::string& other : found) {
         struct stat now;
         const bool same =
-            lstat(other.c_str(), &now) == 0 && now.st_dev == facts.st_dev && now.st_ino == facts.st_ino;
+            &other == &found.back() ||
+            (lstat(other.c_str(), &now) == 0 && now.st_dev == facts.st_dev && now.st_ino == facts.st_ino);
         std::u16string below = same ? belowVolume(path.volume(), other) : std::u16string();
         if (!below.empty()) names.push_back(std::move(below));
     }
@@ -112,6 +114,7 @@ bool staysBelow(std::u16string_view base, std::u16string_view path) {
     if (!below.view().starts_with(directory) || below.view().size() <= directory.size() ||
         below.view()[directory.size()] != '/')
         return false;
+    if (directory.empty()) return true;  // nothing leads out of the root
 
     const Descriptor start(::open(top.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
     if (!start.open()) return errno == ENOENT;  // nothing is there yet that could lead away

@@ -28,17 +28,21 @@ bool isThisComputer(std::u16string_view server) {
     return server.empty() || folded(server) == computerName();
 }
 
+// Its administrative share.
+Share shareOf(const Volume& drive) {
+    return {.name = drive.name.substr(0, 1) + u"$",
+            .type = STYPE_SPECIAL,
+            .remark = u"Default share",
+            .path = drive.name + u"\\",
+            .security = {}};
+}
+
 }  // namespace
 
 std::vector<Share> NetworkTable::shares(std::u16string_view server) {
     std::vector<Share> shares;
     if (!isThisComputer(server)) return shares;
-    for (const Volume* drive : pathMap().drives())
-        shares.push_back({.name = drive->name.substr(0, 1) + u"$",
-                          .type = STYPE_SPECIAL,
-                          .remark = u"Default share",
-                          .path = drive->name + u"\\",
-                          .security = {}});
+    for (const Volume* drive : pathMap().drives()) shares.push_back(shareOf(*drive));
     return shares;
 }
 
@@ -61,6 +65,14 @@ std::vector<DfsEntry> NetworkTable::dfsEntries() {
 }  // namespace zar
 
 DWORD NetShareGetInfo(std::u16string_view server, std::u16string_view name, zar::Share& share) {
+    if (!zar::current<zar::NetworkTable>()) {
+        // Asked for every path on a share: no list is made for it.
+        const bool ofDrive = name.size() == 2 && name[1] == u'$' && zar::isThisComputer(server);
+        const zar::Volume* drive = ofDrive ? zar::pathMap().drive(name[0]) : nullptr;
+        if (!drive) return NERR_NetNameNotFound;
+        share = zar::shareOf(*drive);
+        return NERR_Success;
+    }
     for (zar::Share& known : zar::networkTable().shares(server)) {
         if (zar::folded(known.name) != zar::folded(name)) continue;
         share = std::move(known);

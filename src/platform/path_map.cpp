@@ -183,7 +183,10 @@ void PathMap::mapDrive(char16_t letter, std::string directory) {
 void PathMap::mapVolume(std::u16string_view deviceName, std::string directory) {
     while (!deviceName.empty() && deviceName.back() == u'\\') deviceName.remove_suffix(1);
     const std::unique_lock lock(mutex_);
-    std::erase_if(named_, [&](const Volume* v) { return equalIgnoringCase(v->name, deviceName); });
+    const auto named = [&](const Volume* v) { return equalIgnoringCase(v->name, deviceName); };
+    const auto known = std::find_if(named_.begin(), named_.end(), named);
+    if (known != named_.end() && (*known)->directory == directory) return;
+    std::erase_if(named_, named);
     if (!directory.empty()) named_.push_back(keep(std::u16string(deviceName), std::move(directory)));
 }
 

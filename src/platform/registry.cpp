@@ -54,8 +54,8 @@ public:
             while (others.open() && flock(others.number(), LOCK_EX) != 0)
                 if (errno != EINTR) others.close();
             if (!others.open()) return errorFromErrno(errno);
-            if (!tidied_) removeHalfWritten(*machine);
-            tidied_ = true;
+            if (tidiedBy_ != getpid()) removeHalfWritten(*machine);
+            tidiedBy_ = getpid();
         }
         DWORD error = refresh();
         if (!error) error = change(*root_);
@@ -71,7 +71,8 @@ private:
         const std::string path = machine ? machine->file("registry") : std::string();
         if (path != path_) {
             path_ = path;
-            loaded_ = tidied_ = false;
+            loaded_ = false;
+            tidiedBy_ = 0;
         }
         const Stamp stamp = stampOfFile();
         if (loaded_ && stamp == stamp_) return 0;
@@ -136,7 +137,7 @@ private:
     std::string path_;
     Stamp stamp_;
     bool loaded_ = false;
-    bool tidied_ = false;
+    pid_t tidiedBy_ = 0;  // the process that looked for half-written files; not one that it forked
     std::unique_ptr<RegistryKey> root_;
 };
 

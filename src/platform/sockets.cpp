@@ -296,6 +296,10 @@ int bytesWaiting(SOCKET socket, DWORD& count) {
 
 namespace {
 
+short eventOf(Ready what) {
+    return what == Ready::toRead ? POLLIN : POLLOUT;
+}
+
 int waitFor(std::span<pollfd> sockets, std::optional<std::chrono::microseconds> limit,
             const std::stop_token& stop) {
     using namespace std::chrono;
@@ -318,16 +322,16 @@ int waitFor(std::span<pollfd> sockets, std::optional<std::chrono::microseconds> 
 
 int waitReady(SOCKET socket, Ready what, std::optional<std::chrono::microseconds> limit,
               const std::stop_token& stop) {
-    pollfd wait = {number(socket), static_cast<short>(what == Ready::toRead ? POLLIN : POLLOUT), 0};
+    pollfd wait = {number(socket), eventOf(what), 0};
     if (wait.fd < 0) return fail(WSAENOTSOCK);
     const int ready = waitFor({&wait, 1}, limit, stop);
     return ready == 1 && wait.revents & POLLNVAL ? fail(WSAENOTSOCK) : ready;
 }
 
-int waitReadable(std::span<const SOCKET> sockets, std::optional<std::chrono::microseconds> limit,
-                 const std::stop_token& stop, std::size_t* which) {
+int waitReady(std::span<const SOCKET> sockets, Ready what, std::optional<std::chrono::microseconds> limit,
+              const std::stop_token& stop, std::size_t* which) {
     std::vector<pollfd> waits;
-    for (const SOCKET socket : sockets) waits.push_back({number(socket), POLLIN, 0});
+    for (const SOCKET socket : sockets) waits.push_back({number(socket), eventOf(what), 0});
     const int ready = waitFor(waits, limit, stop);
     const auto first =
         std::find_if(waits.begin(), waits.end(), [](const pollfd& wait) { return wait.revents != 0; });

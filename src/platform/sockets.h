@@ -109,9 +109,9 @@ int bytesWaiting(SOCKET socket, DWORD& count);
 enum class Ready { toRead, toWrite };
 int waitReady(SOCKET socket, Ready what, std::optional<std::chrono::microseconds> limit,
               const std::stop_token& stop = {});
-// Answers the index of the first of several that can be read.
-int waitReadable(std::span<const SOCKET> sockets, std::optional<std::chrono::microseconds> limit,
-                 const std::stop_token& stop = {}, std::size_t* which = nullptr);
+// Answers the index of the first of several that is ready.
+int waitReady(std::span<const SOCKET> sockets, Ready what, std::optional<std::chrono::microseconds> limit,
+              const std::stop_token& stop = {}, std::size_t* which = nullptr);
 
 enum class Option {
     sendBuffer,  // bytes, as they were asked for

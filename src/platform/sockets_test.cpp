@@ -111,7 +111,7 @@ TEST(Sockets, waitsEndInTimeOrWhenAsked) {
     listenOn(listener, Family::ipv4);
     EXPECT_EQ(waitReady(listener, Ready::toRead, 0us), 0);
     const SOCKET all[] = {listener, listener};
-    EXPECT_EQ(waitReadable(all, 2ms), 0);
+    EXPECT_EQ(waitReady(all, Ready::toRead, 2ms), 0);
     std::jthread waiter([&](const std::stop_token& stop) {
         EXPECT_EQ(waitReady(listener, Ready::toRead, std::nullopt, stop), -1);
         EXPECT_EQ(WSAGetLastError(), WSAEINTR);

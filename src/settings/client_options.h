@@ -370,6 +370,9 @@ struct clientOptions {
     std::size_t replServerInHand = 0;  // the entry that the next of these options fills
     std::vector<std::u16string> myReplicationServers;
     bool failOverMode = false;
+    bool replServersFromServer = false;  // it has named them; that happens once in a process
+
+    bool nodeSwitched = false;  // a user signed on with another node's name
 
     // Every INCLUDE and EXCLUDE statement in force. Readers keep the version they started with.
     std::shared_ptr<const ieListAnchor> inclExcl;

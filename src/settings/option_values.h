@@ -24,7 +24,7 @@ enum class Replace : std::int32_t { prompt = 1, yes = 2, no = 3, all = 4 };
 enum class SchedMode : std::int32_t { polling = 1, prompted = 2 };
 enum class ScheduledMethod : std::int32_t { none = 0, incremental = 1, selective = 2, image = 3 };
 enum class SessionInitiation : std::int32_t { client = 1, serverOnly = 2 };
-enum class SnapshotProvider : std::int32_t { none = 0, ruru = 1, vss = 2 };
+enum class SnapshotProvider : std::int32_t { none = 0, ruru = 1, vss = 2, linuxLvm = 3, jfs2 = 4 };
 enum class SslRequired : std::int32_t { byDefault = 1, yes = 2, no = 3, serverOnly = 4 };
 enum class SystemStateBackupMethod : std::int32_t { progressive = 0, full = 1, opportunistic = 2 };
 enum class VmBackupType : std::int32_t { fullVm = 1, file = 2, hyperVFull = 3, hyperVIncr = 4 };
