@@ -1,12 +1,84 @@
 #include "options/include_exclude.h"
 
-#include "options/option_callbacks.h"
-#include "options/options_files.h"
+#include <algorithm>
+#include <functional>
+#include <utility>
+
+#include "base/messages.h"
+#include "base/strings.h"
+#include "base/trace.h"
+#include "system/system_state_names.h"
 
 namespace zar {
+namespace {
+
+struct SystemObjectWord {
+    std::u16string_view word;
+    std::uint32_t code;
+    IeMode mode;
+    IeKind kind = IeKind::systemObject;
+};
+constexpr SystemObjectWord systemObjectWords[] = {
+    {u"ALL", systemObject::all, IeMode::include},
+    {u"ACTIVEDIRECTORY", systemObject::activeDirectory, IeMode::exclude},
+    {u"CERTSERVERDB", systemObject::certServerDb, IeMode::exclude},
+    {u"CLUSTERDB", systemObject::clusterDb, IeMode::exclude},
+    {u"COMPLUSDB", systemObject::comPlusDb, IeMode::exclude},
+    {u"EVENTLOG", systemObject::eventLog, IeMode::exclude},
+    {u"FRS", systemObject::frs, IeMode::exclude},
+    {u"REGISTRY", systemObject::registry, IeMode::exclude},
+    {u"RSM", systemObject::rsm, IeMode::exclude},
+    {u"SYSFILES", systemObject::sysFiles, IeMode::exclude},
+    {u"SYSVOL", systemObject::sysvol, IeMode::exclude},
+    {u"WMI", systemObject::wmi, IeMode::exclude},
+    {u"ALL", systemObject::group, IeMode::include, IeKind::systemState},
+};
+
+// What the compiler answers, as the readers of options know it.
+Rc compile(std::u16string_view pattern, IeKind kind, mxCompiledPattern& compiled) {
+    const Rc rc =
+        mxCompile(pattern, compiled, kind == IeKind::nas ? PatternMode::slash : PatternMode::windows);
+    if (rc.failed()) ZAR_TRACE(TR_INCLEXCL, "Pattern compilation failed, mxCompile rc= %d\n", rc);
+    if (rc == rc::patternTooLong) return rc::patternUnusable;
+    if (rc == rc::patternUnclosed) return rc::patternOpen;
+    return rc;
+}
+
+// Equal for statements that say the same. It has no case.
+std::size_t meaningOf(const ieEntry& entry) {
+    std::u16string text = entry.text;
+    StrUpr(text);
+    std::size_t meaning = std::hash<std::u16string>()(text) + entry.size * 31;
+    meaning = meaning * 31 + static_cast<std::size_t>(entry.kind);
+    meaning = meaning * 31 + static_cast<std::size_t>(entry.mode);
+    return meaning * 31 + static_cast<std::size_t>(entry.objType.value_or(IeObjType::file));
+}
+
+bool saysTheSame(const ieEntry& a, const ieEntry& b) {
+    return a.mode == b.mode && a.kind == b.kind && a.size == b.size && a.objType == b.objType &&
+           StriCmp(a.text, b.text) == 0;
+}
+
+void tellOfRepetition(const OptionInput& input, const StatementList<ieEntry>& list, const ieEntry& entry) {
+    if (input.options.appType == ProgramType::api) return;
+    const auto earlier =
+        std::ranges::find_if(list, [&](const auto& other) { return saysTheSame(*other, entry); });
+    if (earlier == list.end()) return;
+    const bool fromServer = entry.sourceBits & (optionSource::server | optionSource::serverForced);
+    (void)nlMsgTextLogW(fromServer ? MessageNumber(1497) : MessageNumber(1496),
+                        entry.mode == IeMode::include ? "INCLUDE " : "EXCLUDE ", (*earlier)->text);
+}
+
+bool isOwn(std::uint32_t sourceId) {
+    return sourceId != static_cast<std::uint32_t>(StatementOrigin::optionsFile) &&
+           sourceId < static_cast<std::uint32_t>(StatementOrigin::files);
+}
+
+}  // namespace
 
 ieListAnchor& editStatements(OptionInput& input) {
-    if (!input.statements || input.statements != input.options.inclExcl) {
+    // Two owners are the input and its options; a third one reads, and keeps what it has.
+    if (!input.statements || input.statements != input.options.inclExcl || input.statements.use_count() > 2) {
         const auto& before = input.options.inclExcl;
         input.statements =
             before ? std::make_shared<ieListAnchor>(*before) : std::make_shared<ieListAnchor>();
@@ -15,33 +87,99 @@ ieListAnchor& editStatements(OptionInput& input) {
     return *input.statements;
 }
 
-Rc mxIECallBack(OptionValue& value) {
-    const std::u16string_view text = optWithoutQuotes(value);
-    std::u16string_view rest = text;
-    std::u16string pattern;
-    if (const Rc rc = optReadWord(rest, pattern); rc.failed()) return rc;
-    if (pattern.empty()) return rc::optionInvalid;
-    if (!value.store()) return rc::success;
-    editStatements(value.input)
-        .statements.push_back({value.row.id, static_cast<IeMode>(value.row.reading.minimum),
-                               static_cast<IeKind>(value.row.reading.maximum), std::u16string(text),
-                               value.input.origin, value.source, value.lineNumber});
+std::shared_ptr<const ieListAnchor> statementsOf(const clientOptions& options) {
+    static const auto none = std::make_shared<const ieListAnchor>();
+    return options.inclExcl ? options.inclExcl : none;
+}
+
+// --- Adding ---
+
+Rc AddIncludeExcludeEntry(OptionInput& input, std::u16string_view pattern, ieEntry entry, EntryPlace place) {
+    ZAR_TRACE(TR_INCLEXCL, "AddIncludeExcludeEntry: pattern to compile '%s'.\n", pattern);
+    if (const Rc rc = compile(pattern, entry.kind, entry.pattern); rc.failed()) return rc;
+    switch (entry.kind) {
+        case IeKind::systemObject:
+        case IeKind::systemState:
+            entry.systemObject = mxSysObjCode(entry.mode, entry.kind, pattern);
+            if (!entry.systemObject) return rc::invalidParameter;
+            break;
+        case IeKind::systemService:
+            if (pattern.empty() || StriCmp(pattern, u"ALL") == 0) return rc::invalidParameter;
+            entry.text = pattern;
+            break;
+        case IeKind::vmDisk:  // its text is the disk's label
+            if (pattern.empty()) return rc::invalidParameter;
+            break;
+        default:
+            entry.text = pattern;
+            break;
+    }
+
+    ieListAnchor& anchor = editStatements(input);
+    StatementList<ieEntry>& list = entry.kind == IeKind::size ? anchor.sizeList : anchor.fileList;
+    if (!anchor.meanings.insert(meaningOf(entry)).second) tellOfRepetition(input, list, entry);
+    if (entry.kind == IeKind::restore) anchor.restoreExcludes = true;
+    if (place == EntryPlace::newest)
+        list.add(std::move(entry));
+    else
+        list.addBelow([](const ieEntry& other) { return isOwn(other.sourceId); }, std::move(entry));
     return rc::success;
 }
 
-// An include-exclude file holds INCLUDE and EXCLUDE lines; its other options are refused.
-Rc mxInclExclFileCallBack(OptionValue& value) {
-    std::u16string name;
-    if (const Rc rc = optReadWord(value.text, name); rc.failed()) return rc;
-    if (!value.store()) return rc::success;
-    const std::uint8_t from = value.input.from;
-    const StatementOrigin origin = value.input.origin;
-    value.input.from = optionFrom::inclExclFile;
-    value.input.origin = StatementOrigin::files;
-    const Rc rc = optReadPlainFile(value.input, optTypedPath(name));
-    value.input.from = from;
-    value.input.origin = origin;
-    return rc == rc::optionsFileMissing ? rc::optionInvalid : rc;
+Rc mxAddDirEntry(OptionInput& input, std::u16string_view pattern, DirList list) {
+    return mxAddDirEntry(input, pattern, list, static_cast<std::uint32_t>(input.origin), input.source);
+}
+
+Rc mxAddDirEntry(OptionInput& input, std::u16string_view pattern, DirList list, std::uint32_t sourceId,
+                 std::uint16_t sourceBits) {
+    ieDirEntry entry{sourceId, sourceBits, {}};
+    if (const Rc rc = compile(pattern, IeKind::dir, entry.pattern); rc.failed()) return rc;
+    ieListAnchor& anchor = editStatements(input);
+    (list == DirList::exclude ? anchor.dirList : anchor.auxDirList).add(std::move(entry));
+    return rc::success;
+}
+
+// --- Removing ---
+
+std::optional<std::uint32_t> mxRemoveDirExclude(ieListAnchor& anchor, std::u16string_view displayed) {
+    std::optional<std::uint32_t> source;
+    anchor.dirList.removeIf([&](const ieDirEntry& entry) {
+        if (StriCmp(mxDisplayPattern(entry.pattern), displayed) != 0) return false;
+        if (!source) source = entry.sourceId;  // the first one read is the last in the list
+        return true;
+    });
+    return source;
+}
+
+void mxRemoveEntriesBySource(ieListAnchor& anchor, std::uint16_t sourceBits) {
+    const auto isFrom = [&](const auto& entry) { return (entry.sourceBits & sourceBits) != 0; };
+    anchor.fileList.removeIf(isFrom);
+    anchor.sizeList.removeIf(isFrom);
+    anchor.dirList.removeIf(isFrom);
+    anchor.auxDirList.removeIf(isFrom);
+    anchor.fsList.removeIf(isFrom);
+}
+
+void mxRemoveEntriesBySource(ieListAnchor& anchor, StatementOrigin origin) {
+    const auto isFrom = [&](const auto& entry) {
+        return entry.sourceId == static_cast<std::uint32_t>(origin);
+    };
+    anchor.fileList.removeIf(isFrom);
+    anchor.dirList.removeIf(isFrom);
+}
+
+// --- System objects in statements ---
+
+std::uint32_t mxSysObjCode(IeMode mode, IeKind kind, std::u16string_view keyword) {
+    for (const SystemObjectWord& row : systemObjectWords)
+        if (row.mode == mode && row.kind == kind && StriCmp(row.word, keyword) == 0) return row.code;
+    return 0;
+}
+
+std::u16string_view mxSysObjName(std::uint32_t code) {
+    for (const SystemObjectWord& row : systemObjectWords)
+        if (row.code == code) return row.word;
+    return {};
 }
 
 }  // namespace zar

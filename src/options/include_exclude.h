@@ -1,32 +1,155 @@
-// The INCLUDE and EXCLUDE statements of the options, in the order in which they
-// were read: the last one that applies to an object decides.
+// The INCLUDE and EXCLUDE statements of the options, compiled. Of several that apply
+// to an object the one that was read last decides, so every list is read from its end.
+//
+// The statements in force (clientOptions::inclExcl) never change: readers keep the
+// version they started with. Who reads options changes a copy, see editStatements.
 #pragma once
 
 #include <cstdint>
+#include <iterator>
+#include <memory>
+#include <optional>
 #include <string>
+#include <string_view>
+#include <unordered_set>
+#include <utility>
 #include <vector>
 
 #include "options/option_engine.h"
+#include "options/patterns.h"
 #include "options/statement_kinds.h"
 
 namespace zar {
 
-struct IeStatement {
-    OptionId option;
-    IeMode mode;
-    IeKind kind;
-    std::u16string text;  // pattern, management class and option words as written
-    StatementOrigin origin;
-    std::uint16_t source;  // of optionSource
-    std::uint32_t lineNumber;
+// What the option words of INCLUDE.FS and INCLUDE.IMAGE set: options that hold for one
+// volume. `values` has the defaults for those that were not given.
+struct ieImageOptions {
+    clientOptions values;
+
+    bool given(OptionId id) const { return values.setBy[static_cast<std::size_t>(id)] != 0; }
+};
+
+enum class IeObjType : std::uint8_t { file = 0, image = 1, systemState = 2, systemObject = 3, asr = 4 };
+enum class IeToc : std::uint8_t { no = 0, yes = 1, preferred = 2 };
+
+struct ieEntry {
+    IeMode mode{};
+    IeKind kind{};
+    std::u16string mgmtClass;      // in capitals; empty: the default one
+    std::uint32_t sourceId = 0;    // StatementOrigin, from `files` on one for each file
+    std::uint16_t sourceBits = 0;  // of optionSource
+    std::uint32_t lineNumber = 0;
+
+    std::u16string text;             // the pattern as written; of a VM disk its label
+    std::uint32_t systemObject = 0;  // bits of systemObject, for system objects and state
+    mxCompiledPattern pattern;
+
+    std::uint64_t size = 0;            // INCLUDE.SIZE: bytes from which on it applies
+    std::optional<IeObjType> objType;  // IEOBJTYPE; without it files are meant
+    bool keepSqlLog = false;           // INCLUDE.VMKRVVSS OPTIONS=KEEPSQLLOG
+    std::uint32_t vssRetries = 0, nonVssRetries = 0;
+    std::optional<IeToc> toc;  // INCLUDE.FS.NAS
+    std::shared_ptr<const ieImageOptions> imageOptions;
+};
+
+struct ieDirEntry {
+    std::uint32_t sourceId = 0;
+    std::uint16_t sourceBits = 0;
+    mxCompiledPattern pattern;
+};
+
+// EXCLUDE.FS: the file space as it was typed.
+struct ieFsEntry {
+    std::uint32_t sourceId = 0;
+    std::uint16_t sourceBits = 0;
+    std::u16string fs;
+};
+
+// Statements in the order in which they decide: the last one read comes first.
+template <class Statement>
+class StatementList {
+public:
+    using Pointer = std::shared_ptr<const Statement>;
+
+    auto begin() const { return read_.rbegin(); }
+    auto end() const { return read_.rend(); }
+    std::size_t size() const { return read_.size(); }
+    bool empty() const { return read_.empty(); }
+
+    void add(Statement statement) {
+        read_.push_back(std::make_shared<const Statement>(std::move(statement)));
+    }
+    // Decides after the statements at the front for which `stays` is true.
+    template <class Condition>
+    void addBelow(Condition stays, Statement statement) {
+        auto place = read_.end();
+        while (place != read_.begin() && stays(**std::prev(place))) --place;
+        read_.insert(place, std::make_shared<const Statement>(std::move(statement)));
+    }
+    template <class Condition>
+    std::size_t removeIf(Condition condition) {
+        return std::erase_if(read_, [&](const Pointer& statement) { return condition(*statement); });
+    }
+
+private:
+    std::vector<Pointer> read_;
 };
 
 struct ieListAnchor {
-    std::vector<IeStatement> statements;
+    StatementList<ieEntry> fileList;
+    StatementList<ieEntry> sizeList;             // INCLUDE.SIZE
+    StatementList<ieDirEntry> dirList;           // EXCLUDE.DIR
+    StatementList<ieDirEntry> auxDirList;        // a component's own, see mxMatchAuxDirList
+    StatementList<ieFsEntry> fsList;             // EXCLUDE.FS
+    std::vector<std::u16string> statementTexts;  // of options files, and INCLEXCL for the others
+    std::vector<std::u16string> inclExclFiles;   // that were read; sourceId counts them
+    bool restoreExcludes = false;                // there is an EXCLUDE.RESTORE
+
+    // Of all entries that were ever added: what is not here was never said before.
+    std::unordered_set<std::size_t> meanings;
 };
 
 // The statements of the options that are being filled, for changing them. They
 // are this input's own until its options are published.
 ieListAnchor& editStatements(OptionInput& input);
+// Never null.
+std::shared_ptr<const ieListAnchor> statementsOf(const clientOptions& options);
+
+// --- Adding ---
+
+// Where an entry goes among those that were read before.
+enum class EntryPlace : std::uint8_t {
+    newest,    // decides before all others
+    belowOwn,  // after the client's, the system's and the server's own
+};
+
+// Compiles the pattern and adds the entry; its mode, kind and source are filled in. 411
+// or 412 for a pattern that can't be compiled, 109 for an unknown system object.
+Rc AddIncludeExcludeEntry(OptionInput& input, std::u16string_view pattern, ieEntry entry,
+                          EntryPlace place = EntryPlace::newest);
+
+// Directories; from the input's source unless another one is given.
+enum class DirList : std::uint8_t { exclude, aux };
+Rc mxAddDirEntry(OptionInput& input, std::u16string_view pattern, DirList list = DirList::exclude);
+Rc mxAddDirEntry(OptionInput& input, std::u16string_view pattern, DirList list, std::uint32_t sourceId,
+                 std::uint16_t sourceBits);
+// On behalf of the application.
+inline Rc mxAddDirExclude(OptionInput& input, std::u16string_view pattern, std::uint32_t sourceId) {
+    return mxAddDirEntry(input, pattern, DirList::exclude, sourceId, optionSource::application);
+}
+
+// --- Removing ---
+
+// All directories whose pattern is displayed as this text. Answers the source of the last one.
+std::optional<std::uint32_t> mxRemoveDirExclude(ieListAnchor& anchor, std::u16string_view displayed);
+
+void mxRemoveEntriesBySource(ieListAnchor& anchor, std::uint16_t sourceBits);
+void mxRemoveEntriesBySource(ieListAnchor& anchor, StatementOrigin origin);
+
+// --- System objects in statements ---
+
+// "REGISTRY"; 0 for a word that statements of this kind and mode do not take.
+std::uint32_t mxSysObjCode(IeMode mode, IeKind kind, std::u16string_view keyword);
+std::u16string_view mxSysObjName(std::uint32_t code);
 
 }  // namespace zar

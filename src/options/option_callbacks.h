@@ -52,7 +52,7 @@ Rc optIgnoreCallback(OptionValue& value);
 // "TCP/IP" and so on, for displays.
 std::u16string_view optCommMethodName(CommMethod method);
 
-// --- Include and exclude statements: include_exclude.cpp ---
+// --- Include and exclude statements: statement_reading.cpp ---
 // The row's minimum is the statement's IeMode, its maximum the IeKind.
 
 Rc mxIECallBack(OptionValue& value);

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "options/option_callbacks.h"
 #include "options/option_defaults.h"
 #include "options/option_display.h"
 #include "options/option_lines.h"
@@ -163,7 +164,8 @@ TEST_F(OptionEngine, everyOptionTakesAValueAndShowsIt) {
         });
         const bool needsMore = !row.reading.keywords.empty() || row.id == OptionId::language ||
                                row.id == OptionId::testFlags || row.id == OptionId::traceFlags ||
-                               row.id == OptionId::tFlags || row.id == OptionId::inclExcl;
+                               row.id == OptionId::tFlags || row.id == OptionId::inclExcl ||
+                               row.reading.callback == mxIECallBack;
         EXPECT_TRUE(taken || needsMore) << toUtf8(optNameOfId(row.id));
         for (const OptionKeyword& keyword : row.reading.keywords)
             EXPECT_TRUE(

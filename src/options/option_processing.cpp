@@ -182,7 +182,7 @@ Rc optProcessOptions(OptionInput& input, OptionFileKind kind, std::u16string_vie
         }
     }
     input.source = sourceBefore;
-    input.error.rc = rc;
+    if (rc.ok() || input.error.rc.ok()) input.error.rc = rc;
     return rc;
 }
 

@@ -46,6 +46,22 @@ std::optional<std::int64_t> optReadNumber(std::u16string_view& text) {
     return number;
 }
 
+Rc utParseSizeWithUnit(std::u16string_view text, std::uint64_t& bytes) {
+    constexpr std::u16string_view units = u"BKMGTPE";
+    constexpr std::uint64_t most = std::numeric_limits<std::uint64_t>::max();
+    std::size_t end = 0;
+    bytes = text.find(u'-') == npos ? StrToUI64(text, &end, 0) : 0;
+    if (end == 0 || bytes == most) return rc::invalidParameter;
+    const std::size_t unit = end == text.size() ? 0 : units.find(CharToUpper(text[end]));
+    if (unit == npos) return rc::invalidParameter;
+    if (bytes > most >> (10 * unit)) {
+        bytes = 0;
+        return rc::invalidParameter;
+    }
+    bytes <<= 10 * unit;
+    return rc::success;
+}
+
 std::optional<std::int64_t> optKeywordValue(std::span<const OptionKeyword> keywords,
                                             std::u16string_view word) {
     for (const OptionKeyword& keyword : keywords)
@@ -87,6 +103,33 @@ std::u16string optTypedPath(std::u16string_view text) {
     // A Linux path that no drive holds stays as well: opening it will tell.
     const std::u16string path = text.starts_with(u'/') ? windowsPathOf(toUtf8(text)) : std::u16string();
     return path.empty() ? std::u16string(text) : path;
+}
+
+std::u16string optTypedPattern(std::u16string_view text) {
+    if (!text.starts_with(u'/')) return std::u16string(text);
+    const auto isPlain = [](std::u16string_view name) {
+        return name != u"..." && name.find_first_of(u"*?[") == npos;
+    };
+    // The drive is that of the directory in front of the first wildcard.
+    std::u16string directory, rest;
+    for (std::u16string_view left = text; !left.empty();) {
+        const std::size_t end = std::min(left.find(u'/', 1), left.size());
+        const std::u16string_view name = left.substr(1, end - 1);
+        if (rest.empty() && isPlain(name) && end < left.size()) {
+            directory += left.substr(0, end);
+        } else {
+            rest += u'\\';
+            if (isPlain(name) && !name.empty())
+                appendWindowsName(rest, toUtf8(name));
+            else
+                rest += name;
+        }
+        left.remove_prefix(end);
+    }
+    std::u16string path = windowsPathOf(directory.empty() ? "/" : toUtf8(directory));
+    if (path.empty()) return std::u16string(text);
+    if (path.ends_with(u'\\')) path.pop_back();
+    return path + rest;
 }
 
 std::u16string optJoinPath(std::u16string_view directory, std::u16string_view name) {

@@ -19,6 +19,10 @@ Rc optReadWord(std::u16string_view& text, std::u16string& word);
 // for anything else, letters behind the digits included.
 std::optional<std::int64_t> optReadNumber(std::u16string_view& text);
 
+// A number of bytes, with B, K, M, G, T, P or E behind it; letters behind the unit
+// don't count. 109 for anything else, and for more than 64 bits.
+Rc utParseSizeWithUnit(std::u16string_view text, std::uint64_t& bytes);
+
 // The value of the first keyword that the word, in capitals, is or begins.
 std::optional<std::int64_t> optKeywordValue(std::span<const OptionKeyword> keywords,
                                             std::u16string_view word);
@@ -34,6 +38,8 @@ std::u16string optCommasToBlanks(std::u16string_view text);
 
 // A Linux path becomes the engine's; anything else stays.
 std::u16string optTypedPath(std::u16string_view text);
+// The same for a pattern, whose wildcards stay.
+std::u16string optTypedPattern(std::u16string_view text);
 
 // A file in a directory; with no directory the name alone.
 std::u16string optJoinPath(std::u16string_view directory, std::u16string_view name);

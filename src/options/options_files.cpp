@@ -151,10 +151,12 @@ Rc refuseLine(OptionInput& input, const FileLine& line, Rc rc) {
 }
 
 Rc processLine(OptionInput& input, const FileLine& line, const OptionName& name, std::u16string_view value) {
+    input.error.rc = {};
     const Rc rc = line.text.size() > longestLine ? rc::optionInvalid
                                                  : optProcessOptionLine(input, name, value, line.number,
                                                                         OptionMode::store, input.source);
-    return rc.ok() ? rc : refuseLine(input, line, rc);
+    // A line of another file, which this one names, has told of itself.
+    return rc.ok() || input.error.rc.failed() ? rc : refuseLine(input, line, rc);
 }
 
 Rc loadOptionLines(OptionInput& input, std::u16string_view path, Unlocked unlocked, ConfigFile& file,

@@ -1,0 +1,353 @@
+#include <algorithm>
+#include <utility>
+
+#include "base/strings.h"
+#include "options/patterns.h"
+#include "system/path_parsing.h"
+
+namespace zar {
+namespace {
+
+using enum mxCompiledPattern::Operation;
+
+constexpr mxMetaChars makeSyntax(std::uint32_t id, char16_t dirDelimiter, char16_t driveDelimiter,
+                                 bool volumes) {
+    return {.matchOne = u'?',
+            .matchMany = u'*',
+            .dirDelimiter = dirDelimiter,
+            .driveDelimiter = driveDelimiter,
+            .classOpen = u'[',
+            .classRange = u'-',
+            .classClose = u']',
+            .classEscape = u'\\',
+            .dirWildcardChar = u'.',
+            .uncLead1 = u'\\',
+            .uncLead2 = u'\\',
+            .volumeSyntax = volumes,
+            .syntaxId = id};
+}
+constexpr mxMetaChars windowsSyntax = makeSyntax(22, u'\\', u':', true);
+constexpr mxMetaChars slashSyntax = makeSyntax(24, u'/', 0, false);
+
+struct CharRange {
+    char16_t first, last;
+};
+
+// Leaves `at` on the bracket that closes the class.
+Rc readClass(const mxMetaChars& set, std::u16string_view pattern, std::size_t& at,
+             std::vector<CharRange>& ranges) {
+    const auto take = [&](char16_t& unit) {
+        if (++at >= pattern.size()) return false;
+        if (pattern[at] == set.classEscape && ++at >= pattern.size()) return false;
+        unit = pattern[at];
+        return true;
+    };
+    const auto isDelimiter = [&](char16_t unit) {
+        return unit == set.dirDelimiter || (set.driveDelimiter && unit == set.driveDelimiter);
+    };
+    for (bool first = true;; first = false) {
+        const bool plain = at + 1 < pattern.size() && pattern[at + 1] != set.classEscape;
+        char16_t unit = 0;
+        if (!take(unit)) return rc::patternUnclosed;
+        if (plain && !first && unit == set.classClose) return rc::success;
+        if (plain && !first && unit == set.classRange && !ranges.empty()) {
+            char16_t end = 0;
+            if (!take(end)) return rc::patternUnclosed;
+            if (isDelimiter(end)) continue;
+            CharRange& before = ranges.back();
+            const CharRange range{std::min(before.last, end), std::max(before.last, end)};
+            if (before.first == before.last)
+                before = range;
+            else
+                ranges.push_back(range);
+        } else if (!isDelimiter(unit)) {
+            ranges.push_back({unit, unit});
+        }
+    }
+}
+
+enum class Volume : std::uint8_t { none, drive, share };
+
+std::size_t volumeLength(const mxMetaChars& set, std::u16string_view pattern, Volume volume) {
+    if (volume == Volume::none) return 0;
+    if (volume == Volume::drive) return pattern.find(set.driveDelimiter) + 1;
+    const std::size_t server = pattern.find(set.dirDelimiter, 2);
+    return std::min(server == npos ? npos : pattern.find(set.dirDelimiter, server + 1), pattern.size());
+}
+
+// What the pattern begins with.
+Volume volumeOf(const mxMetaChars& set, std::u16string_view pattern, PatternMode mode) {
+    if (!set.volumeSyntax) return Volume::none;
+    if (pattern.size() > 1 && pattern[0] == set.uncLead1 && pattern[1] == set.uncLead2) return Volume::share;
+    std::vector<CharRange> ranges;
+    for (std::size_t at = 0; at < pattern.size(); ++at) {
+        if (pattern[at] == set.driveDelimiter) return Volume::drive;
+        if (pattern[at] == set.dirDelimiter && mode != PatternMode::lateDrive) break;
+        if (pattern[at] == set.classOpen && readClass(set, pattern, at, ranges).failed()) break;
+    }
+    return Volume::none;
+}
+
+// "\\server" and "\\server\share" mean all that is in them.
+bool isBareShare(const mxMetaChars& set, std::u16string_view pattern) {
+    const std::size_t server = pattern.find(set.dirDelimiter, 2);
+    if (server == npos) return true;
+    return server + 1 < pattern.size() && pattern.find(set.dirDelimiter, server + 1) == npos;
+}
+
+class Compiler {
+public:
+    Compiler(const mxMetaChars& set, std::u16string_view pattern, std::size_t capacity)
+        : set_(set), pattern_(pattern), capacity_(capacity) {}
+
+    Rc run(Volume volume) {
+        code_.reserve(pattern_.size() + 16);
+        bareShare_ = volume == Volume::share && isBareShare(set_, pattern_);
+        driveEnds_ = volume == Volume::drive;
+        if (set_.volumeSyntax && volume == Volume::none) {
+            operation(MXOP_VOLUME);
+            if (!pattern_.starts_with(set_.dirDelimiter)) anyDepth();
+        }
+        for (at_ = 0; at_ < pattern_.size(); ++at_) {
+            if (const Rc rc = character(); rc.failed()) return rc;
+            if (used_ > capacity_) return rc::patternTooLong;
+        }
+        endShare();
+        operation(MXOP_END);
+        return used_ > capacity_ ? rc::patternTooLong : rc::success;
+    }
+
+    std::size_t minLength() const { return static_cast<std::size_t>(std::max(minLength_, 0)); }
+    std::vector<char16_t>& code() { return code_; }
+
+private:
+    Rc character() {
+        const char16_t unit = pattern_[at_];
+        const std::u16string_view ahead = pattern_.substr(at_);
+        const char16_t before = at_ ? pattern_[at_ - 1] : u'\0';
+        if (unit == set_.matchMany || unit == set_.matchOne) {
+            endShare();
+            operation(unit == set_.matchMany ? MXOP_STAR : MXOP_ONE);
+            minLength_ += unit == set_.matchOne;
+        } else if (unit == set_.classOpen) {
+            return characterClass();
+        } else if (set_.driveDelimiter && unit == set_.driveDelimiter &&
+                   (before == set_.matchMany || before == set_.matchOne)) {
+            anyVolume(before);
+        } else if (ahead.size() > 2 && ahead.find_first_not_of(set_.dirWildcardChar) > 2) {
+            return anyDirs(before);
+        } else {
+            literal(unit);
+            ++minLength_;
+        }
+        // Without a backslash the rest may lie at any depth of the drive.
+        if (driveEnds_ && unit == set_.driveDelimiter) {
+            driveEnds_ = false;
+            if (!ahead.substr(1).starts_with(set_.dirDelimiter)) anyDepth();
+        }
+        return rc::success;
+    }
+
+    // A wildcard in front of the colon stands for any drive, and for a share as well.
+    void anyVolume(char16_t wildcard) {
+        code_.back() = MXOP_VOLUME;
+        minLength_ -= wildcard == set_.matchOne;
+    }
+
+    Rc anyDirs(char16_t before) {
+        const bool startsName = at_ == 0 && !set_.volumeSyntax;
+        if (!startsName && before != set_.dirDelimiter) return rc::patternDelimiter;
+        at_ += 2;
+        if (at_ + 1 == pattern_.size()) return rc::patternUnclosed;
+        if (pattern_[at_ + 1] != set_.dirDelimiter) return rc::patternDirsOpen;
+        operation(MXOP_ANYDIRS);
+        --minLength_;  // one delimiter may stand for both
+        return rc::success;
+    }
+
+    Rc characterClass() {
+        std::vector<CharRange> ranges;
+        if (const Rc rc = readClass(set_, pattern_, at_, ranges); rc.failed()) return rc;
+        operation(MXOP_CLASS);
+        code_.push_back(static_cast<char16_t>(ranges.size()));
+        for (const CharRange range : ranges) {
+            code_.push_back(range.first);
+            code_.push_back(range.last);
+        }
+        used_ += 12 + 2 * ranges.size();
+        ++minLength_;
+        return rc::success;
+    }
+
+    void operation(char16_t word) {
+        used_ += 2;
+        literal_ = 0;
+        code_.push_back(word);
+    }
+    void literal(char16_t unit) {
+        if (!literal_) {
+            operation(MXOP_LITERAL);
+            used_ += 2;
+            literal_ = code_.size();
+            code_.push_back(0);
+        }
+        used_ += 2;
+        ++code_[literal_];
+        code_.push_back(unit);
+    }
+    void anyDepth() {
+        literal(set_.dirDelimiter);
+        operation(MXOP_ANYDIRS);
+        literal(set_.dirDelimiter);
+    }
+    void endShare() {
+        if (std::exchange(bareShare_, false)) anyDepth();
+    }
+
+    const mxMetaChars& set_;
+    const std::u16string_view pattern_;
+    const std::size_t capacity_;
+
+    std::vector<char16_t> code_;
+    std::size_t used_ = 4;     // bytes, as the limits of callers count them
+    std::size_t literal_ = 0;  // where the length of the literal stands that is being written
+    std::size_t at_ = 0;
+    int minLength_ = 0;
+    bool bareShare_ = false;
+    bool driveEnds_ = false;  // with the first colon that comes
+};
+
+// --- The finished code ---
+
+// Calls `visit` with the place of each operation and of the one behind it.
+template <class Visitor>
+void forEachOperation(const std::vector<char16_t>& code, Visitor visit) {
+    for (std::size_t at = 0; at < code.size();) {
+        std::size_t next = at + 1;
+        if (code[at] == MXOP_LITERAL) next += 1u + code[at + 1];
+        if (code[at] == MXOP_CLASS) next += 1u + 2u * code[at + 1];
+        visit(at, next);
+        at = next;
+    }
+}
+
+void foldCode(mxCompiledPattern& compiled) {
+    compiled.foldedCode = compiled.code;
+    forEachOperation(compiled.code, [&](std::size_t at, std::size_t next) {
+        for (std::size_t operand = at + 2; operand < next; ++operand)
+            compiled.foldedCode[operand] = CharToUpper(compiled.code[operand]);
+    });
+}
+
+void findHints(mxCompiledPattern& compiled) {
+    const std::vector<char16_t>& code = compiled.code;
+    auto& hints = compiled.hints;
+    hints = {};
+    forEachOperation(code, [&](std::size_t at, std::size_t next) {
+        if (code[at] == MXOP_LITERAL) {
+            const auto text = code.begin() + static_cast<std::ptrdiff_t>(at + 2);
+            const auto end = code.begin() + static_cast<std::ptrdiff_t>(next);
+            const auto levels = std::count(text, end, compiled.syntax->dirDelimiter);
+            hints.levelsBehind += static_cast<std::size_t>(levels);
+            if (code[next] == MXOP_END) {
+                hints.tail = at + 2;
+                hints.tailLength = next - at - 2;
+                if (levels) hints.lastStar = 0;
+            } else {
+                hints.lastStar = 0;
+            }
+        } else if (code[at] == MXOP_ANYDIRS) {
+            hints.lastDirs = at;
+            hints.levelsBehind = 0;
+            hints.lastStar = 0;
+        } else if (code[at] == MXOP_STAR) {
+            hints.lastStar = at;
+        } else if (code[at] != MXOP_END) {
+            hints.lastStar = 0;
+            if (code[at] == MXOP_VOLUME) hints.lastDirs = 0;  // it may hold delimiters
+        }
+    });
+}
+
+}  // namespace
+
+Rc mxSetSyntax(std::uint32_t request, mxMetaChars& set) {
+    switch (request) {
+        case 11:
+        case 21: {
+            const bool volumes = set.volumeSyntax;
+            set = makeSyntax(21, 0, 0, volumes);
+            set.matchOne = u'%';
+            set.dirWildcardChar = 0;
+            return rc::success;
+        }
+        case 12:
+        case 18:
+            set = makeSyntax(12, u'/', 0, true);
+            return rc::success;
+        case 22:
+            set = windowsSyntax;
+            return rc::success;
+        case 24:
+            set = slashSyntax;
+            return rc::success;
+        default:
+            return rc::invalidParameter;
+    }
+}
+
+Rc mxCompile(std::u16string_view pattern, mxCompiledPattern& compiled, PatternMode mode,
+             std::size_t capacity) {
+    const mxMetaChars& set = mode == PatternMode::slash ? slashSyntax : windowsSyntax;
+    std::u16string text(pattern);
+    if (mode != PatternMode::slash)
+        if (const Rc rc = psSplitFileSpec(text); rc.failed()) return rc;
+
+    Compiler compiler(set, text, capacity);
+    const Volume volume = volumeOf(set, text, mode);
+    if (const Rc rc = compiler.run(volume); rc.failed()) return rc;
+    compiled.syntax = &set;
+    compiled.minLength = compiler.minLength();
+    compiled.code = std::move(compiler.code());
+    foldCode(compiled);
+    findHints(compiled);
+    if (compiled.code[0] == MXOP_LITERAL)
+        compiled.hints.volume = std::min<std::size_t>(volumeLength(set, text, volume), compiled.code[1]);
+    return rc::success;
+}
+
+std::u16string mxDisplayPattern(const mxCompiledPattern& pattern) {
+    std::u16string text;
+    forEachOperation(pattern.code, [&](std::size_t at, std::size_t next) {
+        switch (pattern.code[at]) {
+            case MXOP_ANYDIRS:
+                text += u"...";
+                break;
+            case MXOP_STAR:
+            case MXOP_VOLUME:
+                text += u'*';
+                break;
+            case MXOP_ONE:
+                text += u'?';
+                break;
+            case MXOP_LITERAL:
+                text.append(&pattern.code[at + 2], next - at - 2);
+                break;
+            case MXOP_CLASS: {
+                text += u'[';
+                const std::size_t begin = text.size();
+                for (std::size_t range = at + 2; range < next; range += 2)
+                    for (std::uint32_t unit = pattern.code[range]; unit <= pattern.code[range + 1]; ++unit)
+                        // A range begins with the character that stands in front of its mark.
+                        if (text.size() == begin || text.back() != unit) text += static_cast<char16_t>(unit);
+                text += u']';
+                break;
+            }
+            default:
+                break;
+        }
+    });
+    return text;
+}
+
+}  // namespace zar

@@ -1,0 +1,185 @@
+#include "options/server_options.h"
+
+#include <utility>
+
+#include "base/code_pages.h"
+#include "base/ebcdic.h"
+#include "base/messages.h"
+#include "base/national_formats.h"
+#include "base/strings.h"
+#include "base/trace.h"
+#include "options/include_exclude.h"
+#include "options/option_callbacks.h"
+#include "options/option_lines.h"
+#include "options/statement_display.h"
+
+namespace zar {
+namespace {
+
+// An item: its length with these five bytes, the option, whether it is forced, its value.
+constexpr std::size_t headerSize = 5;
+constexpr std::size_t longestValue = 8560;
+
+bool isInclExclStatement(const OptionRow& row) {
+    return row.reading.callback == mxIECallBack &&
+           row.reading.maximum <= static_cast<std::int64_t>(IeKind::krvVss);
+}
+
+// Several values of these options stand beside each other; none replaces another.
+bool optIsStatementOption(const OptionRow& row) {
+    using enum OptionId;
+    return row.id == domain || row.id == domainNas || row.id == quiet || row.id == verbose ||
+           isInclExclStatement(row);
+}
+
+// INCLEXCL of a server holds a whole statement, "EXCLUDE.DIR c:\temp". False when it does not.
+bool ConvertInclExcl(ServerOption& item) {
+    if (item.id != OptionId::inclExcl) return true;
+    const SplitOptionLine line = optSplitLine(item.value);
+    const OptionId id = optGetOptionIdByName(line.name);
+    const OptionRow* row = id == OptionId::none ? nullptr : optGetOptionRow(id);
+    if (!row || !isInclExclStatement(*row) || id == OptionId::excludeSystemService) {
+        ZAR_TRACE(TR_CONFIG, "Illegal syntax found in INCLEXCL option: %s\n", item.value);
+        return false;
+    }
+    item.id = id;
+    item.value = std::u16string(line.value);
+    return true;
+}
+
+// An empty command takes the configured one away.
+OptionMode noteScheduleCommand(clientOptions& own, const ServerOption& item) {
+    using enum OptionId;
+    const bool before = item.id == preScheduleCmd || item.id == preNScheduleCmd;
+    const bool after = item.id == postScheduleCmd || item.id == postNScheduleCmd;
+    if (!before && !after) return OptionMode::store;
+    if (own.srvPrePostSchedDisabled) return OptionMode::check;
+    if (item.value.empty() || item.value.front() == u' ')
+        (before ? own.preScheduleCleared : own.postScheduleCleared) = true;
+    return OptionMode::store;
+}
+
+Rc refuseEncryption(std::u16string_view name, std::u16string_view value) {
+    nlPrintf(2227, name, value);
+    ZAR_TRACE(TR_CONFIG, "Disable <%s %s> from server due to SRVOPTSETENCRYPTIONDISABLED\n", name, value);
+    return rc::serverOptionRefused;
+}
+
+Rc setFromServer(OptionInput& input, const OptionName& name, const ServerOption& item, OptionMode mode,
+                 std::uint16_t source) {
+    const OptionsFrom anywhere(input, optionFrom::anywhere);
+    const bool before = std::exchange(input.anyProgram, true);
+    const Rc rc = optProcessOptionLine(input, name, item.value, 0, mode, source);
+    input.anyProgram = before;
+    if (rc.failed()) {
+        (void)nlMsgTextLogW(
+            2038, std::u16string(name.name) + u' ' + std::u16string(maskSecret(item.id, item.value)));
+        mxTellOfPattern(rc);
+    }
+    return rc;
+}
+
+}  // namespace
+
+Rc optGetSenItems(std::uint8_t charSet, ByteView optData, std::vector<ServerOption>& items) {
+    ByteReader reader(optData);
+    while (reader.left() > 0) {
+        const std::size_t length = reader.u16();
+        ServerOption item;
+        item.id = static_cast<OptionId>(reader.u16());
+        item.force = reader.u8() != 0;
+        if (length < headerSize) reader.fail();
+        const ByteView value = reader.take(length - headerSize);
+        if (!reader.ok()) return rc::outOfSequence;
+        if (value.size() > longestValue) continue;
+        std::string bytes(value.begin(), value.end());
+        cvtEbcdicToAscii(charSet, {reinterpret_cast<std::uint8_t*>(bytes.data()), bytes.size()});
+        item.value = toWide(bytes);
+        items.push_back(std::move(item));
+    }
+    return rc::success;
+}
+
+bool optPutSenItem(ByteWriter& optData, const ServerOption& item) {
+    const std::string value = toNarrow(item.value);
+    if (value.size() > longestValue) return false;
+    optData.u16(static_cast<std::uint16_t>(headerSize + value.size()));
+    optData.u16(static_cast<std::uint16_t>(item.id));
+    optData.u8(item.force);
+    optData.put({reinterpret_cast<const std::uint8_t*>(value.data()), value.size()});
+    return optData.ok();
+}
+
+void optApplyServerOptions(clientOptions& options, std::span<const ServerOption> items) {
+    OptionInput input(options);
+    input.origin = StatementOrigin::server;
+    if (options.inclExcl)
+        mxRemoveEntriesBySource(editStatements(input), optionSource::server | optionSource::serverForced);
+    for (ServerOption item : items) {
+        if (!ConvertInclExcl(item)) continue;
+        const Rc rc = optApplyServerOption(input, item);
+        ZAR_TRACE(TR_CONFIG, "apply server option: rc(%d) item(%d) string(%s) force(%d)\n", rc,
+                  static_cast<int>(item.id), maskSecret(item.id, item.value), item.force);
+    }
+}
+
+Rc optApplyServerOption(OptionInput& input, const ServerOption& item) {
+    clientOptions& options = input.options;
+    const std::uint16_t source = item.force ? optionSource::serverForced : optionSource::server;
+    const OptionName* name = optNameEntryOfId(item.id);
+    const OptionRow* row = name ? optGetOptionRow(item.id) : nullptr;
+    if (!row) return rc::optionInvalid;
+    const std::u16string_view shown = maskSecret(item.id, item.value);
+    if (name->notFromServer) {
+        nlPrintf(1832, name->name);
+        return rc::success;
+    }
+    const OptionMode mode = noteScheduleCommand(options, item);
+    if (name->kind != OptionName::Kind::server && !optIsStatementOption(*row)) {
+        ZAR_TRACE(TR_CONFIG, "Not accepting <%s %s> from server\n", name->name, shown);
+        return rc::serverOptionRefused;
+    }
+    const bool ownEncryption = options.srvOptSetEncryptionDisabled;
+    const bool isEncryption =
+        item.id == OptionId::includeEncryption || item.id == OptionId::excludeEncryption;
+    if (ownEncryption && isEncryption) return refuseEncryption(name->name, shown);
+
+    constexpr std::uint16_t local = optionSource::file | optionSource::application | optionSource::editor;
+    const std::uint16_t setBy = options.setBy[static_cast<std::size_t>(item.id)];
+    if (!item.force && !optIsStatementOption(*row) && setBy & local) return rc::localValueWins;
+
+    const std::uint16_t program = applicationMask(options.appType);
+    if (row->applications != 0xFFFF && !(row->applications & program)) return rc::success;
+
+    const EncryptKey encryptKey = options.encryptKey;
+    const Rc rc = setFromServer(input, *name, item, mode, source);
+    if (ownEncryption && item.id == OptionId::encryptKey && options.encryptKey == EncryptKey::generate) {
+        options.encryptKey = encryptKey;
+        return refuseEncryption(name->name, shown);
+    }
+    return rc;
+}
+
+void optLimitTxnBytes(clientOptions& options) {
+    constexpr std::uint64_t most = 2147483648;
+    if (options.txnByteLimit <= most) return;
+    nlPrintf(1998, formatText(u"%llu", options.txnByteLimit), formatText(u"%llu", most));
+    options.txnByteLimit = most;
+    options.txnByteLimitUnit = OptionUnit::kilobytes;
+}
+
+// --- A session that acts for another node ---
+
+Options ouCloneOptions(const OptionSet& options) {
+    return options.read();
+}
+
+void ouResetOptions(OptionSet& options, const Options& saved) {
+    if (!saved) return;
+    nlSetDateFormat(static_cast<std::uint32_t>(saved->dateFormat));
+    nlSetTimeFormat(static_cast<std::uint32_t>(saved->timeFormat));
+    nlSetNumberFormat(static_cast<std::uint32_t>(saved->numberFormat));
+    options.publish(*saved);
+}
+
+}  // namespace zar

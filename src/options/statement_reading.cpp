@@ -1,0 +1,258 @@
+// INCLUDE and EXCLUDE statements as people write them, and the files that hold them:
+//
+//     KIND pattern [management class] [name=value ...]
+//     INCLUDE.VMDISK vm label [management class]
+//     INCLUDE.VMSNAPSHOTATTEMPTS vm attempts attempts-without-vss
+#include <algorithm>
+
+#include "base/config_lines.h"
+#include "base/messages.h"
+#include "base/strings.h"
+#include "base/trace.h"
+#include "options/file_lines.h"
+#include "options/include_exclude.h"
+#include "options/option_callbacks.h"
+#include "options/statement_display.h"
+#include "options/statement_words.h"
+
+namespace zar {
+namespace {
+
+constexpr std::size_t longestText = 6000;
+
+class Statement {
+public:
+    explicit Statement(OptionValue& value) : value_(value), words_{value.input, entry_, nullptr} {
+        entry_.mode = static_cast<IeMode>(value.row.reading.minimum);
+        entry_.kind = static_cast<IeKind>(value.row.reading.maximum);
+        entry_.sourceId = static_cast<std::uint32_t>(value.input.origin);
+        entry_.sourceBits = value.source;
+    }
+
+    Rc readPattern();
+    Rc readWords();
+    Rc add();
+
+private:
+    bool includes() const { return entry_.mode == IeMode::include; }
+    bool isVolume() const {
+        return entry_.kind == IeKind::image || (entry_.kind == IeKind::fs && includes());
+    }
+    // Names in place of paths.
+    bool isKeyword() const {
+        return entry_.kind == IeKind::systemObject || entry_.kind == IeKind::systemState ||
+               entry_.kind == IeKind::systemService || entry_.kind == IeKind::vmSystemService;
+    }
+    bool isPath() const {
+        return !isKeyword() && entry_.kind != IeKind::nas && entry_.kind != IeKind::krvVss &&
+               entry_.kind < IeKind::vmDisk;
+    }
+
+    Rc nextWord() { return optReadWord(rest_, word_); }
+    bool isOption() const { return word_.find(u'=') != npos; }
+    Rc readClass();
+    Rc readRetries();
+    Rc readOptions();
+    Rc splitVapp();
+
+    OptionValue& value_;
+    ieEntry entry_;
+    StatementWords words_;
+    std::u16string_view rest_;
+    std::u16string pattern_;
+    std::u16string word_;
+    std::u16string text_;  // as it is kept for people
+};
+
+// The application hands some values over in quotes as a whole.
+std::u16string_view withoutOuterQuotes(const OptionValue& value) {
+    const bool own =
+        value.input.origin == StatementOrigin::system || value.input.origin == StatementOrigin::generated;
+    if (own) return value.text;
+    // Without quotes inside they belong to the pattern.
+    const std::u16string_view inner = optWithoutQuotes(value);
+    return inner.find_first_of(u"\"'") == npos ? value.text : inner;
+}
+
+Rc Statement::readPattern() {
+    rest_ = withoutOuterQuotes(value_);
+    if (const Rc rc = optReadWord(rest_, pattern_); rc.failed()) return rc;
+    if (pattern_.empty() || pattern_.size() > longestText) return rc::optionInvalid;
+    if (isVolume() && pattern_.find(u'=') != npos) return rc::optionInvalid;  // no volume was named
+    if (isPath()) pattern_ = optTypedPattern(pattern_);
+    // Directories are matched by their names, which have no backslash behind them.
+    if (entry_.kind == IeKind::dir && pattern_.size() > 3 && pattern_.ends_with(u'\\')) pattern_.pop_back();
+
+    const char16_t quote = pattern_.find(u'"') == npos ? u'"' : u'\'';
+    text_.reserve(pattern_.size() + 32);
+    text_ = optNameOfId(value_.row.id);
+    text_ += u' ';
+    if (!isKeyword()) text_ += quote;
+    text_ += pattern_;
+    if (!isKeyword()) text_ += quote;
+    text_ += u' ';
+    return rc::success;
+}
+
+Rc Statement::readWords() {
+    if (entry_.kind == IeKind::dir || (entry_.kind == IeKind::fs && !includes())) return rc::success;
+    if (const Rc rc = nextWord(); rc.failed()) return rc;
+    if (entry_.kind == IeKind::snapshotRetry) return readRetries();
+    if (!isOption()) {
+        if (entry_.kind == IeKind::fs) return rc::optionInvalid;  // it takes options and no class
+        if (const Rc rc = readClass(); rc.failed()) return rc;
+    }
+    return readOptions();
+}
+
+Rc Statement::readClass() {
+    if (entry_.kind == IeKind::vmDisk) {
+        entry_.text = word_;
+        text_ += u'"' + word_ + u"\" ";
+        if (const Rc rc = nextWord(); rc.failed()) return rc;
+    }
+    if (word_.empty()) return rc::success;
+    text_ += word_;
+    entry_.mgmtClass = word_;
+    StrUpr(entry_.mgmtClass);
+    entry_.lineNumber = value_.lineNumber;
+    return nextWord();
+}
+
+Rc Statement::readRetries() {
+    constexpr std::u16string_view names[] = {u"NUMVSSRETRY", u"NUMNONVSSRETRY"};
+    if (word_.empty()) return rc::success;
+    for (const std::u16string_view name : names) {
+        if (word_.empty()) return rc::invalidParameter;
+        text_ += word_ + u' ';
+        if (const Rc rc = mxSetOptionValue(words_, name, word_); rc.failed()) return rc;
+        if (const Rc rc = nextWord(); rc.failed()) return rc;
+    }
+    return rc::success;
+}
+
+Rc Statement::readOptions() {
+    if (!mxOptionValueAllowed(entry_)) {
+        if (isOption())
+            ZAR_TRACE(TR_INCLEXCL, "mxIECallBack(): Found Option=Value; not supported; ignored.\n");
+        return rc::success;
+    }
+    while (!word_.empty()) {
+        text_ += u' ' + word_;
+        if (const Rc rc = mxSetOptionWord(words_, word_); rc.failed()) {
+            ZAR_TRACE(TR_INCLEXCL, "mxIECallBack(): call to mxParseOptionValues() returned %d.\n", rc);
+            return rc;
+        }
+        if (const Rc rc = nextWord(); rc.failed()) return rc;
+    }
+    return rc::success;
+}
+
+// The three names of a virtual application lie on one level of the pattern.
+Rc Statement::splitVapp() {
+    for (int separator = 0; separator < 2; ++separator) {
+        const std::size_t at = pattern_.find(u"::");
+        if (at == npos) return rc::optionInvalid;
+        pattern_.replace(at, 2, u"&&");
+        if (separator == 1 && at + 2 == pattern_.size()) return rc::optionInvalid;
+    }
+    return rc::success;
+}
+
+Rc Statement::add() {
+    if (const Rc rc = mxVerifyFileInclExclEntry(entry_); rc.failed()) {
+        ZAR_TRACE(TR_INCLEXCL, "%s(): '%s' is not a valid entry", "mxIECallBack", text_);
+        return rc;
+    }
+    OptionInput& input = value_.input;
+    const bool recorded = input.origin == StatementOrigin::optionsFile && entry_.kind != IeKind::vmDisk;
+    if (entry_.kind == IeKind::dir) {
+        const Rc rc = mxAddDirEntry(input, pattern_, DirList::exclude, entry_.sourceId, entry_.sourceBits);
+        if (rc.failed()) return rc;
+    } else if (entry_.kind == IeKind::fs && !includes()) {
+        editStatements(input).fsList.add({entry_.sourceId, entry_.sourceBits, pattern_});
+    } else {
+        if (entry_.kind == IeKind::vapp)
+            if (const Rc rc = splitVapp(); rc.failed()) return rc;
+        // These statements name the whole volume.
+        constexpr std::u16string_view everything = u"\\*\\*";
+        const std::size_t at = pattern_.find(everything);
+        if (isVolume() && (at == npos || at + everything.size() != pattern_.size())) pattern_ += everything;
+        TraceIEOptValue(TR_INCLEXCL, entry_);
+        if (const Rc rc = AddIncludeExcludeEntry(input, pattern_, std::move(entry_)); rc.failed()) return rc;
+    }
+    if (recorded) editStatements(input).statementTexts.push_back(std::move(text_));
+    return rc::success;
+}
+
+// While a file is read its statements count as its own.
+class ReadingFile {
+public:
+    ReadingFile(OptionInput& input, std::size_t number)
+        : from_(input, optionFrom::inclExclFile), input_(input), before_(input.origin), error_(input.error) {
+        input.origin =
+            static_cast<StatementOrigin>(static_cast<std::size_t>(StatementOrigin::files) + number);
+    }
+    ~ReadingFile() { input_.origin = before_; }
+    ReadingFile(const ReadingFile&) = delete;
+    ReadingFile& operator=(const ReadingFile&) = delete;
+
+    void succeeded() { input_.error = error_; }
+
+private:
+    OptionsFrom from_;
+    OptionInput& input_;
+    StatementOrigin before_;
+    OptionError error_;
+};
+
+Rc mxReadInclExclFile(OptionInput& input, std::u16string_view path) {
+    input.error = {};
+    input.error.file = path;
+    ConfigFile file;
+    if (file.open(path).failed()) {
+        ZAR_TRACE(TR_CONFIG, "%s", nlMsgText(21302, path));
+        input.error.rc = rc::inclExclFileMissing;
+        return rc::optionInvalid;
+    }
+    while (const std::optional<std::u16string_view> text = file.nextLine()) {
+        const FileLine line{file.lineNumber(), *text};
+        const SplitOptionLine split = optSplitLine(*text);
+        const OptionName* name = optionOfLine(split);
+        const OptionRow* row = name ? optGetOptionRow(name->id) : nullptr;
+        if (!row || !(row->sources & optionFrom::inclExclFile))
+            return refuseLine(input, line, rc::optionInvalid);
+        if (const Rc rc = processLine(input, line, *name, split.value); rc.failed()) return rc;
+    }
+    return rc::success;
+}
+
+}  // namespace
+
+Rc mxIECallBack(OptionValue& value) {
+    Statement statement(value);
+    if (const Rc rc = statement.readPattern(); rc.failed() || !value.store()) return rc;
+    if (const Rc rc = statement.readWords(); rc.failed()) return rc;
+    return statement.add();
+}
+
+Rc mxInclExclFileCallBack(OptionValue& value) {
+    std::u16string name;
+    if (const Rc rc = optReadWord(value.text, name); rc.failed()) return rc;
+    if (name.empty()) return rc::invalidParameter;
+    if (!value.store()) return rc::success;
+    const std::u16string path = optTypedPath(name);
+
+    ieListAnchor& anchor = editStatements(value.input);
+    const bool known = std::ranges::find(anchor.inclExclFiles, path) != anchor.inclExclFiles.end();
+    if (known && !anchor.fileList.empty()) return rc::success;
+    anchor.inclExclFiles.push_back(path);
+    anchor.statementTexts.push_back(u"INCLEXCL \"" + path + u'"');
+
+    ReadingFile reading(value.input, anchor.inclExclFiles.size() - 1);
+    const Rc rc = mxReadInclExclFile(value.input, path);
+    if (rc.ok()) reading.succeeded();
+    return rc;
+}
+
+}  // namespace zar
