@@ -125,6 +125,9 @@ DWORD psGetClusterInitRc() {
 bool psIsClusterNodeActive() {
     return cluster().active;
 }
+bool psIsClusterLibraryLoaded() {
+    return cluster().hasLibrary();
+}
 std::u16string psGetClusterName() {
     return cluster().name;
 }

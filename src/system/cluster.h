@@ -53,6 +53,8 @@ public:
     const ClusterDisks* disks();
     const ClusterDisks* knownDisks();  // null when nobody asked yet
 
+    bool hasLibrary() const { return library_ != nullptr; }
+
     std::uint32_t nodeOption = 0;
     bool disksOnly = false;
     std::atomic<bool> skipDiskMap{false};
@@ -77,6 +79,7 @@ Rc psInitClusterInfoOnce();
 Rc psGetClusterInitMsg();
 DWORD psGetClusterInitRc();  // the error behind message 4606
 bool psIsClusterNodeActive();
+bool psIsClusterLibraryLoaded();
 std::u16string psGetClusterName();
 std::u16string psGetClusterNameLower();
 

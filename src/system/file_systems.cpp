@@ -39,10 +39,8 @@ std::u16string rootOf(fileSpec_t& spec, fsStatInfo_t& info) {
         return parsed.fs.empty() ? parsed.fs : withBackslash(parsed.fs);
     }
     if (spec.space->useVolumeName) {
-        std::u16string root = spec.volume.str();
-        if (root.size() < 2) return {};
-        root[1] = u':';
-        return info.mountPoint = withBackslash(std::move(root));
+        std::u16string root = fmGetRealVolume(spec);
+        return info.mountPoint = root.empty() ? root : withBackslash(std::move(root));
     }
     if (spec.fs.empty()) return {};
     if (isDrive(spec.fs)) fmSetDriveLetter(spec, spec.fs.view()[0]);

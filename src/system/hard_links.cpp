@@ -1,6 +1,7 @@
 #include "system/hard_links.h"
 
-#include <array>
+#include <string>
+#include <vector>
 
 #include "base/crc32.h"
 #include "base/long_path.h"
@@ -8,7 +9,7 @@
 #include "base/trace_diagnostics.h"
 #include "base/win32_rc.h"
 #include "object/file_names.h"
-#include "platform/directory_reader.h"
+#include "platform/files.h"
 #include "platform/links.h"
 #include "system/unc_names.h"
 
@@ -62,27 +63,20 @@ private:
 Rc psIsHardLink(fileSpec_t& spec, NamesMet& met) {
     if (spec.extras->hardLinksHash) spec.extras.edit().hardLinksHash = 0;
     const std::u16string name = fmGetFullName(spec);
-    DirectoryEntry entry;
-    if (const DWORD error = readEntry(name, entry)) {
+    std::vector<std::u16string> others;
+    if (const DWORD error = readNames(w32AddLongPathPrefix(name), others)) {
         if (error == ERROR_SHARING_VIOLATION) return {};
-        traceErrorMsg(TR_FILELINK, "psIsHardLink(): Could not open file <%s> error code is <%u>\n", name,
-                      error);
-        const Rc rc = TransWin32RC(error, u"psIsHardLink()");
+        traceErrorMsg(TR_FILELINK, "psIsHardLink(): Failed to get link information for file <%s>. rc is %u\n",
+                      name, error);
+        const Rc rc = TransWin32RC(error, u"psIsHardLink(): FindFirstFileNameW");
         if (rc == rc::accessDenied) nlPrintf(14998, name);
         return rc;
     }
-    if (entry.links < 2) return {};
+    if (others.size() < 2) return {};
 
     LocalName own;
     if (const Rc rc = psGetNonUncName(fmGetRealFullName(spec), own); rc.failed()) return rc;
-    const std::u16string_view ownPath = std::u16string_view(own.path).substr(2);
-    std::vector<std::u16string> others;
-    if (const DWORD error = readNames(w32AddLongPathPrefix(name), others)) {
-        traceErrorMsg(TR_FILELINK, "psIsHardLink(): Failed to get link information for file <%s>. rc is %u\n",
-                      name, error);
-        return TransWin32RC(error, u"getFileHardLinks(): FindFirstFileNameW");
-    }
-    std::erase(others, ownPath);
+    std::erase(others, std::u16string_view(own.path).substr(2));
 
     NamesHash hash;
     for (const std::u16string& other : others) {

@@ -45,7 +45,7 @@ TEST(RawVolumes, devicesOfFileSpaces) {
     TestComputer computer;
     std::u16string device;
     ASSERT_TRUE(psGetDevIoDriveString(fmNewFileSpec(u"\\\\pc1\\c$", u"", u""), device).ok());
-    EXPECT_EQ(device, u"\\\\.\\c:");
+    EXPECT_EQ(device, u"\\\\.\\C:");
     std::uint64_t length = 0;
     EXPECT_EQ(GetDevIoVolInfo(u"\\\\.\\Q:", length), rc::notFound);
     EXPECT_EQ(psGetSystemPartition(device), rc::refused);

@@ -1,6 +1,7 @@
 // The question that names ask of lists which a higher room keeps.
 #pragma once
 
+#include <cstdint>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -22,6 +23,13 @@ public:
     // What opens the file space of exactly this name here: "C:" or "\\host\share".
     // Nothing when it is not in the list.
     virtual std::optional<std::u16string> localForm(std::u16string_view fsName) = 0;
+
+    // What the server calls it. Lists of this machine's own file spaces have no answer.
+    struct Known {
+        std::uint32_t fsID = 0;
+        std::uint8_t csType = 0;  // FileSpaceFacts::fsCSType
+    };
+    virtual std::optional<Known> find(std::u16string_view) { return std::nullopt; }
 };
 
 // The longest beginning of a path, up to a backslash, a '*' or the end, that is the name

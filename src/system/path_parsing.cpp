@@ -113,7 +113,7 @@ void parseShare(std::u16string_view path, const UncParts& parts, ParsedPath& par
         }
     }
 
-    const DfsPrefix dfs = psResolveDfsPath(path);
+    const DfsPrefix dfs = drive ? DfsPrefix() : psResolveDfsPath(path);
     const std::size_t fsLength = dfs.length ? dfs.length : path.size() - parts.rest.size();
     parsed.fs = lower(path.substr(0, fsLength));
     parsed.remainder = path.substr(fsLength);

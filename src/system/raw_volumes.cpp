@@ -11,20 +11,19 @@
 #include "platform/files.h"
 #include "platform/registry.h"
 #include "platform/volumes.h"
+#include "system/unc_names.h"
 
 namespace zar {
 
 Rc psGetDevIoDriveString(const fileSpec_t& spec, std::u16string& device) {
     const bool mounted = spec.space->useVolumeName;
     std::u16string drive;
-    if (spec.driveLetter || mounted) {
+    LocalName local;
+    if (spec.driveLetter || mounted)
         drive = fmGetRealVolume(spec);
-    } else {
-        drive = spec.fs;
-        const std::size_t dollar = drive.find(u'$');
-        if (dollar != npos && dollar > 0) drive = std::u16string{drive[dollar - 1], u':'};
-    }
-    if (drive.empty()) return rc::noMemory;
+    else if (psGetNonUncName(spec.fs, local).ok())
+        drive = std::move(local.path);
+    if (drive.empty()) return rc::invalidParameter;
     if (!mounted) {
         device = u"\\\\.\\" + drive;
         return {};
