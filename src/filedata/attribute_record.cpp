@@ -1,0 +1,166 @@
+#include "filedata/attribute_record.h"
+
+#include <vector>
+
+#include "base/messages.h"
+#include "base/strings.h"
+#include "base/trace.h"
+#include "filedata/named_stream_list.h"
+#include "filedata/sparse_ranges.h"
+#include "object/file_names.h"
+#include "platform/files.h"
+#include "platform/security.h"
+#include "platform/time.h"
+#include "settings/current_options.h"
+#include "system/file_subsystem.h"
+#include "system/reparse_points.h"
+#include "system/system_state_names.h"
+
+namespace zar {
+namespace {
+
+constexpr std::uint16_t notDiskFile = 6;
+constexpr std::uint32_t objectsWithoutSecurity = 0x20 | systemObject::registry;
+
+// The letter of the drive; for a share the first one of its name.
+std::uint8_t driveOf(const fileSpec_t& spec) {
+    const std::u16string name = fmGetRealFullName(spec);
+    std::size_t at = 0;
+    if (name.starts_with(u"\\\\")) at = name.find(u'\\', 2) + 1;
+    return at < name.size() ? static_cast<std::uint8_t>(name[at]) : 0;
+}
+
+// What local time is ahead of UTC, today.
+std::uint64_t distanceToLocalTime() {
+    FILETIME now, local;
+    GetSystemTimeAsFileTime(&now);
+    return FileTimeToLocalFileTime(&now, &local) ? steps(local) - steps(now) : 0;
+}
+
+}  // namespace
+
+SnapshotErrors snapshotErrorsOf(const fileSpec_t& spec) {
+    return spec.volAliasInUse && !spec.bSnapshotRoot ? SnapshotErrors::yes : SnapshotErrors::no;
+}
+
+Rc RecordMaker::begin(const fileSpec_t& spec) {
+    if (const Rc rc = FioGetFsType(spec, fsType_); rc.failed()) {
+        ZAR_TRACE(TR_FILEOPS, "FioGetAttrib(): FioGetFsType failed, rc = %d\n", rc);
+        return rc;
+    }
+    const Options options = optGetCurrentOptions();
+    streamFormat_ = getFileSubsystemInfoHandle().ntBackupFormat;
+    wantsSecurity_ =
+        isNtfsLike(fsType_.code) && !options->skipNtPermissions && !(spec.objType & objectsWithoutSecurity);
+    isRoot_ = fmIsRootName(spec);
+    hasStreams_ = (isNtfsLike(fsType_.code) || streamFormat_) &&
+                  !(spec.objType & (systemObject::activeDirectory | systemObject::certServerDb));
+    hsmTag_ = options->hsmReparseTag;
+    drive_ = driveOf(spec);
+    toLocalTime_ = distanceToLocalTime();
+    lastSecurity_ = {};
+    return {};
+}
+
+Rc RecordMaker::make(std::u16string_view name, const DirectoryEntry& entry, attrib_t& attrib) {
+    attrib = {};
+    attrib.fs = fsType_.code;
+    setSizeAndTimes(entry, attrib);
+    const bool directory = entry.attributes & FILE_ATTRIBUTE_DIRECTORY;
+    attrib.type = directory ? objectType::directory : objectType::file;
+
+    depAttrib_t& dep = attrib.dep;
+    dep.dwFileAttributes = entry.attributes;
+    dep.bNTBackupFormat = streamFormat_;
+    dep.bContainsSecurity = wantsSecurity_;
+    dep.objDrive = drive_;
+    if (entry.attributes & FILE_ATTRIBUTE_DEVICE) {
+        attrib.type = notDiskFile;
+        return {};
+    }
+    // A change of the names that a file has must be seen, and nothing else: neither the order
+    // in which a walk meets them nor a move to another disk changes their number.
+    if (!directory && entry.links > 1) dep.hardLinksHash = entry.links;
+
+    const Rc rc = wantsSecurity_ && !streamFormat_ ? readSecurity(name, entry, attrib) : Rc();
+    if (!entry.plain || (entry.attributes & (FILE_ATTRIBUTE_SPARSE_FILE | FILE_ATTRIBUTE_REPARSE_POINT)) ||
+        streamFormat_)
+        readStreams(name, entry, attrib);
+    return rc;
+}
+
+void RecordMaker::setSizeAndTimes(const DirectoryEntry& entry, attrib_t& attrib) const {
+    attrib.fileSize = entry.size;
+    depAttrib_t& dep = attrib.dep;
+    dep.ftCreationTime = steps(entry.creationTime);
+    dep.ftLastAccessTime = steps(entry.lastAccessTime);
+    dep.ftLastWriteTime = steps(entry.lastWriteTime);
+    const FILETIME localWrite = fileTime(dep.ftLastWriteTime + toLocalTime_);
+    if (!FileTimeToDosDateTime(&localWrite, &dep.DOW_wr_date, &dep.DOW_wr_time))
+        dep.DOW_wr_date = dep.DOW_wr_time = 0;
+}
+
+Rc RecordMaker::readSecurity(std::u16string_view name, const DirectoryEntry& entry, attrib_t& attrib) {
+    depAttrib_t& dep = attrib.dep;
+    if (testFlag(TEST_LEGACYNTSECURITY)) {
+        LegacySecurityFacts facts;
+        const Rc rc = GetFileSecurityInfo(name, facts);
+        dep.SDSizes = {facts.sizes[0], facts.sizes[1], facts.sizes[2], facts.sizes[3]};
+        dep.securityCRC = facts.crc;
+        return rc;
+    }
+    SecurityFacts facts;
+    if (entry.plainSecurity && !testFlag(TEST_SKIPNTSECURITYCHANGES)) {
+        if (!lastSecurity_.size || entry.posix != lastPosix_) {
+            lastSecurity_ = securityFactsOf(securityOf(entry.posix));
+            lastPosix_ = entry.posix;
+        }
+        facts = lastSecurity_;
+    } else if (const Rc rc = GetFileSecurityInfo(name, facts); rc.failed()) {
+        return rc;
+    }
+    dep.dwSecDescSize = facts.size;
+    dep.securityCRC = facts.crc;
+    return {};
+}
+
+// What takes a look at the object itself.
+void RecordMaker::readStreams(std::u16string_view name, const DirectoryEntry& entry, attrib_t& attrib) const {
+    depAttrib_t& dep = attrib.dep;
+    const bool stub = psAttribHasHSMReparseTag(entry.attributes, entry.reparseTag, hsmTag_);
+    if ((entry.attributes & FILE_ATTRIBUTE_SPARSE_FILE) && !streamFormat_ && !stub) {
+        constexpr std::uint32_t around = 6, each = 16;
+        std::vector<SparseRange> ranges;
+        if (QueryAllocatedRanges(name, ranges).ok()) {
+            attrib.flags |= attribFlag::sparseRanges;
+            dep.sparseSDBSize = static_cast<std::uint32_t>(ranges.size()) * each + around;
+        } else {
+            dep.dwFileAttributes &= ~FILE_ATTRIBUTE_SPARSE_FILE;
+        }
+    }
+    if (entry.attributes & FILE_ATTRIBUTE_REPARSE_POINT) {
+        ReparsePoint point;
+        if (GetReparsePoint(name, point).ok()) {
+            if (!streamFormat_) dep.repasrseSDBSize = static_cast<std::uint16_t>(point.data.size() + 4);
+            dep.bVolMountPoint = point.isLink;
+        }
+    }
+    constexpr std::uint32_t ofStubs = FILE_ATTRIBUTE_SPARSE_FILE | FILE_ATTRIBUTE_OFFLINE;
+    const bool ownStub = (entry.attributes & ofStubs) == ofStubs &&
+                         psAttribHasParvexReparseTag(entry.attributes, entry.reparseTag);
+    if (!hasStreams_) return;
+    if (ownStub) attrib.flags = (attrib.flags & ~attribFlag::migrState) | attribFlag::migrated;
+    if ((stub && !ownStub) || (entry.plain && !streamFormat_)) return;
+    BackupStreamInfo info;
+    const Rc rc = streamFormat_ ? GetBackupStreamInfo(name, isRoot_, info) : GetNamedStreamInfo(name, info);
+    if (rc == rc::notDiskFile) attrib.type = notDiskFile;
+    if (rc.failed()) return;
+    if (streamFormat_) {
+        dep.totalBackupStreamSize = info.totalBytes;
+    } else {
+        dep.numberOfNamedStreams = static_cast<std::uint16_t>(info.streams.size());
+        dep.totalNamedStreamSize = info.namedStreamBytes;
+    }
+}
+
+}  // namespace zar

@@ -1,0 +1,221 @@
+#include "filedata/data_handle.h"
+
+#include <array>
+
+#include "base/long_path.h"
+#include "base/messages.h"
+#include "base/trace_diagnostics.h"
+#include "filedata/attribute_setting.h"
+#include "filedata/directory_creation.h"
+#include "filedata/hard_links.h"
+#include "filedata/security_access.h"
+#include "object/file_names.h"
+#include "platform/device_control.h"
+#include "platform/files.h"
+#include "platform/time.h"
+#include "platform/volumes.h"
+#include "system/file_subsystem.h"
+#include "system/path_parsing.h"
+#include "system/reparse_points.h"
+
+namespace zar {
+namespace {
+
+constexpr DWORD onObject = FILE_FLAG_BACKUP_SEMANTICS | FILE_FLAG_OPEN_REPARSE_POINT;
+constexpr std::uint32_t objectsWithoutSecurity = 0x20020;  // kinds of system objects
+
+bool inUse(DWORD error) {
+    return error == ERROR_SHARING_VIOLATION || error == ERROR_USER_MAPPED_FILE;
+}
+
+Rc openToRead(DataHandle& object) {
+    if (object.has(FILE_ATTRIBUTE_DEVICE)) return rc::notDiskFile;
+    const bool alone = object.mode == OpenMode::readStatic;
+    DWORD error = 0;
+    object.file = FileHandle(uc_CreateFile(object.name, GENERIC_READ | READ_CONTROL,
+                                           alone ? FILE_SHARE_READ : FILE_SHARE_READ | FILE_SHARE_WRITE,
+                                           OPEN_EXISTING, onObject | FILE_FLAG_SEQUENTIAL_SCAN, error));
+    if (inUse(error)) {
+        ZAR_TRACE(TR_FILEOPS, "HlOpen(): File '%s' is in use by another process.\n", object.name);
+        return alone ? rc::fileChanging : rc::fileInUse;
+    }
+    if (error) return TransWin32RC(error, u"HlOpen(): CreateFile", object.snapshotErrors());
+    return GetFileType(object.file.get()) == FILE_TYPE_DISK ? rc::success : rc::notDiskFile;
+}
+
+// A file that is in the way: 0 when it may be replaced.
+Rc checkFileInTheWay(DataHandle& object, DWORD attributes) {
+    if (object.mode == OpenMode::writeNew) return rc::alreadyExists;
+    const auto open = [&] {
+        DWORD error = 0;
+        FileHandle(
+            uc_CreateFile(object.name, GENERIC_READ | GENERIC_WRITE, 0, OPEN_EXISTING, onObject, error));
+        return error;
+    };
+    DWORD error = open();
+    if (error == ERROR_ACCESS_DENIED && object.mode == OpenMode::writeForced) {
+        DWORD failed = 0;
+        if (!uc_SetFileAttributes(object.name, FILE_ATTRIBUTE_NORMAL, failed)) return rc::accessDenied;
+        error = open();
+        // Its mode denies it, and the directory allows to replace it.
+        if (error == ERROR_ACCESS_DENIED && uc_DeleteFile(object.name, failed)) error = ERROR_SUCCESS;
+        if (error) uc_SetFileAttributes(object.name, attributes, failed);
+    }
+    if (inUse(error)) return rc::fileInUse;
+    return error ? TransWin32RC(error, u"HlOpen(): CreateFile") : Rc();
+}
+
+Rc makeReadyToWrite(DataHandle& object) {
+    const fileSpec_t& spec = object.spec;
+    std::u16string below = spec.hl.str();
+    if (below == u"\\") below.clear();
+    below += spec.ll;
+    if (below == u"\\") below.clear();  // the top of a file space
+    RestoreRun anywhere;
+    if (!fioIsPlainPath(below) || !(object.run ? *object.run : anywhere).mayWrite(object.name)) {
+        traceErrorMsg(TR_FILEOPS, "fioOpen(): '%s' does not lie where this restore may write.\n",
+                      object.name);
+        return rc::invalidParameter;
+    }
+
+    WIN32_FILE_ATTRIBUTE_DATA there;
+    const DWORD error = uc_GetFileAttributesEx(object.name, there);
+    if (error == ERROR_SUCCESS) {
+        const bool directory = there.dwFileAttributes & FILE_ATTRIBUTE_DIRECTORY;
+        if (object.isDirectory()) return directory ? rc::success : rc::notDirectory;
+        return directory ? rc::accessDenied : checkFileInTheWay(object, there.dwFileAttributes);
+    }
+    if (error != ERROR_FILE_NOT_FOUND && error != ERROR_PATH_NOT_FOUND)
+        return TransWin32RC(error, u"HlOpen(): GetFileAttributes");
+    if (object.isDirectory()) return fioMakeObjectPath(spec, object.attrib);
+    return error == ERROR_PATH_NOT_FOUND ? fioMkDirPath(spec) : Rc();
+}
+
+// --- Finishing a restored object ---
+
+void setCompression(const DataHandle& object) {
+    if (!(object.fsType.flags & FILE_FILE_COMPRESSION) || object.streamFormat) return;
+    const WORD format =
+        object.has(FILE_ATTRIBUTE_COMPRESSED) ? COMPRESSION_FORMAT_DEFAULT : COMPRESSION_FORMAT_NONE;
+    if (!DeviceIoControl(object.file.get(), FSCTL_SET_COMPRESSION, &format, sizeof format, nullptr, 0,
+                         nullptr, nullptr))
+        ZAR_TRACE(TR_FILEOPS, "HlClose(): setting compression for '%s': error %u\n", object.name,
+                  GetLastError());
+}
+
+// The file becomes what its reparse data says: a link.
+Rc setReparsePoint(DataHandle& object) {
+    if (object.reparseData.empty() || !object.has(FILE_ATTRIBUTE_REPARSE_POINT)) return {};
+    ReparsePoint point;
+    point.tag = ByteReader(object.reparseData, ByteOrder::little).u32();
+    if (psIsSISReparseTag(point)) {
+        static_cast<void>(nlMsgTextLogW(1686, object.name));
+        return {};
+    }
+    const auto size = static_cast<DWORD>(object.reparseData.size());
+    if (DeviceIoControl(object.file.get(), FSCTL_SET_REPARSE_POINT, object.reparseData.data(), size, nullptr,
+                        0, nullptr, nullptr)) {
+        if (object.run) object.run->linkMade();
+        return {};
+    }
+    const DWORD error = GetLastError();
+    traceErrorMsg(TR_FILEOPS,
+                  "HlClose(): Setting reparse point for '%s' failed, DeviceIoControl: Win32 RC=%u .\n",
+                  object.name, error);
+    return TransWin32RC(error, u"HlClose(): DeviceIoControl");
+}
+
+Rc setTimes(const DataHandle& object) {
+    const FILETIME creation = fileTime(object.attrib.dep.ftCreationTime);
+    const FILETIME lastAccess = fileTime(object.attrib.dep.ftLastAccessTime);
+    FILETIME lastWrite;
+    if (const Rc rc = lastWriteOf(object.attrib, lastWrite); rc.failed()) return rc;
+    if (SetFileTime(object.file.get(), &creation, &lastAccess, &lastWrite)) return {};
+    return TransWin32RC(GetLastError(), u"HlClose(): SetFileTime");
+}
+
+Rc setAttributes(const DataHandle& object) {
+    constexpr DWORD ofEveryNewFile = FILE_ATTRIBUTE_NORMAL | FILE_ATTRIBUTE_REPARSE_POINT |
+                                     FILE_ATTRIBUTE_SPARSE_FILE | FILE_ATTRIBUTE_COMPRESSED;
+    const DWORD attributes = object.attrib.dep.dwFileAttributes;
+    if (!object.isDirectory() && !(attributes & ~ofEveryNewFile)) return {};
+    DWORD error = 0;
+    return uc_SetFileAttributes(object.name, attributes, error)
+               ? Rc()
+               : TransWin32RC(error, u"HlClose(): SetFileAttributes");
+}
+
+Rc setSecurity(const DataHandle& object) {
+    if (object.security.empty()) return {};
+    const DWORD error = SetFileSecurityInfo(object.file.get(), object.security);
+    if (!error) return {};
+    ZAR_TRACE(TR_FILEOPS,
+              "HlClose(): Win32 RC %d occured restoring NTFS Security Attributes on object '%s'.\n", error,
+              object.name);
+    nlPrintf(2627, object.name, error, psGetErrorText(error));
+    return TransWin32RC(error, u"HlClose(): SetFileSecurityInfo");
+}
+
+}  // namespace
+
+Rc DataHandle::create() {
+    if (file.isOpen()) return {};
+    const bool directory = isDirectory();
+    // Until its protection is set a file is its owner's alone.
+    const DWORD access = GENERIC_READ | GENERIC_WRITE | (security.empty() ? 0 : WRITE_DAC | WRITE_OWNER);
+    const DWORD disposition = directory                    ? OPEN_EXISTING
+                              : mode == OpenMode::writeNew ? CREATE_NEW
+                                                           : CREATE_ALWAYS;
+    DWORD error = 0;
+    file = FileHandle(uc_CreateFile(name, access, 0, disposition, onObject, error));
+    if (inUse(error)) return rc::fileInUse;
+    if (error) return TransWin32RC(error, u"FileOpen(): CreateFile");
+    if (!directory) setCompression(*this);
+    return {};
+}
+
+Rc HlOpen(const fileSpec_t& spec, const attrib_t& attrib, OpenMode mode, RestoreRun* run,
+          std::unique_ptr<DataHandle>& out) {
+    auto object = std::make_unique<DataHandle>();
+    object->spec = spec;
+    fmResolveVolume(object->spec);
+    object->name = fmGetFullName(object->spec);
+    object->mode = mode;
+    object->attrib = attrib;
+    object->options = optGetCurrentOptions();
+    object->run = run;
+    object->isRoot = fmIsRootName(spec);
+    if (const Rc rc = FioGetFsType(spec, object->fsType); rc.failed()) return rc;
+    object->streamFormat =
+        object->reading() ? getFileSubsystemInfoHandle().ntBackupFormat : attrib.dep.bNTBackupFormat != 0;
+    object->keepsSecurity = !object->streamFormat && isNtfsLike(object->fsType.code) &&
+                            !object->options->skipNtPermissions && !(spec.objType & objectsWithoutSecurity);
+    const Rc rc = object->reading() ? openToRead(*object) : makeReadyToWrite(*object);
+    ZAR_TRACE(TR_SDB, "HlOpen(%s): mode %d, rc = %d\n", object->name, static_cast<int>(mode), rc);
+    if (rc.ok()) out = std::move(object);
+    return rc;
+}
+
+Rc HlClose(DataHandle& object) {
+    if (object.reading()) {
+        const Rc rc = object.file.close();
+        if (object.options->preserveLastAccessDate && object.isFile())
+            fioResetBackupDate(object.spec, object.attrib);
+        return rc;
+    }
+    FirstFailure failure;
+    failure.note(object.create());
+    if (!object.file.isOpen()) return failure.result();
+    if (!object.isRoot) {
+        failure.note(setTimes(object));
+        if (!object.streamFormat) failure.note(setReparsePoint(object));
+        failure.note(setAttributes(object));
+    }
+    failure.note(setSecurity(object));  // last: what writes to a file takes set-id bits away
+    failure.note(object.file.close());
+    if (failure.result().ok()) linkToOtherName(object);
+    ZAR_TRACE(TR_SDB, "HlClose(%s): rc = %d\n", object.name, failure.result());
+    return failure.result();
+}
+
+}  // namespace zar

@@ -1,0 +1,71 @@
+// An object while its stream is read or written: what all of its mechanisms work on, and
+// what they leave for each other. HlOpen makes it ready, HlClose finishes a restored object.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "base/files.h"
+#include "base/rc.h"
+#include "base/win32_rc.h"
+#include "filedata/fio.h"
+#include "filedata/fs_types.h"
+#include "filedata/sparse_ranges.h"
+#include "object/attributes.h"
+#include "object/file_spec.h"
+#include "settings/current_options.h"
+
+namespace zar {
+
+struct DataHandle {
+    fileSpec_t spec;
+    std::u16string name;  // opens the object
+    OpenMode mode = OpenMode::read;
+    attrib_t attrib;
+    Options options;
+    FsType fsType;
+    RestoreRun* run = nullptr;
+
+    bool isRoot = false;         // the top of a file space
+    bool streamFormat = false;   // the object travels as one BackupRead block
+    bool keepsSecurity = false;  // the file system has descriptors, and nobody asked to leave them out
+
+    // The object. Open from the start for reading; for writing from create() on.
+    FileHandle file;
+
+    // Reading: it is no longer what was announced.
+    bool changed = false;
+
+    // Writing: what blocks said before the object was made. Empty: nothing was said.
+    std::vector<std::uint8_t> security;  // a whole descriptor
+    std::vector<std::uint8_t> reparseData;
+    std::vector<std::u16string> hardLinkNames;  // the object's own first, as it was when backed up
+    std::vector<SparseRange> ranges;
+    bool sparse = false;
+
+    bool reading() const { return mode == OpenMode::read || mode == OpenMode::readStatic; }
+    bool isDirectory() const { return (attrib.type & objectType::kind) == 2; }
+    bool isFile() const {
+        return (attrib.type & objectType::kind) == 1 || (attrib.type & objectType::kind) == 4;
+    }
+    bool has(std::uint32_t fileAttribute) const { return attrib.dep.dwFileAttributes & fileAttribute; }
+    SnapshotErrors snapshotErrors() const {
+        return spec.volAliasInUse && !spec.bSnapshotRoot ? SnapshotErrors::yes : SnapshotErrors::no;
+    }
+
+    // Makes the restored file, empty, or opens the directory. Does nothing the second time.
+    Rc create();
+};
+
+// For reading the object is open afterwards; for writing nothing happened to it yet, and
+// its directory is there.
+Rc HlOpen(const fileSpec_t& spec, const attrib_t& attrib, OpenMode mode, RestoreRun* run,
+          std::unique_ptr<DataHandle>& object);
+
+// Gives a restored object what belongs to it besides its data. Answers the first failure;
+// no step keeps the others from being tried.
+Rc HlClose(DataHandle& object);
+
+}  // namespace zar

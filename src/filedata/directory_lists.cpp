@@ -1,0 +1,154 @@
+#include "filedata/directory_lists.h"
+
+#include <algorithm>
+
+#include "base/global_rc.h"
+#include "base/log_file.h"
+#include "base/messages.h"
+#include "base/trace.h"
+#include "filedata/object_names.h"
+#include "object/file_names.h"
+#include "system/file_subsystem.h"
+
+namespace zar {
+namespace {
+
+using State = DirEntry::State;
+
+// Whether a directory that EXCLUDE.DIR names stays out of this operation.
+bool obeysExcludeDir(OperationKind kind) {
+    switch (static_cast<std::uint32_t>(kind)) {
+        case 3:
+        case 7:
+        case 8:
+        case 25:
+        case 26:
+        case 27:
+        case 33:
+        case 43:
+            return false;
+        default:
+            return true;
+    }
+}
+
+constexpr OperationKind withoutBindingFiles{33};
+
+void tell(const DirRequest& request, MessageNumber message, const DirEntry& entry) {
+    const fileSpec_t& directory = request.scan.directory;
+    raiseGlobalRC(message);
+    if (request.events)
+        request.events->addEvent3(message, fmGetRealFsName(directory), directory.hl, entry.name);
+}
+
+void auditExcluded(const DirRequest& request, const DirEntry& entry) {
+    const fileSpec_t& directory = request.scan.directory;
+    auditLogWrite(nlMsgTextW(1660, fmGetRealFsName(directory), directory.hl, entry.name));
+}
+
+void sortByName(const DirRequest& request, DirEntryList& list) {
+    const NameOrder order(request.scan.directory);
+    std::sort(list.begin(), list.end(),
+              [&](const auto& a, const auto& b) { return order(a->name, b->name); });
+    if (order.isCaseSensitive() || !psGetCaseSensitiveAware()) return;
+    // The server would take two spellings for one object.
+    const auto isRepeated = [&](const auto& a, const auto& b) {
+        const bool same = order.compare(a->name, b->name) == 0;
+        if (same) tell(request, 14045, *b);
+        return same;
+    };
+    list.erase(std::unique(list.begin(), list.end(), isRepeated), list.end());
+}
+
+}  // namespace
+
+DirReader::DirReader(DirRequest request) : request_(std::move(request)) {}
+
+void DirReader::count(const DirEntry& entry) const {
+    if (!request_.statistics) return;
+    FsStatistics& statistics = *request_.statistics;
+    const std::u16string_view path = realPathOf(*scan_);
+    statistics.maxPath = std::max<std::uint64_t>(statistics.maxPath, path.size());
+    if (entry.isDirectory()) {
+        ++statistics.scannedDirs;
+        return;
+    }
+    ++statistics.scannedFiles;
+    if (statistics.countPerDirectory) statistics.countFile(path.substr(0, path.size() - entry.name.size()));
+}
+
+// False for an entry that stays out of the backup.
+bool DirReader::bind(DirEntry& entry) const {
+    if (!request_.rules) return true;
+    const BindRules& rules = *request_.rules;
+    const fileSpec_t& directory = request_.scan.directory;
+    const std::u16string_view path = realPathOf(*scan_);
+    if (entry.isDirectory()) {
+        const bool excluded =
+            obeysExcludeDir(request_.kind) && fioCheckDirEclude(rules, path, directory.objType);
+        if (excluded && !directory.keepExcludedDirs) {
+            auditExcluded(request_, entry);
+            return false;
+        }
+        pbDirEntryBind(rules, path, entry.attrib, request_.kind, directory.objType);
+        if (excluded) entry.attrib.flags &= ~attribFlag::decision;
+        return true;
+    }
+    if (request_.kind == withoutBindingFiles) return true;
+    if (directory.space->vmFileSystem) entry.attrib.type |= objectType::vmFileSystem;
+    pbFileBind(rules, path, entry.attrib, request_.kind, directory.objType);
+    if (rules.auditLevel >= AuditLogging::full && isExcluded(pbDecision(entry.attrib)))
+        auditExcluded(request_, entry);
+    return true;
+}
+
+Rc DirReader::next(DirEntry& entry) {
+    if (!scan_)
+        if (const Rc rc = fioScanBegin(request_.scan, scan_); rc.failed()) return rc;
+    while (true) {
+        if (const Rc rc = fioScanDirEntry(*scan_, entry); rc.failed()) return rc;
+        count(entry);
+        switch (entry.state) {
+            case State::good:
+                if (bind(entry)) return {};
+                break;
+            case State::unreadable:
+            case State::corrupted:
+                return {};
+            case State::excluded:
+                break;
+            case State::nameTooLong:
+                tell(request_, 14018, entry);
+                break;
+        }
+    }
+}
+
+Rc fioGetDirEntries(const DirRequest& wanted, DirEntryList* directories, DirEntryList* files) {
+    DirRequest request = wanted;
+    if (!files) request.scan.kinds = EntryKinds::directories;
+    if (!directories) request.scan.kinds = EntryKinds::files;
+    DirReader reader(request);
+    Rc rc;
+    DirEntry entry;
+    while ((rc = reader.next(entry)).ok()) {
+        const bool unknown = entry.attrib.type == objectType::notFound;
+        if (unknown && directories && files) files->push_back(std::make_unique<DirEntry>(entry));
+        DirEntryList* list = entry.isDirectory() || (unknown && directories) ? directories : files;
+        if (list) list->push_back(std::make_unique<DirEntry>(std::move(entry)));
+    }
+    for (DirEntryList* list : {directories, files})
+        if (list) sortByName(request, *list);
+    return rc == rc::finished ? Rc() : rc;
+}
+
+bool fioDoSubdirsExist(const fileSpec_t& directory, EntryKinds kinds) {
+    DirScanPtr scan;
+    DirEntry entry;
+    Rc rc = fioScanBegin({.directory = directory, .kinds = kinds, .followLink = true}, scan);
+    while (rc.ok() && (rc = fioScanDirEntry(*scan, entry)).ok())
+        if (entry.state != State::excluded && entry.state != State::nameTooLong) return true;
+    return false;
+}
+
+}  // namespace zar

@@ -1,0 +1,61 @@
+// Directories as a backup wants them: two sorted lists, each entry bound to its management
+// class, with everything told that was left out or could not be read.
+//
+//     DirEntryList directories, files;
+//     const Rc rc = fioGetDirEntries({.scan = {spec}, .rules = policy.rules()}, &directories, &files);
+//
+// After a failure the directory was not read, or not to its end: what is missing from the
+// lists may still be there.
+#pragma once
+
+#include <memory>
+#include <vector>
+
+#include "base/event_collector.h"
+#include "base/rc.h"
+#include "filedata/directory_scan.h"
+#include "localdb/fs_statistics.h"
+#include "object/file_spec.h"
+#include "options/policy_binding.h"
+
+namespace zar {
+
+// About 400 bytes an entry.
+using DirEntryList = std::vector<std::unique_ptr<DirEntry>>;
+
+struct DirRequest {
+    ScanRequest scan;
+    BindRulesPtr rules = {};  // none: nothing is excluded or bound
+    OperationKind kind = OperationKind::incremental;
+    DEventCollector* events = nullptr;  // messages for the server
+    FsStatistics* statistics = nullptr;
+};
+
+// rc::pathNotFound for a directory that does not exist, while its file space is there: what
+// the server has of it is gone. Others are those of fioScanBegin. Either list may be
+// missing; entries are added behind those that are there, and all are in order (NameOrder).
+//
+// Directories that EXCLUDE.DIR keeps out are in no list; other excluded objects are, and
+// their binding says so. An object that can't be read is listed as unreadable, in both
+// lists when nobody knows what it is.
+Rc fioGetDirEntries(const DirRequest& wanted, DirEntryList* directories, DirEntryList* files);
+
+// The same entries one at a time, in the order of the disk, for walks that keep no lists.
+class DirReader {
+public:
+    explicit DirReader(DirRequest request);
+    // rc::finished after the last one.
+    Rc next(DirEntry& entry);
+
+private:
+    bool bind(DirEntry& entry) const;
+    void count(const DirEntry& entry) const;
+
+    DirRequest request_;
+    DirScanPtr scan_;
+};
+
+// True when a directory has a subdirectory, or any entry at all.
+bool fioDoSubdirsExist(const fileSpec_t& directory, EntryKinds kinds = EntryKinds::directories);
+
+}  // namespace zar

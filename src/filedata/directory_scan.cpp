@@ -1,0 +1,253 @@
+#include "filedata/directory_scan.h"
+
+#include <string>
+
+#include "base/current.h"
+#include "base/long_path.h"
+#include "base/strings.h"
+#include "base/trace_diagnostics.h"
+#include "filedata/attribute_record.h"
+#include "filedata/object_access.h"
+#include "filedata/object_names.h"
+#include "object/file_names.h"
+#include "platform/directory_reader.h"
+#include "platform/files.h"
+#include "system/path_parsing.h"
+
+namespace zar {
+namespace {
+
+constexpr std::size_t longestName = 255;
+constexpr std::size_t longestDirectoryPath = 6000, longestFilePath = 6255;
+
+std::size_t utf8Length(std::u16string_view text) {
+    const auto isHalf = [&](std::size_t at, char16_t first) {
+        return at < text.size() && text[at] >= first && text[at] < first + 0x400;
+    };
+    std::size_t bytes = 0;
+    for (std::size_t at = 0; at < text.size(); ++at) {
+        const bool pair = isHalf(at, 0xD800) && isHalf(at + 1, 0xDC00);
+        bytes += text[at] < 0x80 ? 1 : text[at] < 0x800 ? 2 : pair ? 4 : 3;
+        at += pair;
+    }
+    return bytes;
+}
+
+bool hasWildcards(std::u16string_view name) {
+    return name.find_first_of(u"*?") != name.npos;
+}
+
+}  // namespace
+
+class DirScan {
+public:
+    explicit DirScan(const ScanRequest& request) : request_(request) {}
+
+    Rc begin();
+    Rc next(DirEntry& entry);
+    std::u16string_view realPath() const { return realPath_.empty() ? path_ : realPath_; }
+
+private:
+    Rc openFailure(DWORD error);
+    Rc missingDirectory();
+    bool advance();
+    bool isWanted() const;
+    bool isTooLong(std::u16string_view name) const;
+    void fill(DirEntry& entry);
+
+    ScanRequest request_;
+    std::u16string pattern_;  // empty: all names
+    bool single_ = false;     // one name, looked up
+
+    // The directory, and the last entry behind it.
+    std::u16string path_, realPath_;  // realPath_ only while a volume alias is in use
+    std::size_t base_ = 0, realBase_ = 0;
+    std::size_t hlBytes_ = 0;
+
+    DirectoryReader reader_;
+    DirectoryEntry found_;
+    RecordMaker maker_;
+    ExcludeCache* excluded_ = nullptr;
+    Rc end_;  // why no more entries come
+};
+
+Rc DirScan::begin() {
+    fileSpec_t& spec = request_.directory;
+    ZAR_TRACE(TR_DIROPS, "fioScanDirEntry(%s%s%s): Entry.\n", spec.fs, spec.hl, spec.ll);
+    fmResolveVolume(spec);
+    const auto withoutEnd = [&](std::u16string path) {
+        if (path.ends_with(spec.space->dirDelimiter)) path.pop_back();
+        return path;
+    };
+    path_ = withoutEnd(fmGetPathName(spec));
+    base_ = path_.size();
+    if (spec.volAliasInUse) realPath_ = withoutEnd(fmGetRealPathName(spec));
+    realBase_ = realPath_.size();
+    hlBytes_ = utf8Length(withoutEnd(spec.hl.str()));
+    excluded_ = current<ExcludeCache>();
+
+    const std::u16string directory = w32AddLongPathPrefix(path_ + spec.space->dirDelimiter);
+    if (request_.names == ScanRequest::Names::matching) {
+        pattern_ = spec.ll.str();
+        if (pattern_.starts_with(spec.space->dirDelimiter)) pattern_.erase(0, 1);
+        if (pattern_ == u"*" || pattern_ == u"*.*") pattern_.clear();
+        single_ = !pattern_.empty() && !hasWildcards(pattern_);
+    }
+    using Links = DirectoryReader::Links;
+    const bool isRoot = spec.hl.size() < 2;
+    DWORD error =
+        single_ ? readEntry(directory + pattern_, found_)
+                : reader_.open(directory, isRoot || request_.followLink ? Links::follow : Links::refuse);
+    if (single_ && error == ERROR_FILE_NOT_FOUND) {
+        end_ = rc::finished;
+        error = ERROR_SUCCESS;
+    }
+    return error ? openFailure(error) : maker_.begin(spec);
+}
+
+// The directory does not exist. That is news of the directory only as long as the file
+// space is there: a volume that went away has no directories either.
+Rc DirScan::missingDirectory() {
+    fileSpec_t root = request_.directory;
+    root.hl = u"\\";
+    root.ll = u"";
+    const std::u16string name = fmGetFullName(root);
+    if (fioCheckObjAccess(name).ok()) return rc::pathNotFound;
+    traceErrorMsg(TR_DIROPS, "fioScanDirEntry(): *** The file space of '%s' is gone.\n", path_);
+    const bool snapshot = root.volAliasInUse && root.space->volAliasId != 0;
+    return snapshot && !testFlag(TEST_DISABLEVSSSNAPSHOTERROR) ? rc::snapshotGone : rc::fileSystemUnusable;
+}
+
+Rc DirScan::openFailure(DWORD error) {
+    if (error == ERROR_PATH_NOT_FOUND || error == ERROR_FILE_NOT_FOUND) return missingDirectory();
+    const std::string why = formatNarrow("Win32 RC=%u", error);
+    traceErrorMsg(TR_DIROPS, "fioScanDirEntry(): *** Skipping unreadable directory: '%s' (%s)\n",
+                  realPath().substr(0, realPath_.empty() ? base_ : realBase_), why);
+    if (error == ERROR_DIRECTORY) return rc::accessDenied;
+    const Rc rc = TransWin32Err(error);
+    for (const Rc known : {rc::accessDenied, rc::nameTooLong, rc::nameInvalid, rc::fileSystemUnusable,
+                           rc::noMemory, rc::fileInUse})
+        if (rc == known) return rc;
+    return rc::readFailed;
+}
+
+bool DirScan::isWanted() const {
+    const bool unknown = found_.error && found_.posix.mode == 0;
+    const EntryKinds kind =
+        found_.attributes & FILE_ATTRIBUTE_DIRECTORY ? EntryKinds::directories : EntryKinds::files;
+    if (!unknown && request_.kinds != EntryKinds::all && request_.kinds != kind) return false;
+    return single_ || pattern_.empty() ||
+           StrWildMatch(found_.name, pattern_, u'*', u'?', !fioFsIsCaseSensitive(request_.directory));
+}
+
+bool DirScan::isTooLong(std::u16string_view name) const {
+    const bool directory = found_.attributes & FILE_ATTRIBUTE_DIRECTORY;
+    const std::size_t length = request_.directory.hl.size() + 1 + name.size();
+    if (name.size() > longestName || length > (directory ? longestDirectoryPath : longestFilePath))
+        return true;
+    constexpr std::size_t around = 8;  // what the server's record of a name takes
+    const auto [highLevel, lowLevel] = request_.limits;
+    if (!highLevel || !lowLevel) return false;
+    const std::size_t bytes = utf8Length(name);
+    const std::size_t together = directory ? highLevel : std::size_t{highLevel} + lowLevel;
+    return hlBytes_ + around > highLevel || bytes + around > lowLevel ||
+           hlBytes_ + bytes + 1 + around > together;
+}
+
+void DirScan::fill(DirEntry& entry) {
+    const char16_t delimiter = request_.directory.space->dirDelimiter;
+    path_.resize(base_);
+    (path_ += delimiter) += found_.name;
+    if (request_.directory.volAliasInUse) {
+        realPath_.resize(realBase_);
+        (realPath_ += delimiter) += found_.name;
+    }
+    entry.name = std::u16string_view(path_).substr(base_);
+    entry.state = DirEntry::State::good;
+
+    const bool directory = found_.attributes & FILE_ATTRIBUTE_DIRECTORY;
+    const std::uint16_t kind = directory ? 2 : 1;
+    if (isTooLong(found_.name)) {
+        traceErrorMsg(TR_DIROPS, "fioScanDirEntry(): The filename for '%s' is too long.  Skipping file.\n",
+                      realPath());
+        entry.attrib = {};
+        entry.attrib.type = objectType::nameTooLong | kind;
+        entry.state = DirEntry::State::nameTooLong;
+    } else if (found_.error) {
+        traceErrorMsg(TR_DIROPS, "fioScanDirEntry(): *** Skipping unreadable file/directory: '%s' (%u)\n",
+                      realPath(), found_.error);
+        entry.attrib = {};
+        entry.attrib.type = found_.posix.mode == 0 ? objectType::notFound
+                            : directory            ? objectType::directory
+                                                   : objectType::file;
+        entry.state =
+            found_.error == ERROR_FILE_CORRUPT ? DirEntry::State::corrupted : DirEntry::State::unreadable;
+    } else if (excluded_ && excluded_->contains(realPath())) {
+        ZAR_TRACE(TR_DIROPS, "fioScanDirEntry(): '%s' found in exclude cache,returning RC_OBJ_EXCLUDED.\n",
+                  realPath());
+        entry.attrib = {};
+        entry.attrib.type = directory ? objectType::directory : objectType::file;
+        entry.state = DirEntry::State::excluded;
+    } else if (const Rc rc = maker_.make(path_, found_, entry.attrib); rc.failed()) {
+        // Whoever opens the object meets the same difficulty, and tells.
+        ZAR_TRACE(TR_DIROPS,
+                  "fioScanDirEntry(): Error accessing file security information for '%s', rc = %d\n",
+                  realPath(), rc);
+    }
+}
+
+bool DirScan::advance() {
+    if (!single_) return reader_.next(found_);
+    end_ = rc::finished;
+    return true;
+}
+
+Rc DirScan::next(DirEntry& entry) {
+    while (end_.ok()) {
+        if (!advance()) {
+            // Whatever is wrong now, names are missing.
+            end_ = reader_.error() ? rc::readFailed : rc::finished;
+            if (reader_.error())
+                traceErrorMsg(TR_DIROPS, "fioScanDirEntry(): *** '%s' was not read to its end: Win32 RC=%u\n",
+                              std::u16string_view(path_).substr(0, base_), reader_.error());
+            break;
+        }
+        if (!isWanted()) continue;
+        fill(entry);
+        return {};
+    }
+    return end_;
+}
+
+void DirScanClose::operator()(DirScan* scan) const {
+    delete scan;
+}
+
+Rc fioScanBegin(const ScanRequest& request, DirScanPtr& scan) {
+    DirScanPtr begun(new DirScan(request));
+    const Rc rc = begun->begin();
+    if (rc.ok()) scan = std::move(begun);
+    return rc;
+}
+
+Rc fioScanDirEntry(DirScan& scan, DirEntry& entry) {
+    return scan.next(entry);
+}
+
+std::u16string_view realPathOf(const DirScan& scan) {
+    return scan.realPath();
+}
+
+Rc fioIsDirEmpty(const fileSpec_t& spec, bool& empty) {
+    const std::u16string name = fmGetFullName(spec);
+    DirectoryReader reader;
+    DirectoryEntry entry;
+    DWORD error = reader.open(w32AddLongPathPrefix(name));
+    empty = !error && !reader.next(entry);
+    if (empty) error = reader.error();
+    if (!error) return {};
+    empty = false;
+    return TransWin32RC(error, u"fioIsDirEmpty(): FindFirstFile", snapshotErrorsOf(spec));
+}
+
+}  // namespace zar

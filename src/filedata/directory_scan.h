@@ -1,0 +1,87 @@
+// Reads a directory entry by entry, each with its complete attribute record. Nothing is
+// opened for an ordinary file: its record comes from the listing.
+//
+//     DirScanPtr scan;
+//     DirEntry entry;
+//     Rc rc = fioScanBegin({.directory = spec}, scan);
+//     while (rc.ok() && (rc = fioScanDirEntry(*scan, entry)).ok()) ...
+//     if (rc != rc::finished) ...  // the directory was not read, or not to its end
+//
+// What can't be read never looks empty. directory_lists.h reads whole directories for a
+// backup.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string_view>
+
+#include "base/rc.h"
+#include "base/shared_text.h"
+#include "object/attributes.h"
+#include "object/file_spec.h"
+#include "system/directory_listing.h"
+
+namespace zar {
+
+struct DirEntry {
+    SharedText name;  // begins with the delimiter, as fileSpec_t::ll does
+    attrib_t attrib;
+
+    enum class State : std::uint8_t {
+        good,
+        unreadable,   // it exists; of the record only the kind counts
+        corrupted,    // likewise
+        excluded,     // by the ExcludeCache
+        nameTooLong,  // for the engine or the server
+    } state = State::good;
+
+    bool isDirectory() const { return (attrib.type & objectType::kind) == 2; }
+};
+
+// The longest names that the server takes, in bytes of UTF-8; 0 for any.
+struct NameLimits {
+    std::uint16_t highLevel = 0, lowLevel = 0;
+};
+
+struct ScanRequest {
+    fileSpec_t directory;                                                  // its path is `hl`
+    enum class Names : std::uint8_t { all, matching } names = Names::all;  // `ll`, a name or a pattern
+    EntryKinds kinds = EntryKinds::all;
+    NameLimits limits = {};
+    // The directory may be a link to one. For a name that a person gave: what a walk finds
+    // may have been replaced by a link that leads elsewhere.
+    bool followLink = false;
+};
+
+// What the shadow-copy room backs up in its own way, so that a scan leaves it out
+// (src/vss/). Without it there is nothing of that kind.
+class ExcludeCache {
+public:
+    virtual ~ExcludeCache() = default;
+    virtual bool contains(std::u16string_view path) = 0;
+};
+
+class DirScan;
+struct DirScanClose {
+    void operator()(DirScan* scan) const;
+};
+using DirScanPtr = std::unique_ptr<DirScan, DirScanClose>;
+
+// Why a directory can't be read:
+//     rc::pathNotFound        there is none, and its file space is there
+//     rc::fileSystemUnusable  its file space, or one that was mounted there, is gone
+//     rc::snapshotGone        the same for a snapshot
+//     rc::accessDenied, rc::nameTooLong, rc::nameInvalid
+//     rc::readFailed          anything else
+Rc fioScanBegin(const ScanRequest& request, DirScanPtr& scan);
+
+// An entry, rc::finished after the last one, or the reason why the rest can't be read.
+Rc fioScanDirEntry(DirScan& scan, DirEntry& entry);
+
+// The whole name of the last entry, the real one while a snapshot is read.
+std::u16string_view realPathOf(const DirScan& scan);
+
+// A failure when the directory can't be read.
+Rc fioIsDirEmpty(const fileSpec_t& spec, bool& empty);
+
+}  // namespace zar

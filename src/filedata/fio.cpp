@@ -1,0 +1,104 @@
+#include "filedata/fio.h"
+
+#include <optional>
+
+#include "base/trace_diagnostics.h"
+#include "filedata/attribute_reading.h"
+#include "filedata/data_handle.h"
+#include "filedata/stream_reader.h"
+#include "filedata/stream_writer.h"
+
+namespace zar {
+
+class fioHandle {
+public:
+    explicit fioHandle(std::unique_ptr<DataHandle> object) : object_(std::move(object)) { begin(); }
+
+    void begin() {
+        reader_.reset();
+        writer_.reset();
+        if (object_->reading())
+            reader_.emplace(*object_);
+        else
+            writer_.emplace(*object_);
+    }
+
+    // After a failure a restored object must not look finished.
+    Rc note(Rc rc) {
+        failure_.note(rc);
+        return rc;
+    }
+
+    std::unique_ptr<DataHandle> object_;
+    std::optional<StreamReader> reader_;
+    std::optional<StreamWriter> writer_;
+    sendMarkerState ownMarker_;
+    FirstFailure failure_;
+};
+
+void fioHandleClose::operator()(fioHandle* handle) const {
+    delete handle;
+}
+
+Rc fioOpen(const fileSpec_t& spec, const attrib_t* attrib, OpenMode mode, fioHandlePtr& handle,
+           RestoreRun* run) {
+    if (handle) return fioResetHandleMarkers(*handle);
+    const bool reading = mode == OpenMode::read || mode == OpenMode::readStatic;
+    attrib_t found;
+    Rc rc = attrib || !reading ? Rc() : fioGetAttrib(spec, found);
+    std::unique_ptr<DataHandle> object;
+    if (rc.ok()) rc = HlOpen(spec, attrib ? *attrib : found, mode, run, object);
+    if (rc.ok()) handle.reset(new fioHandle(std::move(object)));
+    return rc;
+}
+
+Rc fioResetHandleMarkers(fioHandle& handle) {
+    return handle.writer_ ? handle.note(handle.writer_->expectPart()) : rc::accessDenied;
+}
+
+Rc fioRead(fioHandle& handle, std::span<std::uint8_t> room, std::size_t& count, sendMarkerState* marker) {
+    count = 0;
+    if (!handle.reader_) return rc::accessDenied;
+    return handle.reader_->read(room, count, marker ? *marker : handle.ownMarker_);
+}
+
+Rc fioWrite(fioHandle& handle, ByteView bytes) {
+    if (!handle.writer_) return rc::accessDenied;
+    if (const Rc before = handle.failure_.result(); before.failed()) return before;
+    return handle.note(handle.writer_->write(bytes));
+}
+
+Rc fioStartFileDataBlock(fioHandle& handle, std::uint64_t size) {
+    if (!handle.writer_) return rc::accessDenied;
+    return handle.note(handle.writer_->beginFileData(size));
+}
+
+Rc fioRewind(fioHandle& handle) {
+    if (!handle.reader_) return rc::accessDenied;
+    const DataHandle& old = *handle.object_;
+    std::unique_ptr<DataHandle> object;
+    const Rc rc = HlOpen(old.spec, old.attrib, old.mode, old.run, object);
+    if (rc.failed()) return rc;
+    handle.reader_.reset();
+    handle.object_ = std::move(object);
+    handle.ownMarker_ = {};
+    handle.begin();
+    return {};
+}
+
+Rc fioClose(fioHandlePtr& handle) {
+    const fioHandlePtr closing = std::move(handle);
+    if (!closing) return rc::invalidHandle;
+    DataHandle& object = *closing->object_;
+    if (closing->writer_) {
+        static_cast<void>(closing->note(closing->writer_->end()));
+        if (const Rc rc = closing->failure_.result(); rc.failed()) return rc;  // the object stays unfinished
+    }
+    return HlClose(object);
+}
+
+bool fioChangedWhileRead(const fioHandle& handle) {
+    return handle.object_->changed;
+}
+
+}  // namespace zar

@@ -1,0 +1,77 @@
+// An object of the client as its backup data stream (backup_stream.h): out of the
+// object for a backup, back into it for a restore.
+//
+//     fioHandlePtr file;                                        fioHandlePtr file;
+//     rc = fioOpen(spec, &attrib, OpenMode::read, file);        rc = fioOpen(spec, &attrib, OpenMode::write,
+//     file, &run); while ((rc = fioRead(*file, room, count)).ok())           for each piece that arrives, of
+//     any size
+//         send(room.first(count));                                  rc = fioWrite(*file, piece);
+//     rc = fioClose(file);                                      rc = fioClose(file);
+//
+// The stream of an object that changes while it is read stays whole: every block has
+// the size that its header announced. fioChangedWhileRead tells that it happened.
+//
+// A restored object gets its times, attributes, protection and links from fioClose,
+// and only after everything before went well. A handle that is dropped without
+// fioClose leaves the object as far as it came. A handle belongs to one thread at a time.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <span>
+
+#include "base/bytes.h"
+#include "base/rc.h"
+#include "filedata/backup_stream.h"
+#include "filedata/restore_run.h"
+#include "object/attributes.h"
+#include "object/file_spec.h"
+
+namespace zar {
+
+enum class OpenMode : std::uint16_t {
+    read = 1,          // others may go on writing
+    readStatic = 8,    // others may read only
+    write = 2,         // replaces the object
+    writeNew = 4,      // rc::alreadyExists when there is one
+    writeForced = 64,  // like write, and attributes of the object that deny it give way
+};
+
+class fioHandle;
+struct fioHandleClose {
+    void operator()(fioHandle* handle) const;
+};
+using fioHandlePtr = std::unique_ptr<fioHandle, fioHandleClose>;
+
+// Without attributes they are read for a backup, and a restore takes the object for a
+// file. Missing directories are made. The object is in use: rc::fileInUse.
+//
+// With a handle that is open already, the data part of its stream follows next. The
+// restore calls this where the sender put its marker; nothing breaks when it does not.
+Rc fioOpen(const fileSpec_t& spec, const attrib_t* attrib, OpenMode mode, fioHandlePtr& handle,
+           RestoreRun* run = nullptr);
+Rc fioResetHandleMarkers(fioHandle& handle);
+
+// The next bytes; rc::finished without any when the stream is complete. Room for fewer
+// than 9 bytes gets none.
+Rc fioRead(fioHandle& handle, std::span<std::uint8_t> room, std::size_t& count,
+           sendMarkerState* marker = nullptr);
+
+// Takes all of the bytes or fails.
+Rc fioWrite(fioHandle& handle, ByteView bytes);
+
+// The stream of a read handle begins again.
+Rc fioRewind(fioHandle& handle);
+
+// Ends the handle whatever it answers: a failure of fioWrite again, rc::writeFailed for a
+// restore whose stream is not whole.
+Rc fioClose(fioHandlePtr& handle);
+
+// The object shrank or grew since it was opened for reading.
+bool fioChangedWhileRead(const fioHandle& handle);
+
+// What is written from here on is `size` bytes of the file's data without any header.
+Rc fioStartFileDataBlock(fioHandle& handle, std::uint64_t size);
+
+}  // namespace zar

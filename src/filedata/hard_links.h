@@ -1,0 +1,25 @@
+// Files with several names. A backup sends each name with the file's data, so that each can
+// be restored alone, and with the list of all names. A restore makes one file of those
+// names again that it wrote itself; nobody else's file is touched.
+#pragma once
+
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace zar {
+
+struct DataHandle;
+
+// Where the other names belong when the object went from `own` to `now`: they make the same
+// change of path. Those that it does not reach are left out. `others` are paths below the
+// root of the volume.
+std::vector<std::u16string> followedNames(std::u16string_view own, std::u16string_view now,
+                                          std::span<const std::u16string> others);
+
+// Joins a file that was restored, closed, and has other names, with the one that this
+// restore wrote first. Files that differ by now stay apart. A failure is logged.
+void linkToOtherName(const DataHandle& object);
+
+}  // namespace zar

@@ -1,0 +1,431 @@
+// What a restore does with streams and names that come from outside.
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <thread>
+
+#include "base/trace_flags.h"
+#include "filedata/fio.h"
+#include "filedata/hard_links.h"
+#include "filedata/test_objects.h"
+#include "filedata/test_trees.h"
+#include "platform/test_files.h"
+
+namespace zar {
+namespace {
+
+// Puts a stream together by hand.
+class Bytes {
+public:
+    explicit Bytes(ByteOrder order = ByteOrder::big) : order_(order) {}
+    template <class Number>
+    Bytes& add(Number value) {
+        for (std::size_t i = 0; i < sizeof value; ++i)
+            all.push_back(static_cast<std::uint8_t>(
+                value >> 8 * (order_ == ByteOrder::little ? i : sizeof value - 1 - i)));
+        return *this;
+    }
+    Bytes& u8(std::uint8_t value) { return add(value); }
+    Bytes& u16(std::uint16_t value) { return add(value); }
+    Bytes& u32(std::uint32_t value) { return add(value); }
+    Bytes& u64(std::uint64_t value) { return add(value); }
+    Bytes& text(std::string_view text) {
+        all.insert(all.end(), text.begin(), text.end());
+        return *this;
+    }
+    Bytes& wide(std::u16string_view text) {
+        for (const char16_t unit : text)
+            u8(static_cast<std::uint8_t>(unit)).u8(static_cast<std::uint8_t>(unit >> 8));
+        return *this;
+    }
+    Bytes& block(BlockType type, const Bytes& block) {
+        u8(static_cast<std::uint8_t>(type)).u64(block.all.size());
+        all.insert(all.end(), block.all.begin(), block.all.end());
+        return *this;
+    }
+
+    Stream all;
+
+private:
+    ByteOrder order_;
+};
+
+class Restore : public StreamTest {
+protected:
+    Rc write(std::string_view file, const Bytes& stream, const attrib_t& attrib = {},
+             std::size_t piece = 1 << 20) {
+        return writeStream(name(file), attrib, stream.all, piece);
+    }
+    std::string stream(std::string_view file, const char* attribute) const {
+        char value[5000];
+        const ssize_t size = getxattr(linux(file).c_str(), attribute, value, sizeof value);
+        return size < 0 ? "none" : std::string(value, static_cast<std::size_t>(size));
+    }
+};
+
+TEST_F(Restore, readsStreamsOfAllVersions) {
+    Bytes first;
+    first.u8(1).u8(2).u32(7).text("content");  // short block headers
+    ASSERT_EQ(write("one", first, {}, 1), rc::success);
+    EXPECT_EQ(machine_.read("one"), "content");
+    for (std::uint8_t version = 2; version <= 5; ++version) {
+        Bytes stream;
+        stream.u8(version)
+            .block(BlockType::fileData, Bytes().text("con"))
+            .block(BlockType::fileData, Bytes().text("tent"));
+        ASSERT_EQ(write("other", stream, {}, 1), rc::success) << int{version};
+        EXPECT_EQ(machine_.read("other"), "content");
+    }
+}
+
+TEST_F(Restore, readsMetadataOfOldProducers) {
+    attrib_t attrib;
+    attrib.flags = attribFlag::sparseRanges;
+    attrib.dep.dwFileAttributes = FILE_ATTRIBUTE_SPARSE_FILE;
+    Bytes ranges(ByteOrder::little), streams, narrow(ByteOrder::little);
+    ranges.u16(1).u32(2).u64(0).u64(65536).u64(1 << 20).u64(4096);
+    streams.u8(2).u32(2);
+    streams.u32(0x56238949).u32(2).u64(3).wide(u"a").u16(0).text("one");
+    streams.u32(0x56238949).u32(4).u64(0).wide(u"bb").u16(0);
+    narrow.u16(1).u32(3);
+    narrow.u32(0x56238949).u32(5).u64(3).text("first").u8(0).text("one");
+    narrow.u32(0x56238949).u32(6).u64(0).text("second").u8(0);
+    narrow.u32(0x56238949).u32(4).u64(1).text("last").u8(0).u8(0);
+    std::string data(2 << 20, '\0');
+    data.replace(0, 65536, 65536, 'a').replace(1 << 20, 4096, 4096, 'b');
+    Bytes stream;
+    stream.u8(5).block(BlockType::sparseRanges, ranges).block(BlockType::fileData, Bytes().text(data));
+    stream.block(BlockType::namedStreams, streams).block(BlockType::namedStreams, narrow);
+    for (const std::size_t piece : {1, 5, 1 << 20}) {
+        ASSERT_EQ(write("file", stream, attrib, piece), rc::success) << piece;
+        EXPECT_EQ(machine_.read("file"), data);
+        struct stat facts;
+        ASSERT_EQ(stat(linux("file").c_str(), &facts), 0);
+        EXPECT_LE(facts.st_blocks * 512, 80000);
+        EXPECT_EQ(this->stream("file", "user.a"), "one");
+        EXPECT_EQ(this->stream("file", "user.bb"), "");
+        EXPECT_EQ(this->stream("file", "user.first"), "one");
+        EXPECT_EQ(this->stream("file", "user.second"), "");
+        EXPECT_EQ(this->stream("file", "user.last"), std::string(1, '\0'));
+    }
+}
+
+TEST_F(Restore, findsTheLengthOfLargeNamedStreams) {
+    constexpr std::uint64_t large = (std::uint64_t{1} << 32) + 5, exchanged = (std::uint64_t{5} << 32) + 1;
+    struct {
+        const char* what;
+        std::uint64_t announced, room;
+        std::int32_t rc;
+    } const cases[] = {
+        {"as it is", large, large, 165},  // the stream below ends too early
+        {"halves exchanged", exchanged, large, 165},
+        {"neither fits", large, 1000, 197},
+    };
+    for (const auto& row : cases) {
+        Bytes header(ByteOrder::little), stream;
+        header.u16(1).u32(1).u32(0x56238949).u32(2).u64(row.announced).wide(u"s").u16(0).text("0123456789");
+        stream.u8(5).u8(32).u64(row.room + header.all.size() - 10);
+        stream.all.insert(stream.all.end(), header.all.begin(), header.all.end());
+        EXPECT_EQ(write("file", stream), row.rc) << row.what;
+        EXPECT_EQ(this->stream("file", "user.s"), row.rc == 165 ? "0123456789" : "none") << row.what;
+    }
+}
+
+TEST_F(Restore, refusesWhatIsNoStream) {
+    const auto block = [](BlockType type, const Bytes& bytes) { return Bytes().u8(5).block(type, bytes); };
+    const auto named = [&](std::u16string_view name) {
+        Bytes streams(ByteOrder::little);
+        streams.u16(1)
+            .u32(1)
+            .u32(0x56238949)
+            .u32(static_cast<std::uint32_t>(2 * name.size()))
+            .u64(0)
+            .wide(name)
+            .u16(0);
+        return block(BlockType::namedStreams, streams);
+    };
+    struct {
+        const char* what;
+        Bytes stream;
+        std::int32_t rc;
+    } const cases[] = {
+        {"main header 0", Bytes().u8(0), 150},
+        {"main header 6", Bytes().u8(6), 150},
+        {"unknown block", Bytes().u8(5).u8(77).u64(1), 150},
+        {"bytes behind the end", Bytes().u8(5).u8(0).u64(0).u8(1), 131},
+        {"half a header", Bytes().u8(5).u8(2).u32(0), 165},
+        {"half a block", Bytes().u8(5).u8(2).u64(8).text("content"), 165},
+        {"encrypted data", Bytes().u8(5).u8(36).u64(1), 906},
+        {"a huge descriptor", Bytes().u8(5).u8(41).u64(UINT64_MAX), 122},
+        {"a bad descriptor", block(BlockType::securityDescriptor, Bytes().text("no descriptor at all")), 122},
+        {"old descriptors beyond the block", block(BlockType::security, Bytes().u64(UINT64_MAX).u64(0)), 122},
+        {"more ranges than bytes", block(BlockType::sparseRanges, Bytes().u8(3).u32(UINT32_MAX)), 122},
+        {"reparse data beyond the block", block(BlockType::reparseData, Bytes().u8(3).u16(9).u8(0)), 122},
+        {"a block of links with another size", block(BlockType::hardLinks, Bytes().u8(3).u32(40).u32(0)), -1},
+        {"a link's name beyond the block", block(BlockType::hardLinks, Bytes().u8(3).u32(9).u32(4000)), 122},
+        {"named streams of version 4", block(BlockType::namedStreams, Bytes().u8(4).u32(1)), 122},
+        {"a stream's name that is a path", named(u"..\\x"), 288},
+        {"a stream without name", named(u""), 197},
+    };
+    attrib_t attrib;
+    attrib.flags = attribFlag::sparseRanges;
+    attrib.dep.dwFileAttributes = FILE_ATTRIBUTE_REPARSE_POINT;
+    attrib.dep.ftLastWriteTime = 126000000000000000;
+    for (const auto& row : cases)
+        for (const std::size_t piece : {1, 1000}) {
+            EXPECT_EQ(write("file", row.stream, attrib, piece), row.rc) << row.what;
+            // A torn file never looks as if it were the one that was backed up.
+            WIN32_FILE_ATTRIBUTE_DATA facts;
+            if (GetFileAttributesExW(name("file").c_str(), GetFileExInfoStandard, &facts)) {
+                EXPECT_NE(steps(facts.ftLastWriteTime), attrib.dep.ftLastWriteTime) << row.what;
+            }
+            fs::remove(linux("file"));
+        }
+}
+
+TEST_F(Restore, writesNowhereElse) {
+    run("mkdir -p inside outside && ln -s ../outside inside/away && ln -s /tmp out && ln -s ../outside/file "
+        "inside/file");
+    RestoreRun below(name("inside"));
+    const Bytes content = Bytes().u8(5).block(BlockType::fileData, Bytes().text("content"));
+    struct {
+        const char16_t* hl;
+        const char16_t* ll;
+        std::int32_t rc;
+    } const cases[] = {
+        {u"\\inside", u"\\..\\outside\\x", 109},
+        {u"\\inside\\..\\outside", u"\\x", 109},
+        {u"\\inside\\away", u"\\x", 109},
+        {u"\\outside", u"\\x", 109},
+        {u"\\inside", u"\\x:stream", 109},
+        {u"\\inside\\.", u"\\x", 109},
+        {u"\\inside\\", u"\\x", 109},
+        {u"\\insid", u"\\x", 109},
+        {u"\\inside\\new\\deep", u"\\x", 0},
+        {u"\\inside", u"\\file", 0},  // the link gives way
+    };
+    for (const auto& row : cases) {
+        fioHandlePtr file;
+        Rc rc = fioOpen(fmNewFileSpec(u"C:", row.hl, row.ll), nullptr, OpenMode::write, file, &below);
+        if (rc.ok()) rc = fioWrite(*file, content.all);
+        if (file && rc.ok()) rc = fioClose(file);
+        EXPECT_EQ(rc, row.rc) << toUtf8(row.hl) << toUtf8(row.ll);
+    }
+    EXPECT_TRUE(fs::is_empty(linux("outside")));
+    EXPECT_EQ(machine_.read("inside/new/deep/x"), "content");
+    EXPECT_TRUE(fs::is_regular_file(fs::symlink_status(linux("inside/file"))));
+
+    // Without a destination a link may lead to another place on the drive, not off it.
+    ASSERT_EQ(writeStream(name("inside/away") + u"\\y", {}, content.all), rc::success);
+    EXPECT_EQ(writeStream(name("out") + u"\\y", {}, content.all), rc::invalidParameter);
+
+    // A directory that this restore looked at becomes a link meanwhile.
+    machine_.write("target/link", "");
+    run("rm target/link && ln -s ../outside target/link && mkdir inside/later");
+    const attrib_t link = attribOf(name("target/link"));
+    const Stream linkStream = streamOf(name("target/link"));
+    ASSERT_EQ(writeStream(name("inside/later/x"), {}, content.all, 100, &below), rc::success);
+    run("rm -r inside/later");
+    ASSERT_EQ(writeStream(name("inside/later"), link, linkStream, 100, &below), rc::success);
+    EXPECT_EQ(writeStream(name("inside") + u"\\later\\x", {}, content.all, 100, &below),
+              rc::invalidParameter);
+}
+
+TEST_F(Restore, asksBeforeItReplaces) {
+    const Bytes content = Bytes().u8(5).block(BlockType::fileData, Bytes().text("new"));
+    const auto restore = [&](OpenMode mode) {
+        return writeStream(name("file"), {}, content.all, 100, nullptr, mode);
+    };
+    ASSERT_EQ(restore(OpenMode::writeNew), rc::success);
+    EXPECT_EQ(restore(OpenMode::writeNew), rc::alreadyExists);
+
+    machine_.write("file", "old");
+    ASSERT_TRUE(SetFileAttributesW(name("file").c_str(), FILE_ATTRIBUTE_READONLY));
+    EXPECT_EQ(restore(OpenMode::write), rc::accessDenied);
+    EXPECT_EQ(machine_.read("file"), "old");
+    EXPECT_EQ(restore(OpenMode::writeForced), rc::success);
+    EXPECT_EQ(machine_.read("file"), "new");
+
+    {
+        machine_.write("file", "old");
+        ASSERT_TRUE(SetFileAttributesW(name("file").c_str(), FILE_ATTRIBUTE_READONLY));
+        const Handle user = openPath(name("file"), GENERIC_READ, OPEN_EXISTING, 0, FILE_SHARE_READ);
+        EXPECT_EQ(restore(OpenMode::writeForced), rc::fileInUse);
+        EXPECT_EQ(GetFileAttributesW(name("file").c_str()), FILE_ATTRIBUTE_READONLY);
+    }
+    const Handle user = openPath(name("file"), GENERIC_READ, OPEN_EXISTING, 0, 0);
+    const attrib_t attrib;
+    fioHandlePtr file;
+    EXPECT_EQ(fioOpen(specOf(name("file")), &attrib, OpenMode::read, file), rc::fileInUse);
+    EXPECT_EQ(fioOpen(specOf(name("file")), &attrib, OpenMode::readStatic, file), rc::fileChanging);
+
+    run("mkdir directory");
+    attrib_t directory;
+    directory.type = objectType::directory;
+    EXPECT_EQ(writeStream(name("directory"), {}, content.all), rc::accessDenied);
+    EXPECT_EQ(writeStream(name("file"), directory, {}), rc::notDirectory);
+    EXPECT_EQ(writeStream(name("directory"), directory, content.all), rc::invalidParameter);
+}
+
+TEST_F(Restore, letsAUserReplaceHisOwnReadOnlyFiles) {
+    run("chmod 755 .. && mkdir mine && printf old > mine/file && chmod 444 mine/file && chown -R 65534:65534 "
+        "mine");
+    const Bytes content = Bytes().u8(5).block(BlockType::fileData, Bytes().text("new"));
+    const auto restore = [&](OpenMode mode) {
+        return writeStream(name("mine/file"), {}, content.all, 100, nullptr, mode).number();
+    };
+    EXPECT_EQ(asNobody([&] { return restore(OpenMode::write); }), 106);
+    EXPECT_EQ(asNobody([&] { return restore(OpenMode::writeForced); }), 0);
+    EXPECT_EQ(machine_.read("mine/file"), "new");
+}
+
+TEST_F(Restore, makesObjectsWithoutAnyStream) {
+    machine_.write("source", "");
+    attrib_t file = attribOf(name("source")), directory = file;
+    file.dep.ftLastWriteTime = directory.dep.ftLastWriteTime = 126000000000000000;
+    directory.type = objectType::directory;
+    directory.dep.dwFileAttributes = FILE_ATTRIBUTE_DIRECTORY | FILE_ATTRIBUTE_HIDDEN;
+    ASSERT_EQ(writeStream(name("a") + u"\\b\\file", file, {}), rc::success);
+    ASSERT_EQ(writeStream(name("a") + u"\\c\\directory", directory, {}), rc::success);
+    EXPECT_EQ(attribOf(name("a/b/file")).dep.ftLastWriteTime, file.dep.ftLastWriteTime);
+    EXPECT_EQ(attribOf(name("a/c/directory")).dep.ftLastWriteTime, file.dep.ftLastWriteTime);
+    EXPECT_EQ(attribOf(name("a/c/directory")).dep.dwFileAttributes, directory.dep.dwFileAttributes);
+}
+
+TEST_F(Restore, keepsWhatWasWrittenIntoAHole) {
+    attrib_t attrib;
+    attrib.flags = attribFlag::sparseRanges;
+    std::string data(300000, '\0');
+    data.replace(200000, 4, "late");
+    Bytes stream;
+    stream.u8(5)
+        .block(BlockType::sparseRanges, Bytes().u8(3).u32(0))
+        .block(BlockType::fileData, Bytes().text(data));
+    ASSERT_EQ(write("file", stream, attrib, 70000), rc::success);
+    EXPECT_EQ(machine_.read("file"), data);
+}
+
+TEST_F(Restore, keepsHolesOfFewKilobytes) {
+    constexpr int parts = 2000;
+    {
+        std::ofstream out(linux("sparse"), std::ios::binary);
+        for (int i = 0; i < parts; ++i) out.seekp(i * 8192) << std::string(4096, 'x');
+        out.seekp(parts * 8192 - 1) << 'e';
+    }
+    const attrib_t attrib = attribOf(name("sparse"));
+    ASSERT_EQ(writeStream(name("back"), attrib, streamOf(name("sparse")), 10007), rc::success);
+    EXPECT_EQ(machine_.read("back"), machine_.read("sparse"));
+    struct stat before, after;
+    ASSERT_TRUE(stat(linux("sparse").c_str(), &before) == 0 && stat(linux("back").c_str(), &after) == 0);
+    EXPECT_LE(after.st_blocks, before.st_blocks * 1.05);
+}
+
+TEST_F(Restore, tellsWhenTheDiskIsFull) {
+    run("mkdir disk");
+    attrib_t attrib;
+    attrib.fileSize = 20 << 20;
+    attrib.dep.ftLastWriteTime = 126000000000000000;
+    Bytes small, large;
+    small.u8(5).block(BlockType::fileData, Bytes().text(std::string(3 << 20, 'x')));
+    large.u8(5).u8(2).u64(attrib.fileSize).text("x");
+    const int result = withMount(
+        "tmpfs", linux("disk"),
+        [&] {
+            if (mount("none", linux("disk").c_str(), "tmpfs", MS_REMOUNT, "size=2m") != 0) return cannotMount;
+            const Rc before = write("disk/large", large, attrib);  // told before the data comes
+            attrib.fileSize = 3 << 20;
+            const Rc during = write("disk/small", small, attrib);
+            const bool torn = attribOf(name("disk/small")).dep.ftLastWriteTime != attrib.dep.ftLastWriteTime;
+            return before == rc::diskFull && during == rc::diskFull && torn ? 0 : 1;
+        },
+        0, "none");
+    if (result == cannotMount) GTEST_SKIP() << "no right to mount";
+    EXPECT_EQ(result, 0);
+}
+
+// --- Hard links ---
+
+TEST_F(Restore, joinsTheNamesOfAFileAgain) {
+    run("mkdir -p src/sub && cd src && printf one > a && ln a b && ln a sub/c && printf two > d && ln d "
+        "sub/d");
+    {
+        RestoreRun restore(name("dst"));
+        copyTree(linux("src"), linux("dst"), restore);
+        EXPECT_EQ(describeTree(linux("src")), describeTree(linux("dst")));
+    }
+    // Back into its place, where one name is left and another one became a file of its own.
+    const auto before = describeTree(linux("src"));
+    run("mv src kept && mkdir src && printf x > src/b && printf kept > elsewhere && ln elsewhere src/e");
+    RestoreRun restore;
+    copyTree(linux("kept"), linux("src"), restore);
+    run("rm src/e");
+    copyTree(linux("kept"), linux("src"), restore);
+    EXPECT_EQ(describeTree(linux("src")), before);
+    EXPECT_EQ(machine_.read("elsewhere"), "kept");
+}
+
+TEST_F(Restore, joinsThemFromSeveralThreadsToo) {
+    constexpr int names = 40;
+    run("mkdir src && printf one > src/0");
+    std::vector<std::u16string> all{name("src/0")};
+    for (int i = 1; i < names; ++i) {
+        fs::create_hard_link(linux("src/0"), linux("src/" + std::to_string(i)));
+        all.push_back(name("src/" + std::to_string(i)).substr(2));
+    }
+    const attrib_t attrib = attribOf(all[0]);
+    RestoreRun restore(name("dst"));
+    std::vector<std::thread> threads;
+    for (int t = 0; t < 4; ++t)
+        threads.emplace_back([&, t] {
+            for (int i = t; i < names; i += 4) {
+                fileSpec_t spec = specOf(name("src/" + std::to_string(i)));
+                std::vector<std::u16string> own = all;
+                own[0] = name("src/" + std::to_string(i));
+                own.push_back(u"\\src\\0");
+                spec.extras.edit().hardLinkNames = own;
+                const Stream stream = streamOf(spec, attrib);
+                EXPECT_EQ(writeStream(name("dst/" + std::to_string(i)), attrib, stream, 100, &restore),
+                          rc::success);
+            }
+        });
+    for (std::thread& thread : threads) thread.join();
+    EXPECT_EQ(fs::hard_link_count(linux("dst/7")), static_cast<unsigned>(names));
+}
+
+TEST_F(Restore, leavesOtherFilesAloneThatHaveALinkedName) {
+    run("mkdir src && printf one > src/a && ln src/a src/b && mkdir dst && printf mine > dst/b");
+    fileSpec_t spec = specOf(name("src/a"));
+    spec.extras.edit().hardLinkNames = {name("src/a"), u"\\src\\b"};
+    const attrib_t attrib = attribOf(name("src/a"));
+    const Stream stream = streamOf(spec, attrib);
+    RestoreRun restore;
+    ASSERT_EQ(writeStream(name("dst/a"), attrib, stream, 100, &restore), rc::success);
+    EXPECT_EQ(machine_.read("dst/b"), "mine");
+    EXPECT_EQ(fs::hard_link_count(linux("dst/a")), 1u);
+    EXPECT_EQ(fs::hard_link_count(linux("src/b")), 2u);
+}
+
+TEST(HardLinks, followTheirFilesChangeOfPath) {
+    struct {
+        const char16_t *own, *now, *other, *expected;
+    } const cases[] = {
+        {u"C:\\d\\a", u"C:\\d\\a", u"\\x\\b", u"C:\\x\\b"},
+        {u"C:\\d\\a", u"E:\\new\\a", u"\\d\\b", u"E:\\new\\b"},
+        {u"C:\\d\\a", u"E:\\new\\a", u"\\d\\sub\\b", u"E:\\new\\sub\\b"},
+        {u"C:\\d\\a", u"E:\\new\\a", u"\\x\\b", u""},
+        {u"C:\\d\\a", u"E:\\new\\a", u"\\dd\\b", u""},
+        {u"C:\\d\\a", u"C:\\restored\\d\\a", u"\\x\\b", u"C:\\restored\\x\\b"},
+        {u"C:\\d\\a", u"C:\\d\\renamed", u"\\d\\b", u""},
+        {u"C:\\d\\a", u"C:\\d\\a", u"..\\b", u""},
+    };
+    for (const auto& row : cases) {
+        const std::u16string others[] = {row.other};
+        const auto names = followedNames(row.own, row.now, others);
+        const std::u16string name = names.empty() ? u"" : names[0];
+        EXPECT_EQ(name, row.expected) << toUtf8(row.now) << toUtf8(row.other);
+    }
+}
+
+}  // namespace
+}  // namespace zar

@@ -1,0 +1,140 @@
+#include "filedata/stream_reader.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "base/trace_diagnostics.h"
+
+namespace zar {
+namespace {
+
+void putBlockHeader(std::span<std::uint8_t> room, BlockType type, std::uint64_t size) {
+    ByteWriter header(room);
+    header.u8(static_cast<std::uint8_t>(type));
+    header.u64(size);
+}
+
+}  // namespace
+
+bool StreamReader::applies(const SdbRow& row) const {
+    switch (row.objects) {
+        case SdbObjects::all:
+            return true;
+        case SdbObjects::files:
+            return object_.isFile();
+        case SdbObjects::directories:
+            return object_.isDirectory();
+        case SdbObjects::systemObjects:
+            return false;
+    }
+    return false;
+}
+
+// The first bytes of a part are about to be written.
+void StreamReader::beginPart(sendMarkerState& marker) {
+    const bool data = row_->part == SdbPart::data;
+    marker.part = data ? sendMarkerState::Part::data : sendMarkerState::Part::metadata;
+    bool& begun = data ? dataBegun_ : metadataBegun_;
+    if (begun) return;
+    begun = true;
+    (data ? marker.bHasData : marker.bHasMetadata) = true;
+    if (marker.markerProtocol) (data ? marker.dataMarker : marker.metadataMarker) = true;
+}
+
+// Goes on to the next row whose block has bytes, or to the end of one part.
+Rc StreamReader::nextBlock(sendMarkerState& marker) {
+    for (; row_ != std::end(sdbVector); ++row_) {
+        if (row_->type == BlockType::metadataEnd && marker.markerProtocol && metadataBegun_) return {};
+        if (!row_->make || !applies(*row_)) continue;
+        std::unique_ptr<Mechanism> mechanism = row_->make(object_);
+        if (!mechanism) continue;
+        if (const Rc rc = mechanism->beginRead(left_); rc.failed()) return rc;
+        if (left_ == 0) continue;
+        ZAR_TRACE(TR_SDB, "fioRead(%s): block of type %d, %llu bytes\n", object_.name,
+                  static_cast<int>(row_->type), left_);
+        mechanism_ = std::move(mechanism);
+        blockHeaderDone_ = ranShort_ = false;
+        return {};
+    }
+    return rc::finished;
+}
+
+// False when there is no room for them; the next call goes on.
+bool StreamReader::putHeaders(std::span<std::uint8_t> room, std::size_t& count, sendMarkerState& marker) {
+    if (row_->part == SdbPart::data && marker.dataHeaderApart && !dataBegun_) {
+        beginPart(marker);
+        marker.dataHeader[0] = streamVersion;
+        putBlockHeader(std::span(marker.dataHeader).subspan(1), row_->type, left_);
+        mainHeaderDone_ = blockHeaderDone_ = true;
+        return true;
+    }
+    if (!mainHeaderDone_) {
+        if (room.size() == count) return false;
+        beginPart(marker);
+        room[count++] = streamVersion;
+        mainHeaderDone_ = true;
+    }
+    if (room.size() - count < blockHeaderSize) return false;
+    beginPart(marker);
+    putBlockHeader(room.subspan(count), row_->type, left_);
+    count += blockHeaderSize;
+    blockHeaderDone_ = true;
+    return true;
+}
+
+Rc StreamReader::fill(std::span<std::uint8_t> room, std::size_t& count) {
+    room = room.first(static_cast<std::size_t>(std::min<std::uint64_t>(room.size(), left_)));
+    count = 0;
+    if (!ranShort_) {
+        const Rc rc = mechanism_->read(room, count);
+        if (rc.failed()) {
+            static_cast<void>(trMsgPrintfIf(TR_FILEOPS, 20525, rc));
+            return rc;
+        }
+        ranShort_ = count == 0;
+    }
+    if (ranShort_) {
+        object_.changed = true;
+        std::memset(room.data(), 0, room.size());
+        count = room.size();
+    }
+    left_ -= count;
+    return {};
+}
+
+Rc StreamReader::endBlock() {
+    const Rc rc = mechanism_->end();
+    mechanism_ = nullptr;
+    ++row_;
+    return rc;
+}
+
+Rc StreamReader::read(std::span<std::uint8_t> room, std::size_t& count, sendMarkerState& marker) {
+    count = 0;
+    if (room.size() < blockHeaderSize) return {};
+    while (count < room.size()) {
+        if (!mechanism_) {
+            const Rc rc = nextBlock(marker);
+            if (rc == rc::finished && count) return {};
+            if (rc.failed()) return rc;
+        }
+        if (row_->type == BlockType::metadataEnd) {
+            if (room.size() - count < blockHeaderSize) return {};
+            putBlockHeader(room.subspan(count), row_->type, 0);
+            count += blockHeaderSize;
+            mainHeaderDone_ = false;
+            ++row_;
+            return {};
+        }
+        if (!blockHeaderDone_ && !putHeaders(room, count, marker)) return {};
+        std::size_t bytes = 0;
+        if (count < room.size())
+            if (const Rc rc = fill(room.subspan(count), bytes); rc.failed()) return rc;
+        count += bytes;
+        if (left_ == 0)
+            if (const Rc rc = endBlock(); rc.failed()) return rc;
+    }
+    return {};
+}
+
+}  // namespace zar

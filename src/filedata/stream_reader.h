@@ -1,0 +1,42 @@
+// Out of an object into its stream: the walk over the SDB vector.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <span>
+
+#include "filedata/backup_stream.h"
+#include "filedata/data_handle.h"
+#include "filedata/mechanism.h"
+#include "filedata/sdb_vector.h"
+
+namespace zar {
+
+class StreamReader {
+public:
+    explicit StreamReader(DataHandle& object) : object_(object) {}
+
+    // As fioRead.
+    Rc read(std::span<std::uint8_t> room, std::size_t& count, sendMarkerState& marker);
+
+private:
+    bool applies(const SdbRow& row) const;
+    void beginPart(sendMarkerState& marker);
+    Rc nextBlock(sendMarkerState& marker);
+    bool putHeaders(std::span<std::uint8_t> room, std::size_t& count, sendMarkerState& marker);
+    Rc fill(std::span<std::uint8_t> room, std::size_t& count);
+    Rc endBlock();
+
+    DataHandle& object_;
+    const SdbRow* row_ = std::begin(sdbVector);
+    std::unique_ptr<Mechanism> mechanism_;  // of the block in progress
+    std::uint64_t left_ = 0;                // bytes of it that are still due
+    bool metadataBegun_ = false;
+    bool dataBegun_ = false;
+    bool mainHeaderDone_ = false;
+    bool blockHeaderDone_ = false;
+    bool ranShort_ = false;  // nothing more comes from the mechanism: zeros
+};
+
+}  // namespace zar
