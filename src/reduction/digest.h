@@ -1,0 +1,55 @@
+// Message digests: MD5 and SHA-1 of data streams and chunks, SHA-256 of keys.
+//
+//     Digest digest(DigestType::md5);
+//     Rc rc = digest.DigestInit();
+//     rc = digest.DigestData(bytes);        // as often as there are bytes
+//     rc = digest.DigestFinal(value);       // and from DigestInit again
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <span>
+
+#include "base/bytes.h"
+#include "base/rc.h"
+
+struct evp_md_ctx_st;
+struct evp_md_st;
+
+namespace zar {
+
+enum class DigestType : std::int32_t { md5 = 1, sha1 = 2, sha256 = 3 };
+
+using Md5Value = std::array<std::uint8_t, 16>;
+using Sha1Value = std::array<std::uint8_t, 20>;
+using Sha256Value = std::array<std::uint8_t, 32>;
+
+// One thread at a time uses an object.
+class Digest {
+public:
+    explicit Digest(DigestType type);
+    ~Digest();
+    Digest(Digest&&) noexcept;
+    Digest& operator=(Digest&&) noexcept;
+
+    // Bytes of a value.
+    std::size_t size() const;
+
+    // 5802 without the cryptographic library, -1 for an unknown type, 5805 for any other failure.
+    Rc DigestInit();
+    Rc DigestData(ByteView data);
+    // 109 when the value does not fit.
+    Rc DigestFinal(std::span<std::uint8_t> value);
+
+private:
+    struct FreeContext {
+        void operator()(evp_md_ctx_st* context) const;
+    };
+    const evp_md_st* algorithm_ = nullptr;
+    std::unique_ptr<evp_md_ctx_st, FreeContext> context_;
+    Rc made_;
+};
+
+}  // namespace zar

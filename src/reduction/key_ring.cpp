@@ -1,0 +1,135 @@
+#include "reduction/key_ring.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "base/trace.h"
+
+namespace zar {
+
+// --- The keys of the process ---
+
+std::uint32_t KeyRing::add(const Secret& text, bool valid) {
+    const pkMutexGuard hold(mutex_);
+    const std::uint32_t id = entries_.empty() ? 1 : entries_.back().id + 1;
+    entries_.push_back({id, text, valid});
+    ZAR_TRACE(TR_ENCRYPT, "PutKeyOnRing(): placed key(%d) on encrypt key ring.", id);
+    return id;
+}
+
+std::uint32_t KeyRing::next(std::uint32_t id, Secret& text) const {
+    const pkMutexGuard hold(mutex_);
+    const auto found =
+        std::find_if(entries_.begin(), entries_.end(), [=](const Entry& e) { return e.id > id; });
+    if (found == entries_.end()) {
+        text.clear();
+        return 0;
+    }
+    text = found->text;
+    return found->id;
+}
+
+bool KeyRing::empty() const {
+    const pkMutexGuard hold(mutex_);
+    return entries_.empty();
+}
+
+void KeyRing::setValid(const Secret& text) {
+    const pkMutexGuard hold(mutex_);
+    const auto found =
+        std::find_if(entries_.begin(), entries_.end(), [&](const Entry& e) { return e.text == text; });
+    if (found == entries_.end()) {
+        ZAR_TRACE(TR_ENCRYPT, "keySetKeyValid(): can't find input key.");
+        return;
+    }
+    ZAR_TRACE(TR_ENCRYPT, "keySetKeyValid(): mark key(%d) valid.", found->id);
+    found->valid = true;
+}
+
+void KeyRing::purge() {
+    const pkMutexGuard hold(mutex_);
+    if (entries_.empty()) return;
+    const std::uint32_t newest = entries_.back().id;
+    std::erase_if(entries_, [=](const Entry& e) { return !e.valid && e.id != newest; });
+}
+
+bool KeyRing::beginMigration() {
+    const pkMutexGuard hold(mutex_);
+    return !std::exchange(migrated_, true);
+}
+
+// --- A walk over them ---
+
+keyRingObj::keyRingObj(KeyOwner owner, KeysSaved saved, MayPrompt mayPrompt)
+    : owner_(std::move(owner)), saved_(saved), mayPrompt_(mayPrompt) {}
+
+Secret keyRingObj::keyGetKeyFromRing() {
+    KeyRing* const ring = current<KeyRing>();
+    if (!ring) return {};
+    if (at_ == 0) readSavedKeys(*ring, false);
+    at_ = ring->next(at_, key_);
+    return key_;
+}
+
+// Only while the ring is empty. What the store holds has proven itself before.
+void keyRingObj::readSavedKeys(KeyRing& ring, bool migrate) {
+    EncryptKeyStore* const store = current<EncryptKeyStore>();
+    if (saved_ == KeysSaved::no || !store) return;
+    const pkMutexGuard hold(ring.mutex());
+    if (!ring.empty()) return;
+    std::vector<Secret> keys;
+    const Rc rc = store->readEncryptKeys(owner_, migrate, keys);
+    ZAR_TRACE(TR_ENCRYPT, "ReadLocalEncryptKey(): got %d keys from getPassword(), rc = %d.", keys.size(), rc);
+    if (rc.failed()) return;
+    for (const Secret& key : keys) {
+        if (key.empty()) continue;
+        ring.add(key, true);
+        loadedFromStore_ = true;
+    }
+}
+
+Rc keyRingObj::keyAddKeyToRing(const Secret& key) {
+    KeyRing* const ring = current<KeyRing>();
+    if (!ring || key.empty()) return rc::encryptionKeyMissing;
+    if (key.size() > longestKeyText) return rc::invalidParameter;
+    at_ = ring->add(key, false);
+    key_ = key;
+    // One that is entered because no saved key fitted belongs to old data: new data keeps its key.
+    EncryptKeyStore* const store = current<EncryptKeyStore>();
+    if (saved_ == KeysSaved::yes && store && !loadedFromStore_) {
+        [[maybe_unused]] const Rc rc = store->writeEncryptKey(owner_, key);
+        ZAR_TRACE(TR_ENCRYPT, "WriteLocalEncryptKey(): wrote encrypt key to local storage; rc=%d", rc);
+    }
+    return {};
+}
+
+Rc keyRingObj::keyAskForKey(const KeyPrompt& prompt, Secret& key) {
+    key.clear();
+    if (!mayPrompt() || !prompt) return rc::encryptionKeyMissing;
+    Secret answer;
+    if (const Rc rc = prompt(answer); rc.failed() && rc != rc::proceed) return rc;
+    if (const Rc rc = keyAddKeyToRing(answer); rc.failed()) return rc;
+    key = std::move(answer);
+    return {};
+}
+
+void keyRingObj::keySetKeyValid() {
+    if (KeyRing* const ring = current<KeyRing>(); ring && at_ != 0) ring->setValid(key_);
+}
+
+void keyRingObj::keyPurgeKeyRing() {
+    at_ = 0;
+    key_.clear();
+    if (KeyRing* const ring = current<KeyRing>()) ring->purge();
+}
+
+keyRingObj keyRingObj::keyDupKeyRing(KeyOwner owner) const {
+    return {std::move(owner), saved_, mayPrompt_};
+}
+
+void migrateEncryptKey(const KeyOwner& owner, KeysSaved saved) {
+    KeyRing* const ring = current<KeyRing>();
+    if (ring && ring->beginMigration()) keyRingObj(owner, saved, MayPrompt::no).readSavedKeys(*ring, true);
+}
+
+}  // namespace zar
