@@ -38,7 +38,7 @@ public:
     static Rc btDbReadCtrlRec(DbDisk& disk, std::u16string_view fileName, ControlRecord& record);
 
     Rc dbGetLastError() const { return lastError_; }
-    std::uint64_t dbSize() { return file_.size(); }
+    std::uint64_t dbSize() const { return file_.size(); }
     DatabaseFile& file() { return file_; }
 
     // notFound leaves the record as it is.

@@ -321,19 +321,22 @@ std::uint64_t cacheObject::dbGetSize() const {
 Rc cacheObject::dbCopy(std::u16string_view destination) {
     const pkMutexGuard hold(mutex_);
     if (!tree_->isOpen() || destination.empty() || destination == fileName_) return rc::dbUnusable;
-    cacheObject copy(dataSize_, keySize_, dbid_, disk_);
-    Rc rc = copy.dbOpen(destination, {.createNew = true});
-    if (rc.failed()) return rc;
+    // Until it is whole the copy needs no log, whatever it is a copy of.
+    bTree copy(disk_, dataSize_, Keeping::cache);
+    Rc rc = copy.openBtDb(destination, true);
     const std::vector<std::uint8_t>& area = tree_->file().ownerArea();
-    if (hasOwnerRecord(area)) rc = copy.tree_->file().setOwnerArea(0, area);
+    if (rc.ok() && hasOwnerRecord(area)) rc = copy.file().setOwnerArea(0, area);
     if (rc.ok())
         rc = tree_->WalkTree(
-            [&](std::u16string_view key, ByteView record) { return copy.tree_->Insert(key, record); });
-    // Only a copy that reached the disk is one.
-    if (rc.ok()) rc = copy.dbClose();
+            [&](std::u16string_view key, ByteView record) { return copy.Insert(key, record); });
+    if (rc.ok()) rc = copy.closeBtDb();
+    std::unique_ptr<DbFile> file;
+    if (rc.ok()) rc = disk_.open(destination, DbDisk::Open::existing, file);
+    if (rc.ok()) rc = file->sync();
     if (rc.failed()) {
         traceErrorMsg(TR_CACHEDB, "dbCopy(): error %d creating database '%s'.\n", rc, destination);
-        static_cast<void>(copy.dbDelete().ok());
+        copy.discardBtDb();
+        static_cast<void>(disk_.remove(destination).ok());
     }
     return rc;
 }
@@ -341,31 +344,32 @@ Rc cacheObject::dbCopy(std::u16string_view destination) {
 Rc cacheObject::dbReclaimSpace(bool keepCopy, std::u16string_view saveDirectory) {
     const pkMutexGuard hold(mutex_);
     if (!tree_->isOpen() || tree_->file().readOnly()) return rc::dbUnusable;
-    const std::u16string copy = fileName_ + u".reclaim.copy";
-    std::u16string kept;
-    if (keepCopy && !saveDirectory.empty()) {
-        if (const Rc rc = disk_.makePath(saveDirectory); rc.failed()) return rc;
-        kept = saveDirectory;
-        if (kept.back() != u'\\') kept += u'\\';
-        kept += copy.substr(copy.rfind(u'\\') + 1);
+    if (keepCopy) {
+        std::u16string kept = fileName_;
+        if (!saveDirectory.empty()) {
+            if (const Rc rc = disk_.makePath(saveDirectory); rc.failed()) return rc;
+            kept = saveDirectory;
+            if (kept.back() != u'\\') kept += u'\\';
+            kept += fileName_.substr(fileName_.rfind(u'\\') + 1);
+        }
+        if (const Rc rc = dbCopy(kept + u".reclaim.copy"); rc.failed()) return rc;
     }
 
-    // The file stays until the copy takes its name.
-    if (!kept.empty())
-        if (const Rc rc = dbCopy(kept); rc.failed()) return rc;
-    const std::u16string compact = keepCopy && kept.empty() ? fileName_ + u".reclaim.new" : copy;
-    if (keepCopy && kept.empty())
-        if (const Rc rc = dbCopy(copy); rc.failed()) return rc;
+    // The file stays, open and locked, until the copy has taken its name.
+    const std::u16string compact = fileName_ + u".reclaim";
     if (const Rc rc = dbCopy(compact); rc.failed()) return rc;
-    Rc rc = tree_->closeBtDb();
-    if (rc.ok()) rc = disk_.rename(compact, fileName_);
-    if (rc.failed()) {
-        traceErrorMsg(TR_CACHEDB, "dbReclaimSpace(): '%s' can't be replaced, rc=%d .\n", fileName_, rc);
+    if (const Rc rc = disk_.rename(compact, fileName_); rc.failed()) {
+        traceErrorMsg(TR_CACHEDB, "dbReclaimSpace(): rename operation failed, rc=%d.\n", rc);
         static_cast<void>(disk_.remove(compact).ok());
+        return rc;
     }
-    const Rc opened = tree_->openBtDb(fileName_, false);
-    if (opened.failed()) lock_.reset();
-    return rc.failed() ? rc : opened;
+    tree_->discardBtDb();
+    const Rc rc = tree_->openBtDb(fileName_, false);
+    if (rc.failed()) {
+        traceErrorMsg(TR_CACHEDB, "dbReclaimSpace(): error opening reclaimed db '%s' .\n", fileName_);
+        lock_.reset();
+    }
+    return rc;
 }
 
 bool cacheObject::dbIsInUse(std::u16string_view fileName, DbDisk& disk) {

@@ -122,6 +122,7 @@ public:
     Rc dbSetUserCtrlData(ByteView data);
 
     std::u16string dbGetFileName() const;
+    // Bytes of the file, with what an open database will still add to it.
     std::uint64_t dbGetSize() const;
 
     // Copies every entry into a new file, without the room of deleted ones.

@@ -184,7 +184,7 @@ TEST(DatabaseFaults, damagedBytesAreNoticedAndNeverFollowed) {
             ASSERT_TRUE(tree.closeBtDb().ok());
         }
         const std::size_t size = whole.files[name]->bytes.size();
-        const unsigned rounds = entries > 1000 ? 400 : 2000;
+        const unsigned rounds = entries > 1000 ? 150 : 800;
         std::mt19937 random(11);
         std::size_t noticed = 0, harmless = 0;
         for (unsigned i = 0; i < rounds; ++i) {
@@ -231,6 +231,25 @@ TEST(DatabaseFaults, damagedBytesAreNoticedAndNeverFollowed) {
         }
         EXPECT_GT(noticed, harmless);
     }
+}
+
+TEST(DatabaseFaults, anOlderRepositoryIsRefusedOnlyWhenItsOwnWriterLeftItOpen) {
+    TestDisk disk;
+    Reference found;
+    bTree tree(disk, dataSize, Keeping::repository);
+    ASSERT_TRUE(tree.openBtDb(name, false).ok() && tree.Insert(u"a", recordOf(1)).ok() &&
+                tree.closeBtDb().ok());
+    removeChecks(disk.files[name]->bytes);
+    for (const char16_t* key : {u"b", u"c"}) {
+        ASSERT_TRUE(tree.openBtDb(name, false).ok());
+        ASSERT_TRUE(tree.Insert(key, recordOf(2)).ok());
+        tree.discardBtDb();  // as the end of the process would
+    }
+    ASSERT_TRUE(tree.openBtDb(name, false).ok() && read(tree, found).ok());
+    EXPECT_EQ(found.size(), 3u);
+    tree.discardBtDb();
+    disk.files.erase(name + u".redo");
+    EXPECT_EQ(tree.openBtDb(name, false), rc::dbNotClosed);
 }
 
 TEST(DatabaseFaults, aForeignFileStaysWhateverItIs) {

@@ -41,6 +41,8 @@ Rc DatabaseFile::open(std::u16string_view name, bool createNew, bool readOnly,
     if (rc.ok() && found) rc = redoChanges(redo);
     // Nobody looks for a log beside a file that is only read.
     if (rc.ok() && readOnly && log_ && touched_) rc = checkpoint(false);
+    // The log tells an older file that is ours from one that its writer left open.
+    if (rc.ok() && !readOnly && log_ && !control_.checked && log_->size() == 0) rc = log_->clear();
     if (rc.ok()) {
         readOnly_ = readOnly;
         control_.header.dbState = readOnly ? DbState::openedReadOnly : DbState::opened;
@@ -143,8 +145,8 @@ Rc DatabaseFile::readExisting() {
     }
     if (rc.ok()) rc = control_.readRest(*file_, notClosed ? &ownerAreaDamaged_ : nullptr);
     if (rc == rc::finished) rc = rc::readFailed;
-    // Only writers that leave checks keep a log.
-    if (notClosed && rc.ok() && !control_.checked) return neverClosed();
+    // Older writers changed the file in place.
+    if (notClosed && rc.ok() && !control_.checked && log_->size() == 0) return neverClosed();
     inFile_ = header;
     if (rc.ok()) rc = nodes_.load(*file_, header, control_.size(), control_.checked);
     if (rc.ok()) rc = readRoot();

@@ -38,7 +38,7 @@ public:
     bool readOnly() const { return readOnly_; }
     // The file had another format and was put aside for a new one.
     bool wasReset() const { return wasReset_; }
-    std::uint64_t size() { return std::max<std::uint64_t>(nodes_.slots().end(), control_.size()); }
+    std::uint64_t size() const { return nodes_.end(); }
 
     NodeCache& nodes() { return nodes_; }
     std::uint32_t root() const { return control_.header.rootOffset; }

@@ -43,6 +43,8 @@ public:
 
     // The image to write. It is as long as size().
     ByteView image(std::uint64_t slotLength);
+    // The same once more, while nothing has changed.
+    ByteView lastImage() const { return {bytes(), size()}; }
 
     std::uint32_t subscript() const { return subscript_; }
     unsigned count() const { return base_.count; }
@@ -79,6 +81,7 @@ public:
 
     // The node cache's notes.
     bool changed = false;       // since it was last written
+    bool ready = false;         // image() was called since it last changed
     bool used = false;          // since the cache last looked for something to drop
     std::uint32_t lastUse = 0;  // the operation that used it last
     std::size_t place = 0;      // among the nodes in memory

@@ -99,6 +99,7 @@ Node& NodeCache::add() {
 
 void NodeCache::changed(Node& node) {
     uncount(node);
+    node.ready = false;
     node.changed = true;
     count(node);
 }
@@ -168,9 +169,13 @@ Rc NodeCache::writeAll(const Write& write) {
     for (const auto& node : inMemory_)
         if (node->changed) order.emplace_back(slots_[node->subscript()].position, node.get());
     std::sort(order.begin(), order.end());
-    for (const auto& [position, node] : order)
-        if (const Rc rc = write(position, node->image(slots_[node->subscript()].length)); rc.failed())
-            return rc;
+    for (const auto& [position, node] : order) {
+        // A checkpoint writes everything twice.
+        const ByteView image =
+            node->ready ? node->lastImage() : node->image(slots_[node->subscript()].length);
+        node->ready = true;
+        if (const Rc rc = write(position, image); rc.failed()) return rc;
+    }
 
     for (const std::uint32_t subscript : slots_.unwritten()) {
         const SlotTable::Slot& slot = slots_[subscript];

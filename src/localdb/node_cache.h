@@ -33,6 +33,8 @@ public:
     std::size_t limit() const { return limit_; }
     std::size_t changedBytes() const { return changedBytes_; }
     SlotTable& slots() { return slots_; }
+    // Where the file's data will end when everything is written, at most.
+    std::uint64_t end() const { return slots_.end() + promised_; }
 
     void begin();
     // Counts the operations: what an earlier one got from fetch() may be gone.

@@ -36,7 +36,6 @@ public:
     // Subscripts are below this.
     std::uint32_t limit() const { return static_cast<std::uint32_t>(slots_.size()); }
     std::uint64_t end() const { return end_; }
-    std::uint64_t begin() const { return begin_; }
     // No node lies in the file.
     bool empty() const { return free_.size() + 1 == slots_.size(); }
     Slot& operator[](std::uint32_t subscript) { return slots_[subscript]; }
@@ -72,8 +71,6 @@ private:
     bool accept(std::uint32_t subscript, std::uint64_t position, std::uint64_t length, std::uint64_t nodeSize,
                 bool isFree);
     void addFree(std::uint32_t subscript);
-    void moveTo(std::uint32_t subscript, std::set<std::pair<std::uint32_t, std::uint32_t>>::iterator place,
-                std::size_t nodeSize);
 
     std::vector<Slot> slots_;                                 // the first one is never used
     std::set<std::pair<std::uint32_t, std::uint32_t>> free_;  // length, subscript

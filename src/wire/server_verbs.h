@@ -149,12 +149,12 @@ struct OptQry {
     void fields(Visitor&&) {}
 };
 
-// One item of the option set that the server keeps for the node.
+// Items of the option set that the server keeps for the node, as src/options/ reads them.
 struct OptQryResp {
     static constexpr std::uint32_t code = 0xA3;
     static constexpr std::size_t fixedPart = 20;
 
-    Text<VF_TEXT> optData;
+    ByteView optData;
 
     template <class Visitor>
     void fields(Visitor&& field) {

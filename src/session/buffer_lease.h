@@ -1,0 +1,111 @@
+// Verb buffers and who owns them. A buffer holds one verb of up to 1 MiB; it is
+// borrowed from its connection's pool, filled or read in place, and goes back by
+// itself. A buffer that was sent belongs to the other end.
+#pragma once
+
+#include <condition_variable>
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <span>
+#include <utility>
+#include <vector>
+
+#include "base/rc.h"
+#include "wire/header.h"
+#include "wire/verb_reader.h"
+
+namespace zar {
+
+class VerbBufferPool;
+
+// A borrowed buffer. Empty when there was none to be had: the connection has ended.
+class BufferLease {
+public:
+    BufferLease() = default;
+    BufferLease(BufferLease&& other) noexcept
+        : pool_(std::move(other.pool_)), memory_(std::exchange(other.memory_, nullptr)) {}
+    BufferLease& operator=(BufferLease&& other) noexcept;
+    ~BufferLease() { giveBack(); }
+
+    explicit operator bool() const { return memory_ != nullptr; }
+    std::span<std::uint8_t> room() const { return {memory_, memory_ ? verbBufferSize : 0}; }
+    void giveBack();
+
+private:
+    friend class VerbBufferPool;
+    BufferLease(std::shared_ptr<VerbBufferPool> pool, std::uint8_t* memory)
+        : pool_(std::move(pool)), memory_(memory) {}
+
+    std::shared_ptr<VerbBufferPool> pool_;
+    std::uint8_t* memory_ = nullptr;
+};
+
+// The buffers of one connection. They are made when they are first needed, and
+// the one that came back last is lent first, while the caches still know it.
+// Any thread may borrow and give back.
+class VerbBufferPool : public std::enable_shared_from_this<VerbBufferPool> {
+public:
+    static constexpr std::size_t standardSize = 17;
+
+    static std::shared_ptr<VerbBufferPool> make(std::size_t most = standardSize);
+    VerbBufferPool(const VerbBufferPool&) = delete;
+    VerbBufferPool& operator=(const VerbBufferPool&) = delete;
+
+    // Waits while every buffer is lent. Empty once the pool is closed, the
+    // calling thread is asked to stop, or memory is refused.
+    BufferLease borrow();
+    // Ends every wait, now and later. Buffers that are lent stay valid.
+    void close();
+
+    std::size_t lent() const;
+
+private:
+    friend class BufferLease;
+    explicit VerbBufferPool(std::size_t most) : most_(most) { free_.reserve(most); }
+    void take(std::uint8_t* memory);
+
+    mutable std::mutex mutex_;
+    std::condition_variable_any returned_;
+    std::vector<std::unique_ptr<std::uint8_t[]>> all_;
+    std::vector<std::uint8_t*> free_;
+    const std::size_t most_;
+    bool closed_ = false;
+};
+
+// A verb as it came from the other end, with the buffer it lies in. Texts and
+// bytes read out of it live as long as it does. Receiving into it again gives
+// the old buffer back first.
+class ReceivedVerb {
+public:
+    bool empty() const { return !view_; }
+    // There is a verb.
+    const VerbView& view() const { return *view_; }
+    std::uint32_t code() const { return view_->code(); }
+    template <class Verb>
+    bool is() const {
+        return view_ && view_->is<Verb>();
+    }
+    // 136 for another verb, or one with a field outside itself.
+    template <class Verb>
+    Rc read(Verb& verb) const {
+        return view_ ? readVerb(*view_, verb) : rc::outOfSequence;
+    }
+
+    // The buffer, to pass it on unchanged or to answer in it.
+    BufferLease take() {
+        view_.reset();
+        return std::move(buffer_);
+    }
+    void clear() { take().giveBack(); }
+    // Takes the buffer over; false when no sound verb stands at its start.
+    bool hold(BufferLease& buffer);
+
+private:
+    BufferLease buffer_;
+    std::optional<VerbView> view_;
+};
+
+}  // namespace zar

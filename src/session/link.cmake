@@ -1,0 +1,1 @@
+target_link_libraries(zar_session ${scope} OpenSSL::SSL)

@@ -1,0 +1,28 @@
+// Requests for single objects by their ids: bring them, delete one.
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+#include "base/rc.h"
+#include "session/session.h"
+#include "wire/codes.h"
+
+namespace zar {
+
+struct RetrieveRequest {
+    std::span<const std::uint64_t> ids;  // at most mostObjects
+    Repository repository = Repository::backup;
+    std::uint8_t mountWait = 1;  // 2 waits for volumes to be mounted
+
+    static constexpr std::size_t mostObjects = 8190;
+};
+// The server then sends the objects. 109 for too many.
+Rc cuObjRtrv(SessionObject& session, const RetrieveRequest& request);
+// Through a table of contents that the server has loaded.
+Rc cuObjRtrvEnhanced(SessionObject& session, const RetrieveRequest& request, std::uint32_t tocSetToken);
+
+// 58 for a server that can't. Stands in a transaction.
+Rc cuObjectDel(SessionObject& session, Repository repository, std::uint64_t id);
+
+}  // namespace zar

@@ -1,0 +1,32 @@
+// New passwords: when the server says that one has expired, when it will, and when
+// people want another. A new one is written into the store before the server hears of
+// it, so that a node that nobody watches is never locked out.
+#pragma once
+
+#include "base/rc.h"
+#include "base/secret.h"
+#include "session/session.h"
+
+namespace zar {
+
+// After a sign-on that ended with 52 or 443. The session is signed on again, or closed.
+Rc PasswordExpired(SessionObject& session);
+Rc PasswordExpiring(SessionObject& session);
+// The session's routine for it under PASSWORDACCESS GENERATE.
+Rc PasswordExpiredGenerate(SessionObject& session);
+Rc PasswordExpiredPrompt(SessionObject& session);
+
+// After a sign-on with a user id: the node gets a new password of its own.
+Rc scSetPassword(SessionObject& session);
+
+// What is empty is asked for. 6 for a password that is too long, 137 when the server or
+// the user refuses.
+Rc scChangePassword(SessionObject& session, const Secret& oldPassword, const Secret& newPassword);
+
+// Signs on with another node name, user id and password that the user gives.
+Rc scSignOnAsUser(SessionObject& session);
+
+// After a sign-on that ended with 53, at a server with open registration.
+Rc scRegisterNode(SessionObject& session);
+
+}  // namespace zar

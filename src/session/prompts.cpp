@@ -1,0 +1,42 @@
+#include "session/prompts.h"
+
+#include "base/current.h"
+
+namespace zar {
+
+Rc SessionPrompts::askNode(SessionObject&, NodeQuestion&) {
+    return {};
+}
+
+Rc SessionPrompts::askPassword(SessionObject&, const SignOnName&, Secret&) {
+    return rc::authenticationFailure;
+}
+
+Rc SessionPrompts::askNewPassword(SessionObject&, PasswordChange&) {
+    return rc::passwordExpired;
+}
+
+Rc SessionPrompts::askMissingPasswords(SessionObject&, PasswordChange& change) {
+    const bool complete = !change.oldPassword.empty() && !change.newPassword.empty();
+    return complete ? rc::success : rc::authenticationFailure;
+}
+
+Rc SessionPrompts::askRegistration(SessionObject&, Registration&) {
+    return {};
+}
+
+Rc SessionPrompts::askUserId(SessionObject&, UserIdQuestion&) {
+    return {};
+}
+
+Rc SessionPrompts::actsFor(SessionObject&, std::u16string_view, Rc) {
+    return {};
+}
+
+SessionPrompts& sessionPrompts() {
+    static SessionPrompts nobody;
+    SessionPrompts* installed = current<SessionPrompts>();
+    return installed ? *installed : nobody;
+}
+
+}  // namespace zar

@@ -1,0 +1,66 @@
+#include "session/server_events.h"
+
+#include <algorithm>
+#include <array>
+#include <vector>
+
+#include "base/ebcdic.h"
+#include "base/trace.h"
+#include "platform/text.h"
+#include "session/session_functions.h"
+#include "wire/server_verbs.h"
+
+namespace zar {
+namespace {
+
+constexpr Rc nothingFormatted{616}, tooLong{623};
+constexpr std::size_t workSize = 39194, longestEvent = 3512, keptOfTooLong = 200;
+constexpr MessageNumber replacement = 14999;
+constexpr std::uint8_t onlyCached = eventTo::serverLater & ~eventTo::server;
+
+bool isWanted(SessionObject* session, MessageNumber message) {
+    return session && sessTestFuncMap(*session, ServerFunction::version3) &&
+           sessTestEventVector(*session, message.number());
+}
+
+Rc cache(SessionObject& session, const verb::EventLog& event) {
+    std::array<std::uint8_t, longestEvent + verb::EventLog::fixedPart> room;
+    if (Rc rc = writeVerb(event, room); rc.failed()) return rc;
+    session.cacheEvent(VerbView::of(room)->bytes());
+    return {};
+}
+
+}  // namespace
+
+Rc cuVLogEvent(std::uint8_t to, SessionObject* session, MessageNumber message, FormatArgs inserts) {
+    if (!isWanted(session, message)) to &= static_cast<std::uint8_t>(~eventTo::server);
+    std::vector<std::uint8_t> room(workSize);
+    MessageEvent event;
+    event.flags = MessageEvent::pack;
+    const std::size_t size = nlVLogPrintf(event, room, message, inserts);
+    if (size == 0) return nothingFormatted;
+    const ByteView formatted = ByteView(room).first(size);
+    const ByteView text = formatted.last(event.textLength);
+    const std::string_view shown(reinterpret_cast<const char*>(text.data()), text.size());
+
+    if (size > longestEvent) {
+        const std::string shortened =
+            std::string(shown.substr(0, keptOfTooLong)) + "..." +
+            std::string(shown.substr(shown.size() - std::min(shown.size(), keptOfTooLong)));
+        (void)cuLogEvent(to, session, replacement, shortened);
+        return tooLong;
+    }
+    if (to & eventTo::machineLog)
+        nlEventLogText(Severity::I, toUtf16(shown), optGetCurrentOptions()->eventLogging);
+    if (!(to & eventTo::server)) return {};
+
+    verb::EventLog log;
+    log.eventNum = static_cast<std::uint16_t>(message.number());
+    log.severity = event.severityClass;
+    log.numInserts = event.insertCount;
+    log.inserts = formatted.first(size - text.size());
+    log.msgText.setWire(text);
+    return to & onlyCached ? cache(*session, log) : send(*session, log);
+}
+
+}  // namespace zar

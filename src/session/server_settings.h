@@ -1,0 +1,24 @@
+// What a server prescribes for a node: its option set and its policy set.
+#pragma once
+
+#include <string_view>
+
+#include "base/rc.h"
+#include "session/session.h"
+
+namespace zar {
+
+// Asks for the option set and applies it to the session's options. abortNoMatch (2) when
+// the server keeps none for the node.
+Rc optSenQuery(SessionObject& session);
+
+// Asks for the policy set and gives it to session.policy: as the active one for the
+// session's own node, as the alternate one for another. 188 when the node has none.
+Rc psqSendQuery(SessionObject& session, std::u16string_view node = {});
+
+// --- The queries by themselves: the answers come through an AnswerLoop ---
+
+Rc cuOptQry(VerbParty& party);
+Rc cuPSQry(VerbParty& party, std::u16string_view node);
+
+}  // namespace zar

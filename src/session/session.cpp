@@ -1,0 +1,423 @@
+#include "session/session.h"
+
+#include <algorithm>
+#include <array>
+
+#include "base/current.h"
+#include "base/format.h"
+#include "base/log_file.h"
+#include "base/messages.h"
+#include "base/os_version.h"
+#include "base/trace.h"
+#include "options/option_lines.h"
+#include "platform/text.h"
+#include "session/session_functions.h"
+#include "wire/sign_on_verbs.h"
+
+namespace zar {
+
+enum class SessionObject::Operation : std::uint8_t { init, open, opened, speak, close, terminate };
+
+namespace {
+
+constexpr const char* stateNames[] = {"sUninit", "sInit", "sOpened", "sSignedOn", "sTRANSERR"};
+
+constexpr SessState refused = sTRANSERR;
+constexpr SessState transitions[][5] = {
+    // sUninit, sInit,    sOpened,   sSignedOn, sTRANSERR
+    {sInit, refused, refused, refused, sInit},        // init
+    {refused, sOpened, refused, refused, refused},    // open
+    {refused, refused, sSignedOn, refused, refused},  // opened
+    {refused, sInit, sOpened, sSignedOn, refused},    // speak
+    {sUninit, sInit, sInit, sInit, refused},          // close
+    {sUninit, sUninit, refused, refused, refused},    // terminate
+};
+
+std::string_view name(SessState state) {
+    return stateNames[static_cast<std::size_t>(state)];
+}
+
+ClientFunctions functionsOf(const clientOptions& options) {
+    using enum ClientFunction;
+    ClientFunctions functions{dynamicNodeTypes,
+                              enhancedRestoreOrder,
+                              version2,
+                              confirmOnRestore,
+                              compressionFix,
+                              extendedData,
+                              enhancedSignOn,
+                              longRestoreOrder,
+                              version3_5,
+                              mainframeNames,
+                              deltaCompression,
+                              lanFree,
+                              nas,
+                              version5_1,
+                              longLowLevel,
+                              version5_2,
+                              version5_2_2,
+                              eventBasedPolicy,
+                              version5_3,
+                              aes,
+                              enhancedObjectSets,
+                              version5_4,
+                              version5_5,
+                              longNames,
+                              version6_1,
+                              version6_2,
+                              deduplication,
+                              autoUpdate,
+                              partialObjects,
+                              version6_3,
+                              version6_4,
+                              version7_1,
+                              version7_1_1,
+                              version7_1_3};
+    functions.set(utf8Names, !testFlag(TEST_DISABLEUNICODEFLAG));
+    functions.set(archiveRetention, options.enableArchiveRetentionProtection);
+    functions.set(spaceManagementRetention, options.enableSpmRetentionProtection);
+    return functions;
+}
+
+bool isExpress(ProgramType type) {
+    return type == ProgramType::acceptor || type == ProgramType::webClient || type == ProgramType::javaGui;
+}
+
+bool isTcp(CommMethod method) {
+    return method == CommMethod::tcpip || method == CommMethod::v6Tcpip;
+}
+
+// The server to turn to: the one that the session has chosen, else the first in use.
+const ReplServer* failoverServer(const clientOptions& options, std::u16string_view chosen) {
+    const ReplServer* inUse = nullptr;
+    for (const ReplServer& server : options.replServers) {
+        if (!chosen.empty() && server.name == chosen) return &server;
+        if (!inUse && server.used) inUse = &server;
+    }
+    return inUse;
+}
+
+}  // namespace
+
+std::shared_ptr<SessionObject> new_SessionObject(std::shared_ptr<OptionSet> options, Counted counted) {
+    if (!options) options = optCurrentSet();
+    if (!options) options = std::make_shared<OptionSet>();
+    SessionTable* table = current<SessionTable>();
+    if (table && table->live_ >= SessionTable::most) return nullptr;
+    auto session = std::make_shared<SessionObject>(std::move(options), counted);
+    installRoutines(*session);
+    return session;
+}
+
+SessionObject::SessionObject(std::shared_ptr<OptionSet> options, Counted counted)
+    : optionSet(std::move(options)), counted_(counted == Counted::yes), table_(current<SessionTable>()) {
+    const Options current = optionSet->read();
+    attr.mode = current->enableLanFree ? SessionMode::lanFree : SessionMode::direct;
+    attr.platform = attr.firstPlatform = psGetOsName();
+    attr.expressClient = isExpress(current->appType);
+    attr.clientFunctions = functionsOf(*current);
+    attr.names.setAsNode(current->asNodeName);
+    if (!table_) return;
+    ++table_->live_;
+    if (counted_) ++table_->serverSessions_;
+}
+
+SessionObject::~SessionObject() {
+    (void)close();
+    if (!table_) return;
+    --table_->live_;
+    if (counted_) --table_->serverSessions_;
+}
+
+// --- States ---
+
+Rc SessionObject::enter(Operation operation, const char* function) {
+    const SessState now = state_;
+    const SessState next = transitions[static_cast<std::size_t>(operation)][static_cast<std::size_t>(now)];
+    if (next != refused) {
+        moveTo(next, function);
+        return {};
+    }
+    if (now != sTRANSERR) {
+        (void)errorLogWrite(
+            formatNarrow("%s: Session state transition error, sessState: %s.\n", function, name(now)));
+        (void)errorLogWrite(formatNarrow("%s: Transitioning: %s state ===> %s state\n", function, name(now),
+                                         name(sTRANSERR)));
+        state_ = sTRANSERR;
+        (void)connection_.close();
+    }
+    return rc::outOfSequence;
+}
+
+void SessionObject::moveTo(SessState next, const char* function) {
+    if (state_ == next) return;
+    ZAR_TRACE(TR_SESSION, "%s: Transitioning: %s state ===> %s state\n", function, name(state_), name(next));
+    state_ = next;
+}
+
+// Notes that the session waits for the other end.
+class SessionObject::Waiting {
+public:
+    explicit Waiting(SessionObject& session) : session_(session) {
+        using namespace std::chrono;
+        if (!session.attr.noWaitTiming)
+            session.waitingSince_.store(
+                duration_cast<seconds>(system_clock::now().time_since_epoch()).count(),
+                std::memory_order_relaxed);
+    }
+    ~Waiting() { session_.waitingSince_.store(0, std::memory_order_relaxed); }
+
+private:
+    SessionObject& session_;
+};
+
+Rc SessionObject::fail(Rc rc) {
+    commError_ = true;
+    (void)close();
+    return rc;
+}
+
+void SessionObject::breakOff() {
+    (void)fail(rc::outOfSequence);
+}
+
+// --- Opening and closing ---
+
+void SessionObject::fillStartUp(const SessionStartUp& startUp) {
+    switch (startUp.method) {
+        case CommMethod::tcpip:
+        case CommMethod::v6Tcpip:
+            attr.serverAddress = startUp.serverAddress;
+            break;
+        case CommMethod::namedPipes: {
+            // "\\server\pipe\name"
+            const std::size_t end = startUp.namedPipe.find(u'\\', 2);
+            if (startUp.namedPipe.starts_with(u"\\\\") && end != std::u16string_view::npos)
+                attr.serverAddress = startUp.namedPipe.substr(2, end - 2);
+            break;
+        }
+        default:
+            break;
+    }
+    attr.namedPipe = startUp.namedPipe;
+    attr.serverPort = startUp.port;
+    attr.names.setNode(startUp.nodeName);
+    if (attr.commMethod != CommMethod::tsMem) attr.commMethod = startUp.method;
+    attr.largeVerbs = startUp.largeVerbs;
+    attr.language = startUp.language;
+}
+
+bool SessionObject::isCopyManager(const clientOptions& options) const {
+    return counted_ && attr.mode == SessionMode::direct && optIsMirrixCopyManagerMode(options);
+}
+
+Rc SessionObject::init() {
+    const SessState before = state_;
+    if (Rc rc = enter(Operation::init, "sessInit"); rc.failed()) return rc;
+    const Options current = options();
+
+    const bool trusted = testFlag(TEST_EXPRESSCHECKOVERRIDE) || attr.expressLifted;
+    const bool express = current->clientView == ClientView::express && attr.expressClient;
+    attr.clientFunctions.set(ClientFunction::express, trusted || express);
+    attr.clientFunctions.set(ClientFunction::trustedAdmin, trusted);
+
+    if (attr.mode == SessionMode::lanFree || attr.mode == SessionMode::objectSet || isCopyManager(*current))
+        attr.commMethod = CommMethod::tsMem;
+    else if (attr.mode == SessionMode::remoteClient)
+        attr.commMethod =
+            current->commMethod == CommMethod::v6Tcpip ? CommMethod::v6Tcpip : CommMethod::tcpip;
+
+    CommInfo info;
+    if (Rc rc = setCommInfo(info, *current, attr.commMethod, attr.ssl); rc.failed()) {
+        (void)errorLogWrite(formatNarrow("sessInit(): commLoad returned %d.\n", rc));
+        commError_ = true;
+        moveTo(before, "sessInit");
+        return rc;
+    }
+    commError_ = false;
+    attr.schedulerPing.clear();
+    attr.start = SessionStart::byClient;
+    attr.hardwareScanDays = 9999;
+    ZAR_TRACE(TR_SESSION, "sessInit: Session initialized.\n");
+    return {};
+}
+
+Rc SessionObject::commInfo(const clientOptions& options, CommInfo& info) {
+    std::string address = toUtf8(attr.serverAddress);
+    CommTarget target{address, attr.serverPort, {}};
+    switch (attr.mode) {
+        case SessionMode::lanFree:
+            target.listenerName = u"VS_LANFreeMode";
+            break;
+        case SessionMode::objectSet:
+            target.listenerName = u"VS_ObjectSetMode";
+            break;
+        case SessionMode::remoteClient:
+            address = toUtf8(attr.remoteHost);
+            target = {address, static_cast<std::int32_t>(attr.remotePort), {}};
+            break;
+        case SessionMode::direct:
+            if (isCopyManager(options)) target.listenerName = u"VS_LQMode";
+            attr.ssl = options.ssl && isTcp(attr.commMethod);
+            break;
+        case SessionMode::failover: {
+            attr.ssl = options.ssl && isTcp(attr.commMethod);
+            const ReplServer* server = failoverServer(options, attr.failoverServerName);
+            if (!attr.failoverAllowed || !server) break;
+            attr.failoverServerName = server->name;
+            attr.onFailoverServer = true;
+            address = toUtf8(server->address);
+            target = {address, attr.ssl ? server->sslPort : server->tcpPort, {}};
+        }
+    }
+    info.largeVerbs = attr.largeVerbs;
+    info.extraBuffers = attr.extraBuffers;
+    if (testFlag(TEST_FORCEBUFFPOOL) && info.extraBuffers == 0)
+        info.extraBuffers = static_cast<std::uint8_t>(testFlagNumber(TEST_FORCEBUFFPOOL));
+    return setCommInfo(info, options, attr.commMethod, attr.ssl, target);
+}
+
+// The server opens the connection and says so.
+Rc SessionObject::connectByServer(ConnectionProvider& provider) {
+    ZAR_TRACE(TR_SESSION, "sessOpen(): requesting a server-initiated connection\n");
+    std::unique_ptr<Transport> connection;
+    if (Rc rc = provider.getConnection(attr.commMethod, connection); rc.failed()) {
+        ZAR_TRACE(TR_SESSION, "sessOpen(): getConnection() failed with rc(%d)\n", rc);
+        return rc;
+    }
+    connection_.adopt(attr.commMethod, std::move(connection));
+    Received<verb::NewClientSession> greeting;
+    if (Rc rc = receive(connection_, greeting); rc.failed()) {
+        ZAR_TRACE(TR_SESSION, "sessOpen(): cuGetNewClientSession() failed with rc(%d)\n", rc);
+        return rc;
+    }
+    attr.start = SessionStart::byServer;
+    attr.serverAddress = connection_.partnerAddress();
+    return {};
+}
+
+Rc SessionObject::connect() {
+    if (!attr.schedulerPing.empty() && connection_.isOpen()) return {};  // it came with the ping
+    ConnectionProvider* provider = current<ConnectionProvider>();
+    if (provider && provider->serverInitiated()) return connectByServer(*provider);
+    CommInfo info;
+    if (Rc rc = commInfo(*options(), info); rc.failed()) return rc;
+    ZAR_TRACE(TR_SESSION, "sessOpen(): calling the communication specific open routine\n");
+    if (Rc rc = connection_.open(info); rc.failed()) return rc;
+    if (attr.ssl) attr.serverSslInfo = connection_.sslInformation();
+    return {};
+}
+
+Rc SessionObject::open() {
+    if (Rc rc = enter(Operation::open, "sessOpen"); rc.failed()) return rc;
+    if (Rc rc = connect(); rc.failed()) {
+        nlPrintf(9020, rc);
+        return fail(rc);
+    }
+    (void)enter(Operation::opened, "sessOpen");
+    commError_ = false;
+    ZAR_TRACE(TR_SESSION, "sessOpen: Server accepted signon, communications established.\n");
+    return {};
+}
+
+Rc SessionObject::close() {
+    const bool wasOpen = state_ == sOpened || state_ == sSignedOn;
+    if (Rc rc = enter(Operation::close, "sessClose"); rc.failed()) return rc;
+    if (!wasOpen) return connection_.close();
+    BufferLease signOff;
+    if (!commError_ && counted_) {
+        ZAR_TRACE(TR_SESSION, "sessClose: Issuing a 'SignOff' to the server.\n");
+        signOff = connection_.getBuffer();
+        if (signOff) (void)writeVerb(verb::SignOff(), signOff.room());
+    }
+    if (Rc rc = connection_.close(std::move(signOff)); rc.failed() && !commError_) {
+        (void)errorLogWrite(formatNarrow("sessClose: Communications close error: %d\n", rc));
+        commError_ = true;
+        return rc;
+    }
+    ZAR_TRACE(TR_SESSION, "sessClose: Session closed.\n");
+    return {};
+}
+
+Rc SessionObject::terminate() {
+    if (Rc rc = enter(Operation::terminate, "sessTerminate"); rc.failed()) return rc;
+    attr.reopenCount = 0;
+    return {};
+}
+
+// --- Verbs ---
+
+TextRules SessionObject::textRules() const {
+    TextRules rules;
+    rules.serverCharSet = attr.serverCharSet;
+    rules.administrator = attr.idType == 1;
+    rules.proxy = attr.names.proxy;
+    return rules;
+}
+
+BufferLease SessionObject::getBuffer() {
+    BufferLease buffer = connection_.getBuffer();
+    if (!buffer && connection_.isOpen()) (void)fail(rc::commEnded);
+    return buffer;
+}
+
+void SessionObject::traceProxy() const {
+    ZAR_TRACE(TR_PROXY_DETAIL,
+              "\nProxy status       :  %d \nAuthorizing Node Name:  %s \nCurrent Node         :  %s \n"
+              "FromNode             :  %s \nAsNode               :  %s \n",
+              attr.names.proxy, attr.names.authorizingNode(), attr.names.node(), attr.names.fromNode(),
+              attr.names.asNode());
+}
+
+Rc SessionObject::sendVerb(BufferLease verb) {
+    if (Rc rc = enter(Operation::speak, "sessSendVerb"); rc.failed()) return rc;
+    const Waiting waiting(*this);
+    traceProxy();
+    const bool checked =
+        attr.crcProtocol != CrcProtocol::none && sessTestFuncMap(*this, ServerFunction::version5_1);
+    connection_.crc = checked ? attr.crcProtocol : CrcProtocol::none;
+    const Rc rc = connection_.sendVerb(std::move(verb));
+    if (rc.ok() || rc == rc::invalidParameter) return rc;  // what is no verb was not sent
+    if (rc != rc::commEnded)
+        (void)errorLogWrite(formatNarrow("sessSendVerb: Error sending Verb, rc: %d\n", rc));
+    return fail(rc);
+}
+
+Rc SessionObject::flushVerbs() {
+    if (Rc rc = enter(Operation::speak, "sessFlushVerb"); rc.failed()) return rc;
+    const Waiting waiting(*this);
+    const Rc rc = connection_.flushVerbs();
+    if (rc.ok()) return {};
+    ZAR_TRACE(TR_SESSION, "sessFlushVerb: Error from buffer flush, rc: %d\n", rc);
+    return fail(rc);
+}
+
+Rc SessionObject::receiveVerb(ReceivedVerb& verb) {
+    if (Rc rc = enter(Operation::speak, "sessRecvVerb"); rc.failed()) return rc;
+    const Waiting waiting(*this);
+    traceProxy();
+    connection_.largeVerbs = attr.largeVerbs;
+    connection_.crc = attr.crcProtocol;
+    const Rc rc = connection_.receiveVerb(verb);
+    attr.crcProtocol = connection_.crc;  // the server may have ended it
+    if (rc.ok()) return {};
+    ZAR_TRACE(TR_SESSION, "sessRecvVerb: Error %d from call to 'readRtn'.\n", rc);
+    return fail(rc);
+}
+
+// --- Events ---
+
+void SessionObject::cacheEvent(ByteView verb) {
+    events_.emplace_back(verb.begin(), verb.end());
+}
+
+void SessionObject::sendCachedEvents() {
+    for (const std::vector<std::uint8_t>& event : std::exchange(events_, {})) {
+        BufferLease buffer = getBuffer();
+        if (!buffer || event.size() > buffer.room().size()) return;
+        std::ranges::copy(event, buffer.room().begin());
+        (void)sendVerb(std::move(buffer));
+    }
+}
+
+}  // namespace zar

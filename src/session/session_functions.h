@@ -1,0 +1,48 @@
+// What the other side can do, asked before each form of a verb is chosen.
+#pragma once
+
+#include <string>
+
+#include "session/session.h"
+
+namespace zar {
+
+// In LAN-free mode the storage agent must have the function as well. Remembers
+// who lacked it, for sessFuncNotSupportedRc.
+bool sessTestFuncMap(SessionObject& session, ServerFunction function);
+bool sessTestAgentFuncMap(const SessionObject& session, ServerFunction function);
+bool sessTestClientFuncMap(const SessionObject& session, ClientFunction function);
+bool sessHasAgentFuncMap(const SessionObject& session);
+// Names travel as marked UTF-8.
+bool sessIsUnicodeEnabled(SessionObject& session);
+
+// The code (994 to 998) and the messages for a function that the last test missed.
+Rc sessFuncNotSupportedRc(const SessionObject& session, ServerFunction function);
+
+std::string sessPrintFuncMaps(const SessionObject& session);
+
+// Traces the options the first time it is called for a session that works for no other.
+void sessShowOptionsOnce(SessionObject& session);
+
+// Which messages the server wants to hear of; it sends 125 bytes for 14000 to 14999.
+void sessSetEventVector(SessionObject& session, ByteView vector);
+bool sessTestEventVector(const SessionObject& session, std::uint32_t message);
+
+// What a session hands on to its twin: who signed on, how, and for whom.
+struct SessionOpenInfo {
+    bool signOnWithUserId = false;
+    std::uint8_t userIdKind = 0, authentication = 0;
+    bool authenticationWasOff = false;
+    std::uint16_t serverAffinityId = 0;
+    SessionMode mode = SessionMode::direct;
+    std::u16string userId, offeredNode, asNode;
+    Secret password, generatedKeyPassword;
+    bool proxy = false;
+    std::uint16_t proxyOperation = 0;
+    std::uint32_t parentAffinityId = 0;
+    bool failoverAllowed = false;
+};
+SessionOpenInfo sessGetOpenInfo(const SessionObject& session);
+void sessSetOpenInfo(SessionObject& session, const SessionOpenInfo& info);
+
+}  // namespace zar

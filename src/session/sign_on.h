@@ -1,0 +1,46 @@
+// From a new session to one that is signed on: who connects, to whom, and with which
+// password. What people must decide is asked through prompts.h.
+//
+//     std::shared_ptr<SessionObject> session = new_SessionObject();
+//     if (Rc rc = OpenSess(*session); rc.failed()) return rc;
+//     ...
+//     CloseSess(*session);
+//
+// Sessions that are used for long are checked before each piece of work instead: see
+// session_check.h.
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+#include "base/rc.h"
+#include "base/secret.h"
+#include "session/session.h"
+
+namespace zar {
+
+// After a failure the session is closed and may be opened again. Among them: 137 wrong
+// password, 168 no stored password, 52 expired, 53 unknown node, 61 and 71 about the
+// user id, rc::tlsRequired, and communication failures.
+Rc OpenSess(SessionObject& session);
+void CloseSess(SessionObject& session);
+Rc TerminateSess(SessionObject& session);
+
+// Only connects.
+Rc OpenSessComm(SessionObject& session);
+
+// One try: connects, signs on and takes over what follows from it. 0, 443 or a failure.
+enum class LockStore : bool { no, yes };
+Rc scOpenAndSignOn(SessionObject& session, LockStore lock = LockStore::yes);
+
+// The session's own routines.
+Rc scDefaultSignOn(SessionObject& session);
+Rc scPromptPassword(SessionObject& session);
+
+// What a session starts from, out of its options.
+void fillStartUpFromOptions(SessionObject& session);
+
+// Tells the people about the session, signed on or not.
+void scShowSessionInfo(SessionObject& session);
+
+}  // namespace zar

@@ -1,0 +1,300 @@
+#include "session/tls.h"
+
+#include <openssl/bio.h>
+#include <openssl/err.h>
+#include <openssl/pem.h>
+#include <openssl/provider.h>
+#include <openssl/ssl.h>
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+#include "base/files.h"
+#include "base/format.h"
+#include "base/trace.h"
+#include "platform/text.h"
+#include "session/tls_identity.h"
+
+namespace zar {
+namespace {
+
+template <auto free>
+struct Free {
+    template <class T>
+    void operator()(T* object) const {
+        free(object);
+    }
+};
+using Context = std::unique_ptr<SSL_CTX, Free<SSL_CTX_free>>;
+using Memory = std::unique_ptr<BIO, Free<BIO_free>>;
+using Certificate = std::unique_ptr<X509, Free<X509_free>>;
+
+// The library's own words for the oldest failure; it keeps them for each thread.
+std::string libraryText() {
+    const unsigned long error = ERR_get_error();
+    ERR_clear_error();
+    if (error == 0) return "The connection was closed.";
+    char text[256];
+    ERR_error_string_n(error, text, sizeof text);
+    return text;
+}
+
+// The socket as the library sees it. Records are collected, so that one call of
+// the system sends or brings several.
+struct Carrier {
+    static constexpr std::size_t most = 8 * SSL3_RT_MAX_PACKET_SIZE;
+
+    TlsCarrier socket;
+    std::vector<std::uint8_t> out, in;
+    std::size_t inAt = 0, inEnd = 0;
+
+    bool flush() {
+        ByteView rest(out);
+        while (!rest.empty()) {
+            const int count = socket.send(rest);
+            if (count <= 0) return false;
+            rest = rest.subspan(static_cast<std::size_t>(count));
+        }
+        out.clear();
+        return true;
+    }
+};
+
+int carrierWrite(BIO* bio, const char* data, std::size_t size, std::size_t* written) {
+    Carrier& carrier = *static_cast<Carrier*>(BIO_get_data(bio));
+    const auto* bytes = reinterpret_cast<const std::uint8_t*>(data);
+    carrier.out.insert(carrier.out.end(), bytes, bytes + size);
+    *written = size;
+    return carrier.out.size() < Carrier::most || carrier.flush();
+}
+int carrierRead(BIO* bio, char* data, std::size_t size, std::size_t* read) {
+    Carrier& carrier = *static_cast<Carrier*>(BIO_get_data(bio));
+    *read = 0;
+    if (carrier.inAt == carrier.inEnd) {
+        carrier.in.resize(Carrier::most);
+        const int count = carrier.flush() ? carrier.socket.receive(carrier.in) : -1;
+        if (count <= 0) return 0;
+        carrier.inAt = 0;
+        carrier.inEnd = static_cast<std::size_t>(count);
+    }
+    *read = std::min(size, carrier.inEnd - carrier.inAt);
+    std::memcpy(data, carrier.in.data() + carrier.inAt, *read);
+    carrier.inAt += *read;
+    return 1;
+}
+long carrierControl(BIO* bio, int command, long, void*) {
+    return command == BIO_CTRL_FLUSH && static_cast<Carrier*>(BIO_get_data(bio))->flush();
+}
+
+const BIO_METHOD* carrierMethod() {
+    static const BIO_METHOD* const method = [] {
+        BIO_METHOD* made = BIO_meth_new(BIO_get_new_index() | BIO_TYPE_SOURCE_SINK, "connection");
+        BIO_meth_set_write_ex(made, carrierWrite);
+        BIO_meth_set_read_ex(made, carrierRead);
+        BIO_meth_set_ctrl(made, carrierControl);
+        return made;
+    }();
+    return method;
+}
+
+Memory readFile(std::u16string_view path, FileView& view) {
+    if (psFileMap(view, path).failed()) return nullptr;
+    return Memory(BIO_new_mem_buf(view.bytes().data(), static_cast<int>(view.bytes().size())));
+}
+
+// Only what hides old traffic even from who learns the server's key later.
+constexpr const char* forwardSecret = "ECDHE+AESGCM:ECDHE+CHACHA20";
+
+Context newContext(const SSL_METHOD* method, bool fips) {
+    if (fips && !OSSL_PROVIDER_try_load(nullptr, "fips", 1)) return nullptr;
+    Context context(SSL_CTX_new_ex(nullptr, fips ? "fips=yes" : nullptr, method));
+    if (!context) return nullptr;
+    SSL_CTX_set_min_proto_version(context.get(), TLS1_2_VERSION);
+    std::string ciphers = forwardSecret;
+    if (testFlag(TEST_SSLTLSCIPHER)) ciphers = testFlagText(TEST_SSLTLSCIPHER);
+    if (!SSL_CTX_set_cipher_list(context.get(), ciphers.c_str()) ||
+        !SSL_CTX_set1_groups_list(context.get(), fips ? "P-256:P-384" : "X25519:P-256:P-384"))
+        return nullptr;
+    return context;
+}
+
+Rc trust(SSL_CTX* context, std::u16string_view keyDatabase, std::vector<Certificate>& certificates) {
+    if (!psFileExists(keyDatabase)) return rc::keyDatabaseMissing;
+    FileView view;
+    const Memory file = readFile(keyDatabase, view);
+    if (!file) return rc::keyDatabaseUnreadable;
+    X509_STORE* store = SSL_CTX_get_cert_store(context);
+    while (X509* certificate = PEM_read_bio_X509(file.get(), nullptr, nullptr, nullptr)) {
+        certificates.emplace_back(certificate);
+        X509_STORE_add_cert(store, certificate);
+    }
+    ERR_clear_error();
+    if (certificates.empty()) return rc::keyDatabaseUnreadable;
+    // A server's own certificate is enough; it need not have signed anything.
+    X509_STORE_set_flags(store, X509_V_FLAG_PARTIAL_CHAIN);
+    return {};
+}
+
+Rc certificateProblem(long verdict) {
+    switch (verdict) {
+        case X509_V_OK:
+            return {};
+        case X509_V_ERR_CERT_HAS_EXPIRED:
+        case X509_V_ERR_CERT_NOT_YET_VALID:
+            return rc::certificateExpired;
+        case X509_V_ERR_DEPTH_ZERO_SELF_SIGNED_CERT:
+            return rc::certificateUnknown;
+        case X509_V_ERR_SELF_SIGNED_CERT_IN_CHAIN:
+        case X509_V_ERR_UNABLE_TO_GET_ISSUER_CERT:
+        case X509_V_ERR_UNABLE_TO_GET_ISSUER_CERT_LOCALLY:
+        case X509_V_ERR_UNABLE_TO_VERIFY_LEAF_SIGNATURE:
+            return rc::certificateUntrusted;
+        default:
+            return rc::certificateRefused;
+    }
+}
+
+}  // namespace
+
+struct TlsServer::Context {
+    zar::Context context;
+};
+
+TlsServer::TlsServer(std::unique_ptr<Context> context) : context_(std::move(context)) {}
+TlsServer::~TlsServer() = default;
+
+std::shared_ptr<const TlsServer> TlsServer::load(std::u16string_view certificate, std::u16string_view key,
+                                                 Rc& rc) {
+    rc = rc::tlsFailed;
+    zar::Context context = newContext(TLS_server_method(), false);
+    FileView chainView, keyView;
+    const Memory chain = readFile(certificate, chainView);
+    const Memory keyFile = readFile(key, keyView);
+    if (!context || !chain || !keyFile) return nullptr;
+
+    const Certificate own(PEM_read_bio_X509(chain.get(), nullptr, nullptr, nullptr));
+    if (!own || SSL_CTX_use_certificate(context.get(), own.get()) != 1) return nullptr;
+    while (X509* issuer = PEM_read_bio_X509(chain.get(), nullptr, nullptr, nullptr))
+        SSL_CTX_add_extra_chain_cert(context.get(), issuer);
+    ERR_clear_error();
+    const std::unique_ptr<EVP_PKEY, Free<EVP_PKEY_free>> privateKey(
+        PEM_read_bio_PrivateKey(keyFile.get(), nullptr, nullptr, nullptr));
+    if (!privateKey || SSL_CTX_use_PrivateKey(context.get(), privateKey.get()) != 1) return nullptr;
+    rc = {};
+    return std::shared_ptr<const TlsServer>(
+        new TlsServer(std::make_unique<TlsServer::Context>(TlsServer::Context{std::move(context)})));
+}
+
+struct SSLsock::Connection {
+    Carrier carrier;
+    std::unique_ptr<SSL, Free<SSL_free>> ssl;
+    bool fips = false;
+
+    bool prepare(SSL_CTX* context) {
+        ssl.reset(SSL_new(context));
+        BIO* bio = ssl ? BIO_new(carrierMethod()) : nullptr;
+        if (!bio) return false;
+        BIO_set_data(bio, &carrier);
+        BIO_set_init(bio, 1);
+        SSL_set_bio(ssl.get(), bio, bio);
+        return true;
+    }
+};
+
+SSLsock::SSLsock(TlsCarrier carrier)
+    : connection_(std::make_unique<Connection>(Connection{Carrier{std::move(carrier), {}, {}}, nullptr})) {}
+SSLsock::~SSLsock() = default;
+
+Rc SSLsock::setError(Rc rc, std::string text) {
+    ZAR_TRACE(TR_COMM, "setError(): %s\n", text);
+    errorText_ = std::move(text);
+    return error_ = rc;
+}
+
+Rc SSLsock::connect(const TlsSettings& settings, std::string_view serverAddress) {
+    ERR_clear_error();
+    const Context context = newContext(TLS_client_method(), settings.fipsMode);
+    if (!context) return setError(rc::tlsUnavailable, libraryText());
+    std::vector<Certificate> trusted;
+    if (Rc rc = trust(context.get(), settings.keyDatabase, trusted); rc.failed())
+        return setError(rc, toUtf8(settings.keyDatabase));
+    SSL_CTX_set_verify(context.get(), SSL_VERIFY_PEER, nullptr);
+    if (!connection_->prepare(context.get())) return setError(rc::tlsUnavailable, libraryText());
+    SSL* ssl = connection_->ssl.get();
+    connection_->fips = settings.fipsMode;
+
+    std::string name(serverAddress);
+    if (testFlag(TEST_SSLCERTDNS)) name = testFlagText(TEST_SSLCERTDNS);
+    if (!isNumericAddress(name)) SSL_set_tlsext_host_name(ssl, name.c_str());
+    if (SSL_connect(ssl) != 1) {
+        const long verdict = SSL_get_verify_result(ssl);
+        const Rc problem = certificateProblem(verdict);
+        if (problem.ok()) return setError(rc::tlsFailed, libraryText());
+        ERR_clear_error();
+        return setError(problem, X509_verify_cert_error_string(verdict));
+    }
+
+    const Certificate server(SSL_get1_peer_certificate(ssl));
+    for (const Certificate& known : trusted)
+        if (X509_cmp(known.get(), server.get()) == 0) return {};
+    if (testFlag(TEST_SSLNOIDENTITYCHECK) || verifyPartnerIdentity(server.get(), serverAddress)) return {};
+    return setError(rc::certificateNamesOther,
+                    formatNarrow("The certificate does not name %s.", serverAddress));
+}
+
+Rc SSLsock::accept(const TlsServer& server) {
+    ERR_clear_error();
+    if (!connection_->prepare(server.context_->context.get()))
+        return setError(rc::tlsUnavailable, libraryText());
+    if (SSL_accept(connection_->ssl.get()) == 1) return {};
+    return setError(rc::tlsFailed, libraryText());
+}
+
+Rc SSLsock::send(ByteView bytes) {
+    std::size_t count = 0;
+    if (SSL_write_ex(connection_->ssl.get(), bytes.data(), bytes.size(), &count) == 1 &&
+        connection_->carrier.flush())
+        return {};
+    return setError(rc::connectionClosed, libraryText());
+}
+
+int SSLsock::receive(std::span<std::uint8_t> room) {
+    std::size_t count = 0;
+    SSL* ssl = connection_->ssl.get();
+    if (SSL_read_ex(ssl, room.data(), room.size(), &count) == 1) return static_cast<int>(count);
+    if (SSL_get_error(ssl, 0) == SSL_ERROR_ZERO_RETURN) return 0;
+    (void)setError(rc::connectionClosed, libraryText());
+    return -1;
+}
+
+void SSLsock::close() {
+    if (connection_->ssl && SSL_shutdown(connection_->ssl.get()) >= 0) (void)connection_->carrier.flush();
+    ERR_clear_error();
+}
+
+std::string SSLsock::getConnectionInfo() const {
+    const SSL* ssl = connection_->ssl.get();
+    const SSL_CIPHER* cipher = ssl ? SSL_get_current_cipher(ssl) : nullptr;
+    if (!cipher) return {};
+    std::string_view name;
+    switch (SSL_CIPHER_get_cipher_nid(cipher)) {
+        case NID_aes_256_gcm:
+            name = "AES-256-GCM";
+            break;
+        case NID_aes_128_gcm:
+            name = "AES-128-GCM";
+            break;
+        case NID_aes_256_cbc:
+            name = "AES-256";
+            break;
+        case NID_aes_128_cbc:
+            name = "AES-128";
+            break;
+        default:
+            name = SSL_CIPHER_get_name(cipher);
+    }
+    return formatNarrow("%s%s %s", SSL_get_version(ssl), connection_->fips ? " (FIPS)" : "", name);
+}
+
+}  // namespace zar

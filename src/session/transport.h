@@ -1,0 +1,74 @@
+// What carries verbs from one end to the other. Transports come in two shapes:
+// streams of bytes (TCP/IP, with or without TLS) and whole buffers that only
+// change hands (the queue inside the process). CommObject speaks to either.
+//
+// One thread at a time uses a transport; only abort may come from any other.
+// Every wait also ends, with 101, when the calling thread is asked to stop.
+#pragma once
+
+#include <chrono>
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <string>
+
+#include "base/bytes.h"
+#include "base/rc.h"
+#include "session/buffer_lease.h"
+
+namespace zar {
+
+class StreamTransport;
+class BufferTransport;
+
+class Transport {
+public:
+    virtual ~Transport() = default;  // closes, and sends nothing more
+
+    // What an accepted connection still needs, on the thread that will use it: the TLS handshake.
+    virtual Rc begin() { return {}; }
+    // Ends what another thread waits for in here, with -58, and refuses all that follows.
+    virtual void abort() = 0;
+    // Hands over what was written, within a limit, and closes.
+    virtual Rc close() = 0;
+
+    // The shape; the other one is null.
+    virtual StreamTransport* stream() { return nullptr; }
+    virtual BufferTransport* buffers() { return nullptr; }
+
+    // Numeric addresses of the two ends; empty inside the process.
+    virtual std::u16string partnerAddress() const { return {}; }
+    virtual std::u16string ownAddress() const { return {}; }
+    virtual std::uint16_t partnerPort() const { return 0; }
+    // Protocol and cipher, "TLSv1.3 AES-256-GCM"; empty without TLS.
+    virtual std::u16string sslInformation() const { return {}; }
+};
+
+class StreamTransport : public Transport {
+public:
+    StreamTransport* stream() final { return this; }
+
+    // Fills the room; what was written before goes out first. -50 when the partner has closed.
+    virtual Rc read(std::span<std::uint8_t> room) = 0;
+    // Small pieces are gathered until the next flush or read.
+    virtual Rc write(ByteView bytes) = 0;
+    virtual Rc flush() = 0;
+
+    // Time spent in the system's send calls since it was last asked for.
+    virtual std::chrono::microseconds takeSendTime() { return {}; }
+};
+
+class BufferTransport : public Transport {
+public:
+    BufferTransport* buffers() final { return this; }
+
+    // Hands the buffer over; waits while too much is on its way. -72 when the
+    // other end is gone. A last verb never waits.
+    enum class Urgency { waits, last };
+    virtual Rc give(BufferLease buffer, std::size_t size, Urgency urgency = Urgency::waits) = 0;
+    virtual Rc take(BufferLease& buffer) = 0;
+    virtual const std::shared_ptr<VerbBufferPool>& pool() const = 0;
+};
+
+}  // namespace zar
