@@ -1,0 +1,104 @@
+#include "status/status_block.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "base/display_names.h"
+#include "base/display_numbers.h"
+#include "base/messages.h"
+
+namespace zar {
+namespace {
+
+constexpr std::size_t longestFailureName = 6767;
+
+// What is left of the whole, in percent; all of it when there is no whole.
+std::int32_t percentOf(std::uint64_t part, std::uint64_t whole) {
+    if (whole == 0) return 100;
+    return static_cast<std::int32_t>(static_cast<double>(part) * 100 / static_cast<double>(whole));
+}
+
+std::uint32_t gauge(std::uint64_t bytes, double microseconds) {
+    const double rate = std::clamp(utCalcRateKBps(bytes, microseconds), 0.0, 5000.0);
+    return static_cast<std::uint32_t>(std::sin(rate / 5000 * 1.57) * 100);
+}
+
+}  // namespace
+
+TaskletCounters& TaskletCounters::operator+=(const TaskletCounters& other) {
+    objectsInspected += other.objectsInspected;
+    objectsSent += other.objectsSent;
+    objectsFailed += other.objectsFailed;
+    systemObjectFailures += other.systemObjectFailures;
+    objectsDeleted += other.objectsDeleted;
+    objectsSkipped += other.objectsSkipped;
+    objectsAssigned += other.objectsAssigned;
+    objectsExpired += other.objectsExpired;
+    objectsUpdated += other.objectsUpdated;
+    objectsRebound += other.objectsRebound;
+    objectsEncrypted += other.objectsEncrypted;
+    subfileObjects += other.subfileObjects;
+    journalObjects += other.journalObjects;
+    snapDiffObjects += other.snapDiffObjects;
+    assignValue += other.assignValue;
+    transactionObjects += other.transactionObjects;
+    cacheAdded += other.cacheAdded;
+    cacheHandled += other.cacheHandled;
+    bytesInspected += other.bytesInspected;
+    bytesTransferred += other.bytesTransferred;
+    bytesAssigned += other.bytesAssigned;
+    bytesPreCompress += other.bytesPreCompress;
+    bytesPostCompress += other.bytesPostCompress;
+    subfileBaseBytes += other.subfileBaseBytes;
+    for (std::size_t i = 0; i < dedup.size(); ++i) dedup[i] += other.dedup[i];
+    dedupExtents += other.dedupExtents;
+    for (std::size_t i = 0; i < lanFree.size(); ++i) lanFree[i] += other.lanFree[i];
+    transferTime += other.transferTime;
+    waitedTime += other.waitedTime;
+    return *this;
+}
+
+QzcStatusBlock::QzcStatusBlock(RunKind kind, std::u16string_view name)
+    : operation(kind),
+      runName(name),
+      subfilePossible(isOneOf(kind, 0, 1, 25, 26, 43)),
+      compressionPercent(isOneOf(kind, 4, 5, 6, 8, 22, 36, 41) ? -999 : 0) {}
+
+void QzcStatusBlock::ccComputeStats() {
+    using Microseconds = std::chrono::duration<double, std::micro>;
+    elapsedTime = Microseconds(std::chrono::steady_clock::now() - start_).count() - total.waitedTime;
+
+    if (total.dedup[0] == 0) {
+        dedupReduction = 0;
+        compressionPercent = total.bytesPostCompress == 0
+                                 ? 0
+                                 : 100 - percentOf(total.bytesPostCompress, total.bytesPreCompress);
+    } else {
+        dedupReduction = utCalcPctReduction(total.dedup[0], total.dedup[1]);
+        compressionPercent =
+            total.dedup[2] != 0 && total.dedup[3] != 0 ? 100 - percentOf(total.dedup[3], total.dedup[2]) : 0;
+    }
+
+    std::uint64_t sent = total.bytesTransferred;
+    if (isOneOf(operation, 14, 15, 21, 43) && total.bytesPostCompress != 0)
+        sent = std::min(sent, total.bytesPostCompress);
+    totalReduction = sent == 0 && total.bytesPreCompress != 0
+                         ? 0
+                         : utCalcPctReduction(std::max(total.bytesInspected, sent), sent);
+    subfileReductionPercent = static_cast<std::uint32_t>(
+        std::max(0, 100 - percentOf(total.bytesPreCompress, total.subfileBaseBytes)));
+    networkGauge = gauge(total.bytesTransferred, total.transferTime);
+    aggregateGauge = gauge(total.bytesTransferred, elapsedTime);
+}
+
+void QzcStatusBlock::ccAddFailure(Rc rc, MessageNumber message, const ObjectNames& names) {
+    if (rc == 153 || rc == 159 || rc == 185) return;
+    const std::u16string fs(strFsDisplayName(names.fs, names.hl));
+    std::u16string name = isOneOf(operation, 14, 15, 21, 22) ? fs : fs + names.hl + names.ll;
+    if (name.size() > longestFailureName) name.replace(longestFailureName - 3, name.npos, u"...");
+    std::u16string text = nlMsgTextW(message, fs, names.hl, names.ll);
+    if (text.empty()) return;
+    failures.push_back({rc, message, std::move(name), std::move(text)});
+}
+
+}  // namespace zar

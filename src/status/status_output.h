@@ -1,0 +1,27 @@
+// What the program that embeds the engine shows, and asks, while a run goes on.
+// It attaches an object of its own to the run's QzcTaskStatus.
+#pragma once
+
+#include "base/rc.h"
+
+namespace zar {
+
+class QzcStatusBlock;
+struct QzcTaskletMsg;
+
+// All calls come from the thread that drains the run's messages. rc::proceed
+// goes on, rc::abortedByUser ends the run.
+class QzcStatusOutput {
+public:
+    virtual ~QzcStatusOutput() = default;
+
+    // News, or a question when wantsAnswer is set: then the answer and the time
+    // that it took stand in the message when the call returns.
+    virtual Rc ccOutputMsg(const QzcStatusBlock&, QzcTaskletMsg&) { return rc::proceed; }
+    virtual Rc ccOutputProgress(const QzcStatusBlock&) { return rc::proceed; }
+    virtual void ccOutputFinalStats(const QzcStatusBlock&) {}
+
+    bool complete = false;  // the run's workers have ended
+};
+
+}  // namespace zar

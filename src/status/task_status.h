@@ -1,0 +1,137 @@
+// The status of one run. Workers report through tasklets; the thread that
+// controls the run drains their messages, keeps the statistics, shows both to
+// the attached output and prints the final statistics.
+//
+//     QzcTaskStatus status(session, RunKind::incremental, name);
+//     status.ccSetStatusOutput(&output, {.console = true});
+//     ... workers: auto tasklet = status.ccAddTasklet(session); ...
+//     Rc rc = status.ccMsgLoop(finished, true);
+//     status.ccFinalStats();
+#pragma once
+
+#include <atomic>
+#include <condition_variable>
+#include <cstdint>
+#include <initializer_list>
+#include <memory>
+#include <mutex>
+#include <string_view>
+#include <vector>
+
+#include "base/fifo_queue.h"
+#include "base/mutex.h"
+#include "status/status_block.h"
+#include "status/status_output.h"
+#include "status/tasklet_status.h"
+
+namespace zar {
+
+// Names of the server's file spaces by their number, from its correlation table.
+class FileSpaceNames {
+public:
+    virtual ~FileSpaceNames() = default;
+    virtual std::u16string nameOf(std::uint32_t fsID) const = 0;  // empty for an unknown one
+};
+
+class QzcTaskStatus {
+public:
+    enum class Drain : std::uint8_t {
+        byLoop,     // one thread runs ccMsgLoop
+        byWorkers,  // there is none: each worker shows its own news
+    };
+
+    QzcTaskStatus(std::shared_ptr<SessionObject> session, RunKind kind, std::u16string_view runName = {},
+                  Drain drain = Drain::byLoop, const FileSpaceNames* fileSpaces = nullptr);
+    ~QzcTaskStatus();
+
+    struct Shows {
+        bool console = true;       // the final statistics
+        bool scheduleLog = false;  // those too
+    };
+    // Before the workers start. The output outlives the run.
+    void ccSetStatusOutput(QzcStatusOutput* output, Shows shows);
+
+    // --- Workers ---
+    std::shared_ptr<QzcTaskletStatus> ccAddTasklet(std::shared_ptr<SessionObject> session);
+    void ccDeleteTasklet(const std::shared_ptr<QzcTaskletStatus>& tasklet);  // its counts stay
+
+    // --- The controlling thread ---
+    // Shows what there is until the run has finished; with wait false one pass.
+    // 101 when the run was aborted.
+    Rc ccMsgLoop(const std::atomic<bool>& finished, bool wait);
+    void wakeUp();  // the loop looks again now, not within its second
+    Rc HandleMessages();
+    void ccFinalStats();
+
+    bool ccGetAbortFlag() const { return aborted_; }
+    void ccSetAbortFlag(bool aborted) { aborted_ = aborted; }
+    // While sessions are being opened again no further workers are started.
+    bool ccNoReopenPending() const { return reopens_ == 0; }
+
+    // The statistics as they are now.
+    template <class Reader>
+    auto readStatistics(Reader reader) {
+        const pkMutexGuard draining(draining_);
+        ccUpdateStats();
+        return reader(block_);
+    }
+
+private:
+    friend class QzcTaskletStatus;
+    friend class RestoreNewsHandler;
+
+    // What was answered for the rest of the run.
+    struct Remembered {
+        Rc wait, rename;
+        bool accessDeniedAll = false, accessDeniedForceAll = false;
+        bool existsSkipAll = false, existsReplaceAll = false;
+        bool keyAsked = false;
+    };
+
+    struct Failure {
+        Rc rc;
+        MessageNumber message;
+        ObjectNames names;
+    };
+
+    bool listens() const { return output_ != nullptr; }
+    Rc ccPostMsg(std::shared_ptr<QzcTaskletMsg> message);
+    void waitForAnswer(const QzcTaskletMsg& question);
+    void ccAddFailure(Rc rc, MessageNumber message, const ObjectNames& names);
+
+    // All below: by the thread that drains.
+    void ccUpdateStats();
+    Rc ccProcessMsg(QzcTaskletMsg& message);
+    Rc forward(QzcTaskletMsg& message);
+    Rc askOnce(QzcTaskletMsg& message, Rc& remembered, std::initializer_list<Rc> kept);
+    Rc processFileExists(QzcTaskletMsgFileError& message);
+    Rc processAccessDenied(QzcTaskletMsgFileError& message);
+    Rc processKeyQuestion(QzcTaskletMsg& message);
+    void sleepASecondAtMost();
+
+    const std::shared_ptr<SessionObject> session_;
+    const Drain drain_;
+    const FileSpaceNames* const fileSpaces_;
+    QzcStatusOutput* output_ = nullptr;
+    Shows shows_;
+
+    pkMutex draining_;  // one thread at a time collects, shows and asks; guards the next two
+    QzcStatusBlock block_;
+    Remembered remembered_;
+
+    std::mutex mutex_;  // guards the next four; never held while something is shown
+    std::vector<std::shared_ptr<QzcTaskletStatus>> tasklets_;
+    std::uint32_t nextTasklet_ = 1;
+    TaskletCounters ofEnded_;  // counts of tasklets that are gone
+    std::vector<Failure> newFailures_;
+
+    FifoQueue<std::shared_ptr<QzcTaskletMsg>> messages_;
+    std::mutex waking_;  // guards woken_ and the answers of questions
+    std::condition_variable woke_, answered_;
+    bool woken_ = false;
+
+    std::atomic<bool> aborted_{false};
+    std::atomic<std::int32_t> reopens_{0};
+};
+
+}  // namespace zar

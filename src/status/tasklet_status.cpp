@@ -1,0 +1,568 @@
+#include "status/tasklet_status.h"
+
+#include <algorithm>
+
+#include "base/display_names.h"
+#include "base/global_rc.h"
+#include "base/log_file.h"
+#include "base/messages.h"
+#include "base/threads.h"
+#include "base/trace.h"
+#include "session/server_events.h"
+#include "session/session.h"
+#include "settings/current_options.h"
+#include "status/messages_of.h"
+#include "status/return_code_messages.h"
+#include "status/task_status.h"
+
+namespace zar {
+namespace {
+
+constexpr std::uint64_t largeObjectThreshold = 32767;
+
+constexpr std::uint32_t fileSpecRequest = 44;
+constexpr std::uint32_t groupAction = 42;
+
+bool isDirectory(std::uint16_t type) {
+    return (type & objectType::kind) == 2;
+}
+
+// Result codes of failures that the snapshot and image steps have told already.
+bool isToldElsewhere(Rc rc) {
+    constexpr int codes[] = {650, 651, 652, 657, 659, 662, 663, 668, 671, 672, 673, 702, 703};
+    return std::ranges::binary_search(codes, rc.number());
+}
+
+// Failures whose message takes the file space alone.
+bool namesFileSpaceOnly(Rc rc) {
+    constexpr int codes[] = {124, 133, 600, 601, 919, 4358};
+    return std::ranges::binary_search(codes, rc.number());
+}
+
+std::uint32_t auditMessageOf(std::uint32_t action) {
+    switch (action) {
+        case 1:
+        case 2:
+        case 4:
+        case 23:
+            return 1651;
+        case 5:
+            return 1657;
+        case 6:
+        case 24:
+        case 25:
+        case 28:
+        case 29:
+        case 31:
+        case 32:
+            return 1652;
+        case 7:
+        case 38:
+            return 1658;
+        case 9:
+        case 27:
+            return 1653;
+        default:
+            return 0;
+    }
+}
+
+}  // namespace
+
+void QzcRCLog::ccLog(SessionObject* session, std::uint8_t to, MessageNumber message, Rc rc,
+                     const ObjectNames& names) {
+    if (message.number() == 0 || rc == 4439) return;
+    // A session that another thread works with is left alone: the logs have the message.
+    std::optional<SessionLock> lock;
+    if (session) lock.emplace(*session, std::try_to_lock);
+    if (lock && !lock->held()) session = nullptr;
+    const std::u16string_view fs = strFsDisplayName(names.fs, names.hl);
+    if (namesFileSpaceOnly(rc))
+        (void)cuLogEvent(to, session, message, fs);
+    else if (message.number() == 14014 || message.number() == 14015)
+        (void)cuLogEvent(to, session, message, fs, names.hl, names.ll, rc.number() & 0xFF);
+    else
+        (void)cuLogEvent(to, session, message, fs, names.hl, names.ll);
+}
+
+QzcTaskletStatus::QzcTaskletStatus(QzcTaskStatus& run, std::shared_ptr<SessionObject> session,
+                                   std::uint32_t number)
+    : run_(run),
+      session_(std::move(session)),
+      audits_(optGetCurrentOptions()->auditLogging != AuditLogging::off) {
+    display_.tasklet = number;
+}
+
+TaskletReport QzcTaskletStatus::collect() {
+    const Lock lock(mutex_);
+    TaskletReport report{std::exchange(counters_, {}), display_, cacheLoad_, cachePass_};
+    cacheLoad_ = cachePass_ = CacheState::initial;
+    return report;
+}
+
+// --- What all news share ---
+
+Rc QzcTaskletStatus::finish(Rc rc) {
+    if (run_.drain_ == QzcTaskStatus::Drain::byWorkers) (void)run_.HandleMessages();
+    return run_.ccGetAbortFlag() ? rc::abortedByUser : rc;
+}
+
+Rc QzcTaskletStatus::ask(const std::shared_ptr<QzcTaskletMsg>& question) {
+    question->wantsAnswer = true;
+    if (Rc rc = run_.ccPostMsg(question); rc.failed()) return rc;
+    run_.waitForAnswer(*question);
+    if (threadStopRequested()) return rc::abortedByUser;
+    const Lock lock(mutex_);
+    counters_.waitedTime += question->waitedTime;
+    return question->answer;
+}
+
+void QzcTaskletStatus::audit(std::uint32_t message, const ObjectNames& names) const {
+    if (!audits_ || message == 0) return;
+    auditLogWrite(nlMsgTextW(MessageNumber::computed(message), strFsDisplayName(names.fs, names.hl), names.hl,
+                             names.ll));
+}
+
+void QzcTaskletStatus::logFailure(Rc rc, const ObjectNames& names) const {
+    const MessageNumber message = QzcRCMap::ccMap(rc);
+    raiseGlobalRC(message);
+    QzcRCLog::ccLog(session_.get(), eventTo::machineLog | eventTo::serverLater, message, rc, names);
+    run_.ccAddFailure(rc, message, names);
+}
+
+void QzcTaskletStatus::show(const ObjectNames& names, std::uint64_t size) {
+    display_.names = {std::u16string(strFsDisplayName(names.fs, names.hl)), names.hl, names.ll};
+    display_.objectSize = size;
+    display_.percentage = 0;
+    display_.recoveryMedia = false;
+    currentBytes_ = 0;
+}
+
+void QzcTaskletStatus::showProgress(std::uint64_t bytes) {
+    currentBytes_ += bytes;
+    display_.percentage =
+        display_.objectSize == 0
+            ? 0
+            : static_cast<std::uint32_t>(std::min<std::uint64_t>(
+                  99, static_cast<std::uint64_t>(static_cast<double>(currentBytes_) * 100 /
+                                                 static_cast<double>(display_.objectSize))));
+}
+
+void QzcTaskletStatus::SetStatusMsg(StatusKind kind, std::uint32_t type, std::uint32_t subKind) {
+    if (kind == kind_ && kind != StatusKind::reopening && kind != StatusKind::systemObject) return;
+    kind_ = kind;
+    const auto text = [this](std::uint32_t message) {
+        display_.statusText = nlMsgTextW(MessageNumber::computed(message));
+    };
+    if (traceOn(TR_THREAD)) {
+        display_.statusText = formatText(u" (TID:%d)", psThreadSelf());
+        return;
+    }
+    switch (static_cast<std::uint16_t>(kind)) {
+        case 0:
+            display_.statusText.clear();
+            break;
+        case 1:
+            text(11576);
+            break;
+        case 2:
+            text(11577);
+            break;
+        case 3:
+            text(11578);
+            break;
+        case 4:
+            if (subKind == QzcTaskletMsgReopen::ended)
+                display_.statusText.clear();
+            else if (subKind >= 1 && subKind <= 5)
+                text(11583 + (subKind == 5 ? 2 : subKind));
+            break;
+        case 5:
+            text(11579);
+            break;
+        case 6:
+            text(11580);
+            break;
+        case 7:
+            display_.statusText = nlMsgTextW(11568, systemObjectTypeName(type));
+            break;
+        case 13:
+            text(15298);
+            break;
+        case 14:
+            text(1180);
+            break;
+        case 15:
+            text(1182);
+            break;
+        case 17:
+            text(24016);
+            break;
+        case 18:
+            text(310);
+            break;
+        case 30:
+        case 31:
+        case 32:
+        case 33:
+            text(1756 + static_cast<std::uint32_t>(kind) - 30);
+            break;
+        default:
+            break;
+    }
+}
+
+void QzcTaskletStatus::endStatusOnlyWait() {
+    if (std::exchange(statusOnlyWait_, false)) SetStatusMsg(StatusKind::processing);
+}
+
+// --- Backups ---
+
+Rc QzcTaskletStatus::ccBackStatusCallbackRoutine(BackupNews news, const BackupEvent& event) {
+    {
+        const Lock lock(mutex_);
+        display_.lastCode = static_cast<std::uint16_t>(news);
+        if (news != BackupNews::started && news != BackupNews::sent && news != BackupNews::recoveryMedia)
+            endStatusOnlyWait();
+    }
+    switch (news) {
+        case BackupNews::started:
+            return finish(started(event));
+        case BackupNews::committed:
+            committed(event);
+            return finish(rc::proceed);
+        case BackupNews::failed:
+            return finish(failed(event));
+        case BackupNews::inspected:
+        case BackupNews::withdrawn:
+        case BackupNews::inspectedGroup:
+        case BackupNews::inspectedSnapDiff:
+        case BackupNews::journaled:
+            inspected(news, event);
+            return finish(rc::proceed);
+        case BackupNews::sent:
+        case BackupNews::assigned:
+            return finish(sent(news, event));
+        case BackupNews::waiting:
+            return finish(wait(event));
+        case BackupNews::reopenBegins:
+            return finish(reopen(QzcTaskletMsgReopen::begins, event.reason));
+        case BackupNews::reopenTells:
+            return finish(reopen(QzcTaskletMsgReopen::tells, event.reason));
+        case BackupNews::reopenWaits:
+            return finish(reopen(QzcTaskletMsgReopen::waits, event.reason));
+        case BackupNews::reopenSucceeded:
+            return finish(reopen(QzcTaskletMsgReopen::ended, event.reason));
+        case BackupNews::reopenFailed:
+            return finish(reopen(QzcTaskletMsgReopen::failed, event.reason));
+        case BackupNews::keyWanted: {
+            const auto question = messageOf<QzcTaskletMsgKey>(TaskletMsgId::keyWanted, event.spec);
+            question->keyId = event.value;
+            const Rc answer = ask(question);
+            if (event.enteredKey) *event.enteredKey = std::move(question->key);
+            return finish(answer);
+        }
+        case BackupNews::fsRename:
+            return finish(ask(messageOf<QzcTaskletMsgNamePrompt>(TaskletMsgId::fsRename, event.spec)));
+        case BackupNews::recoveryMedia: {
+            const Lock lock(mutex_);
+            show(namesOf(event.spec), 0);
+            display_.recoveryMedia = true;
+            SetStatusMsg(StatusKind::recoveryMedia);
+            break;
+        }
+        case BackupNews::cacheAdded:
+        case BackupNews::cacheHandled:
+        case BackupNews::cacheLoaded:
+        case BackupNews::cachePassDone:
+            cache(news);
+            break;
+        case BackupNews::vmTaskProgress:
+            return finish(tell<QzcTaskletMsgVMTaskProgress>(TaskletMsgId::vmTaskProgress, [&](auto& message) {
+                message.progressKind = event.count & 0xFF;
+                message.progress = event.value;
+            }));
+        case BackupNews::vmTaskState:
+            return finish(tell<QzcTaskletMsgVMTaskState>(TaskletMsgId::vmTaskState, [&](auto& message) {
+                message.stateKind = event.count;
+                message.state = event.value;
+            }));
+    }
+    return finish(rc::proceed);
+}
+
+Rc QzcTaskletStatus::started(const BackupEvent& event) {
+    {
+        const Lock lock(mutex_);
+        if (event.action == groupAction) counters_.bytesInspected += event.size;
+        show(namesOf(event.spec), event.size);
+        transactionCount_ = event.count + event.secondCount;
+        if (transactionCount_ != 0) counters_.transactionObjects = transactionCount_;
+        display_.largeObject = !isDirectory(event.objectType) && event.size >= largeObjectThreshold;
+        SetStatusMsg(statusOnlyWait_ ? StatusKind::waiting : StatusKind::processing);
+    }
+    return tell<QzcTaskletMsg>(TaskletMsgId::started, [](auto&) {});
+}
+
+void QzcTaskletStatus::committed(const BackupEvent& event) {
+    const auto addData = [&] {
+        counters_.bytesPreCompress += event.bytesPreCompress;
+        counters_.bytesPostCompress += event.bytesPostCompress;
+        for (std::size_t i = 0; i < event.dedup.size(); ++i) counters_.dedup[i] += event.dedup[i];
+        counters_.dedupExtents += event.dedupExtents;
+    };
+    {
+        const Lock lock(mutex_);
+        switch (event.action) {
+            case 1:
+            case 2:
+            case 4:
+            case 6:
+            case 21:
+            case 23:
+            case 24:
+            case 29:
+            case 31:
+                ++counters_.objectsSent;
+                addData();
+                for (std::size_t i = 0; i < event.lanFree.size(); ++i)
+                    counters_.lanFree[i] += event.lanFree[i];
+                counters_.subfileBaseBytes += event.bytesPreCompress;
+                if (event.subfile) {
+                    ++counters_.subfileObjects;
+                    counters_.subfileBaseBytes += event.fullSize - event.deltaSize;
+                }
+                if (event.encrypted) ++counters_.objectsEncrypted;
+                break;
+            case 5:
+                ++counters_.objectsExpired;
+                break;
+            case 7:
+            case 38:
+                ++counters_.objectsDeleted;
+                break;
+            case 8:
+                ++counters_.objectsUpdated;
+                break;
+            case 9:
+            case 27:
+                ++counters_.objectsRebound;
+                break;
+            case 25:
+            case 28:
+            case 32:  // the local file went after its archive copy was safe
+                if (event.localDelete.ok()) ++counters_.objectsDeleted;
+                break;
+            case 33:
+            case 42:
+                if (!event.uncounted) ++counters_.objectsSent;
+                addData();
+                counters_.lanFree[2] += event.lanFree[2];
+                if (event.requestType == 49) counters_.bytesInspected += event.size;
+                break;
+            case 34:
+            case 37:
+            case 40:
+                ++counters_.objectsSent;
+                break;
+            case 49:
+                counters_.objectsInspected += event.count;
+                counters_.bytesTransferred += event.bytesPostCompress;
+                addData();
+                counters_.lanFree[2] += event.lanFree[2];
+                break;
+            default:
+                break;
+        }
+    }
+    if (audits_ && !(isDirectory(event.objectType) && testFlag(TEST_ARVEXAUDITNODIR)))
+        audit(auditMessageOf(event.action), namesOf(event.spec));
+}
+
+Rc QzcTaskletStatus::failed(const BackupEvent& event) {
+    const ObjectNames names = namesOf(event.spec);
+    const bool counts = !event.uncounted;
+    if (event.result == 185) {
+        // Nothing was to be done for it.
+    } else if (event.result == 159 || event.skipped) {
+        audit(1659, names);
+        const Lock lock(mutex_);
+        if (event.skipped && counts) ++counters_.objectsSkipped;
+    } else if (!isToldElsewhere(event.result)) {
+        audit(1654, names);
+        {
+            const Lock lock(mutex_);
+            if (counts) ++counters_.objectsFailed;
+            if (event.systemObject) ++counters_.systemObjectFailures;
+            if (event.inFileList) ++counters_.objectsInspected;
+        }
+        if (event.requestFailures) ++*event.requestFailures;
+        logFailure(event.result, names);
+    }
+    return tell<QzcTaskletMsgFailed>(TaskletMsgId::failed, [&](auto& message) {
+        message.names = names;
+        message.value = static_cast<std::uint32_t>(event.result.number());
+        message.failure = event.result;
+        message.statusArgument = statusArgument_;
+        message.detail = event.detail;
+    });
+}
+
+void QzcTaskletStatus::inspected(BackupNews news, const BackupEvent& event) {
+    const Lock lock(mutex_);
+    const bool counts = !event.ofJournal && event.requestType != fileSpecRequest;
+    switch (news) {
+        case BackupNews::inspected:
+            if (event.requestType == fileSpecRequest) {
+                ++counters_.snapDiffObjects;
+            } else if (counts && (event.objectType & 0xF000) != objectType::unmappableName) {
+                if (!event.uncounted) ++counters_.objectsInspected;
+                counters_.bytesInspected += event.size;
+            }
+            break;
+        case BackupNews::withdrawn:
+            if (counts && !event.uncounted) --counters_.objectsInspected;
+            return;
+        case BackupNews::inspectedGroup:
+            if (!counts) break;
+            counters_.objectsInspected += event.count;
+            counters_.bytesInspected += event.size;
+            counters_.objectsAssigned += event.groupAssigned;
+            break;
+        case BackupNews::inspectedSnapDiff:
+            ++counters_.snapDiffObjects;
+            break;
+        default:  // journaled
+            ++counters_.journalObjects;
+            ++counters_.objectsInspected;
+            return;
+    }
+    SetStatusMsg(StatusKind::inspecting);
+}
+
+Rc QzcTaskletStatus::sent(BackupNews news, const BackupEvent& event) {
+    const bool assigned = news == BackupNews::assigned;
+    const bool taken = !assigned && event.result == 155;
+    {
+        const Lock lock(mutex_);
+        if (assigned) {
+            ++counters_.objectsAssigned;
+            counters_.bytesAssigned += event.size;
+            SetStatusMsg(StatusKind::inspecting);
+        }
+        if (taken) counters_.assignValue = event.assignValue;
+    }
+    if (taken && session_) {
+        const ObjectNames names = namesOf(event.spec);
+        QzcRCLog::ccLog(session_.get(), eventTo::server, 14915, {}, names);
+    }
+    return tell<QzcTaskletMsgSent>(TaskletMsgId::sent, [&](auto& message) {
+        message.names = namesOf(event.spec);
+        message.transactionCount = transactionCount_;
+        message.action = assigned ? (event.objectType == 2 ? 2 : 1) : event.subfile ? 48 : event.action;
+        message.objectType = event.objectType;
+        message.size = event.size;
+        message.isDirectory = isDirectory(event.objectType);
+        message.isLink = (event.objectType & objectType::kind) == 4;
+        message.value = static_cast<std::uint32_t>(event.result.number());
+        message.callbackCode = static_cast<std::uint16_t>(news);
+    });
+}
+
+Rc QzcTaskletStatus::wait(const BackupEvent& event) {
+    const auto message = messageOf<QzcTaskletMsgWait>(TaskletMsgId::wait, event.spec);
+    if (event.result.ok()) return ask(message);
+    {
+        const Lock lock(mutex_);
+        statusOnlyWait_ = true;
+        SetStatusMsg(StatusKind::waiting);
+    }
+    message->subKind = 6;
+    const Rc rc = run_.listens() ? run_.ccPostMsg(message) : Rc();
+    return rc.ok() ? rc::proceed : rc;
+}
+
+Rc QzcTaskletStatus::reopen(QzcTaskletMsgReopen::SubKind subKind, std::u16string_view reason,
+                            TaskletMsgId id) {
+    {
+        const Lock lock(mutex_);
+        SetStatusMsg(StatusKind::reopening, 0, subKind);
+    }
+    // The run counts these, so they are posted whether somebody looks or not.
+    const auto message = std::make_shared<QzcTaskletMsgReopen>(shared_from_this(), id);
+    message->subKind = subKind;
+    message->reason = reason;
+    const Rc rc = run_.ccPostMsg(message);
+    return rc.ok() ? rc::proceed : rc;
+}
+
+void QzcTaskletStatus::cache(BackupNews news) {
+    const Lock lock(mutex_);
+    if (news == BackupNews::cacheAdded) {
+        ++counters_.cacheAdded;
+        cacheLoad_ = CacheState::running;
+    } else if (news == BackupNews::cacheHandled) {
+        ++counters_.cacheHandled;
+        cachePass_ = CacheState::running;
+    } else {
+        (news == BackupNews::cacheLoaded ? cacheLoad_ : cachePass_) = CacheState::done;
+    }
+    SetStatusMsg(StatusKind::inspecting);
+}
+
+Rc QzcTaskletStatus::ccMsgTimer(const Transfer& transfer) {
+    {
+        const Lock lock(mutex_);
+        const bool network = transfer.kind == Transfer::Kind::network;
+        if (network || transfer.kind == Transfer::Kind::wholeObject)
+            counters_.bytesTransferred += transfer.bytes;
+        counters_.transferTime += transfer.microseconds;
+        if (transfer.kind == Transfer::Kind::wholeObject) display_.percentage = transfer.percentage;
+        const bool moves = (network && transfer.ofObject) || transfer.kind == Transfer::Kind::fileRead;
+        if (moves && display_.largeObject && !display_.recoveryMedia) showProgress(transfer.bytes);
+    }
+    return finish(rc::proceed);
+}
+
+Rc QzcTaskletStatus::ccMsgRemoteOperation(const RemoteOperation& operation) {
+    return finish(tell<QzcTaskletMsgRemoteOperation>(TaskletMsgId::remoteOperation, [&](auto& message) {
+        message.subKind = 7;
+        message.operation = operation;
+    }));
+}
+
+Rc QzcTaskletStatus::ccMsgStatus(const StatusChange& change) {
+    std::array<std::uint32_t, 4> arguments{};
+    std::uint16_t kind = 0;
+    std::u16string_view extraText;
+    {
+        const Lock lock(mutex_);
+        endStatusOnlyWait();
+        statusArgument_ = change.argument;
+        const StatusOfChange status = statusOfChange(change);
+        if (status.kind != 0) SetStatusMsg(static_cast<StatusKind>(status.kind), change.argument);
+        if (change.subCode == 40) {
+            display_.statusText = nlMsgTextW(11588);
+            if (!display_.statusText.empty()) display_.statusText.pop_back();
+        }
+        kind = static_cast<std::uint16_t>(kind_);
+        arguments = {status.firstValue, statusArgument_, status.thirdValue, 0};
+        if (status.hasExtraText) extraText = change.extraText;
+    }
+    const std::uint32_t systemType = change.spec && change.spec->systemObject ? change.spec->objType : 0;
+    if (systemType != 0) arguments[1] = systemType;
+    // Two of the kinds switch the run's statistics, so these are posted in any case.
+    const auto message = messageOf<QzcTaskletMsgStatus>(TaskletMsgId::status, change.spec);
+    message->statusKind = kind;
+    message->arguments = arguments;
+    message->text = change.text;
+    message->secondText = change.secondText;
+    message->extraName = extraText;
+    message->number = change.number;
+    message->largeNumber = change.largeNumber;
+    if (systemType != 0) message->systemObjectName = systemObjectTypeName(systemType);
+    const Rc rc = run_.ccPostMsg(message);
+    return finish(rc.ok() ? rc::proceed : rc);
+}
+
+}  // namespace zar
