@@ -1,0 +1,97 @@
+#include "engine/log_members.h"
+
+#include "base/messages.h"
+#include "base/product.h"
+#include "base/trace.h"
+#include "base/win32_rc.h"
+#include "options/option_messages.h"
+#include "platform/errors.h"
+#include "system/file_subsystem.h"
+#include "system/installation.h"
+
+namespace zar {
+namespace {
+
+constexpr Rc errorLogNotOpened{427};
+
+// A log either wraps at a size or loses its old lines.
+Rc checkLogs(const clientOptions& options) {
+    const auto both = [](std::uint32_t maximum, const LogRetention& retention) {
+        return maximum != 0 && retention.days != LogRetention::forever;
+    };
+    if (both(options.errorLogMax, options.errorLogRetention)) return rc::errorLogConflict;
+    if (both(options.schedLogMax, options.schedLogRetention)) return rc::schedLogConflict;
+    if (both(options.hsmLogMax, options.hsmLogRetention)) return rc::hsmLogConflict;
+    return {};
+}
+
+Rc startAuditLog(Logs& logs, const clientOptions& options) {
+    if (options.auditLogging == AuditLogging::off) return {};
+    if (const Rc rc = utOpenLog(logs.audit, options.auditLogName, {.unicode = true}); rc.failed()) return rc;
+    auditLogWrite(nlMsgTextW(13381, 7, 1, 4, 0, ""));
+    return {};
+}
+
+void reportCrash() {
+    if (const auto dump = psCollectCrashDumps()) (void)errorLogWrite(nlMsgTextW(2250, *dump));
+}
+
+void checkCatalogue() {
+    if (testFlag(TEST_DISABLECATALOGCHECK)) return;
+    const std::string version = nlMsgText(2252);
+    if (!version.starts_with(productVersion)) (void)errorLogWrite(nlMsgTextW(2253, version, productVersion));
+}
+
+Rc reportLibraries() {
+    const FileSubsystem& subsystem = getFileSubsystemInfoHandle();
+    if (subsystem.startupError.ok()) return {};
+    const MessageNumber message =
+        subsystem.startupError == rc::libraryMissing ? MessageNumber(1403) : MessageNumber(1404);
+    nlPrintf(message, subsystem.startupErrorText);
+    return subsystem.startupError;
+}
+
+void closeLog(logFileObj& log) {
+    const Rc rc = log.close();
+    if (rc.failed()) nlEventLogMsg(1520, Severity::S, true, rc, log.name());
+}
+
+}  // namespace
+
+LogSettings errorLogSettings(const clientOptions& options) {
+    return {.maximumSize = options.errorLogMax,
+            .retentionDays = options.errorLogRetention.days,
+            .savePruned = options.errorLogRetention.savePruned,
+            .pruneFile = u"zarerlog.pru"};
+}
+
+LogSettings schedLogSettings(const clientOptions& options) {
+    return {.maximumSize = options.schedLogMax,
+            .retentionDays = options.schedLogRetention.days,
+            .savePruned = options.schedLogRetention.savePruned,
+            .pruneFile = u"zarsched.pru"};
+}
+
+LogsMember::~LogsMember() {
+    for (logFileObj* log : {&object_.error, &object_.schedule, &object_.audit}) closeLog(*log);
+}
+
+Rc LogsMember::start(StartUp& startUp) {
+    const clientOptions& options = startUp.options;
+    if (const Rc rc = checkLogs(options); rc.failed()) return rc;
+    startUp.report.messageGiven = true;
+    if (utOpenLog(object_.error, options.errorLogName, errorLogSettings(options)).failed())
+        return errorLogNotOpened;
+    if (!startUp.input.savedErrors.empty()) {
+        for (const OptionError& error : startUp.input.savedErrors) clcOptionErrorMessage(error);
+        return startUp.input.savedErrors.front().rc;
+    }
+    if (const Rc rc = startAuditLog(object_, options); rc.failed()) return rc;
+    reportCrash();
+    checkCatalogue();
+    if (const Rc rc = reportLibraries(); rc.failed()) return rc;
+    startUp.report.messageGiven = false;
+    return {};
+}
+
+}  // namespace zar

@@ -1,0 +1,63 @@
+// Everything that the engine starts and stops. A room that keeps something for the
+// process adds a line: Holds<T> for an object, Holds<T, Interface> for an answer to a
+// lower room's interface, or a member of its own where starting can fail.
+#include "base/memory_pool.h"
+#include "base/national_formats.h"
+#include "base/shutdown.h"
+#include "base/thread_manager.h"
+#include "engine/foundation.h"
+#include "engine/log_members.h"
+#include "engine/member.h"
+#include "engine/option_members.h"
+#include "engine/password_member.h"
+#include "filedata/fs_types.h"
+#include "filespace/known_names.h"
+#include "reduction/key_ring.h"
+#include "session/in_process.h"
+#include "session/session.h"
+#include "system/cluster.h"
+
+namespace zar {
+namespace {
+
+template <class Member>
+std::unique_ptr<EngineMember> make() {
+    return std::make_unique<Member>();
+}
+
+// clang-format off
+constexpr MemberRow rows[] = {
+    {Rank::machine,  make<MachineMember>},
+    {Rank::machine,  make<EnvironmentMember>},
+    {Rank::messages, make<Holds<PoolTable>>},
+    {Rank::messages, make<Holds<GlobalRC>>},
+    {Rank::messages, make<Holds<NationalFormats>>},
+    {Rank::messages, make<MessagesMember>},
+    {Rank::messages, make<TraceMember>},
+    {Rank::facts,    make<Holds<Cluster>>},
+    {Rank::facts,    make<FileSubsystemMember>},
+    {Rank::facts,    make<SystemInfoMember>},
+    {Rank::options,  make<Holds<MachineAnswers, MachineOptions>>},
+    {Rank::options,  make<Holds<MachineFileSystems, LocalFileSystems>>},
+    {Rank::options,  make<OptionsMember>},
+    {Rank::threads,  make<Holds<Shutdown>>},
+    {Rank::threads,  make<Holds<thrdMgr>>},
+    {Rank::logs,     make<PrescanMember>},
+    {Rank::logs,     make<LogsMember>},
+    {Rank::logs,     make<Holds<NoticesToLog, PlatformNotices>>},
+    {Rank::rooms,    make<Holds<FsTypes>>},
+    {Rank::rooms,    make<Holds<KeyRing>>},
+    {Rank::rooms,    make<PasswordMember>},
+    {Rank::rooms,    make<Holds<SessionTable>>},
+    {Rank::rooms,    make<Holds<InProcessListeners>>},
+    {Rank::settled,  make<SettledOptionsMember>},
+};
+// clang-format on
+
+}  // namespace
+
+std::span<const MemberRow> engineMembers() {
+    return rows;
+}
+
+}  // namespace zar

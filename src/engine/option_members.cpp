@@ -1,0 +1,110 @@
+#include "engine/option_members.h"
+
+#include <algorithm>
+
+#include "base/trace.h"
+#include "engine/start_options.h"
+#include "options/default_names.h"
+#include "options/option_defaults.h"
+#include "options/option_messages.h"
+#include "platform/machine.h"
+#include "system/directory_overrides.h"
+#include "system/file_subsystem.h"
+#include "system/sys_info.h"
+
+namespace zar {
+namespace {
+
+Rc reported(StartUp& startUp, Rc rc) {
+    startUp.report.messageGiven = true;
+    return rc;
+}
+
+void publish(const StartUp& startUp) {
+    current<OptionSet>()->publish(startUp.options);
+}
+
+bool startsWithoutFile(ProgramType program) {
+    return program == ProgramType::backupGui;
+}
+
+// Of the codes that settling gives, callers know these; the rest are invalid options to them.
+Rc settlingCode(Rc rc) {
+    constexpr std::int32_t known[] = {424, 425, 441, 448, 4322};
+    const std::int32_t number = rc.number();
+    const bool isKnown =
+        std::ranges::find(known, number) != std::end(known) || (number >= 4600 && number <= 4606);
+    return isKnown ? rc : rc::optionInvalid;
+}
+
+}  // namespace
+
+Rc MachineAnswers::useDirectoryOverrides(clientOptions& options) {
+    return psUseDirectoryOverrides(options);
+}
+
+void MachineAnswers::applyOptions(const clientOptions& options) {
+    psSetCaseSensitiveAware(options.caseSensitiveAware);
+}
+
+Rc OptionsMember::start(StartUp& startUp) {
+    const ProgramType program = startUp.settings.program;
+    if (const Rc rc = optInitOptions(startUp.options, program); rc.failed()) return rc;
+    optSetDefaultLogNames(startUp.options);
+    const auto unknown = program == ProgramType::acceptor ? UnknownOptions::refuse : UnknownOptions::ignore;
+    const Rc rc = dsInitOptions(startUp.input, startUp.settings.arguments, unknown);
+    publish(startUp);
+    return rc.ok() ? rc : reported(startUp, rc);
+}
+
+Rc PrescanMember::start(StartUp& startUp) {
+    clientOptions& options = startUp.options;
+    const Rc prescan = optPrescanOptions(startUp.input, options.optFile);
+    startUp.report.optionsFile = options.optionsFilePath;
+    if (prescan == rc::optionsFileMissing) startUp.input.savedErrors.clear();  // told when the file is read
+    if (prescan == rc::traceNotOpened) return reported(startUp, prescan);
+    if (traceOn(TR_GENERAL) && trIsActive()) psDumpSysInfo();
+
+    RepositorySettings language;
+    language.name = options.repositoryPath.substr(options.repositoryPath.rfind(u'\\') + 1);
+    language.dateFormat = static_cast<std::uint32_t>(options.dateFormat);
+    language.timeFormat = static_cast<std::uint32_t>(options.timeFormat);
+    language.numberFormat = static_cast<std::uint32_t>(options.numberFormat);
+    RepositoryReport found;
+    const Rc rc = nlInit(language, &found);
+    if (rc.failed()) return reported(startUp, rc);
+    options.dateFormat = static_cast<std::int32_t>(found.dateFormat);
+    options.timeFormat = static_cast<std::int32_t>(found.timeFormat);
+    options.numberFormat = static_cast<std::int32_t>(found.numberFormat);
+    publish(startUp);
+    return {};
+}
+
+Rc SettledOptionsMember::start(StartUp& startUp) {
+    OptionInput& input = startUp.input;
+    const Rc read = optProcessOptions(input, OptionFileKind::user, input.options.optFile, optionSource::file,
+                                      PrescanOptions::skip);
+    const bool goesOn = read == rc::optionsFileMissing && startsWithoutFile(startUp.settings.program);
+    if (read.failed() && !goesOn) {
+        if (read == rc::optionsFileMissing) input.error.file = startUp.report.optionsFile;
+        clcOptionErrorMessage(input.error);
+        return reported(startUp, read);
+    }
+    if (startUp.settings.parseArguments)
+        if (const Rc rc = startUp.settings.parseArguments(input); rc.failed()) return reported(startUp, rc);
+    if (startUp.settings.program == ProgramType::admin) {
+        optPostProcessAdminOptions(input.options);
+    } else if (const Rc rc = optPostProcessOptions(input); rc.failed()) {
+        clcOptionErrorMessage(input.error);
+        return reported(startUp, settlingCode(rc));
+    }
+    psSysInfoSettle(input.options);
+    publish(startUp);
+
+    // Test flags have come with the options.
+    if (Machine* machine = current<Machine>()) machine->setCaseSensitive(testFlag(TEST_CASESENSITIVE));
+    current<FileSubsystem>()->refresh();
+    return {};
+}
+
+}  // namespace zar
