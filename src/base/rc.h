@@ -61,6 +61,7 @@ inline constexpr Rc refused{-1};              // a name or list that cannot be t
 inline constexpr Rc success{0};
 inline constexpr Rc serverAborted{1};          // a transaction, and gave no reason
 inline constexpr Rc dbIoError{5};             // a local database: its file can't be read or written
+inline constexpr Rc passwordAgainstRules{6};  // of the server: a new one
 inline constexpr Rc dbNoMemory{12};
 inline constexpr Rc dbUnusable{13};           // not open, or open for reading only
 inline constexpr Rc dbBadCall{22};            // an empty key, a record of another size
@@ -86,6 +87,7 @@ inline constexpr Rc nameTooLong{119};
 inline constexpr Rc finished{121};            // no more entries, end of data
 inline constexpr Rc unmappedError{114};       // a Win32 error beyond the map
 inline constexpr Rc attributesUnreadable{122};  // a damaged attribute block, or one of an unknown version
+inline constexpr Rc lengthRefused{113};       // a name or password that is empty or too long
 inline constexpr Rc verbUnexpected{113};      // another verb came than a CRC verb had announced
 inline constexpr Rc actionWithoutDate{113};     // an update of a file space
 inline constexpr Rc invalidFileSystem{124};
@@ -132,9 +134,16 @@ inline constexpr Rc objectExcluded{196};      // by a statement
 inline constexpr Rc streamDamaged{197};      // named streams whose lengths do not fit
 inline constexpr Rc directoryExpected{286};   // another kind of object stands on the way
 inline constexpr Rc attributesUndecodable{287};  // of an unknown version, or cut short
+inline constexpr Rc otherNodeWanted{307};     // by a server that calls for a schedule
+inline constexpr Rc callerUnproven{309};      // a server called that asks for no password
+inline constexpr Rc callerWantsPassword{310}; // a server called that asks for the password itself
 inline constexpr Rc snapshotGone{447};
+inline constexpr Rc messageEmpty{616};
+inline constexpr Rc eventTooLong{623};        // for the server; a shorter one went out
 inline constexpr Rc formatUnknown{922};       // attributes of another operating system
 inline constexpr Rc nameInvalid{935};
+inline constexpr Rc signOnCancelled{940};
+inline constexpr Rc agentAnswered{961};       // a storage agent in place of the server
 inline constexpr Rc caseConflict{993};        // an object has the name in another spelling
 inline constexpr Rc dbContentsDiscarded{224}; // the file had another format; it was put aside
 inline constexpr Rc dbRecordDownlevel{225};
@@ -205,7 +214,9 @@ inline constexpr Rc serverLacksFunction{3030};
 inline constexpr Rc pluginsUnusable{4004};
 inline constexpr Rc notLocalVolume{4158};     // no whole fixed volume of this computer
 inline constexpr Rc kindNotSupported{4312};   // objects of this kind, on this node or in this operation
+inline constexpr Rc storedKindUnknown{4321};  // of passwords
 inline constexpr Rc noStagingDirectory{4322};
+inline constexpr Rc clusterNoProxy{5748};     // a cluster node acts for nobody
 inline constexpr Rc notForProxy{5749};        // system objects, for another node
 inline constexpr Rc encryptionKeyMissing{4581};
 inline constexpr Rc cryptoFailed{5801};       // the cryptographic library, outside the next four

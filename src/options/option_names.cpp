@@ -511,6 +511,10 @@ constexpr auto byId = [] {
 
 }  // namespace
 
+std::span<const OptionName> optAllNames() {
+    return names;
+}
+
 const OptionName* optNameLookup(std::u16string_view upperCased) {
     if (upperCased.empty() || upperCased[0] < u'A' || upperCased[0] > u'Z') return nullptr;
     const std::size_t letter = upperCased[0] - u'A', last = upperCased.size() - 1;

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 #include <string_view>
 
 #include "settings/option_ids.h"
@@ -21,6 +22,8 @@ struct OptionName {
     Kind kind;
     bool notFromServer = false;  // a value from the server is not applied
 };
+
+std::span<const OptionName> optAllNames();
 
 // The first name that the text, in capitals, is or begins; null when there is
 // none. DOMA is DOMAIN and not DOMAIN.IMAGE, because DOMAIN comes first.

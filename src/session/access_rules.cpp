@@ -70,7 +70,7 @@ Rc take(const SessionObject& session, const Verb& verb, Unicode unicode, AccessR
 }  // namespace
 
 Rc cuAuthDefEnh(SessionObject& session, const AccessRule& rule) {
-    if (rule.node.size() > longestName || rule.owner.size() > longestName) return rc::verbUnexpected;
+    if (rule.node.size() > longestName || rule.owner.size() > longestName) return rc::lengthRefused;
     if (!sessIsUnicodeEnabled(session)) return cuAuthDef(session, rule);
     const bool unicode = rule.objects.space->fsCSType == unicodeFileSpace;
     const RuleNames names(session, rule);

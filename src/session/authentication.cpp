@@ -21,7 +21,6 @@ namespace {
 
 enum class Authentication : std::uint8_t { none = 0, encrypted = 1, simple = 2 };
 constexpr std::uint8_t openRegistration = 2, generalClient = 4, scheduled = 5;  // session types
-constexpr Rc pingWithoutAuthentication{309}, pingWithSimpleAuthentication{310};
 
 // Node and user id prove themselves each.
 bool hasTwoParts(SessionObject& session) {
@@ -230,7 +229,7 @@ Rc prove(SessionObject& session) {
             ZAR_TRACE(TR_VERBINFO, "Authentication = OFF (None)\n");
             if (byPing) {
                 nlPrintf(2223, session.connection().partnerAddress());
-                return pingWithoutAuthentication;
+                return rc::callerUnproven;
             }
             if (attr.signOnWithUserId) attr.authentication = attr.userIdKind;
             forgetSessionKey(attr);
@@ -250,7 +249,7 @@ Rc prove(SessionObject& session) {
             ZAR_TRACE(TR_VERBINFO, "Simple authentication\n");
             if (byPing) {
                 nlPrintf(8011, session.connection().partnerAddress());
-                return pingWithSimpleAuthentication;
+                return rc::callerWantsPassword;
             }
             if (needsTls(session, true)) {
                 ZAR_TRACE(TR_SESSION, "SSL is required but no used!\n");
@@ -350,7 +349,7 @@ Rc cuUpdatePassword(SessionObject& session, const Secret& newPassword, OldPasswo
     const SessionAttributes& attr = session.attr;
     const auto isValid = [](const Secret& password) { return !password.empty() && password.size() <= 64; };
     if (!isValid(newPassword) || (old == OldPassword::sent && !isValid(attr.password)))
-        return rc::verbUnexpected;
+        return rc::lengthRefused;
     const bool complex = sessTestFuncMap(session, ServerFunction::version6_3_3);
     const auto verifier = [&](const Secret& password, Secret& field) {
         const Secret text = passwordForServer(password, attr.serverCharSet, complex);
@@ -364,7 +363,7 @@ Rc cuUpdatePassword(SessionObject& session, const Secret& newPassword, OldPasswo
 }
 
 Rc cuOpenReg(SessionObject& session, const Secret& password, std::u16string_view contact) {
-    if (password.empty() || password.size() > 64 || contact.size() > 255) return rc::verbUnexpected;
+    if (password.empty() || password.size() > 64 || contact.size() > 255) return rc::lengthRefused;
     std::string text(password.reveal());
     if (!sessTestFuncMap(session, ServerFunction::version6_3_3)) StrUprAscii(text);
     const Secret verifier(text);

@@ -181,11 +181,11 @@ Rc CommObject::sendVerb(BufferLease verb) {
 
     const std::size_t size = view->size();
     const std::uint32_t code = view->code();
-    traceMessage(TR_SESSVERB, 20768, size, code, trVerbName(code));
+    ZAR_TRACE(TR_SESSVERB, "%s", nlMsgText(20768, size, code, trVerbName(code)));
     traceVerb(view->bytes(), "commWrite");
     const Rc rc = put(std::move(verb), size, BufferTransport::Urgency::waits);
     if (rc.ok())
-        traceMessage(TR_SESSVERB, 20770, size, code, trVerbName(code));
+        ZAR_TRACE(TR_SESSVERB, "%s", nlMsgText(20770, size, code, trVerbName(code)));
     else
         traceMessage(TR_SESSVERB, 20773, rc);
     return rc;
@@ -230,7 +230,7 @@ Rc CommObject::receiveOne(ReceivedVerb& verb) {
     }
     const std::span<const std::uint8_t> start = buffer.room();
     if (!verb.hold(buffer)) return refuseHeader("Invalid verb received.", start);
-    traceMessage(TR_SESSVERB, 20765, verb.view().size(), verb.code(), trVerbName(verb.code()));
+    ZAR_TRACE(TR_SESSVERB, "%s", nlMsgText(20765, verb.view().size(), verb.code(), trVerbName(verb.code())));
     traceVerb(verb.view().bytes(), "commRead");
     return {};
 }

@@ -22,7 +22,6 @@ namespace {
 constexpr std::uint8_t openRegistration = 2, nodeUpdateVerifier = 3, adminConsole = 6,
                        adminUpdateVerifier = 8;
 constexpr std::uint8_t administratorId = 1;
-constexpr Rc refusedByRules{6};
 constexpr std::size_t longestTyped = 63;
 
 // A session says who it is in another way while it changes a password.
@@ -88,7 +87,7 @@ Rc replaceNodePassword(SessionObject& session, const Secret& fresh, OldPassword 
 // What people learn of a password that was not changed.
 void noticeFailure(SessionObject& session, Rc rc) {
     const SessionNotice notice = breaksRule(rc) ? static_cast<SessionNotice>(rc.number())
-                                 : rc == refusedByRules || rc == rc::authenticationFailure
+                                 : rc == rc::passwordAgainstRules || rc == rc::authenticationFailure
                                      ? SessionNotice::passwordRejected
                                      : SessionNotice::failed;
     sessionPrompts().notice(session, notice);
@@ -147,7 +146,7 @@ Rc PasswordExpired(SessionObject& session) {
     }
     if (!generates(session)) {
         noticeFailure(session, rc);
-        if (rc == refusedByRules || breaksRule(rc)) return rc::authenticationFailure;
+        if (rc == rc::passwordAgainstRules || breaksRule(rc)) return rc::authenticationFailure;
     }
     return rc;
 }
@@ -231,8 +230,8 @@ Rc scSetPassword(SessionObject& session) {
     if (session.options()->nodeSwitched || attr.authentication != userIdOnly) return {};
     if (!generates(session) && attr.userIdKind != nodeAndUser) return {};
 
-    Rc rc = refusedByRules;
-    for (int tries = 0; tries < 3 && rc == refusedByRules; ++tries) {
+    Rc rc = rc::passwordAgainstRules;
+    for (int tries = 0; tries < 3 && rc == rc::passwordAgainstRules; ++tries) {
         Secret fresh = attr.password;
         if (session.options()->nodeName != attr.userId)
             if (Rc generated = pswdFGenerateFor(session, fresh); generated.failed()) return generated;
@@ -251,7 +250,7 @@ Rc scChangePassword(SessionObject& session, const Secret& oldPassword, const Sec
     SessionAttributes& attr = session.attr;
     if (oldPassword.size() > longestTyped || newPassword.size() > longestTyped) {
         sessionPrompts().notice(session, SessionNotice::passwordRejected);
-        return refusedByRules;
+        return rc::passwordAgainstRules;
     }
     const bool userIdCase = hasUserId(session);
     PasswordChange change;

@@ -27,7 +27,6 @@ constexpr std::u16string_view oldNodes = PRODUCT u"\\BackupClient\\Nodes";
 constexpr std::u16string_view password = u"Password", pending = u"PasswordPending", encrypt = u"Encrypt",
                               encryptOld = u"EncryptOld", userIdValue = u"UserID";
 constexpr std::size_t longestUserId = 64;
-constexpr Rc unknownKind{4321};
 
 std::u16string_view entityName(StoredKind kind) {
     switch (kind) {
@@ -269,7 +268,7 @@ Rc PasswordFile::deleteEncryptKey(const KeyOwner& owner) {
 // --- Logins of other systems ---
 
 Rc PasswordFile::getLogin(StoredKind kind, std::u16string_view entity, StoredLogin& login) {
-    if (entityName(kind).empty()) return unknownKind;
+    if (entityName(kind).empty()) return rc::storedKindUnknown;
     const std::lock_guard lock(mutex_);
     const std::u16string place = entity.empty() ? u"" : placeOf(nodes, entityName(kind), entity);
     const auto userId = place.empty() ? std::nullopt : registryText(HKEY_LOCAL_MACHINE, place, userIdValue);
@@ -280,7 +279,7 @@ Rc PasswordFile::getLogin(StoredKind kind, std::u16string_view entity, StoredLog
 }
 
 Rc PasswordFile::setLogin(StoredKind kind, std::u16string_view entity, const StoredLogin& login) {
-    if (entityName(kind).empty()) return unknownKind;
+    if (entityName(kind).empty()) return rc::storedKindUnknown;
     if (login.userId.size() > longestUserId) return rc::refused;
     const std::lock_guard lock(mutex_);
     const std::u16string place = entity.empty() ? u"" : placeOf(nodes, entityName(kind), entity);
@@ -291,7 +290,7 @@ Rc PasswordFile::setLogin(StoredKind kind, std::u16string_view entity, const Sto
 }
 
 Rc PasswordFile::deleteLogin(StoredKind kind, std::u16string_view entity) {
-    if (entityName(kind).empty()) return unknownKind;
+    if (entityName(kind).empty()) return rc::storedKindUnknown;
     const std::lock_guard lock(mutex_);
     const std::u16string place = entity.empty() ? u"" : placeOf(nodes, entityName(kind), entity);
     DWORD error = 0;

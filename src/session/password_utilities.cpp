@@ -115,7 +115,7 @@ Rc pswdFGetPassword(SessionObject& session) {
         attr.passwordFromStore = false;
     }
     if (!attr.password.empty()) return {};
-    if (usesLocalServer(session)) return localServerPassword(attr.password);
+    if (usesLocalServer(session)) return useLocalPassword(session);
     if (asksForUserId(session)) {
         if (Rc rc = scPromptPassword(session); rc.failed()) return rc;
         if (attr.userIdKind == administratorKind) attr.storePassword = true;
@@ -244,6 +244,13 @@ Rc localServerPassword(Secret& password) {
 bool usesLocalServer(const SessionObject& session) {
     return session.attr.mode == SessionMode::direct && session.attr.commMethod == CommMethod::tsMem &&
            current<PasswordFile>();
+}
+
+Rc useLocalPassword(SessionObject& session) {
+    const Options options = session.options();
+    if (options->password.empty()) return localServerPassword(session.attr.password);
+    session.attr.password = options->password;
+    return {};
 }
 
 Rc temporarySignOnPassword(Secret& password) {

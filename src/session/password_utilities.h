@@ -42,6 +42,8 @@ Rc pswdFDeleteOtherPswd(StoredKind kind, std::u16string_view entity);
 // read it here.
 Rc localServerPassword(Secret& password);
 bool usesLocalServer(const SessionObject& session);
+// Takes it, or the PASSWORD that the embedding program has set, for such a session.
+Rc useLocalPassword(SessionObject& session);
 
 // Stands in for the password that an application does not have yet, where a sign-on needs
 // one to encipher names: the setting "SignOnPassword" of the installation, else a random text.

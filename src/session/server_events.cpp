@@ -13,7 +13,6 @@
 namespace zar {
 namespace {
 
-constexpr Rc nothingFormatted{616}, tooLong{623};
 constexpr std::size_t workSize = 39194, longestEvent = 3512, keptOfTooLong = 200;
 constexpr MessageNumber replacement = 14999;
 constexpr std::uint8_t onlyCached = eventTo::serverLater & ~eventTo::server;
@@ -38,7 +37,7 @@ Rc cuVLogEvent(std::uint8_t to, SessionObject* session, MessageNumber message, F
     MessageEvent event;
     event.flags = MessageEvent::pack;
     const std::size_t size = nlVLogPrintf(event, room, message, inserts);
-    if (size == 0) return nothingFormatted;
+    if (size == 0) return rc::messageEmpty;
     const ByteView formatted = ByteView(room).first(size);
     const ByteView text = formatted.last(event.textLength);
     const std::string_view shown(reinterpret_cast<const char*>(text.data()), text.size());
@@ -48,7 +47,7 @@ Rc cuVLogEvent(std::uint8_t to, SessionObject* session, MessageNumber message, F
             std::string(shown.substr(0, keptOfTooLong)) + "..." +
             std::string(shown.substr(shown.size() - std::min(shown.size(), keptOfTooLong)));
         (void)cuLogEvent(to, session, replacement, shortened);
-        return tooLong;
+        return rc::eventTooLong;
     }
     if (to & eventTo::machineLog)
         nlEventLogText(Severity::I, toUtf16(shown), optGetCurrentOptions()->eventLogging);

@@ -17,7 +17,6 @@
 namespace zar {
 namespace {
 
-constexpr Rc wrongNode{307};
 constexpr std::uint32_t noFileIsSoLarge = 1023998976;  // MiB
 constexpr std::uint64_t testSizeUnit = 1024000;
 
@@ -127,7 +126,7 @@ Rc cuSendQryNodes(VerbParty& party, std::u16string_view name, std::uint8_t type)
 Rc cuGetQryNodesResp(AnswerLoop& answers, NodeDescription& node) {
     verb::QryNodesResp answer;
     if (Rc rc = answers.next(answer); rc.failed()) return rc;
-    if (answer.verbVersion != 1) return rc::verbUnexpected;
+    if (answer.verbVersion != 1) return rc::outOfSequence;
     const TextRules rules = answers.textRules();
     FirstFailure failure;
     failure.note(answer.nodeName.read(node.name, rules, 64));
@@ -156,9 +155,9 @@ Rc cuProcessSchedPing(const SessionObject& session, ByteView ping) {
     std::u16string name;
     if (!view || readVerb(*view, call).failed() ||
         call.nodeName.read(name, session.textRules(), SessionNames::longest).failed())
-        return wrongNode;
+        return rc::otherNodeWanted;
     const SessionNames& names = session.attr.names;
-    return name == (names.asNodePending ? names.asNode() : names.node()) ? rc::success : wrongNode;
+    return name == (names.asNodePending ? names.asNode() : names.node()) ? rc::success : rc::otherNodeWanted;
 }
 
 Rc cuProcessGetClientInfo(SessionObject& session) {

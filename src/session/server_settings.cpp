@@ -16,8 +16,6 @@
 namespace zar {
 namespace {
 
-constexpr Rc noPolicySet{188};
-
 template <class Verb>
 Rc query(VerbParty& party, const Verb& verb) {
     if (Rc rc = cuBeginTxn(party); rc.failed()) {
@@ -84,7 +82,7 @@ Rc psqSendQuery(SessionObject& session, std::u16string_view node) {
     Rc rc;
     while ((rc = answers.next(response)).ok())
         if (Rc bad = reader.add(response.psData); bad.failed()) return bad;
-    if (rc == Rc(abortNoMatch)) return noPolicySet;
+    if (rc == Rc(abortNoMatch)) return rc::noPolicySet;
     if (rc != rc::finished) return rc;
 
     PolicySetPtr set;

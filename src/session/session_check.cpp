@@ -21,7 +21,6 @@ namespace zar {
 namespace {
 
 constexpr std::uint8_t scheduled = 5;  // the last session type that options are set for
-constexpr Rc clusterActsForNobody{5748};
 
 // The storage agent is gone: the same server by the direct way.
 void leaveLanFree(SessionObject& session) {
@@ -193,7 +192,7 @@ static Rc changeProxy(SessionObject& session) {
         return sessionPrompts().actsFor(session, names.authorizingNode(), unsupported).failed() ? unsupported
                                                                                                 : rc::success;
     }
-    if (session.options()->clusterNode) return clusterActsForNobody;
+    if (session.options()->clusterNode) return rc::clusterNoProxy;
     if (names.proxy)
         if (Rc rc = endProxy(session); rc.failed()) return rc;
     return names.asNode().empty() || names.asNode() == u" " ? rc::success : beginProxy(session);

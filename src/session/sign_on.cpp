@@ -22,7 +22,6 @@ namespace {
 constexpr std::uint8_t adminGeneral = 7, adminConsole = 6;  // session types
 constexpr std::uint8_t otherUserKind = 2;
 constexpr int fewTries = 3, manyTries = 10;
-constexpr Rc agentAnswered{961}, cancelled{940};
 
 // Programs whose people sit elsewhere, or that have none.
 bool registersNobody(ProgramType type) {
@@ -210,7 +209,7 @@ private:
 
     Rc unknownNode() {
         forgetOtherUser(attr_);
-        if (attr_.authenticationState == 5) return cancelled;
+        if (attr_.authenticationState == 5) return rc::signOnCancelled;
         const bool open = attr_.registration == 1;
         if (!open || (registersNobody(session_.options()->appType) && !attr_.interactive))
             return rc::nodeUnknown;
@@ -339,7 +338,7 @@ Rc scDefaultSignOn(SessionObject& session) {
                          attr.serverFunctions.has(ServerFunction::version4_2) &&
                          !attr.serverFunctions.has(ServerFunction::dbServer) &&
                          session.options()->appType != ProgramType::admin;
-    if (isAgent && !testFlag(TEST_ALLOWDIRECTSA)) return agentAnswered;
+    if (isAgent && !testFlag(TEST_ALLOWDIRECTSA)) return rc::agentAnswered;
     if (Rc rc = scPrepareUserId(session); rc.failed()) return rc;
     if (Rc rc = scSignOnTheSession(session); rc.failed()) return broken(rc);
     const Rc authenticated = scAuthenticateTheSession(session);
@@ -351,7 +350,7 @@ Rc scDefaultSignOn(SessionObject& session) {
 Rc scPromptPassword(SessionObject& session) {
     SessionAttributes& attr = session.attr;
     if (!attr.password.empty()) return {};
-    if (usesLocalServer(session)) return localServerPassword(attr.password);
+    if (usesLocalServer(session)) return useLocalPassword(session);
     return sessionPrompts().askPassword(session, signOnName(session), attr.password);
 }
 

@@ -73,6 +73,24 @@ TEST_F(SignOn, aWrongPasswordIsAskedForThreeTimes) {
     EXPECT_EQ(people_.asked, 0);
 }
 
+TEST_F(SignOn, aUserIdProvesItselfBesideTheNode) {
+    TestPeer peer;
+    clientOptions options = peer.options();
+    options.password.clear();
+    people_.userId = u"admin";
+    people_.passwords = {"secret"};
+    const auto session = peer.session(options);
+    session->attr.signOnWithUserId = session->attr.interactive = true;
+    ASSERT_EQ(OpenSess(*session), Rc());
+    EXPECT_EQ(session->attr.userId, u"ADMIN");
+    EXPECT_EQ(session->attr.authentication, 2);  // the user, not the node
+    EXPECT_EQ(people_.asked, 1);
+
+    peer.userIdVerdict = 4;  // locked
+    EXPECT_EQ(session->close(), Rc());
+    EXPECT_TRUE(OpenSess(*session).failed());
+}
+
 // Whoever poses as the server learns nothing, and is never taken for it.
 TEST_F(SignOn, aServerThatDoesNotKnowThePasswordIsRefused) {
     for (const bool newest : {false, true}) {

@@ -307,6 +307,7 @@ class TestPrompts : public SessionPrompts {
 public:
     std::deque<std::string> passwords;  // each is given once
     std::string newPassword;
+    std::u16string userId;
     int asked = 0;
     std::vector<SessionNotice> notices;
     std::optional<std::uint16_t> daysLeft;
@@ -323,6 +324,10 @@ public:
         ++asked;
         change.newPassword = Secret(newPassword);
         return newPassword.empty() ? rc::passwordExpired : rc::success;
+    }
+    Rc askUserId(SessionObject& session, UserIdQuestion& question) override {
+        question.userId = userId;
+        return askPassword(session, {userId, true}, question.password);
     }
     void notice(SessionObject&, SessionNotice notice) override { notices.push_back(notice); }
     void signedOn(SessionObject&, const SignedOnNotice&) override { ++signedOnNotices; }
