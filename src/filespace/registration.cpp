@@ -1,0 +1,227 @@
+#include "filespace/registration.h"
+
+#include <array>
+#include <utility>
+
+#include "base/messages.h"
+#include "base/trace.h"
+#include "filespace/attribute_updates.h"
+#include "filespace/name_migration.h"
+#include "object/file_names.h"
+#include "platform/system_info.h"
+#include "session/session_functions.h"
+#include "system/cluster.h"
+#include "system/path_parsing.h"
+#include "system/system_state_names.h"
+
+namespace zar {
+namespace {
+
+constexpr std::uint32_t virtualFsCode = 48, shadowCopyFsCode = 56;
+constexpr std::uint32_t stateWithoutRename = 5;  // FileSpaceFacts::fsState
+constexpr std::uint16_t noTargetService = 9;     // FileSpaceFacts::tsaType
+
+// Why the file system must not be backed up under this node's name.
+Rc refusal(const fileSpec_t& spec, const ClientCorrEntry& entry) {
+    const fsStatInfo_t& info = entry.info;
+    const bool hasLetter = spec.driveLetter != 0;
+    if (psUseClusterNodeName()) {
+        if (!testFlag(TEST_DISABLEQUORUMFILTER) && psIsWitnessDisk(fmGetRealVolume(spec))) {
+            ZAR_TRACE(TR_FS, "volume is witness disk. skip.\n");
+            return rc::witnessDisk;
+        }
+        if (psGetClusterDisksOnly() && !info.isClusterDisk)
+            return hasLetter ? rc::notClusterDrive : rc::notClusterVolume;
+        if (!psGetClusterDisksOnly() && info.isRemote) return rc::remoteInCluster;
+    } else if (info.isClusterDisk) {
+        return hasLetter ? rc::clusterDrive : rc::clusterVolume;
+    }
+    if (info.isAlias && !info.isRemote) return rc::otherDrive;
+    if (info.isRemovable && info.label.empty()) return rc::noVolumeLabel;
+    return entry.duplicateLabel ? rc::duplicateLabel : rc::success;
+}
+
+Rc nameFor(const fileSpec_t& spec, const ClientCorrEntry& entry, std::u16string& name) {
+    const FileSpaceFacts& space = *spec.space;
+    if (!space.origFsName.empty()) {
+        name = space.origFsName;
+        return {};
+    }
+    if (!spec.volAliasInUse) {
+        name = entry.fileSpaceName;
+        return {};
+    }
+    name = fmGetRealFsName(spec).str();
+    if (space.targetService.empty() || space.tsaType == noTargetService) return {};
+    if (space.tsaType == 6 || space.tsaType == 8) {
+        nlPrintf(7531);
+        return rc::refused;
+    }
+    const std::u16string host = computerName();
+    name = (host.empty() ? space.serverName : host) + space.fsDelimiter + name;
+    return {};
+}
+
+void take(fileSpec_t& spec, const ServerCorrEntry& entry) {
+    spec.fsID = entry.fsID;
+    FileSpaceFacts& space = spec.space.edit();
+    space.fsCSType = entry.isUnicode();
+    space.fsType = entry.fsType;
+    space.serverFsName = entry.fsName;
+}
+
+// --- At the server ---
+
+Rc add(SessionObject& session, std::u16string_view fsName, const fsStatInfo_t& info, bool& added) {
+    FsInfoRecord record;
+    const auto clientType = static_cast<std::uint8_t>(session.options()->appType);
+    const auto typeCode = static_cast<std::uint8_t>(info.fsTypeCode);
+    if (Rc rc = fsSetFSInfo(record, fsDriveNumber(info.driveLetter), typeCode, clientType); rc.failed())
+        return rc;
+    const Rc rc =
+        cuFSAdd(session, {.fsName = fsName,
+                          .fsType = info.fsType,
+                          .fsInfo = record,
+                          .dirDelimiter = info.delimiter,
+                          .codePage = sessIsUnicodeEnabled(session) ? unicodeCodePage : info.codePage,
+                          .capacity = info.fsCapacity,
+                          .occupancy = info.fsOccupancy});
+    added = rc.ok();
+    ZAR_TRACE(TR_FS, "fsCheckAdd: Adding new fs name = %s, rc = %d\n", fsName, rc);
+    return rc == rc::fileSpaceExists ? rc::success : rc;  // another session was quicker
+}
+
+Rc bringUpToDate(SessionObject& session, const fsStatInfo_t& info, FileSpaceRecord& record) {
+    constexpr std::size_t oldSize = 8;  // records of the first clients: only the drive, in the last byte
+    FileSpaceUpdate update{.fsID = record.fsID,
+                           .actions = fsUpdate::info | fsUpdate::occupancy | fsUpdate::capacity,
+                           .unicode = record.isUnicode(),
+                           .fsType = info.fsType,
+                           .dirDelimiter = info.delimiter,
+                           .capacity = info.fsCapacity,
+                           .occupancy = info.fsOccupancy};
+    const std::uint8_t drive = fsDriveNumber(info.driveLetter);
+    std::vector<std::uint8_t> newInfo(oldSize);
+    if (record.fsInfo.size() == oldSize) {
+        newInfo.back() = drive;
+        update.actions |= fsUpdate::delimiter;
+        if (record.fsType == u"UNKNOWN" && info.fsType == u"NSS") update.actions |= fsUpdate::type;
+    } else {
+        const auto snapshot = psGetBaseSnapShotInfo(fsGetFSInfo(record.fsInfo)).value_or(BaseSnapshot());
+        FsInfoRecord built;
+        const Rc rc = fsSetFSInfo(built, drive, static_cast<std::uint8_t>(info.fsTypeCode),
+                                  static_cast<std::uint8_t>(session.options()->appType), snapshot);
+        if (rc.failed()) return rc;
+        newInfo.assign(built.begin(), built.end());
+    }
+    update.fsInfo = newInfo;
+    const Rc rc = cuFSUpdEnhanced(session, update);
+    if (rc.ok()) record.fsInfo = std::move(newInfo);
+    return rc;
+}
+
+Rc migrateNames(SessionObject& session, const fileSpec_t& spec, const fsStatInfo_t& info) {
+    const FileSpaceFacts& space = *spec.space;
+    if (space.isUncFs)
+        if (Rc rc = fsNameMigrate(session, info); rc.failed()) return rc;
+    const bool isSystemState =
+        info.fsTypeCode == shadowCopyFsCode && psIsSystemStateFsName(info.fsVolumeName);
+    // Elsewhere another case is another volume.
+    const bool foldsCase = space.isUncFs && space.useVolumeName && sessIsUnicodeEnabled(session) &&
+                           !testFlag(TEST_CASESENSITIVE);
+    return isSystemState || foldsCase ? fsNameMigrateVMP(session, info) : rc::success;
+}
+
+}  // namespace
+
+Rc fsPrepareFilespace(SessionObject& session, ClientCorrTable& clientTable, ServerCorrTable& serverTable,
+                      fileSpec_t& spec, std::u16string* fsName) {
+    if (!sessTestFuncMap(session, ServerFunction::backupRename))
+        spec.space.edit().fsState = stateWithoutRename;
+
+    ClientCorrEntryPtr entry;
+    if (clientTable.ctFindOrAddItem(spec, entry).failed()) return rc::fileSystemUnreadable;
+    if (Rc rc = refusal(spec, *entry); rc.failed()) return rc;
+    std::u16string name;
+    if (Rc rc = nameFor(spec, *entry, name); rc.failed()) return rc;
+    if (fsName) *fsName = name;
+
+    ServerCorrEntryPtr known;
+    if (entry->fsID) known = serverTable.ctFindCorrItem(entry->fsID);
+    if (!known) {
+        if (Rc rc = serverTable.ctCheckAddFs(session, name, spec, known); rc.failed()) return rc;
+        entry->fsID = known->fsID;
+        entry->fsCSType = known->isUnicode();
+    }
+    take(spec, *known);
+
+    const FileSpaceFacts& space = *spec.space;
+    if (space.tsaType == 0 && fmCountDelimiters(spec.ll, space.dirDelimiter, space.escapeCharacter) > 1) {
+        fmAppendToName(spec, spec.ll.str(), NamePart::hl);
+        fmSplitLastComponent(spec);
+    }
+    return {};
+}
+
+Rc fsPrepareFilespaceForRestore(const ServerCorrTable& serverTable, fileSpec_t& spec,
+                                std::u16string* fsName) {
+    if (fsName) fsName->clear();
+    const ServerCorrEntryPtr entry = serverTable.ctFindCorrItem(spec);
+    if (!entry || !entry->fsID) return abortNoMatch;
+    spec.fsID = entry->fsID;
+    spec.space.edit().fsCSType = entry->isUnicode();
+    if (fsName) *fsName = entry->fsName;
+    return {};
+}
+
+Rc fsCheckAdd(SessionObject& session, std::u16string_view fsName, fileSpec_t& spec, FileSpaceRecord& record,
+              bool& newlyAdded) {
+    newlyAdded = false;
+    if (testFlag(TEST_DISABLEUNICODEFLAG)) return rc::unicodeDisabled;
+    fsStatInfo_t info;
+    if (Rc rc = fsStatFileSpace(spec, info); rc.failed() && !info.valid) {
+        ZAR_TRACE(TR_FS, "fsCheckAdd: The facts of file space '%s' cannot be read, rc = %d\n", spec.fs, rc);
+        return rc;
+    }
+    if (Rc rc = migrateNames(session, spec, info); rc.failed()) return rc;
+
+    Rc rc = fsQueryByName(session, fsName, record);
+    if (rc == Rc(abortNoMatch)) {
+        rc = add(session, fsName, info, newlyAdded);
+        if (rc.ok()) rc = fsQueryByName(session, fsName, record);
+    }
+    if (rc.failed()) return rc;
+    if (newlyAdded)  // what an earlier one of this name had is over
+        record.backStartDate = record.backCompleteDate = record.incrImageDate = {};
+    else if (record.failOverWriteDelay == 0)
+        rc = bringUpToDate(session, info, record);
+    if (rc.failed()) return rc;
+
+    if (record.failOverWriteDelay == 0) return {};
+    ZAR_TRACE(TR_FS, "fsCheckAdd() fail over write delay is %d.\n", record.failOverWriteDelay);
+    return record.failOverWriteDelay >= 0xFFFFFFFE ? rc::fileSpaceReadOnly : rc::fileSpaceWaits;
+}
+
+Rc fsStatFileSpace(fileSpec_t& spec, fsStatInfo_t& info) {
+    if (spec.space->origFsName.empty()) return fioStatFS(spec, info);
+    info = {};
+    info.valid = true;
+    info.fsVolumeName = spec.space->origFsName;
+    info.fsTypeCode = virtualFsCode;
+    info.fsType = u"KRVVFS";
+    if (spec.systemObject) {
+        info.fsType = u"SYSTEM";
+    } else {
+        const bool ofCluster = spec.driveLetter && psGetClusterNodeOption() == 1;
+        info.driveLetter = ofCluster ? spec.driveLetter : u'Z';
+        info.isClusterDisk = ofCluster && psIsClusterVolume(fmGetRealVolume(spec));
+    }
+    if (spec.objType == systemObject::group) {
+        info.fsType = u"VSS";
+        info.fsTypeCode = shadowCopyFsCode;
+    }
+    info.isCaseSensitive = !psIsWindowsFsType(info.fsType);
+    return {};
+}
+
+}  // namespace zar

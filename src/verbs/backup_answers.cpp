@@ -1,0 +1,210 @@
+#include "verbs/backup_answers.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "base/format.h"
+#include "base/log_file.h"
+#include "base/trace_diagnostics.h"
+#include "verbs/network_attributes.h"
+#include "wire/query_verbs.h"
+
+namespace zar {
+namespace {
+
+constexpr std::size_t longestPath = 6000;  // bytes, as it came
+
+// "a.txt" becomes "a.txt-SM[20200302040506].txt", so that every version can be restored
+// beside the others.
+void nameByVersion(std::u16string& name, const dsDate& date) {
+    const std::size_t dot = name.rfind(u'.');
+    const std::u16string ending = dot == std::u16string::npos ? std::u16string() : name.substr(dot);
+    constexpr std::size_t room = 512, stamp = 20, shortened = 489;
+    const char16_t* between = u"";
+    if (name.size() + stamp + ending.size() >= room) {
+        name.resize(std::min(name.size(), shortened - std::min(shortened, ending.size())));
+        between = u"...";
+    }
+    name += formatText(u"%s-SM[%4d%02d%02d%02d%02d%02d]%s", between, date.year(), date.month, date.day,
+                       date.hour, date.minute, date.second, ending);
+}
+
+RestoreOrder orderOf(const RestoreOrder& order) {
+    return order;
+}
+RestoreOrder orderOf(std::uint64_t order) {
+    return {0, 0, 0, static_cast<std::uint32_t>(order >> 32), static_cast<std::uint32_t>(order)};
+}
+
+std::string textOf(const dsDate& date) {
+    return formatNarrow("%04d-%02d-%02d %02d:%02d:%02d", date.year(), date.month, date.day, date.hour,
+                        date.minute, date.second);
+}
+std::string textOf(const RestoreOrder& order) {
+    return formatNarrow("%u.%u.%u.%u.%u", order[0], order[1], order[2], order[3], order[4]);
+}
+
+const char* kindName(ObjType type) {
+    switch (type) {
+        case ObjType::file:
+            return "FILE";
+        case ObjType::directory:
+            return "DIR";
+        case ObjType::delta:
+            return "DELTA";
+        default:
+            return "AGGR";
+    }
+}
+
+}  // namespace
+
+BackupAnswers::BackupAnswers(SessionObject& session, Members members)
+    : answers_(session),
+      rules_(session.textRules().with(Unicode::byMarker)),
+      policy_(session.policy->psqGetPolicySet(psqHandle::Which::alternate)),
+      appType_(static_cast<std::uint32_t>(session.options()->appType)),
+      members_(members == Members::yes) {}
+
+// Objects come in rows of the same class.
+void BackupAnswers::bind(std::uint32_t mgmtClass, std::uint32_t copyGroup, attrib_t& attrib) {
+    if (!lastClass_ || mgmtClass != lastClassNumber_) {
+        lastClass_ = sharedClass(policy_, psqGetMCByNumber(policy_.get(), mgmtClass));
+        lastClassNumber_ = mgmtClass;
+    }
+    attrib.mgmtClass = lastClass_;
+    attrib.mcNum = mgmtClass;
+    attrib.cgNum = copyGroup;
+    attrib.flags = 3;  // bound, by default
+}
+
+Rc BackupAnswers::takeNames(const Text<VF_HL>& hl, const Text<VF_LL>& ll, BackupObject& object) {
+    if (Rc rc = hl.read(object.hl, rules_); rc.failed()) return rc;
+    if (hl.wire().size() > longestPath) return rc::nameTooLong;
+    if (Rc rc = ll.read(object.ll, rules_, maxLowLevel); rc.failed()) return rc::nameTooLong;
+    if (!object.hl.empty()) ExtractSlashHack(object.hl, object.ll, object.hl.back(), appType_);
+    return {};
+}
+
+// Everything but the verb's own header and end. rc::attributesUnreadable and
+// rc::nameTooLong for an object that has to be skipped.
+template <class Verb>
+Rc BackupAnswers::take(const Verb& verb, BackupObject& object) {
+    object.fsID = 0;
+    object.attrib = {};
+    object.baseAttrib.reset();
+    object.mediaClass = 0;
+    object.isGroupLeader = false;
+    object.objInfo = verb.objInfo;
+    qryRespObj_t& record = object.record;
+    std::vector<GroupMember> members = std::move(record.groupMembers);  // keeps its memory
+    members.clear();
+    record = {};
+
+    record.insDate = verb.insDate;
+    record.objState = ObjState::active;
+    if constexpr (requires { verb.versId; }) {
+        object.fsID = verb.fsID;
+        object.mediaClass = verb.mediaClass;
+        record.objId = verb.versId;
+        record.objState = verb.objState;
+        record.expDate = verb.expDate;
+        record.objType = verb.objType;
+        record.restoreOrder = orderOf(verb.restoreOrder);
+    }
+    if constexpr (requires { verb.groupType; }) {
+        object.isGroupLeader = verb.isGroupLeader != 0;
+        record.groupType = verb.groupType;
+        record.groupObjId = verb.groupObjId;
+        if (record.isDelta()) record.baseRestoreOrder = verb.baseRestoreOrder;
+        if (members_)
+            for (std::size_t i = 0; i < verb.groupInfo.size(); ++i) members.push_back(verb.groupInfo[i]);
+    }
+    record.groupMembers = std::move(members);
+
+    if (Rc rc = takeNames(verb.hl, verb.ll, object); rc.failed()) {
+        (void)trMsgPrintfIf(TR_VERBINFO, 14056, u"", object.hl, object.ll);
+        return rc;
+    }
+    bind(verb.mgmtClass, verb.copyGroup, object.attrib);
+    if (Rc rc = NetToAttrib(verb.objInfo, object.attrib); rc == rc::attributesUnreadable) {
+        if (object.attrib.type == newerFormat) {
+            ZAR_TRACE(TR_SESSION,
+                      "cuGetBackQryResp: Unknown objInfo header format: fsID = %lu, hl = %s, ll = %s\n",
+                      object.fsID, object.hl, object.ll);
+            return {};
+        }
+        (void)errorLogWrite(
+            formatNarrow("cuGetBackQryResp(): Unknown attribs format for '%s%s', fsID:%lu, skipping\n",
+                         object.hl, object.ll, object.fsID));
+        return rc;
+    }
+    if constexpr (requires { verb.baseObjInfo; }) {
+        if (record.isDelta()) {
+            bind(verb.mgmtClass, verb.copyGroup, object.baseAttrib.emplace());
+            if (!verb.baseObjInfo.empty() &&
+                NetToAttrib(verb.baseObjInfo, *object.baseAttrib) == rc::attributesUnreadable)
+                return rc::attributesUnreadable;
+        }
+    }
+    if (appType_ != applTypeApi && !testFlag(TEST_CASESENSITIVE))
+        CnvtName(verb.objInfo, object.hl, object.ll);
+    if (testFlag(TEST_GETALLVERSIONS) && record.objType == ObjType::file)
+        nameByVersion(object.ll, record.insDate);
+    if (traceOn(TR_VERBINFO) || traceOn(TR_ARVEX)) trace(object, verb.owner.text(rules_));
+    return {};
+}
+
+void BackupAnswers::trace(const BackupObject& object, std::u16string_view owner) const {
+    const qryRespObj_t& record = object.record;
+    ZAR_TRACE(TR_ARVEX,
+              "PARVEX - cuGetBackQryResp: object type: %s, active: %s, migrState: %d, dir path: '%s', file "
+              "name: '%s'\n",
+              kindName(record.objType), record.isActive() ? "A" : "I",
+              (object.attrib.flags & attribFlag::migrState) >> 11, object.hl, object.ll);
+    if (!traceOn(TR_VERBINFO)) return;
+    (void)trMsgPrintfIf(
+        TR_VERBINFO, 20730,
+        formatNarrow("%s%s, fsID: %u, %s, %s, objId: %lu", object.hl, object.ll, object.fsID,
+                     cuObjTypeName(record.objType), record.isActive() ? "active" : "inactive", record.objId));
+    (void)trMsgPrintfIf(TR_VERBINFO, 20723, object.attrib.type, std::to_string(object.attrib.fileSize),
+                        object.attrib.mcNum, object.attrib.cgNum, owner);
+    ZAR_TRACE(TR_VERBINFO, "           objInfoSize: %d\n", object.objInfo.size());
+    ZAR_TRACE(TR_VERBINFO, "                  insDate: %s, expDate: %s, restOrder: %s, mediaClass: %s\n",
+              textOf(record.insDate), textOf(record.expDate), textOf(record.restoreOrder),
+              cuMediaClassName(object.mediaClass));
+    for (const GroupMember& member : record.groupMembers)
+        ZAR_TRACE(TR_VERBINFO, " group Type %d ID %lu\n", member.groupType, member.objectId);
+}
+
+// An answer of one kind, if it is one: then `result` tells how it went.
+template <class Verb>
+bool BackupAnswers::takeIf(BackupObject& object, Rc& result) {
+    if (!answers_.verb().is<Verb>()) return false;
+    Verb verb;
+    result = answers_.verb().read(verb).ok() ? take(verb, object) : answers_.refuse(Verb::code);
+    return true;
+}
+
+Rc cuGetBackQryResp(BackupAnswers& answers, BackupObject& object) {
+    while (true) {
+        if (Rc rc = answers.answers_.next(); rc.failed()) {
+            const bool aborted = rc.number() > 0 && rc != rc::finished && rc != Rc(abortNoMatch);
+            if (aborted) (void)trMsgPrintfIf(TR_SESSION, 20731, rc);
+            return rc;
+        }
+        Rc rc;
+        const bool known = answers.takeIf<verb::BackQryRespEnhanced3>(object, rc) ||
+                           answers.takeIf<verb::BackActiveQryResp>(object, rc) ||
+                           answers.takeIf<verb::BackQryRespEnhanced2>(object, rc) ||
+                           answers.takeIf<verb::BackQryResp>(object, rc);
+        if (!known) {
+            (void)trMsgPrintfIf(TR_SESSION, 20732);
+            return answers.answers_.refuse(verb::BackQryRespEnhanced3::code);
+        }
+        if (rc != rc::attributesUnreadable && rc != rc::nameTooLong) return rc;
+        ++answers.skipped_;
+    }
+}
+
+}  // namespace zar

@@ -1,0 +1,98 @@
+// What the server answers to a query for backup objects: one object for each call.
+//
+//     if (Rc rc = cuBackQryEnh(session, {.spec = spec, .objType = ObjType::file}); rc.failed()) return rc;
+//     BackupAnswers answers(session);
+//     BackupObject object;  // one for all answers: its texts keep their memory
+//     Rc rc;
+//     while ((rc = cuGetBackQryResp(answers, object)).ok()) use(object);
+//     if (rc != rc::finished && rc != Rc(abortNoMatch)) return rc;
+//
+// Whoever stops earlier leaves nothing behind: the rest is read away.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/bytes.h"
+#include "base/ds_date.h"
+#include "base/rc.h"
+#include "object/attributes.h"
+#include "options/policy_object.h"
+#include "session/answer_loop.h"
+#include "session/session.h"
+#include "wire/codes.h"
+#include "wire/fields.h"
+
+namespace zar {
+
+using RestoreOrder = std::array<std::uint32_t, 5>;  // compares as the server reads its volumes
+
+// What the server knows of one version of an object.
+struct qryRespObj_t {
+    std::uint64_t objId = 0;
+    std::uint64_t groupObjId = 0;  // leader of its group
+    RestoreOrder restoreOrder{};
+    RestoreOrder baseRestoreOrder{};  // of the base of a delta
+    dsDate insDate, expDate;
+    ObjType objType{};
+    ObjState objState{};
+    std::uint8_t groupType = 0;
+    std::uint8_t retentionInitiated = 0, objHeld = 0;  // archive objects
+    std::vector<GroupMember> groupMembers;             // the groups it belongs to, when asked for
+
+    bool isActive() const { return objState == ObjState::active; }
+    bool isDelta() const { return groupType == groupType::delta && objType == ObjType::delta; }
+};
+
+struct BackupObject {
+    std::uint32_t fsID = 0;              // 0 in answers to cuBackActiveQry
+    std::u16string hl, ll;               // `ll` begins with the delimiter, `hl` does not end with it
+    attrib_t attrib;                     // bound to its management class
+    std::optional<attrib_t> baseAttrib;  // of the base of a delta
+    qryRespObj_t record;
+    std::uint8_t mediaClass = 0;
+    bool isGroupLeader = false;
+    ByteView objInfo;  // the attributes as they came; good until the next answer
+};
+
+class BackupAnswers {
+public:
+    // `members`: the groups of each object are wanted as well.
+    enum class Members : bool { no, yes };
+    explicit BackupAnswers(SessionObject& session, Members members = Members::no);
+
+    // Objects whose attributes or names nobody could read. They are missing in what the
+    // caller got, and a restore has to say so.
+    std::size_t skipped() const { return skipped_; }
+
+private:
+    friend Rc cuGetBackQryResp(BackupAnswers& answers, BackupObject& object);
+
+    template <class Verb>
+    bool takeIf(BackupObject& object, Rc& result);
+    template <class Verb>
+    Rc take(const Verb& verb, BackupObject& object);
+    Rc takeNames(const Text<VF_HL>& hl, const Text<VF_LL>& ll, BackupObject& object);
+    void bind(std::uint32_t mgmtClass, std::uint32_t copyGroup, attrib_t& attrib);
+    void trace(const BackupObject& object, std::u16string_view owner) const;
+
+    AnswerLoop answers_;
+    const TextRules rules_;
+    const PolicySetPtr policy_;
+    std::shared_ptr<const MgmtClass> lastClass_;
+    std::uint32_t lastClassNumber_ = 0;
+    const std::uint32_t appType_;
+    const bool members_;
+    std::size_t skipped_ = 0;
+};
+
+// rc::finished after the last object; abortNoMatch (2) when there is none, or the reason of
+// the server's abort; 136 for a verb that doesn't belong here, which ends the conversation.
+Rc cuGetBackQryResp(BackupAnswers& answers, BackupObject& object);
+
+}  // namespace zar

@@ -1,0 +1,44 @@
+// A new backup object: the verb that announces it. The object's data follows it, cut by
+// markers where the stream has them and closed by its digest.
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+#include "base/bytes.h"
+#include "base/rc.h"
+#include "filedata/backup_stream.h"
+#include "object/file_spec.h"
+#include "session/session.h"
+#include "wire/codes.h"
+
+namespace zar {
+
+struct BackupInsert {
+    const fileSpec_t& spec;
+    ObjType objType = ObjType::file;
+    std::uint32_t mgmtClass = 0, copyGroup = 0;  // attrib_t::mcNum and cgNum
+    std::u16string_view owner = {};
+    ByteView objInfo = {};  // AttribToNet
+    std::uint64_t sizeEstimate = 0;
+    std::uint8_t mountWait = 0;  // 2: the server may wait for a volume
+    ByteView recogToken = {};    // 32 bytes that recognise a subfile delta; all zero is none
+    ByteView clientDataHdr = {};
+    const fileSpec_t* leader = nullptr;  // of a peer group: the object goes into its file space
+    // Members of groups of several file spaces have the name of theirs in front of the path.
+    bool fsNameInPath = false;
+};
+
+// Chooses among four forms of the verb by what the server can do. Nothing was sent after
+//     119  a name is too long, 109 the server's character set lacks a letter of it
+//     -371 the object's encryption key would travel in clear (see the option SSL)
+Rc cuBackIns(SessionObject& session, const BackupInsert& insert);
+
+// Sends the marker that is due before the bytes that fioRead has just brought, if one is. A
+// data verb that is being filled stays as it is.
+Rc cuSendMarker(SessionObject& session, sendMarkerState& markers);
+
+// 58 for a server that knows no such verb.
+Rc cuSendEndDataStream(SessionObject& session, ByteView digest);
+
+}  // namespace zar

@@ -1,0 +1,29 @@
+// The attribute record as it travels: the block `objInfo` of inserts, updates and
+// answers (wire/object_info.h) with the Windows part behind its header.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "base/bytes.h"
+#include "base/rc.h"
+#include "object/attributes.h"
+
+namespace zar {
+
+// Replaces `block`, which keeps its memory. A caller whose names lose their case appends
+// the case maps.
+void AttribToNet(const attrib_t& attrib, std::vector<std::uint8_t>& block);
+
+// Fills the record; its binding and the lower flags stay. 122 for a block that is damaged or
+// of an unknown version. One that is newer than this engine gives 122 as well, and a record
+// with the attribute type `newerFormat` and what such blocks have in common. 287 when only
+// the Windows part is unreadable: the object can be had without it (fioIsDepAttribUnusable).
+Rc NetToAttrib(ByteView block, attrib_t& attrib);
+inline constexpr std::uint16_t newerFormat = 65535;
+
+// Gives names that the server keeps in upper case their own case back.
+void CnvtName(ByteView block, std::u16string& hl, std::u16string& ll);
+
+}  // namespace zar

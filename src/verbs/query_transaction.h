@@ -1,0 +1,23 @@
+// A question that the server answers with any number of verbs. It stands in a transaction,
+// which the server ends with the answers: see session/answer_loop.h.
+#pragma once
+
+#include <utility>
+
+#include "base/rc.h"
+#include "session/transaction.h"
+#include "session/verb_party.h"
+
+namespace zar {
+
+// A question that can't travel is found out before anything was sent.
+template <class Verb>
+Rc sendQuery(VerbParty& party, const Verb& verb, Unicode unicode = Unicode::no) {
+    BufferLease buffer = party.getBuffer();
+    if (!buffer) return rc::commEnded;
+    if (Rc rc = writeVerb(verb, buffer.room(), party.textRules().with(unicode)); rc.failed()) return rc;
+    if (Rc rc = cuBeginTxn(party); rc.failed()) return rc;
+    return party.sendVerb(std::move(buffer));
+}
+
+}  // namespace zar

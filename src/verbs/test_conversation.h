@@ -1,0 +1,129 @@
+// A signed-on session, and a server that keeps the verbs it gets and answers questions as the
+// test has laid out.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <initializer_list>
+#include <memory>
+#include <optional>
+#include <utility>
+#include <vector>
+
+#include "base/trace_flags.h"
+#include "session/session_check.h"
+#include "session/sign_on.h"
+#include "session/test_peer.h"
+#include "wire/backup_verbs.h"
+#include "wire/data_verbs.h"
+#include "wire/filespace_verbs.h"
+#include "wire/query_verbs.h"
+#include "wire/restore_verbs.h"
+
+namespace zar {
+
+class Conversation {
+public:
+    Conversation() {
+        using namespace verb;
+        keep<BackIns, BackInsEnhanced, BackInsNorm, BackInsNormEnhanced, BackDel, BackUpd, BackRebind,
+             BackRename, BackRenameEnhanced, GroupHandler, StreamMarker, EndDataStream, FSAdd, FSDel, FSUpd,
+             FSUpdEx, FSUpdEnhanced, NoQueryRestore, NoQueryRestoreEnh, ObjectNoQueryRestore>();
+        answer<BackActiveQry, BackQry, BackQryEnhanced3, BackQryGroups, PITReconQry, FSQry, FSQryEnhanced,
+               RestoreQry, CancelRestore>();
+        session_ = peer.session();
+        EXPECT_EQ(OpenSess(*session_), Rc());
+        EXPECT_EQ(checkSession(*session_, CheckFor::options), Rc());
+        peer.forget();
+    }
+    ~Conversation() {
+        session_.reset();
+        clearTestFlags();
+    }
+
+    TestProcess process;
+    TestPeer peer;
+
+    SessionObject& session() { return *session_; }
+    void serverHas(std::initializer_list<ServerFunction> functions) {
+        session_->attr.serverFunctions = functions;
+    }
+
+    // --- What the next question is answered with, before the end of the transaction ---
+
+    using Bytes = std::vector<std::uint8_t>;
+    std::vector<Bytes> answers;
+    Vote vote = Vote::commit;
+    std::uint16_t reason = 0;
+
+    template <class Verb>
+    void says(const Verb& verb) {
+        Bytes& bytes = answers.emplace_back(1 << 17);
+        EXPECT_EQ(writeVerb(verb, bytes, TextRules().with(Unicode::yes)), Rc());
+        bytes.resize(VerbView::of(bytes)->bytes().size());
+    }
+
+    // --- What came ---
+
+    // The last verb, which is of this kind. Its texts last until the next one comes.
+    template <class Verb>
+    Verb got() {
+        settle();
+        std::optional<Verb> verb;
+        if (!last_.empty()) verb = readVerb<Verb>(*VerbView::of(last_));
+        EXPECT_TRUE(verb) << "another verb came";
+        return verb.value_or(Verb());
+    }
+    std::size_t size() {
+        settle();
+        return last_.size();
+    }
+    // How many came since this was last asked.
+    int count() {
+        settle();
+        return std::exchange(count_, 0);
+    }
+
+private:
+    // A ping comes back when everything before it was read.
+    void settle() {
+        Received<verb::Ping> answer;
+        EXPECT_EQ(ask(*session_, verb::Ping(), answer), Rc());
+    }
+    void remember(const ReceivedVerb& verb) {
+        const ByteView bytes = verb.view().bytes();
+        last_.assign(bytes.begin(), bytes.end());
+        ++count_;
+    }
+
+    template <class... Verbs>
+    void keep() {
+        (peer.on<Verbs>([this](TestPeer::Client&, const ReceivedVerb& verb) {
+            remember(verb);
+            return Rc();
+        }),
+         ...);
+    }
+    template <class... Questions>
+    void answer() {
+        (peer.on<Questions>([this](TestPeer::Client& client, const ReceivedVerb& verb) {
+            remember(verb);
+            for (const Bytes& answer : std::exchange(answers, {})) {
+                BufferLease buffer = client.connection.getBuffer();
+                if (!buffer) return rc::commEnded;
+                std::memcpy(buffer.room().data(), answer.data(), answer.size());
+                if (Rc rc = client.connection.sendVerb(std::move(buffer)); rc.failed()) return rc;
+            }
+            return TestPeer::endQuery(client, std::exchange(vote, Vote::commit), std::exchange(reason, 0));
+        }),
+         ...);
+    }
+
+    // The test looks at these only while the server waits for a verb.
+    Bytes last_;
+    int count_ = 0;
+    std::shared_ptr<SessionObject> session_;
+};
+
+}  // namespace zar
