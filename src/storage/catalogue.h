@@ -1,0 +1,174 @@
+// What the server knows: its nodes, their file spaces, the versions of their
+// objects, and where in the containers the data of each lies. A SQLite database
+// in write-ahead mode; names stand in it as the wire brings them.
+//
+// One thread at a time uses a ObjectCatalogue; each is a connection of its own to the
+// same database, and CataloguePool lends them. Readers disturb nobody. Writers
+// wait for each other, among processes as well.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/bytes.h"
+#include "base/ds_date.h"
+#include "base/rc.h"
+#include "storage/sqlite.h"
+#include "wire/codes.h"
+
+namespace zar {
+
+// Where the data of a version lies. Container 0: it has none.
+struct StoredStream {
+    std::uint32_t container = 0;
+    std::uint64_t start = 0, length = 0;
+    std::uint32_t crc = 0;
+};
+
+// The object that a verb names. Its versions have these names and this kind.
+struct ObjectKey {
+    std::uint32_t fileSpace = 0;
+    ObjType type{};
+    ByteView hl, ll;
+};
+
+// Files, and the differences that are stored in their place, are versions of one
+// object; other types are objects of their own beside it.
+constexpr bool sameKind(ObjType a, ObjType b) {
+    constexpr auto kind = [](ObjType type) {
+        return type == ObjType::delta || type == ObjType::base ? ObjType::file : type;
+    };
+    return kind(a) == kind(b) || a == ObjType::wildcard || b == ObjType::wildcard;
+}
+
+using Seconds = std::int64_t;  // since 1970
+
+struct StoredVersion {
+    std::uint64_t id = 0;
+    ObjectKey name;
+    std::uint32_t mgmtClass = 0, copyGroup = 0;
+    ByteView owner, info;
+    Seconds inserted = 0;
+    Seconds ended = 0;  // when it was replaced or deleted; 0 for the active one
+    StoredStream stream;
+    std::uint8_t flags = 0;
+
+    // Bits of `flags`; the upper half is the type of the group that a leader leads.
+    static constexpr std::uint8_t isLeader = 1, isMember = 2, hasExtras = 4;
+    static constexpr std::uint8_t leaderOf(std::uint8_t groupType) {
+        return static_cast<std::uint8_t>(isLeader | groupType << 4);
+    }
+    std::uint8_t leadsType() const { return flags >> 4; }
+    bool active() const { return ended == 0; }
+};
+
+// What few versions have.
+struct VersionExtras {
+    std::vector<std::uint8_t> recognitionToken, clientHeader;
+    std::vector<std::uint8_t> encryptionKey;  // enciphered by the server
+    bool empty() const { return recognitionToken.empty() && clientHeader.empty() && encryptionKey.empty(); }
+};
+
+struct Membership {
+    std::uint8_t type = 0;
+    std::uint64_t leader = 0;
+};
+
+struct StoredNode {
+    std::int64_t id = 0;
+    std::string name;                // UTF-8
+    std::vector<std::uint8_t> keys;  // enciphered, see node_keys.h
+    std::string contact, platform;
+    Seconds registered = 0, lastAccess = 0, keysSet = 0;
+};
+
+struct StoredFileSpace {
+    std::uint32_t id = 0;
+    std::int64_t node = 0;
+    std::vector<std::uint8_t> name, type, info;
+    std::uint8_t delimiter = 0;
+    std::uint16_t codePage = 0;
+    std::uint64_t occupancy = 0, capacity = 0;
+    Seconds backStart = 0, backComplete = 0, imageDate = 0, deletion = 0;
+    Seconds lastBackup = 0, lastArchive = 0, lastMigration = 0;
+    std::uint32_t maxPathLength = 0, objectCount = 0;
+    std::vector<std::uint8_t> entityName, entityType, parentName, macAddress;
+    std::uint32_t entityInfo = 0;
+    std::uint64_t protectSize = 0;
+};
+
+class ObjectCatalogue {
+public:
+    // Makes the database when there is none. 228 for a damaged one, 224 for one of a
+    // later version of this server; both stay as they are.
+    static Rc create(std::u16string_view path);
+    Rc open(std::u16string_view path);
+
+    SqlDatabase& sql() { return sql_; }
+
+    // --- Nodes. 104 when there is none. ---
+    Rc findNode(std::string_view name, StoredNode& node);
+    Rc findNode(std::int64_t id, StoredNode& node);
+    Rc saveNode(StoredNode& node);  // a new one when it has no id
+    Rc noteAccess(std::int64_t node, std::string_view platform, Seconds now);
+
+    // --- File spaces of a node ---
+    Rc findFileSpace(std::uint32_t id, StoredFileSpace& fileSpace);
+    Rc listFileSpaces(std::int64_t node, std::vector<StoredFileSpace>& fileSpaces);
+    // 108 when the node has one of that name.
+    Rc saveFileSpace(StoredFileSpace& fileSpace);
+    // Its objects vanish at once; their rows and space go with the next clean-up.
+    Rc removeFileSpace(const StoredFileSpace& fileSpace, bool keepItself);
+
+    // --- Versions ---
+    Rc extras(std::uint64_t id, VersionExtras& extras);
+    Rc memberships(std::uint64_t id, std::vector<Membership>& memberships);
+
+private:
+    SqlDatabase sql_;
+};
+
+// A row of the view "objects": SELECT * FROM objects WHERE ...
+StoredVersion readVersion(const SqlRows& row);
+
+// Dates as verbs carry them, in local time. 0 is "no date".
+dsDate verbDate(Seconds time);
+Seconds secondsOf(const dsDate& date);
+Seconds secondsNow();
+
+class CataloguePool {
+public:
+    explicit CataloguePool(std::u16string_view path) : path_(path) {}
+
+    class Lease {
+    public:
+        Lease() = default;
+        Lease(Lease&&) noexcept = default;
+        Lease& operator=(Lease&&) = delete;
+        ~Lease() {
+            if (catalogue_) pool_->giveBack(std::move(catalogue_));
+        }
+        ObjectCatalogue& operator*() const { return *catalogue_; }
+        ObjectCatalogue* operator->() const { return catalogue_.get(); }
+
+    private:
+        friend class CataloguePool;
+        CataloguePool* pool_ = nullptr;
+        std::unique_ptr<ObjectCatalogue> catalogue_;
+    };
+    Rc borrow(Lease& lease);
+    void clear();
+
+private:
+    void giveBack(std::unique_ptr<ObjectCatalogue> catalogue);
+
+    const std::u16string path_;
+    std::mutex mutex_;
+    std::vector<std::unique_ptr<ObjectCatalogue>> free_;
+};
+
+}  // namespace zar

@@ -1,0 +1,231 @@
+#include "storage/client_session.h"
+
+#include <algorithm>
+#include <iterator>
+
+#include "base/format.h"
+#include "base/log_file.h"
+#include "base/trace.h"
+#include "platform/text.h"
+#include "storage/change_verbs.h"
+#include "wire/all_verbs.h"
+#include "wire/catalogue.h"
+
+namespace zar {
+namespace {
+
+enum class When : std::uint8_t {
+    always,
+    inTransaction,
+    registering,  // also while a new node has no name yet, in a transaction
+};
+
+struct VerbRow {
+    std::uint32_t code;
+    When when;
+    ClientSession::Handler handler;
+};
+
+// clang-format off
+constexpr VerbRow verbTable[] = {
+    {verb::Ping::code,                 When::always,        answers::ping},
+    {verb::TimeQry::code,              When::always,        answers::time},
+    {verb::EventLog::code,             When::always,        answers::noted},
+    {verb::DedupParmsQry::code,        When::always,        answers::dedupParameters},
+    {verb::ProxyNodeBegin::code,       When::always,        answers::proxyBegin},
+    {verb::ProxyNodeEnd::code,         When::always,        answers::proxyEnd},
+    {verb::ProxyNodeQry::code,         When::always,        answers::nothingFound},
+    {verb::QryNodes::code,             When::always,        answers::nothingFound},
+    {verb::SignOnAsAdmin::code,        When::always,        answers::administrator},
+
+    {verb::BeginTxn::code,             When::always,        answers::beginTxn},
+    {verb::BeginTxnEnhanced::code,     When::always,        answers::beginTxn},
+    {verb::EndTxn::code,               When::registering,   answers::endTxn},
+    {verb::EndTxnEnhanced::code,       When::registering,   answers::endTxnEnhanced},
+    {verb::Confirm::code,              When::inTransaction, answers::confirm},
+
+    {verb::OptQry::code,               When::inTransaction, answers::options},
+    {verb::PSQry::code,                When::inTransaction, answers::policySet},
+    {verb::FSQry::code,                When::inTransaction, answers::fileSpaces},
+    {verb::FSQryEnhanced::code,        When::inTransaction, answers::fileSpaces},
+    {verb::BackQry::code,              When::inTransaction, answers::backQuery},
+    {verb::BackQryEnhanced3::code,     When::inTransaction, answers::backQueryEnhanced},
+    {verb::BackQryGroups::code,        When::inTransaction, answers::groupQuery},
+    {verb::BackActiveQry::code,        When::inTransaction, answers::activeQuery},
+    {verb::ObjRtrv::code,              When::inTransaction, answers::retrieve},
+    {verb::ObjRtrvEnhanced::code,      When::inTransaction, answers::retrieve},
+
+    {verb::ArchQry::code,              When::inTransaction, answers::nothingFound},
+    {verb::ArchDescQry::code,          When::inTransaction, answers::nothingFound},
+    {verb::RestoreQry::code,           When::inTransaction, answers::nothingFound},
+    {verb::AuthQry::code,              When::inTransaction, answers::nothingFound},
+    {verb::ObjectSetQuery::code,       When::inTransaction, answers::nothingFound},
+    {verb::FSObjectSetQry::code,       When::inTransaction, answers::nothingFound},
+
+    {verb::BackIns::code,              When::inTransaction, answers::change},
+    {verb::BackInsEnhanced::code,      When::inTransaction, answers::change},
+    {verb::BackInsNorm::code,          When::inTransaction, answers::change},
+    {verb::BackInsNormEnhanced::code,  When::inTransaction, answers::change},
+    {verb::BackDel::code,              When::inTransaction, answers::change},
+    {verb::BackUpd::code,              When::inTransaction, answers::change},
+    {verb::BackRebind::code,           When::inTransaction, answers::change},
+    {verb::BackRename::code,           When::inTransaction, answers::change},
+    {verb::BackRenameEnhanced::code,   When::inTransaction, answers::change},
+    {verb::ObjectDel::code,            When::inTransaction, answers::change},
+    {verb::GroupHandler::code,         When::inTransaction, answers::change},
+    {verb::FSAdd::code,                When::inTransaction, answers::change},
+    {verb::FSDel::code,                When::inTransaction, answers::change},
+    {verb::FSUpd::code,                When::inTransaction, answers::change},
+    {verb::FSUpdEx::code,              When::inTransaction, answers::change},
+    {verb::FSUpdEnhanced::code,        When::inTransaction, answers::change},
+    {verb::VerUpd::code,               When::inTransaction, answers::change},
+    {verb::OpenReg::code,              When::registering,   answers::change},
+
+    {verb::Data::code,                 When::inTransaction, answers::data},
+    {verb::ExtData::code,              When::inTransaction, answers::data},
+    {verb::StreamMarker::code,         When::inTransaction, answers::data},
+    {verb::EndDataStream::code,        When::inTransaction, answers::data},
+};
+// clang-format on
+
+bool signsOff(const ReceivedVerb& verb) {
+    return verb.is<verb::SignOff>() || verb.is<verb::SignOffEnhanced>();
+}
+
+}  // namespace
+
+ClientSession::ClientSession(CommObject& line, ObjectStore& store,
+                             std::shared_ptr<const StorageSettings> settings, StorageServer::Watch watch)
+    : line(line), store(store), settings(std::move(settings)), watch_(std::move(watch)) {}
+
+void ClientSession::serve(const std::function<void()>& hasSignedOn) {
+    if (signOnClient(line, *this, signedOnAs).failed()) return;
+    hasSignedOn();
+    agent = node;
+    nodeName = signedOnAs.client.node;
+    changes_ = std::make_unique<PendingChanges>(ChangeContext{store, *settings, signedOnAs, node, agent});
+    ReceivedVerb verb;
+    while (line.receiveVerb(verb).ok() && !signsOff(verb)) {
+        if (watch_) {
+            std::uint16_t reason = 0;
+            const StorageServer::Intervention intervention = watch_(verb, reason);
+            if (intervention == StorageServer::Intervention::dropLine) return line.abort();
+            if (intervention == StorageServer::Intervention::fail) changes_->fail(reason);
+        }
+        if (const Rc rc = answer(verb); rc.failed()) {
+            ZAR_TRACE(TR_SESSION, "storage server: session of '%s' ends, rc = %d", signedOnAs.client.node,
+                      rc);
+            return;
+        }
+    }
+}
+
+Rc ClientSession::answer(const ReceivedVerb& verb) {
+    const auto row = std::ranges::find(verbTable, verb.code(), &VerbRow::code);
+    const bool known = row != std::end(verbTable);
+    const bool inTurn = known && (row->when == When::always || changes_->open());
+    const bool allowed = known && (node != 0 || row->when == When::registering || verb.is<verb::BeginTxn>() ||
+                                   verb.is<verb::BeginTxnEnhanced>());
+    if (!inTurn || !allowed) {
+        (void)errorLogWrite(formatText(u"Node '%s' sent a verb that this server does not take here: %s.\n",
+                                       signedOnAs.client.node, toUtf16(trVerbName(verb.code()))));
+        line.breakOff();
+        return rc::outOfSequence;
+    }
+    return row->handler(*this, verb);
+}
+
+Rc ClientSession::endQuestion(std::uint16_t reason) {
+    changes_->forget();
+    verb::EndTxn end;
+    end.vote = reason == 0 ? Vote::commit : Vote::abort;
+    end.abortReasonCode = static_cast<std::uint8_t>(reason);
+    if (const Rc rc = send(line, end); rc.failed()) return rc;
+    return line.flushVerbs();
+}
+
+bool ClientSession::isOwnNode(const TextValue& name) const {
+    if (name.empty()) return true;
+    std::u16string asked;
+    return cuExtractVchar(VF_NODE, name.wire(), asked, line.textRules()).ok() && asked == nodeName;
+}
+
+Rc ClientSession::ownFileSpace(ObjectCatalogue& catalogue, std::uint32_t id,
+                               StoredFileSpace& fileSpace) const {
+    if (const Rc rc = catalogue.findFileSpace(id, fileSpace); rc.failed()) return rc;
+    return fileSpace.node == node ? rc::success : rc::notFound;
+}
+
+Rc ClientSession::actFor(std::u16string_view name) {
+    const std::u16string& own = signedOnAs.client.node;
+    const auto allows = [&](const ProxyRight& right) { return right.agent == own && right.target == name; };
+    if (!name.empty() && name != own && std::ranges::none_of(settings->proxies, allows))
+        return rc::accessDenied;
+    StoredNode target;
+    CataloguePool::Lease catalogue;
+    if (const Rc rc = store.catalogues.borrow(catalogue); rc.failed()) return rc;
+    if (const Rc rc = catalogue->findNode(toUtf8(name.empty() ? own : name), target); rc.failed()) return rc;
+    changes_->forget();
+    node = target.id;
+    nodeName = toUtf16(target.name);
+    return {};
+}
+
+// --- Sign-on ---
+
+void ClientSession::identify(verb::IdentifyResp& identity) {
+    identity.serverDateTime = verbDate(secondsNow());
+    identity.serverName = std::u16string_view(settings->serverName);
+    identity.serverType = std::u16string_view(u"Linux");
+    identity.serverVer = 7;
+    identity.serverRel = 1;
+    identity.serverLev = 4;
+    identity.funcMap = settings->functions;
+}
+
+void ClientSession::admit(const ClientFacts& client, verb::SignOnResp& answer, verb::SignOnEResp& enhanced) {
+    constexpr std::uint8_t yes = 1, no = 2, asClientWants = 3;
+    platform_ = client.platform;
+    CataloguePool::Lease catalogue;
+    const std::string name = toUtf8(client.node);
+    Rc rc = store.catalogues.borrow(catalogue);
+    if (rc.ok()) rc = catalogue->findNode(name, record_);
+    if (rc.ok() && client.sessionType != sessionType::openRegistration && !client.administrator)
+        node = record_.id;
+
+    const bool registers = rc == rc::notFound && client.sessionType == sessionType::openRegistration &&
+                           settings->openRegistration;
+    answer.resultCode = node != 0 || registers          ? signOnResult::accepted
+                        : rc == rc::notFound || rc.ok() ? signOnResult::unknownNode
+                                                        : signOnResult::refused;
+    answer.platform = std::u16string_view(platform_);
+    answer.regMethod = settings->openRegistration ? yes : no;
+    answer.compression = answer.encryption = asClientWants;
+    answer.archDel = answer.backDel = settings->backupDelete ? yes : no;
+    answer.disasterBackDel = no;
+    answer.authentication = settings->authentication ? 1 : 0;
+    answer.txnGroupLimit = settings->txnGroupLimit;
+
+    enhanced.version = 2;
+    enhanced.resultCode = answer.resultCode;
+    enhanced.commTimeout = settings->commTimeout;
+    enhanced.subfileBackup = 1;  // no
+    enhanced.autofsrename = no;
+    enhanced.maxNumMP = 999;
+    enhanced.hbjRefreshDays = 9999;
+}
+
+Secret ClientSession::passwordKey(const ClientFacts&, std::uint8_t cipherType) {
+    Secret keys;
+    if (node == 0 || store.vault.unseal(record_.keys, keys).failed()) return {};
+    return nodeKey(keys, cipherType);
+}
+
+dsDate ClientSession::signedOn(const ClientFacts&) {
+    CataloguePool::Lease catalogue;
+    if (store.catalogues.borrow(catalogue).ok())
+        (void)catalogue->noteAccess(node, toUtf8(platform_), secondsNow());  // only for people to see
+    return verbDate(record_.lastAccess);
+}
+
+}  // namespace zar

@@ -1,0 +1,105 @@
+// One client's conversation with the server, from its sign-on to its end. A
+// table leads from each verb to the function that answers it; families of verbs
+// have files of their own.
+//
+// A handler's failure ends the conversation. What can't be done is answered by
+// EndTxn with a reason, and the conversation goes on.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <string>
+
+#include "base/rc.h"
+#include "session/comm_object.h"
+#include "storage/object_store.h"
+#include "storage/pending_changes.h"
+#include "storage/storage_server.h"
+#include "storage/storage_settings.h"
+#include "vserver/server_sign_on.h"
+
+namespace zar {
+
+class ClientSession final : private SignOnPolicy {
+public:
+    ClientSession(CommObject& line, ObjectStore& store, std::shared_ptr<const StorageSettings> settings,
+                  StorageServer::Watch watch);
+
+    // Returns when the client has signed off, or is gone, or has sent what makes no sense.
+    void serve(const std::function<void()>& hasSignedOn);
+
+    // --- For handlers ---
+    using Handler = Rc (*)(ClientSession& session, const ReceivedVerb& verb);
+
+    CommObject& line;
+    ObjectStore& store;
+    const std::shared_ptr<const StorageSettings> settings;
+    ServerSession signedOnAs;
+    std::int64_t node = 0;    // whose objects are meant; 0 while one registers
+    std::u16string nodeName;  // of the same
+    std::int64_t agent = 0;   // who has signed on: the same, or one that acts for it
+
+    bool announces(ServerFunction function) const { return signedOnAs.functions.has(function); }
+    // Answers a question's end and closes the transaction that it stood in.
+    Rc endQuestion(std::uint16_t reason);
+    // Whether a question may ask for this node; an empty name is the session's own.
+    bool isOwnNode(const TextValue& name) const;
+    // The file space when it belongs to the session's node.
+    Rc ownFileSpace(ObjectCatalogue& catalogue, std::uint32_t id, StoredFileSpace& fileSpace) const;
+
+    // Goes on as this node; the next transaction is its own. An empty name ends that.
+    Rc actFor(std::u16string_view name);
+
+    PendingChanges& changes() { return *changes_; }
+
+private:
+    void identify(verb::IdentifyResp& identity) override;
+    void admit(const ClientFacts& client, verb::SignOnResp& answer, verb::SignOnEResp& enhanced) override;
+    Secret passwordKey(const ClientFacts& client, std::uint8_t cipherType) override;
+    dsDate signedOn(const ClientFacts& client) override;
+
+    Rc answer(const ReceivedVerb& verb);
+
+    const StorageServer::Watch watch_;
+    std::unique_ptr<PendingChanges> changes_;
+    StoredNode record_;
+    std::u16string platform_;
+};
+
+// --- Families ---
+namespace answers {
+
+// transaction_answers.cpp
+Rc beginTxn(ClientSession&, const ReceivedVerb&);
+Rc endTxn(ClientSession&, const ReceivedVerb&);
+Rc endTxnEnhanced(ClientSession&, const ReceivedVerb&);
+Rc confirm(ClientSession&, const ReceivedVerb&);
+Rc change(ClientSession&, const ReceivedVerb&);
+Rc data(ClientSession&, const ReceivedVerb&);
+
+// server_answers.cpp: about the server and its settings
+Rc ping(ClientSession&, const ReceivedVerb&);
+Rc time(ClientSession&, const ReceivedVerb&);
+Rc options(ClientSession&, const ReceivedVerb&);
+Rc policySet(ClientSession&, const ReceivedVerb&);
+Rc dedupParameters(ClientSession&, const ReceivedVerb&);
+Rc proxyBegin(ClientSession&, const ReceivedVerb&);
+Rc proxyEnd(ClientSession&, const ReceivedVerb&);
+Rc administrator(ClientSession&, const ReceivedVerb&);
+Rc noted(ClientSession&, const ReceivedVerb&);         // verbs without an answer
+Rc nothingFound(ClientSession&, const ReceivedVerb&);  // questions for what this server never has
+
+// object_answers.cpp: what the node has stored
+Rc fileSpaces(ClientSession&, const ReceivedVerb&);
+Rc backQuery(ClientSession&, const ReceivedVerb&);
+Rc backQueryEnhanced(ClientSession&, const ReceivedVerb&);
+Rc groupQuery(ClientSession&, const ReceivedVerb&);
+Rc activeQuery(ClientSession&, const ReceivedVerb&);
+
+// retrieval.cpp
+Rc retrieve(ClientSession&, const ReceivedVerb&);
+
+}  // namespace answers
+
+}  // namespace zar

@@ -1,0 +1,298 @@
+#include "storage/containers.h"
+
+#include <algorithm>
+#include <charconv>
+#include <utility>
+
+#include "base/crc32.h"
+#include "base/format.h"
+#include "base/win32_rc.h"
+#include "platform/directory_reader.h"
+#include "platform/files.h"
+
+namespace zar {
+namespace {
+
+// Small streams are gathered up to this size before they go to the file.
+constexpr std::size_t gatherSize = 256 * 1024;
+
+// Who writes to a container has this byte of it locked. No data lies there.
+constexpr DWORD writerByteHigh = 0x40000000;
+
+Rc lastFailure() {
+    return TransWin32RC(GetLastError(), u"containers");
+}
+
+OVERLAPPED placeAt(std::uint64_t position) {
+    return {static_cast<DWORD>(position), static_cast<DWORD>(position >> 32)};
+}
+
+Rc readAt(const FileHandle& file, std::uint64_t position, std::span<std::uint8_t> room) {
+    while (!room.empty()) {
+        OVERLAPPED at = placeAt(position);
+        const DWORD wanted = static_cast<DWORD>(std::min<std::size_t>(room.size(), 1 << 30));
+        DWORD done = 0;
+        if (!ReadFile(file.get(), room.data(), wanted, &done, &at)) return lastFailure();
+        if (done == 0) return rc::ioFailure;
+        room = room.subspan(done);
+        position += done;
+    }
+    return {};
+}
+
+Rc writeAt(const FileHandle& file, std::uint64_t position, ByteView bytes) {
+    while (!bytes.empty()) {
+        OVERLAPPED at = placeAt(position);
+        const DWORD wanted = static_cast<DWORD>(std::min<std::size_t>(bytes.size(), 1 << 30));
+        DWORD done = 0;
+        if (!WriteFile(file.get(), bytes.data(), wanted, &done, &at)) return lastFailure();
+        if (done == 0) return rc::diskFull;
+        bytes = bytes.subspan(done);
+        position += done;
+    }
+    return {};
+}
+
+// What was gathered goes to the file.
+Rc pour(ContainerStore::Container& container) {
+    const std::size_t size = container.gathered.size();
+    container.reached = std::max(container.reached, container.written + size);
+    if (const Rc rc = writeAt(container.file, container.written, container.gathered); rc.failed()) return rc;
+    container.written += size;
+    container.gathered.clear();
+    return {};
+}
+
+Rc cutAt(const FileHandle& file, std::uint64_t size) {
+    if (const Rc rc = psFileSeekEx(file, static_cast<std::int64_t>(size)); rc.failed()) return rc;
+    return SetEndOfFile(file.get()) ? rc::success : lastFailure();
+}
+
+std::uint32_t numberOf(std::u16string_view name) {
+    const std::string digits(name.begin(), name.end());
+    std::uint32_t number = 0;
+    const auto result = std::from_chars(digits.data(), digits.data() + digits.size(), number, 16);
+    return digits.size() == 8 && result.ptr == digits.data() + digits.size() ? number : 0;
+}
+
+}  // namespace
+
+std::uint32_t streamChecksum(ByteView bytes, std::uint32_t before) {
+    return crc32c(bytes, before);
+}
+
+std::u16string ContainerStore::pathOf(std::uint32_t container) const {
+    return formatText(u"%s\\%08x", directory_, container);
+}
+
+Rc ContainerStore::open(std::uint32_t id, DWORD disposition, Container& container) const {
+    const Rc rc = psFileOpen(container.file, pathOf(id), GENERIC_READ | GENERIC_WRITE,
+                             FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE, disposition);
+    if (rc.failed()) return rc;
+    if (!LockFile(container.file.get(), 0, writerByteHigh, 1, 0)) return rc::fileInUse;
+    // It may have been removed before the lock was taken.
+    if (!psFileExists(pathOf(id))) return rc::notFound;
+    container.id = id;
+    return {};
+}
+
+bool ContainerStore::empty() const {
+    DirectoryReader reader;
+    DirectoryEntry entry;
+    if (reader.open(directory_) != 0) return true;
+    while (reader.next(entry))
+        if (numberOf(entry.name) != 0) return false;
+    return true;
+}
+
+Rc ContainerStore::recover(ObjectCatalogue& catalogue) {
+    DirectoryReader reader;
+    DirectoryEntry entry;
+    if (reader.open(directory_) != 0) return lastFailure();
+    while (reader.next(entry)) {
+        const std::uint32_t id = numberOf(entry.name);
+        if (id == 0) continue;
+        Rc rc;
+        const auto size = catalogue.sql().value(rc, "SELECT size FROM containers WHERE id = ?", id);
+        if (rc.failed()) return rc;
+        if (size && entry.size <= static_cast<std::uint64_t>(*size)) continue;
+        std::unique_ptr<Container> container;
+        rc = take(catalogue, id, container);  // cuts what does not count
+        if (rc == rc::notFound && container) rc = remove(std::move(container));
+        if (rc.failed() && rc != rc::fileInUse && rc != rc::notFound) return rc;
+    }
+    return reader.error() == 0 ? rc::success : TransWin32RC(reader.error(), u"containers");
+}
+
+Rc ContainerStore::take(ObjectCatalogue& catalogue, std::uint32_t id, std::unique_ptr<Container>& container) {
+    {
+        std::lock_guard lock(mutex_);
+        const auto mine = std::ranges::find_if(free_, [id](const auto& free) { return free->id == id; });
+        if (mine != free_.end()) {
+            container = std::move(*mine);
+            free_.erase(mine);
+            return {};
+        }
+    }
+    auto taken = std::make_unique<Container>();
+    if (const Rc rc = open(id, OPEN_EXISTING, *taken); rc.failed()) return rc;
+    // What counts is known only now that nobody else can add to it.
+    Rc rc;
+    const auto size = catalogue.sql().value(rc, "SELECT size FROM containers WHERE id = ?", id);
+    if (rc.failed()) return rc;
+    taken->kept = taken->written = taken->reached = static_cast<std::uint64_t>(size.value_or(0));
+    LARGE_INTEGER onDisk;
+    if (size && GetFileSizeEx(taken->file.get(), &onDisk) &&
+        static_cast<std::uint64_t>(onDisk.QuadPart) > taken->kept)
+        if (const Rc cut = cutAt(taken->file, taken->kept); cut.failed()) return cut;
+    container = std::move(taken);
+    return size ? rc::success : rc::notFound;
+}
+
+Rc ContainerStore::make(ObjectCatalogue& catalogue, std::unique_ptr<Container>& container) const {
+    const Rc rc = catalogue.sql().run("INSERT INTO containers VALUES(NULL, 0, 0)");
+    if (rc.failed()) return rc;
+    auto made = std::make_unique<Container>();
+    const auto id = static_cast<std::uint32_t>(catalogue.sql().lastRow());
+    if (const Rc opened = open(id, CREATE_NEW, *made); opened.failed()) return opened;
+    // Its name must last as long as its data.
+    FileHandle directory;
+    const Rc named = psFileOpen(directory, directory_, GENERIC_READ, FILE_SHARE_READ | FILE_SHARE_WRITE,
+                                OPEN_EXISTING, FILE_FLAG_BACKUP_SEMANTICS);
+    if (named.failed()) return named;
+    if (const Rc synced = psFileSync(directory); synced.failed()) return synced;
+    container = std::move(made);
+    return {};
+}
+
+Rc ContainerStore::borrow(ObjectCatalogue& catalogue, Writer& writer) {
+    writer.close();
+    {
+        std::lock_guard lock(mutex_);
+        if (!free_.empty()) {
+            writer.container_ = std::move(free_.back());
+            free_.pop_back();
+        }
+    }
+    // One that another process has left unfilled.
+    std::vector<std::uint32_t> unfilled;
+    if (!writer.container_) {
+        SqlRows rows = catalogue.sql().query(
+            "SELECT id FROM containers WHERE size < ? ORDER BY id DESC LIMIT 8", size_ / 4 * 3);
+        while (rows.next()) unfilled.push_back(rows.number<std::uint32_t>(0));
+        if (rows.result().failed()) return rows.result();
+    }
+    for (const std::uint32_t id : unfilled) {
+        const Rc rc = take(catalogue, id, writer.container_);
+        if (rc.ok()) break;
+        writer.container_.reset();
+    }
+    if (!writer.container_)
+        if (const Rc rc = make(catalogue, writer.container_); rc.failed()) return rc;
+    writer.store_ = this;
+    return {};
+}
+
+void ContainerStore::giveBack(std::unique_ptr<Container> container) {
+    container->gathered.clear();
+    // What was written in vain goes. A container that can't be cut is left to the next recovery.
+    if (container->reached > container->kept && cutAt(container->file, container->kept).failed()) return;
+    container->written = container->reached = container->kept;
+    std::lock_guard lock(mutex_);
+    if (container->kept < size_ && free_.size() < 8) free_.push_back(std::move(container));
+}
+
+Rc ContainerStore::remove(std::unique_ptr<Container> container) {
+    return DeleteFileW(pathOf(container->id).c_str()) ? rc::success : lastFailure();
+}
+
+void ContainerStore::close() {
+    std::lock_guard lock(mutex_);
+    free_.clear();
+}
+
+// --- Writer ---
+
+void ContainerStore::Writer::close() {
+    if (container_) store_->giveBack(std::move(container_));
+}
+
+void ContainerStore::Writer::begin() {
+    stream_ = {container_->id, container_->end(), 0, 0};
+}
+
+Rc ContainerStore::Writer::append(ByteView bytes) {
+    stream_.length += bytes.size();
+    stream_.crc = streamChecksum(bytes, stream_.crc);
+    Container& container = *container_;
+    if (container.gathered.size() + bytes.size() > gatherSize) {
+        if (const Rc rc = pour(container); rc.failed()) return rc;
+    }
+    if (bytes.size() > gatherSize / 4 && container.gathered.empty()) {
+        container.reached = std::max(container.reached, container.written + bytes.size());
+        if (const Rc rc = writeAt(container.file, container.written, bytes); rc.failed()) return rc;
+        container.written += bytes.size();
+    } else {
+        container.gathered.insert(container.gathered.end(), bytes.begin(), bytes.end());
+    }
+    return {};
+}
+
+StoredStream ContainerStore::Writer::end() {
+    return stream_.length == 0 ? StoredStream() : stream_;
+}
+
+void ContainerStore::Writer::discard() {
+    // Bytes that are in the file already are written over.
+    Container& container = *container_;
+    if (stream_.start >= container.written) {
+        container.gathered.resize(static_cast<std::size_t>(stream_.start - container.written));
+    } else {
+        container.gathered.clear();
+        container.written = stream_.start;
+    }
+    stream_ = {};
+}
+
+Rc ContainerStore::Writer::sync() {
+    Container& container = *container_;
+    if (const Rc rc = pour(container); rc.failed()) return rc;
+    return container.written == container.kept ? rc::success : psFileSync(container.file);
+}
+
+void ContainerStore::Writer::keep() {
+    container_->kept = container_->written;
+}
+
+Rc ContainerStore::Writer::read(std::uint64_t position, std::span<std::uint8_t> room) {
+    Container& container = *container_;
+    if (position + room.size() > container.written) {
+        if (const Rc rc = pour(container); rc.failed()) return rc;
+    }
+    return readAt(container.file, position, room);
+}
+
+// --- Reader ---
+
+Rc ContainerStore::Reader::open(const ContainerStore& store, const StoredStream& stream) {
+    if (!file_.isOpen() || container_ != stream.container) {
+        const Rc rc = psFileOpen(file_, store.pathOf(stream.container), GENERIC_READ,
+                                 FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE, OPEN_EXISTING);
+        if (rc.failed()) return rc;
+        container_ = stream.container;
+    }
+    stream_ = stream;
+    done_ = 0;
+    crc_ = 0;
+    return {};
+}
+
+Rc ContainerStore::Reader::read(std::span<std::uint8_t> room) {
+    if (room.size() > left()) return rc::ioFailure;
+    if (const Rc rc = readAt(file_, stream_.start + done_, room); rc.failed()) return rc;
+    done_ += room.size();
+    crc_ = streamChecksum(room, crc_);
+    return {};
+}
+
+}  // namespace zar

@@ -1,0 +1,124 @@
+// The files in which the data of all objects lies, one behind the other: a
+// stream is only ever appended, by one writer for each container, and never
+// changed. What a transaction has appended counts once the catalogue says so;
+// bytes behind that are cut off.
+//
+//     ContainerStore::Writer writer;
+//     if (Rc rc = store.borrow(writer); rc.failed()) return rc;
+//     writer.begin();
+//     rc = writer.append(bytes); ...
+//     StoredStream stream = writer.end();
+//     rc = writer.sync();                 // now the catalogue may name the stream
+//     writer.keep();                      // without it everything is taken back
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/bytes.h"
+#include "base/files.h"
+#include "base/rc.h"
+#include "storage/catalogue.h"
+
+namespace zar {
+
+// The checksum of streams; pass the one so far to go on.
+std::uint32_t streamChecksum(ByteView bytes, std::uint32_t before);
+
+class ContainerStore {
+public:
+    // Containers grow up to about this size.
+    ContainerStore(std::u16string_view directory, std::uint64_t containerSize)
+        : directory_(directory), size_(containerSize) {}
+    ContainerStore(const ContainerStore&) = delete;
+    ContainerStore& operator=(const ContainerStore&) = delete;
+
+    // Removes what writers left behind that did not end in order. Others may work
+    // meanwhile, in this process and elsewhere.
+    Rc recover(ObjectCatalogue& catalogue);
+    // Whether there is any container at all.
+    bool empty() const;
+
+    // A container that nobody else writes to while this object lives.
+    struct Container {
+        std::uint32_t id = 0;
+        FileHandle file;
+        std::uint64_t kept = 0;                // bytes that count
+        std::uint64_t reached = 0;             // the furthest that anything was written
+        std::uint64_t written = 0;             // on their way to the disk
+        std::vector<std::uint8_t> gathered{};  // behind them
+        std::uint64_t end() const { return written + gathered.size(); }
+    };
+    // 933 while somebody has it, 104 when there is none.
+    Rc take(ObjectCatalogue& catalogue, std::uint32_t id, std::unique_ptr<Container>& container);
+
+    // One transaction's hold on a container. Nobody else writes to it.
+    class Writer {
+    public:
+        Writer() = default;
+        Writer(const Writer&) = delete;
+        Writer& operator=(const Writer&) = delete;
+        ~Writer() { close(); }
+
+        bool open() const { return container_ != nullptr; }
+        void begin();
+        Rc append(ByteView bytes);
+        StoredStream end();
+        // Forgets the stream that was begun, or ended, last.
+        void discard();
+        Rc sync();
+        void keep();
+        void close();  // gives the container back
+
+        // Reads what this transaction has written.
+        Rc read(std::uint64_t position, std::span<std::uint8_t> room);
+
+    private:
+        friend class ContainerStore;
+        ContainerStore* store_ = nullptr;
+        std::unique_ptr<Container> container_;
+        StoredStream stream_;  // the last one
+    };
+    Rc borrow(ObjectCatalogue& catalogue, Writer& writer);
+
+    // A stream, read from its start to its end.
+    class Reader {
+    public:
+        // 104 when the container is gone.
+        Rc open(const ContainerStore& store, const StoredStream& stream);
+        std::uint64_t left() const { return stream_.length - done_; }
+        // All of the room. A container that ends too early is damaged: 164.
+        Rc read(std::span<std::uint8_t> room);
+        // At the end: whether these were the bytes that had been stored.
+        bool sound() const { return left() == 0 && crc_ == stream_.crc; }
+
+    private:
+        FileHandle file_;  // kept while streams come from the same container
+        std::uint32_t container_ = 0;
+        StoredStream stream_;
+        std::uint64_t done_ = 0;
+        std::uint32_t crc_ = 0;
+    };
+
+    std::u16string pathOf(std::uint32_t container) const;
+    // Once the catalogue does not know it any more.
+    Rc remove(std::unique_ptr<Container> container);
+    // Ends writing.
+    void close();
+
+private:
+    void giveBack(std::unique_ptr<Container> container);
+    Rc open(std::uint32_t id, DWORD disposition, Container& container) const;
+    Rc make(ObjectCatalogue& catalogue, std::unique_ptr<Container>& container) const;
+
+    const std::u16string directory_;
+    const std::uint64_t size_;
+    std::mutex mutex_;
+    std::vector<std::unique_ptr<Container>> free_;
+};
+
+}  // namespace zar

@@ -1,0 +1,37 @@
+// Secrets that the catalogue keeps: enciphered under a random key that only the
+// owner of the directory can read.
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+#include <vector>
+
+#include "base/bytes.h"
+#include "base/rc.h"
+#include "base/secret.h"
+
+namespace zar {
+
+class KeyVault {
+public:
+    // Makes the key when there is none yet.
+    Rc open(std::u16string_view path);
+
+    Rc seal(const Secret& clear, std::vector<std::uint8_t>& sealed) const;
+    // 5804 for what this vault did not seal.
+    Rc unseal(ByteView sealed, Secret& clear) const;
+
+    // A password that belongs to this name in this vault: always the same one, and
+    // nobody can tell it without the key.
+    Rc derive(std::string_view name, Secret& password) const;
+
+private:
+    Secret key_;
+};
+
+// What a node's password is kept as: its key for each cipher that sessions use.
+// The password itself can't be had from them.
+Rc makeNodeKeys(const Secret& password, Secret& keys);
+Secret nodeKey(const Secret& keys, std::uint8_t cipherType);  // empty for another cipher
+
+}  // namespace zar

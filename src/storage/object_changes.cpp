@@ -1,0 +1,371 @@
+#include "storage/object_changes.h"
+
+#include <algorithm>
+
+namespace zar {
+namespace {
+
+constexpr std::uint16_t noLimit = 0xFFFF;
+constexpr Seconds day = 24 * 60 * 60;
+
+}  // namespace
+
+const CopyGroup& ObjectChanges::rulesOf(std::uint32_t mgmtClass) const {
+    static const CopyGroup keepAll = [] {
+        CopyGroup group;
+        group.versionsExists = group.versionsDeleted = group.retainExtra = group.retainOnly = noLimit;
+        return group;
+    }();
+    const MgmtClass* const found = psqGetMCByNumber(&policy_, mgmtClass);
+    if (found && found->backup) return *found->backup;
+    // The class is gone from the policy: the default one holds.
+    return policy_.defaultClass && policy_.defaultClass->backup ? *policy_.defaultClass->backup : keepAll;
+}
+
+Rc ObjectChanges::directoryOf(const ObjectKey& name, bool create, std::int64_t& directory) {
+    if (lastDirectory_ != 0 && lastFileSpace_ == name.fileSpace && std::ranges::equal(lastPath_, name.hl)) {
+        directory = lastDirectory_;
+        return {};
+    }
+    Rc rc;
+    const auto found = sql_.value(rc, "SELECT id FROM directories WHERE fileSpace = ? AND path = ?",
+                                  name.fileSpace, name.hl);
+    if (rc.failed()) return rc;
+    if (found) {
+        directory = *found;
+    } else {
+        if (!create) return rc::notFound;
+        if (rc = sql_.run("INSERT INTO directories VALUES(NULL, ?, ?)", name.fileSpace, name.hl); rc.failed())
+            return rc;
+        directory = sql_.lastRow();
+    }
+    lastFileSpace_ = name.fileSpace;
+    lastPath_.assign(name.hl.begin(), name.hl.end());
+    lastDirectory_ = directory;
+    return {};
+}
+
+// Newest first.
+Rc ObjectChanges::versionsOf(std::int64_t directory, ByteView name, ObjType type,
+                             std::vector<Kept>& versions) {
+    versions.clear();
+    SqlRows rows = sql_.query(
+        "SELECT id, type, mgmtClass, ended, container, length, flags FROM versions "
+        "WHERE directory = ? AND name = ? ORDER BY id DESC",
+        directory, name);
+    while (rows.next())
+        if (sameKind(rows.number<ObjType>(1), type))
+            versions.push_back({rows.number<std::uint64_t>(0), rows.number<ObjType>(1),
+                                rows.number<std::uint32_t>(2), rows.number(3), rows.number<std::uint32_t>(4),
+                                rows.number<std::uint64_t>(5), rows.number<std::uint8_t>(6)});
+    return rows.result();
+}
+
+Rc ObjectChanges::insert(const NewVersion& version, std::uint64_t& id) {
+    std::int64_t directory = 0;
+    if (const Rc rc = directoryOf(version.name, true, directory); rc.failed()) return rc;
+    if (const Rc rc = versionsOf(directory, version.name.ll, version.name.type, versions_); rc.failed())
+        return rc;
+    for (Kept& before : versions_) {
+        if (before.ended != 0) continue;
+        before.ended = now_;
+        if (const Rc rc = sql_.run("UPDATE versions SET ended = ? WHERE id = ?", now_, before.id);
+            rc.failed())
+            return rc;
+    }
+
+    if (nextVersion_ == 0) {
+        Rc rc;
+        nextVersion_ = static_cast<std::uint64_t>(
+            sql_.value(rc, "SELECT value FROM facts WHERE name = 'nextVersion'").value_or(0));
+        if (rc.failed()) return rc;
+        if (nextVersion_ == 0) return rc::dbCorrupt;
+    }
+    id = nextVersion_++;
+    const std::uint8_t flags =
+        static_cast<std::uint8_t>((version.leadsGroup ? StoredVersion::leaderOf(*version.leadsGroup) : 0) |
+                                  (version.group ? StoredVersion::isMember : 0) |
+                                  (version.extras.empty() ? 0 : StoredVersion::hasExtras));
+    const StoredStream& stream = version.stream;
+    const std::optional<std::uint32_t> container =
+        stream.container ? std::optional(stream.container) : std::nullopt;
+    Rc rc =
+        sql_.run("INSERT INTO versions VALUES(?, ?, ?, ?, ?, ?, ?, NULL, ?, ?, ?, ?, ?, ?, ?)", id, directory,
+                 version.name.ll, version.name.type, version.mgmtClass, version.copyGroup, now_, container,
+                 stream.start, stream.length, stream.crc, flags, version.owner, version.info);
+    if (rc.failed()) return rc;
+    if (container) {
+        Account& account = containers_[stream.container];
+        account.end = std::max(account.end, stream.start + stream.length);
+        account.live += static_cast<std::int64_t>(stream.length);
+    }
+    if (!version.extras.empty()) {
+        rc = sql_.run("INSERT INTO extras VALUES(?, ?, ?, ?)", id, ByteView(version.extras.recognitionToken),
+                      ByteView(version.extras.clientHeader), ByteView(version.extras.encryptionKey));
+        if (rc.failed()) return rc;
+    }
+    if (version.group) {
+        rc = sql_.run("INSERT INTO members VALUES(?, ?, ?)", version.group->leader, id, version.group->type);
+        if (rc.failed()) return rc;
+    }
+    versions_.insert(versions_.begin(),
+                     {id, version.name.type, version.mgmtClass, 0, stream.container, stream.length, flags});
+    return thin(versions_);
+}
+
+Rc ObjectChanges::activeVersion(const ObjectKey& name, std::int64_t& directory, std::uint64_t& id) {
+    if (const Rc rc = directoryOf(name, false, directory); rc.failed()) return rc;
+    if (const Rc rc = versionsOf(directory, name.ll, name.type, versions_); rc.failed()) return rc;
+    const auto active = std::ranges::find(versions_, 0, &Kept::ended);
+    if (active == versions_.end()) return rc::notFound;
+    id = active->id;
+    return {};
+}
+
+Rc ObjectChanges::expire(const ObjectKey& name) {
+    std::int64_t directory = 0;
+    std::uint64_t id = 0;
+    if (const Rc rc = activeVersion(name, directory, id); rc.failed()) return rc;
+    for (Kept& version : versions_) {
+        if (version.ended != 0) continue;
+        version.ended = now_;
+        if (const Rc rc = sql_.run("UPDATE versions SET ended = ? WHERE id = ?", now_, version.id);
+            rc.failed())
+            return rc;
+    }
+    return thin(versions_);
+}
+
+Rc ObjectChanges::update(const ObjectKey& name, std::optional<ByteView> owner, std::optional<ByteView> info) {
+    std::int64_t directory = 0;
+    std::uint64_t id = 0;
+    Rc rc = activeVersion(name, directory, id);
+    if (rc.ok() && owner) rc = sql_.run("UPDATE versions SET owner = ? WHERE id = ?", *owner, id);
+    if (rc.ok() && info) rc = sql_.run("UPDATE versions SET info = ? WHERE id = ?", *info, id);
+    return rc;
+}
+
+Rc ObjectChanges::rebind(const ObjectKey& name, std::uint32_t mgmtClass) {
+    std::int64_t directory = 0;
+    if (const Rc rc = directoryOf(name, false, directory); rc.failed()) return rc;
+    if (const Rc rc = versionsOf(directory, name.ll, name.type, versions_); rc.failed()) return rc;
+    if (versions_.empty()) return rc::notFound;
+    const std::uint32_t copyGroup = rulesOf(mgmtClass).number;
+    for (Kept& version : versions_) {
+        version.mgmtClass = mgmtClass;
+        const Rc rc = sql_.run("UPDATE versions SET mgmtClass = ?, copyGroup = ? WHERE id = ?", mgmtClass,
+                               copyGroup, version.id);
+        if (rc.failed()) return rc;
+    }
+    return thin(versions_);
+}
+
+Rc ObjectChanges::rename(const ObjectKey& name, ByteView newHl, ByteView newLl, bool merge) {
+    std::int64_t from = 0, to = 0;
+    if (const Rc rc = directoryOf(name, false, from); rc.failed()) return rc;
+    std::vector<Kept> moved;
+    if (const Rc rc = versionsOf(from, name.ll, name.type, moved); rc.failed()) return rc;
+    if (moved.empty()) return rc::notFound;
+    const ObjectKey target{name.fileSpace, name.type, newHl, newLl};
+    if (const Rc rc = directoryOf(target, true, to); rc.failed()) return rc;
+    if (from == to && std::ranges::equal(name.ll, newLl)) return {};
+    if (const Rc rc = versionsOf(to, newLl, name.type, versions_); rc.failed()) return rc;
+    if (!versions_.empty() && !merge) return rc::alreadyExists;
+
+    const bool bringsActive = std::ranges::find(moved, 0, &Kept::ended) != moved.end();
+    for (Kept& there : versions_) {
+        if (!bringsActive || there.ended != 0) continue;
+        there.ended = now_;
+        if (const Rc rc = sql_.run("UPDATE versions SET ended = ? WHERE id = ?", now_, there.id); rc.failed())
+            return rc;
+    }
+    for (const Kept& version : moved) {
+        const Rc rc =
+            sql_.run("UPDATE versions SET directory = ?, name = ? WHERE id = ?", to, newLl, version.id);
+        if (rc.failed()) return rc;
+    }
+    return thin(to, newLl);
+}
+
+// --- Thinning ---
+
+Rc ObjectChanges::thin(std::int64_t directory, ByteView name) {
+    std::vector<Kept> versions, kind;
+    if (const Rc rc = versionsOf(directory, name, ObjType::wildcard, versions); rc.failed()) return rc;
+    while (!versions.empty()) {
+        const ObjType type = versions.front().type;
+        kind.clear();
+        std::erase_if(versions, [&](const Kept& version) {
+            if (!sameKind(version.type, type)) return false;
+            kind.push_back(version);
+            return true;
+        });
+        if (const Rc rc = thin(kind); rc.failed()) return rc;
+    }
+    return {};
+}
+
+// All versions of one object, newest first. The newest decides which rules hold.
+Rc ObjectChanges::thin(std::vector<Kept>& versions) {
+    if (versions.size() < 2 && (versions.empty() || versions.front().ended == 0)) return {};
+    const CopyGroup& rules = rulesOf(versions.front().mgmtClass);
+    const bool exists = std::ranges::find(versions, 0, &Kept::ended) != versions.end();
+    const std::uint16_t most = exists ? rules.versionsExists : rules.versionsDeleted;
+    const auto over = [&](Seconds ended, std::uint16_t days) {
+        return days != noLimit && ended + days * day <= now_;
+    };
+
+    std::size_t kept = 0;
+    for (const Kept& version : versions) {
+        // Members go with their group.
+        if (version.flags & StoredVersion::isMember) continue;
+        const bool onlyOne = !exists && kept == 0;
+        const bool keep =
+            version.ended == 0 || ((most == noLimit || kept < most) &&
+                                   !over(version.ended, onlyOne ? rules.retainOnly : rules.retainExtra));
+        if (keep)
+            ++kept;
+        else if (const Rc rc = removeVersion(version); rc.failed())
+            return rc;
+    }
+    return {};
+}
+
+Rc ObjectChanges::removeVersion(const Kept& version) {
+    if (Rc rc = sql_.run("DELETE FROM versions WHERE id = ?", version.id); rc.failed()) return rc;
+    if (version.container != 0)
+        containers_[version.container].live -= static_cast<std::int64_t>(version.length);
+    if (version.flags & StoredVersion::hasExtras)
+        if (const Rc rc = sql_.run("DELETE FROM extras WHERE version = ?", version.id); rc.failed())
+            return rc;
+    if (version.flags & StoredVersion::isMember)
+        if (const Rc rc = sql_.run("DELETE FROM members WHERE member = ?", version.id); rc.failed())
+            return rc;
+    if (!(version.flags & StoredVersion::isLeader)) return {};
+
+    std::vector<std::uint64_t> orphans;
+    {
+        SqlRows rows = sql_.query(
+            "SELECT member FROM members m WHERE leader = ? AND NOT EXISTS "
+            "(SELECT 1 FROM members o WHERE o.member = m.member AND o.leader <> m.leader)",
+            version.id);
+        while (rows.next()) orphans.push_back(rows.number<std::uint64_t>(0));
+        if (rows.result().failed()) return rows.result();
+    }
+    if (const Rc rc = sql_.run("DELETE FROM members WHERE leader = ?", version.id); rc.failed()) return rc;
+    for (const std::uint64_t orphan : orphans)
+        if (const Rc rc = removeVersionById(orphan); rc.failed()) return rc;
+    return {};
+}
+
+Rc ObjectChanges::removeVersionById(std::uint64_t id) {
+    Kept version;
+    {
+        SqlRows rows = sql_.query("SELECT container, length, flags FROM versions WHERE id = ?", id);
+        if (!rows.next()) return rows.result();
+        version = {id,
+                   {},
+                   0,
+                   0,
+                   rows.number<std::uint32_t>(0),
+                   rows.number<std::uint64_t>(1),
+                   rows.number<std::uint8_t>(2)};
+    }
+    return removeVersion(version);
+}
+
+Rc ObjectChanges::removeDirectory(std::int64_t directory) {
+    std::vector<std::uint64_t> ids;
+    {
+        SqlRows rows = sql_.query("SELECT id FROM versions WHERE directory = ?", directory);
+        while (rows.next()) ids.push_back(rows.number<std::uint64_t>(0));
+        if (rows.result().failed()) return rows.result();
+    }
+    for (const std::uint64_t id : ids)
+        if (const Rc rc = removeVersionById(id); rc.failed()) return rc;
+    lastDirectory_ = 0;
+    return sql_.run("DELETE FROM directories WHERE id = ?", directory);
+}
+
+// --- By id ---
+
+Rc ObjectChanges::checkOwned(std::uint64_t id, std::int64_t node) {
+    Rc rc;
+    const auto owner = sql_.value(rc,
+                                  "SELECT f.node FROM versions v JOIN directories d ON d.id = v.directory "
+                                  "JOIN fileSpaces f ON f.id = d.fileSpace WHERE v.id = ?",
+                                  id);
+    if (rc.failed()) return rc;
+    return owner == node ? rc::success : rc::notFound;
+}
+
+Rc ObjectChanges::remove(std::uint64_t id, std::int64_t node) {
+    if (const Rc rc = checkOwned(id, node); rc.failed()) return rc;
+    return removeVersionById(id);
+}
+
+Rc ObjectChanges::flag(std::uint64_t id, std::uint8_t flags, bool on) {
+    return on ? sql_.run("UPDATE versions SET flags = flags | ? WHERE id = ?", flags, id)
+              : sql_.run("UPDATE versions SET flags = flags & ~? WHERE id = ?", flags, id);
+}
+
+Rc ObjectChanges::addMembers(std::uint64_t leader, std::uint8_t type, std::span<const std::uint64_t> members,
+                             std::int64_t node) {
+    if (const Rc rc = checkOwned(leader, node); rc.failed()) return rc;
+    if (const Rc rc = flag(leader, StoredVersion::leaderOf(type), true); rc.failed()) return rc;
+    for (const std::uint64_t member : members) {
+        if (member == leader) return rc::invalidParameter;
+        if (const Rc rc = checkOwned(member, node); rc.failed()) return rc;
+        if (const Rc rc = sql_.run("INSERT OR REPLACE INTO members VALUES(?, ?, ?)", leader, member, type);
+            rc.failed())
+            return rc;
+        if (const Rc rc = flag(member, StoredVersion::isMember, true); rc.failed()) return rc;
+    }
+    return {};
+}
+
+Rc ObjectChanges::removeMembers(std::uint64_t leader, std::span<const std::uint64_t> members,
+                                std::int64_t node) {
+    if (const Rc rc = checkOwned(leader, node); rc.failed()) return rc;
+    for (const std::uint64_t member : members) {
+        if (const Rc rc = sql_.run("DELETE FROM members WHERE leader = ? AND member = ?", leader, member);
+            rc.failed())
+            return rc;
+        Rc rc;
+        const auto others = sql_.value(rc, "SELECT count(*) FROM members WHERE member = ?", member);
+        if (rc.ok() && others == 0) rc = flag(member, StoredVersion::isMember, false);
+        if (rc.failed()) return rc;
+    }
+    return {};
+}
+
+Rc ObjectChanges::moveStream(std::uint64_t id, const StoredStream& from, const StoredStream& to) {
+    const Rc rc =
+        sql_.run("UPDATE versions SET container = ?, start = ? WHERE id = ? AND container = ? AND start = ?",
+                 to.container, to.start, id, from.container, from.start);
+    if (rc.failed()) return rc;
+    Account& account = containers_[to.container];
+    account.end = std::max(account.end, to.start + to.length);
+    if (sql_.changes() == 0) return {};
+    account.live += static_cast<std::int64_t>(to.length);
+    containers_[from.container].live -= static_cast<std::int64_t>(from.length);
+    return {};
+}
+
+Rc ObjectChanges::finish() {
+    if (nextVersion_ != 0)
+        if (const Rc rc = sql_.run("UPDATE facts SET value = ? WHERE name = 'nextVersion'", nextVersion_);
+            rc.failed())
+            return rc;
+    for (const auto& [id, account] : containers_) {
+        const Rc rc = sql_.run(
+            "INSERT INTO containers VALUES(?1, ?2, ?3) "
+            "ON CONFLICT(id) DO UPDATE SET size = max(size, ?2), live = live + ?3",
+            id, account.end, account.live);
+        if (rc.failed()) return rc;
+    }
+    containers_.clear();
+    return {};
+}
+
+}  // namespace zar

@@ -1,0 +1,101 @@
+// Changes to the objects of the catalogue, inside one SQL transaction. Whoever
+// commits it calls finish before: that is when containers and ids are accounted.
+//
+// Each change also thins the versions of its object by the rules of the policy,
+// so that nothing is kept longer than the next transaction that touches it.
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "base/bytes.h"
+#include "base/rc.h"
+#include "options/policy_set.h"
+#include "storage/catalogue.h"
+
+namespace zar {
+
+struct NewVersion {
+    ObjectKey name;
+    std::uint32_t mgmtClass = 0, copyGroup = 0;
+    ByteView owner, info;
+    StoredStream stream;
+    std::optional<Membership> group;         // a member of that leader's group
+    std::optional<std::uint8_t> leadsGroup;  // of this type
+    VersionExtras extras;
+};
+
+class ObjectChanges {
+public:
+    ObjectChanges(ObjectCatalogue& catalogue, const PolicySet& policy, Seconds now)
+        : sql_(catalogue.sql()), policy_(policy), now_(now) {}
+
+    // The active version becomes inactive, and this one takes its place.
+    Rc insert(const NewVersion& version, std::uint64_t& id);
+
+    // These answer 104 when the object has no active version.
+    Rc expire(const ObjectKey& name);
+    Rc update(const ObjectKey& name, std::optional<ByteView> owner, std::optional<ByteView> info);
+    // All versions.
+    Rc rebind(const ObjectKey& name, std::uint32_t mgmtClass);
+    // 108 when another object has the new name, unless the histories may be merged.
+    Rc rename(const ObjectKey& name, ByteView newHl, ByteView newLl, bool merge);
+
+    // One version, whatever its state. 104 when the node has none of that id.
+    Rc remove(std::uint64_t id, std::int64_t node);
+
+    Rc addMembers(std::uint64_t leader, std::uint8_t type, std::span<const std::uint64_t> members,
+                  std::int64_t node);
+    Rc removeMembers(std::uint64_t leader, std::span<const std::uint64_t> members, std::int64_t node);
+
+    // Removes what the rules keep no longer.
+    Rc thin(std::int64_t directory, ByteView name);
+    // What a deleted file space held in one directory.
+    Rc removeDirectory(std::int64_t directory);
+
+    // The data moved, unless the version is gone meanwhile.
+    Rc moveStream(std::uint64_t id, const StoredStream& from, const StoredStream& to);
+
+    Rc finish();
+
+private:
+    struct Kept {
+        std::uint64_t id = 0;
+        ObjType type{};
+        std::uint32_t mgmtClass = 0;
+        Seconds ended = 0;
+        std::uint32_t container = 0;
+        std::uint64_t length = 0;
+        std::uint8_t flags = 0;
+    };
+    struct Account {
+        std::uint64_t end = 0;  // 0: no data was added
+        std::int64_t live = 0;
+    };
+
+    Rc directoryOf(const ObjectKey& name, bool create, std::int64_t& directory);
+    Rc versionsOf(std::int64_t directory, ByteView name, ObjType type, std::vector<Kept>& versions);
+    Rc activeVersion(const ObjectKey& name, std::int64_t& directory, std::uint64_t& id);
+    Rc thin(std::vector<Kept>& versions);
+    Rc removeVersion(const Kept& version);
+    Rc removeVersionById(std::uint64_t id);
+    Rc flag(std::uint64_t id, std::uint8_t flags, bool on);
+    Rc checkOwned(std::uint64_t id, std::int64_t node);
+    const CopyGroup& rulesOf(std::uint32_t mgmtClass) const;
+
+    SqlDatabase& sql_;
+    const PolicySet& policy_;
+    const Seconds now_;
+
+    std::uint64_t nextVersion_ = 0;
+    std::map<std::uint32_t, Account> containers_;
+    std::uint32_t lastFileSpace_ = 0;  // most objects lie where the one before them does
+    std::vector<std::uint8_t> lastPath_;
+    std::int64_t lastDirectory_ = 0;
+    std::vector<Kept> versions_;
+};
+
+}  // namespace zar

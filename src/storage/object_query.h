@@ -1,0 +1,49 @@
+// Questions for versions of objects. Directories and names without wildcards are
+// found by index, and patterns that begin with letters by a range of it; only a
+// pattern that begins with a wildcard looks at every name. Versions come ordered
+// by path and name, the oldest of an object first, and are read as they are asked
+// for: an answer of any length takes no memory.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "base/rc.h"
+#include "storage/catalogue.h"
+#include "storage/name_pattern.h"
+#include "wire/codes.h"
+
+namespace zar {
+
+struct ObjectFilter {
+    std::uint32_t fileSpace = 0;
+    ObjType type = ObjType::wildcard;
+    ByteView hl, ll;  // patterns
+    ByteView owner;   // a pattern; empty for any
+    ObjState state = ObjState::any;
+    Seconds at = 0;            // versions that were active at that moment; 0: whatever the state says
+    std::uint64_t id = 0;      // this version only
+    std::uint64_t leader = 0;  // members of this group only; names are patterns still
+};
+
+class ObjectQuery {
+public:
+    ObjectQuery(ObjectCatalogue& catalogue, const ObjectFilter& filter);
+
+    // False at the end, and after a failure. Bytes of a version are good until the next.
+    bool next(StoredVersion& version);
+    Rc result() const { return rc_; }
+
+private:
+    bool nextDirectory();
+    void openDirectory(std::int64_t directory);
+    bool matches(const StoredVersion& version) const;
+
+    SqlDatabase& sql_;
+    ObjectFilter filter_;
+    NamePattern hl_, ll_, owner_;
+    std::optional<SqlRows> directories_, versions_;
+    Rc rc_;
+};
+
+}  // namespace zar

@@ -1,0 +1,42 @@
+// One directory in which a storage server keeps everything:
+//
+//     catalogue.db   what there is, see catalogue.h
+//     data\          the containers, see containers.h
+//     key            see key_vault.h
+#pragma once
+
+#include <cstdint>
+#include <mutex>
+#include <string>
+#include <string_view>
+
+#include "base/rc.h"
+#include "storage/catalogue.h"
+#include "storage/containers.h"
+#include "storage/key_vault.h"
+
+namespace zar {
+
+class ObjectStore {
+public:
+    ObjectStore(std::u16string_view directory, std::uint64_t containerSize);
+
+    // Makes what is missing, and cuts off what a server left unfinished that was killed.
+    Rc open();
+    void close();
+
+    CataloguePool catalogues;
+    ContainerStore containers;
+    KeyVault vault;
+
+private:
+    const std::u16string directory_;
+    std::mutex mutex_;
+    bool open_ = false;
+};
+
+// The key of a node's password for one cipher of sessions.
+Rc passwordKeyOf(std::int64_t node, std::uint8_t cipherType, ObjectCatalogue& catalogue,
+                 const KeyVault& vault, Secret& key);
+
+}  // namespace zar

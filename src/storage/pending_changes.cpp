@@ -1,0 +1,115 @@
+#include "storage/pending_changes.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "storage/change_verbs.h"
+#include "storage/object_changes.h"
+#include "storage/stored_verbs.h"
+
+namespace zar {
+namespace {
+
+// Far beyond what a transaction of the announced size takes.
+constexpr std::size_t mostVerbBytes = 64 << 20;
+
+}  // namespace
+
+std::uint16_t abortReason::of(Rc rc) {
+    if (rc == rc::diskFull) return noSpace;
+    if (rc == rc::notFound) return noSuchObject;
+    return system;
+}
+
+void PendingChanges::begin() {
+    forget();
+    open_ = true;
+}
+
+void PendingChanges::forget() {
+    open_ = inObject_ = false;
+    reason_ = 0;
+    verbs_.clear();
+    recorded_.clear();
+    writer_.close();
+}
+
+void PendingChanges::endStream() {
+    if (std::exchange(inObject_, false) && writer_.open() && reason_ == 0)
+        recorded_.back().stream = writer_.end();
+}
+
+void PendingChanges::record(const VerbView& verb) {
+    endStream();
+    inObject_ = isInsert(verb.code());
+    if (reason_ != 0) return;
+    if (verbs_.size() + verb.size() > mostVerbBytes) return fail(abortReason::system);
+    recorded_.push_back({verbs_.size(), {}});
+    verbs_.insert(verbs_.end(), verb.bytes().begin(), verb.bytes().end());
+    if (inObject_ && writer_.open()) writer_.begin();
+}
+
+Rc PendingChanges::data(const VerbView& verb) {
+    if (!inObject_) return rc::outOfSequence;
+    if (reason_ != 0) return {};
+    if (!writer_.open()) {
+        CataloguePool::Lease catalogue;
+        Rc rc = context_.store.catalogues.borrow(catalogue);
+        if (rc.ok()) rc = context_.store.containers.borrow(*catalogue, writer_);
+        if (rc.failed()) {
+            fail(abortReason::of(rc));
+            return {};
+        }
+        writer_.begin();
+    }
+    if (const auto end = readVerb<verb::EndDataStream>(verb)) {
+        const Rc rc = checkDigest(*end);
+        if (rc.failed()) fail(rc == rc::crcMismatch ? abortReason::damagedData : abortReason::of(rc));
+    }
+    if (const Rc rc = writer_.append(verb.bytes()); rc.failed()) fail(abortReason::of(rc));
+    return {};
+}
+
+// Only streams that end with a digest are read again for it.
+Rc PendingChanges::checkDigest(const verb::EndDataStream& end) {
+    const StoredStream stream = writer_.end();
+    std::uint64_t at = stream.start;
+    return checkStreamDigest(end.MD5Value, stream.length, [&](std::span<std::uint8_t> room) {
+        const Rc rc = writer_.read(at, room);
+        at += room.size();
+        return rc;
+    });
+}
+
+std::uint16_t PendingChanges::commit(std::uint64_t& leader) {
+    endStream();
+    leader = 0;
+    if (reason_ != 0 || recorded_.empty()) {
+        const std::uint16_t reason = reason_;
+        forget();
+        return reason;
+    }
+    const std::uint16_t reason = [&]() -> std::uint16_t {
+        if (writer_.open())
+            if (const Rc rc = writer_.sync(); rc.failed()) return abortReason::of(rc);
+        CataloguePool::Lease catalogue;
+        if (const Rc rc = context_.store.catalogues.borrow(catalogue); rc.failed())
+            return abortReason::of(rc);
+        SqlTransaction transaction(catalogue->sql());
+        if (transaction.begun().failed()) return abortReason::of(transaction.begun());
+        ChangeVerbs changes(*catalogue, context_);
+        for (const Recorded& recorded : recorded_) {
+            const auto verb = VerbView::of(ByteView(verbs_).subspan(recorded.start));
+            if (const std::uint16_t refused = changes.carryOut(*verb, recorded.stream)) return refused;
+        }
+        if (const std::uint16_t refused = changes.finish()) return refused;
+        if (const Rc rc = transaction.commit(); rc.failed()) return abortReason::of(rc);
+        leader = changes.leader();
+        if (writer_.open()) writer_.keep();
+        return 0;
+    }();
+    forget();
+    return reason;
+}
+
+}  // namespace zar

@@ -1,0 +1,83 @@
+// What a client has sent since BeginTxn. Verbs that change something are kept as
+// they came, the data behind each insert goes to a container at once, and the
+// commit carries all of it out: first the data reaches the disk, then the
+// catalogue learns of it, in one step. Until then nobody sees anything, and
+// whatever ends the transaction otherwise leaves nothing behind.
+//
+// The first fault decides: later verbs are taken and dropped, and the answer to
+// EndTxn is its reason.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "base/bytes.h"
+#include "base/rc.h"
+#include "session/buffer_lease.h"
+#include "storage/containers.h"
+#include "storage/object_store.h"
+#include "storage/storage_settings.h"
+#include "vserver/server_sign_on.h"
+#include "wire/data_verbs.h"
+
+namespace zar {
+
+// Why the server votes abort. Clients decide by it what becomes of each object.
+namespace abortReason {
+inline constexpr std::uint16_t system = 1, noMatch = 2, byClient = 3, noSuchObject = 4, passwordRefused = 6,
+                               noSpace = 11, notServed = 14, fileSpaceExists = 19, duplicateObject = 32,
+                               damagedData = 236;
+// For a failure of the server itself.
+std::uint16_t of(Rc rc);
+}  // namespace abortReason
+
+// Who changes something, and by which rules.
+struct ChangeContext {
+    ObjectStore& store;
+    const StorageSettings& settings;
+    const ServerSession& session;
+    const std::int64_t& node;   // whose objects change; the session may change it
+    const std::int64_t& agent;  // whose password the session knows
+};
+
+class PendingChanges {
+public:
+    explicit PendingChanges(ChangeContext context) : context_(context) {}
+
+    void begin();
+    bool open() const { return open_; }
+
+    // A verb that changes something; its header tells which.
+    void record(const VerbView& verb);
+    // Data of the object that was inserted last. 136 when there is none.
+    Rc data(const VerbView& verb);
+
+    void fail(std::uint16_t reason) {
+        if (reason_ == 0) reason_ = reason;
+    }
+    // 0 while all is well.
+    std::uint16_t reason() const { return reason_; }
+
+    // Answers the reason for an abort, 0 when everything is committed. `leader` is the
+    // id of a group leader that was inserted.
+    std::uint16_t commit(std::uint64_t& leader);
+    void forget();
+
+private:
+    struct Recorded {
+        std::size_t start = 0;  // in verbs_
+        StoredStream stream;
+    };
+
+    void endStream();
+    Rc checkDigest(const verb::EndDataStream& end);
+
+    ChangeContext context_;
+    bool open_ = false, inObject_ = false;
+    std::uint16_t reason_ = 0;
+    std::vector<std::uint8_t> verbs_;
+    std::vector<Recorded> recorded_;
+    ContainerStore::Writer writer_;
+};
+
+}  // namespace zar

@@ -1,0 +1,175 @@
+// The way back: the stored verbs of each object between BeginObjData and
+// EndObjData, in the order in which the client has asked for them.
+#include <algorithm>
+
+#include "base/format.h"
+#include "base/log_file.h"
+#include "session/password_cipher.h"
+#include "storage/client_session.h"
+#include "storage/stored_verbs.h"
+#include "wire/all_verbs.h"
+
+namespace zar::answers {
+namespace {
+
+constexpr std::uint8_t noData = 5;  // of EndObjData: the object never had any
+
+class Retrieval {
+public:
+    explicit Retrieval(ClientSession& session) : session_(session) {}
+
+    // All objects, or a reason to stop. A failure is one of the connection.
+    Rc send(const ObjectIds& ids, std::uint16_t& reason) {
+        if (const Rc rc = session_.store.catalogues.borrow(catalogue_); rc.failed()) {
+            reason = abortReason::of(rc);
+            return {};
+        }
+        for (std::size_t i = 0; i < ids.size() && reason == 0; ++i)
+            if (const Rc rc = sendObject(ids[i], reason); rc.failed()) return rc;
+        return {};
+    }
+
+private:
+    struct Place {
+        StoredStream stream;
+        bool hasExtras = false;
+    };
+
+    Rc find(std::uint64_t id, Place& place) {
+        SqlRows rows = catalogue_->sql().query("SELECT * FROM objects WHERE id = ?", id);
+        if (!rows.next()) return rows.result().failed() ? rows.result() : rc::notFound;
+        const StoredVersion version = readVersion(rows);
+        place = {version.stream, (version.flags & StoredVersion::hasExtras) != 0};
+        if (version.name.fileSpace == fileSpace_) return {};
+        StoredFileSpace fileSpace;
+        const Rc rc = catalogue_->findFileSpace(version.name.fileSpace, fileSpace);
+        if (rc.ok() && fileSpace.node != session_.node) return rc::accessDenied;
+        if (rc.ok()) fileSpace_ = fileSpace.id;
+        return rc;
+    }
+
+    Rc sendObject(std::uint64_t id, std::uint16_t& reason) {
+        Place place;
+        Rc found = find(id, place);
+        if (found == rc::accessDenied) {
+            (void)errorLogWrite(
+                formatText(u"Node '%s' asked for an object of another node; its session ends.\n",
+                           session_.signedOnAs.client.node));
+            (void)session_.endQuestion(abortReason::noMatch);
+            return found;
+        }
+        if (found.ok() && place.stream.container != 0) {
+            found = reader_.open(session_.store.containers, place.stream);
+            // It may have moved to another container since it was looked up.
+            if (found.failed() && find(id, place).ok())
+                found = reader_.open(session_.store.containers, place.stream);
+        }
+        if (found.failed()) {
+            reason = found == rc::notFound ? abortReason::noMatch : abortReason::of(found);
+            return {};
+        }
+        if (const Rc rc = begin(id, place.hasExtras); rc.failed()) return rc;
+        verb::EndObjData end;
+        end.versId = id;
+        if (place.stream.container == 0) {
+            end.abortReasonCode = noData;
+        } else {
+            bool sound = false;
+            if (const Rc rc = sendStream(place.stream, sound); rc.failed()) return rc;
+            if (!sound) {
+                (void)errorLogWrite(
+                    formatNarrow("The stored data of object %d is damaged (container %08x).\n", id,
+                                 place.stream.container));
+                end.abortReasonCode = abortReason::damagedData;
+            }
+        }
+        return zar::send(session_.line, end);
+    }
+
+    Rc begin(std::uint64_t id, bool hasExtras) {
+        VersionExtras extras;
+        if (hasExtras && session_.announces(ServerFunction::version5_3))
+            if (const Rc rc = catalogue_->extras(id, extras); rc.failed()) return rc;
+        if (extras.encryptionKey.empty()) {
+            verb::BeginObjData begin;
+            begin.versId = id;
+            return zar::send(session_.line, begin);
+        }
+        // Under the password that the node has now.
+        const ServerSession& session = session_.signedOnAs;
+        Secret clear, password, key;
+        Rc rc = session_.store.vault.unseal(extras.encryptionKey, clear);
+        if (rc.ok() && !session.key.empty()) {
+            rc = passwordKeyOf(session_.agent, session.cipherType, *catalogue_, session_.store.vault,
+                               password);
+            if (rc.ok())
+                rc = sessionCipher(CipherMode::encrypt, session.cipherType, password, clear.revealBytes(),
+                                   key);
+        } else {
+            key = clear;
+        }
+        if (rc.failed()) return rc;
+        verb::BeginObjDataEnhanced begin;
+        begin.version = 1;
+        begin.versId = id;
+        begin.clientEncrKey = key;
+        return zar::send(session_.line, begin);
+    }
+
+    // Verbs go out as they were stored, read straight into the buffer that is sent.
+    Rc sendStream(const StoredStream& stream, bool& sound) {
+        StoredVerbs verbs(stream.length, [this](std::span<std::uint8_t> room) { return reader_.read(room); });
+        while (!verbs.atEnd()) {
+            BufferLease buffer = session_.line.getBuffer();
+            if (!buffer) return rc::commEnded;
+            std::size_t size = 0;
+            if (verbs.next(buffer.room(), size).failed()) return {};  // not sound
+            const auto view = VerbView::of(ByteView(buffer.room()).first(size));
+            if (!view) return {};
+            const bool fits = isAllowedSize(view->code(), size, session_.line.largeVerbs);
+            const Rc rc = fits ? session_.line.sendVerb(std::move(buffer)) : sendInPieces(view->body());
+            if (rc.failed()) return rc;
+        }
+        sound = reader_.sound();
+        return {};
+    }
+
+    // For a client that takes only small verbs, of an object that one with large verbs has sent.
+    Rc sendInPieces(ByteView content) {
+        while (!content.empty()) {
+            verb::Data piece;
+            piece.data = content.first(std::min(content.size(), longestSmallVerb - shortHeader));
+            if (const Rc rc = zar::send(session_.line, piece); rc.failed()) return rc;
+            content = content.subspan(piece.data.size());
+        }
+        return {};
+    }
+
+    ClientSession& session_;
+    CataloguePool::Lease catalogue_;
+    ContainerStore::Reader reader_;
+    std::uint32_t fileSpace_ = 0;  // known to be the node's
+};
+
+}  // namespace
+
+Rc retrieve(ClientSession& session, const ReceivedVerb& verb) {
+    ObjectIds ids;
+    Repository from{};
+    if (const auto enhanced = readVerb<verb::ObjRtrvEnhanced>(verb.view())) {
+        ids = enhanced->versIdList;
+        from = enhanced->repository;
+    } else {
+        verb::ObjRtrv question;
+        if (const Rc rc = verb.read(question); rc.failed()) return rc;
+        ids = question.versIdList;
+        from = question.repository;
+    }
+    if (from == Repository::archive || from == Repository::disasterBackup)
+        return session.endQuestion(abortReason::noMatch);
+    std::uint16_t reason = 0;
+    if (const Rc rc = Retrieval(session).send(ids, reason); rc.failed()) return rc;
+    return session.endQuestion(reason);
+}
+
+}  // namespace zar::answers

@@ -1,0 +1,130 @@
+#include <vector>
+
+#include "base/dates.h"
+#include "storage/client_session.h"
+#include "wire/all_verbs.h"
+
+namespace zar::answers {
+namespace {
+
+template <class Verb>
+Rc answerWith(ClientSession& session, const Verb& verb) {
+    if (const Rc rc = send(session.line, verb); rc.failed()) return rc;
+    return session.line.flushVerbs();
+}
+
+// Data that consists of items, each with its length in front, in pieces that one verb holds.
+template <class Send>
+Rc sendItems(ByteView items, Send&& send) {
+    constexpr std::size_t most = 32'000;
+    while (!items.empty()) {
+        std::size_t size = 0;
+        while (size < items.size()) {
+            const std::size_t item = ByteReader(items.subspan(size)).u16();
+            if (item == 0 || (size > 0 && size + item > most)) break;
+            size += item;
+        }
+        if (size == 0 || size > items.size()) return rc::systemError;
+        if (const Rc rc = send(items.first(size)); rc.failed()) return rc;
+        items = items.subspan(size);
+    }
+    return {};
+}
+
+// What a client learns again when it goes on as another node.
+verb::ProxyNodeOpResp& answerOfSignOn(ClientSession& session, verb::ProxyNodeOpResp& answer) {
+    constexpr std::uint8_t yes = 1, no = 2, asClientWants = 3;
+    answer.nodeName = std::u16string_view(session.nodeName);
+    answer.platform = std::u16string_view(session.signedOnAs.client.platform);
+    answer.compression = answer.encryption = asClientWants;
+    answer.archDel = answer.backDel = session.settings->backupDelete ? yes : no;
+    answer.disasterBackDel = answer.autofsrename = no;
+    answer.txnGroupLimit = session.settings->txnGroupLimit;
+    answer.subfileBackup = 1;  // no
+    answer.maxNumMP = 999;
+    return answer;
+}
+
+}  // namespace
+
+Rc ping(ClientSession& session, const ReceivedVerb&) {
+    return answerWith(session, verb::Ping());
+}
+
+Rc time(ClientSession& session, const ReceivedVerb&) {
+    verb::TimeQryResp answer;
+    answer.serverDate = dateGetCurrent();
+    answer.gmtDate = dateGetCurrentUtc();
+    return answerWith(session, answer);
+}
+
+Rc options(ClientSession& session, const ReceivedVerb&) {
+    if (session.settings->options.empty()) return session.endQuestion(abortReason::noMatch);
+    std::vector<std::uint8_t> items;
+    for (const ServerOption& option : session.settings->options) {
+        std::vector<std::uint8_t> room(longestField);
+        ByteWriter item(room);
+        if (optPutSenItem(item, option))
+            items.insert(items.end(), item.written().begin(), item.written().end());
+    }
+    const Rc rc = sendItems(items, [&](ByteView piece) {
+        verb::OptQryResp answer;
+        answer.optData = piece;
+        return send(session.line, answer);
+    });
+    return rc.ok() ? session.endQuestion(0) : rc;
+}
+
+Rc policySet(ClientSession& session, const ReceivedVerb& verb) {
+    verb::PSQry question;
+    if (const Rc rc = verb.read(question); rc.failed()) return rc;
+    if (!session.isOwnNode(question.node)) return session.endQuestion(abortReason::noMatch);
+    const Rc rc = sendItems(psqWritePolicyData(session.settings->policy), [&](ByteView piece) {
+        verb::PSQryResp answer;
+        answer.psData = piece;
+        return send(session.line, answer);
+    });
+    return rc.ok() ? session.endQuestion(0) : rc;
+}
+
+// Zeros: clients leave it alone.
+Rc dedupParameters(ClientSession& session, const ReceivedVerb& verb) {
+    verb::DedupParmsQry question;
+    if (const Rc rc = verb.read(question); rc.failed()) return rc;
+    verb::DedupParmsQryResp answer;
+    answer.version = question.version == 1 ? 1 : 2;
+    return answerWith(session, answer);
+}
+
+Rc proxyBegin(ClientSession& session, const ReceivedVerb& verb) {
+    constexpr std::uint16_t notAllowed = 1;
+    verb::ProxyNodeBegin question;
+    if (const Rc rc = verb.read(question); rc.failed()) return rc;
+    verb::ProxyNodeOpResp answer;
+    answer.opType = 1;
+    if (session.actFor(question.targetNode.text(session.line.textRules())).failed()) answer.opRc = notAllowed;
+    return answerWith(session, answerOfSignOn(session, answer));
+}
+
+Rc proxyEnd(ClientSession& session, const ReceivedVerb&) {
+    verb::ProxyNodeOpResp answer;
+    answer.opType = 2;
+    if (const Rc rc = session.actFor({}); rc.failed()) return rc;
+    return answerWith(session, answerOfSignOn(session, answer));
+}
+
+Rc administrator(ClientSession& session, const ReceivedVerb&) {
+    verb::SignOnAsAdminResp answer;
+    answer.resultCode = signOnResult::refused;
+    return answerWith(session, answer);
+}
+
+Rc noted(ClientSession&, const ReceivedVerb&) {
+    return {};
+}
+
+Rc nothingFound(ClientSession& session, const ReceivedVerb&) {
+    return session.endQuestion(abortReason::noMatch);
+}
+
+}  // namespace zar::answers

@@ -1,0 +1,132 @@
+#include "storage/sqlite.h"
+
+#include <string>
+#include <utility>
+
+#include "base/format.h"
+#include "base/log_file.h"
+#include "platform/path_map.h"
+
+namespace zar {
+
+SqlRows::SqlRows(SqlRows&& other) noexcept
+    : database_(other.database_), statement_(std::exchange(other.statement_, nullptr)), rc_(other.rc_) {}
+
+SqlRows::~SqlRows() {
+    if (!statement_) return;
+    sqlite3_reset(statement_);
+    sqlite3_clear_bindings(statement_);
+}
+
+bool SqlRows::next() {
+    if (!statement_ || rc_.failed()) return false;
+    const int code = sqlite3_step(statement_);
+    if (code == SQLITE_ROW) return true;
+    if (code != SQLITE_DONE) rc_ = database_->failure(code);
+    return false;
+}
+
+ByteView SqlRows::bytes(int column) const {
+    // In this order: the first call may change what the second counts.
+    const void* const data = sqlite3_column_blob(statement_, column);
+    return {static_cast<const std::uint8_t*>(data),
+            static_cast<std::size_t>(sqlite3_column_bytes(statement_, column))};
+}
+
+std::string_view SqlRows::text(int column) const {
+    const ByteView view = bytes(column);
+    return {reinterpret_cast<const char*>(view.data()), view.size()};
+}
+
+Rc SqlDatabase::open(std::u16string_view path, Mode mode) {
+    close();
+    const LinuxPath name(path);
+    if (name.error() != 0) return rc::pathNotFound;
+    const int flags =
+        SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX | (mode == Mode::create ? SQLITE_OPEN_CREATE : 0);
+    const int code = sqlite3_open_v2(name.c_str(), &handle_, flags, nullptr);
+    if (code != SQLITE_OK) {
+        const Rc rc = failure(code);
+        close();
+        return rc;
+    }
+    sqlite3_extended_result_codes(handle_, 1);
+    sqlite3_busy_timeout(handle_, 60'000);
+    return {};
+}
+
+void SqlDatabase::close() {
+    for (const auto& [text, statement] : prepared_) sqlite3_finalize(statement);
+    prepared_.clear();
+    sqlite3_close_v2(handle_);
+    handle_ = nullptr;
+}
+
+Rc SqlDatabase::execute(const char* statements) {
+    const int code = sqlite3_exec(handle_, statements, nullptr, nullptr, nullptr);
+    return code == SQLITE_OK ? rc::success : failure(code);
+}
+
+sqlite3_stmt* SqlDatabase::prepare(const char* text, Rc& rc) {
+    sqlite3_stmt*& statement = prepared_[text];
+    if (!statement) {
+        const int code =
+            sqlite3_prepare_v3(handle_, text, -1, SQLITE_PREPARE_PERSISTENT, &statement, nullptr);
+        if (code != SQLITE_OK) rc = failure(code);
+    } else if (sqlite3_stmt_busy(statement)) {
+        // Whoever reads its rows would lose them.
+        rc = rc::systemError;
+        return nullptr;
+    }
+    return statement;
+}
+
+Rc SqlDatabase::finish(sqlite3_stmt* statement) {
+    int code = sqlite3_step(statement);
+    while (code == SQLITE_ROW) code = sqlite3_step(statement);
+    const Rc rc = code == SQLITE_DONE ? rc::success : failure(code);
+    sqlite3_reset(statement);
+    sqlite3_clear_bindings(statement);
+    return rc;
+}
+
+void SqlDatabase::bindBytes(sqlite3_stmt* statement, int column, ByteView bytes, Lifetime lifetime) {
+    if (bytes.empty())
+        sqlite3_bind_zeroblob(statement, column, 0);
+    else
+        sqlite3_bind_blob(statement, column, bytes.data(), static_cast<int>(bytes.size()),
+                          lifetime == Lifetime::call ? SQLITE_STATIC : SQLITE_TRANSIENT);
+}
+
+void SqlDatabase::bindText(sqlite3_stmt* statement, int column, std::string_view text, Lifetime lifetime) {
+    sqlite3_bind_text(statement, column, text.empty() ? "" : text.data(), static_cast<int>(text.size()),
+                      lifetime == Lifetime::call ? SQLITE_STATIC : SQLITE_TRANSIENT);
+}
+
+Rc SqlDatabase::failure(int code) const {
+    const char* const text = handle_ ? sqlite3_errmsg(handle_) : sqlite3_errstr(code);
+    (void)errorLogWrite(formatNarrow("The storage server's catalogue: %s (%d)\n", text, code));
+    switch (code & 0xFF) {
+        case SQLITE_FULL:
+            return rc::diskFull;
+        case SQLITE_NOMEM:
+            return rc::noMemory;
+        case SQLITE_BUSY:
+        case SQLITE_LOCKED:
+            return rc::busy;
+        case SQLITE_CORRUPT:
+        case SQLITE_NOTADB:
+            return rc::dbCorrupt;
+        case SQLITE_IOERR:
+            return rc::ioFailure;
+        case SQLITE_CANTOPEN:
+            return rc::dbCannotOpen;
+        case SQLITE_READONLY:
+        case SQLITE_PERM:
+            return rc::accessDenied;
+        default:
+            return rc::systemError;
+    }
+}
+
+}  // namespace zar

@@ -1,0 +1,286 @@
+// What must never happen to stored objects: kills, full disks, damage, hostile clients.
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <signal.h>
+#include <sys/mount.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <random>
+#include <thread>
+
+#include "base/format.h"
+#include "session/test_server.h"
+#include "storage/test_client.h"
+#include "storage/test_server.h"
+#include "wire/random_verb.h"
+
+namespace zar {
+namespace {
+
+std::string contentOf(int number) {
+    return "content of object " + std::to_string(number) +
+           std::string(static_cast<std::size_t>(number % 7) * 3000, 'k');
+}
+
+// --- Kills ---
+
+// Runs in a process of its own until it is killed: stores transactions of three
+// objects from two clients, and notes each one that was answered with a commit.
+void storeUntilKilled(const std::string& folder, const std::string& journal) {
+    Machine machine(folder + "/machine");
+    Present<Machine> machinePresent(machine);
+    thrdMgr threads;
+    Present<thrdMgr> threadsPresent(threads);
+    InProcessListeners listeners;
+    Present<InProcessListeners> listenersPresent(listeners);
+    StorageServer server(TestStorageServer::directory);
+    if (server.listenInProcess().failed()) _exit(2);
+    const int notes = open(journal.c_str(), O_WRONLY | O_APPEND | O_CREAT, 0600);
+    const auto work = [&](int first) {
+        StorageTestClient client;
+        CommInfo info;
+        info.method = CommMethod::tsMem;
+        if (client.open(info).failed()) _exit(3);
+        const std::uint32_t fs = client.fileSpace(u"fs");
+        for (int number = first;; number += 6) {
+            if (client.begin().failed()) _exit(4);
+            for (int i = 0; i < 3; ++i)
+                if (client.insert(fs, u"\\", formatText(u"%08d", number + i), contentOf(number + i)).failed())
+                    _exit(5);
+            if (client.end() != 0) _exit(6);
+            const std::string line = std::to_string(number) + "\n";
+            if (write(notes, line.data(), line.size()) != static_cast<ssize_t>(line.size())) _exit(7);
+        }
+    };
+    std::ifstream before(journal);
+    int next = 0;
+    for (int number; before >> number;) next = std::max(next, number + 6);
+    next = (next + 5) / 6 * 6;
+    std::thread second(work, next + 3);
+    work(next);
+}
+
+TEST(StorageSafety, whatWasCommittedSurvivesAKillAndNothingElse) {
+    const char* const wanted = std::getenv("ZAR_KILLS");
+    const int kills = wanted ? std::atoi(wanted) : 12;
+    TestProcess process;
+    const std::string journal = process.machine.folder() + "/journal";
+    auto server = std::make_unique<TestStorageServer>();
+    {
+        StorageTestClient client;
+        ASSERT_EQ(client.open(server->commInfo()), Rc());
+        ASSERT_NE(client.addFileSpace(u"fs"), 0u);
+    }
+    std::mt19937 random(1);
+    for (int kill = 0; kill < kills; ++kill) {
+        server.reset();
+        const pid_t child = fork();
+        if (child == 0) {
+            setenv("ZAR_KILL_FOLDER", process.machine.folder().c_str(), 1);
+            execl("/proc/self/exe", "storage_test", "--gtest_also_run_disabled_tests",
+                  "--gtest_filter=StorageSafety.DISABLED_storeUntilKilled", "--gtest_brief=1", nullptr);
+            _exit(1);
+        }
+        std::this_thread::sleep_for(std::chrono::milliseconds(60 + random() % 200));
+        ::kill(child, SIGKILL);
+        int status = 0;
+        ASSERT_EQ(waitpid(child, &status, 0), child);
+        ASSERT_TRUE(WIFSIGNALED(status)) << "the storing process ended by itself: " << status;
+
+        const auto started = std::chrono::steady_clock::now();
+        server = std::make_unique<TestStorageServer>();
+        EXPECT_LT(std::chrono::steady_clock::now() - started, std::chrono::seconds(1));
+    }
+
+    StorageTestClient client;
+    ASSERT_EQ(client.open(server->commInfo()), Rc());
+    const std::vector<FoundObject> found = client.find(client.fileSpace(u"fs"), u"\\", u"*");
+    std::vector<std::uint64_t> ids;
+    std::vector<int> numbers;
+    for (const FoundObject& object : found) {
+        ids.push_back(object.id);
+        numbers.push_back(std::stoi(toUtf8(object.ll)));
+    }
+    for (std::size_t at = 0; at < ids.size(); at += 4000) {
+        const std::size_t end = std::min(ids.size(), at + 4000);
+        const std::vector<std::string> contents = client.retrieve(
+            {ids.begin() + static_cast<std::ptrdiff_t>(at), ids.begin() + static_cast<std::ptrdiff_t>(end)});
+        ASSERT_EQ(contents.size(), end - at);
+        for (std::size_t i = at; i < end; ++i)
+            ASSERT_EQ(contents[i - at], contentOf(numbers[i])) << numbers[i];
+    }
+    // Whole transactions only, and each that was answered.
+    int answered = 0;
+    std::ifstream notes(journal);
+    for (int number; notes >> number; ++answered)
+        for (int i = 0; i < 3; ++i)
+            ASSERT_TRUE(std::ranges::binary_search(numbers, number + i)) << number + i;
+    EXPECT_GT(answered, kills);
+    EXPECT_EQ(numbers.size() % 3, 0u);
+    EXPECT_LE(numbers.size(), static_cast<std::size_t>(3 * (answered + 2 * kills)));
+}
+
+TEST(StorageSafety, DISABLED_storeUntilKilled) {
+    if (const char* const folder = std::getenv("ZAR_KILL_FOLDER"))
+        storeUntilKilled(folder, std::string(folder) + "/journal");
+}
+
+// --- Damage ---
+
+TEST(StorageSafety, aDamagedObjectIsNamedAndTheOthersComeBack) {
+    TestProcess process;
+    TestStorageServer server;
+    StorageTestClient client;
+    ASSERT_EQ(client.open(server.commInfo()), Rc());
+    const std::uint32_t fs = client.addFileSpace(u"fs");
+    ASSERT_EQ(client.begin(), Rc());
+    for (int i = 0; i < 20; ++i)
+        ASSERT_EQ(client.insert(fs, u"\\dir\\", formatText(u"%02d", i),
+                                std::string(5000, static_cast<char>('a' + i))),
+                  Rc());
+    ASSERT_EQ(client.end(), 0);
+    std::vector<DamagedObject> damaged;
+    EXPECT_EQ(server.server().check(damaged), Rc());
+    EXPECT_TRUE(damaged.empty());
+
+    const auto container =
+        std::filesystem::directory_iterator(process.machine.linuxPath("storage/data"))->path();
+    std::fstream file(container, std::ios::in | std::ios::out | std::ios::binary);
+    file.seekp(7 * 5012 + 2000);
+    file.put('!');
+    file.close();
+
+    EXPECT_EQ(server.server().check(damaged), Rc());
+    ASSERT_EQ(damaged.size(), 1u);
+    EXPECT_EQ(damaged[0].name, u"\\dir\\07");
+    EXPECT_EQ(damaged[0].fileSpace, u"fs");
+    EXPECT_EQ(damaged[0].node, u"TESTNODE");
+    std::vector<std::uint64_t> ids;
+    for (const FoundObject& object : client.find(fs, u"*", u"*")) ids.push_back(object.id);
+    const std::vector<std::string> contents = client.retrieve(ids);
+    ASSERT_EQ(contents.size(), 20u);
+    for (std::size_t i = 0; i < contents.size(); ++i) {
+        EXPECT_EQ(client.ends[i], i == 7 ? 236 : 0);
+        if (i != 7) {
+            EXPECT_EQ(contents[i], std::string(5000, static_cast<char>('a' + i)));
+        }
+    }
+}
+
+TEST(StorageSafety, aDamagedCatalogueIsReportedAndLeftAlone) {
+    TestProcess process;
+    {
+        TestStorageServer server;
+        StorageTestClient client;
+        ASSERT_EQ(client.open(server.commInfo()), Rc());
+        ASSERT_EQ(client.store(client.addFileSpace(u"fs"), u"\\", u"f", "data"), 0);
+    }
+    const std::string catalogue = "storage/catalogue.db", whole = process.machine.read(catalogue);
+    ASSERT_GT(whole.size(), 4096u);
+    for (const std::string& content : {std::string(), std::string(4096, 'x'), "x" + whole.substr(1)}) {
+        process.machine.write(catalogue, content);
+        StorageServer server(TestStorageServer::directory);
+        EXPECT_EQ(server.open(), rc::dbCorrupt) << content.size();
+        EXPECT_EQ(process.machine.read(catalogue), content);
+    }
+    std::filesystem::remove(process.machine.linuxPath(catalogue));
+    EXPECT_EQ(StorageServer(TestStorageServer::directory).open(), rc::dbCorrupt);
+}
+
+// --- A full disk ---
+
+TEST(StorageSafety, aFullDiskAbortsTheTransactionAndNothingElse) {
+    TestProcess process;
+    const std::string folder = process.machine.linuxPath("storage");
+    std::filesystem::create_directory(folder);
+    if (mount("tmpfs", folder.c_str(), "tmpfs", 0, "size=6m") != 0) GTEST_SKIP() << "no right to mount";
+    {
+        TestStorageServer server;
+        StorageTestClient client;
+        ASSERT_EQ(client.open(server.commInfo()), Rc());
+        const std::uint32_t fs = client.addFileSpace(u"fs");
+        ASSERT_EQ(client.store(fs, u"\\", u"f", "first"), 0);
+
+        ASSERT_EQ(client.begin(), Rc());
+        ASSERT_EQ(client.insert(fs, u"\\", u"f", "second"), Rc());
+        ASSERT_EQ(client.insert(fs, u"\\", u"big", ""), Rc());
+        for (int i = 0; i < 10; ++i) ASSERT_EQ(client.data(std::string(900'000, 'b')), Rc());
+        Received<verb::ConfirmResp> confirm;
+        ASSERT_EQ(ask(client.line, verb::Confirm(), confirm), Rc());
+        EXPECT_EQ(confirm->resp, ConfirmAnswer::no);
+        EXPECT_EQ(client.end(), 11);
+
+        std::vector<FoundObject> found = client.find(fs, u"*", u"*");
+        ASSERT_EQ(found.size(), 1u);
+        EXPECT_EQ(client.retrieve({found[0].id}), std::vector<std::string>{"first"});
+        EXPECT_EQ(client.store(fs, u"\\", u"f", "third"), 0);  // there is room again
+
+        // The catalogue's turn: nothing but names, until they no longer fit.
+        int reason = 0;
+        for (int i = 0; reason == 0 && i < 100; ++i) {
+            ASSERT_EQ(client.begin(), Rc());
+            for (int j = 0; j < 1000; ++j)
+                ASSERT_EQ(client.insert(fs, u"\\many\\", formatText(u"%d-%d", i, j), ""), Rc());
+            reason = client.end();
+        }
+        EXPECT_EQ(reason, 11);
+        found = client.find(fs, u"\\", u"f");
+        ASSERT_EQ(found.size(), 1u);
+        EXPECT_EQ(client.retrieve({found[0].id}), std::vector<std::string>{"third"});
+        EXPECT_EQ(client.find(fs, u"\\many\\", u"*").size() % 1000, 0u);
+    }
+    EXPECT_EQ(umount(folder.c_str()), 0);
+}
+
+// --- Hostile clients ---
+
+TEST(StorageSafety, aClientThatSendsNonsenseEndsItsOwnSessionOnly) {
+    TestProcess process;
+    TestStorageServer server;
+    StorageTestClient witness;
+    ASSERT_EQ(witness.open(server.commInfo()), Rc());
+    const std::uint32_t fs = witness.addFileSpace(u"fs");
+    ASSERT_EQ(witness.store(fs, u"\\", u"f", "data"), 0);
+    const auto bystander = server.server().registerNode(u"OTHER", Secret("x"));
+    ASSERT_EQ(bystander, Rc());
+
+    // As another node, so that what happens to be sound may do what it says.
+    std::unique_ptr<StorageTestClient> client;
+    RandomVerb random(7);
+    int sessions = 0, sent = 0;
+    for (int round = 0; round < 120; ++round) {
+        verb::All::forEach([&]<class Verb>() {
+            if (Verb::code == verb::SignOff::code || random.below(4) != 0) return;
+            if (!client) {
+                client = std::make_unique<StorageTestClient>();
+                ASSERT_EQ(client->open(server.commInfo(), {u"OTHER", "x"}), Rc());
+                ++sessions;
+                sent = 0;
+                if (random.below(4) != 0) (void)client->begin();
+            }
+            BufferLease buffer = client->line.getBuffer();
+            if (!buffer || writeVerb(random.make<Verb>(), buffer.room()).failed()) return client.reset();
+            const std::size_t size = VerbView::of(buffer.room())->size(), header = verbHeaderSize(Verb::code);
+            for (std::uint32_t changes = random.below(4); changes > 0 && size > header; --changes)
+                buffer.room()[header + random.below(static_cast<std::uint32_t>(
+                                           std::min<std::size_t>(size - header, 60)))] =
+                    static_cast<std::uint8_t>(random.below(256));
+            // Answers wait unread: a few more, and both ends would wait for each other.
+            if (client->line.sendVerb(std::move(buffer)).failed() || ++sent == 6) client.reset();
+        });
+    }
+    EXPECT_GT(sessions, 50);
+    client.reset();
+    const std::vector<FoundObject> found = witness.find(fs, u"*", u"*");
+    ASSERT_EQ(found.size(), 1u);
+    EXPECT_EQ(witness.retrieve({found[0].id}), std::vector<std::string>{"data"});
+}
+
+}  // namespace
+}  // namespace zar

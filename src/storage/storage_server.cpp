@@ -1,0 +1,219 @@
+#include "storage/storage_server.h"
+
+#include <chrono>
+#include <map>
+#include <mutex>
+#include <utility>
+
+#include "base/format.h"
+#include "base/log_file.h"
+#include "base/thread_manager.h"
+#include "base/threads.h"
+#include "platform/text.h"
+#include "reduction/cipher.h"
+#include "session/acceptor.h"
+#include "storage/client_session.h"
+#include "storage/maintenance.h"
+#include "storage/object_store.h"
+
+namespace zar {
+
+struct StorageServer::State {
+    State(std::u16string_view directory, StorageSettings given)
+        : store(directory, given.containerSize),
+          settings(std::make_shared<StorageSettings>(std::move(given))) {}
+
+    std::shared_ptr<const StorageSettings> current() const {
+        std::lock_guard lock(mutex);
+        return settings;
+    }
+    void serve(CommObject& client) {
+        Watch watching;
+        {
+            std::lock_guard lock(mutex);
+            watching = watch;
+        }
+        ClientSession session(client, store, current(), std::move(watching));
+        const Stranger stranger(*this, client);
+        session.serve([&stranger] { stranger.isKnown(); });
+    }
+
+    // Connections whose clients have not signed on yet. They hold a thread, so they
+    // may not wait for ever.
+    class Stranger {
+    public:
+        Stranger(State& state, CommObject& client) : state_(state), client_(client) {
+            std::lock_guard lock(state_.mutex);
+            state_.strangers.emplace(&client, std::chrono::steady_clock::now());
+        }
+        ~Stranger() { isKnown(); }
+        void isKnown() const {
+            std::lock_guard lock(state_.mutex);
+            state_.strangers.erase(&client_);
+        }
+
+    private:
+        State& state_;
+        CommObject& client_;
+    };
+    void endStrangers() {
+        std::lock_guard lock(mutex);
+        for (const auto& [client, since] : strangers)
+            if (std::chrono::steady_clock::now() - since > std::chrono::minutes(1)) client->abort();
+    }
+
+    Rc listen(const ListenInfo& info) {
+        auto acceptor = std::make_unique<AcceptorObj>([this](CommObject& client) { serve(client); });
+        if (const Rc rc = acceptor->acceptorInit(info); rc.failed()) return rc;
+        if (const Rc rc = acceptor->start(u"Storage Server"); rc.failed()) return rc;
+        if (info.method != CommMethod::tsMem) port = acceptor->port();
+        acceptors.push_back(std::move(acceptor));
+        return {};
+    }
+    // Cleans up now and then until the thread is asked to stop.
+    void maintain() {
+        constexpr std::uint32_t step = 10;
+        std::chrono::steady_clock::time_point nextExpiry{};
+        for (std::uint32_t waited = step; psSleepSeconds(step).ok(); waited += step) {
+            endStrangers();
+            const std::uint32_t interval = current()->reclaimInterval;
+            if (interval == 0 || waited < interval) continue;
+            waited = 0;
+            const std::shared_ptr<const StorageSettings> now = current();
+            FirstFailure failure;
+            failure.note(removeDeletedFileSpaces(store, now->policy));
+            if (std::chrono::steady_clock::now() >= nextExpiry) {
+                failure.note(removeExpired(store, now->policy));
+                nextExpiry = std::chrono::steady_clock::now() + std::chrono::hours(1);
+            }
+            failure.note(reclaimSpace(store, now->policy));
+            if (failure.result().failed() && !threadStopRequested())
+                (void)errorLogWrite(
+                    formatNarrow("The storage server's clean-up failed, rc = %d.\n", failure.result()));
+        }
+    }
+
+    mutable std::mutex mutex;  // guards settings, watch and strangers
+    ObjectStore store;
+    std::shared_ptr<const StorageSettings> settings;
+    Watch watch;
+    std::map<CommObject*, std::chrono::steady_clock::time_point> strangers;
+    std::vector<std::unique_ptr<AcceptorObj>> acceptors;
+    ManagedThread maintenance;
+    std::uint16_t port = 0;
+};
+
+StorageServer::StorageServer(std::u16string_view directory, StorageSettings settings)
+    : state_(std::make_unique<State>(directory, std::move(settings))) {}
+
+StorageServer::~StorageServer() {
+    stop();
+}
+
+Rc StorageServer::open() {
+    return state_->store.open();
+}
+
+Rc StorageServer::listenInProcess(std::u16string_view name) {
+    if (const Rc rc = open(); rc.failed()) return rc;
+    if (const Rc rc = state_->listen(ListenInfo::inProcess(name)); rc.failed()) return rc;
+    if (state_->maintenance.running()) return {};
+    return BeginNamedThread(
+        state_->maintenance, u"Storage Maintenance", [this] { state_->maintain(); }, ThreadLimit::exempt);
+}
+
+Rc StorageServer::listenTcp(std::uint16_t port, std::shared_ptr<const TlsServer> tls, bool tlsRequired) {
+    if (const Rc rc = open(); rc.failed()) return rc;
+    ListenInfo info = ListenInfo::tcp(port);
+    info.tls = std::move(tls);
+    info.tlsRequired = tlsRequired;
+    if (const Rc rc = state_->listen(info); rc.failed()) return rc;
+    if (state_->maintenance.running()) return {};
+    return BeginNamedThread(
+        state_->maintenance, u"Storage Maintenance", [this] { state_->maintain(); }, ThreadLimit::exempt);
+}
+
+std::uint16_t StorageServer::port() const {
+    return state_->port;
+}
+
+void StorageServer::stop() {
+    state_->maintenance = {};  // asks it and waits
+    state_->acceptors.clear();
+    state_->store.close();
+}
+
+void StorageServer::setSettings(StorageSettings settings) {
+    std::lock_guard lock(state_->mutex);
+    state_->settings = std::make_shared<StorageSettings>(std::move(settings));
+}
+
+StorageSettings StorageServer::settings() const {
+    return *state_->current();
+}
+
+void StorageServer::setWatch(Watch watch) {
+    std::lock_guard lock(state_->mutex);
+    state_->watch = std::move(watch);
+}
+
+// --- Nodes ---
+
+Rc StorageServer::registerNode(std::u16string_view name, const Secret& password) {
+    if (const Rc rc = open(); rc.failed()) return rc;
+    if (name.empty() || name.size() > 64 || password.empty() || password.size() > 64)
+        return rc::invalidParameter;
+    CataloguePool::Lease catalogue;
+    if (const Rc rc = state_->store.catalogues.borrow(catalogue); rc.failed()) return rc;
+    std::u16string upper(name);
+    cuUpperNameW(upper);
+    StoredNode node;
+    if (const Rc rc = catalogue->findNode(toUtf8(upper), node); rc.failed() && rc != rc::notFound) return rc;
+    Secret keys;
+    if (const Rc rc = makeNodeKeys(password, keys); rc.failed()) return rc;
+    if (const Rc rc = state_->store.vault.seal(keys, node.keys); rc.failed()) return rc;
+    node.name = toUtf8(upper);
+    node.keysSet = secondsNow();
+    if (node.id == 0) node.registered = node.keysSet;
+    return catalogue->saveNode(node);
+}
+
+Rc StorageServer::localNode(std::u16string_view name, Secret& password) {
+    if (const Rc rc = open(); rc.failed()) return rc;
+    // Only who can read the directory's key can work this out, and it is the same each time.
+    std::u16string upper(name);
+    cuUpperNameW(upper);
+    if (const Rc rc = state_->store.vault.derive(toUtf8(upper), password); rc.failed()) return rc;
+    {
+        CataloguePool::Lease catalogue;
+        if (const Rc rc = state_->store.catalogues.borrow(catalogue); rc.failed()) return rc;
+        StoredNode node;
+        Secret keys, known;
+        if (catalogue->findNode(toUtf8(upper), node).ok() && makeNodeKeys(password, keys).ok() &&
+            state_->store.vault.unseal(node.keys, known).ok() && keys == known)
+            return {};
+    }
+    return registerNode(upper, password);
+}
+
+// --- Maintenance ---
+
+Rc StorageServer::check(std::vector<DamagedObject>& damaged) {
+    if (const Rc rc = open(); rc.failed()) return rc;
+    return checkObjects(state_->store, damaged);
+}
+
+Rc StorageServer::reclaim() {
+    if (const Rc rc = open(); rc.failed()) return rc;
+    return reclaimSpace(state_->store, state_->current()->policy);
+}
+
+Rc StorageServer::expire() {
+    if (const Rc rc = open(); rc.failed()) return rc;
+    FirstFailure failure;
+    failure.note(removeDeletedFileSpaces(state_->store, state_->current()->policy));
+    failure.note(removeExpired(state_->store, state_->current()->policy));
+    return failure.result();
+}
+
+}  // namespace zar

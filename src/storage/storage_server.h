@@ -1,0 +1,92 @@
+// A storage server: the engine's peer. It keeps the objects of its nodes in one
+// directory and serves any number of clients, inside the process and over TCP/IP.
+//
+//     StorageServer server(u"C:\\backup", settings);
+//     if (Rc rc = server.listenInProcess(); rc.failed()) return rc;
+//     if (Rc rc = server.listenTcp(1500); rc.failed()) return rc;
+//     ...
+//     server.stop();
+//
+// Several processes of one user may work on one directory at the same time.
+// It needs the thread manager, and for sessions inside the process the
+// InProcessListeners, to be Present.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/rc.h"
+#include "base/secret.h"
+#include "storage/storage_settings.h"
+
+namespace zar {
+
+class ReceivedVerb;
+class TlsServer;
+
+// An object whose stored data is not what the client sent.
+struct DamagedObject {
+    std::uint64_t id = 0;
+    std::u16string node, fileSpace, name;
+    std::u16string container;
+};
+
+class StorageServer {
+public:
+    explicit StorageServer(std::u16string_view directory, StorageSettings settings = {});
+    ~StorageServer();  // stops
+    StorageServer(const StorageServer&) = delete;
+    StorageServer& operator=(const StorageServer&) = delete;
+
+    // Makes the directory, or opens what is there; the listeners do it as well.
+    // 228 for a damaged catalogue: it is left as it is.
+    Rc open();
+
+    // Serves sessions of this process that name the listener; those that name none
+    // reach the one without a name.
+    Rc listenInProcess(std::u16string_view name = {});
+    // Port 0 lets the system choose. With a certificate clients may speak TLS.
+    Rc listenTcp(std::uint16_t port, std::shared_ptr<const TlsServer> tls = nullptr,
+                 bool tlsRequired = false);
+    std::uint16_t port() const;  // of the last listenTcp
+
+    // Breaks off the sessions and waits for them. The server may listen again.
+    void stop();
+
+    // For the sessions that begin from now on.
+    void setSettings(StorageSettings settings);
+    StorageSettings settings() const;
+
+    // Makes a node, or gives one that exists another password.
+    Rc registerNode(std::u16string_view name, const Secret& password);
+    // For the program that embeds the server: the node with a random password that is
+    // made once and that only the owner of the directory can read.
+    Rc localNode(std::u16string_view name, Secret& password);
+
+    // Reads everything that is stored and names what is damaged.
+    Rc check(std::vector<DamagedObject>& damaged);
+    // Gives back the space of deleted versions now. The server does it by itself, too.
+    Rc reclaim();
+    // Removes the versions whose days are over, and what deleted file spaces held. The
+    // server does it by itself, too.
+    Rc expire();
+
+    // Sees every verb of every session before it is served, on the session's thread.
+    enum class Intervention {
+        none,
+        dropLine,  // the connection ends without an answer
+        fail,      // the transaction fails with `reason`, as if the server had found a fault
+    };
+    using Watch = std::function<Intervention(const ReceivedVerb& verb, std::uint16_t& reason)>;
+    void setWatch(Watch watch);
+
+private:
+    struct State;
+    std::unique_ptr<State> state_;
+};
+
+}  // namespace zar

@@ -1,0 +1,206 @@
+#include "storage/storage_settings.h"
+
+#include <algorithm>
+#include <charconv>
+#include <optional>
+
+#include "base/config_lines.h"
+#include "base/format.h"
+#include "base/strings.h"
+#include "options/option_names.h"
+#include "platform/text.h"
+#include "wire/header.h"
+
+namespace zar {
+namespace {
+
+MgmtClass classThatKeeps(std::u16string_view name, std::uint16_t exists, std::uint16_t deleted,
+                         std::uint16_t extra, std::uint16_t only) {
+    MgmtClass mgmtClass;
+    mgmtClass.name = name;
+    mgmtClass.spaceManagement = 3;
+    CopyGroup& backup = mgmtClass.backup.emplace();
+    backup.name = u"STANDARD";
+    backup.number = 1;
+    backup.versionsExists = exists;
+    backup.versionsDeleted = deleted;
+    backup.retainExtra = extra;
+    backup.retainOnly = only;
+    backup.serialization = 2;  // shared static
+    backup.copyMode = 1;       // modified
+    backup.destination = u"BACKUPPOOL";
+    return mgmtClass;
+}
+
+void makeDefault(PolicySet& policy, const MgmtClass& mgmtClass) {
+    policy.defaultClassName = mgmtClass.name;
+    policy.defaultClassNumber = mgmtClass.number;
+    policy.defaultClass = mgmtClass;
+    policy.defaultClass->name = u"DEFAULT";
+}
+
+void addClass(PolicySet& policy, MgmtClass mgmtClass, bool isDefault) {
+    const auto same = std::ranges::find(policy.classes, mgmtClass.name, &MgmtClass::name);
+    if (same != policy.classes.end()) {
+        mgmtClass.number = same->number;
+        *same = mgmtClass;
+    } else {
+        mgmtClass.number = static_cast<std::uint32_t>(policy.classes.size() + 1);
+        policy.classes.push_back(mgmtClass);
+    }
+    if (isDefault || mgmtClass.name == policy.defaultClassName) makeDefault(policy, mgmtClass);
+}
+
+// --- Settings file: one setting a line, words apart by blanks ---
+
+std::vector<std::u16string> wordsOf(std::u16string_view line) {
+    std::vector<std::u16string> words;
+    std::size_t at = 0;
+    while ((at = line.find_first_not_of(u" \t", at)) != line.npos) {
+        const std::size_t end = std::min(line.find_first_of(u" \t", at), line.size());
+        words.emplace_back(line.substr(at, end - at));
+        at = end;
+    }
+    return words;
+}
+
+std::u16string capitals(std::u16string text) {
+    for (char16_t& unit : text)
+        if (unit >= u'a' && unit <= u'z') unit = static_cast<char16_t>(unit - (u'a' - u'A'));
+    return text;
+}
+
+template <class T>
+bool readNumber(const std::u16string& word, T& number) {
+    const std::string digits = toUtf8(word);
+    const auto result = std::from_chars(digits.data(), digits.data() + digits.size(), number);
+    return !digits.empty() && result.ec == std::errc() && result.ptr == digits.data() + digits.size();
+}
+
+bool readDays(const std::u16string& word, std::uint16_t& number) {
+    if (capitals(word) == u"NOLIMIT") {
+        number = 0xFFFF;
+        return true;
+    }
+    return readNumber(word, number) && number < 10'000;
+}
+
+bool readSwitch(const std::u16string& word, bool& on) {
+    const std::u16string text = capitals(word);
+    on = text == u"YES" || text == u"OPEN" || text == u"ON";
+    return on || text == u"NO" || text == u"CLOSED" || text == u"OFF";
+}
+
+// CLASS name versions deletedVersions extraDays onlyDays [DEFAULT]
+bool readClass(const std::vector<std::u16string>& words, PolicySet& policy) {
+    if (words.size() < 6 || words.size() > 7 || words[1].size() > 30) return false;
+    std::uint16_t exists = 0, deleted = 0, extra = 0, only = 0;
+    if (!readDays(words[2], exists) || !readDays(words[3], deleted) || !readDays(words[4], extra) ||
+        !readDays(words[5], only) || exists == 0)
+        return false;
+    const bool isDefault = words.size() == 7;
+    if (isDefault && capitals(words[6]) != u"DEFAULT") return false;
+    addClass(policy, classThatKeeps(capitals(words[1]), exists, deleted, extra, only), isDefault);
+    return true;
+}
+
+// OPTION name value, FORCEOPTION name value
+bool readOption(std::u16string_view line, const std::vector<std::u16string>& words, bool force,
+                std::vector<ServerOption>& options) {
+    if (words.size() < 3) return false;
+    const OptionName* const name = optGetOptionName(words[1]);
+    if (!name || name->kind != OptionName::Kind::server || name->notFromServer) return false;
+    const std::size_t at = line.find(words[2], line.find(words[1], words[0].size()) + words[1].size());
+    const ServerOption option{name->id, force, std::u16string(line.substr(at))};
+    std::vector<std::uint8_t> room(longestField);
+    ByteWriter item(room);
+    if (!optPutSenItem(item, option)) return false;
+    options.push_back(option);
+    return true;
+}
+
+bool readLine(std::u16string_view line, StorageSettings& settings) {
+    const std::vector<std::u16string> words = wordsOf(line);
+    if (words.empty()) return true;
+    const std::u16string name = capitals(words[0]);
+    if (name == u"CLASS") return readClass(words, settings.policy);
+    if (name == u"OPTION") return readOption(line, words, false, settings.options);
+    if (name == u"FORCEOPTION") return readOption(line, words, true, settings.options);
+    if (name == u"PROXY") {
+        if (words.size() != 3) return false;
+        settings.proxies.push_back({capitals(words[1]), capitals(words[2])});
+        return true;
+    }
+    if (words.size() != 2) return false;
+    const std::u16string& value = words[1];
+    if (name == u"SERVERNAME") {
+        settings.serverName = capitals(value);
+        return value.size() <= 64;
+    }
+    if (name == u"REGISTRATION") return readSwitch(value, settings.openRegistration);
+    if (name == u"AUTHENTICATION") return readSwitch(value, settings.authentication);
+    if (name == u"BACKDELETE") return readSwitch(value, settings.backupDelete);
+    if (name == u"TXNGROUPMAX")
+        return readNumber(value, settings.txnGroupLimit) && settings.txnGroupLimit > 0;
+    if (name == u"COMMTIMEOUT") return readNumber(value, settings.commTimeout) && settings.commTimeout > 0;
+    if (name == u"RECLAIMINTERVAL") return readNumber(value, settings.reclaimInterval);
+    return false;
+}
+
+}  // namespace
+
+ServerFunctions servedFunctions() {
+    using enum ServerFunction;
+    return {enhancedRestoreOrder,
+            extendedData,
+            version3,
+            version3_2,
+            version3_5,
+            backupRename,
+            objectGroups,
+            version3_7_4,
+            utf8Names,
+            version5_1,
+            forceRenameMerge,
+            signOnEnhanced2,
+            longLowLevel,
+            version5_2,
+            version5_3,
+            aes,
+            version5_4,
+            version5_5,
+            streamMarkers,
+            version6_2,
+            version6_3,
+            version6_3_3,
+            version7_1,
+            version7_1_1,
+            macAddress};
+}
+
+PolicySet standardPolicy() {
+    PolicySet policy;
+    policy.domainName = policy.name = u"STANDARD";
+    policy.activation = dsDate(2020, 1, 1);
+    policy.graceBackupRetention = 30;
+    policy.graceArchiveRetention = 365;
+    policy.unknownClass.name = u"<Unknown>";
+    policy.graceClass.name = u"<Grace Period>";
+    addClass(policy, classThatKeeps(u"STANDARD", 2, 1, 30, 60), true);
+    return policy;
+}
+
+Rc readStorageSettings(std::u16string_view path, StorageSettings& settings, std::u16string& problem) {
+    ConfigFile file;
+    if (const Rc rc = file.open(path); rc.failed()) return rc;
+    StorageSettings read = settings;
+    while (const auto line = file.nextLine()) {
+        if (readLine(*line, read)) continue;
+        problem = formatText(u"line %d: %s", file.lineNumber(), *line);
+        return rc::optionInvalid;
+    }
+    settings = std::move(read);
+    return {};
+}
+
+}  // namespace zar

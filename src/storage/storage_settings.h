@@ -1,0 +1,58 @@
+// What the owner of a storage server decides. Sessions take the settings in
+// force when they begin.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/rc.h"
+#include "options/policy_set.h"
+#include "options/server_options.h"
+#include "wire/function_map.h"
+
+namespace zar {
+
+// Everything that this server serves, and nothing else. A server that announces
+// less than this is spoken to in the older forms of the verbs.
+ServerFunctions servedFunctions();
+
+// Domain STANDARD: a default class that keeps 2 versions, 1 of them after the
+// deletion, for 30 and 60 days.
+PolicySet standardPolicy();
+
+// A node that may act for another one.
+struct ProxyRight {
+    std::u16string agent, target;
+};
+
+struct StorageSettings {
+    std::u16string serverName = u"ZARSERVER";
+    ServerFunctions functions = servedFunctions();
+    PolicySet policy = standardPolicy();
+    std::vector<ServerOption> options;  // that the server sets for its clients
+    std::vector<ProxyRight> proxies;
+
+    bool openRegistration = true;        // strangers may register a node of their own
+    bool backupDelete = true;            // nodes may delete versions and file spaces of their own
+    bool authentication = true;          // off: whoever names a node is believed
+    std::uint16_t txnGroupLimit = 4096;  // objects in one transaction
+    std::uint32_t commTimeout = 60;      // seconds; clients confirm more often than that
+    std::uint32_t reclaimInterval = 60;  // seconds between two looks for space to reclaim; 0 never
+    std::uint64_t containerSize = std::uint64_t{1} << 30;
+};
+
+// Reads a settings file. A line it can't read gives 400 and stands in `problem`;
+// the settings are then as they were. One setting a line, "*" begins a comment:
+//
+//     SERVERNAME name              TXNGROUPMAX objects       REGISTRATION open | closed
+//     BACKDELETE yes | no          COMMTIMEOUT seconds       RECLAIMINTERVAL seconds
+//     AUTHENTICATION on | off
+//     CLASS name versions deletedVersions extraDays onlyDays [DEFAULT]
+//                                  a management class; NOLIMIT stands for any number
+//     OPTION name value            for every client, FORCEOPTION also against its own value
+//     PROXY agent target           the first node may act for the second
+Rc readStorageSettings(std::u16string_view path, StorageSettings& settings, std::u16string& problem);
+
+}  // namespace zar

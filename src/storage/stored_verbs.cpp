@@ -1,0 +1,82 @@
+#include "storage/stored_verbs.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+#include <vector>
+
+#include "reduction/digest.h"
+#include "wire/data_verbs.h"
+#include "wire/dedup_verbs.h"
+#include "wire/verb_reader.h"
+
+namespace zar {
+
+Rc StoredVerbs::take(std::span<std::uint8_t> room) {
+    if (room.size() > left_) return rc::ioFailure;
+    left_ -= room.size();
+    return read_(room);
+}
+
+Rc StoredVerbs::next(std::span<std::uint8_t> room, std::size_t& size) {
+    // One read brings a header of either length; what it brings of the verb behind is kept.
+    std::memcpy(room.data(), kept_.data(), ahead_);
+    const std::size_t start =
+        ahead_ + static_cast<std::size_t>(std::min<std::uint64_t>(left_, kept_.size() - ahead_));
+    if (start < shortHeader) return rc::ioFailure;
+    if (const Rc rc = take(room.subspan(ahead_, start - ahead_)); rc.failed()) return rc;
+    const std::size_t header = verbHeaderSize(room.first<4>());
+    if (header == 0 || header > start) return rc::ioFailure;
+    size = header == shortHeader ? ByteReader(room).u16() : ByteReader(room.subspan(8)).u32();
+    if (size < header || size > room.size()) return rc::ioFailure;
+    if (size < start) {
+        ahead_ = start - size;
+        std::memcpy(kept_.data(), room.data() + size, ahead_);
+        return {};
+    }
+    ahead_ = 0;
+    return take(room.subspan(start, size - start));
+}
+
+Rc checkStreamDigest(ByteView digest, std::uint64_t length, StoredVerbs::Read read) {
+    constexpr std::size_t blockHeader =
+        11;  // in front of the data: 0x80, version, compression, encryption ...
+    Digest md5(DigestType::md5);
+    if (const Rc rc = md5.DigestInit(); rc.failed()) return rc;
+
+    StoredVerbs verbs(length, std::move(read));
+    std::vector<std::uint8_t> room(verbBufferSize);
+    // With markers the stream holds metadata too, which only chunks tell apart.
+    enum { plain, withMetadata, inChunks } form = plain;
+    bool first = true;
+    while (!verbs.atEnd()) {
+        std::size_t size = 0;
+        if (const Rc rc = verbs.next(room, size); rc.failed()) return rc;
+        const auto view = VerbView::of(ByteView(room).first(size));
+        if (!view) return rc::ioFailure;
+        if (const auto chunk = readVerb<verb::DistDedupChunk>(*view)) {
+            if (chunk->compressed || !chunk->sendData) return {};
+            if (form != inChunks)
+                if (const Rc rc = md5.DigestInit(); rc.failed()) return rc;
+            form = inChunks;
+        } else if (view->is<verb::StreamMarker>()) {
+            if (form == plain) form = withMetadata;
+        } else if (view->is<verb::Data>() || view->is<verb::ExtData>()) {
+            ByteView content = view->body();
+            if (std::exchange(first, false)) {
+                if (content.size() < blockHeader || content[2] != 0 || content[3] != 0) return {};
+                content = content.subspan(blockHeader);
+            }
+            if (form != withMetadata)
+                if (const Rc rc = md5.DigestData(content); rc.failed()) return rc;
+        } else {
+            return {};
+        }
+    }
+    if (form == withMetadata) return {};
+    Md5Value value;
+    if (const Rc rc = md5.DigestFinal(value); rc.failed()) return rc;
+    return std::ranges::equal(value, digest) ? rc::success : rc::crcMismatch;
+}
+
+}  // namespace zar

@@ -1,0 +1,179 @@
+#include "vserver/server_sign_on.h"
+
+#include <vector>
+
+#include "session/authentication_exchange.h"
+#include "wire/authentication_verbs.h"
+#include "wire/names.h"
+
+namespace zar {
+namespace {
+
+class SignOnConversation {
+public:
+    SignOnConversation(CommObject& line, SignOnPolicy& policy, ServerSession& session)
+        : line_(line), policy_(policy), session_(session) {}
+
+    Rc run() {
+        if (const Rc rc = identify(); rc.failed()) return rc;
+        if (const Rc rc = hearClient(); rc.failed()) return rc;
+        if (const Rc rc = admit(); rc.failed()) return rc;
+        return authenticate();
+    }
+
+private:
+    Rc identify() {
+        Received<verb::Identify> question;
+        if (const Rc rc = receive(line_, question); rc.failed()) return rc;
+        verb::IdentifyResp identity;
+        policy_.identify(identity);
+        session_.functions = identity.funcMap;
+        line_.text.serverCharSet = identity.charSet;
+        return send(line_, identity);
+    }
+
+    Rc hearClient() {
+        Received<verb::SignOn> signOn;
+        if (const Rc rc = receive(line_, signOn); rc.failed()) return rc;
+        ClientFacts& client = session_.client;
+        const TextRules rules = line_.textRules();
+        client.sessionType = signOn->sessType;
+        client.administrator = signOn->idType == 1;
+        client.node = signOn->id.text(rules);
+        client.owner = signOn->owner.text(rules);
+        client.platform = signOn->platform.text(rules);
+        client.language = signOn->language.text(rules);
+        client.functions = signOn->funcMap;
+        line_.largeVerbs = session_.functions.has(ServerFunction::extendedData) &&
+                           client.functions.has(ClientFunction::extendedData);
+        const bool aes = session_.functions.has(ServerFunction::aes) &&
+                         session_.functions.has(ServerFunction::version6_3) &&
+                         client.functions.has(ClientFunction::aes);
+        session_.cipherType = aes ? cipher::aes128 : cipher::des56;
+
+        enhanced_ = !client.administrator && session_.functions.has(ServerFunction::version3);
+        return enhanced_ ? hearMore() : rc::success;
+    }
+
+    Rc hearMore() {
+        ReceivedVerb verb;
+        if (const Rc rc = line_.receiveVerb(verb); rc.failed()) return rc;
+        ClientFacts& client = session_.client;
+        const TextRules rules = line_.textRules();
+        const auto take = [&](const auto& more) {
+            client.osLevel = more.clntOSLevel.text(rules);
+            client.userId = more.userid.text(rules);
+            client.applicationType = more.applType;
+            client.version = {more.clntVersion, more.clntRelease, more.clntLevel, more.clntSubLevel};
+        };
+        verb::SignOnEnhanced2 enhanced2;
+        verb::SignOnEnhanced enhanced;
+        if (session_.functions.has(ServerFunction::signOnEnhanced2) && verb.read(enhanced2).ok()) {
+            take(enhanced2);
+            client.osName = enhanced2.clntOSName.text(rules);
+            client.computerName = enhanced2.tcpipName.text(rules);
+            client.address = enhanced2.tcpipAddr.text(rules);
+            return {};
+        }
+        if (verb.read(enhanced).failed()) return refuseVerb(line_, verb, verb::SignOnEnhanced::code);
+        take(enhanced);
+        return {};
+    }
+
+    Rc admit() {
+        verb::SignOnResp answer;
+        verb::SignOnEResp enhanced;
+        policy_.admit(session_.client, answer, enhanced);
+        required_ = answer.authentication;
+        if (enhanced_)
+            if (const Rc rc = send(line_, enhanced); rc.failed()) return rc;
+        if (const Rc rc = send(line_, answer); rc.failed()) return rc;
+        if (const Rc rc = line_.flushVerbs(); rc.failed()) return rc;
+        return answer.resultCode == signOnResult::accepted ? rc::success : Rc(answer.resultCode + 50);
+    }
+
+    Rc authenticate() {
+        const std::uint8_t type = session_.client.sessionType;
+        if (type == sessionType::openRegistration) return {};  // it is about to get a password
+        twoParts_ = session_.functions.has(ServerFunction::version3_5) &&
+                    (type == sessionType::general || type == sessionType::scheduled);
+        if (required_ == 0) return tell(authVerdict::accepted);
+
+        AuthServer exchange;
+        const Secret key = policy_.passwordKey(session_.client, session_.cipherType);
+        std::vector<std::uint8_t> second;
+        ReceivedVerb first, third;
+        ByteView message;
+        if (const Rc rc = hear(first, message); rc.failed()) return rc;
+        if (const Rc rc = exchange.answer(session_.cipherType, key, message, second); rc.failed()) return rc;
+        if (const Rc rc = say(second); rc.failed()) return rc;
+        if (const Rc rc = hear(third, message); rc.failed()) return rc;
+        if (key.empty() || !exchange.accepts(message)) {
+            if (const Rc rc = tell(authVerdict::wrongPassword); rc.failed()) return rc;
+            return rc::authenticationFailure;
+        }
+        session_.key = exchange.sessionKey();
+        return tell(authVerdict::accepted);
+    }
+
+    // A user id proves itself like the node when both have one name; it never stands in for it.
+    Rc hear(ReceivedVerb& verb, ByteView& message) {
+        if (const Rc rc = line_.receiveVerb(verb); rc.failed()) return rc;
+        verb::SignOnAuthEx two;
+        verb::SignOnAuth one;
+        if (twoParts_) {
+            if (verb.read(two).failed()) return refuseVerb(line_, verb, verb::SignOnAuthEx::code);
+            message = two.authMsgNode;
+            userId_ = !two.authMsgUserid.empty();
+        } else {
+            if (verb.read(one).failed()) return refuseVerb(line_, verb, verb::SignOnAuth::code);
+            message = one.authMsg;
+        }
+        return {};
+    }
+
+    Rc say(ByteView message) {
+        if (!twoParts_) {
+            verb::SignOnAuth one;
+            one.authMsg = message;
+            return send(line_, one);
+        }
+        verb::SignOnAuthEx two;
+        two.authMsgNode = message;
+        if (userId_) two.authMsgUserid = message;
+        return send(line_, two);
+    }
+
+    Rc tell(std::uint8_t verdict) {
+        const dsDate lastAccess =
+            verdict == authVerdict::accepted ? policy_.signedOn(session_.client) : dsDate();
+        Rc rc;
+        if (twoParts_) {
+            verb::AuthResultEx result;
+            result.lastAccessNode = lastAccess;
+            result.resultCodeNode = verdict;
+            result.resultCodeUserid = authVerdict::wrongPassword;  // nobody has one here
+            rc = send(line_, result);
+        } else {
+            verb::AuthResult result;
+            result.lastAccess = lastAccess;
+            result.resultCode = verdict;
+            rc = send(line_, result);
+        }
+        return rc.ok() ? line_.flushVerbs() : rc;
+    }
+
+    CommObject& line_;
+    SignOnPolicy& policy_;
+    ServerSession& session_;
+    bool enhanced_ = false, twoParts_ = false, userId_ = false;
+    std::uint8_t required_ = 0;
+};
+
+}  // namespace
+
+Rc signOnClient(CommObject& client, SignOnPolicy& policy, ServerSession& session) {
+    return SignOnConversation(client, policy, session).run();
+}
+
+}  // namespace zar

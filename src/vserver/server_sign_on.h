@@ -1,0 +1,78 @@
+// The server's part of opening a session: it tells who it is, hears who the
+// client is, lets it in or not, and has it prove its password. What differs
+// between servers stands behind SignOnPolicy.
+//
+//     ServerSession session;
+//     if (Rc rc = signOnClient(client, policy, session); rc.failed()) return;  // the line ends
+//     // from here on both ends hold session.key
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "base/ds_date.h"
+#include "base/rc.h"
+#include "base/secret.h"
+#include "session/comm_object.h"
+#include "session/session_attributes.h"
+#include "wire/function_map.h"
+#include "wire/sign_on_verbs.h"
+
+namespace zar {
+
+// Types of sessions that servers treat in their own way.
+namespace sessionType {
+inline constexpr std::uint8_t openRegistration = 2, nodeUpdate = 3, general = 4, scheduled = 5;
+}
+
+// What a client says of itself.
+struct ClientFacts {
+    std::uint8_t sessionType = 0;
+    bool administrator = false;
+    std::u16string node;  // or the administrator's name
+    std::u16string owner, platform, language;
+    ClientFunctions functions;
+
+    // From the enhanced sign-on; empty where the client sent none.
+    std::u16string userId, osName, osLevel, computerName, address;
+    std::uint8_t applicationType = 0;
+    FourPartVersion version;
+};
+
+// Result codes of the sign-on verbs; the client returns them plus 50.
+namespace signOnResult {
+inline constexpr std::uint8_t accepted = 0, passwordExpired = 2, unknownNode = 3, locked = 11, refused = 30;
+}
+// Verdicts of AuthResult and AuthResultEx.
+namespace authVerdict {
+inline constexpr std::uint8_t accepted = 1, wrongPassword = 2, passwordExpired = 3, locked = 4;
+}
+
+class SignOnPolicy {
+public:
+    virtual ~SignOnPolicy() = default;
+
+    // Texts of the verbs must live until the next call.
+    virtual void identify(verb::IdentifyResp& identity) = 0;
+    // Answers a client with its result code and what it may do. `enhanced` is sent to
+    // clients that can read it.
+    virtual void admit(const ClientFacts& client, verb::SignOnResp& answer, verb::SignOnEResp& enhanced) = 0;
+    // The key of the client's password for this cipher, see password_cipher.h. Empty
+    // for a client that has none: it is refused like one with a wrong password.
+    virtual Secret passwordKey(const ClientFacts& client, std::uint8_t cipherType) = 0;
+    // The client has proven itself, or need not. Its last access, for the client to see.
+    virtual dsDate signedOn(const ClientFacts& client) = 0;
+};
+
+struct ServerSession {
+    ClientFacts client;
+    ServerFunctions functions;  // as they were announced to this client
+    std::uint8_t cipherType = 0;
+    Secret key;  // empty without authentication
+};
+
+// 136 for a verb that does not belong here, 53 and others for a client that is not
+// let in, 137 for a wrong password; the client knows it then.
+Rc signOnClient(CommObject& client, SignOnPolicy& policy, ServerSession& session);
+
+}  // namespace zar
