@@ -9,6 +9,7 @@
 
 function(zar_add_rooms folder)
     set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${folder}/floors.txt)
+    file(GLOB folders CONFIGURE_DEPENDS LIST_DIRECTORIES true ${folder}/*)  # a new room is noticed
     file(STRINGS ${folder}/floors.txt rows REGEX "^[0-9]")
     set(built "")
     foreach(row IN LISTS rows)
@@ -66,6 +67,7 @@ function(zar_add_room folder room below)
     if(tests)
         add_executable(${name}_test ${tests})
         target_link_libraries(${name}_test PRIVATE zar_${name} zar_test_main)
+        target_compile_options(${name}_test PRIVATE -O0)  # building them takes longer than running them
         if(TARGET message_repository)  # from the room base on, tests may show messages
             add_dependencies(${name}_test message_repository)
         endif()

@@ -117,6 +117,7 @@ inline constexpr Rc fileSystemUnusable{162};  // excluded, hidden, or without an
 inline constexpr Rc unknownVolume{163};
 inline constexpr Rc ioFailure{164};
 inline constexpr Rc writeFailed{165};
+inline constexpr Rc fileTooLarge{166};
 inline constexpr Rc directoryNotMade{167};    // nobody may make one there
 inline constexpr Rc noPassword{168};
 inline constexpr Rc driveAlias{170};          // the drive is another name of a device
@@ -137,12 +138,14 @@ inline constexpr Rc attributesUndecodable{287};  // of an unknown version, or cu
 inline constexpr Rc otherNodeWanted{307};     // by a server that calls for a schedule
 inline constexpr Rc callerUnproven{309};      // a server called that asks for no password
 inline constexpr Rc callerWantsPassword{310}; // a server called that asks for the password itself
+inline constexpr Rc quotaExceeded{431};
 inline constexpr Rc snapshotGone{447};
 inline constexpr Rc messageEmpty{616};
 inline constexpr Rc eventTooLong{623};        // for the server; a shorter one went out
 inline constexpr Rc formatUnknown{922};       // attributes of another operating system
 inline constexpr Rc nameInvalid{935};
 inline constexpr Rc signOnCancelled{940};
+inline constexpr Rc replacedAtRestart{956};  // a file in use is replaced when the engine starts next
 inline constexpr Rc agentAnswered{961};       // a storage agent in place of the server
 inline constexpr Rc caseConflict{993};        // an object has the name in another spelling
 inline constexpr Rc dbContentsDiscarded{224}; // the file had another format; it was put aside
@@ -216,6 +219,9 @@ inline constexpr Rc notLocalVolume{4158};     // no whole fixed volume of this c
 inline constexpr Rc kindNotSupported{4312};   // objects of this kind, on this node or in this operation
 inline constexpr Rc storedKindUnknown{4321};  // of passwords
 inline constexpr Rc noStagingDirectory{4322};
+inline constexpr Rc encryptionKeyWrong{4580};
+inline constexpr Rc encryptionKeyUnproven{4583};  // the data is nonsense, and too short to prove its key
+inline constexpr Rc cipherUnknown{4584};  // the object is enciphered in a way that this client lacks
 inline constexpr Rc clusterNoProxy{5748};     // a cluster node acts for nobody
 inline constexpr Rc notForProxy{5749};        // system objects, for another node
 inline constexpr Rc encryptionKeyMissing{4581};
@@ -230,7 +236,6 @@ inline constexpr Rc noMountPoint{41};           // the server has no drive left 
 inline constexpr Rc subfileTokenInvalid{44};
 inline constexpr Rc runEnded{125};              // before the transaction's turn came
 inline constexpr Rc grewCompressed{155};        // the object, which is to be sent uncompressed
-inline constexpr Rc confirmRefused{157};        // by the server, between two data verbs
 inline constexpr Rc skippedByUser{159};
 inline constexpr Rc noBackupGroup{184};         // the object's management class has none
 inline constexpr Rc excludedFromBackup{185};    // by a statement
@@ -261,6 +266,7 @@ inline constexpr Rc clusterDrive{3020};         // which goes by the cluster's n
 inline constexpr Rc clusterVolume{3021};
 inline constexpr Rc remoteInCluster{3024};
 inline constexpr Rc witnessDisk{3025};
+inline constexpr Rc digestMismatch{6300};  // the data is not what was sent
 inline constexpr Rc fileSpaceReadOnly{6700};    // on the server that took over
 inline constexpr Rc fileSpaceWaits{6702};       // until the server that took over accepts data
 inline constexpr Rc listInUse{113};             // a restore works through it

@@ -14,6 +14,7 @@
 #include <functional>
 #include <memory>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "base/message_repository.h"
@@ -33,8 +34,11 @@ struct EngineSettings {
     std::vector<std::string> arguments = {};
 
     // The Linux directory for the machine's state, "zar.opt" and the logs. Empty: ZAR_HOME
-    // of the environment, else /var/lib/zar for administrators and ~/.zar for others.
+    // of the environment, else ~/.zar.
     std::string home = {};
+
+    // What a new options file holds, when the usual one does not exist yet. Empty: it must exist.
+    std::string_view firstOptions = {};
 
     // Sets the program's own options, after those of the options file.
     std::function<Rc(OptionInput&)> parseArguments = {};

@@ -6,7 +6,6 @@
 #include "base/trace_console.h"
 #include "base/win32_rc.h"
 #include "engine/start_options.h"
-#include "platform/accounts.h"
 #include "platform/files.h"
 
 namespace zar {
@@ -28,7 +27,7 @@ std::string engineHome(const EngineSettings& settings) {
     if (!settings.home.empty()) return settings.home;
     if (const char* home = std::getenv("ZAR_HOME"); home && *home) return home;
     const char* user = std::getenv("HOME");
-    return RunningAsAdministrator() || !user ? "/var/lib/zar" : std::string(user) + "/.zar";
+    return user && *user ? std::string(user) + "/.zar" : "/var/lib/zar";
 }
 
 Rc MachineMember::start(StartUp& startUp) {

@@ -16,6 +16,7 @@
 #include "session/in_process.h"
 #include "session/session.h"
 #include "system/cluster.h"
+#include "vserver/virtual_server.h"
 
 namespace zar {
 namespace {
@@ -50,6 +51,7 @@ constexpr MemberRow rows[] = {
     {Rank::rooms,    make<PasswordMember>},
     {Rank::rooms,    make<Holds<SessionTable>>},
     {Rank::rooms,    make<Holds<InProcessListeners>>},
+    {Rank::rooms,    make<Holds<VirtualServerHost>>},
     {Rank::settled,  make<SettledOptionsMember>},
 };
 // clang-format on

@@ -2,11 +2,14 @@
 
 #include <algorithm>
 
+#include "base/file_replacement.h"
 #include "base/trace.h"
 #include "engine/start_options.h"
 #include "options/default_names.h"
 #include "options/option_defaults.h"
 #include "options/option_messages.h"
+#include "options/options_files.h"
+#include "platform/files.h"
 #include "platform/machine.h"
 #include "system/directory_overrides.h"
 #include "system/file_subsystem.h"
@@ -59,6 +62,10 @@ Rc OptionsMember::start(StartUp& startUp) {
 
 Rc PrescanMember::start(StartUp& startUp) {
     clientOptions& options = startUp.options;
+    const std::u16string usual = optUserFilePath(options);
+    if (options.optFile.empty() && !startUp.settings.firstOptions.empty() &&
+        GetFileAttributesW(usual.c_str()) == INVALID_FILE_ATTRIBUTES)
+        if (Rc rc = replaceFile(usual, startUp.settings.firstOptions); rc.failed()) return rc;
     const Rc prescan = optPrescanOptions(startUp.input, options.optFile);
     startUp.report.optionsFile = options.optionsFilePath;
     if (prescan == rc::optionsFileMissing) startUp.input.savedErrors.clear();  // told when the file is read

@@ -43,8 +43,12 @@ Rc openToRead(DataHandle& object) {
     return GetFileType(object.file.get()) == FILE_TYPE_DISK ? rc::success : rc::notDiskFile;
 }
 
-// A file that is in the way: 0 when it may be replaced.
-Rc checkFileInTheWay(DataHandle& object, DWORD attributes) {
+bool isForced(const DataHandle& object) {
+    return object.mode == OpenMode::writeForced || object.mode == OpenMode::writeInUse;
+}
+
+// A file that is in the way: 0 when it may be replaced. It stays as it is.
+Rc checkFileInTheWay(const DataHandle& object, DWORD attributes) {
     if (object.mode == OpenMode::writeNew) return rc::alreadyExists;
     const auto open = [&] {
         DWORD error = 0;
@@ -53,15 +57,14 @@ Rc checkFileInTheWay(DataHandle& object, DWORD attributes) {
         return error;
     };
     DWORD error = open();
-    if (error == ERROR_ACCESS_DENIED && object.mode == OpenMode::writeForced) {
+    if (error == ERROR_ACCESS_DENIED && isForced(object)) {
         DWORD failed = 0;
         if (!uc_SetFileAttributes(object.name, FILE_ATTRIBUTE_NORMAL, failed)) return rc::accessDenied;
         error = open();
-        // Its mode denies it, and the directory allows to replace it.
-        if (error == ERROR_ACCESS_DENIED && uc_DeleteFile(object.name, failed)) error = ERROR_SUCCESS;
-        if (error) uc_SetFileAttributes(object.name, attributes, failed);
+        if (error == ERROR_ACCESS_DENIED) error = ERROR_SUCCESS;  // its mode; the directory decides
+        uc_SetFileAttributes(object.name, attributes, failed);
     }
-    if (inUse(error)) return rc::fileInUse;
+    if (inUse(error)) return object.mode == OpenMode::writeInUse ? rc::success : rc::fileInUse;
     return error ? TransWin32RC(error, u"HlOpen(): CreateFile") : Rc();
 }
 
@@ -140,7 +143,7 @@ Rc setAttributes(const DataHandle& object) {
     const DWORD attributes = object.attrib.dep.dwFileAttributes;
     if (!object.isDirectory() && !(attributes & ~ofEveryNewFile)) return {};
     DWORD error = 0;
-    return uc_SetFileAttributes(object.name, attributes, error)
+    return uc_SetFileAttributes(object.nameNow(), attributes, error)
                ? Rc()
                : TransWin32RC(error, u"HlClose(): SetFileAttributes");
 }
@@ -158,20 +161,80 @@ Rc setSecurity(const DataHandle& object) {
 
 }  // namespace
 
+DataHandle::~DataHandle() {
+    if (besideIt.empty()) return;
+    static_cast<void>(file.close());
+    DWORD error = 0;
+    if (uc_DeleteFile(besideIt, error)) return;
+    uc_SetFileAttributes(besideIt, FILE_ATTRIBUTE_NORMAL, error);
+    uc_DeleteFile(besideIt, error);
+}
+
 Rc DataHandle::create() {
     if (file.isOpen()) return {};
     const bool directory = isDirectory();
+    if (!directory && security.empty() && !streamFormat) keepOldSecurity();
     // Until its protection is set a file is its owner's alone.
     const DWORD access = GENERIC_READ | GENERIC_WRITE | (security.empty() ? 0 : WRITE_DAC | WRITE_OWNER);
+    if (!directory) {
+        if (const Rc rc = createBeside(access); rc != rc::accessDenied) return rc;
+        // The directory takes nothing new. The file that is there may still be written to.
+    }
+    DWORD error = 0;
+    if (!directory && isForced(*this)) uc_SetFileAttributes(name, FILE_ATTRIBUTE_NORMAL, error);
     const DWORD disposition = directory                    ? OPEN_EXISTING
                               : mode == OpenMode::writeNew ? CREATE_NEW
                                                            : CREATE_ALWAYS;
-    DWORD error = 0;
+    error = 0;
     file = FileHandle(uc_CreateFile(name, access, 0, disposition, onObject, error));
     if (inUse(error)) return rc::fileInUse;
     if (error) return TransWin32RC(error, u"FileOpen(): CreateFile");
     if (!directory) setCompression(*this);
     return {};
+}
+
+Rc DataHandle::createBeside(std::uint32_t access) {
+    const std::u16string directory = name.substr(0, name.rfind(u'\\'));
+    std::u16string beside = directory + psGetAccessibleTempName(directory, {});
+    DWORD error = 0;
+    file = FileHandle(uc_CreateFile(beside, access, 0, CREATE_NEW, onObject, error));
+    if (error) return TransWin32RC(error, u"FileOpen(): CreateFile");
+    besideIt = std::move(beside);
+    setCompression(*this);
+    return {};
+}
+
+// Who could not read the old file can't read the new one, unless the backup says otherwise.
+void DataHandle::keepOldSecurity() {
+    DWORD error = 0;
+    const DWORD attributes = uc_GetFileAttributes(name, error);
+    if (error || (attributes | attrib.dep.dwFileAttributes) & FILE_ATTRIBUTE_REPARSE_POINT) return;
+    const FileHandle old(uc_CreateFile(name, READ_CONTROL, FILE_SHARE_READ | FILE_SHARE_WRITE, OPEN_EXISTING,
+                                       onObject, error));
+    if (!error && readFileSecurity(old.get(), security)) security.clear();
+}
+
+Rc DataHandle::takeName() {
+    if (besideIt.empty()) return {};
+    const DWORD flags = mode == OpenMode::writeNew ? 0 : MOVEFILE_REPLACE_EXISTING;
+    DWORD error = 0;
+    bool moved = uc_MoveFileEx(besideIt, name, flags, error);
+    if (!moved && error == ERROR_ACCESS_DENIED && isForced(*this)) {
+        DWORD failed = 0;
+        const DWORD attributes = uc_GetFileAttributes(name, failed);
+        uc_SetFileAttributes(name, FILE_ATTRIBUTE_NORMAL, failed);
+        moved = uc_MoveFileEx(besideIt, name, flags, error);
+        if (!moved) uc_SetFileAttributes(name, attributes, failed);
+    }
+    Rc rc;
+    if (!moved && inUse(error) && mode == OpenMode::writeInUse) {
+        if (uc_MoveFileEx(besideIt, name, flags | MOVEFILE_DELAY_UNTIL_REBOOT, error))
+            rc = rc::replacedAtRestart;
+    }
+    if (!moved && rc.ok())
+        return inUse(error) ? rc::fileInUse : TransWin32RC(error, u"HlClose(): MoveFileEx");
+    besideIt.clear();
+    return rc;
 }
 
 Rc HlOpen(const fileSpec_t& spec, const attrib_t& attrib, OpenMode mode, RestoreRun* run,
@@ -203,19 +266,22 @@ Rc HlClose(DataHandle& object) {
             fioResetBackupDate(object.spec, object.attrib);
         return rc;
     }
-    FirstFailure failure;
-    failure.note(object.create());
-    if (!object.file.isOpen()) return failure.result();
+    if (const Rc rc = object.create(); rc.failed()) return rc;
+    // The file keeps its data when something else about it can't be had.
+    FirstFailure whole, described;
     if (!object.isRoot) {
-        failure.note(setTimes(object));
-        if (!object.streamFormat) failure.note(setReparsePoint(object));
-        failure.note(setAttributes(object));
+        described.note(setTimes(object));
+        if (!object.streamFormat) whole.note(setReparsePoint(object));
+        described.note(setAttributes(object));
     }
-    failure.note(setSecurity(object));  // last: what writes to a file takes set-id bits away
-    failure.note(object.file.close());
-    if (failure.result().ok()) linkToOtherName(object);
-    ZAR_TRACE(TR_SDB, "HlClose(%s): rc = %d\n", object.name, failure.result());
-    return failure.result();
+    described.note(setSecurity(object));  // last: what writes to a file takes set-id bits away
+    whole.note(object.file.close());
+    if (whole.result().ok()) whole.note(object.takeName());
+    object.stands = whole.result().ok() || whole.result() == rc::replacedAtRestart;
+    if (whole.result().ok() && described.result().ok()) linkToOtherName(object);
+    whole.note(described.result());
+    ZAR_TRACE(TR_SDB, "HlClose(%s): rc = %d\n", object.name, whole.result());
+    return whole.result();
 }
 
 }  // namespace zar

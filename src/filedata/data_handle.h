@@ -21,7 +21,8 @@ namespace zar {
 
 struct DataHandle {
     fileSpec_t spec;
-    std::u16string name;  // opens the object
+    std::u16string name;      // opens the object
+    std::u16string besideIt;  // a restored file, until it is whole and takes its name
     OpenMode mode = OpenMode::read;
     attrib_t attrib;
     Options options;
@@ -44,6 +45,7 @@ struct DataHandle {
     std::vector<std::u16string> hardLinkNames;  // the object's own first, as it was when backed up
     std::vector<SparseRange> ranges;
     bool sparse = false;
+    bool stands = false;  // complete, under its name
 
     bool reading() const { return mode == OpenMode::read || mode == OpenMode::readStatic; }
     bool isDirectory() const { return (attrib.type & objectType::kind) == 2; }
@@ -55,8 +57,22 @@ struct DataHandle {
         return spec.volAliasInUse && !spec.bSnapshotRoot ? SnapshotErrors::yes : SnapshotErrors::no;
     }
 
+    DataHandle() = default;
+    ~DataHandle();  // a file that was not finished goes
+    DataHandle(const DataHandle&) = delete;
+    DataHandle& operator=(const DataHandle&) = delete;
+
+    // Opens the object as it is at this moment.
+    const std::u16string& nameNow() const { return besideIt.empty() ? name : besideIt; }
+
     // Makes the restored file, empty, or opens the directory. Does nothing the second time.
     Rc create();
+    // Closed and whole, the file takes the place of the one that was there.
+    Rc takeName();
+
+private:
+    Rc createBeside(std::uint32_t access);
+    void keepOldSecurity();
 };
 
 // For reading the object is open afterwards; for writing nothing happened to it yet, and

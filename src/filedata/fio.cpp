@@ -86,7 +86,8 @@ Rc fioRewind(fioHandle& handle) {
     return {};
 }
 
-Rc fioClose(fioHandlePtr& handle) {
+Rc fioClose(fioHandlePtr& handle, bool* stands) {
+    if (stands) *stands = false;
     const fioHandlePtr closing = std::move(handle);
     if (!closing) return rc::invalidHandle;
     DataHandle& object = *closing->object_;
@@ -94,7 +95,9 @@ Rc fioClose(fioHandlePtr& handle) {
         static_cast<void>(closing->note(closing->writer_->end()));
         if (const Rc rc = closing->failure_.result(); rc.failed()) return rc;  // the object stays unfinished
     }
-    return HlClose(object);
+    const Rc rc = HlClose(object);
+    if (stands) *stands = object.stands;
+    return rc;
 }
 
 bool fioChangedWhileRead(const fioHandle& handle) {

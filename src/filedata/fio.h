@@ -12,8 +12,9 @@
 // the size that its header announced. fioChangedWhileRead tells that it happened.
 //
 // A restored object gets its times, attributes, protection and links from fioClose,
-// and only after everything before went well. A handle that is dropped without
-// fioClose leaves the object as far as it came. A handle belongs to one thread at a time.
+// and only after everything before went well. A file has its name from then on: until it is
+// whole, and when it never is, the file that was there before stays as it was. Only in a
+// directory that takes no new files it is written over. A handle belongs to one thread at a time.
 #pragma once
 
 #include <cstddef>
@@ -36,6 +37,7 @@ enum class OpenMode : std::uint16_t {
     write = 2,         // replaces the object
     writeNew = 4,      // rc::alreadyExists when there is one
     writeForced = 64,  // like write, and attributes of the object that deny it give way
+    writeInUse = 65,   // like writeForced, and whoever has the object open keeps the old one
 };
 
 class fioHandle;
@@ -65,8 +67,10 @@ Rc fioWrite(fioHandle& handle, ByteView bytes);
 Rc fioRewind(fioHandle& handle);
 
 // Ends the handle whatever it answers: a failure of fioWrite again, rc::writeFailed for a
-// restore whose stream is not whole.
-Rc fioClose(fioHandlePtr& handle);
+// restore whose stream is not whole, rc::replacedAtRestart after OpenMode::writeInUse when
+// the old object can't go before the engine starts next. `stands`: a restored object has its
+// data and its name, even if the result tells that something about it could not be set.
+Rc fioClose(fioHandlePtr& handle, bool* stands = nullptr);
 
 // The object shrank or grew since it was opened for reading.
 bool fioChangedWhileRead(const fioHandle& handle);

@@ -33,7 +33,7 @@ constexpr std::uint32_t longestName = 520;  // bytes
 
 Rc openStream(const DataHandle& object, std::u16string_view stream, DWORD access, DWORD disposition,
               FileHandle& file) {
-    const std::u16string path = object.name + u":" + std::u16string(stream);
+    const std::u16string path = object.nameNow() + u":" + std::u16string(stream);
     DWORD error = 0;
     file = FileHandle(uc_CreateFile(path, access, FILE_SHARE_READ | FILE_SHARE_WRITE, disposition,
                                     FILE_FLAG_BACKUP_SEMANTICS | FILE_FLAG_OPEN_REPARSE_POINT, error));

@@ -336,8 +336,8 @@ TEST_F(Restore, tellsWhenTheDiskIsFull) {
             const Rc before = write("disk/large", large, attrib);  // told before the data comes
             attrib.fileSize = 3 << 20;
             const Rc during = write("disk/small", small, attrib);
-            const bool torn = attribOf(name("disk/small")).dep.ftLastWriteTime != attrib.dep.ftLastWriteTime;
-            return before == rc::diskFull && during == rc::diskFull && torn ? 0 : 1;
+            const bool nothingLeft = fs::is_empty(linux("disk"));
+            return before == rc::diskFull && during == rc::diskFull && nothingLeft ? 0 : 1;
         },
         0, "none");
     if (result == cannotMount) GTEST_SKIP() << "no right to mount";

@@ -9,6 +9,7 @@
 #include <string>
 
 #include "base/rc.h"
+#include "base/secret.h"
 #include "object/attributes.h"
 #include "status/tasklet_messages.h"
 
@@ -123,6 +124,7 @@ struct restNotifyInfo {
     std::uint32_t waitReason = 0;
     BackupsetVolume backupsetVolume;
     std::uint64_t keyId = 0;
+    Secret* enteredKey = nullptr;  // with keyWanted: takes the answer
 
     std::uint32_t restoreKind = 0, restoreFlags = 0;
     std::uint64_t filesProcessed = 0;

@@ -290,7 +290,9 @@ Rc RestoreNewsHandler::handle(RestoreNews news, std::uint64_t count, double elap
             const auto message = question<QzcTaskletMsgKey>(Id::restoreKeyWanted);
             message->names = info_.source;
             message->keyId = info_.keyId;
-            return tasklet_.ask(message);
+            const Rc answer = tasklet_.ask(message);
+            if (info_.enteredKey) *info_.enteredKey = std::move(message->key);
+            return answer;
         }
         case RestoreNews::encryptionNotAuthorized: {
             {

@@ -9,8 +9,8 @@
 #include "base/trace.h"
 #include "options/policy_object.h"
 #include "platform/text.h"
-#include "session/authentication.h"
 #include "session/session_functions.h"
+#include "verbs/object_keys.h"
 #include "verbs/server_names.h"
 #include "wire/backup_verbs.h"
 #include "wire/data_verbs.h"
@@ -71,19 +71,6 @@ bool takesNames(SessionObject& session, std::u16string_view fsName) {
            sessTestFuncMap(session, ServerFunction::version5_2);
 }
 
-// Four bytes tell the server that a password follows.
-Rc keyField(SessionObject& session, const fileSpec_t& spec, Secret& field) {
-    const Secret& password = spec.extras->encrKeyPassword;
-    if (password.empty() || !sessTestFuncMap(session, ServerFunction::version5_3)) return {};
-    std::vector<std::uint8_t> text(4, 0xA5);
-    const auto bytes = password.revealBytes();
-    text.reserve(text.size() + bytes.size());
-    text.insert(text.end(), bytes.begin(), bytes.end());
-    const Rc rc = sessEncryptField(session, text, field);
-    wipe(text.data(), text.size());
-    return rc;
-}
-
 Rc sendInsert(SessionObject& session, const auto& verb, Unicode unicode) {
     const Rc rc = send(session, verb, unicode);
     if (rc.failed()) ZAR_TRACE(TR_SESSION, "cuBackIns: Received rc: %d trying to send BackIns verb\n", rc);
@@ -130,7 +117,9 @@ Rc cuBackIns(SessionObject& session, const BackupInsert& insert) {
 
     const PlaceNames names(session, insert);
     Secret key;
-    if (Rc rc = keyField(session, insert.spec, key); rc.failed()) return rc;
+    if (const Secret& password = insert.spec.extras->encrKeyPassword;
+        !password.empty() && sessTestFuncMap(session, ServerFunction::version5_3))
+        if (Rc rc = cuPutObjectKey(session, password, key); rc.failed()) return rc;
     verb::BackInsNormEnhanced verb;
     verb.version = sessTestFuncMap(session, ServerFunction::version5_3) ? 3 : 0;
     fill(verb, insert, name);

@@ -150,7 +150,7 @@ Rc DirTree::dtAddDir(std::u16string_view path, const attrib_t& attrib, const qry
 }
 
 Rc DirTree::dtAddEntry(std::u16string_view directory, std::u16string_view name, const attrib_t& attrib,
-                       std::uint64_t value) try {
+                       std::uint64_t value, const dsDate& insDate) try {
     DirNode& node = *find(directory, Missing::create);
     std::vector<DirFilePtr>& files = node.files_;
     const int toLast = files.empty() ? 1 : order_.compare(name, files.back()->name());
@@ -162,6 +162,7 @@ Rc DirTree::dtAddEntry(std::u16string_view directory, std::u16string_view name, 
     file->nameSize_ = static_cast<std::uint32_t>(name.size());
     file->attrib = attrib;
     file->value = value;
+    file->insDate = insDate;
     files.push_back(std::move(file));
     if (toLast < 0) node.filesInOrder_ = false;
     return {};

@@ -48,6 +48,7 @@ public:
 
     attrib_t attrib;
     std::uint64_t value = 0;  // the caller's: the server's id of the object
+    dsDate insDate;           // when the server got it, where the caller says so
 
 private:
     friend class DirTree;
@@ -106,7 +107,7 @@ public:
     Rc dtAddDir(std::u16string_view path);
     // A file that is there gets the new attributes and keeps its value.
     Rc dtAddEntry(std::u16string_view directory, std::u16string_view name, const attrib_t& attrib,
-                  std::uint64_t value = 0);
+                  std::uint64_t value = 0, const dsDate& insDate = {});
 
     const DirNode& root() const { return *root_; }
     DirNode* dtFindDir(std::u16string_view path);  // null when it is not there

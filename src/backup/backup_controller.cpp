@@ -1,0 +1,341 @@
+#include "backup/backup_controller.h"
+
+#include "backup/performance_monitor.h"
+#include "backup/request_completion.h"
+#include "backup/run_steps.h"
+#include "backup/transaction_consumer.h"
+#include "backup/transaction_producer.h"
+#include "base/trace.h"
+#include "session/session_check.h"
+
+namespace zar {
+namespace {
+
+using namespace std::chrono_literals;
+
+std::size_t mostTransactionQueues() {
+    const std::int32_t wanted = testFlag(TEST_NUMBERTXNQS) ? testFlagNumber(TEST_NUMBERTXNQS) : 0;
+    return wanted > 0 ? std::min(static_cast<std::size_t>(wanted), TransactionQueues::mostQueues)
+                      : TransactionQueues::mostQueues;
+}
+
+}  // namespace
+
+QzcBackupController::QzcBackupController() : txnQueues_(mostTransactionQueues(), [this] { changed(); }) {}
+
+QzcBackupController::~QzcBackupController() {
+    if (!status_) return;
+    if (!finished_) {
+        bacAbortRun();
+        const auto limit = std::chrono::steady_clock::now() + 2s;
+        Lock lock(mutex_);
+        changedCond_.wait_until(lock, limit, [this] { return finished_.load(); });
+    }
+    joinThreads();
+    dropRequests();
+    for (const TxnSlotPtr& slot : txnQueues_.slots()) finishLitter(*slot);
+}
+
+// --- The embedding program ---
+
+void QzcBackupController::bacSetStatusOutput(QzcStatusOutput* output, QzcTaskStatus::Shows shows) {
+    output_ = output;
+    shows_ = shows;
+}
+
+Rc QzcBackupController::bacInit(const Run& run) {
+    if (!run.session || status_) return rc::invalidParameter;
+    run_ = run;
+    const SessionTable* sessions = current<SessionTable>();
+    if (!sessions || sessions->threshold() >= 2) {
+        limits_ = runLimitsOf(run.resourceUtil, sessTestFuncMap(*run.session, ServerFunction::version3_5));
+        maxProducers_ = run.oneProducer ? 1 : limits_.producerSessions;
+        if (testFlag(TEST_SESSTHRESHOLD))
+            limits_.sessions = static_cast<std::uint32_t>(testFlagNumber(TEST_SESSTHRESHOLD));
+        if (testFlag(TEST_TIMEOUT)) limits_.time = std::chrono::seconds(testFlagNumber(TEST_TIMEOUT));
+        if (testFlag(TEST_MAXPRODUCERS))
+            maxProducers_ = static_cast<std::uint32_t>(testFlagNumber(TEST_MAXPRODUCERS));
+    } else {
+        limits_ = {1, 1, 60s};
+        run_.consumersOwnSession = false;
+        if (!run_.sharedSess) run_.sharedSess = run.session;
+    }
+    ZAR_TRACE(TR_GENERAL, "ba controller using %d session threshold, %d time, %d producer sessions",
+              limits_.sessions, limits_.time.count(), limits_.producerSessions);
+    openInfo_ = sessGetOpenInfo(*run.session);
+    status_ = std::make_unique<QzcTaskStatus>(run.session, run.kind, run.session->attr.label);
+    if (output_) status_->ccSetStatusOutput(output_, shows_);
+
+    const Rc rc = startThread(u"B/A Performance", [this] {
+        QzcBaPerformanceMonitor(*this).Monitor();
+        finished_ = true;
+        changed();
+        status_->wakeUp();
+    });
+    if (rc.failed()) {
+        finished_ = true;  // nobody will end the run
+        return rc;
+    }
+    if (startProducer()) return {};
+    bacAbortRun();
+    return rc::limitReached;
+}
+
+Rc QzcBackupController::bacRequestHandler(baSpec& spec) {
+    if (!status_ || aborted_ || finished_) return rc::abortedByUser;
+    auto copy = std::make_unique<baSpec>(spec);
+    copy->controller = this;
+    copy->specId = ++specIdCounter_;
+    ++openRequests_;
+    copy->openRequest = std::shared_ptr<const void>(this, [](QzcBackupController* controller) {
+        if (--controller->openRequests_ == 0) controller->changed();
+    });
+
+    Rc result;
+    if (SnapshotStep* snapshot = runSteps().snapshot;
+        snapshot && spec.opType != RequestType::monitorProcess) {
+        result = snapshot->baHandleSnapshotPreProcess(*copy, *run_.session);
+        if (result.failed() && spec.opType == RequestType::snapDiff) {
+            // The request falls back to another way and tells why.
+            copy->preProcRc = spec.preProcRc = std::exchange(result, Rc());
+            spec.snapdiffFailReason = copy->snapdiffFailReason;
+        }
+    }
+    if (copy->vssMark) ++markedRequests_;
+    ++waitingRequests_;
+    ZAR_TRACE(TR_GENERAL, "bacRequestHandler adding baSpecID: %d to the baSpecQueue for processing.",
+              copy->specId);
+    const Rc queued = baSpecQ_.insert(std::move(copy));
+    if (queued.failed()) --waitingRequests_;
+    return queued.failed() ? queued : result;
+}
+
+void QzcBackupController::bacSetAllRequestsIn() {
+    allRequestsIn_ = true;
+    changed();
+}
+
+Rc QzcBackupController::bacWaitTillComplete(bool printFinalStats) {
+    if (!status_) return rc::invalidHandle;
+    const Rc rc = status_->ccMsgLoop(finished_, allRequestsIn_);
+    if (rc == rc::abortedByUser) {
+        bacSetRunRc(rc, {});
+        bacAbortRun();
+    }
+    if (!finished_ || !allRequestsIn_) return rc == rc::proceed ? rc::success : rc;
+
+    joinThreads();
+    if (SnapshotStep* snapshot = runSteps().snapshot) bacSetRunRc(snapshot->shutdownSnapshot(), {});
+    (void)status_->ccMsgLoop(finished_, false);
+    if (printFinalStats) status_->ccFinalStats();
+    return bacGetRunRc();
+}
+
+// --- Everybody ---
+
+void QzcBackupController::bacAbortRun() {
+    if (aborted_.exchange(true)) return;
+    status_->ccSetAbortFlag(true);
+    changed();
+}
+
+void QzcBackupController::bacSetRunRc(Rc rc, const fileSpec_t& fileSpec) {
+    if (rc.ok() || rc == rc::proceed) return;
+    const Lock lock(mutex_);
+    if (runRc_.failed()) return;
+    runRc_ = rc;
+    runFileSpec_ = fileSpec;
+}
+
+Rc QzcBackupController::bacGetRunRc() const {
+    const Lock lock(mutex_);
+    return runRc_;
+}
+
+fileSpec_t QzcBackupController::bacGetRunFileSpec() const {
+    const Lock lock(mutex_);
+    return runFileSpec_;
+}
+
+// --- Threads ---
+
+template <class Routine>
+Rc QzcBackupController::startThread(std::u16string_view name, Routine routine) {
+    ManagedThread thread;
+    if (const Rc rc = BeginNamedThread(thread, name, std::move(routine)); rc.failed()) return rc;
+    const Lock lock(mutex_);
+    threads_.push_back(std::move(thread));
+    return {};
+}
+
+// Those that don't end by themselves are asked to.
+void QzcBackupController::joinThreads() {
+    std::list<ManagedThread> threads;
+    {
+        const Lock lock(mutex_);
+        threads.swap(threads_);
+    }
+    for (ManagedThread& thread : threads)
+        if (finished_) (void)thread.join(2s);
+    for (ManagedThread& thread : threads) thread.requestStop();
+}
+
+void QzcBackupController::changed() {
+    {
+        const Lock lock(mutex_);
+        changed_ = true;
+    }
+    changedCond_.notify_all();
+}
+
+void QzcBackupController::waitForChange(std::chrono::steady_clock::time_point until) {
+    Lock lock(mutex_);
+    changedCond_.wait_until(lock, until, [this] { return changed_; });
+    changed_ = false;
+}
+
+bool QzcBackupController::mayStartWorker() const {
+    const SessionTable* sessions = current<SessionTable>();
+    return !aborted_ && !workerInError_ && status_->ccNoReopenPending() &&
+           (!sessions || sessions->serverSessions() < limits_.sessions);
+}
+
+// --- Producers ---
+
+std::uint32_t QzcBackupController::producers() const {
+    const Lock lock(mutex_);
+    return producers_;
+}
+
+bool QzcBackupController::isOnlyProducer() const {
+    return producers() == 1;
+}
+
+bool QzcBackupController::mayStartProducer() const {
+    {
+        const Lock lock(mutex_);
+        if (producerStarting_ || producers_ >= maxProducers_) return false;
+    }
+    return mayStartWorker();
+}
+
+bool QzcBackupController::startProducer() {
+    {
+        const Lock lock(mutex_);
+        ++producers_;
+        producerStarting_ = true;
+    }
+    if (startThread(u"B/A Txn Producer", [this] { QzcTxnProducer(*this).Run(); }).ok()) return true;
+    const Lock lock(mutex_);
+    --producers_;
+    producerStarting_ = false;
+    return false;
+}
+
+std::shared_ptr<SessionObject> QzcBackupController::sessionForProducer() {
+    const Lock lock(mutex_);
+    if (producersMade_++ == 0 || ownSessions_ >= limits_.producerSessions) return run_.sharedSess;
+    return nullptr;
+}
+
+void QzcBackupController::producerStarted() {
+    const Lock lock(mutex_);
+    producerStarting_ = false;
+}
+
+bool QzcBackupController::producerMayLeave() {
+    if (allRequestsTaken()) return true;
+    const Lock lock(mutex_);
+    if (retiringProducers_ == 0) return false;
+    --retiringProducers_;
+    return producers_ > 1;
+}
+
+bool QzcBackupController::retireProducer() {
+    const Lock lock(mutex_);
+    if (producers_ < retiringProducers_ + 2) return false;
+    ++retiringProducers_;
+    return baSpecQ_.insertStop().ok();
+}
+
+// One that failed to start matters only when it was the last.
+void QzcBackupController::producerLeft(Rc rc) {
+    const bool wasLast = [&] {
+        const Lock lock(mutex_);
+        return --producers_ == 0;
+    }();
+    if (rc.failed() && wasLast) {
+        bacSetRunRc(rc, {});
+        bacAbortRun();
+    }
+    changed();
+}
+
+void QzcBackupController::waitForAllRequests() {
+    Lock lock(mutex_);
+    while (!allRequestsIn_ && !aborted_ && !threadStopRequested()) changedCond_.wait_for(lock, run_.tick);
+}
+
+bool QzcBackupController::takesNow(const baSpec& spec) {
+    if (!spec.vssMark) return markedRequests_ == 0;
+    --markedRequests_;
+    return true;
+}
+
+void QzcBackupController::dropRequests() {
+    while (true) {
+        const QueueEntry<std::unique_ptr<baSpec>> entry = baSpecQ_.flushing();
+        if (entry.isNone()) return;
+        if (entry.hasValue()) --waitingRequests_;
+    }
+}
+
+// --- Consumers ---
+
+bool QzcBackupController::mayStartConsumer(const txnQueueSlot& slot) const {
+    return !run_.noMoreConsumers && !txnQueues_.consumerIsStarting(slot) && mayStartWorker();
+}
+
+bool QzcBackupController::startConsumer(const TxnSlotPtr& slot, std::shared_ptr<SessionObject> beside,
+                                        bool share) {
+    txnQueues_.consumerStarting(*slot);
+    const Rc rc = startThread(u"B/A Txn Consumer", [this, slot, beside = std::move(beside), share] {
+        QzcTxnConsumer(*this, slot, beside, share).Run();
+    });
+    if (rc.failed()) txnQueues_.consumerNotStarted(*slot);
+    return rc.ok();
+}
+
+Rc QzcBackupController::openOwnSession(std::shared_ptr<SessionObject>& session) {
+    std::shared_ptr<SessionObject> own;
+    {
+        const std::lock_guard lock(openingSession_);
+        const SessionTable* sessions = current<SessionTable>();
+        if (sessions && sessions->serverSessions() >= limits_.sessions) return {};
+        own = new_SessionObject(run_.session->optionSet);
+    }
+    if (!own) return {};
+    sessSetOpenInfo(*own, *openInfo_);
+    own->attr.child = true;
+    own->attr.takeParentAffinity = own->options()->deduplication;
+    const Rc rc = checkSession(*own);
+    if (rc.failed()) return rc;
+    session = std::move(own);
+    const Lock lock(mutex_);
+    ++ownSessions_;
+    return {};
+}
+
+void QzcBackupController::finishLitter(txnQueueSlot& slot) {
+    std::optional<txnConCtx> ctx;
+    while (true) {
+        QueueEntry<txnSpecPtr> entry = slot.queue.flushing();
+        if (entry.isNone()) break;
+        if (entry.isStop()) continue;
+        if (!ctx) ctx.emplace(*this, status_->ccAddTasklet(run_.session));
+        tlPostProcessTxnSpec(*ctx, std::move(*entry), rc::runEnded);
+    }
+    if (ctx) status_->ccDeleteTasklet(ctx->tasklet);
+}
+
+}  // namespace zar

@@ -1,0 +1,150 @@
+// QzcBackupController runs one backup or archive: it takes the units of work, keeps
+// producers (walks), consumers (sending) and a monitor at work on them, and ends when all
+// is done.
+//
+//     QzcBackupController controller;
+//     controller.bacSetStatusOutput(&output, {});
+//     if (Rc rc = controller.bacInit({.session = session}); rc.failed()) return rc;
+//     for each operand: rc = controller.bacRequestHandler(spec);
+//     controller.bacSetAllRequestsIn();  // nothing else does, and the run waits for it
+//     return controller.bacWaitTillComplete();
+//
+// Who feeds work for long calls bacWaitTillComplete now and then: until all requests are in
+// it makes one pass over the news of the workers. Destroying the controller ends the run.
+#pragma once
+
+#include <atomic>
+#include <chrono>
+#include <condition_variable>
+#include <cstdint>
+#include <list>
+#include <memory>
+#include <mutex>
+#include <optional>
+
+#include "backup/backup_spec.h"
+#include "backup/resource_utilization.h"
+#include "backup/transaction_queues.h"
+#include "base/fifo_queue.h"
+#include "base/thread_manager.h"
+#include "session/session.h"
+#include "session/session_functions.h"
+#include "status/task_status.h"
+
+namespace zar {
+
+class QzcBackupController {
+public:
+    struct Run {
+        std::shared_ptr<SessionObject> session;     // signed on; the caller's
+        std::shared_ptr<SessionObject> sharedSess;  // producers work over it; none: each opens its own
+        RunKind kind = RunKind::incremental;
+        std::int32_t resourceUtil = optGetCurrentOptions()->resourceUtilization;
+        bool consumersOwnSession = false;  // also the first one of a queue
+        bool oneProducer = false;
+        bool noMoreConsumers = false;          // than one for each queue: objects of a queue stay together
+        std::chrono::milliseconds tick{1000};  // the longest that the monitor sleeps
+    };
+
+    QzcBackupController();
+    ~QzcBackupController();
+    QzcBackupController(const QzcBackupController&) = delete;
+    QzcBackupController& operator=(const QzcBackupController&) = delete;
+
+    // --- The embedding program; one thread ---
+
+    // Before bacInit. The output outlives the controller.
+    void bacSetStatusOutput(QzcStatusOutput* output, QzcTaskStatus::Shows shows);
+    // Once. After a failure there is no run.
+    Rc bacInit(const Run& run);
+    // Queues a copy. A snapshot that could not be prepared is its result, and the request is
+    // queued all the same.
+    Rc bacRequestHandler(baSpec& spec);
+    void bacSetAllRequestsIn();
+    // The run's result: its first failure. One pass only until all requests are in.
+    Rc bacWaitTillComplete(bool printFinalStats = true);
+
+    // --- Everybody; any thread ---
+
+    void bacAbortRun();
+    bool bacIsAborted() const { return aborted_; }
+    bool bacIsFinished() const { return finished_; }
+    // Keeps the first failure.
+    void bacSetRunRc(Rc rc, const fileSpec_t& fileSpec);
+    Rc bacGetRunRc() const;
+    fileSpec_t bacGetRunFileSpec() const;  // that goes with it
+    QzcTaskStatus& bacGetTaskStatus() { return *status_; }
+
+private:
+    friend class QzcTxnProducer;
+    friend class QzcTxnConsumer;
+    friend class QzcBaPerformanceMonitor;
+    using SpecQueue = FifoQueue<std::unique_ptr<baSpec>>;
+    using Lock = std::unique_lock<std::mutex>;
+
+    // --- For the workers ---
+
+    // Signed on like the caller's, when the limits allow one more; null when not.
+    Rc openOwnSession(std::shared_ptr<SessionObject>& session);
+    std::shared_ptr<SessionObject> sessionForProducer();  // to share; null: one of its own
+    // `beside` is the session of the queue's producer: shared, or used when no other can be had.
+    bool startConsumer(const TxnSlotPtr& slot, std::shared_ptr<SessionObject> beside, bool share);
+
+    void producerStarted();
+    bool isOnlyProducer() const;
+    bool producerMayLeave();  // for who took a stop entry
+    void producerLeft(Rc rc);
+    void workerInError() { workerInError_ = true; }  // no further ones are started
+
+    void waitForAllRequests();
+    // Requests with vssMark go before others.
+    bool takesNow(const baSpec& spec);
+
+    // --- For the monitor ---
+
+    // No request waits for a producer. One that is being completed may still bring another.
+    bool allRequestsTaken() const { return (allRequestsIn_ || aborted_) && waitingRequests_ == 0; }
+    bool allRequestsDone() const { return (allRequestsIn_ || aborted_) && openRequests_ == 0; }
+    std::uint32_t producers() const;
+    bool mayStartProducer() const;
+    bool startProducer();
+    bool retireProducer();
+    bool mayStartConsumer(const txnQueueSlot& slot) const;
+    void waitForChange(std::chrono::steady_clock::time_point until);
+    void dropRequests();
+    void finishLitter(txnQueueSlot& slot);  // transactions that nobody will send
+
+    void changed();
+    bool mayStartWorker() const;
+    template <class Routine>
+    Rc startThread(std::u16string_view name, Routine routine);
+    void joinThreads();
+
+    Run run_;
+    RunLimits limits_{2, 1, std::chrono::seconds(45)};
+    std::uint32_t maxProducers_ = 1;
+    std::optional<SessionOpenInfo> openInfo_;
+    QzcStatusOutput* output_ = nullptr;
+    QzcTaskStatus::Shows shows_;
+    std::unique_ptr<QzcTaskStatus> status_;
+
+    SpecQueue baSpecQ_;
+    TransactionQueues txnQueues_;
+    std::atomic<std::uint32_t> openRequests_{0}, waitingRequests_{0};
+    std::atomic<std::uint32_t> specIdCounter_{0}, markedRequests_{0};
+
+    std::atomic<bool> allRequestsIn_{false}, aborted_{false}, finished_{false}, workerInError_{false};
+
+    mutable std::mutex mutex_;  // guards the rest
+    std::condition_variable changedCond_;
+    bool changed_ = false;
+    std::uint32_t producers_ = 0, retiringProducers_ = 0, producersMade_ = 0, ownSessions_ = 0;
+    bool producerStarting_ = false;
+    Rc runRc_;
+    fileSpec_t runFileSpec_;
+    std::list<ManagedThread> threads_;
+
+    std::mutex openingSession_;  // one at a time looks at the limit and makes a session
+};
+
+}  // namespace zar

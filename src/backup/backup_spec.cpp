@@ -1,0 +1,26 @@
+#include "backup/backup_spec.h"
+
+#include "settings/current_options.h"
+
+namespace zar {
+
+baSpec baInitSpec(fileSpec_t fileSpec, RequestType opType) {
+    const Options options = optGetCurrentOptions();
+    baSpec spec;
+    spec.fileSpec = std::move(fileSpec);
+    spec.opType = opType;
+    spec.compression = options->compression;
+    spec.compressAlways = options->compressAlways;
+    spec.resetArchAttr = options->resetArchiveAttribute;
+    if (opType == RequestType::incremental) {
+        spec.diskCacheMethod = options->diskCacheMethod;
+        spec.diskCacheLoc = options->diskCacheLocation;
+    }
+    return spec;
+}
+
+void baSetSnapdiffFailReason(baSpec& spec, std::u16string_view text) {
+    if (spec.snapdiffFailReason.empty()) spec.snapdiffFailReason = text;
+}
+
+}  // namespace zar

@@ -1,0 +1,182 @@
+// baSpec describes one unit of backup work: a folder, an image, a system object,
+// a virtual machine. The program that embeds the engine fills one for each
+// operand and hands it to the controller, which works with a copy:
+//
+//     baSpec spec = baInitSpec(fmNewFileSpec(u"\\\\host\\c$", u"\\home\\anna", u"\\*"),
+//                              RequestType::incremental);
+//     spec.subPath = spec.allNames = spec.subdirs = true;
+//     if (Rc rc = controller.bacRequestHandler(spec); rc.failed()) return rc;
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+
+#include "base/ds_date.h"
+#include "base/rc.h"
+#include "object/attributes.h"
+#include "object/file_spec.h"
+
+namespace zar {
+
+class ClientCorrTable;  // of the file spaces, src/filespace/
+class FsStatistics;     // src/localdb/
+class QzcBackupController;
+class ServerCorrTable;  // src/filespace/
+
+enum class RequestType : std::uint32_t {
+    incremental = 0,
+    incrByDate = 1,
+    selective = 2,
+    image = 3,
+    archive = 4,
+    systemObject = 7,  // sent as one object
+    imageIncrByDate = 10,
+    systemObjectFiles = 18,
+    nasDifferential = 23,
+    nas = 24,
+    monitorProcess = 26,
+    imageOffline = 28,
+    groupSelective = 31,
+    groupIncremental = 32,
+    groupList = 33,
+    groupware = 34,
+    relational = 35,
+    vssGroup = 36,
+    snapDiff = 44,
+    vmFull = 45,
+    vmIncremental = 46,
+    vmFullOfVApp = 47,
+    vmIncrementalOfVApp = 48,
+    vssImage = 49,
+    vmScan = 50,
+    vAppFull = 51,
+    vAppIncremental = 52,
+    hyperVFull = 53,
+    hyperVIncremental = 54,
+};
+
+template <class... Types>
+constexpr bool isOneOf(RequestType type, Types... types) {
+    return ((type == types) || ...);
+}
+
+enum class JournalState : std::uint32_t { valid = 0, invalidActive = 1, inactive = 2 };
+enum class InventoryMode : std::uint8_t { wholeFileSpace = 1, perDirectory = 2 };
+
+// What another room keeps for its requests: shadow copies, groups, images, virtual
+// machines. It derives a class of its own, and finds it again at every step.
+struct RequestExtension {
+    virtual ~RequestExtension() = default;
+};
+
+// The image settings of a request; `mode` 2 stands for none.
+struct ImageBlock {
+    std::uint8_t mode = 2;
+    std::array<std::uint8_t, 6> settings{};
+};
+
+// Management classes and copy groups for the two destinations of a group's objects.
+struct GroupVals {
+    std::uint32_t mgmtClass = 0, copyGroup = 0;
+    std::uint32_t otherMgmtClass = 0, otherCopyGroup = 0;
+};
+
+struct baSpec {
+    fileSpec_t fileSpec;  // file space, path and name pattern of the operand
+    RequestType opType = RequestType::incremental;
+    std::uint32_t objType = 1;  // 1 ordinary files, else a system object's bit
+
+    // What of the operand is wanted
+    bool subPath = false;   // it lies below the root: its directories may be excluded, and are sent first
+    bool allNames = false;  // every name in its directory
+    bool subdirs = false;
+    bool procRoot = false;  // the root of the file space as well
+    bool noFiles = false, noDirs = false;
+    bool fullFs = false;  // the whole file space
+    bool noBaseDir = false;
+    bool absolute = false;  // every object counts as changed
+    dsDate dateSince;       // of a request by date
+    InventoryMode inventoryMode = InventoryMode::perDirectory;
+    bool solveSparse = true;  // missing parent directories are sent too
+
+    // Archives
+    std::u16string archDesc;
+    bool archDelete = false;   // local files go once the archive is safe
+    std::uint8_t txnMode = 0;  // 1: files only, for servers that can (V2ARCHIVE)
+
+    // Options as they were when the record was made
+    bool compression = false, compressAlways = false, resetArchAttr = false;
+    bool diskCacheMethod = false;
+    std::u16string diskCacheLoc;
+
+    // The change journal
+    bool journaled = true;  // may be used; cleared when it can't
+    JournalState journalState = JournalState::inactive;
+    bool jbbRenameSpec = false;  // follows the rename of a directory
+    bool jbbFullFs = false;
+
+    // Found out by the request's preparation
+    bool isIntegral = true;  // the file space is the one that the server knows
+    Rc integrityRc;
+    bool requestDone = false;    // a walk or sender did its work
+    bool fsUpdateStart = false;  // set from fullFs: the server is told when it begins and ends
+    bool fsUpdateEnd = false;    // its end only when nothing failed
+    std::shared_ptr<ServerCorrTable> srvCorrTable;
+    std::shared_ptr<ClientCorrTable> cliCorrTable;
+    std::shared_ptr<FsStatistics> fsStats;
+
+    // Lists and passes
+    bool newTxnList = true;
+    std::u16string fileListEntry;
+    bool hsmMigrPass = false, hsmNextPass = true;
+
+    // Transactions of the request
+    struct {
+        std::uint32_t systemGroup = 0;            // its objects go as one system-object group
+        std::array<std::uint8_t, 4> scanTypes{};  // of that group
+        bool peerGroup = false;                   // they become members of a group, led by `leader`
+        bool stopAtFailure = false;
+        std::uint32_t dataFlag = 0;
+        std::shared_ptr<const fileSpec_t> leader;
+        std::shared_ptr<const attrib_t> leaderAttrib;
+    } funcSpec;
+
+    // Backup groups
+    std::uint32_t groupMode = 0;            // file-space id of the group
+    std::u16string groupText, groupFsName;  // its name, its virtual file space
+    std::uint64_t groupHandle = 0;          // object id of the master group
+    std::uint32_t groupFailCount = 0;
+    bool bindRoot = false;
+    GroupVals groupVals;
+    std::shared_ptr<fileSpec_t> funcSpecVal;  // the group list that is sent when all went well
+    bool isRedrive = false;                   // this is that request
+
+    // Snapshots: whether one is wanted and must be had
+    std::uint8_t snapState = 0;
+    bool snapRequired = false;
+    std::uint8_t backupDest = 0;  // 1 local only, 2 server only, 3 both
+    bool vssMark = false;         // from here on specifications are taken in their order
+    Rc preProcRc;                 // why a snapshot-difference request can't run
+    Rc snapdiffRc;
+    std::u16string snapdiffFailReason;  // the first one
+
+    ImageBlock imageBlock;
+    std::u16string specText;
+    std::shared_ptr<RequestExtension> extension;
+
+    // Set by the controller in its copy
+    QzcBackupController* controller = nullptr;
+    std::uint32_t specId = 0;
+    std::shared_ptr<const void> openRequest;  // the run goes on while one of these lives
+};
+
+// With the options in force.
+baSpec baInitSpec(fileSpec_t fileSpec, RequestType opType);
+
+// Keeps the first reason.
+void baSetSnapdiffFailReason(baSpec& spec, std::u16string_view text);
+
+}  // namespace zar

@@ -1,0 +1,449 @@
+#include "backup/commit_loop.h"
+
+#include <algorithm>
+
+#include "backup/abort_handling.h"
+#include "backup/object_news.h"
+#include "backup/run_steps.h"
+#include "backup/send_object.h"
+#include "base/dates.h"
+#include "base/log_file.h"
+#include "base/trace.h"
+#include "filedata/attribute_comparison.h"
+#include "filedata/attribute_reading.h"
+#include "filedata/attribute_setting.h"
+#include "filedata/object_access.h"
+#include "localdb/node_replication_table.h"
+#include "object/file_names.h"
+#include "session/server_questions.h"
+#include "session/session_functions.h"
+#include "session/transaction.h"
+#include "verbs/backup_updates.h"
+#include "verbs/file_space_verbs.h"
+#include "wire/archive_verbs.h"
+
+namespace zar {
+namespace {
+
+constexpr std::uint32_t triesBeforeAside = 2, mostTries = 4;
+constexpr std::uint16_t clientFailed = 3;  // our reason for an abort
+
+bool isFailure(Rc rc) {
+    return rc.failed() && rc != rc::proceed;
+}
+
+bool isCommunicationFailure(Rc rc) {
+    return rc.number() < -49;
+}
+
+void delayForTest(TestFlag flag) {
+    if (testFlag(flag)) (void)psThreadDelay(std::chrono::milliseconds(testFlagNumber(flag)));
+}
+
+// A directory, a file, or 255 for both.
+ObjType objTypeOf(const attrib_t& attrib) {
+    if (attrib.type == 255) return ObjType::filesAndDirs;
+    const bool isDirectory = (attrib.type & objectType::kind) == 2 &&
+                             (attrib.type & objectType::linkKind) != objectType::symbolicLink;
+    return isDirectory ? ObjType::directory : ObjType::file;
+}
+
+// A file that changed while it was read counts as sent where its copy group lets it.
+bool mayKeepChanged(const txnConCtx& ctx, const TxnItem& item) {
+    return item.serialization == Serialization::dynamic ||
+           (item.serialization == Serialization::sharedDynamic &&
+            item.changeRetries > static_cast<std::uint32_t>(ctx.options->changingRetries));
+}
+
+bool mayNotTryAgain(const txnConCtx& ctx, const TxnItem& item) {
+    return item.serialization == Serialization::staticCopy ||
+           (item.serialization == Serialization::sharedStatic &&
+            item.changeRetries > static_cast<std::uint32_t>(ctx.options->changingRetries));
+}
+
+// An archived file goes only while it is still what the server has.
+Rc deleteArchivedFile(const TxnItem& item) {
+    attrib_t now;
+    Rc rc = item.changedWhileRead ? rc::fileChanging : fioGetAttrib(item.fileSpec, now);
+    if (rc.ok() && fioCmpAttribs(item.attrib, now) != AttribChange::equal) rc = rc::fileChanging;
+    if (rc.ok()) rc = fioDelete(item.fileSpec);
+    if (rc.failed())
+        (void)errorLogWrite(formatText(u"'%s' was archived, but is not deleted (return code %d).",
+                                       fmGetFullName(item.fileSpec), rc));
+    return rc;
+}
+
+class CommitLoop {
+public:
+    CommitLoop(txnConCtx& ctx, txnSpec& spec)
+        : ctx_(ctx), spec_(spec), funcSpec_(*spec.funcSpec), session_(*ctx.session) {}
+
+    Rc PrivFlush();
+
+private:
+    // One server transaction.
+    struct Round {
+        explicit Round(SessionObject& session) : transaction(session) {}
+        Transaction transaction;
+        std::uint32_t objects = 0;
+        std::uint64_t bytes = 0;
+        bool clientAborts = false;
+    };
+
+    Rc PrivFlush2();
+    void takeUpAgain();
+    Rc PFtxnListLoop(Round& round);
+    // A big transaction has more objects than the server takes at once.
+    bool isFull(const Round& round) const {
+        return round.objects >= spec_.groupMax || round.bytes >= spec_.byteLimit;
+    }
+    Rc begin(Round& round);
+    Rc sendIt(TxnItem& item);
+    Rc settleSent(Round& round, TxnItem& item, bool& stopHere);
+    Rc giveUp(TxnItem& item);
+    Rc end(Round& round);
+    void committed(const Round& round);
+    void objectCommitted(TxnItem& item);
+    Rc aborted(const Round& round, std::uint16_t reason);
+    Rc tellStoreDate();
+
+    SendContext sendContext() const {
+        const auto& group = funcSpec_.request.funcSpec;
+        return {ctx_.session, *ctx_.tasklet,        *ctx_.confirm,
+                funcSpec_,    spec_.compressAlways, group.peerGroup ? group.leader.get() : nullptr};
+    }
+    Rc tell(BackupNews news, const TxnItem& item) {
+        return ctx_.tasklet->ccBackStatusCallbackRoutine(news, eventOf(item, &funcSpec_));
+    }
+
+    txnConCtx& ctx_;
+    txnSpec& spec_;
+    funcSpecInfo& funcSpec_;
+    SessionObject& session_;
+    std::size_t open_ = 0;  // objects neither committed nor given up
+};
+
+Rc CommitLoop::PrivFlush() {
+    Rc rc = PrivFlush2();
+    if (rc == rc::restorePending && ctx_.options->clientView == ClientView::express &&
+        sessTestFuncMap(session_, ServerFunction::express) &&
+        CancelPendingRestart(session_, funcSpec_.request.fileSpec)) {
+        takeUpAgain();
+        rc = PrivFlush2();
+    }
+    while (isCommunicationFailure(rc)) {
+        if (ctx_.dedup) return rc::newSessionWanted;
+        const Rc reopened = ReopenSess(session_, reopenNews(ctx_.tasklet));
+        if (reopened == rc::noRestart) return rc;
+        if (reopened.failed()) return reopened;
+        takeUpAgain();
+        rc = PrivFlush2();
+    }
+    return rc;
+}
+
+// What is neither committed nor given up begins anew.
+void CommitLoop::takeUpAgain() {
+    for (TxnItem& item : spec_.items) {
+        if (!item.state.isOpen()) continue;
+        item.status = {};
+        item.state.sendAgain();
+    }
+}
+
+Rc CommitLoop::PrivFlush2() {
+    open_ = static_cast<std::size_t>(
+        std::ranges::count_if(spec_.items, [](const TxnItem& item) { return !item.state.isDone(); }));
+    ZAR_TRACE(TR_TXN, "PrivFlush2(): %u objects, %u left to complete, %llu bytes.", spec_.items.size(), open_,
+              spec_.byteTotal);
+    while (open_ > 0) {
+        const std::size_t before = open_;
+        Round round(session_);
+        ctx_.confirm->startTransaction();
+        ctx_.mountAsked = false;
+        if (const Rc rc = PFtxnListLoop(round); isFailure(rc)) return rc;
+        if (round.transaction.isOpen()) {
+            if (const Rc rc = end(round); isFailure(rc)) return rc;
+        } else if (open_ == before) {
+            ZAR_TRACE(TR_TXN, "PrivFlush2(): nothing could be sent.");
+            return rc::systemError;
+        }
+    }
+    return rc::proceed;
+}
+
+// Fills one server transaction.
+Rc CommitLoop::PFtxnListLoop(Round& round) {
+    for (TxnItem& item : spec_.items) {
+        if (item.state.isDone()) continue;
+        if (spec_.bigTxn && isFull(round)) break;
+        if (item.state.isOpen()) {
+            if (round.objects > 0 && item.retries > triesBeforeAside) item.state.setAside();
+            if (round.objects > 0 && (item.state.isAlone() || item.state.isSetAside())) break;
+            if (item.status == rc::fileChanging && mayNotTryAgain(ctx_, item)) {
+                item.state.fail();
+            } else if (item.retries > mostTries) {
+                if (item.status.ok() || item.status == rc::notConfirmed) item.status = rc::triesSpent;
+                item.state.fail();
+            }
+        }
+        bool stopHere = false;
+        if (item.state.isOpen()) {
+            if (!round.transaction.isOpen())
+                if (const Rc rc = begin(round); rc.failed()) return rc;
+            const Rc answer = tell(BackupNews::started, item);
+            if (answer == rc::abortedByUser) return answer;
+            if (answer == rc::proceed) {
+                if (const Rc rc = settleSent(round, item, stopHere); rc.failed()) return rc;
+            } else {
+                item.status = answer;
+                item.state.fail();
+            }
+        }
+        if (item.state.isFailed())
+            if (const Rc rc = giveUp(item); isFailure(rc)) return rc;
+        if (stopHere || (item.state.awaitsVote() && item.state.isAlone())) break;
+    }
+    return rc::proceed;
+}
+
+Rc CommitLoop::begin(Round& round) {
+    const bool enhanced = sessTestFuncMap(session_, ServerFunction::version3);
+    if (const Rc rc =
+            enhanced ? round.transaction.begin(spec_.byteTotal, spec_.sendMode) : round.transaction.begin();
+        rc.failed())
+        return rc;
+    if (spec_.firstCg.set && session_.attr.mode == SessionMode::lanFree)
+        if (const Rc rc = cuSendVsTxnMcSetting(session_, spec_.firstCg.mgmtClass, spec_.firstCg.copyGroup,
+                                               spec_.firstCg.archive);
+            rc.failed())
+            return rc;
+    if (funcSpec_.request.funcSpec.peerGroup)
+        return cuGroupHandler(session_, GroupAction::open, groupType::peer);
+    return {};
+}
+
+// Sends the object and finds out where it stands then.
+Rc CommitLoop::settleSent(Round& round, TxnItem& item, bool& stopHere) {
+    item.verbSent = item.changedWhileRead = false;
+    item.bytesSent = item.bytesRead = 0;
+    item.status = sendIt(item);
+    ZAR_TRACE(TR_TXN, "sendIt(): %s%s%s, rc = %d", item.fileSpec.fs, item.fileSpec.hl, item.fileSpec.ll,
+              item.status);
+    if (item.status == rc::abortedByUser) return item.status;
+
+    if (item.status == rc::fileChanging) {
+        ++item.changeRetries;
+        if (mayKeepChanged(ctx_, item)) {
+            item.changedWhileRead = true;
+            item.status = {};
+        }
+    } else {
+        ++item.retries;
+    }
+    spec_.fsValue = item.fileSpec.fsID;
+    if (item.verbSent) {
+        ++round.objects;
+        round.bytes += item.bytesSent;
+        if (session_.attr.mode == SessionMode::lanFree) {
+            AgentTraffic traffic;
+            if (cuGetStats(session_, traffic).ok())
+                item.serverStats = {traffic.bytesSent, traffic.bytesReceived, traffic.dataBytesSent,
+                                    traffic.dataBytesReceived};
+        }
+    }
+    // For a single object the vote tells how it went.
+    if (item.status.failed() || (spec_.items.size() > 1 && !item.state.isAlone()))
+        if (tell(BackupNews::sent, item) == rc::abortedByUser) return rc::abortedByUser;
+
+    if (item.status.ok() || (item.status == rc::notConfirmed && item.verbSent)) {
+        item.state.sent();
+        stopHere = item.status.failed();  // the server says why when it is asked to commit
+        return {};
+    }
+    // What the server has of the object can only be taken back with the whole transaction.
+    stopHere = round.clientAborts = item.verbSent;
+    return findSendFailState(item, ctx_.dedup != nullptr);
+}
+
+Rc CommitLoop::sendIt(TxnItem& item) {
+    using Verb = AddCodeRow::Verb;
+    const auto told = [&item](Rc rc) {
+        item.verbSent = rc.ok();
+        return rc;
+    };
+    switch (rowOf(item.kind).verb) {
+        case Verb::backIns:
+        case Verb::archIns:
+        case Verb::archInsOrBackIns:
+        case Verb::backUpd:
+        case Verb::archUpd:
+            return sdSendObj(sendContext(), item);
+        case Verb::backDel:
+            return told(cuBackDel(session_, item.fileSpec, objTypeOf(item.attrib), item.attrib.cgNum));
+        case Verb::archDel: {
+            verb::ArchDel del;
+            del.versId = item.objectId;
+            return told(send(session_, del));
+        }
+        case Verb::backRebind:
+            return told(cuBackRebind(session_, item.fileSpec, objTypeOf(item.attrib), item.attrib.cgNum,
+                                     item.newMgmtClass));
+        case Verb::none:
+            break;
+    }
+    ZAR_TRACE(TR_TXN, "PrivFlush - Invalid kind %d", static_cast<int>(item.kind));
+    return rc::systemError;
+}
+
+// Reports an object that failed. The object is done with that.
+Rc CommitLoop::giveUp(TxnItem& item) {
+    const Rc answer = tell(BackupNews::failed, item);
+    item.state.finish();
+    --open_;
+    for (ObjectFollower* follower : runSteps().followers) follower->failed(ctx_, funcSpec_, item);
+    if (answer == rc::abortedByUser) return answer;
+    return funcSpec_.request.funcSpec.stopAtFailure ? item.status : Rc(rc::proceed);
+}
+
+Rc CommitLoop::end(Round& round) {
+    if (round.clientAborts) {
+        const Rc rc = round.transaction.abort(clientFailed);
+        if (isCommunicationFailure(rc)) return rc;
+        for (TxnItem& item : spec_.items) {
+            if (!item.state.awaitsVote()) continue;
+            item.state.notSent();
+            if (item.retries > 0) --item.retries;  // it was not at fault
+        }
+        if (!ctx_.dedup) return {};
+        ctx_.dedup->aborted(clientFailed);
+        return rc::newSessionWanted;
+    }
+
+    const auto& group = funcSpec_.request.funcSpec;
+    if (group.peerGroup && group.leader && group.leaderAttrib)
+        if (const Rc rc = sdSendGroupLeader(sendContext(), *group.leader, *group.leaderAttrib, round.bytes);
+            rc.failed())
+            return rc;
+    const bool remembersStores =
+        ctx_.options->failOverMode && sessTestFuncMap(session_, ServerFunction::version7_1);
+    if (remembersStores)
+        if (const Rc rc = tellStoreDate(); rc.failed()) return rc;
+
+    const bool abortsForTest = testFlag(TEST_ENDTXN);
+    const Rc rc = abortsForTest
+                      ? round.transaction.abort(static_cast<std::uint16_t>(testFlagNumber(TEST_ENDTXN)))
+                      : round.transaction.end();
+    ZAR_TRACE(TR_TXN, "PrivFlush2(): cuEndTxn(): rc=%d, %u objects, %llu bytes, %u confirms.", rc,
+              round.objects, round.bytes, ctx_.confirm->txnCount());
+    spec_.vote = round.transaction.answer();
+    if (!abortsForTest && rc != voteResult(spec_.vote.vote, spec_.vote.reason)) return rc;  // no vote came
+    delayForTest(TEST_TXNDELAY);
+    if (!abortsForTest && rc.ok()) {
+        committed(round);
+        return {};
+    }
+    return aborted(
+        round, abortsForTest ? static_cast<std::uint16_t>(testFlagNumber(TEST_ENDTXN)) : spec_.vote.reason);
+}
+
+void CommitLoop::committed(const Round&) {
+    delayForTest(TEST_TXNDELAYCOMMIT);
+    if (ctx_.dedup) ctx_.dedup->committed();
+    for (TxnItem& item : spec_.items) {
+        if (!item.state.awaitsVote()) continue;
+        if (item.status == rc::notConfirmed) {
+            item.state.sendAgain();  // its data did not come to the end
+            continue;
+        }
+        objectCommitted(item);
+    }
+}
+
+void CommitLoop::objectCommitted(TxnItem& item) {
+    if (spec_.items.size() == 1 || item.state.isAlone()) (void)tell(BackupNews::sent, item);
+    item.state.finish();
+    --open_;
+
+    const AddCodeRow& row = rowOf(item.kind);
+    BackupEvent event = eventOf(item, &funcSpec_);
+    if (row.deletesLocal) event.localDelete = deleteArchivedFile(item);
+    if (item.kind == AddCode::backupFile && funcSpec_.request.resetArchAttr)
+        fioResetArchiveAttribute(item.fileSpec, item.attrib);
+    for (ObjectFollower* follower : runSteps().followers) follower->committed(ctx_, funcSpec_, item);
+    (void)ctx_.tasklet->ccBackStatusCallbackRoutine(BackupNews::committed, event);
+
+    if (row.countsBytes) {
+        ctx_.noSpace.committedBytes += item.attrib.fileSize;
+        ++ctx_.noSpace.committedObjects;
+    }
+    if (ctx_.noSpace.skips > 0) --ctx_.noSpace.skips;
+}
+
+Rc CommitLoop::aborted(const Round& round, std::uint16_t reason) {
+    ZAR_TRACE(TR_TXN, "PrivFlush2(): the server aborted the transaction, reason %u.", reason);
+    delayForTest(TEST_TXNDELAYABORT);
+    if (ctx_.dedup) {
+        ctx_.dedup->aborted(reason);
+        const bool handedOn = reason != rc::dedupRefused.number() &&
+                              reason != rc::dedupInconsistent.number() && reason != rc::dedupOff.number() &&
+                              reason != rc::noMountPoint.number();
+        if (handedOn) {
+            for (TxnItem& item : spec_.items) {
+                if (!item.state.awaitsVote()) continue;
+                item.status = reason;
+                item.state.sendAgain();
+            }
+            return rc::newSessionWanted;
+        }
+    }
+    FirstFailure stop;
+    for (TxnItem& item : spec_.items) {
+        if (!item.state.awaitsVote()) continue;
+        if (spec_.items.size() == 1 || item.state.isAlone()) {
+            item.status = rc::notConfirmed;
+            (void)tell(BackupNews::sent, item);
+        }
+        item.status = {};
+        if (reason == rc::dedupInconsistent || reason == rc::dedupOff) item.dedup = false;
+        stop.note(findAbortState(ctx_, spec_, item, reason, round.objects));
+    }
+    return stop.result();
+}
+
+// The server's replica is asked to remember when something was stored last, and so does
+// this machine.
+Rc CommitLoop::tellStoreDate() {
+    const bool archive = funcSpec_.request.opType == RequestType::archive;
+    const auto type =
+        archive ? NodeReplicationTable::DataType::archive : NodeReplicationTable::DataType::backup;
+    const dsDate now = dateGetCurrent();
+    const FileSpaceUpdate update{.fsID = spec_.fsValue,
+                                 .actions = static_cast<std::uint64_t>(type),
+                                 .dateTimeStamp = now,
+                                 .ownTransaction = false};
+    if (const Rc rc = cuFSUpdEnhanced(session_, update); rc.failed()) return rc;
+    (void)NodeReplicationTable::setLastStoreDate(type, funcSpec_.request.fileSpec.fs,
+                                                 session_.attr.primaryServerName, session_.attr.names.node(),
+                                                 now);
+    return {};
+}
+
+}  // namespace
+
+Rc tlFlushTxnSpec(txnConCtx& ctx, txnSpec& spec) {
+    if (spec.items.empty()) return spec.result = rc::proceed;
+    return spec.result = CommitLoop(ctx, spec).PrivFlush();
+}
+
+void tlReportFailedObjects(txnConCtx& ctx, txnSpec& spec, Rc why) {
+    for (TxnItem& item : spec.items) {
+        if (!item.state.isOpen() || item.kind == AddCode::updateArchivedDirectory) continue;
+        item.status = why;
+        item.state.finish();
+        (void)ctx.tasklet->ccBackStatusCallbackRoutine(BackupNews::failed,
+                                                       eventOf(item, spec.funcSpec.get()));
+    }
+}
+
+}  // namespace zar

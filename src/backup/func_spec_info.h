@@ -1,0 +1,55 @@
+// funcSpecInfo is what the transactions of one request share: the request as it
+// was prepared, its result, and the count that tells when the last one is done.
+// The producer makes it; whoever finishes the last transaction completes the request.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <utility>
+
+#include "backup/backup_spec.h"
+#include "base/rc.h"
+
+namespace zar {
+
+class funcSpecInfo {
+public:
+    explicit funcSpecInfo(const baSpec& prepared) : request(prepared) {}
+
+    const baSpec request;
+
+    // --- Result; any thread ---
+
+    // Keeps the first failure.
+    void noteResult(Rc rc) {
+        if (rc.ok() || rc == rc::proceed) return;
+        std::int32_t none = 0;
+        rc_.compare_exchange_strong(none, rc.number());
+    }
+    // A result without a failed object counts as one failure.
+    void setRc(Rc rc) {
+        rc_ = rc.number();
+        std::uint32_t none = 0;
+        if (rc.failed()) failCount.compare_exchange_strong(none, 1);
+    }
+    Rc rc() const { return rc_.load(); }
+
+    std::atomic<std::uint32_t> failCount{0};  // BackupEvent::requestFailures counts here
+    std::atomic<bool> workDone{false};        // a walk or sender did what the request asked for
+
+    // --- Life: the producer counts as one, and so does each queued transaction ---
+
+    void addTransaction() { ++open_; }
+    // True for the last one, once.
+    bool transactionDone() { return --open_ == 0; }
+
+private:
+    std::atomic<std::int32_t> rc_{0};
+    std::atomic<std::uint32_t> open_{1};
+};
+
+using funcSpecPtr = std::shared_ptr<funcSpecInfo>;
+
+}  // namespace zar

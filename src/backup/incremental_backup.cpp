@@ -1,0 +1,300 @@
+#include "backup/backup_controller.h"
+#include "backup/backup_walks.h"
+#include "backup/operand_walk.h"
+#include "backup/send_decisions.h"
+#include "backup/server_inventory.h"
+#include "base/dates.h"
+#include "base/log_file.h"
+#include "base/messages.h"
+#include "base/trace.h"
+#include "filedata/attribute_comparison.h"
+#include "filedata/attribute_reading.h"
+#include "filedata/attribute_setting.h"
+#include "object/file_names.h"
+#include "verbs/high_level_queries.h"
+
+namespace zar {
+namespace {
+
+constexpr Rc notAtServer = 2;
+
+ServerObject objectOf(const DirFile& file) {
+    return {file.name(), &file.attrib, file.insDate, file.value};
+}
+// Of a directory that is only known from the paths of others the server has nothing itself.
+ServerObject objectOf(const DirNode& directory) {
+    return {directory.name(), directory.attrib(), directory.record() ? directory.record()->insDate : dsDate(),
+            directory.value()};
+}
+
+class IncrementalWalk final : public OperandWalk {
+public:
+    IncrementalWalk(baProducerCtx& ctx, baSpec& spec)
+        : OperandWalk(ctx, spec,
+                      spec.opType == RequestType::groupIncremental ? OperationKind::groupOther
+                                                                   : OperationKind::incremental),
+          inventory_(ctx, spec),
+          order_(spec.fileSpec) {}
+
+    Rc baIncremental() { return run(ListKind::backup); }
+
+private:
+    Rc prepare() override;
+    Rc finish() override;
+    Rc compare(Listing& listing) override;
+    Rc compareAlone(DirEntry& directory) override;
+    void notRead(const fileSpec_t& directory) override;
+
+    template <class Server>
+    Rc ProcList(DirEntryList& local, std::span<const Server> server);
+    Rc lookUpList(DirEntryList& local);
+
+    // --- One object ---
+    Rc CompareIncr(DirEntry& entry, const ServerObject& server);
+    Rc compareBoth(attrib_t& attrib, const CopyGroup& group, const ServerObject& server);
+    Rc rebindFromLostGroup(const attrib_t& attrib, const ServerObject& server);
+    Rc unchanged(const attrib_t& attrib, const ServerObject& server);
+
+    // --- What is gone from the client ---
+    Rc gone(const DirFile& file);
+    Rc gone(const DirNode& directory);
+    Rc baExpireServerDir(const DirNode& directory);
+    Rc expire(std::u16string_view name, const attrib_t& attrib);
+
+    ServerInventory inventory_;
+    const NameOrder order_;
+};
+
+Rc IncrementalWalk::prepare() {
+    if (const Rc rc = inventory_.load(); rc.failed()) return rc;
+    // Else every directory on the way is compared by itself.
+    sendMissingParents(!takesAllNames() && spec_.solveSparse);
+    return {};
+}
+
+Rc IncrementalWalk::finish() {
+    if (!inventory_.isOnDisk()) return {};
+    return inventory_.forEachGone(
+        [this](std::u16string_view hl, std::u16string_view ll, const attrib_t& attrib) {
+            const bool isDirectory = (attrib.type & objectType::kind) == 2;
+            if (isDirectory ? spec_.noDirs : spec_.noFiles) return Rc();
+            directory_.hl = hl;
+            return expire(ll, attrib);
+        });
+}
+
+void IncrementalWalk::notRead(const fileSpec_t& directory) {
+    if (inventory_.isOnDisk()) inventory_.keep(directory.hl);
+}
+
+// --- The objects of one directory ---
+
+Rc IncrementalWalk::compare(Listing& listing) {
+    if (inventory_.isOnDisk()) {
+        if (!spec_.noDirs)
+            if (const Rc rc = lookUpList(listing.directories); rc.failed()) return rc;
+        return spec_.noFiles ? Rc() : lookUpList(listing.files);
+    }
+    const std::u16string_view pattern = takesAllNames() ? std::u16string_view() : spec_.fileSpec.ll.view();
+    DirNode* node = nullptr;
+    const Rc asked = inventory_.findDirectory(directory_, pattern, node);
+    if (asked == rc::nameTooLong || asked == rc::invalidParameter) {  // its name can't travel
+        directory_.ll = SharedText();
+        return fail(asked);
+    }
+    if (asked.failed()) return asked;
+
+    Rc rc;
+    if (!spec_.noDirs)
+        rc = ProcList(listing.directories, node ? node->directories() : std::span<const DirNodePtr>());
+    if (rc.ok() && !spec_.noFiles)
+        rc = ProcList(listing.files, node ? node->files() : std::span<const DirFilePtr>());
+    if (node) inventory_.leaveDirectory(*node);
+    return rc;
+}
+
+// Both lists are in the same order.
+template <class Server>
+Rc IncrementalWalk::ProcList(DirEntryList& local, std::span<const Server> server) {
+    auto entry = local.begin();
+    auto object = server.begin();
+    while (entry != local.end() || object != server.end()) {
+        const int next = entry == local.end()     ? 1
+                         : object == server.end() ? -1
+                                                  : order_.compare((*entry)->name, (*object)->name());
+        Rc rc;
+        if (next > 0)
+            rc = gone(**object++);
+        else if (next < 0)
+            rc = CompareIncr(**entry++, {});
+        else
+            rc = CompareIncr(**entry++, objectOf(**object++));
+        if (rc.failed()) return rc;
+    }
+    return {};
+}
+
+Rc IncrementalWalk::lookUpList(DirEntryList& local) {
+    for (const std::unique_ptr<DirEntry>& entry : local) {
+        directory_.ll = entry->name;
+        if (entry->state != DirEntry::State::good) {
+            inventory_.keep(directory_.hl.str().append(entry->name));
+            if (const Rc rc = CompareIncr(*entry, {}); rc.failed()) return rc;
+            continue;
+        }
+        InventoryEntry found;
+        bool isThere = false;
+        if (const Rc rc = inventory_.lookUp(directory_, entry->attrib, found, isThere); rc.failed())
+            return rc;
+        ServerObject object;
+        if (isThere) object = {entry->name, &found.attributes.attrib, insDateOf(found), 0};
+        if (const Rc rc = CompareIncr(*entry, object); rc.failed()) return rc;
+    }
+    return {};
+}
+
+Rc IncrementalWalk::compareAlone(DirEntry& directory) {
+    if (fmIsRootName(directory_) && !inventory_.isOnDisk()) {
+        ServerObject root = objectOf(inventory_.root());
+        root.name = directory.name;
+        return CompareIncr(directory, root);
+    }
+    const bool forGroup = spec_.opType == RequestType::groupIncremental;
+    FoundVersion version;
+    const Rc rc = keeper_.run([&] {
+        return hlQryObjList(*ctx_.session, {.spec = directory_},
+                            {forGroup ? GroupCheck::Kind::member : GroupCheck::Kind::none, spec_.groupHandle},
+                            version);
+    });
+    if (rc == rc::inGroupAlready) return unchanged(directory.attrib, {{}, nullptr, {}, version.record.objId});
+    if (rc.failed() && rc != notAtServer) return rc;
+    ServerObject object;
+    if (rc.ok() && version.found())
+        object = {directory.name, &version.attrib, version.record.insDate, version.record.objId};
+    return CompareIncr(directory, object);
+}
+
+// --- One object ---
+
+Rc IncrementalWalk::CompareIncr(DirEntry& entry, const ServerObject& server) {
+    Rc rc;
+    if (isUnusable(entry, rc)) return rc;
+    if (rc = inspect(entry.name, entry.attrib); rc.failed()) return rc;
+    if (server.attrib && entry.isDirectory()) noteKnownDirectory();
+    if (!baNameMatchesOperand(entry.name)) return {};
+    if (!server.attrib) return baQueueObject(entry.attrib);
+    const CopyGroup* const group = copyGroupOf(entry.attrib, AddCodeRow::Group::backup);
+    if (!group) return rebindFromLostGroup(entry.attrib, server);
+    return compareBoth(entry.attrib, *group, server);
+}
+
+Rc IncrementalWalk::compareBoth(attrib_t& attrib, const CopyGroup& group, const ServerObject& server) {
+    constexpr std::uint8_t absoluteMode = 2;
+    AttribChange change = fioCmpAttribs(*server.attrib, attrib);
+    if (change == AttribChange::aclIncompat && fioGetLegacyAcl(directory_, attrib).ok())
+        change = fioCmpAttribs(*server.attrib, attrib);
+
+    const bool forGroup = spec_.opType == RequestType::groupIncremental;
+    const std::uint32_t nameType = directory_.space->nameType;
+    const bool changed =
+        change == AttribChange::backup || change == AttribChange::aclIncompat || nameType == 6 ||
+        nameType == 8 || nameType == 9 ||
+        (change == AttribChange::update && (forGroup || testFlag(TEST_DISABLEATTRIBUPDATE))) ||
+        directory_.ll != server.name;  // in another spelling
+    const bool absolute = spec_.absolute || group.copyMode == absoluteMode;
+    const bool isDue = group.frequency == 0 ||
+                       dateDiffDays(ctx_.session->attr.serverDate, server.insDate) >= group.frequency;
+    if (isDue && (changed || absolute || testFlag(TEST_FULLINCR))) {
+        attrib.attrOnly = false;
+        return baQueueObject(attrib);
+    }
+    if (!isDue && (change != AttribChange::equal || absolute))
+        ZAR_TRACE(TR_INCR, "CompareIncr(): skip %s due to frequency %d > days since last incremental\n",
+                  directory_.ll, static_cast<int>(group.frequency));
+    if (isDue && change == AttribChange::update)
+        if (const Rc rc = ctx_.list.tlBackObj(AddCode::updateAttributes, spec_, attrib, directory_);
+            rc.failed())
+            return rc;
+    if (!forGroup && attrib.mcNum != server.attrib->mcNum)
+        if (const Rc rc = ctx_.list.tlRebindObj(directory_, attrib, attrib.mcNum); rc.failed()) return rc;
+    if (spec_.resetArchAttr) fioResetArchiveAttribute(directory_, attrib);
+    return unchanged(attrib, server);
+}
+
+// Members of a group that need not be sent join it by their numbers.
+Rc IncrementalWalk::unchanged(const attrib_t& attrib, const ServerObject& server) {
+    if (spec_.opType == RequestType::groupIncremental) {
+        ctx_.list.tlAddQueuedId(server.objId, spec_.groupHandle);
+        BackupEvent event;
+        event.spec = &directory_;
+        event.objectType = attrib.type;
+        event.size = attrib.fileSize;
+        const Rc answer = ctx_.tasklet->ccBackStatusCallbackRoutine(BackupNews::assigned, event);
+        return answer == rc::proceed ? rc::success : answer;
+    }
+    if (options_->auditLogging >= AuditLogging::full)
+        auditLogWrite(nlMsgTextW(1661, fmGetRealFsName(directory_), directory_.hl, directory_.ll));
+    return {};
+}
+
+// Its class has no copy group for backups any more. What the server has is kept under the
+// default class, or for the grace period.
+Rc IncrementalWalk::rebindFromLostGroup(const attrib_t& attrib, const ServerObject& server) {
+    const PolicySetPtr policy = ctx_.session->policy->psqGetPolicySet();
+    if (!policy || server.attrib->mcNum == 0) return {};
+    const bool hasDefault = policy->defaultClass && policy->defaultClass->backup;
+    const std::uint32_t target = hasDefault ? policy->defaultClassNumber : policy->graceClassNumber;
+    if (server.attrib->mcNum == target) return {};
+    return ctx_.list.tlRebindObj(directory_, attrib, target);
+}
+
+// --- What is gone from the client ---
+
+Rc IncrementalWalk::gone(const DirFile& file) {
+    return baNameMatchesOperand(file.name()) ? expire(file.name(), file.attrib) : Rc();
+}
+
+Rc IncrementalWalk::gone(const DirNode& directory) {
+    if (!spec_.subdirs) {
+        fileSpec_t here = directory_;
+        here.hl = directory_.hl.str().append(directory.name());
+        const auto lock = ctx_.list.tlLockSessionTimed();
+        if (const Rc rc = keeper_.run([&] { return inventory_.loadBelow(here); }); rc.failed()) return rc;
+    }
+    if (const Rc rc = baExpireServerDir(directory); rc.failed()) return rc;
+    if (!directory.attrib() || !baNameMatchesOperand(directory.name())) return {};
+    return expire(directory.name(), *directory.attrib());
+}
+
+// All that is below it.
+Rc IncrementalWalk::baExpireServerDir(const DirNode& directory) {
+    const SharedText path = directory_.hl;
+    directory_.hl = path.str().append(directory.name());
+    DirNode* node = nullptr;
+    Rc rc = inventory_.findDirectory(directory_, {}, node);
+    if (rc.ok() && node) {
+        for (const DirFilePtr& file : node->files())
+            if (rc.ok()) rc = expire(file->name(), file->attrib);
+        inventory_.leaveDirectory(*node);
+        for (const DirNodePtr& below : node->directories()) {
+            if (rc.ok()) rc = baExpireServerDir(*below);
+            if (rc.ok() && below->attrib()) rc = expire(below->name(), *below->attrib());
+        }
+    }
+    directory_.hl = path;
+    return rc;
+}
+
+Rc IncrementalWalk::expire(std::u16string_view name, const attrib_t& attrib) {
+    if (ctx_.controller.bacIsAborted()) return rc::abortedByUser;
+    directory_.ll = name;
+    return ctx_.list.tlBackObj(AddCode::expire, spec_, attrib, directory_);
+}
+
+}  // namespace
+
+Rc baIncremental(baProducerCtx& ctx, baSpec& spec) {
+    return IncrementalWalk(ctx, spec).baIncremental();
+}
+
+}  // namespace zar

@@ -1,0 +1,65 @@
+#include "backup/object_news.h"
+
+#include <algorithm>
+
+namespace zar {
+
+BackupEvent eventOf(const TxnItem& item, funcSpecInfo* funcSpec) {
+    BackupEvent event;
+    event.action = static_cast<std::uint32_t>(item.kind);
+    event.spec = &item.fileSpec;
+    event.size = item.attrib.fileSize;
+    event.objectType = item.attrib.type;
+    event.result = item.status;
+    event.encrypted = item.encryption.on();
+    event.inFileList = item.fileSpec.fileListEntry;
+    event.systemObject = item.fileSpec.systemObject;
+    event.count = item.retries;
+    event.secondCount = item.changeRetries;
+    event.bytesPreCompress = item.bytesRead;
+    event.bytesPostCompress = item.bytesSent;
+    event.lanFree = item.serverStats;
+    event.dedupExtents = item.dedupStats[0];
+    std::copy(item.dedupStats.begin() + 1, item.dedupStats.end(), event.dedup.begin());
+    event.subfile = item.subfile.use == SubfileState::Use::delta;
+    event.deltaSize = item.subfile.deltaSize;
+    event.fullSize = item.attrib.fileSize;
+    if (funcSpec) {
+        event.requestType = static_cast<std::uint32_t>(funcSpec->request.opType);
+        event.ofJournal = funcSpec->request.journaled;
+        event.requestFailures = &funcSpec->failCount;
+    }
+    return event;
+}
+
+Rc reportFailed(QzcTaskletStatus& tasklet, funcSpecInfo* funcSpec, const fileSpec_t& fileSpec, Rc why,
+                const attrib_t* attrib) {
+    BackupEvent event;
+    event.action = static_cast<std::uint32_t>(AddCode::backupFile);
+    event.spec = &fileSpec;
+    event.result = why;
+    event.inFileList = fileSpec.fileListEntry;
+    event.systemObject = fileSpec.systemObject;
+    if (attrib) {
+        event.size = attrib->fileSize;
+        event.objectType = attrib->type;
+    }
+    if (funcSpec) {
+        event.requestType = static_cast<std::uint32_t>(funcSpec->request.opType);
+        event.requestFailures = &funcSpec->failCount;
+    }
+    return tasklet.ccBackStatusCallbackRoutine(BackupNews::failed, event);
+}
+
+RestartNotify reopenNews(std::shared_ptr<QzcTaskletStatus> tasklet) {
+    return [tasklet = std::move(tasklet)](SessionObject&, RestartEvent event, std::u16string_view timeLeft) {
+        constexpr BackupNews news[] = {BackupNews::reopenBegins, BackupNews::reopenTells,
+                                       BackupNews::reopenWaits, BackupNews::reopenSucceeded,
+                                       BackupNews::reopenFailed};
+        BackupEvent told;
+        told.reason = timeLeft;
+        return tasklet->ccBackStatusCallbackRoutine(news[static_cast<int>(event) - 1], told);
+    };
+}
+
+}  // namespace zar

@@ -1,0 +1,22 @@
+// What the status hears of the objects of a run.
+#pragma once
+
+#include <memory>
+
+#include "backup/func_spec_info.h"
+#include "backup/transaction_item.h"
+#include "session/session_check.h"
+#include "status/tasklet_status.h"
+
+namespace zar {
+
+BackupEvent eventOf(const TxnItem& item, funcSpecInfo* funcSpec);
+
+// For an object that never came into a transaction.
+Rc reportFailed(QzcTaskletStatus& tasklet, funcSpecInfo* funcSpec, const fileSpec_t& fileSpec, Rc why,
+                const attrib_t* attrib = nullptr);
+
+// Tells while a lost session is opened again.
+RestartNotify reopenNews(std::shared_ptr<QzcTaskletStatus> tasklet);
+
+}  // namespace zar

@@ -1,0 +1,302 @@
+#include "backup/operand_walk.h"
+
+#include <algorithm>
+
+#include "backup/object_news.h"
+#include "base/log_file.h"
+#include "base/messages.h"
+#include "base/strings.h"
+#include "base/trace.h"
+#include "filedata/attribute_reading.h"
+#include "filedata/object_names.h"
+#include "object/file_names.h"
+#include "session/server_events.h"
+
+namespace zar {
+namespace {
+
+constexpr std::size_t longestPath = 6000;
+constexpr Rc corruptedObject{199};
+
+// Puts messages about single entries into this machine's log, and tells the server.
+class WalkEvents : public EventReceiver {
+public:
+    explicit WalkEvents(SessionObject& session) : session_(session) {}
+    void logEvent(std::uint8_t flag, MessageNumber message,
+                  std::span<const std::u16string> inserts) override {
+        const std::vector<FormatArg> arguments(inserts.begin(), inserts.end());
+        const SessionLock lock(session_);
+        (void)cuVLogEvent(flag, &session_, message, arguments);
+    }
+
+private:
+    SessionObject& session_;
+};
+
+std::u16string patternOf(const baSpec& spec) {
+    if (spec.fullFs || spec.allNames) return {};
+    const std::u16string_view name = spec.fileSpec.ll;
+    return name.size() < 2 || name == u"\\*" ? std::u16string() : std::u16string(name);
+}
+
+bool isOrdinary(const attrib_t& attrib) {
+    return (attrib.type & objectType::linkKind) == (objectType::file & objectType::linkKind);
+}
+
+}  // namespace
+
+OperandWalk::OperandWalk(baProducerCtx& ctx, baSpec& spec, OperationKind kind)
+    : ctx_(ctx),
+      spec_(spec),
+      kind_(kind),
+      options_(optGetCurrentOptions()),
+      keeper_(ctx.session, ctx.list.restartNotify()),
+      directory_(spec.fileSpec),
+      pattern_(patternOf(spec)) {
+    directory_.ll = SharedText();
+    if (directory_.hl.size() < 2) directory_.hl = SharedText();
+    inspected_.spec = &directory_;
+    inspected_.requestType = static_cast<std::uint32_t>(spec.opType);
+}
+
+Rc OperandWalk::checkExcluded() {
+    if (!spec_.subPath && !spec_.allNames) return {};
+    const BindRulesPtr rules = ctx_.session->policy->rules();
+    std::u16string path = fmGetRealPathName(spec_.fileSpec);
+    if (path.ends_with(spec_.fileSpec.space->dirDelimiter)) path.pop_back();
+    while (!path.empty()) {
+        if (fioCheckDirEclude(*rules, path, spec_.fileSpec.objType)) {
+            const Rc answer = reportFailed(*ctx_.tasklet, nullptr, spec_.fileSpec, rc::excludedFromBackup);
+            return answer == rc::abortedByUser ? answer : rc::proceed;
+        }
+        const std::size_t last = path.rfind(spec_.fileSpec.space->dirDelimiter);
+        path.resize(last == path.npos ? 0 : last);
+    }
+    return {};
+}
+
+bool OperandWalk::baNameMatchesOperand(std::u16string_view name) const {
+    return takesAllNames() || StrWildMatch(name, pattern_, u'*', u'?', !fioFsIsCaseSensitive(spec_.fileSpec));
+}
+
+// --- The request ---
+
+Rc OperandWalk::run(ListKind kind) {
+    txnList& list = ctx_.list;
+    spec_.requestDone = true;
+    if (const Rc rc = checkExcluded(); rc.failed()) return rc;
+    list.tlSetListKind(kind);
+    list.tlBegin(spec_);
+    list.tlSetSendMode(spec_.txnMode);
+    Rc rc = prepare();
+    if (rc.ok()) rc = sendDirectoriesAbove();
+    if (rc.ok() && spec_.procRoot && !spec_.noDirs) rc = ProcRoot();
+    if (rc.ok()) rc = PrivIncrFileSpace(true);
+    if (rc.ok()) rc = finish();
+    sendMissingParents(false);
+    if (rc.ok()) return list.tlEnd();
+    list.tlDiscardList();
+    return rc;
+}
+
+// The server takes an object only below directories that it knows.
+Rc OperandWalk::sendDirectoriesAbove() {
+    if (spec_.fullFs || directory_.hl.empty()) return {};
+    if (spec_.subPath && !spec_.noDirs && !spec_.noBaseDir) return ProcBase();
+    const bool before = ctx_.list.tlSetSolveSparseTree(true);
+    const Rc rc = ctx_.list.SolveSparseTree(spec_, directory_);
+    ctx_.list.tlSetSolveSparseTree(before);
+    return rc;
+}
+
+// The directory that the operand lies in.
+Rc OperandWalk::ProcBase() {
+    const fileSpec_t place = directory_;
+    fmSplitLastComponent(directory_);
+    DirEntry base;
+    base.name = directory_.ll;
+    Rc rc = fioGetAttrib(directory_, base.attrib);
+    if (rc.ok() && !base.isDirectory()) rc = rc::notDirectory;
+    if (rc.failed()) {
+        const Rc answer = fail(rc, &base.attrib);
+        ctx_.list.tlSetFuncSpecRC(rc);
+        return answer.failed() ? answer : rc::proceed;
+    }
+    pbDirEntryBind(*ctx_.session->policy->rules(), fmGetRealFullName(directory_), base.attrib, kind_,
+                   directory_.objType);
+    const bool before = ctx_.list.tlSetSolveSparseTree(true);
+    rc = ctx_.list.SolveSparseTree(spec_, directory_);
+    ctx_.list.tlSetSolveSparseTree(before);
+    if (rc.ok()) rc = compareAlone(base);
+    ctx_.list.tlAddKnownDir(directory_);
+    directory_ = place;
+    return rc;
+}
+
+Rc OperandWalk::ProcRoot() {
+    const fileSpec_t place = directory_;
+    directory_.hl = SharedText();
+    directory_.ll = u"\\";
+    DirEntry root;
+    root.name = directory_.ll;
+    Rc rc = fioGetAttrib(directory_, root.attrib);
+    if (rc.ok()) {
+        pbBindDefaultMC(*ctx_.session->policy->rules(), root.attrib, kind_);
+        rc = compareAlone(root);
+    } else if (rc == rc::notFound || rc == rc::accessDenied) {
+        rc = {};
+    } else {
+        rc = fail(rc);  // and so will be its listing
+    }
+    directory_ = place;
+    return rc;
+}
+
+// --- Directories ---
+
+Rc OperandWalk::readDirectory(Listing& listing, bool isTop) {
+    WalkEvents receiver(*ctx_.session);
+    DEventCollector events(&receiver);
+    DirRequest request{.scan = {.directory = directory_, .followLink = isTop},
+                       .rules = ctx_.session->policy->rules(),
+                       .kind = kind_,
+                       .events = &events,
+                       .statistics = spec_.fsStats.get()};
+    Rc rc;
+    if (takesAllNames()) {
+        rc = fioGetDirEntries(request, &listing.directories, &listing.files);
+    } else {
+        request.scan.directory.ll = spec_.fileSpec.ll;
+        request.scan.names = ScanRequest::Names::matching;
+        rc = fioGetDirEntries(request, spec_.subdirs ? nullptr : &listing.directories, &listing.files);
+        if (rc.ok() && spec_.subdirs) {  // which are entered whatever their names
+            request.scan.names = ScanRequest::Names::all;
+            rc = fioGetDirEntries(request, &listing.directories, nullptr);
+        }
+    }
+    events.replay(eventTo::machineLog | eventTo::serverLater);
+    return rc;
+}
+
+Rc OperandWalk::unreadable(Rc why, bool isTop) {
+    ZAR_TRACE(TR_DIROPS, "PrivIncrFileSpace(): '%s%s' was not read, rc = %d\n", directory_.fs, directory_.hl,
+              why);
+    notRead(directory_);
+    if (why == rc::noMemory) return why;
+    // It went away while the walk was on its way to it. The next backup misses it in its place.
+    if (why == rc::pathNotFound && !isTop) return {};
+    directory_.ll = SharedText();
+    const Rc rc = fail(why);
+    if (isTop) ctx_.list.tlSetFuncSpecRC(why);
+    return rc;
+}
+
+Rc OperandWalk::PrivIncrFileSpace(bool isTop) {
+    Listing listing;
+    if (const Rc rc = readDirectory(listing, isTop); rc.failed()) return unreadable(rc, isTop);
+
+    // Excluded files, and what is no object of a disk, are as if they were not there.
+    const auto isLeftOut = [&](const DirEntry& entry) {
+        if (entry.state != DirEntry::State::good) return false;
+        if ((entry.attrib.type & objectType::kind) < 3) return isExcluded(pbDecision(entry.attrib));
+        (void)nlMsgTextLogW(1413, fmGetRealFsName(directory_), directory_.hl, entry.name);
+        return true;
+    };
+    FirstFailure stop;
+    std::erase_if(listing.files, [&](const std::unique_ptr<DirEntry>& entry) {
+        if (stop.result().failed() || !isLeftOut(*entry)) return false;
+        stop.note(inspect(entry->name, entry->attrib));
+        if (options_->auditLogging != AuditLogging::off)
+            auditLogWrite(nlMsgTextW(1659, fmGetRealFsName(directory_), directory_.hl, entry->name));
+        return true;
+    });
+    if (stop.result().failed()) return stop.result();
+
+    if (const Rc rc = compare(listing); rc.failed()) return rc;
+    DirEntryList().swap(listing.files);
+    if (!spec_.subdirs) return {};
+
+    const SharedText path = directory_.hl;
+    for (const std::unique_ptr<DirEntry>& entry : listing.directories) {
+        const attrib_t& attrib = entry->attrib;
+        const bool isEntered = entry->state == DirEntry::State::good && entry->isDirectory() &&
+                               isOrdinary(attrib) && !attrib.dep.bVolMountPoint && !attrib.dep.bMSDfsJunction;
+        if (!isEntered) continue;
+        std::u16string below;
+        below.reserve(path.size() + entry->name.size());
+        below.append(path).append(entry->name);
+        directory_.hl = below;
+        Rc rc;
+        if (below.size() <= longestPath) {
+            rc = PrivIncrFileSpace(false);
+        } else {
+            ZAR_TRACE(TR_DIROPS, "PrivIncrFileSpace(): '%s%s' exceeds the maximum path length %d.\n",
+                      directory_.fs, below, static_cast<int>(longestPath));
+            rc = unreadable(rc::nameTooLong, false);
+        }
+        if (rc.failed()) return rc;
+    }
+    directory_.hl = path;
+    return {};
+}
+
+// --- Objects ---
+
+Rc OperandWalk::inspect(const SharedText& name, const attrib_t& attrib) {
+    directory_.ll = name;
+    inspected_.objectType = attrib.type;
+    inspected_.size = attrib.fileSize;
+    const Rc answer = ctx_.tasklet->ccBackStatusCallbackRoutine(BackupNews::inspected, inspected_);
+    return answer == rc::proceed ? keeper_.keepAlive() : answer;
+}
+
+Rc OperandWalk::fail(Rc why, const attrib_t* attrib) {
+    const Rc answer =
+        reportFailed(*ctx_.tasklet, ctx_.list.tlGetFuncSpecInfo().get(), directory_, why, attrib);
+    return answer == rc::proceed ? Rc() : answer;
+}
+
+bool OperandWalk::isUnusable(const DirEntry& entry, Rc& rc) {
+    if (entry.state == DirEntry::State::good) return false;
+    directory_.ll = entry.name;
+    rc = fail(entry.state == DirEntry::State::corrupted ? corruptedObject : rc::accessDenied, &entry.attrib);
+    return true;
+}
+
+Rc OperandWalk::baQueueObject(const attrib_t& attrib) {
+    const auto codeOf = [&] {
+        switch ((attrib.type & objectType::linkKind) >> 3) {
+            case 1:
+                return (attrib.type & objectType::kind) == 2 ? AddCode::backupDirectory : AddCode::backupFile;
+            case 2:
+                return AddCode::backupLink;
+            case 3:
+            case 4:
+                return AddCode::backupDirectory;
+            case 5:
+                return AddCode::backupSpecial;
+            default:
+                return AddCode::none;
+        }
+    };
+    const AddCode code = codeOf();
+    if (code == AddCode::none) {
+        ZAR_TRACE(TR_INCR, "baQueueObject(): '%s%s%s' of type %d is not sent\n", directory_.fs, directory_.hl,
+                  directory_.ll, static_cast<int>(attrib.type));
+        return {};
+    }
+    if (const Rc rc = ctx_.list.tlBackObj(code, spec_, attrib, directory_); rc.failed()) return rc;
+    if (code == AddCode::backupDirectory) noteKnownDirectory();
+    return {};
+}
+
+void OperandWalk::sendMissingParents(bool on) {
+    sendsMissingParents_ = on;
+    ctx_.list.tlSetSolveSparseTree(on);
+}
+
+void OperandWalk::noteKnownDirectory() {
+    if (sendsMissingParents_) ctx_.list.tlAddKnownDir(directory_);
+}
+
+}  // namespace zar

@@ -1,0 +1,95 @@
+// Directories above an object. The server takes an object only below directories that it
+// knows, so those that it lacks are queued first.
+
+#include "backup/object_news.h"
+#include "backup/transaction_list.h"
+#include "base/trace.h"
+#include "filedata/attribute_reading.h"
+#include "filedata/object_names.h"
+#include "object/file_names.h"
+#include "options/policy_binding.h"
+#include "verbs/high_level_queries.h"
+
+namespace zar {
+namespace {
+
+constexpr Rc notAtServer = 2;
+
+std::u16string keyOf(const fileSpec_t& spec, std::u16string_view path) {
+    if (fioFsIsCaseSensitive(spec)) return std::u16string(path);
+    fileSpec_t folded = spec;
+    folded.hl = path;
+    fmUpperCaseNames(folded);
+    return folded.hl.str();
+}
+
+}  // namespace
+
+Rc txnList::SolveSparseTree(const baSpec& spec, const fileSpec_t& fileSpec) {
+    const std::u16string path = fileSpec.hl.str();
+    if (!solveSparse_ || path.size() < 2) return {};
+    std::unordered_set<std::u16string>& known = knownDirs_[fileSpec.fsID];
+    if (known.contains(keyOf(fileSpec, path))) return {};
+
+    const char16_t delimiter = fileSpec.space->dirDelimiter;
+    for (std::size_t end = 0; end != std::u16string::npos;) {
+        end = path.find(delimiter, end + 1);
+        const std::u16string above = path.substr(0, end);
+        if (above.size() < 2 || !known.insert(keyOf(fileSpec, above)).second) continue;
+        fileSpec_t directory = fileSpec;
+        directory.hl = above;
+        directory.ll = SharedText();
+        if (const Rc rc = queueMissingDirectory(spec, std::move(directory)); rc.failed()) return rc;
+    }
+    return {};
+}
+
+Rc txnList::queueMissingDirectory(const baSpec& spec, fileSpec_t directory) {
+    attrib_t attrib;
+    if (fioGetAttrib(directory, attrib).failed()) return {};  // the object will tell
+    const bool archive = listKind_ == ListKind::archive;
+    const BindRulesPtr rules = session_->policy->rules();
+    pbFileBind(*rules, fmGetRealFullName(directory), attrib,
+               archive ? OperationKind::archive : OperationKind::incremental);
+    fmSplitLastComponent(directory);
+
+    if (!archive) {
+        const bool forGroup = spec.opType == RequestType::groupIncremental;
+        const GroupCheck group{forGroup ? GroupCheck::Kind::member : GroupCheck::Kind::none,
+                               spec.groupHandle};
+        FoundVersion version;
+        const auto waited = tlLockSessionTimed();
+        const Rc rc = SessionKeeper(session_, restartNotify()).run([&] {
+            return hlQryObjList(*session_, {.spec = directory}, group, version);
+        });
+        if (rc == rc::groupMember) {
+            tlAddQueuedId(version.record.objId, spec.groupHandle);
+            BackupEvent event;
+            event.spec = &directory;
+            event.objectType = attrib.type;
+            (void)tasklet_->ccBackStatusCallbackRoutine(BackupNews::assigned, event);
+            (void)tasklet_->ccBackStatusCallbackRoutine(BackupNews::inspected, event);
+            return {};
+        }
+        if (rc.ok() && version.found()) return {};
+        if (rc.failed() && rc != notAtServer) return rc;
+    }
+
+    ZAR_TRACE(TR_TXN, "SolveSparseTree: queueing directory %s%s", directory.hl, directory.ll);
+    BackupEvent event;
+    event.spec = &directory;
+    event.objectType = attrib.type;
+    event.size = attrib.fileSize;
+    (void)tasklet_->ccBackStatusCallbackRoutine(BackupNews::inspected, event);
+    const bool before = std::exchange(solveSparse_, false);
+    const Rc rc = archive ? tlArchObj(AddCode::archiveDirectory, spec, attrib, directory)
+                          : tlBackObj(AddCode::backupDirectory, spec, attrib, directory);
+    solveSparse_ = before;
+    return rc;
+}
+
+void txnList::tlAddKnownDir(const fileSpec_t& directory) {
+    knownDirs_[directory.fsID].insert(keyOf(directory, directory.hl.str() + directory.ll.str()));
+}
+
+}  // namespace zar

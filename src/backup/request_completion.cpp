@@ -1,0 +1,150 @@
+#include "backup/request_completion.h"
+
+#include <algorithm>
+#include <optional>
+#include <span>
+
+#include "backup/backup_controller.h"
+#include "backup/object_news.h"
+#include "backup/run_steps.h"
+#include "base/trace.h"
+#include "filespace/attribute_updates.h"
+#include "filespace/client_corr_table.h"
+#include "filespace/server_corr_table.h"
+#include "session/session_functions.h"
+#include "session/transaction.h"
+#include "verbs/backup_updates.h"
+
+namespace zar {
+namespace {
+
+bool isFailure(Rc rc) {
+    return rc.failed() && rc != rc::proceed;
+}
+
+// A volume may have got another file system since it was registered.
+Rc updateFileSpaceType(SessionObject& session, const baSpec& request) {
+    const FileSpaceFacts& space = *request.fileSpec.space;
+    if (!request.srvCorrTable || !space.corrEntry || space.fsState == 2 || space.fsState == 4) return {};
+    const ServerCorrEntryPtr atServer = request.srvCorrTable->ctFindCorrItem(request.fileSpec.fsID);
+    const std::u16string& type = space.corrEntry->info.fsType;
+    if (!atServer || type.empty() || atServer->fsType == type) return {};
+    return fsTypeUpdate(session, request.fileSpec.fs, type);
+}
+
+// The server counts the next backup from this one's date, but only when the whole file space
+// was looked through.
+Rc updateFileSpace(SessionObject& session, const funcSpecInfo& funcSpec) {
+    const baSpec& request = funcSpec.request;
+    const auto tell = [&](std::uint64_t action) {
+        return fsUpdateAndQuery(session, request.fileSpec.fsID, request.fileSpec.fs, action);
+    };
+    if (isOneOf(request.opType, RequestType::image, RequestType::imageOffline))
+        return tell(fsUpdate::incrementalImage);
+    if (!request.fsUpdateStart) return {};
+    if (!request.fsUpdateEnd || funcSpec.failCount == 0)
+        if (const Rc rc = tell(fsUpdate::backupCompleted); rc.failed()) return rc;
+    return updateFileSpaceType(session, request);
+}
+
+// The group list follows when all of its members are there.
+void GroupPostProcess(QzcBackupController& controller, const funcSpecInfo& funcSpec) {
+    const baSpec& request = funcSpec.request;
+    if (!request.bindRoot || request.groupHandle == 0) {
+        ZAR_TRACE(TR_TXN, "GroupPostProcess: no group to redrive.");
+        return;
+    }
+    baSpec redriven = baInitSpec(*request.funcSpecVal, RequestType::groupList);
+    redriven.fileSpec.groupLeader = false;
+    redriven.journaled = false;
+    redriven.groupVals = request.groupVals;
+    redriven.groupMode = request.groupMode;
+    redriven.groupText = request.groupText;
+    redriven.groupFsName = request.groupFsName;
+    redriven.groupHandle = request.groupHandle;
+    redriven.groupFailCount = funcSpec.failCount;
+    redriven.bindRoot = request.bindRoot;
+    redriven.srvCorrTable = request.srvCorrTable;
+    redriven.cliCorrTable = request.cliCorrTable;
+    redriven.isRedrive = true;
+    ZAR_TRACE(TR_TXN, "GroupPostProcess redriving %s%s%s with %llu", redriven.fileSpec.fs,
+              redriven.fileSpec.hl, redriven.fileSpec.ll, redriven.groupHandle);
+    (void)controller.bacRequestHandler(redriven);
+}
+
+bool reportsItsEnd(const funcSpecInfo& funcSpec) {
+    const baSpec& request = funcSpec.request;
+    if (request.funcSpecVal) return false;
+    using enum RequestType;
+    return !isOneOf(request.opType, groupSelective, groupIncremental, groupList, relational, vmFull,
+                    vmIncremental, vmFullOfVApp, vmIncrementalOfVApp, vmScan, hyperVFull, hyperVIncremental);
+}
+
+void completeRequest(txnConCtx& ctx, funcSpecInfo& funcSpec) {
+    const bool aborted = ctx.controller.bacIsAborted();
+    const bool alive = ctx.session && !aborted && funcSpec.rc().ok() && checkSession(*ctx.session).ok();
+    const baSpec& request = funcSpec.request;
+
+    if (SnapshotStep* snapshot = runSteps().snapshot; snapshot && !request.isRedrive) {
+        const Rc rc = snapshot->CleanUpSnapshot(funcSpec, funcSpec.rc().failed() || aborted);
+        if (rc.failed()) {
+            ++funcSpec.failCount;
+            funcSpec.noteResult(rc);
+        }
+    }
+    if (alive && funcSpec.rc().ok()) {
+        for (RequestCompletion* completion : runSteps().completions)
+            funcSpec.noteResult(completion->requestDone(ctx, funcSpec));
+        if (funcSpec.workDone && funcSpec.rc().ok())
+            funcSpec.noteResult(updateFileSpace(*ctx.session, funcSpec));
+        if (request.funcSpecVal && funcSpec.failCount == 0 && funcSpec.rc().ok())
+            GroupPostProcess(ctx.controller, funcSpec);
+    }
+    if (reportsItsEnd(funcSpec)) {
+        StatusChange end;
+        end.subCode = aborted ? 32 : 8;
+        end.selector = static_cast<std::uint32_t>(funcSpec.rc().number());
+        end.spec = &request.fileSpec;
+        end.value = static_cast<std::int32_t>(funcSpec.failCount);
+        end.secondValue = funcSpec.workDone;
+        (void)ctx.tasklet->ccMsgStatus(end);
+    }
+    if (funcSpec.rc() != rc::runEnded) ctx.controller.bacSetRunRc(funcSpec.rc(), request.fileSpec);
+}
+
+Rc assign(SessionObject& session, std::uint64_t leader, std::span<const std::uint64_t> members) {
+    Transaction transaction(session);
+    if (const Rc rc = transaction.begin(); rc.failed()) return rc;
+    if (const Rc rc = cuGroupHandler(session, GroupAction::assignTo, groupType::peer, leader, members);
+        rc.failed())
+        return rc;
+    return transaction.end();
+}
+
+}  // namespace
+
+void tlPostProcessTxnSpec(txnConCtx& ctx, txnSpecPtr spec, Rc rc) {
+    const funcSpecPtr funcSpec = std::exchange(spec->funcSpec, nullptr);
+    if (isFailure(rc)) funcSpec->noteResult(rc);
+    spec.reset();
+    const bool last = funcSpec->transactionDone();
+    ZAR_TRACE(TR_TXN, "tlPostProcessTxnSpec(): request %u, rc %d, the last one: %d", funcSpec->request.specId,
+              rc, last);
+    if (last) completeRequest(ctx, *funcSpec);
+}
+
+void GroupAssign(txnConCtx& ctx, txnSpec& spec) {
+    const std::vector<std::uint64_t> ids = std::exchange(spec.idList, {});
+    const std::size_t most = std::clamp<std::size_t>(ctx.session->attr.txnGroupLimit, 1, 256);
+    const std::span<const std::uint64_t> all(ids);
+    for (std::size_t at = 0; at < all.size(); at += most) {
+        const auto batch = all.subspan(at, std::min(most, all.size() - at));
+        const Rc rc = assign(*ctx.session, spec.groupLeaderId, batch);
+        if (rc.ok()) continue;
+        ZAR_TRACE(TR_TXN, "GroupAssign: encountered an error on ASSIGN %d", rc);
+        (void)reportFailed(*ctx.tasklet, spec.funcSpec.get(), spec.funcSpec->request.fileSpec, rc);
+        return;
+    }
+}
+
+}  // namespace zar

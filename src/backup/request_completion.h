@@ -1,0 +1,17 @@
+// The end of a transaction and, with the last one, of its request: the server learns that
+// the file space was backed up, the status how the request went.
+#pragma once
+
+#include "backup/consumer_context.h"
+#include "backup/transaction_spec.h"
+
+namespace zar {
+
+// Every transaction ends here, once, whatever became of it. The session's lock is held, if
+// there is a session.
+void tlPostProcessTxnSpec(txnConCtx& ctx, txnSpecPtr spec, Rc rc);
+
+// Objects that the server has join the group that the transaction was for.
+void GroupAssign(txnConCtx& ctx, txnSpec& spec);
+
+}  // namespace zar

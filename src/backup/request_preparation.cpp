@@ -1,0 +1,144 @@
+#include "backup/request_preparation.h"
+
+#include "base/trace.h"
+#include "filespace/attribute_updates.h"
+#include "filespace/registration.h"
+#include "filespace/unicode_rename.h"
+#include "localdb/fs_statistics.h"
+#include "object/file_names.h"
+#include "options/statement_matching.h"
+#include "session/session_check.h"
+#include "session/session_functions.h"
+#include "system/file_subsystem.h"
+#include "system/path_parsing.h"
+
+namespace zar {
+namespace {
+
+bool isOfFileSystem(const baSpec& spec) {
+    constexpr std::uint32_t ordinary[] = {1, 2, 4, 0x100000};
+    using enum RequestType;
+    return std::ranges::find(ordinary, spec.objType) != std::end(ordinary) &&
+           !isOneOf(spec.opType, nas, nasDifferential, monitorProcess, groupware, relational, vmFull,
+                    vmIncremental, vmFullOfVApp, vmIncrementalOfVApp, vmScan, hyperVFull, hyperVIncremental);
+}
+
+// The longest names that the server takes.
+Rc checkLengths(SessionObject& session, const baSpec& spec) {
+    const bool longNames = sessTestFuncMap(session, ServerFunction::longLowLevel);
+    const bool longPaths =
+        longNames && sessTestFuncMap(session, ServerFunction::version5_5) && !testFlag(TEST_DISABLELONGNAME);
+    const std::size_t longestPath = longPaths ? 6000 : 1024, longestName = longNames ? 512 : 256;
+    if (spec.fileSpec.hl.size() > longestPath) return rc::pathTooLong;
+    return spec.fileSpec.ll.size() > longestName ? rc::nameTooLong : rc::success;
+}
+
+// A file space from the time before Unicode names may get another name first.
+Rc baHandleFsRename(baProducerCtx& ctx, const baSpec& spec) {
+    SessionObject& session = *ctx.session;
+    const FsRename client = fsGetFsRenameState(session);
+    if (client == FsRename::undecided || client == FsRename::notNow) return {};
+    FsRenameId fileSpace;
+    if (const Rc rc = fsGetFsRenameId(session, spec.fileSpec, *spec.srvCorrTable, fileSpace); rc.failed())
+        return rc;
+    const bool isAsked = fileSpace.state == FsRename::check ||
+                         (fileSpace.state == FsRename::setToNone && client == FsRename::allByServer);
+    if (!fileSpace.found || !isAsked) return {};
+
+    FsRename state = client;
+    if (client == FsRename::prompt) {
+        BackupEvent question;
+        question.spec = &spec.fileSpec;
+        state = fsMapRenameAnswer(ctx.tasklet->ccBackStatusCallbackRoutine(BackupNews::fsRename, question));
+    }
+    if (state == FsRename::noAnswer) return rc::abortedByUser;
+    return fsUpdFilespace(session, spec.fileSpec, fileSpace.fsID, *spec.srvCorrTable, state);
+}
+
+Rc prepareFileSpace(baProducerCtx& ctx, baSpec& spec) {
+    SessionObject& session = *ctx.session;
+    if (!spec.cliCorrTable) spec.cliCorrTable = std::make_shared<ClientCorrTable>();
+    if (!spec.srvCorrTable) spec.srvCorrTable = std::make_shared<ServerCorrTable>();
+    fmResolveVolume(spec.fileSpec);
+    if (const Rc rc = baHandleFsRename(ctx, spec); rc.failed()) return rc;
+    if (spec.srvCorrTable->ctGetCount() == 0)
+        if (const Rc rc = spec.srvCorrTable->ctGetTable(session); rc.failed()) return rc;
+    if (const Rc rc = fsPrepareFilespace(session, *spec.cliCorrTable, *spec.srvCorrTable, spec.fileSpec);
+        rc.failed())
+        return rc;
+
+    const ServerCorrEntryPtr atServer = spec.srvCorrTable->ctFindCorrItem(spec.fileSpec.fsID);
+    if (!atServer) return rc::unknownFileSpace;
+    if (atServer->failOverWriteDelay != 0) return rc::fileSpaceWaits;
+    if (spec.dateSince.isZero()) spec.dateSince = atServer->backStartDate;
+    if (isOneOf(spec.opType, RequestType::incremental, RequestType::incrByDate)) {
+        const FsIntegrity integrity = spec.srvCorrTable->ctCheckFSIntegrity(session, atServer->fsName);
+        spec.isIntegral = integrity == FsIntegrity::isIntegral;
+        spec.integrityRc = static_cast<std::int32_t>(integrity);
+        if (!spec.isIntegral) spec.journaled = false;
+    }
+    return {};
+}
+
+// INCLUDE.FS may say for one file space how it is compared.
+void baHandleFileSpaceInclExcl(const clientOptions& options, baSpec& spec) {
+    std::u16string volume = fmGetRealVolume(spec.fileSpec);
+    if (volume.empty()) volume = fmGetRealFsName(spec.fileSpec);
+    const auto entry = options.inclExcl ? mxFindOptionEntry(*options.inclExcl, volume + u"\\IE_FS\\IE_FS",
+                                                            IeKind::fs, matchCase())
+                                        : nullptr;
+    if (entry && entry->imageOptions) {
+        const ieImageOptions& own = *entry->imageOptions;
+        if (own.given(OptionId::memoryEfficientBackup)) {
+            spec.diskCacheMethod = own.values.diskCacheMethod;
+            spec.inventoryMode = own.values.memoryEfficientBackup ? InventoryMode::perDirectory
+                                                                  : InventoryMode::wholeFileSpace;
+        }
+        if (own.given(OptionId::diskCacheLocation)) spec.diskCacheLoc = own.values.diskCacheLocation;
+    }
+    if (spec.diskCacheLoc.empty()) spec.diskCacheLoc = std::move(volume);
+}
+
+}  // namespace
+
+Rc baPrepareRequest(baProducerCtx& ctx, baSpec& spec) {
+    ZAR_TRACE(TR_GENERAL, "=========> Entering baPrepareRequest(),  objectType = %u", spec.objType);
+    const auto lock = ctx.list.tlLockSessionTimed();
+    if (const Rc rc = checkLengths(*ctx.session, spec); rc.failed()) return rc;
+    psSetFsInfoBackupFlag(sessTestFuncMap(*ctx.session, ServerFunction::objectGroups));
+    if (!isOfFileSystem(spec)) return {};
+
+    SessionKeeper keeper(ctx.session, ctx.list.restartNotify());
+    if (const Rc rc = keeper.run([&] { return prepareFileSpace(ctx, spec); }); rc.failed()) return rc;
+    if (spec.opType != RequestType::incremental) {
+        spec.diskCacheMethod = false;
+        return {};
+    }
+    baHandleFileSpaceInclExcl(*ctx.session->options(), spec);
+    if (spec.fullFs) {
+        spec.fsStats = std::make_shared<FsStatistics>(spec.fileSpec.fs);
+        (void)spec.fsStats->load();
+        spec.fsStats->countPerDirectory = true;
+    }
+    return {};
+}
+
+void baUpdateFsStatistics(baProducerCtx& ctx, baSpec& spec) {
+    if (!spec.fsStats || ctx.list.tlGetFuncSpecRC().failed()) return;
+    FsStatistics& statistics = *spec.fsStats;
+    statistics.totalLocalFiles = statistics.scannedFiles;
+    statistics.totalLocalDirs = statistics.scannedDirs;
+    if (sessTestFuncMap(*ctx.session, ServerFunction::version5_4)) {
+        const auto lock = ctx.list.tlLockSessionTimed();
+        const Rc rc =
+            cuFSUpdEx(*ctx.session, {.fsID = spec.fileSpec.fsID,
+                                     .actions = fsUpdate::maxPathLength | fsUpdate::objectCount,
+                                     .maxPathLength = static_cast<std::uint32_t>(statistics.maxPath),
+                                     .objectCount = statistics.scannedFiles + statistics.scannedDirs});
+        if (rc.failed()) ZAR_TRACE(TR_STATS, "baUpdateFsStatistics(): the server's are left, rc = %d\n", rc);
+    }
+    if (const Rc rc = statistics.save(); rc.failed())
+        ZAR_TRACE(TR_STATS, "baUpdateFsStatistics(): not saved, rc = %d\n", rc);
+}
+
+}  // namespace zar

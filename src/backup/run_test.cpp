@@ -1,0 +1,298 @@
+// Runs with all their threads, against a server that the tests control. What they send are
+// expirations: one small verb for each object.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <chrono>
+#include <future>
+#include <map>
+#include <set>
+#include <string>
+
+#include "backup/backup_controller.h"
+#include "backup/run_steps.h"
+#include "base/trace_flags.h"
+#include "session/session_check.h"
+#include "session/test_peer.h"
+#include "wire/backup_verbs.h"
+
+namespace zar {
+namespace {
+
+using namespace std::chrono_literals;
+using Clock = std::chrono::steady_clock;
+
+constexpr RequestType requestType = RequestType::monitorProcess;  // nothing is asked before it runs
+
+// What the server has of each object, and how it votes.
+class ObjectServer {
+public:
+    ObjectServer() {
+        peer.on<verb::BackDel>([this](TestPeer::Client& client, const ReceivedVerb& received) {
+            verb::BackDel del;
+            if (Rc rc = received.read(del); rc.failed()) return rc;
+            const std::lock_guard lock(mutex);
+            if (!hasDrive) hasDrive = &client;
+            if (--verbsUntilCut == 0) return rc::connectionClosed;
+            open[&client].push_back(toUtf8(del.ll.text(client.connection.textRules())));
+            return Rc();
+        });
+        peer.on<verb::BeginTxnEnhanced>([this](TestPeer::Client& client, const ReceivedVerb&) {
+            const std::lock_guard lock(mutex);
+            open[&client].clear();
+            return Rc();
+        });
+        peer.on<verb::EndTxnEnhanced>([this](TestPeer::Client& client, const ReceivedVerb& received) {
+            verb::EndTxnEnhanced end;
+            if (Rc rc = received.read(end); rc.failed()) return rc;
+            const std::lock_guard lock(mutex);
+            std::vector<std::string> objects = std::exchange(open[&client], {});
+            std::uint16_t reason = vote ? vote(objects) : std::uint16_t{0};
+            if (oneDrive && hasDrive != &client) reason = 41;
+            if (hasDrive == &client) hasDrive = nullptr;
+            if (end.vote == Vote::commit && !objects.empty()) {
+                transactions.push_back(objects.size());
+                if (reason == 0)
+                    for (const std::string& name : objects) ++committed[name];
+            }
+            end.vote = end.vote == Vote::commit && reason == 0 ? Vote::commit : Vote::abort;
+            end.abortReasonCode = reason;
+            return send(client.connection, end);
+        });
+    }
+
+    std::mutex mutex;
+    std::function<std::uint16_t(const std::vector<std::string>&)> vote;  // 0: yes
+    bool oneDrive = false;                                               // a single client may store
+    TestPeer::Client* hasDrive = nullptr;
+    int verbsUntilCut = 0;  // the connection ends in the middle of a transaction
+    std::map<TestPeer::Client*, std::vector<std::string>> open;
+    std::map<std::string, int> committed;
+    std::vector<std::size_t> transactions;
+    TestPeer peer;
+};
+
+// Walks nothing: each request has so many objects.
+class Objects : public RequestRunner {
+public:
+    explicit Objects(int count) : count_(count) {}
+    Rc run(baProducerCtx& ctx, baSpec& spec) override {
+        spec.requestDone = true;
+        ctx.list.tlBegin(spec);
+        fileSpec_t object = spec.fileSpec;
+        for (int i = 0; i < count_; ++i) {
+            object.ll = toUtf16("\\" + std::to_string(spec.specId) + "-" + std::to_string(i));
+            if (between) between(ctx);
+            BackupEvent event;
+            event.spec = &object;
+            if (ctx.tasklet->ccBackStatusCallbackRoutine(BackupNews::inspected, event) == rc::abortedByUser) {
+                ctx.list.tlDiscardList();
+                return rc::abortedByUser;
+            }
+            if (Rc rc = ctx.list.tlBackObj(AddCode::expire, spec, {}, object); rc.failed()) return rc;
+        }
+        return ctx.list.tlEnd();
+    }
+
+    std::function<void(baProducerCtx&)> between;
+
+private:
+    const int count_;
+};
+
+class BackupRun : public ::testing::Test {
+protected:
+    void SetUp() override {
+        session = server.peer.session();
+        ASSERT_EQ(checkSession(*session, CheckFor::options), Rc());
+        session->attr.txnGroupLimit = 4096;
+        threads = process.threads.liveThreads();
+    }
+
+    QzcBackupController::Run settings(int resourceUtil = 2) const {
+        QzcBackupController::Run run;
+        run.session = session;
+        run.resourceUtil = resourceUtil;
+        return run;
+    }
+    // Hands in the requests and waits for the end.
+    Rc run(Objects& objects, int requests, const QzcBackupController::Run& settings) {
+        steps.runners[requestType] = &objects;
+        QzcBackupController controller;
+        if (Rc rc = controller.bacInit(settings); rc.failed()) return rc;
+        for (int i = 0; i < requests; ++i) {
+            baSpec spec = baInitSpec(fmNewFileSpec("\\\\pc\\c$", "\\data", ""), requestType);
+            if (Rc rc = controller.bacRequestHandler(spec); rc.failed()) return rc;
+        }
+        controller.bacSetAllRequestsIn();
+        const Rc rc = controller.bacWaitTillComplete(false);
+        controller.bacGetTaskStatus().readStatistics(
+            [&](const QzcStatusBlock& block) { total = block.total; });
+        return rc;
+    }
+
+    // The server takes a moment to notice that a client is gone.
+    bool noThreadIsLeft() const {
+        const auto limit = Clock::now() + 5s;
+        while (process.threads.liveThreads() > threads && Clock::now() < limit) std::this_thread::yield();
+        return process.threads.liveThreads() == threads;
+    }
+
+    TestProcess process;
+    SessionTable sessions;
+    Present<SessionTable> sessionsPresent{sessions};
+    RunSteps steps;
+    Present<RunSteps> stepsPresent{steps};
+    ObjectServer server;
+    std::shared_ptr<SessionObject> session;
+    TaskletCounters total;
+    std::uint32_t threads = 0;  // without a run
+};
+
+TEST_F(BackupRun, withNothingToDoEndsAtOnce) {
+    Objects none(0);
+    const auto start = Clock::now();
+    EXPECT_EQ(run(none, 0, settings()), Rc());
+    EXPECT_EQ(run(none, 1, settings()), Rc());
+    EXPECT_LT(Clock::now() - start, 500ms);
+    EXPECT_TRUE(noThreadIsLeft());
+}
+
+TEST_F(BackupRun, sendsEveryObjectOnce) {
+    struct {
+        int resourceUtil, requests, objects;
+    } const cases[] = {{1, 3, 10}, {2, 1, 1}, {2, 200, 3}, {10, 200, 30}, {100, 20, 1000}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.resourceUtil);
+        server.committed.clear();
+        Objects objects(c.objects);
+        QzcBackupController::Run run = settings(c.resourceUtil);
+        run.consumersOwnSession = c.resourceUtil > 2;
+        run.tick = 5ms;  // workers come and go
+        std::uint32_t mostSessions = 0;
+        std::mutex counting;
+        objects.between = [&](baProducerCtx&) {
+            const std::lock_guard lock(counting);
+            mostSessions = std::max(mostSessions, sessions.serverSessions());
+        };
+        EXPECT_EQ(this->run(objects, c.requests, run), Rc());
+        EXPECT_EQ(server.committed.size(), static_cast<std::size_t>(c.requests) * c.objects);
+        for (const auto& [name, times] : server.committed) ASSERT_EQ(times, 1) << name;
+        EXPECT_EQ(total.objectsExpired, static_cast<std::uint32_t>(c.requests * c.objects));
+        EXPECT_LE(mostSessions, std::max(runLimitsOf(c.resourceUtil, true).sessions, 1U));
+    }
+}
+
+TEST_F(BackupRun, keepsToTheServersGroupMaximum) {
+    Objects objects(10001);
+    QzcBackupController::Run shared = settings();
+    shared.sharedSess = session;
+    EXPECT_EQ(run(objects, 1, shared), Rc());
+    EXPECT_EQ(server.transactions, (std::vector<std::size_t>{4096, 4096, 1809}));
+}
+
+// One object of fifty that the server does not take.
+TEST_F(BackupRun, losesOnlyWhatTheServerRefuses) {
+    struct {
+        std::uint16_t reason;
+        std::size_t committed;
+        Rc result;
+    } const cases[] = {
+        {2, 49, 0},   {8, 49, 0},    {45, 49, 0},    // there is something wrong with the object
+        {9, 49, 0},   {13, 49, 0},   {15, 49, 0},    // it may go another time, but it never does
+        {12, 49, 0},                                 // no room for it
+        {11, 20, 11},                                // nor for any other
+        {32, 20, 32},                                // it can't be renamed
+        {41, 0, 41},  {254, 0, 863}, {257, 0, 863},  // another session would help
+        {1, 0, 1},    {24, 0, 24},   {99, 0, 99},    // the server's own trouble, or nobody knows
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.reason);
+        server.committed.clear();
+        server.vote = [&](const std::vector<std::string>& names) {
+            return std::ranges::count(names, "1-20") > 0 ? c.reason : std::uint16_t{0};
+        };
+        Objects objects(50);
+        EXPECT_EQ(run(objects, 1, settings()), c.result);
+        EXPECT_EQ(server.committed.size(), c.committed);
+        EXPECT_EQ(total.objectsFailed, 50 - c.committed);
+    }
+}
+
+// Consumers without a drive leave their transactions to the one that has it: in its queue, or
+// after it when the objects of a queue are to stay together.
+TEST_F(BackupRun, sharesTheOnlyDrive) {
+    for (const bool together : {false, true}) {
+        SCOPED_TRACE(together);
+        server.committed.clear();
+        server.oneDrive = true;
+        server.hasDrive = nullptr;
+        Objects objects(2000);
+        std::atomic<int> atWork{0};
+        objects.between = [&](baProducerCtx& ctx) {
+            if (ctx.list.count() != 0) return;
+            ++atWork;  // several producers, each with a queue of its own
+            const auto limit = Clock::now() + 5s;
+            while (atWork < 3 && Clock::now() < limit) std::this_thread::yield();
+        };
+        QzcBackupController::Run run = settings(10);
+        run.tick = 1ms;
+        run.consumersOwnSession = true;
+        run.noMoreConsumers = together;
+        EXPECT_EQ(this->run(objects, 6, run), Rc());
+        EXPECT_EQ(server.committed.size(), 12000U);
+    }
+}
+
+TEST_F(BackupRun, goesOnAfterTheLineWasCut) {
+    clientOptions options = server.peer.options();
+    options.commRestartDuration = 1;
+    options.commRestartInterval = 1;
+    session = TestPeer::session(options);
+    ASSERT_EQ(checkSession(*session, CheckFor::options), Rc());
+    server.verbsUntilCut = 300;
+    Objects objects(400);
+    EXPECT_EQ(run(objects, 2, settings()), Rc());
+    EXPECT_EQ(server.committed.size(), 800U);
+    for (const auto& [name, times] : server.committed) ASSERT_EQ(times, 1) << name;
+}
+
+struct Stopper : QzcStatusOutput {
+    std::atomic<bool> stop{false};
+    Rc ccOutputProgress(const QzcStatusBlock&) override { return stop ? rc::abortedByUser : rc::proceed; }
+};
+
+TEST_F(BackupRun, stopsWhenTheOutputSaysSo) {
+    Stopper output;
+    Objects endless(1 << 30);
+    endless.between = [&](baProducerCtx&) { output.stop = true; };
+    steps.runners[requestType] = &endless;
+    QzcBackupController controller;
+    controller.bacSetStatusOutput(&output, {false, false});
+    ASSERT_EQ(controller.bacInit(settings()), Rc());
+    baSpec spec = baInitSpec(fmNewFileSpec("\\\\pc\\c$", "\\data", ""), requestType);
+    for (int i = 0; i < 5; ++i) ASSERT_EQ(controller.bacRequestHandler(spec), Rc());
+    controller.bacSetAllRequestsIn();
+    const auto start = Clock::now();
+    EXPECT_EQ(controller.bacWaitTillComplete(false), rc::abortedByUser);
+    EXPECT_LT(Clock::now() - start, 3s);
+}
+
+TEST_F(BackupRun, canBeDestroyedInTheMiddle) {
+    Objects endless(1 << 30);
+    std::promise<void> begun;
+    std::once_flag once;
+    endless.between = [&](baProducerCtx&) { std::call_once(once, [&] { begun.set_value(); }); };
+    steps.runners[requestType] = &endless;
+    {
+        QzcBackupController controller;
+        ASSERT_EQ(controller.bacInit(settings(10)), Rc());
+        baSpec spec = baInitSpec(fmNewFileSpec("\\\\pc\\c$", "\\data", ""), requestType);
+        for (int i = 0; i < 50; ++i) ASSERT_EQ(controller.bacRequestHandler(spec), Rc());
+        begun.get_future().wait();
+    }
+    EXPECT_TRUE(noThreadIsLeft());
+}
+
+}  // namespace
+}  // namespace zar

@@ -1,0 +1,120 @@
+#include "backup/send_object.h"
+
+#include "backup/file_data_sender.h"
+#include "backup/sent_attributes.h"
+#include "base/trace.h"
+#include "filedata/object_names.h"
+#include "session/session_functions.h"
+#include "verbs/backup_inserts.h"
+#include "verbs/backup_updates.h"
+#include "verbs/server_names.h"
+
+namespace zar {
+namespace {
+
+bool isDirectory(const attrib_t& attrib) {
+    return (attrib.type & objectType::kind) == 2 &&
+           (attrib.type & objectType::linkKind) != objectType::symbolicLink;
+}
+
+ObjType objTypeOf(const TxnItem& item) {
+    if (isDirectory(item.attrib)) return ObjType::directory;
+    return static_cast<ObjType>(rowOf(item.kind).objectType);
+}
+
+// A large file may have waited long since its attributes were read.
+Rc refreshLargeFile(TxnItem& item) {
+    constexpr std::uint64_t large = 104857600;
+    const bool mayChange =
+        item.serialization != Serialization::none && item.serialization != Serialization::dynamic;
+    const bool wanted = mayChange && item.attrib.fileSize > large && item.kind != AddCode::backupMigrated;
+    return wanted || testFlag(TEST_ENABLEGETFILSIZE) ? rereadAttributes(item.fileSpec, item.attrib) : Rc();
+}
+
+// What the server is told to expect, in whole kilobytes.
+std::uint64_t sizeEstimateOf(const TxnItem& item) {
+    constexpr std::uint64_t kilobyte = 1024, more = 102400;
+    const std::uint64_t size = fioCalcStreamSize(item.attrib);
+    if (size == 0 || testFlag(TEST_NODATA)) return 0;
+    return (size + kilobyte) / kilobyte * kilobyte + (item.estimateExceeded ? more : 0);
+}
+
+bool isOfGroup(const baSpec& request) {
+    using enum RequestType;
+    return isOneOf(request.opType, groupSelective, groupIncremental, groupList);
+}
+
+// The server has the object by its old names, and gives it the new ones.
+Rc renameAtServer(SessionObject& session, const TxnItem& item, const fileSpec_t& names) {
+    if (item.newHl.empty() && item.newLl.empty()) return {};
+    const ObjectName from{names.hl, names.ll}, to{item.newHl, item.newLl};
+    const ObjType type = objTypeOf(item);
+    if (!item.forceRename || !sessTestFuncMap(session, ServerFunction::version3_7_4))
+        return cuBackRename(session, names.fsID, type, from, to);
+    return cuBackRenameEnhanced(session, {.fsID = names.fsID,
+                                          .objType = type,
+                                          .from = from,
+                                          .to = to,
+                                          .unicode = unicodeOf(names),
+                                          .merge = 1});
+}
+
+}  // namespace
+
+Rc sdSendObj(const SendContext& context, TxnItem& item) {
+    using Verb = AddCodeRow::Verb;
+    SessionObject& session = *context.session;
+    const Verb verb = rowOf(item.kind).verb;
+    if (verb != Verb::backIns && verb != Verb::backUpd) return rc::systemError;  // archives come later
+
+    if (const Rc rc = refreshLargeFile(item); rc.failed()) return rc;
+    markAttributes(*session.options(), item);
+    fileSpec_t names = item.fileSpec;
+    const std::vector<std::uint8_t> objInfo = objInfoOf(item.attrib, names);
+
+    if (verb == Verb::backUpd) {
+        const Rc rc = cuBackUpd(session, {.spec = names,
+                                          .objType = objTypeOf(item),
+                                          .copyGroup = item.attrib.cgNum,
+                                          .owner = u"",
+                                          .objInfo = objInfo});
+        item.verbSent = rc.ok();
+        return rc.ok() ? renameAtServer(session, item, names) : rc;
+    }
+
+    const std::uint64_t estimate = sizeEstimateOf(item);
+    const Rc inserted = cuBackIns(session, {.spec = names,
+                                            .objType = objTypeOf(item),
+                                            .mgmtClass = item.attrib.mcNum,
+                                            .copyGroup = item.attrib.cgNum,
+                                            .objInfo = objInfo,
+                                            .sizeEstimate = estimate,
+                                            .mountWait = item.mountWait,
+                                            .leader = context.peerLeader,
+                                            .fsNameInPath = isOfGroup(context.funcSpec.request)});
+    item.verbSent = inserted.ok();
+    if (inserted.failed()) return inserted;
+    if (estimate != 0)
+        if (const Rc rc = FileDataSender(context, item).SendFileData(); rc.failed()) return rc;
+    return renameAtServer(session, item, names);
+}
+
+Rc sdSendGroupLeader(const SendContext& context, const fileSpec_t& leader, const attrib_t& attrib,
+                     std::uint64_t groupSize) {
+    SessionObject& session = *context.session;
+    attrib_t ofGroup = attrib;
+    ofGroup.fileSize = groupSize;
+    fileSpec_t names = leader;
+    const std::vector<std::uint8_t> objInfo = objInfoOf(ofGroup, names);
+    if (const Rc rc = cuGroupHandler(session, GroupAction::close, groupType::peer); rc.failed()) return rc;
+    return cuBackIns(session, {.spec = names,
+                               .objType = ObjType::groupLeader,
+                               .mgmtClass = attrib.mcNum,
+                               .copyGroup = attrib.cgNum,
+                               .owner = session.attr.names.owner(),
+                               .objInfo = objInfo,
+                               .mountWait = 1,
+                               .leader = &leader});
+}
+
+}  // namespace zar

@@ -1,0 +1,129 @@
+// TxnItem is one object of a transaction: its name and attributes, and how it is
+// to be sent. All of that is decided when the producer adds it; the consumer
+// carries it out, and notes here what came of it.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <string>
+
+#include "backup/add_codes.h"
+#include "base/rc.h"
+#include "base/secret.h"
+#include "object/attributes.h"
+#include "object/file_spec.h"
+#include "status/tasklet_messages.h"
+
+namespace zar {
+
+enum class Serialization : std::uint8_t {
+    none = 0,
+    staticCopy = 1,     // a file that changes while it is read fails
+    sharedStatic = 2,   // after some tries
+    sharedDynamic = 3,  // is sent as it is after some tries
+    dynamic = 4,        // at once
+};
+
+// Where an object stands between being added and being done. The bits are those
+// of traces.
+class ItemState {
+public:
+    bool isToSend() const { return has(toSendBit); }
+    bool isDone() const { return has(doneBit); }
+    bool isSetAside() const { return has(asideBit); }
+    bool isAlone() const { return has(aloneBit); }
+    bool isFailed() const { return has(failedBit); }
+    bool isFatal() const { return has(fatalBit); }
+    bool awaitsVote() const { return has(sentBit); }
+    // Neither committed nor given up.
+    bool isOpen() const { return !isDone() && !isFailed(); }
+
+    void sendAgain() { bits_ = toSendBit; }
+    void setAside() { bits_ = static_cast<std::uint8_t>((bits_ & aloneBit) | toSendBit | asideBit); }
+    void sendAlone() { bits_ = toSendBit | aloneBit; }
+    void fail() { bits_ = failedBit; }  // to be reported
+    void stop() { bits_ = fatalBit; }   // the whole transaction with it
+    void finish() { bits_ = doneBit; }  // committed, or reported
+    void sent() { bits_ |= sentBit; }   // its verb went out, the vote decides
+    void notSent() { bits_ &= static_cast<std::uint8_t>(~sentBit); }
+
+    std::uint8_t bits() const { return bits_; }
+    friend bool operator==(ItemState, ItemState) = default;
+
+private:
+    static constexpr std::uint8_t toSendBit = 1, doneBit = 2, asideBit = 4, aloneBit = 8, failedBit = 16,
+                                  fatalBit = 64, sentBit = 128;
+    bool has(std::uint8_t bit) const { return (bits_ & bit) != 0; }
+
+    std::uint8_t bits_ = toSendBit;
+};
+
+// How the object's data is enciphered.
+struct ObjectEncryption {
+    EncrAlg algorithm = EncrAlg::none;
+    bool transparent = false;  // with a key that the server keeps
+    Secret key;
+
+    bool on() const { return algorithm != EncrAlg::none; }
+    // As attribute records and data headers have it.
+    std::uint8_t typeByte() const {
+        return on() ? static_cast<std::uint8_t>(static_cast<std::uint32_t>(algorithm) |
+                                                (transparent ? 0xC0U : 0x80U))
+                    : std::uint8_t{0};
+    }
+};
+
+// Which stored archive an update is for.
+struct ArchiveRecord {
+    std::uint64_t objectId = 0;
+    std::uint8_t kind = 0;
+};
+
+// An object that goes as a difference to an earlier version, or becomes the base of later ones.
+struct SubfileState {
+    enum class Use : std::uint8_t { none = 0, delta = 1, newBase = 2 } use = Use::none;
+    std::uint32_t cacheKey = 0;
+    std::uint64_t deltaSize = 0;
+    bool baseIsCurrent = false;  // the base was made in this try, of what was sent
+    bool refused = false;        // the server wants the whole file
+};
+
+struct TxnItem {
+    AddCode kind = AddCode::none;
+    fileSpec_t fileSpec;
+    attrib_t attrib;
+
+    // How to send it
+    bool compress = false;
+    ObjectEncryption encryption;
+    bool dedup = false;
+    Serialization serialization = Serialization::none;
+    std::uint8_t mountWait = 1;  // 2 waits for a volume without asking
+    std::uint32_t openArg = 0;   // for the data stream
+    std::u16string description;  // of an archive
+    std::uint64_t objectId = 0;  // of an archive to delete
+    std::uint32_t newMgmtClass = 0;
+    std::optional<ArchiveRecord> archRecord;
+    std::u16string newHl, newLl;  // names that it gets once the server has it; empty: it keeps its own
+    bool forceRename = false;     // also when the server has an object of that name
+
+    // What became of it
+    ItemState state;
+    Rc status;
+    std::uint32_t retries = 0;
+    std::uint32_t changeRetries = 0;  // because it changed while it was read
+    bool changedWhileRead = false;    // and what was sent was kept all the same
+    bool estimateExceeded = false;    // the server wants a larger estimate of its size
+    bool verbSent = false;            // in this try: the server knows of the object
+    SubfileState subfile;
+
+    // Filled by the sender
+    std::uint64_t bytesSent = 0;
+    std::uint64_t bytesRead = 0;
+    LanFreeCounters serverStats{};
+    std::array<std::uint64_t, 5>
+        dedupStats{};  // objects, bytes, new bytes, data before and after compression
+};
+
+}  // namespace zar

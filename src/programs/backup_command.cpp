@@ -1,0 +1,83 @@
+#include "backup/backup_controller.h"
+#include "base/win32_rc.h"
+#include "platform/files.h"
+#include "programs/commands.h"
+#include "programs/interrupt.h"
+#include "session/session.h"
+#include "settings/current_options.h"
+#include "system/operands.h"
+
+namespace zar {
+namespace {
+
+// "C:\\docs\\" and "C:\\docs", when that is a directory, mean all that it holds.
+Rc requestFor(std::u16string operand, bool selective, baSpec& request) {
+    const bool hasPattern = operand.find_first_of(u"*?") != operand.npos;
+    bool folder = operand.ends_with(u'\\');
+    if (!hasPattern) {
+        const DWORD attributes = GetFileAttributesW(operand.c_str());
+        if (attributes == INVALID_FILE_ATTRIBUTES) return TransWin32Err(GetLastError());
+        if ((attributes & FILE_ATTRIBUTE_DIRECTORY) && !folder) {
+            operand += u'\\';
+            folder = true;
+        }
+    }
+    fileSpec_t spec;
+    if (Rc rc = parseBackOperand(operand, spec); rc.failed()) return rc;
+    request = baInitSpec(spec, selective ? RequestType::selective : RequestType::incremental);
+    request.allNames = spec.ll == u"\\*";
+    request.subPath = !spec.hl.empty() && spec.hl != u"\\";
+    request.subdirs = folder || optGetCurrentOptions()->subdir;
+    request.procRoot = !request.subPath && request.allNames;
+    request.fullFs = request.procRoot && !selective;
+    return {};
+}
+
+std::vector<std::u16string> operandsOf(const CommandLine& line) {
+    std::vector<std::u16string> operands;
+    for (const std::string& typed : line.operands) operands.push_back(enginePath(typed));
+    if (!operands.empty()) return operands;
+    for (const std::u16string& name : optGetCurrentOptions()->domain.names)
+        operands.push_back(name.ends_with(u'\\') ? name : name + u"\\");
+    return operands;
+}
+
+}  // namespace
+
+Rc backUp(Client& client, Console& console, const CommandLine& line) {
+    const bool selective = line.command == "selective";
+    std::shared_ptr<SessionObject> session;
+    if (Rc rc = client.openSession(session); rc.failed()) return rc;
+
+    const std::vector<std::u16string> operands = operandsOf(line);
+    if (operands.empty()) {
+        console.say("Which folder? Name one, or set DOMAIN in the options file.");
+        return rc::invalidParameter;
+    }
+
+    RunOutput output(console);
+    const StopAtInterrupt interrupt([&] { output.stop(); });
+    QzcBackupController controller;
+    controller.bacSetStatusOutput(&output, {});
+    const RunKind kind = selective ? RunKind::selective : RunKind::incremental;
+    QzcBackupController::Run run;
+    run.session = session;
+    run.kind = kind;
+    if (Rc rc = controller.bacInit(run); rc.failed()) return rc;
+
+    FirstFailure failure;
+    for (const std::u16string& operand : operands) {
+        baSpec request;
+        Rc rc = requestFor(operand, selective, request);
+        request.noFiles = line.options.dirsOnly;
+        request.noDirs = line.options.filesOnly;
+        if (rc.ok()) rc = controller.bacRequestHandler(request);
+        if (rc.failed()) console.fail(rc, operand);
+        failure.note(rc);
+    }
+    controller.bacSetAllRequestsIn();
+    failure.note(controller.bacWaitTillComplete());
+    return failure.result();
+}
+
+}  // namespace zar

@@ -1,0 +1,64 @@
+#include "programs/client.h"
+
+#include "base/environment.h"
+#include "options/node_name.h"
+#include "session/password_utilities.h"
+#include "session/session_check.h"
+#include "session/sign_on.h"
+#include "settings/current_options.h"
+
+namespace zar {
+namespace {
+
+constexpr std::string_view firstOptions =
+    "* Options of the backup client, one a line: NAME value\n"
+    "* Without TCPSERVERADDRESS the backups stay in this folder, in \"storage\".\n"
+    "* TCPSERVERADDRESS  backup.example.org\n"
+    "* EXCLUDE  \"*\\cache\\...\\*\"\n";
+
+}  // namespace
+
+Client::~Client() {
+    if (session_) CloseSess(*session_);
+    session_.reset();
+    if (server_) server_->stop();
+    server_.reset();
+    promptsPresent_.reset();
+    engine_.dsTerminate();
+}
+
+Rc Client::start(const CommandLine& line, std::vector<std::string> arguments) {
+    EngineSettings settings;
+    settings.arguments = std::move(arguments);
+    settings.firstOptions = firstOptions;
+    settings.parseArguments = [&line](OptionInput& input) {
+        const Rc rc = applySettings(line.settings, input);
+        if (input.options.tcpServerAddress.empty()) input.options.commMethod = CommMethod::tsMem;
+        return rc;
+    };
+    const Rc rc = engine_.dsInitProgram(std::move(settings));
+    if (rc.ok()) promptsPresent_.emplace(prompts_);
+    return rc;
+}
+
+Rc Client::startOwnServer() {
+    const std::u16string directory = current<Environment>()->zarDir.value_or(u"") + u"\\storage";
+    server_.emplace(directory);
+    Secret password;
+    if (Rc rc = localServerPassword(password); rc.failed()) return rc;
+    if (Rc rc = server_->listenInProcess(); rc.failed()) return rc;
+    return server_->registerNode(session_->attr.names.authorizingNode(), password);
+}
+
+Rc Client::openSession(std::shared_ptr<SessionObject>& session) {
+    session_ = new_SessionObject();
+    if (!session_) return rc::noMemory;
+    fillStartUpFromOptions(*session_);
+    if (optGetCurrentOptions()->commMethod == CommMethod::tsMem)
+        if (Rc rc = startOwnServer(); rc.failed()) return rc;
+    if (Rc rc = OpenSess(*session_); rc.failed()) return rc;
+    session = session_;
+    return checkSession(*session_, CheckFor::options);
+}
+
+}  // namespace zar

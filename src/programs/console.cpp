@@ -1,0 +1,239 @@
+#include "programs/console.h"
+
+#include <cstdio>
+
+#include "base/dates.h"
+#include "base/display_names.h"
+#include "base/display_numbers.h"
+#include "base/format.h"
+#include "base/messages.h"
+#include "platform/console.h"
+#include "platform/text.h"
+#include "session/session.h"
+#include "status/restore_event.h"
+#include "status/return_code_messages.h"
+#include "status/status_block.h"
+
+namespace zar {
+namespace {
+
+constexpr std::size_t progressWidth = 100;
+
+std::string shownName(const ObjectNames& names) {
+    return toUtf8(names.hl + names.ll);
+}
+
+std::string utf8Of(char32_t character) {
+    if (character < 0x10000) return toUtf8(std::u16string(1, static_cast<char16_t>(character)));
+    const char32_t above = character - 0x10000;
+    return toUtf8(std::u16string{static_cast<char16_t>(0xD800 + (above >> 10)),
+                                 static_cast<char16_t>(0xDC00 + (above & 0x3FF))});
+}
+
+}  // namespace
+
+void Console::endProgress() {
+    if (shown_ == 0) return;
+    std::fprintf(stdout, "\r%*s\r", static_cast<int>(shown_), "");
+    std::fflush(stdout);
+    shown_ = 0;
+}
+
+void Console::progress(std::string_view text) {
+    if (!outputIsTerminal()) return;
+    endProgress();
+    const std::string line(text.substr(0, progressWidth));
+    std::fputs(line.c_str(), stdout);
+    std::fflush(stdout);
+    shown_ = line.size();
+}
+
+void Console::say(std::string_view text) {
+    endProgress();
+    std::fwrite(text.data(), 1, text.size(), stdout);
+    if (!text.ends_with('\n')) std::fputc('\n', stdout);
+    std::fflush(stdout);
+}
+
+void Console::say(std::u16string_view text) {
+    say(toUtf8(text));
+}
+
+void Console::fail(Rc rc, std::u16string_view name) {
+    failed_ = true;
+    say(nlMsgTextLogW(QzcRCMap::ccMap(rc), name, u"", u""));
+}
+
+std::optional<std::string> Console::readLine(bool echo) {
+    if (!inputIsTerminal()) return std::nullopt;
+    std::string line;
+    KeyInput keys;
+    while (const auto key = keys.next()) {
+        if (*key == U'\r' || *key == U'\n') {
+            std::fputc('\n', stdout);
+            return line;
+        }
+        if (*key == 3) return std::nullopt;  // Ctrl-C
+        if (*key == 8 || *key == 127) {
+            while (!line.empty() && (line.back() & 0xC0) == 0x80) line.pop_back();
+            if (!line.empty()) line.pop_back();
+            if (echo) std::fputs("\b \b", stdout);
+        } else if (*key != 0) {
+            const std::string typed = utf8Of(*key);
+            line += typed;
+            if (echo) std::fputs(typed.c_str(), stdout);
+        }
+        std::fflush(stdout);
+    }
+    return std::nullopt;
+}
+
+std::optional<std::string> Console::ask(std::string_view question) {
+    endProgress();
+    std::fprintf(stdout, "%.*s ", static_cast<int>(question.size()), question.data());
+    std::fflush(stdout);
+    return readLine(true);
+}
+
+std::optional<Secret> Console::askSecret(std::string_view question) {
+    endProgress();
+    std::fprintf(stdout, "%.*s ", static_cast<int>(question.size()), question.data());
+    std::fflush(stdout);
+    std::optional<std::string> line = readLine(false);
+    if (!line) return std::nullopt;
+    Secret secret{std::string_view(*line)};
+    wipe(line->data(), line->size());
+    return secret;
+}
+
+// --- A run ---
+
+Rc RunOutput::ccOutputProgress(const QzcStatusBlock& block) {
+    if (stopped_) return rc::abortedByUser;
+    std::string now;
+    for (const QzcMiniStat& worker : block.workers)
+        if (!worker.names.ll.empty()) now = shownName(worker.names);
+    console_.progress(formatNarrow("%s objects, %s, %s KB/sec  %s",
+                                   utFormatUInt32(block.total.objectsInspected),
+                                   utFormatByteCount(block.total.bytesTransferred),
+                                   utFormatRate(block.total.bytesTransferred, block.elapsedTime), now));
+    return rc::proceed;
+}
+
+void RunOutput::ccOutputFinalStats(const QzcStatusBlock&) {
+    console_.endProgress();
+}
+
+Rc RunOutput::answerExisting(const QzcTaskletMsgFileError& question) {
+    const std::string name = toUtf8(question.displayName);
+    while (true) {
+        const std::optional<std::string> answer = console_.ask(formatNarrow(
+            "%s exists: here %s, %s; in the backup %s, %s. Replace it? (yes, no, all, none, quit)", name,
+            dateToString(question.localDate), utFormatByteCount(question.localSize),
+            dateToString(question.serverDate), utFormatByteCount(question.serverSize)));
+        if (!answer) return restoreAnswer::noToAll;  // nobody is there: what exists stays
+        switch (answer->empty() ? 0 : (*answer)[0]) {
+            case 'y':
+                return restoreAnswer::replace;
+            case 'a':
+                return restoreAnswer::yesToAll;
+            case 'q':
+                return rc::abortedByUser;
+            case 'n':
+                return *answer == "none" ? restoreAnswer::noToAll : restoreAnswer::skipThis;
+            default:
+                break;
+        }
+    }
+}
+
+Rc RunOutput::ccOutputMsg(const QzcStatusBlock&, QzcTaskletMsg& message) {
+    if (stopped_) {
+        message.answer = rc::abortedByUser;
+        return rc::abortedByUser;
+    }
+    switch (message.msgID) {
+        case TaskletMsgId::failed:
+        case TaskletMsgId::restoreFailed:
+        case TaskletMsgId::objectFailed: {
+            const auto& failure = static_cast<const QzcTaskletMsgFailed&>(message);
+            const ObjectNames& names = failure.names;  // logged and counted already
+            console_.say(nlMsgTextW(QzcRCMap::ccMap(failure.failure), strFsDisplayName(names.fs, names.hl),
+                                    names.hl, names.ll));
+            break;
+        }
+        case TaskletMsgId::reopen:
+        case TaskletMsgId::restoreReopen:
+            if (message.subKind == QzcTaskletMsgReopen::begins)
+                console_.say("The connection to the server is lost; trying again.");
+            break;
+        case TaskletMsgId::fileExists:
+        case TaskletMsgId::accessDenied:
+            if (message.wantsAnswer)
+                message.answer = answerExisting(static_cast<const QzcTaskletMsgFileError&>(message));
+            break;
+        case TaskletMsgId::diskFull:
+            console_.say("The disk is full.");
+            message.answer = rc::abortedByUser;
+            break;
+        default:
+            // Questions about tapes, keys and volumes: nobody can answer them here.
+            if (message.wantsAnswer) message.answer = restoreAnswer::skip;
+            break;
+    }
+    return rc::proceed;
+}
+
+// --- Sessions ---
+
+std::optional<Secret> SignOnPrompts::askTwice(std::string_view question) {
+    while (true) {
+        std::optional<Secret> first = console_.askSecret(question);
+        if (!first || first->empty()) return std::nullopt;
+        const std::optional<Secret> again = console_.askSecret("The same again:");
+        if (!again) return std::nullopt;
+        if (*first == *again) return first;
+        console_.say("The two differ.");
+    }
+}
+
+Rc SignOnPrompts::askPassword(SessionObject&, const SignOnName& who, Secret& password) {
+    const std::optional<Secret> typed = console_.askSecret("Password of " + toUtf8(who.name) + ":");
+    if (!typed) return rc::authenticationFailure;
+    password = *typed;
+    return {};
+}
+
+Rc SignOnPrompts::askNewPassword(SessionObject&, PasswordChange& change) {
+    const std::optional<Secret> typed =
+        askTwice("The password of " + toUtf8(change.who.name) + " has expired. New password:");
+    if (!typed) return 52;
+    change.newPassword = *typed;
+    return {};
+}
+
+Rc SignOnPrompts::askRegistration(SessionObject&, Registration& registration) {
+    const std::optional<Secret> typed =
+        askTwice("The server does not know " + toUtf8(registration.node) + " yet. Choose a password for it:");
+    if (!typed) return rc::authenticationFailure;
+    registration.password = *typed;
+    return {};
+}
+
+void SignOnPrompts::notice(SessionObject&, SessionNotice notice) {
+    switch (notice) {
+        case SessionNotice::wrongPassword:
+            console_.say("Wrong password.");
+            break;
+        case SessionNotice::registrationImpossible:
+            console_.say("The server does not know this node, and its owner has closed the registration.");
+            break;
+        case SessionNotice::registrationFailed:
+            console_.say("The node could not be registered.");
+            break;
+        default:
+            break;
+    }
+}
+
+}  // namespace zar

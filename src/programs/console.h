@@ -1,0 +1,80 @@
+// What the client program shows on the console, and asks there: one live line of
+// progress on a terminal, plain lines elsewhere.
+#pragma once
+
+#include <atomic>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "session/prompts.h"
+#include "status/status_output.h"
+#include "status/tasklet_messages.h"
+
+namespace zar {
+
+class Console {
+public:
+    // A line for people; the progress line makes room for it.
+    void say(std::string_view text);
+    void say(std::u16string_view text);
+    // What went wrong with which object. It is logged and raises the exit status.
+    void fail(Rc rc, std::u16string_view name);
+    bool hasFailed() const { return failed_; }
+    // Replaces the progress line. Nothing when the output is no terminal.
+    void progress(std::string_view text);
+    void endProgress();
+
+    // Nothing when nobody is there to answer.
+    std::optional<std::string> ask(std::string_view question);
+    std::optional<Secret> askSecret(std::string_view question);
+
+private:
+    std::optional<std::string> readLine(bool echo);
+
+    std::size_t shown_ = 0;  // columns of the progress line
+    bool failed_ = false;
+};
+
+// The news and questions of a run.
+// The news and questions of a run.
+// What went wrong with which object.
+std::u16string failureText(Rc rc, const ObjectNames& names);
+inline std::u16string failureText(Rc rc, std::u16string_view name) {
+    return failureText(rc, ObjectNames{std::u16string(name), {}, {}});
+}
+
+class RunOutput : public QzcStatusOutput {
+public:
+    explicit RunOutput(Console& console) : console_(console) {}
+
+    Rc ccOutputMsg(const QzcStatusBlock& block, QzcTaskletMsg& message) override;
+    Rc ccOutputProgress(const QzcStatusBlock& block) override;
+    void ccOutputFinalStats(const QzcStatusBlock& block) override;
+
+    void stop() { stopped_ = true; }  // from any thread: the run ends at its next news
+
+private:
+    Rc answerExisting(const QzcTaskletMsgFileError& question);
+
+    Console& console_;
+    std::atomic<bool> stopped_{false};
+};
+
+// The questions of sessions.
+class SignOnPrompts : public SessionPrompts {
+public:
+    explicit SignOnPrompts(Console& console) : console_(console) {}
+
+    Rc askPassword(SessionObject& session, const SignOnName& who, Secret& password) override;
+    Rc askNewPassword(SessionObject& session, PasswordChange& change) override;
+    Rc askRegistration(SessionObject& session, Registration& registration) override;
+    void notice(SessionObject& session, SessionNotice notice) override;
+
+private:
+    std::optional<Secret> askTwice(std::string_view question);
+
+    Console& console_;
+};
+
+}  // namespace zar

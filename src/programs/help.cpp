@@ -1,0 +1,47 @@
+#include "programs/commands.h"
+
+namespace zar {
+namespace {
+
+struct Topic {
+    std::string_view command, usage, text;
+};
+
+constexpr Topic topics[] = {
+    {"incremental", "zarc incremental [PATH...]",
+     "Backs up what changed since the last backup, with all subfolders.\n"
+     "Without a path: the file systems of the option DOMAIN.\n"
+     "  zarc incremental /home/anna\n"},
+    {"selective", "zarc selective PATH...",
+     "Backs up the named objects whether they changed or not.\n"
+     "  zarc selective \"/home/anna/letters/*.txt\"\n"},
+    {"restore", "zarc restore SOURCE... [DESTINATION]",
+     "Brings objects back, to their old place or below DESTINATION. A destination\n"
+     "that ends in a separator is a folder.\n"
+     "  -subdir=yes            with all subfolders\n"
+     "  -inactive -latest      deleted files too\n"
+     "  -pitdate=DATE -pittime=TIME   as everything was then\n"
+     "  -replace=yes|no|all    without asking about files that exist\n"
+     "  -ifnewer               leaves newer files alone\n"
+     "  zarc restore \"/home/anna/letters/*\" /tmp/letters/\n"},
+    {"query", "zarc query backup PATH | filespace | options | inclexcl",
+     "Lists what the server holds, or what is in force here.\n"
+     "  zarc query backup \"/home/anna/letters/*\" -inactive -subdir=yes\n"},
+    {"help", "zarc help [COMMAND]", "This.\n"},
+    {"version", "zarc version", "Tells the version.\n"},
+};
+
+}  // namespace
+
+void help(Console& console, std::string_view command) {
+    for (const Topic& topic : topics)
+        if (!command.empty() && topic.command.starts_with(command)) {
+            console.say(topic.usage);
+            console.say(topic.text);
+            return;
+        }
+    for (const Topic& topic : topics) console.say("  " + std::string(topic.usage));
+    console.say("\nEvery option of the options file can follow as -name=value.");
+}
+
+}  // namespace zar

@@ -1,0 +1,131 @@
+#include <algorithm>
+
+#include "base/dates.h"
+#include "base/display_numbers.h"
+#include "filespace/known_names.h"
+#include "filespace/server_corr_table.h"
+#include "options/option_display.h"
+#include "options/option_names.h"
+#include "options/policy_set.h"
+#include "options/statement_display.h"
+#include "platform/text.h"
+#include "programs/commands.h"
+#include "settings/current_options.h"
+#include "system/operands.h"
+#include "verbs/backup_answers.h"
+#include "verbs/backup_queries.h"
+
+namespace zar {
+namespace {
+
+constexpr std::int32_t noMatch = 2;  // the server's reason when it has nothing
+
+std::string classNameOf(const attrib_t& attrib) {
+    return attrib.mgmtClass ? toUtf8(attrib.mgmtClass->name) : "-";
+}
+
+class BackupList {
+public:
+    BackupList(SessionObject& session, Console& console, const CommandOptions& options)
+        : session_(session), console_(console), options_(options) {}
+
+    Rc show(const fileSpec_t& spec) {
+        const bool versions = options_.inactive || options_.pitDate;
+        const BackupQuery query{.spec = spec,
+                                .objState = versions ? ObjState::any : ObjState::active,
+                                .pitDate = options_.pitDate.value_or(dsDate())};
+        if (Rc rc = cuBackQryEnh(session_, query); rc.failed()) return rc;
+        BackupAnswers answers(session_);
+        BackupObject object;
+        Rc rc;
+        while ((rc = cuGetBackQryResp(answers, object)).ok()) show(object);
+        return rc == rc::finished || rc == Rc(noMatch) ? Rc() : rc;
+    }
+    std::size_t shown() const { return shown_; }
+
+private:
+    void show(const BackupObject& object) {
+        if (shown_++ == 0)
+            console_.say(
+                formatNarrow("%14s  %-19s  %-12s  %s  %s", "Size", "Backup date", "Class", "A/I", "Name"));
+        console_.say(formatNarrow("%14s  %-19s  %-12s  %s    %s%s", utFormatByteCount(object.attrib.fileSize),
+                                  dateToString(object.record.insDate), classNameOf(object.attrib),
+                                  object.record.isActive() ? "A" : "I", object.hl, object.ll));
+    }
+
+    SessionObject& session_;
+    Console& console_;
+    const CommandOptions& options_;
+    std::size_t shown_ = 0;
+};
+
+Rc queryBackup(SessionObject& session, Console& console, const CommandLine& line) {
+    if (line.operands.size() < 2) {
+        console.say("Which path? For example: zarc query backup \"/home/anna/*\"");
+        return rc::invalidParameter;
+    }
+    ServerCorrTable table;
+    ServerFileSpaces server(table, session);
+    BackupList list(session, console, line.options);
+    FirstFailure failure;
+    for (std::size_t i = 1; i < line.operands.size(); ++i) {
+        fileSpec_t spec;
+        const Rc rc = parseRestOperand(enginePath(line.operands[i]), server, spec);
+        failure.note(rc);
+        if (rc.failed() || spec.fsID == 0) continue;  // nothing of that file space was ever backed up
+        failure.note(list.show(spec));
+        if (optGetCurrentOptions()->subdir) {
+            spec.hl = (spec.hl == u"\\" ? u"" : spec.hl.str()) + u"\\*";
+            failure.note(list.show(spec));
+        }
+    }
+    if (list.shown() == 0 && failure.result().ok()) console.say("The server has no such backups.");
+    return failure.result();
+}
+
+Rc queryFileSpaces(SessionObject& session, Console& console) {
+    ServerCorrTable table;
+    if (Rc rc = table.ctGetTable(session); rc.failed()) return rc;
+    if (table.ctGetCount() == 0) console.say("Nothing has been backed up yet.");
+    for (const ServerCorrEntryPtr& entry : table.ctGetSortedItems())
+        console.say(
+            formatNarrow("%3u  %-19s  %-8s  %s", entry->fsID,
+                         entry->backCompleteDate == dsDate() ? "-" : dateToString(entry->backCompleteDate),
+                         entry->fsType, entry->fsName));
+    return {};
+}
+
+void queryOptions(Console& console) {
+    const Options options = optGetCurrentOptions();
+    for (const OptionName& name : optAllNames()) {
+        if (name.id == OptionId::none) continue;
+        const std::u16string value = optShownValue(*options, name.id);
+        if (!value.empty()) console.say(formatNarrow("%-30s %s", name.name, value));
+    }
+}
+
+}  // namespace
+
+Rc query(Client& client, Console& console, const CommandLine& line) {
+    const std::string subject = line.operands.empty() ? "" : line.operands.front();
+    const auto asks = [&](std::string_view word) { return !subject.empty() && word.starts_with(subject); };
+    if (asks("options")) {
+        queryOptions(console);
+        return {};
+    }
+    if (asks("inclexcl")) {
+        mxShowInclExcl(*optGetCurrentOptions(), InclExclQuery::both,
+                       line.options.detail ? EntryDetails::yes : EntryDetails::no, stdout);
+        return {};
+    }
+    if (!asks("backup") && !asks("filespace")) {
+        help(console, "query");
+        return rc::invalidParameter;
+    }
+    std::shared_ptr<SessionObject> session;
+    if (Rc rc = client.openSession(session); rc.failed()) return rc;
+    const SessionLock lock(*session);
+    return asks("backup") ? queryBackup(*session, console, line) : queryFileSpaces(*session, console);
+}
+
+}  // namespace zar

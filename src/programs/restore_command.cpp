@@ -1,0 +1,80 @@
+#include "filespace/known_names.h"
+#include "filespace/server_corr_table.h"
+#include "programs/commands.h"
+#include "programs/interrupt.h"
+#include "restore/restore_controller.h"
+#include "settings/current_options.h"
+#include "system/operands.h"
+
+namespace zar {
+namespace {
+
+// Of two operands the second is the destination; of more, the last if it is a folder.
+bool hasDestination(const std::vector<std::string>& operands) {
+    const std::string& last = operands.back();
+    return operands.size() == 2 || (operands.size() > 2 && (last.ends_with('/') || last.ends_with('\\')));
+}
+
+void choose(const CommandOptions& options, restoreSpec& request) {
+    request.subdir = optGetCurrentOptions()->subdir;
+    request.inactive = options.inactive;
+    request.latest = options.latest;
+    request.restoreIfNewer = options.ifNewer;
+    request.filesOnly = options.filesOnly;
+    request.dirsOnly = options.dirsOnly;
+    request.pitDate = options.pitDate;
+    request.fromDate = options.fromDate;
+    request.toDate = options.toDate;
+    if (options.preservePath) request.preservePath = *options.preservePath;
+}
+
+}  // namespace
+
+Rc restore(Client& client, Console& console, const CommandLine& line) {
+    std::vector<std::string> sources = line.operands;
+    if (sources.empty()) {
+        help(console, "restore");
+        return rc::invalidParameter;
+    }
+    std::u16string destination;
+    if (hasDestination(sources)) {
+        destination = enginePath(sources.back());
+        sources.pop_back();
+    }
+    std::shared_ptr<SessionObject> session;
+    if (Rc rc = client.openSession(session); rc.failed()) return rc;
+
+    RunOutput output(console);
+    const StopAtInterrupt interrupt([&] { output.stop(); });
+    QzcRestoreController controller;
+    controller.setStatusOutput(&output, {});
+    QzcRestoreController::Run run;
+    run.session = session;
+    if (Rc rc = controller.init(run); rc.failed()) return rc;
+
+    auto table = std::make_shared<ServerCorrTable>();
+    ServerFileSpaces server(*table, *session);
+    FirstFailure failure;
+    for (const std::string& typed : sources) {
+        fileSpec_t source;
+        std::optional<fileSpec_t> target;
+        Rc rc = parseRestOperand(enginePath(typed), server, source);
+        if (rc.ok() && !destination.empty()) rc = parseDestOperand(destination, &source, target.emplace());
+        if (rc.failed()) {
+            console.fail(rc, enginePath(typed));
+            failure.note(rc);
+            continue;
+        }
+        auto request = std::make_shared<restoreSpec>();
+        request->initSpec(*session, source, target, RestoreFunc::restore);
+        request->corrTable = table;
+        choose(line.options, *request);
+        failure.note(controller.addRequest(std::move(request), LastOfUnit::no));
+    }
+    failure.note(controller.queueDoneToken());
+    controller.setShutdownMark();
+    failure.note(controller.waitTillComplete());
+    return failure.result();
+}
+
+}  // namespace zar

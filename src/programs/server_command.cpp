@@ -1,0 +1,110 @@
+#include "programs/server_command.h"
+
+#include <charconv>
+#include <condition_variable>
+#include <cstdio>
+#include <mutex>
+
+#include "engine/engine.h"
+#include "platform/files.h"
+#include "platform/path_map.h"
+#include "platform/text.h"
+#include "programs/interrupt.h"
+#include "session/tls.h"
+#include "storage/storage_server.h"
+
+namespace zar {
+namespace {
+
+constexpr std::string_view firstOptions = "* Options of the storage server's own engine\n";
+
+int fail(std::string_view what, Rc rc) {
+    std::fprintf(stderr, "%.*s (%d)\n", static_cast<int>(what.size()), what.data(), rc.number());
+    return 12;
+}
+
+Rc readSettings(const ServerCommand& command, StorageSettings& settings) {
+    const std::u16string path = command.settings.empty() ? windowsPathOf(command.directory) + u"\\server.opt"
+                                                         : windowsPathOf(command.settings);
+    if (command.settings.empty() && GetFileAttributesW(path.c_str()) == INVALID_FILE_ATTRIBUTES) return {};
+    std::u16string problem;
+    const Rc rc = readStorageSettings(path, settings, problem);
+    if (rc.failed()) std::fprintf(stderr, "%s: %s\n", toUtf8(path).c_str(), toUtf8(problem).c_str());
+    return rc;
+}
+
+void waitForStop() {
+    std::mutex mutex;
+    std::condition_variable changed;
+    bool stopped = false;
+    const StopAtInterrupt interrupt([&] {
+        {
+            const std::lock_guard lock(mutex);
+            stopped = true;
+        }
+        changed.notify_all();
+    });
+    std::unique_lock lock(mutex);
+    changed.wait(lock, [&] { return stopped; });
+}
+
+}  // namespace
+
+ServerCommand readServerCommand(const std::vector<std::string>& arguments) {
+    ServerCommand command;
+    for (const std::string& argument : arguments) {
+        const std::size_t equals = argument.find('=');
+        const std::string name = argument.substr(0, equals);
+        const std::string value = equals == argument.npos ? "" : argument.substr(equals + 1);
+        if (!argument.starts_with('-')) {
+            command.directory = argument;
+        } else if (name == "-port") {
+            const auto [end, error] =
+                std::from_chars(value.data(), value.data() + value.size(), command.port);
+            if (error != std::errc() || end != value.data() + value.size())
+                command.problem = "\"" + value + "\" is no port.";
+        } else if (name == "-settings") {
+            command.settings = value;
+        } else if (name == "-certificate") {
+            command.certificate = value;
+        } else if (name == "-key") {
+            command.key = value;
+        } else if (name == "-tls" && value == "required") {
+            command.tlsRequired = true;
+        } else {
+            command.problem = "What is \"" + argument + "\"?";
+        }
+    }
+    if (command.directory.empty() && command.problem.empty()) command.problem = "Which directory?";
+    return command;
+}
+
+int serve(const ServerCommand& command) {
+    Engine engine;
+    EngineSettings settings;
+    settings.home = command.directory + "/engine";
+    settings.firstOptions = firstOptions;
+    if (Rc rc = engine.dsInitProgram(std::move(settings)); rc.failed())
+        return fail("The server can't start.", rc);
+
+    StorageSettings storage;
+    if (readSettings(command, storage).failed()) return 12;
+    std::shared_ptr<const TlsServer> tls;
+    if (!command.certificate.empty()) {
+        Rc rc;
+        tls = TlsServer::load(windowsPathOf(command.certificate), windowsPathOf(command.key), rc);
+        if (!tls) return fail("The certificate can't be used.", rc);
+    }
+
+    StorageServer server(windowsPathOf(command.directory), std::move(storage));
+    if (Rc rc = server.open(); rc.failed()) return fail("The directory can't be used.", rc);
+    if (Rc rc = server.listenTcp(command.port, tls, command.tlsRequired); rc.failed())
+        return fail("Nobody can listen at port " + std::to_string(command.port) + ".", rc);
+    std::printf("Serving %s at port %u\n", command.directory.c_str(), server.port());
+    std::fflush(stdout);
+    waitForStop();
+    server.stop();
+    return 0;
+}
+
+}  // namespace zar

@@ -1,0 +1,28 @@
+// Running the storage server until it is told to stop.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+namespace zar {
+
+struct ServerCommand {
+    std::string directory;
+    std::uint16_t port = 1500;
+    std::string settings;          // a settings file; by default "server.opt" in the directory
+    std::string certificate, key;  // PEM files: clients may, or must, speak TLS
+    bool tlsRequired = false;
+    std::string problem;  // why it can't run; empty when it can
+};
+
+inline constexpr char serverUsage[] =
+    "zarserver DIRECTORY [-port=1500] [-settings=FILE]\n"
+    "                    [-certificate=FILE -key=FILE [-tls=required]]\n";
+
+ServerCommand readServerCommand(const std::vector<std::string>& arguments);
+
+// Serves until SIGTERM or Ctrl-C. The exit status.
+int serve(const ServerCommand& command);
+
+}  // namespace zar

@@ -1,0 +1,18 @@
+// From the restore list to objects at their places: the list is put into the server's order
+// and asked for in batches. What fails in a batch is tried again by itself.
+#pragma once
+
+#include "base/rc.h"
+#include "restore/restore_object.h"
+
+namespace zar {
+
+// All of the list, which is empty afterwards. `spec` is the last request of its unit. 113 while
+// the list is being worked through, 980 when not one object was tried.
+Rc rpProcessRestList(restoreObj& restObj, const restoreSpec& spec);
+
+// The server needs a volume that is not mounted. 907: ask again and wait for it, 144: without
+// this object, or the reason to stop.
+Rc rpHandleMountWait(restoreObj& restObj, Rc why);
+
+}  // namespace zar

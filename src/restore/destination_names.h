@@ -1,0 +1,34 @@
+// Where an object of the server goes: its name below the destination of the request, or its
+// own place. And which directories belong to what was asked for.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "base/rc.h"
+#include "object/file_spec.h"
+#include "restore/restore_spec.h"
+
+namespace zar {
+
+inline constexpr std::size_t longestRestorePath = 6000;
+
+struct RestoredName {
+    std::u16string hl, ll;
+};
+
+// The names of an object that the server calls `hl` and `ll`. rc::pathTooLong when they grow
+// beyond what a path may have; rc::nameInvalid for names that would lead elsewhere, or that
+// no object can have.
+Rc rpBuildOneFile(const restoreSpec& spec, std::u16string_view hl, std::u16string_view ll,
+                  RestoredName& destination);
+
+// Whether the request means a directory `hl`, `ll` of the server, which would go to `destination`.
+bool rcCheckDirScope(const restoreSpec& spec, std::u16string_view hl, std::u16string_view ll,
+                     const RestoredName& destination);
+
+// The object of that name as fioOpen takes it.
+fileSpec_t destinationSpec(const restoreSpec& spec, std::u16string_view hl, std::u16string_view ll);
+
+}  // namespace zar

@@ -1,0 +1,196 @@
+#include "restore/object_sink.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "base/trace.h"
+#include "filedata/attribute_setting.h"
+#include "object/file_names.h"
+#include "restore/object_questions.h"
+
+namespace zar {
+namespace {
+
+constexpr Rc busyTooLong{120};
+constexpr int mostOpenings = 100;  // of one object: somebody who always answers "again"
+
+// What a failure to open or write an object asks for.
+enum class Question : std::uint8_t { none, inUse, noRoom };
+
+Question questionAbout(Rc rc) {
+    if (rc == rc::accessDenied || rc == rc::fileInUse || rc == busyTooLong) return Question::inUse;
+    if (rc == rc::diskFull || rc == rc::quotaExceeded || rc == rc::fileTooLarge) return Question::noRoom;
+    return Question::none;
+}
+
+}  // namespace
+
+ObjectSink::ObjectSink(restoreObj& restObj)
+    : restObj_(restObj), transformer_(restObj, [this](ByteView bytes) { return write(bytes); }) {}
+
+void ObjectSink::begin(Target target, Secret ownKey) {
+    abandon();
+    target_.emplace(std::move(target));
+    transformer_.begin(std::move(ownKey));
+    told_ = false;
+    md5_.reset();
+    sha1_.reset();
+    serverMd5_ = {};
+}
+
+void ObjectSink::abandon() {
+    file_.reset();
+    target_.reset();
+}
+
+// --- Data ---
+
+Rc ObjectSink::data(ByteView bytes) {
+    return transformer_.put(bytes);
+}
+
+Rc ObjectSink::fileData(ByteView bytes) {
+    if (!file_) {
+        transformer_.beginPlain();
+        if (const Rc rc = open(); rc.failed()) return rc;
+    }
+    if (const Rc rc = fioStartFileDataBlock(*file_, bytes.size()); rc.failed()) return settleWriting(rc);
+    return transformer_.put(bytes);
+}
+
+Rc ObjectSink::partBegins() {
+    if (const Rc rc = transformer_.finish(); rc.failed()) return rc;
+    return file_ ? fioResetHandleMarkers(*file_) : rc::success;
+}
+
+Rc ObjectSink::write(ByteView bytes) {
+    if (bytes.empty()) return {};
+    if (!file_)
+        if (const Rc rc = open(); rc.failed()) return rc;
+    if (sha1_)
+        if (const Rc rc = sha1_->DigestData(bytes); rc.failed()) return rc;
+    if (md5_)
+        if (const Rc rc = md5_->DigestData(bytes); rc.failed()) return rc;
+    const Rc rc = fioWrite(*file_, bytes);
+    return rc.ok() ? rc : settleWriting(rc);
+}
+
+// --- The place ---
+
+Rc ObjectSink::open() {
+    Rc rc = restoreAnswer::retry;
+    for (int i = 0; rc == restoreAnswer::retry && i < mostOpenings; ++i) {
+        if (const Rc answer = restObj_.report(RestoreNews::restoring); answer.failed()) return answer;
+        rc = fioOpen(target_->place, &target_->attrib, openModeFor(restObj_.replaceAnswer), file_,
+                     target_->run);
+        if (rc.failed()) rc = settleOpening(rc);
+    }
+    return rc;
+}
+
+Rc ObjectSink::settleOpening(Rc why) {
+    ZAR_TRACE(TR_RESTORE, "'%s' can't be opened: rc = %d\n", fmGetFullName(target_->place), why);
+    switch (questionAbout(why)) {
+        case Question::inUse: {
+            const Rc answer = rcHandleFileInUse(restObj_);
+            told_ = answer == restoreAnswer::skipped;
+            return answer;
+        }
+        case Question::noRoom: {
+            const Rc answer = rcHandleWriteError(restObj_, why);
+            told_ = answer == restoreAnswer::skipped;
+            return answer;
+        }
+        case Question::none:
+            break;
+    }
+    // Whether to replace an object is decided before it is asked for.
+    return why == rc::alreadyExists || why == rc::noMemory ? why : reported(why);
+}
+
+// What was written is lost with the failure, so "again" asks the server for the object again.
+Rc ObjectSink::settleWriting(Rc why) {
+    return questionAbout(why) == Question::none ? why : settleOpening(why);
+}
+
+// The object is given up, and the others go on.
+Rc ObjectSink::reported(Rc why) {
+    const Rc answer = restObj_.report(RestoreNews::failed, why);
+    told_ = answer.ok();
+    return answer.failed() ? answer : why;
+}
+
+// --- Chunks and their digests ---
+
+Rc ObjectSink::chunkBegins(const verb::DistDedupChunk& chunk) {
+    if (const Rc rc = transformer_.beginChunk(chunk.compressed != 0); rc.failed()) return rc;
+    if (!md5_)
+        if (const Rc rc = md5_.emplace(DigestType::md5).DigestInit(); rc.failed()) return rc;
+    if (!testFlag(TEST_VERIFYSHAONRESTORE)) return {};
+    if (const Rc rc = endChunk(); rc.failed()) return rc;
+    Sha1Value& expected = sha1Expected_.emplace();
+    if (chunk.SHAvalue.size() != expected.size()) return rc::outOfSequence;
+    std::ranges::copy(chunk.SHAvalue, expected.begin());
+    return sha1_.emplace(DigestType::sha1).DigestInit();
+}
+
+// The digest of a single chunk is for finding faults: it only goes to the trace.
+Rc ObjectSink::endChunk() {
+    if (!sha1_) return {};
+    Sha1Value value;
+    const Rc rc = sha1_->DigestFinal(value);
+    sha1_.reset();
+    if (rc.ok() && value != *sha1Expected_)
+        ZAR_TRACE(TR_DEDUP, "SHA1: Failed to compare SHA1 digest on current chunk\n");
+    return rc;
+}
+
+Rc ObjectSink::setServerDigest(ByteView md5) {
+    if (md5.size() != serverMd5_.size()) return rc::outOfSequence;
+    std::ranges::copy(md5, serverMd5_.begin());
+    return {};
+}
+
+Rc ObjectSink::checkDigest() {
+    if (!md5_) return {};
+    if (const Rc rc = endChunk(); rc.failed()) return rc;
+    Md5Value value;
+    if (const Rc rc = md5_->DigestFinal(value); rc.failed()) return rc;
+    if (value == serverMd5_) return {};
+    ZAR_TRACE(TR_DEDUP, "'%s': Failed to compare MD5 digest\n", fmGetFullName(target_->place));
+    return testFlag(TEST_SKIPDATAVALIDATION) ? rc::success : rc::digestMismatch;
+}
+
+// --- The end ---
+
+Rc ObjectSink::end() {
+    if (const Rc rc = transformer_.finish(); rc.failed()) return rc;
+    if (const Rc rc = checkDigest(); rc.failed()) return rc;
+    if (!file_)
+        if (const Rc rc = open(); rc.failed()) return rc;
+    bool stands = false;
+    Rc rc = fioClose(file_, &stands);
+    if (rc == rc::replacedAtRestart) restObj_.setSysStateResult(SysStateResult::restored);
+    if (!stands) return settleWriting(rc);
+    // Who may not give files away restores them as his own.
+    if (rc == rc::privilegeNotHeld || rc == rc::replacedAtRestart) rc = rc::success;
+    if (rc.failed()) return reported(rc);
+
+    if (restObj_.options->enable8dot3NameSupport) fioSetFileShortName(target_->place, &target_->attrib);
+    const std::uint64_t size = target_->attrib.fileSize;
+    target_.reset();
+    return restObj_.report(RestoreNews::restored, {}, size);
+}
+
+Rc ObjectSink::endWithoutData() {
+    constexpr Rc noDataStored{5};
+    constexpr std::uint32_t reparsePoint = 0x400;
+    const attrib_t& attrib = target_->attrib;
+    const bool directory = (attrib.type & objectType::kind) == 2;
+    const bool holdsData = !directory && attrib.fileSize != 0;
+    if (file_ || holdsData || attrib.dep.dwFileAttributes & reparsePoint) return noDataStored;
+    transformer_.beginPlain();
+    return end();
+}
+
+}  // namespace zar

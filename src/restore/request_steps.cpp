@@ -1,0 +1,196 @@
+#include "restore/request_steps.h"
+
+#include <utility>
+
+#include "base/name_tests.h"
+#include "base/trace.h"
+#include "filedata/object_access.h"
+#include "filedata/object_names.h"
+#include "filespace/registration.h"
+#include "object/file_names.h"
+#include "restore/batches.h"
+#include "restore/list_building.h"
+#include "restore/restore_kinds.h"
+#include "system/path_parsing.h"
+#include "wire/codes.h"
+
+namespace zar {
+namespace {
+
+const RestoreKind* kindOf(const restoreSpec& spec) {
+    const RestoreKinds& all = restoreKinds();
+    if (spec.noQryRestore) return all.noQuery.process ? &all.noQuery : nullptr;
+    const auto found = all.kinds.find(spec.func);
+    return found == all.kinds.end() ? nullptr : &found->second;
+}
+
+bool restoresList(const restoreSpec& spec) {
+    return !spec.noQryRestore &&
+           (spec.func == RestoreFunc::restore || spec.func == RestoreFunc::restoreUnlooked);
+}
+
+// These name no files.
+bool needsNoNames(RestoreFunc func) {
+    return func == RestoreFunc::groupware || func == RestoreFunc::unprepared ||
+           func >= RestoreFunc::reanimate;
+}
+
+// A destination for many objects is a directory, whether or not it was typed as one.
+void settleDestination(restoreSpec& spec) {
+    fileSpec_t& destination = *spec.destFileSpec;
+    fmResolveVolume(destination);
+    const char16_t delimiter = destination.space->dirDelimiter;
+    const bool manyObjects = spec.subdir || clmHasWildcards(spec.srcFileSpec.ll);
+    if (manyObjects && destination.ll.size() > 1)
+        destination.hl = destination.hl.str().append(destination.ll);
+    if (manyObjects || destination.ll == std::u16string_view(&delimiter, 1)) destination.ll = SharedText();
+}
+
+// How much of the path below which objects come exists already.
+std::size_t findExistingDestPrefix(const fileSpec_t& place) {
+    fileSpec_t directory = place;
+    directory.ll = SharedText();
+    while (!directory.hl.empty() && fioCheckFileAccess(directory).failed()) {
+        const std::u16string_view path = directory.hl;
+        directory.hl = path.substr(0, std::min(path.rfind(directory.space->dirDelimiter), path.size() - 1));
+    }
+    return directory.hl.size();
+}
+
+void prepareForSpec(restoreObj& restObj, restoreSpec& spec) {
+    if (needsNoNames(spec.func)) return;
+    fmResolveVolume(spec.srcFileSpec);
+    if (spec.destFileSpec) settleDestination(spec);
+
+    if (spec.func == RestoreFunc::deleteBackup || spec.func == RestoreFunc::deleteImage) {
+        constexpr ObjState states[] = {ObjState::active, ObjState::inactive, ObjState::any};
+        restObj.objState = states[static_cast<std::size_t>(spec.stateSelector)];
+        spec.subdir |= spec.stateSelector == StateSelector::any;
+        spec.filesOnly |= !(spec.sysObjFlagB && spec.subdir);
+    } else {
+        spec.latest |= spec.inactive;
+        restObj.objState = spec.latest || spec.pitDate ? ObjState::any : ObjState::active;
+    }
+    spec.followSymbolic = restObj.options->followSymbolic;
+    restObj.objType = spec.vssGroupQuery ? ObjType::groupLeader
+                      : spec.dirsOnly    ? ObjType::directory
+                      : spec.filesOnly   ? ObjType::file
+                                         : ObjType::filesAndDirs;
+    if (!bringsObjects(spec.func)) return;
+    const fileSpec_t& place = spec.destFileSpec ? *spec.destFileSpec : spec.srcFileSpec;
+    spec.destExistingLen = findExistingDestPrefix(place);
+    spec.fileRun = std::make_shared<RestoreRun>(spec.destFileSpec ? fmGetPathName(place) : std::u16string());
+}
+
+Rc findFileSpace(restoreObj& restObj, restoreSpec& spec) {
+    if (!spec.corrTable) {
+        if (!restObj.fileSpaces) {
+            auto table = std::make_shared<ServerCorrTable>(spec.nodeName);
+            if (const Rc rc = table->ctGetTable(*restObj.sessP); rc.failed()) return rc;
+            restObj.fileSpaces = std::move(table);
+        }
+        spec.corrTable = restObj.fileSpaces;
+    }
+    return fsPrepareFilespaceForRestore(*spec.corrTable, spec.srcFileSpec, &spec.fsNameCopy);
+}
+
+}  // namespace
+
+Rc rpSetupRestSpec(restoreObj& restObj, restoreSpec& spec) {
+    if (!restoresList(spec) && !kindOf(spec)) {
+        ZAR_TRACE(
+            TR_RESTORE,
+            "%s(): restoreSpecP->func set to invalid value %d.  Aborting with rc=RC_SYSTEM_ERROR (131)\n",
+            "rpSetupRestSpec", static_cast<std::uint32_t>(spec.func));
+        return rc::systemError;
+    }
+    switch (spec.func) {
+        case RestoreFunc::restore:
+        case RestoreFunc::retrieve:
+        case RestoreFunc::deleteArchive:
+        case RestoreFunc::legacyObject:
+        case RestoreFunc::retentionEvent:
+        case RestoreFunc::deleteBackup:
+        case RestoreFunc::vssComponent:
+            if (const Rc rc = findFileSpace(restObj, spec); rc.failed()) return rc;
+            break;
+        default:
+            break;
+    }
+    prepareForSpec(restObj, spec);
+    return {};
+}
+
+Rc rpPreRestoreProcessing(restoreObj& restObj, restoreSpec& spec) {
+    restObj.rpType = isArchiveFunc(spec.func) ? RestoreMode::retrieve : RestoreMode::restore;
+    if (spec.noQryRestore || rlType(spec.func) == RestoreListKind::images) return {};
+    if (spec.singleObject) {
+        const Rc rc = rpAddFileEntry(restObj, spec, *spec.singleObject);
+        return rc == Rc(abortNoMatch) ? rc::success : rc;
+    }
+    if (!fioFsIsCaseSensitive(spec.srcFileSpec) && !spec.srcFileSpec.fileListEntry)
+        fmUpperCaseNames(spec.srcFileSpec);
+
+    const RestoreKind* kind = kindOf(spec);
+    const Rc rc = kind && kind->buildList ? kind->buildList(restObj, spec) : rpBuildQueryList(restObj, spec);
+    if (rc.failed() && rc != Rc(abortNoMatch)) return rc;
+    if (!spec.objectsAdded) {
+        if (!spec.srcFileSpec.fileListEntry) return {};
+        restObj.notifyInfo.source = {spec.srcFileSpec.fs.str(), spec.srcFileSpec.hl.str(),
+                                     spec.srcFileSpec.ll.str()};
+        restObj.notifyInfo.destination = restObj.notifyInfo.source;
+        return restObj.report(RestoreNews::failed, abortNoMatch);
+    }
+    if (!spec.pick) return {};
+    const Rc chosen = restoreKinds().choose ? restoreKinds().choose(restObj, spec) : rc::nobodyChooses;
+    return chosen == Rc(abortNoMatch) ? rc::success : chosen;
+}
+
+Rc ProcessRequest(restoreObj& restObj, std::span<restoreSpec* const> unit) {
+    if (unit.empty()) return {};
+    restoreSpec& spec = *unit.back();
+    const RestoreKind* kind = kindOf(spec);
+    if (kind && kind->process) return kind->process(restObj, unit);
+    if (!kind && !restoresList(spec)) return rc::systemError;
+    if (restObj.list.empty()) {
+        for (const restoreSpec* request : unit)
+            if (request->objectsAdded) return restObj.report(RestoreNews::finished);
+        return abortNoMatch;
+    }
+    return rpProcessRestList(restObj, spec);
+}
+
+// --- Lists of requests ---
+
+void QzcRestoreRequestLists::addSpec(std::shared_ptr<restoreSpec> spec) {
+    const RestoreListKind kind = rlType(spec->func);
+    lists_[static_cast<std::size_t>(kind)].push_back(std::move(spec));
+}
+
+std::vector<std::shared_ptr<restoreSpec>> QzcRestoreRequestLists::release(RestoreListKind kind) {
+    return std::exchange(lists_[static_cast<std::size_t>(kind)], {});
+}
+
+Rc rpProcessRequestLists(restoreObj& restObj, QzcRestoreRequestLists& requests) {
+    constexpr RestoreListKind inTurn[] = {RestoreListKind::images, RestoreListKind::systemObjects,
+                                          RestoreListKind::legacyObject, RestoreListKind::objects,
+                                          RestoreListKind::unlooked};
+    FirstFailure result;
+    for (const RestoreListKind kind : inTurn) {
+        const std::vector<std::shared_ptr<restoreSpec>> specs = requests.release(kind);
+        std::vector<restoreSpec*> unit;
+        Rc rc;
+        for (const auto& spec : specs) {
+            unit.push_back(spec.get());
+            rc = rpSetupRestSpec(restObj, *spec);
+            if (rc.ok()) rc = rpPreRestoreProcessing(restObj, *spec);
+            if (rc.failed()) break;
+        }
+        if (rc.ok()) rc = ProcessRequest(restObj, unit);
+        result.note(rc);
+        restObj.list.clear();  // it names the requests
+    }
+    return result.result();
+}
+
+}  // namespace zar

@@ -1,0 +1,41 @@
+// The steps of a request: it is set up, its objects are listed, and a complete unit of
+// requests is worked through. All on the thread that owns the restore object, with the lock
+// of its session held.
+#pragma once
+
+#include <array>
+#include <memory>
+#include <span>
+#include <vector>
+
+#include "base/rc.h"
+#include "restore/restore_object.h"
+#include "restore/restore_spec.h"
+
+namespace zar {
+
+// Finds the file space at the server and settles what the query will ask for. 131 for a kind
+// that there is none of.
+Rc rpSetupRestSpec(restoreObj& restObj, restoreSpec& spec);
+
+// Fills the restore list. That nothing matches is no failure here.
+Rc rpPreRestoreProcessing(restoreObj& restObj, restoreSpec& spec);
+
+// The requests of one kind that came together; the last one says what is done. 2 when there
+// was nothing to do.
+Rc ProcessRequest(restoreObj& restObj, std::span<restoreSpec* const> unit);
+
+// The requests of a unit by their kind, until they are worked through.
+class QzcRestoreRequestLists {
+public:
+    void addSpec(std::shared_ptr<restoreSpec> spec);
+    std::vector<std::shared_ptr<restoreSpec>> release(RestoreListKind kind);
+
+private:
+    std::array<std::vector<std::shared_ptr<restoreSpec>>, restoreListKinds> lists_;
+};
+
+// For callers without a run of threads: all requests, kind by kind. The first failure.
+Rc rpProcessRequestLists(restoreObj& restObj, QzcRestoreRequestLists& requests);
+
+}  // namespace zar

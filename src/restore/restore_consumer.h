@@ -1,0 +1,30 @@
+// A thread of a restore run: takes requests and works them through over one session.
+#pragma once
+
+#include <memory>
+
+#include "restore/request_steps.h"
+#include "restore/restore_controller.h"
+
+namespace zar {
+
+class QzcRestoreConsumer {
+public:
+    explicit QzcRestoreConsumer(QzcRestoreController& controller) : controller_(controller) {}
+
+    void Run();
+
+private:
+    Rc HandleQueue();
+    Rc handle(restQueueEntry& entry);
+    Rc finishUnit();
+    Rc SetupSession(std::shared_ptr<SessionObject>& session);
+
+    QzcRestoreController& controller_;
+    std::shared_ptr<QzcTaskletStatus> tasklet_;
+    QzcRestoreRequestLists requests_;  // of the unit
+    RestoreListKind kind_ = RestoreListKind::objects;
+    std::unique_ptr<restoreObj> restObj_;  // goes first: its list names the requests
+};
+
+}  // namespace zar

@@ -1,0 +1,242 @@
+#include "restore/restore_controller.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "base/trace.h"
+#include "object/file_names.h"
+#include "restore/restore_consumer.h"
+#include "restore/restore_monitor.h"
+#include "session/session_check.h"
+
+namespace zar {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr std::size_t mostWaitingRequests = 50;
+
+std::shared_ptr<keyRingObj> newKeyRing(const SessionObject& session) {
+    const Options options = session.options();
+    const bool saved =
+        options->encryptKey == EncryptKey::save && options->passwordAccess == PasswordAccess::generate;
+    return std::make_shared<keyRingObj>(
+        KeyOwner{session.attr.names.authorizingNode(), session.attr.serverName},
+        saved ? KeysSaved::yes : KeysSaved::no, options->runAsService ? MayPrompt::no : MayPrompt::yes);
+}
+
+}  // namespace
+
+QzcRestoreController::~QzcRestoreController() {
+    releaseRun();
+}
+
+// Nothing that a thread uses goes before the thread has ended.
+void QzcRestoreController::releaseRun() {
+    if (!status_) return;
+    if (!finished_) {
+        setAbortFlag();
+        status_->wakeUp();
+        Lock lock(mutex_);
+        changedCond_.wait_for(lock, 5s, [this] { return finished_.load(); });
+    }
+    std::list<ManagedThread> threads;
+    {
+        const Lock lock(mutex_);
+        threads.swap(threads_);
+    }
+    for (ManagedThread& thread : threads) thread.requestStop();
+    threads.clear();  // waits for them
+    status_.reset();
+}
+
+// --- The embedding program ---
+
+void QzcRestoreController::setStatusOutput(QzcStatusOutput* output, QzcTaskStatus::Shows shows) {
+    output_ = output;
+    shows_ = shows;
+}
+
+Rc QzcRestoreController::init(const Run& run) {
+    releaseRun();
+    if (!run.session) return rc::invalidParameter;
+    run_ = run;
+    openInfo_ = sessGetOpenInfo(*run.session);
+    openEntries_ = consumers_ = 0;
+    firstSessionTaken_ = shutdownMark_ = aborted_ = finished_ = false;
+    runRc_.store(Rc());
+    sysStateResult_ = SysStateResult::none;
+    conQueue_ = std::make_unique<FifoQueue<restQueueEntry>>();
+    monQueue_ = std::make_unique<FifoQueue<restMonEntry>>();
+
+    const Options options = run.session->options();
+    shared_ = {};
+    shared_.globalData->replaceMode = options->replace;
+    shared_.globalData->tapePrompt = options->tapePrompt;
+    shared_.keyRing = newKeyRing(*run.session);
+    shared_.controller = this;
+
+    maxSessions_ = 1;
+    if (sessTestFuncMap(*run.session, ServerFunction::version5_1))
+        maxSessions_ = static_cast<std::uint32_t>(std::clamp<std::int32_t>(
+            options->resourceUtilization, 1, std::max<std::int32_t>(run.session->attr.maxMountPoints, 1)));
+    ZAR_TRACE(TR_RESTORE, "Max number of restore sessions set to: %d\n", maxSessions_);
+
+    status_ = std::make_unique<QzcTaskStatus>(
+        run.session, run.mode == RestoreMode::retrieve ? RunKind::retrieve : RunKind::restore,
+        run.session->attr.label);
+    if (output_) status_->ccSetStatusOutput(output_, shows_);
+
+    Rc rc = startThread(u"Restore Monitor", [this] {
+        QzcRestoreMonitor(*this).Monitor();
+        finished_ = true;
+        changed();
+        status_->wakeUp();
+    });
+    if (rc.failed()) {
+        finished_ = true;  // nobody will end the run
+        return rc;
+    }
+    if (!startConsumer()) rc = rc::limitReached;
+    setRunRc(rc);
+    if (rc.failed()) setAbortFlag();
+    return rc;
+}
+
+Rc QzcRestoreController::addRequest(std::shared_ptr<restoreSpec> spec, LastOfUnit done) {
+    if (!spec && done == LastOfUnit::no) return rc::noMemory;
+    if (!status_ || finished_) return rc::runEnded;
+    for (std::uint64_t seen = 0; openEntries_ >= mostWaitingRequests && !finished_ && !aborted_;) {
+        waitForChange(seen, run_.tick);
+        (void)status_->HandleMessages();  // questions of the workers, too
+    }
+    if (spec)
+        ZAR_TRACE(TR_RESTORE,
+                  "addRequest(): Adding restoreSpecP %x, srcFileSpec = '%s%s%s', fsID = %d, bDone = %s\n",
+                  spec.get(), spec->srcFileSpec.fs, spec->srcFileSpec.hl, spec->srcFileSpec.ll,
+                  spec->srcFileSpec.fsID, done == LastOfUnit::yes ? "TRUE" : "FALSE");
+    return queue({.spec = std::move(spec), .done = done, .finishRc = {}});
+}
+
+void QzcRestoreController::setShutdownMark() {
+    shutdownMark_ = true;
+    changed();
+}
+
+Rc QzcRestoreController::waitTillComplete(bool printFinalStats) {
+    if (!status_) return rc::invalidHandle;
+    const Rc rc = status_->ccMsgLoop(finished_, shutdownMark_);
+    if (rc == rc::abortedByUser) {
+        setRunRc(rc);
+        setAbortFlag();
+    }
+    if (finished_ && shutdownMark_ && printFinalStats) status_->ccFinalStats();
+    const Rc result = getRunRc();
+    return result.failed() || rc == rc::proceed ? result : rc;
+}
+
+std::unique_ptr<restoreObj> QzcRestoreController::newRestoreObj(
+    std::shared_ptr<SessionObject> session, const std::shared_ptr<QzcTaskletStatus>& tasklet) {
+    return std::make_unique<restoreObj>(std::move(session), run_.mode, tasklet->restoreCallback(), shared_);
+}
+
+// --- Everybody ---
+
+void QzcRestoreController::setAbortFlag() {
+    if (aborted_.exchange(true)) return;
+    status_->ccSetAbortFlag(true);
+    changed();
+}
+
+void QzcRestoreController::clearAbortFlag() {
+    aborted_ = false;
+    status_->ccSetAbortFlag(false);
+}
+
+void QzcRestoreController::setRunRc(Rc rc) {
+    Rc none;
+    if (rc.failed() && rc != rc::proceed) runRc_.compare_exchange_strong(none, rc);
+}
+
+Rc QzcRestoreController::signalMonitor(restMonEntry entry) {
+    if (!monQueue_) return rc::noMemory;
+    const Rc rc = monQueue_->insert(std::move(entry));
+    changed();
+    return rc;
+}
+
+// --- Workers ---
+
+Rc QzcRestoreController::queue(restQueueEntry entry) {
+    ++openEntries_;
+    const Rc rc = conQueue_->insertB4DT(std::move(entry));
+    if (rc.failed()) --openEntries_;
+    changed();
+    return rc;
+}
+
+void QzcRestoreController::entryDone() {
+    --openEntries_;
+    changed();
+}
+
+void QzcRestoreController::consumerLeft() {
+    --consumers_;
+    changed();
+}
+
+Rc QzcRestoreController::openOwnSession(std::shared_ptr<SessionObject>& session) {
+    session = new_SessionObject(run_.session->optionSet);
+    if (!session) return rc::limitReached;
+    sessSetOpenInfo(*session, *openInfo_);
+    session->attr.child = true;
+    return checkSession(*session);
+}
+
+// --- The monitor ---
+
+bool QzcRestoreController::startConsumer() {
+    ++consumers_;
+    const std::u16string_view name = firstSessionTaken_ ? u"Res/Ret Consumer" : u"1st Restore Consumer";
+    if (startThread(name, [this] { QzcRestoreConsumer(*this).Run(); }).ok()) return true;
+    --consumers_;
+    return false;
+}
+
+void QzcRestoreController::stopConsumers() {
+    while (conQueue_->count() < consumers_)
+        if (conQueue_->insertStop().failed()) return;
+}
+
+void QzcRestoreController::dropRequests() {
+    while (hasWork()) {
+        const QueueEntry<restQueueEntry> entry = conQueue_->flushing();
+        if (entry.isNone()) return;
+        if (entry.hasValue()) --openEntries_;
+    }
+}
+
+void QzcRestoreController::changed() {
+    {
+        const Lock lock(mutex_);
+        ++changes_;
+    }
+    changedCond_.notify_all();
+}
+
+void QzcRestoreController::waitForChange(std::uint64_t& seen, std::chrono::milliseconds limit) {
+    Lock lock(mutex_);
+    changedCond_.wait_for(lock, limit, [&] { return changes_ != seen; });
+    seen = changes_;
+}
+
+template <class Routine>
+Rc QzcRestoreController::startThread(std::u16string_view name, Routine routine) {
+    ManagedThread thread;
+    if (const Rc rc = BeginNamedThread(thread, name, std::move(routine)); rc.failed()) return rc;
+    const Lock lock(mutex_);
+    threads_.push_back(std::move(thread));
+    return {};
+}
+
+}  // namespace zar

@@ -1,0 +1,104 @@
+// The objects that a request acts on, in the order in which the server can read them.
+//
+//     rc = list.rpAdd(entry);             for each answer of a query
+//     list.order(latest, ...);            once
+//     for (restListEntry* entry : list.entries()) if (!entry->ignore) ...
+//
+// A million objects take less than 1 KB each: names are kept once.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <deque>
+#include <memory>
+#include <span>
+#include <string_view>
+#include <vector>
+
+#include "base/memory_pool.h"
+#include "base/rc.h"
+#include "base/string_table.h"
+#include "object/attributes.h"
+#include "restore/restore_spec.h"
+#include "verbs/backup_answers.h"
+
+namespace zar {
+
+// Bits of attribFlag::decision in an entry: EXCLUDE.RESTORE leaves none of them.
+inline constexpr std::uint32_t includedForRestore = 3;
+
+struct restListEntry {
+    restoreSpec* spec = nullptr;  // that asked for the object
+    std::uint64_t versId = 0;     // the server's id of it
+    RestoreOrder restoreOrder{};  // all 0: none
+    dsDate insDate;
+    attrib_t attrib;
+
+    std::uint32_t fsID = 0;
+    std::u16string_view fs, hl, ll;              // the list keeps these texts
+    std::u16string_view destFs, destHl, destLl;  // where it goes
+
+    ObjType objType{};
+    bool active = false;
+    bool mountWait = false;       // the server is to wait for a volume to be mounted
+    bool hasDestination = false;  // another place than its own
+
+    // Nothing (more) is to be done: a duplicate, restored, skipped, or reported as failed.
+    bool ignore = false;
+    bool restored = false;  // it stands at its place now: set by who received it, with `ignore`
+
+    bool isDirectory() const { return (attrib.type & objectType::kind) == 2; }
+    // Comes in a request of its own.
+    bool isAlone() const { return (attrib.type & objectType::linkKind) == objectType::symbolicLink; }
+};
+
+// Where the object goes, ready for fioOpen.
+fileSpec_t getDestFileSpec(const restListEntry& entry);
+
+class RestoreList {
+public:
+    // Copies the entry with its names. 131 while the list is being worked through.
+    Rc rpAdd(const restListEntry& entry);
+
+    std::size_t count() const { return entries_.size(); }
+    bool empty() const { return entries_.empty(); }
+    std::span<restListEntry* const> entries() const { return entries_; }
+
+    // Marks older versions and doubles, and sorts. `latest`: of each name the newest version only.
+    struct Order {
+        bool latest = false;
+        bool retrieve = false;
+        bool keepDuplicates = false;
+        bool systemObjects = false;
+    };
+    void order(const Order& how);
+
+    bool inUse() const { return inUse_; }
+    // While one lives, the list takes nothing new; its end empties the list.
+    class Use {
+    public:
+        explicit Use(RestoreList& list) : list_(list) { list.inUse_ = true; }
+        ~Use() {
+            list_.inUse_ = false;
+            list_.clear();
+        }
+        Use(const Use&) = delete;
+        Use& operator=(const Use&) = delete;
+
+    private:
+        RestoreList& list_;
+    };
+    void clear();
+
+private:
+    struct Names {
+        MemoryPool pool{64};
+        htTable table{&pool};  // file spaces and directories, which repeat
+    };
+    std::unique_ptr<Names> names_;
+    std::deque<restListEntry> stored_;
+    std::vector<restListEntry*> entries_;
+    bool inUse_ = false;
+};
+
+}  // namespace zar

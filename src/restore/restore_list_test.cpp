@@ -1,0 +1,157 @@
+#include "restore/restore_list.h"
+
+#include <gtest/gtest.h>
+
+#include <string>
+
+#include "restore/destination_names.h"
+#include "restore/failure_actions.h"
+#include "restore/restart_list.h"
+
+namespace zar {
+namespace {
+
+struct Object {
+    const char16_t* hl;
+    const char16_t* ll;
+    int year = 2020;
+    std::uint32_t order = 0;
+    bool directory = false;
+};
+
+class RestoreLists : public testing::Test {
+protected:
+    RestoreLists() { spec.srcFileSpec.space.edit().bIsFSCaseSensitive = true; }
+
+    void add(const Object& object) {
+        restListEntry entry;
+        entry.spec = &spec;
+        entry.fsID = 1;
+        entry.hl = object.hl;
+        entry.ll = entry.destLl = object.ll;
+        entry.insDate = dsDate(static_cast<std::uint16_t>(object.year), 1, 1);
+        entry.restoreOrder[4] = object.order;
+        entry.attrib.type = object.directory ? objectType::directory : objectType::file;
+        EXPECT_EQ(list.rpAdd(entry), Rc());
+    }
+    // "name year" of what is left to do, in order.
+    std::string order(const RestoreList::Order& how) {
+        list.order(how);
+        std::string text;
+        for (const restListEntry* entry : list.entries()) {
+            if (entry->ignore) continue;
+            for (const char16_t unit : std::u16string(entry->hl) + std::u16string(entry->ll))
+                text += static_cast<char>(unit);
+            text += ' ' + std::to_string(entry->insDate.year()) + ' ';
+        }
+        return text;
+    }
+
+    restoreSpec spec;
+    RestoreList list;
+};
+
+TEST_F(RestoreLists, keepsTheNewestVersionOfEachExactName) {
+    for (const Object& object : std::initializer_list<Object>{{u"\\d", u"\\a", 2019, 5},
+                                                              {u"\\d", u"\\A", 2020, 4},
+                                                              {u"\\d", u"\\a", 2021, 3},
+                                                              {u"\\d", u"\\A", 2018, 1},
+                                                              {u"\\d", u"\\b", 2018, 2}})
+        add(object);
+    EXPECT_EQ(order({.latest = true}), "\\d\\b 2018 \\d\\a 2021 \\d\\A 2020 ");
+}
+
+TEST_F(RestoreLists, followsTheServersOrderWithDirectoriesInFront) {
+    add({u"\\a", u"\\file", 2020, 7});
+    add({u"\\a\\b", u"\\c", 2020, 0, true});
+    add({u"", u"\\a", 2020, 0, true});
+    add({u"\\a", u"\\other", 2020, 2});
+    add({u"\\a", u"\\b", 2020, 0, true});
+    add({u"\\a", u"\\b", 2020, 0, true});  // two queries have brought it
+    EXPECT_EQ(order({}), "\\a 2020 \\a\\b 2020 \\a\\b\\c 2020 \\a\\other 2020 \\a\\file 2020 ");
+}
+
+TEST_F(RestoreLists, takesNothingWhileItIsInUse) {
+    add({u"\\a", u"\\b"});
+    {
+        const RestoreList::Use use(list);
+        restListEntry entry;
+        entry.spec = &spec;
+        EXPECT_EQ(list.rpAdd(entry), rc::systemError);
+    }
+    EXPECT_TRUE(list.empty());
+}
+
+TEST(Destinations, followPreservePath) {
+    struct {
+        const char16_t* source;
+        bool subdir;
+        PreservePath preserve;
+        const char16_t *hl, *ll;
+        const char16_t* expected;  // below \out
+    } const cases[] = {
+        {u"\\a\\b", true, PreservePath::none, u"\\a\\b\\x", u"\\f", u"\\out\\f"},
+        {u"\\a\\b", true, PreservePath::subtree, u"\\a\\b\\x", u"\\f", u"\\out\\b\\x\\f"},
+        {u"\\a\\b", true, PreservePath::complete, u"\\a\\b\\x", u"\\f", u"\\out\\a\\b\\x\\f"},
+        {u"\\a\\b", true, PreservePath::noBase, u"\\a\\b\\x", u"\\f", u"\\out\\x\\f"},
+        {u"\\a\\b", true, PreservePath::noBase, u"\\a\\b", u"\\f", u"\\out\\f"},
+        {u"\\a\\b", true, PreservePath::subtree, u"\\a", u"\\b", u"\\out\\b"},  // the directory itself
+        {u"\\a\\b", true, PreservePath::subtree, u"", u"\\a", u"\\out\\a"},     // above it: shorter
+        {u"", true, PreservePath::subtree, u"\\x", u"\\f", u"\\out\\x\\f"},
+        {u"\\a\\b", false, PreservePath::subtree, u"\\a\\b", u"\\f", u"\\out\\f"},
+        {u"\\a\\b", false, PreservePath::complete, u"\\a\\b", u"\\f", u"\\out\\a\\b\\f"},
+    };
+    for (const auto& c : cases) {
+        restoreSpec spec;
+        spec.srcFileSpec.hl = c.source;
+        spec.srcFileSpec.ll = u"\\*";
+        spec.destFileSpec.emplace().hl = u"\\out";
+        spec.subdir = c.subdir;
+        spec.preservePath = c.preserve;
+        RestoredName name;
+        EXPECT_EQ(rpBuildOneFile(spec, c.hl, c.ll, name), Rc());
+        EXPECT_EQ(name.hl + name.ll, c.expected);
+    }
+}
+
+TEST(Destinations, refuseNamesThatLeadElsewhere) {
+    restoreSpec spec;
+    spec.destFileSpec.emplace().hl = u"\\out";
+    spec.preservePath = PreservePath::complete;
+    RestoredName name;
+    const std::u16string zero(u"\\a\0b", 4);
+    for (const std::u16string& ll : {std::u16string(u"\\.."), std::u16string(u"\\a\\b"), zero,
+                                     std::u16string(u"name"), std::u16string(u"\\a/b")})
+        EXPECT_EQ(rpBuildOneFile(spec, u"\\x", ll, name), rc::nameInvalid);
+    EXPECT_EQ(rpBuildOneFile(spec, u"\\x\\..\\..", u"\\f", name), rc::nameInvalid);
+    const std::u16string longest = u"\\" + std::u16string(longestRestorePath - 5, u'x');  // with \out
+    EXPECT_EQ(rpBuildOneFile(spec, longest, u"\\f", name), Rc());
+    EXPECT_EQ(rpBuildOneFile(spec, longest + u"x", u"\\f", name), rc::pathTooLong);
+}
+
+TEST(RestartEntries, readTheirOptionsWithinBounds) {
+    RestartableRestore restore;
+    restore.options = {1, 2, 1, 0, 6, 'C', 0, ':', 0, 0, 0, 0, 0, 1};
+    restartEntry entry;
+    ASSERT_EQ(createRestartEntry(restore, entry), Rc());
+    EXPECT_EQ(entry.source, u"C:");
+    EXPECT_TRUE(entry.destination.empty() && entry.subfilePath.empty());
+    EXPECT_TRUE(entry.subdir && entry.restoreIfNewer);
+    EXPECT_EQ(entry.replaceMode, Replace::yes);
+    while (!restore.options.empty()) {
+        restore.options.pop_back();
+        EXPECT_EQ(createRestartEntry(restore, entry), rc::outOfSequence) << restore.options.size();
+    }
+}
+
+TEST(Failures, endTheListOnlyWhenTheyConcernAll) {
+    EXPECT_EQ(batchActionFor(rc::abortedByUser), BatchAction::stop);
+    EXPECT_EQ(batchActionFor(rc::alreadyExists), BatchAction::alone);
+    EXPECT_EQ(batchActionFor(rc::streamNotCreated), BatchAction::giveUpObject);
+    EXPECT_EQ(batchActionFor(300), BatchAction::stop);
+    EXPECT_EQ(objectActionFor(rc::accessDenied), ObjectAction::passOver);
+    EXPECT_EQ(objectActionFor(9), ObjectAction::mountWait);
+}
+
+}  // namespace
+}  // namespace zar

@@ -1,0 +1,58 @@
+#include "restore/restore_object.h"
+
+#include <utility>
+
+#include "restore/destination_names.h"
+
+namespace zar {
+
+restoreObj::restoreObj(std::shared_ptr<SessionObject> session, RestoreMode mode, restNotifyFunc notify,
+                       SharedByRun sharedByRun)
+    : sessP(std::move(session)),
+      rpType(mode),
+      shared(std::move(sharedByRun)),
+      options(sessP->options()),
+      notifyFunc(std::move(notify)),
+      dataBuffer(sessP->attr.largeVerbs ? 1'048'564 : 32'768),
+      promptCode(shared.globalData->tapePrompt ? promptForMount : waitForMount) {
+    rcResetReplaceAnswer(*this);
+}
+
+Rc restoreObj::notify(RestoreNews news, Rc value, std::uint64_t count, double elapsed, std::uint32_t kind) {
+    if (!notifyFunc) return rc::proceed;
+    notifyInfo.session = sessP.get();
+    return notifyFunc(news, notifyInfo, static_cast<std::uint32_t>(value.number()), count, elapsed, kind);
+}
+
+Rc restoreObj::report(RestoreNews news, Rc value, std::uint64_t count, double elapsed, std::uint32_t kind) {
+    const Rc answer = notify(news, value, count, elapsed, kind);
+    return answer == rc::proceed || answer == restoreAnswer::skip || answer == restoreAnswer::skipThis
+               ? rc::success
+               : answer;
+}
+
+void restoreObj::setSysStateResult(SysStateResult result) {
+    if (sysStateResult_ != SysStateResult::failed) sysStateResult_ = result;
+}
+
+void rcResetReplaceAnswer(restoreObj& restObj) {
+    restObj.replaceAnswer = restObj.shared.globalData->answerAtStart();
+}
+
+void rpSetEntryNotifyInfo(restoreObj& restObj, const restListEntry& entry) {
+    restNotifyInfo& info = restObj.notifyInfo;
+    info.fsID = entry.fsID;
+    info.source = {std::u16string(entry.fs), std::u16string(entry.hl), std::u16string(entry.ll)};
+    info.destination = {std::u16string(entry.destFs), std::u16string(entry.destHl),
+                        std::u16string(entry.destLl)};
+    info.destinationFullName.clear();
+    info.attrib = &entry.attrib;
+    info.serverAttrib = nullptr;
+    info.drive = entry.spec->srcFileSpec.driveLetter;
+    info.session = restObj.sessP.get();
+    info.promptKind = PromptKind::ask;
+    info.hasDestination = entry.hasDestination;
+    info.messageText.clear();
+}
+
+}  // namespace zar

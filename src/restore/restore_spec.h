@@ -1,0 +1,149 @@
+// restoreSpec is one request to the server's stored objects: restore, retrieve, delete,
+// expire them or tell of an event. It names the objects and their destination, and the
+// choices among their versions.
+//
+//     auto spec = std::make_unique<restoreSpec>();
+//     spec->initSpec(*session, source, {}, RestoreFunc::restore);
+//     spec->subdir = true;
+//     controller.addRequest(std::move(spec), LastOfUnit::yes);
+//
+// A plain value that belongs to one thread at a time: who asks, then the run.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/ds_date.h"
+#include "base/rc.h"
+#include "filedata/restore_run.h"
+#include "filespace/server_corr_table.h"
+#include "object/file_spec.h"
+#include "session/session.h"
+#include "verbs/backup_answers.h"
+#include "verbs/restore_queries.h"
+
+namespace zar {
+
+enum class RestoreFunc : std::uint32_t {
+    restore = 0,        // of backed-up objects
+    retrieve = 1,       // of archived objects
+    deleteArchive = 2,  // archived objects
+    image = 3,
+    systemObject = 4,
+    legacyObject = 5,  // one system object of an old backup
+    imageRequest = 6,
+    restoreUnlooked = 7,  // like restore, without looking the file space up
+    expire = 8,
+    nasImage = 9,
+    nasImageAgain = 10,
+    deleteById = 11,
+    retentionEvent = 12,
+    deleteBackup = 13,
+    groupware = 14,
+    deleteImage = 15,
+    unprepared = 16,
+    vssComponent = 17,
+    undefined = 18,
+    reanimate = 19,  // deleted objects of the directory service
+    directoryService = 20,
+    vm = 21,
+    vApp = 22,
+    vmAgain = 23,
+    vmFileCopy = 24,
+    vmFileSearch = 25,
+};
+inline constexpr std::uint32_t restoreFuncs = 26;
+
+// Which requests of a unit are worked through together.
+enum class RestoreListKind : std::uint8_t {
+    objects = 0,
+    images = 1,
+    systemObjects = 2,
+    legacyObject = 3,
+    unlooked = 4,
+    nas = 5,
+    groupware = 6,
+    unprepared = 7,
+    directoryService = 8,
+    vm = 9,
+};
+inline constexpr std::size_t restoreListKinds = 10;
+RestoreListKind rlType(RestoreFunc func);
+
+// Archived objects, not backed-up ones.
+bool isArchiveFunc(RestoreFunc func);
+// Objects come back to this machine; other functions change them at the server.
+bool bringsObjects(RestoreFunc func);
+
+// How much of the source's path is repeated below the destination.
+enum class PreservePath : std::uint8_t { none = 0, subtree = 1, complete = 2, noBase = 3 };
+
+// The versions that a delete is about.
+enum class StateSelector : std::uint8_t { active = 0, inactive = 1, any = 2 };
+
+// What one kind of restore needs beyond this record: its room derives from it.
+struct RestoreKindInput {
+    virtual ~RestoreKindInput() = default;
+};
+
+struct restoreSpec {
+    // Node and owner come from the session.
+    void initSpec(const SessionObject& session, fileSpec_t source, std::optional<fileSpec_t> destination,
+                  RestoreFunc function);
+
+    // The objects that match, each by itself: no tree is rebuilt.
+    bool objectsOnly() const;
+
+    fileSpec_t srcFileSpec;
+    std::optional<fileSpec_t> destFileSpec;  // none: each object goes back to its place
+    RestoreFunc func = RestoreFunc::restore;
+    std::u16string nodeName, ownerName;
+
+    bool subdir = false;
+    bool dirPathEntries = false;  // the directories along the source path, too
+    bool filesOnly = false, dirsOnly = false;
+    bool latest = false;                               // of each object its newest version, active or not
+    bool inactive = false;                             // inactive versions, too
+    bool restoreIfNewer = false;                       // leaves newer local files alone
+    bool pick = false;                                 // a person chooses among the answers
+    bool notifyAtStart = true;                         // a delete asks before it begins
+    bool noQryRestore = false;                         // the server works through the request by itself
+    std::uint8_t processLAN = 0;                       // of such a restore
+    std::shared_ptr<const RestoreParameters> restart;  // of an interrupted one: it goes on
+    bool followSymbolic = false;
+    PreservePath preservePath = PreservePath::subtree;
+    StateSelector stateSelector = StateSelector::active;
+    std::optional<dsDate> fromDate, toDate, pitDate;
+    std::uint64_t versionId = 0;
+    std::u16string archiveDescription;  // that archived objects must have; empty for any
+
+    // One object that is known already: nothing is asked of the server.
+    std::optional<BackupObject> singleObject;
+
+    std::shared_ptr<ServerCorrTable> corrTable;  // of a backup set, or of the node
+    std::uint32_t eventType = 0;                 // of a retention event
+    std::u16string objectSetName;
+    std::uint8_t objectSetType = 0;
+
+    // System objects and groups
+    std::uint32_t objectType = 0;  // kind bits, see system/system_object_kinds.h
+    bool sysObjFlagA = false, sysObjFlagB = false;
+    bool vssGroupQuery = false;
+    bool keepDuplicates = false;  // objects of a group: all of them, whatever their names
+
+    std::shared_ptr<RestoreKindInput> kindInput;
+
+    // --- Found out on the way ---
+    std::u16string fsNameCopy;  // the file space as the server knows it
+    bool useDirTree = false;
+    bool objectsAdded = false;            // to the restore list, or decided otherwise
+    bool destinationIsObject = false;     // the destination names the one object itself
+    std::size_t destExistingLen = 0;      // so much of the destination's path exists
+    std::shared_ptr<RestoreRun> fileRun;  // for fioOpen; never null once the request is set up
+};
+
+}  // namespace zar

@@ -1,0 +1,66 @@
+// The session that every mode of the virtual server works with: the connection, what is
+// known of its client, and what the client's own sign-on said, for modes that repeat it
+// to another server.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "base/secret.h"
+#include "options/policy_set.h"
+#include "vserver/server_sign_on.h"
+#include "vserver/session_states.h"
+#include "wire/function_map.h"
+
+namespace zar {
+
+// What the virtual server can do unless a mode says otherwise.
+inline constexpr ServerFunctions virtualServerFunctions = {
+    ServerFunction::dynamicNodeTypes,
+    ServerFunction::enhancedRestoreOrder,
+    ServerFunction::spaceManagement,
+    ServerFunction::partialRetrieve,
+    ServerFunction::extendedData,
+    ServerFunction::version3,
+    ServerFunction::version3_2,
+    ServerFunction::archiveExpiration,
+    ServerFunction::version3_5,
+    ServerFunction::backupRename,
+    ServerFunction::utf8Names,
+    ServerFunction::version5_2_2,
+    ServerFunction::proxy,
+};
+
+class QzcVirtualServerSession final : public QzfcSession {
+public:
+    explicit QzcVirtualServerSession(CommObject& line) : QzfcSession(line) {
+        signedOn.functions = virtualServerFunctions;
+    }
+
+    // The client, what was announced to it, and the key that both agreed on. signOnClient
+    // fills all of it, the codec's sign-on verbs serve modes that go another way.
+    ServerSession signedOn;
+    bool commandsEnciphered = false;  // with the session key
+
+    // A node that the client acts for.
+    std::u16string proxyNode;
+    std::uint16_t serverAffinityID = 0;
+    // Whose objects are meant.
+    const std::u16string& node() const { return proxyNode.empty() ? signedOn.client.node : proxyNode; }
+
+    // Of another server, when this is a session with one.
+    ServerFunctions peerFunctions;
+
+    PolicySetPtr policy;
+
+    // The rest of what a client says when it signs on.
+    std::uint8_t matchMethod = 0;
+    char anyMatchChar = 0, exactMatchChar = 0;
+    std::uint16_t reqUseridAuths = 0;
+    std::vector<std::uint8_t> ownerMsg, platformMsg;
+    FourPartVersion applicationVersion;
+    Secret verifier;
+};
+
+}  // namespace zar
