@@ -1,15 +1,23 @@
 // A folder is backed up to a storage server, changed, and backed up again.
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <filesystem>
+#include <functional>
 #include <map>
+#include <random>
 #include <set>
 #include <string>
 
 #include "backup/backup_controller.h"
 #include "engine/test_engine.h"
+#include "filedata/test_objects.h"
+#include "platform/mounts.h"
+#include "platform/path_map.h"
+#include "reduction/lzw.h"
 #include "session/session_check.h"
 #include "session/sign_on.h"
 #include "storage/test_client.h"
@@ -36,9 +44,13 @@ protected:
 
     explicit Backup(std::string_view moreOptions = {})
         : engine(std::string(optionsFile).append(moreOptions)) {
-        session = new_SessionObject();
-        session->attr.password = Secret(TestStorageServer::password);
-        EXPECT_EQ(checkSession(*session, CheckFor::options), Rc()) << engine.shown();
+        session = newSession();
+    }
+    std::shared_ptr<SessionObject> newSession() {
+        const std::shared_ptr<SessionObject> opened = new_SessionObject();
+        opened->attr.password = Secret(TestStorageServer::password);
+        EXPECT_EQ(checkSession(*opened, CheckFor::options), Rc()) << engine.shown();
+        return opened;
     }
 
     Result backUp(std::u16string_view operand, RequestType type = RequestType::incremental,
@@ -86,11 +98,74 @@ protected:
         return names;
     }
 
+    // The object's stream as the server gives it back, deciphered and expanded.
+    std::vector<std::uint8_t> streamAtServer(std::u16string_view path, std::u16string_view name) {
+        StorageTestClient client;
+        EXPECT_EQ(client.open(server.commInfo()), Rc());
+        const std::vector<FoundObject> found = client.find(1, path, name);
+        EXPECT_EQ(found.size(), 1U) << toUtf8(name);
+        if (found.size() != 1) return {};
+
+        verb::ObjRtrv question;
+        question.repository = Repository::backup;
+        const std::vector<std::uint64_t> ids{found[0].id};
+        question.versIdList = ids;
+        EXPECT_EQ(client.begin(), Rc());
+        EXPECT_EQ(send(client.line, question), Rc());
+        std::vector<std::vector<std::uint8_t>> parts(1);
+        EXPECT_EQ(client.answers([&](const ReceivedVerb& received) {
+            verb::ExtData large;
+            verb::Data small;
+            if (received.is<verb::StreamMarker>() && !parts.back().empty()) parts.emplace_back();
+            if (received.read(large).failed() && received.read(small).failed()) return;
+            const ByteView data = large.data.empty() ? small.data : large.data;
+            parts.back().insert(parts.back().end(), data.begin(), data.end());
+        }),
+                  0);
+        std::vector<std::uint8_t> stream;
+        for (const std::vector<std::uint8_t>& part : parts)
+            if (!part.empty()) decode(part, stream);
+        return stream;
+    }
+
     TestMachine& machine() { return engine.machine(); }
+    std::string errorLog() { return machine().read("home/zarerror.log"); }
 
     TestEngine engine;
     TestStorageServer server;
     std::shared_ptr<SessionObject> session;
+
+private:
+    void decode(ByteView part, std::vector<std::uint8_t>& stream) const {
+        constexpr std::size_t headerSize = 11;
+        ASSERT_GE(part.size(), headerSize);
+        ASSERT_EQ(part[0], 0x80);
+        std::vector<std::uint8_t> data(part.begin() + headerSize, part.end());
+        if (part[3] != 0) {
+            Rc rc;
+            const auto crypto = new_Crypto(part[3], rc);
+            ASSERT_EQ(crypto->encDataInit(CipherMode::decrypt, session->attr.generatedKeyPassword), Rc());
+            EXPECT_EQ(ByteReader(part.subspan(6)).u32(), crypto->getVerifyLen());
+            std::vector<std::uint8_t> clear(data.size() + 2 * largestCipherBlock);
+            std::size_t written = 0;
+            ASSERT_EQ(crypto->encData(Piece::last, data, clear, written), Rc());
+            clear.resize(written);
+            data = std::move(clear);
+        }
+        if (part[2] == 0) {
+            stream.insert(stream.end(), data.begin(), data.end());
+            return;
+        }
+        cmExpandObj expander;
+        ByteView input = data;
+        CmStatus status = CmStatus::outputFull;
+        while (status != CmStatus::finished) {
+            std::uint8_t area[65536];
+            std::span<std::uint8_t> room = area;
+            ASSERT_EQ(expander.process(input, room, status), Rc());
+            stream.insert(stream.end(), area, area + sizeof area - room.size());
+        }
+    }
 };
 
 TEST_F(Backup, sendsWhatChanged) {
@@ -123,6 +198,302 @@ TEST_F(Backup, sendsWhatChanged) {
     EXPECT_EQ(fs::last_write_time(machine().linuxPath("data")), touched);
     EXPECT_EQ(atServer().count("/data/c"), 0U);
 }
+
+TEST_F(Backup, tellsObjectsApart) {
+    const std::string names[] = {"a",     "A",           "with space",           "star*",
+                                 "what?", "back\\slash", "\xC3\xA4\xE2\x82\xAC", "broken\xFF",
+                                 "dot.",  "con:"};
+    for (const std::string& name : names) machine().write("data/" + name, name);
+    machine().write("data/wasFile", "");
+    machine().write("data/wasDirectory/x", "");
+    fs::create_directory_symlink("..", machine().linuxPath("data/up"));
+    const Result first = backUp(u"C:\\data\\");
+    EXPECT_EQ(first.rc, Rc());
+    EXPECT_EQ(first.sent, std::size(names) + 5);
+    EXPECT_EQ(first.failed, 0U) << engine.shown();
+    const auto stored = atServer();
+    EXPECT_EQ(stored.size(), std::size(names) + 5);
+    EXPECT_EQ(std::set<std::string>(stored.begin(), stored.end()).size(), stored.size());
+    const Result again = backUp(u"C:\\data\\");
+    EXPECT_EQ(again.sent + again.expired + again.updated, 0U);
+
+    fs::remove(machine().linuxPath("data/A"));
+    fs::remove(machine().linuxPath("data/wasFile"));
+    machine().write("data/wasFile/y", "");
+    fs::remove_all(machine().linuxPath("data/wasDirectory"));
+    machine().write("data/wasDirectory", "");
+    const Result changed = backUp(u"C:\\data\\");
+    EXPECT_EQ(changed.rc, Rc());
+    EXPECT_EQ(changed.sent, 4U);     // with the directory that holds them
+    EXPECT_EQ(changed.expired, 4U);  // "A", a file, a directory and what was in it
+    const auto now = atServer();
+    EXPECT_EQ(now.count("/data/a"), 1U);
+    EXPECT_EQ(now.count("/data/A"), 0U);
+    EXPECT_EQ(now.count("/data/wasFile/") + now.count("/data/wasFile/y") + now.count("/data/wasDirectory"),
+              3U);
+    EXPECT_EQ(now.size(), stored.size() - 1);
+}
+
+// What can't be read may still be there.
+TEST_F(Backup, expiresNothingThatItCannotSee) {
+    for (const char* name : {"data/disk/x", "data/disk/sub/y", "data/other/z", "data/a"})
+        machine().write(name, "content");
+    EXPECT_EQ(backUp(u"C:\\").rc, Rc());
+    const auto stored = atServer();
+    EXPECT_EQ(stored.count("/data/disk/sub/y"), 1U);
+
+    // A disk that was mounted there once.
+    machine().machine().mounts().remember(machine().linuxPath("data/disk"));
+    fs::remove_all(machine().linuxPath("data/disk/sub"));
+    fs::remove(machine().linuxPath("data/a"));
+    const Result partly = backUp(u"C:\\data\\");
+    EXPECT_EQ(partly.expired, 1U);
+    EXPECT_EQ(partly.failed, 1U) << engine.shown();
+    EXPECT_EQ(atServer().count("/data/disk/sub/y"), 1U);
+    EXPECT_EQ(atServer().count("/data/a"), 0U);
+
+    machine().machine().paths().mapDrive(u'C', machine().folder() + "/gone");
+    const Result gone = backUp(u"C:\\", RequestType::incremental, [](baSpec& spec) { spec.fullFs = true; });
+    EXPECT_TRUE(gone.rc.failed());
+    EXPECT_EQ(gone.expired, 0U);
+    machine().machine().paths().mapDrive(u'C', machine().folder() + "/C");
+    EXPECT_EQ(atServer().size(), stored.size() - 1);
+}
+
+TEST_F(Backup, sendsTheDirectoriesAboveAnOperand) {
+    machine().write("data/known", "");
+    EXPECT_EQ(backUp(u"C:\\data\\").sent, 2U);
+    machine().write("data/1/2/3/4/file", "");
+    machine().write("data/1/2/3/4/5/other.txt", "");
+    EXPECT_EQ(backUp(u"C:\\data\\1\\2\\3\\4\\").rc, Rc());
+    EXPECT_EQ(atServer(), (std::multiset<std::string>{"/data/", "/data/known", "/data/1/", "/data/1/2/",
+                                                      "/data/1/2/3/", "/data/1/2/3/4/", "/data/1/2/3/4/file",
+                                                      "/data/1/2/3/4/5/", "/data/1/2/3/4/5/other.txt"}));
+    // A pattern finds files in directories that the server does not know yet.
+    machine().write("data/new/deep/b.txt", "");
+    machine().write("data/new/deep/b.doc", "");
+    EXPECT_EQ(backUp(u"C:\\data\\*.txt").rc, Rc());
+    const auto stored = atServer();
+    EXPECT_EQ(
+        stored.count("/data/new/") + stored.count("/data/new/deep/") + stored.count("/data/new/deep/b.txt"),
+        3U);
+    EXPECT_EQ(stored.count("/data/new/deep/b.doc"), 0U);
+    EXPECT_EQ(stored.size(), 12U);
+}
+
+TEST_F(Backup, goesOnAfterNamesThatAreTooLong) {
+    machine().write("data/a", "");
+    machine().write("data/z/b", "");
+    const std::string deep(250, 'd');
+    const int before = open(".", O_RDONLY | O_DIRECTORY);
+    ASSERT_EQ(chdir(machine().linuxPath("data").c_str()), 0);
+    for (int level = 0; level < 26; ++level) {
+        ASSERT_EQ(mkdir(deep.c_str(), 0755), 0);
+        ASSERT_EQ(chdir(deep.c_str()), 0);
+    }
+    ASSERT_EQ(fchdir(before), 0);
+    close(before);
+    const Result result = backUp(u"C:\\data\\");
+    EXPECT_EQ(result.rc, Rc());
+    EXPECT_EQ(atServer().count("/data/a") + atServer().count("/data/z/b"), 2U);
+    EXPECT_EQ(result.failed, 1U) << errorLog();  // the first directory beyond the limit
+    EXPECT_NE(errorLog().find("too long"), std::string::npos);
+}
+
+TEST_F(Backup, splitsTransactions) {
+    StorageSettings settings = server.server().settings();
+    settings.txnGroupLimit = 40;
+    server.server().setSettings(settings);
+    session = newSession();
+    for (int i = 0; i < 101; ++i) machine().write("data/" + std::to_string(i), "x");
+    const int before = server.count<verb::EndTxnEnhanced>();
+    EXPECT_EQ(backUp(u"C:\\data\\").sent, 102U);
+    EXPECT_GE(server.count<verb::EndTxnEnhanced>() - before, 3);
+    EXPECT_EQ(atServer().size(), 102U);
+}
+
+TEST_F(Backup, survivesALostLine) {
+    for (int i = 0; i < 20; ++i) machine().write("data/" + std::to_string(i), "content");
+    server.dropLineAt<verb::BackInsNormEnhanced>(7);
+    const Result result = backUp(u"C:\\data\\");
+    EXPECT_EQ(result.rc, Rc()) << engine.shown();
+    EXPECT_EQ(atServer().size(), 21U);
+    EXPECT_EQ(backUp(u"C:\\data\\").sent, 0U);
+}
+
+class BackupWithStatements : public Backup {
+protected:
+    BackupWithStatements() : Backup("EXCLUDE *.tmp\nEXCLUDE.DIR cache\n") {}
+};
+
+TEST_F(BackupWithStatements, leavesOutWhatIsExcluded) {
+    machine().write("data/a", "");
+    machine().write("data/b.tmp", "");
+    machine().write("data/cache/c", "");
+    EXPECT_EQ(backUp(u"C:\\data\\").sent, 2U);
+    EXPECT_EQ(backUp(u"C:\\data\\", RequestType::selective).sent, 2U);
+    const Result excluded = backUp(u"C:\\data\\cache\\");
+    EXPECT_EQ(excluded.sent + excluded.failed, 0U);
+    // What is excluded from now on is expired.
+    fs::rename(machine().linuxPath("data/a"), machine().linuxPath("data/a.tmp"));
+    EXPECT_EQ(backUp(u"C:\\data\\").expired, 1U);
+}
+
+// By date and selective: the server is not asked what it has.
+TEST_F(Backup, runsWithoutAComparison) {
+    machine().write("data/old", "");
+    machine().write("data/new", "");
+    const auto year = std::chrono::hours(24 * 365);
+    fs::last_write_time(machine().linuxPath("data/old"), fs::file_time_type::clock::now() - 10 * year);
+    fs::last_write_time(machine().linuxPath("data"), fs::file_time_type::clock::now() - 10 * year);
+    const auto since = [](baSpec& spec) { spec.dateSince = dsDate(2020, 1, 1); };
+    EXPECT_EQ(backUp(u"C:\\data\\", RequestType::incrByDate, since).sent, 2U);  // and its directory
+    EXPECT_EQ(backUp(u"C:\\data\\", RequestType::selective).sent, 3U);
+    EXPECT_EQ(backUp(u"C:\\data\\o*", RequestType::selective).sent, 2U);
+    EXPECT_EQ(backUp(u"C:\\data\\", RequestType::archive).rc, rc::systemError);
+}
+
+// Whole file spaces, with each of the ways to hold what the server has.
+class BackupOfDrive : public Backup, public testing::WithParamInterface<const char*> {
+protected:
+    BackupOfDrive()
+        : Backup(std::string("EXCLUDE.DIR C:\\storage\nEXCLUDE.DIR C:\\home\nEXCLUDE.DIR C:\\Temp\n")
+                     .append(GetParam())) {}
+
+    Result backUpDrive() {
+        return backUp(u"C:\\", RequestType::incremental, [](baSpec& spec) {
+            spec.fullFs = spec.procRoot = true;
+            spec.subPath = false;
+        });
+    }
+};
+
+TEST_P(BackupOfDrive, findsWhatIsGone) {
+    for (const char* name :
+         {"a", "b", "one/c", "one/two/d", "one/two/e", "gone/f", "gone/deeper/g", "mounted/h", "mounted/i/j"})
+        machine().write(name, name);
+    const Result first = backUpDrive();
+    EXPECT_EQ(first.rc, Rc()) << errorLog();
+    EXPECT_EQ(first.sent, 9U + 6U + 1U);  // with directories and root
+    const Result second = backUpDrive();
+    EXPECT_EQ(second.sent + second.expired + second.updated + second.failed, 0U) << errorLog();
+
+    fs::remove_all(machine().linuxPath("gone"));
+    fs::remove_all(machine().linuxPath("one/two/d"));
+    fs::remove_all(machine().linuxPath("mounted/i"));
+    machine().machine().mounts().remember(machine().linuxPath("mounted"));
+    const Result third = backUpDrive();
+    EXPECT_EQ(third.expired, 4U + 1U) << errorLog();
+    EXPECT_EQ(third.failed, 1U) << errorLog();
+    const auto stored = atServer();
+    EXPECT_EQ(stored.count("/mounted/i/j") + stored.count("/mounted/h") + stored.count("/one/two/e"), 3U);
+    EXPECT_EQ(stored.size(), 16U - 5U);
+}
+
+std::string inventoryName(const testing::TestParamInfo<const char*>& info) {
+    const char* const names[] = {"byDirectory", "atOnce", "onDisk"};
+    return names[info.index];
+}
+INSTANTIATE_TEST_SUITE_P(
+    , BackupOfDrive,
+    testing::Values("", "INCLUDE.FS C: MEMORYEFFICIENTBACKUP=NO\n",
+                    "MEMORYEFFICIENTBACKUP DISKCACHEMETHOD\nDISKCACHELOCATION C:\\home\n"),
+    inventoryName);
+
+// A file that grows whenever it is read.
+TEST_F(Backup, copesWithAGrowingFile) {
+    struct {
+        std::uint8_t serialization;
+        bool stored;
+    } const cases[] = {{1, false}, {2, false}, {3, true}, {4, true}};
+    machine().write("data/steady", "x");
+    for (const auto& c : cases) {
+        SCOPED_TRACE(int{c.serialization});
+        StorageSettings settings = server.server().settings();
+        for (MgmtClass& mgmtClass : settings.policy.classes)
+            mgmtClass.backup->serialization = c.serialization;
+        settings.policy.defaultClass->backup->serialization = c.serialization;
+        server.server().setSettings(settings);
+        const std::string name = "data/log" + std::to_string(c.serialization);
+        machine().write(name, std::string(6000000, 'x'));
+        // The server gets the first verbs while the client still reads.
+        server.server().setWatch(
+            [path = machine().linuxPath(name)](const ReceivedVerb& verb, std::uint16_t&) {
+                if (verb.is<verb::Data>()) std::ofstream(path, std::ios::app) << "another line\n";
+                return StorageServer::Intervention::none;
+            });
+        session = newSession();
+        const Result result = backUp(u"C:\\data\\");
+        EXPECT_EQ(result.rc, Rc());
+        EXPECT_EQ(result.failed, c.stored ? 0U : 1U) << errorLog();
+        EXPECT_EQ(atServer().count("/" + name), c.stored ? 1U : 0U);
+        fs::remove(machine().linuxPath(name));
+    }
+    EXPECT_EQ(atServer().count("/data/steady"), 1U);
+}
+
+// --- Data ---
+
+struct DataCase {
+    const char* name;
+    const char* options;
+    bool largeVerbs;
+};
+
+class BackupData : public Backup, public testing::WithParamInterface<DataCase> {
+protected:
+    BackupData()
+        : Backup(
+              std::string(GetParam().options).append(GetParam().largeVerbs ? "LARGECOMMBUFFERS YES\n" : "")) {
+        if (!GetParam().largeVerbs) {
+            server.withoutFunctions({ServerFunction::extendedData, ServerFunction::streamMarkers});
+            session = newSession();
+        }
+    }
+};
+
+TEST_P(BackupData, comesBackUnchanged) {
+    const std::size_t sizes[] = {0, 1, 15, 16, 17, 1024, 32767, 32768, 32769, 300000, 2500000};
+    std::mt19937 random(7);
+    std::map<std::string, std::string> files;
+    for (const std::size_t size : sizes)
+        for (const bool compressible : {true, false}) {
+            std::string content(size, ' ');
+            for (std::size_t i = 0; i < size; ++i)
+                content[i] = static_cast<char>(compressible ? "some text "[i % 10] + i / 5000 % 3 : random());
+            files[(compressible ? "t" : "r") + std::to_string(size)] = content;
+        }
+    for (const auto& [name, content] : files) machine().write("data/" + name, content);
+    const Result result = backUp(u"C:\\data\\");
+    ASSERT_EQ(result.rc, Rc()) << engine.shown();
+    ASSERT_EQ(result.sent, files.size() + 1) << errorLog();
+
+    for (const auto& [name, content] : files) {
+        SCOPED_TRACE(name);
+        const std::u16string windows = pathMap().toWindows(machine().linuxPath("data/" + name));
+        const std::vector<std::uint8_t> stream = streamAtServer(u"\\data\\", toUtf16(name));
+        const std::u16string target = u"C:\\back\\" + toUtf16(name);
+        if (!stream.empty()) {
+            EXPECT_EQ(writeStream(target, attribOf(windows), stream), Rc());
+        }
+        EXPECT_TRUE(machine().read("back/" + name) == content);
+    }
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    , BackupData,
+    testing::Values(
+        DataCase{"plain", "", true}, DataCase{"smallVerbs", "DISKBUFFSIZE 1023\n", false},
+        DataCase{"smallBuffer", "DISKBUFFSIZE 16\n", true},
+        DataCase{"compressed", "COMPRESSION YES\nDISKBUFFSIZE 32\n", true},
+        DataCase{"compressedIfSmaller", "COMPRESSION YES\nCOMPRESSALWAYS NO\nDISKBUFFSIZE 64\n", true},
+        DataCase{"enciphered", "ENCRYPTKEY GENERATE\nINCLUDE.ENCRYPT *\nDISKBUFFSIZE 32\n", true},
+        DataCase{"compressedAndEnciphered",
+                 "ENCRYPTKEY GENERATE\nENCRYPTIONTYPE AES256\nINCLUDE.ENCRYPT *\nCOMPRESSION YES\n"
+                 "COMPRESSALWAYS NO\nDISKBUFFSIZE 32\n",
+                 true},
+        DataCase{"compressedSmallVerbs", "COMPRESSION YES\n", false}),
+    [](const auto& info) { return std::string(info.param.name); });
 
 }  // namespace
 }  // namespace zar

@@ -48,6 +48,7 @@ private:
     template <class Server>
     Rc ProcList(DirEntryList& local, std::span<const Server> server);
     Rc lookUpList(DirEntryList& local);
+    Rc lookUp(DirEntry& entry);
 
     // --- One object ---
     Rc CompareIncr(DirEntry& entry, const ServerObject& server);
@@ -135,26 +136,27 @@ Rc IncrementalWalk::ProcList(DirEntryList& local, std::span<const Server> server
 }
 
 Rc IncrementalWalk::lookUpList(DirEntryList& local) {
-    for (const std::unique_ptr<DirEntry>& entry : local) {
-        directory_.ll = entry->name;
-        if (entry->state != DirEntry::State::good) {
-            inventory_.keep(directory_.hl.str().append(entry->name));
-            if (const Rc rc = CompareIncr(*entry, {}); rc.failed()) return rc;
-            continue;
-        }
-        InventoryEntry found;
-        bool isThere = false;
-        if (const Rc rc = inventory_.lookUp(directory_, entry->attrib, found, isThere); rc.failed())
-            return rc;
-        ServerObject object;
-        if (isThere) object = {entry->name, &found.attributes.attrib, insDateOf(found), 0};
-        if (const Rc rc = CompareIncr(*entry, object); rc.failed()) return rc;
-    }
+    for (const std::unique_ptr<DirEntry>& entry : local)
+        if (const Rc rc = lookUp(*entry); rc.failed()) return rc;
     return {};
 }
 
+Rc IncrementalWalk::lookUp(DirEntry& entry) {
+    directory_.ll = entry.name;
+    if (entry.state != DirEntry::State::good) {
+        inventory_.keep(directory_.hl.str().append(entry.name));
+        return CompareIncr(entry, {});
+    }
+    InventoryEntry found;
+    bool isThere = false;
+    if (const Rc rc = inventory_.lookUp(directory_, entry.attrib, found, isThere); rc.failed()) return rc;
+    if (!isThere) return CompareIncr(entry, {});
+    return CompareIncr(entry, {entry.name, &found.attributes.attrib, insDateOf(found), 0});
+}
+
 Rc IncrementalWalk::compareAlone(DirEntry& directory) {
-    if (fmIsRootName(directory_) && !inventory_.isOnDisk()) {
+    if (inventory_.isOnDisk()) return lookUp(directory);
+    if (fmIsRootName(directory_)) {
         ServerObject root = objectOf(inventory_.root());
         root.name = directory.name;
         return CompareIncr(directory, root);

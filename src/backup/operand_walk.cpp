@@ -1,6 +1,9 @@
 #include "backup/operand_walk.h"
 
 #include <algorithm>
+#include <functional>
+#include <utility>
+#include <vector>
 
 #include "backup/object_news.h"
 #include "base/log_file.h"
@@ -18,12 +21,16 @@ namespace {
 constexpr std::size_t longestPath = 6000;
 constexpr Rc corruptedObject{199};
 
-// Puts messages about single entries into this machine's log, and tells the server.
-class WalkEvents : public EventReceiver {
+// What the scan of a directory has to say about single entries.
+class ScanEvents : public EventReceiver {
 public:
-    explicit WalkEvents(SessionObject& session) : session_(session) {}
+    ScanEvents(SessionObject& session, std::function<void(std::u16string_view name)> nameTooLong)
+        : session_(session), nameTooLong_(std::move(nameTooLong)) {}
+
     void logEvent(std::uint8_t flag, MessageNumber message,
                   std::span<const std::u16string> inserts) override {
+        constexpr std::uint32_t tooLong = 14018;
+        if (message.number() == tooLong && !inserts.empty()) return nameTooLong_(inserts.back());
         const std::vector<FormatArg> arguments(inserts.begin(), inserts.end());
         const SessionLock lock(session_);
         (void)cuVLogEvent(flag, &session_, message, arguments);
@@ -31,6 +38,7 @@ public:
 
 private:
     SessionObject& session_;
+    const std::function<void(std::u16string_view name)> nameTooLong_;
 };
 
 std::u16string patternOf(const baSpec& spec) {
@@ -76,7 +84,8 @@ Rc OperandWalk::checkExcluded() {
 }
 
 bool OperandWalk::baNameMatchesOperand(std::u16string_view name) const {
-    return takesAllNames() || StrWildMatch(name, pattern_, u'*', u'?', !fioFsIsCaseSensitive(spec_.fileSpec));
+    return takesAllNames() || isAlone_ ||
+           StrWildMatch(name, pattern_, u'*', u'?', !fioFsIsCaseSensitive(spec_.fileSpec));
 }
 
 // --- The request ---
@@ -127,8 +136,9 @@ Rc OperandWalk::ProcBase() {
     const bool before = ctx_.list.tlSetSolveSparseTree(true);
     rc = ctx_.list.SolveSparseTree(spec_, directory_);
     ctx_.list.tlSetSolveSparseTree(before);
+    isAlone_ = true;
     if (rc.ok()) rc = compareAlone(base);
-    ctx_.list.tlAddKnownDir(directory_);
+    isAlone_ = false;
     directory_ = place;
     return rc;
 }
@@ -155,7 +165,10 @@ Rc OperandWalk::ProcRoot() {
 // --- Directories ---
 
 Rc OperandWalk::readDirectory(Listing& listing, bool isTop) {
-    WalkEvents receiver(*ctx_.session);
+    ScanEvents receiver(*ctx_.session, [this](std::u16string_view name) {
+        directory_.ll = name;
+        (void)fail(rc::nameTooLong);  // an end of the run is noticed at the next object
+    });
     DEventCollector events(&receiver);
     DirRequest request{.scan = {.directory = directory_, .followLink = isTop},
                        .rules = ctx_.session->policy->rules(),

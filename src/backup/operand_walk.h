@@ -84,6 +84,7 @@ private:
     Rc unreadable(Rc why, bool isTop);
 
     const std::u16string pattern_;  // of the operand, empty for every name
+    bool isAlone_ = false;          // the object at hand is not asked for by name
     bool sendsMissingParents_ = false;
     BackupEvent inspected_;
 };

@@ -116,7 +116,7 @@ Rc baPrepareRequest(baProducerCtx& ctx, baSpec& spec) {
     }
     baHandleFileSpaceInclExcl(*ctx.session->options(), spec);
     if (spec.fullFs) {
-        spec.fsStats = std::make_shared<FsStatistics>(spec.fileSpec.fs);
+        spec.fsStats = std::make_shared<FsStatistics>(spec.fileSpec.fs, ctx.session->options()->configDir);
         (void)spec.fsStats->load();
         spec.fsStats->countPerDirectory = true;
     }

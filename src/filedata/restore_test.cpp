@@ -128,7 +128,7 @@ TEST_F(Restore, findsTheLengthOfLargeNamedStreams) {
         stream.u8(5).u8(32).u64(row.room + header.all.size() - 10);
         stream.all.insert(stream.all.end(), header.all.begin(), header.all.end());
         EXPECT_EQ(write("file", stream), row.rc) << row.what;
-        EXPECT_EQ(this->stream("file", "user.s"), row.rc == 165 ? "0123456789" : "none") << row.what;
+        EXPECT_FALSE(machine_.exists("file")) << row.what;
     }
 }
 
@@ -266,6 +266,28 @@ TEST_F(Restore, asksBeforeItReplaces) {
     EXPECT_EQ(writeStream(name("directory"), {}, content.all), rc::accessDenied);
     EXPECT_EQ(writeStream(name("file"), directory, {}), rc::notDirectory);
     EXPECT_EQ(writeStream(name("directory"), directory, content.all), rc::invalidParameter);
+}
+
+TEST_F(Restore, leavesTheOldFileUntilTheNewOneIsWhole) {
+    machine_.write("place/file", "old");
+    fs::permissions(linux("place/file"), fs::perms(0600));
+    const Bytes content = Bytes().u8(5).block(BlockType::fileData, Bytes().text("new"));
+    const ByteView stream(content.all);
+    const std::u16string path = name("place/file");
+    const attrib_t attrib;
+    for (const bool whole : {false, true}) {
+        fioHandlePtr file;
+        ASSERT_EQ(fioOpen(specOf(path), &attrib, OpenMode::write, file), rc::success);
+        ASSERT_EQ(fioWrite(*file, whole ? stream : stream.first(stream.size() - 1)), rc::success);
+        EXPECT_EQ(machine_.read("place/file"), "old");
+        bool stands = !whole;
+        EXPECT_EQ(fioClose(file, &stands), whole ? rc::success : rc::writeFailed);
+        EXPECT_EQ(stands, whole);
+        EXPECT_EQ(machine_.read("place/file"), whole ? "new" : "old");
+        EXPECT_EQ(std::distance(fs::directory_iterator(linux("place")), {}), 1);
+    }
+    // The backup says nothing about who may read it.
+    EXPECT_EQ(fs::status(linux("place/file")).permissions(), fs::perms(0600));
 }
 
 TEST_F(Restore, letsAUserReplaceHisOwnReadOnlyFiles) {

@@ -165,19 +165,13 @@ std::uint16_t ChangeVerbs::apply(const verb::BackInsNormEnhanced& verb) {
     version.extras.recognitionToken = copied(verb.recogToken);
     version.extras.clientHeader = copied(verb.clientDataHdr);
     if (!verb.clientEncrKey.bytes.empty()) {
-        // It came under the node's password, which may change before it is asked for.
-        Secret key = verb.clientEncrKey.secret();
+        // It came under the session's key, which ends with the session.
         const ServerSession& session = context_.session;
-        if (!session.key.empty()) {
-            Secret password;
-            if (passwordKeyOf(context_.agent, session.cipherType, catalogue_, context_.store.vault, password)
-                    .failed())
-                return abortReason::system;
-            if (sessionCipher(CipherMode::decrypt, session.cipherType, password, verb.clientEncrKey.bytes,
-                              key)
-                    .failed())
-                return abortReason::damagedData;
-        }
+        Secret key = verb.clientEncrKey.secret();
+        if (!session.key.empty() &&
+            sessionCipher(CipherMode::decrypt, session.cipherType, session.key, verb.clientEncrKey.bytes, key)
+                .failed())
+            return abortReason::damagedData;
         if (context_.store.vault.seal(key, version.extras.encryptionKey).failed()) return abortReason::system;
     }
     if (verb.groupObjId != 0) version.group = Membership{verb.groupType, verb.groupObjId};

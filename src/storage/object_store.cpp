@@ -39,14 +39,4 @@ void ObjectStore::close() {
     open_ = false;
 }
 
-Rc passwordKeyOf(std::int64_t node, std::uint8_t cipherType, ObjectCatalogue& catalogue,
-                 const KeyVault& vault, Secret& key) {
-    StoredNode record;
-    if (const Rc rc = catalogue.findNode(node, record); rc.failed()) return rc;
-    Secret keys;
-    if (const Rc rc = vault.unseal(record.keys, keys); rc.failed()) return rc;
-    key = nodeKey(keys, cipherType);
-    return {};
-}
-
 }  // namespace zar

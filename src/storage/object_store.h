@@ -35,8 +35,4 @@ private:
     bool open_ = false;
 };
 
-// The key of a node's password for one cipher of sessions.
-Rc passwordKeyOf(std::int64_t node, std::uint8_t cipherType, ObjectCatalogue& catalogue,
-                 const KeyVault& vault, Secret& key);
-
 }  // namespace zar

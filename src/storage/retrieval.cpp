@@ -95,19 +95,13 @@ private:
             begin.versId = id;
             return zar::send(session_.line, begin);
         }
-        // Under the password that the node has now.
         const ServerSession& session = session_.signedOnAs;
-        Secret clear, password, key;
+        Secret clear;
         Rc rc = session_.store.vault.unseal(extras.encryptionKey, clear);
-        if (rc.ok() && !session.key.empty()) {
-            rc = passwordKeyOf(session_.agent, session.cipherType, *catalogue_, session_.store.vault,
-                               password);
-            if (rc.ok())
-                rc = sessionCipher(CipherMode::encrypt, session.cipherType, password, clear.revealBytes(),
-                                   key);
-        } else {
-            key = clear;
-        }
+        Secret key = clear;
+        if (rc.ok() && !session.key.empty())
+            rc =
+                sessionCipher(CipherMode::encrypt, session.cipherType, session.key, clear.revealBytes(), key);
         if (rc.failed()) return rc;
         verb::BeginObjDataEnhanced begin;
         begin.version = 1;

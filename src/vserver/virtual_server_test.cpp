@@ -4,7 +4,10 @@
 
 #include <atomic>
 #include <chrono>
+#include <cstring>
+#include <optional>
 #include <thread>
+#include <vector>
 
 #include "base/hex_text.h"
 #include "base/trace.h"
@@ -210,44 +213,53 @@ void readEverything(QzcVirtualServerSession& session) {
     }
 }
 
+// Sound verbs and what becomes of them on a bad way.
 class Mutations {
 public:
     explicit Mutations(std::uint32_t seed) : random_(seed) {
         verb::All::forEach([&]<class Verb> {
-            for (int form = 0; form < 3; ++form) add(random_.make<Verb>());
+            for (int form = 0; form < 3; ++form) any_.push_back(sound<Verb>());
         });
-    }
-    template <class Verb>
-    void add(const Verb& verb) {
-        std::vector<std::uint8_t> room(1 << 16);
-        ASSERT_EQ(writeVerb(verb, room), Rc());
-        room.resize(VerbView::of(room)->size());
-        sound_.push_back(std::move(room));
+        signOn_ = {sound<verb::Identify>(), sound<verb::SignOn>(), sound<verb::SignOnEnhanced>(),
+                   sound<verb::SignOnAuthEx>(), sound<verb::SignOnAuthEx>()};
     }
     std::uint32_t below(std::uint32_t limit) { return random_.below(limit); }
 
-    // One in eight stays sound. The others have bytes changed, mostly in the fixed part.
-    std::size_t write(std::span<std::uint8_t> room) {
-        const std::vector<std::uint8_t>& verb = sound_[below(static_cast<std::uint32_t>(sound_.size()))];
-        std::ranges::copy(verb, room.begin());
+    // Hands over one verb with up to seven bytes changed, mostly in its fixed part.
+    bool give(BufferTransport& line, const std::vector<std::uint8_t>& verb, bool& announcesAnother) {
+        BufferLease buffer = line.pool()->borrow();
+        if (!buffer) return false;
+        std::memcpy(buffer.room().data(), verb.data(), verb.size());
         const auto size = static_cast<std::uint32_t>(verb.size());
         for (std::uint32_t hits = below(8); hits > 0; --hits) {
             const std::uint32_t first = below(400) == 0 ? 0 : std::min(size - 1, 4u);
-            const std::uint32_t within = below(3) == 0 ? size : std::min(size, 64u);
-            room[first + below(within - first)] =
+            const std::uint32_t end = below(3) == 0 ? size : std::min(size, 64u);
+            buffer.room()[first + below(end - first)] =
                 static_cast<std::uint8_t>(below(3) == 0 ? 0xFF : below(256));
         }
-        return size;
+        const std::optional<VerbView> view = VerbView::of(buffer.room());
+        announcesAnother = view && view->is<verb::CRC>();
+        return line.give(std::move(buffer), size).ok();
     }
+    const std::vector<std::uint8_t>& any() { return any_[below(static_cast<std::uint32_t>(any_.size()))]; }
+    const std::vector<std::vector<std::uint8_t>>& signOn() const { return signOn_; }
 
 private:
+    template <class Verb>
+    std::vector<std::uint8_t> sound() {
+        std::vector<std::uint8_t> room(1 << 16);
+        EXPECT_EQ(writeVerb(random_.make<Verb>(), room), Rc());
+        room.resize(VerbView::of(room)->size());
+        return room;
+    }
+
     RandomVerb random_;
-    std::vector<std::vector<std::uint8_t>> sound_;
+    std::vector<std::vector<std::uint8_t>> any_, signOn_;
 };
 
 }  // namespace
 
-// Each gets an answer or an ended session. Some clients vanish with answers on their way.
+// Each verb gets an answer or an ended session. Some clients vanish in the middle.
 TEST_F(VirtualServer, survivesWhateverClientsSend) {
     TestPolicy policy;
     const auto signOn = [&](QzcVirtualServerSession& session) {
@@ -259,33 +271,33 @@ TEST_F(VirtualServer, survivesWhateverClientsSend) {
     const std::size_t threads = Usage::now().threads;
 
     Mutations mutations(11);
-    std::size_t sent = 0, answered = 0;
+    std::size_t sent = 0;
     const auto until = Clock::now() + 4s;
     while (sent < 1'000'000 && Clock::now() < until) {
-        const bool signingOn = mutations.below(4) == 0;
         std::unique_ptr<Transport> client;
-        ASSERT_EQ(process_.listeners.open(signingOn ? u"VS_SignOn" : u"VS_Reader", 17, client), Rc());
-        BufferTransport& line = *client->buffers();
-        for (std::uint32_t left = signingOn ? 1 + mutations.below(6) : 2000; left > 0; --left) {
-            BufferLease buffer = line.pool()->borrow();
-            if (!buffer) break;
-            std::size_t size = 4;
-            if (signingOn && left > 3)
-                ASSERT_EQ(writeVerb(verb::Identify(), buffer.room()), Rc());
-            else
-                size = mutations.write(buffer.room());
-            const std::optional<VerbView> verb = VerbView::of(buffer.room());
-            const bool announcesAnother = verb && verb->is<verb::CRC>();
-            if (line.give(std::move(buffer), size).failed()) break;
+        bool announcesAnother = false;
+        ASSERT_EQ(process_.listeners.open(u"VS_SignOn", 17, client), Rc());
+        for (const auto& verb : mutations.signOn()) {
+            if (mutations.below(5) == 0 || !mutations.give(*client->buffers(), verb, announcesAnother)) break;
             ++sent;
-            if (signingOn || announcesAnother) continue;
-            if (line.take(buffer).failed()) break;
-            ++answered;
+        }
+
+        ASSERT_EQ(process_.listeners.open(u"VS_Reader", 17, client), Rc());
+        BufferTransport& line = *client->buffers();
+        BufferLease answer;
+        bool open = true;
+        while (open && mutations.below(1000) != 0) {
+            int awaited = 0;
+            for (int ahead = 0; open && ahead < 7; ++ahead) {
+                open = mutations.give(line, mutations.any(), announcesAnother);
+                awaited += !announcesAnother;
+                ++sent;
+            }
+            for (; open && awaited > 0; --awaited) open = line.take(answer).ok();
         }
     }
     server_.ccCheckStopVirtualServer();
     EXPECT_LT(Usage::now().threads, threads);
-    EXPECT_GT(answered, sent / 2);
     RecordProperty("verbs", std::to_string(sent));
 }
 

@@ -1,0 +1,77 @@
+// How long a run takes when there is next to nothing to do, and when many threads share much.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <chrono>
+#include <string>
+
+#include "backup/backup_controller.h"
+#include "engine/test_engine.h"
+#include "session/session_check.h"
+#include "storage/test_server.h"
+#include "system/operands.h"
+
+namespace zar {
+namespace {
+
+using Clock = std::chrono::steady_clock;
+
+class RunSpeed : public testing::Test {
+protected:
+    RunSpeed() : engine("COMMMETHOD TSMEM\nNODENAME TESTNODE\n") {
+        session = new_SessionObject();
+        session->attr.password = Secret(TestStorageServer::password);
+        EXPECT_EQ(checkSession(*session, CheckFor::options), Rc()) << engine.shown();
+    }
+
+    TaskletCounters backUp(const std::vector<std::u16string>& operands, int resourceUtil) {
+        QzcBackupController controller;
+        QzcBackupController::Run run;
+        run.session = session;
+        run.resourceUtil = resourceUtil;
+        run.consumersOwnSession = resourceUtil > 2;
+        EXPECT_EQ(controller.bacInit(run), Rc());
+        for (const std::u16string& operand : operands) {
+            fileSpec_t fileSpec;
+            EXPECT_EQ(parseBackOperand(operand, fileSpec), Rc());
+            baSpec spec = baInitSpec(fileSpec, RequestType::incremental);
+            spec.subPath = spec.allNames = spec.subdirs = true;
+            EXPECT_EQ(controller.bacRequestHandler(spec), Rc());
+        }
+        controller.bacSetAllRequestsIn();
+        EXPECT_EQ(controller.bacWaitTillComplete(false), Rc()) << engine.shown();
+        return controller.bacGetTaskStatus().readStatistics([](const QzcStatusBlock& block) { return block.total; });
+    }
+
+    TestEngine engine;
+    TestStorageServer server;
+    std::shared_ptr<SessionObject> session;
+};
+
+TEST_F(RunSpeed, anUnchangedFolderTakesATenthOfASecond) {
+    for (int i = 0; i < 10; ++i) engine.machine().write("data/" + std::to_string(i), "content");
+    EXPECT_EQ(backUp({u"C:\\data\\"}, 2).objectsSent, 11U);
+    Clock::duration best = std::chrono::seconds(10);
+    for (int i = 0; i < 5; ++i) {
+        const auto start = Clock::now();
+        EXPECT_EQ(backUp({u"C:\\data\\"}, 2).objectsSent, 0U);
+        best = std::min(best, Clock::now() - start);
+    }
+    RecordProperty("milliseconds",
+                   static_cast<int>(std::chrono::duration_cast<std::chrono::milliseconds>(best).count()));
+    EXPECT_LT(best, std::chrono::milliseconds(100));
+}
+
+TEST_F(RunSpeed, foldersShareProducersAndSessions) {
+    std::vector<std::u16string> operands;
+    for (int folder = 0; folder < 20; ++folder) {
+        const std::string name = "folder" + std::to_string(folder);
+        for (int i = 0; i < 50; ++i) engine.machine().write(name + "/" + std::to_string(i), name);
+        operands.push_back(toUtf16("C:\\" + name + "\\"));
+    }
+    EXPECT_EQ(backUp(operands, 10).objectsSent, 20U * 51U);
+    EXPECT_EQ(backUp(operands, 10).objectsSent, 0U);
+}
+
+}  // namespace
+}  // namespace zar
