@@ -207,10 +207,12 @@ TEST_F(Backup, tellsObjectsApart) {
     machine().write("data/wasFile", "");
     machine().write("data/wasDirectory/x", "");
     fs::create_directory_symlink("..", machine().linuxPath("data/up"));
+    ASSERT_EQ(mkfifo(machine().linuxPath("data/pipe").c_str(), 0600), 0);  // is told, and left out
     const Result first = backUp(u"C:\\data\\");
     EXPECT_EQ(first.rc, Rc());
     EXPECT_EQ(first.sent, std::size(names) + 5);
     EXPECT_EQ(first.failed, 0U) << engine.shown();
+    EXPECT_NE(errorLog().find("pipe"), std::string::npos);
     const auto stored = atServer();
     EXPECT_EQ(stored.size(), std::size(names) + 5);
     EXPECT_EQ(std::set<std::string>(stored.begin(), stored.end()).size(), stored.size());
@@ -251,6 +253,8 @@ TEST_F(Backup, expiresNothingThatItCannotSee) {
     EXPECT_EQ(partly.failed, 1U) << engine.shown();
     EXPECT_EQ(atServer().count("/data/disk/sub/y"), 1U);
     EXPECT_EQ(atServer().count("/data/a"), 0U);
+
+    EXPECT_EQ(backUp(u"C:\\nowhere\\").rc, rc::notFound);
 
     machine().machine().paths().mapDrive(u'C', machine().folder() + "/gone");
     const Result gone = backUp(u"C:\\", RequestType::incremental, [](baSpec& spec) { spec.fullFs = true; });
@@ -319,6 +323,16 @@ TEST_F(Backup, survivesALostLine) {
     EXPECT_EQ(result.rc, Rc()) << engine.shown();
     EXPECT_EQ(atServer().size(), 21U);
     EXPECT_EQ(backUp(u"C:\\data\\").sent, 0U);
+}
+
+TEST_F(Backup, tellsTheServerThatItIsAlive) {
+    setTestFlag(TEST_CONFIRMINIT, true, 0);
+    machine().write("data/a", "content");
+    const Result result = backUp(u"C:\\data\\");
+    clearTestFlags();
+    EXPECT_EQ(result.rc, Rc());
+    EXPECT_EQ(result.sent, 2U);
+    EXPECT_EQ(server.count<verb::Confirm>(), 1);
 }
 
 class BackupWithStatements : public Backup {

@@ -121,12 +121,15 @@ Rc FileDataSender::UncompressedFileSend() {
 // --- Compressed and enciphered data ---
 
 Rc FileDataSender::TransformedFileSend() {
-    input_ = std::make_unique_for_overwrite<std::uint8_t[]>(blockSize());
+    // Small objects are content with small areas.
+    areaSize_ = static_cast<std::size_t>(
+        std::clamp<std::uint64_t>(fioCalcStreamSize(item_.attrib), 1024, blockSize()));
+    input_ = std::make_unique_for_overwrite<std::uint8_t[]>(areaSize_);
     if (item_.compress) compressor_ = std::make_unique<cmCompressObj>();
-    if (item_.compress && cipher_) compressed_ = std::make_unique_for_overwrite<std::uint8_t[]>(blockSize());
+    if (item_.compress && cipher_) compressed_ = std::make_unique_for_overwrite<std::uint8_t[]>(areaSize_);
     while (true) {
         std::size_t count = 0;
-        const Rc rc = fioRead(*file_, {input_.get(), blockSize()}, count, &marker_);
+        const Rc rc = fioRead(*file_, {input_.get(), areaSize_}, count, &marker_);
         if (rc == rc::finished) return endPart(true);
         if (rc.failed()) return rc;
         const Rc answer = context_.tasklet.ccMsgTimer({.kind = Transfer::Kind::fileRead, .bytes = count});
@@ -209,7 +212,7 @@ Rc FileDataSender::compress(ByteView bytes) {
     while (true) {
         std::span<std::uint8_t> room;
         if (compressed_)
-            room = {compressed_.get(), blockSize()};
+            room = {compressed_.get(), areaSize_};
         else if (const Rc rc = verbs_.getRoom(room); rc.failed())
             return rc;
         const std::span<std::uint8_t> all = room;

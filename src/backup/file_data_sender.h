@@ -66,6 +66,7 @@ private:
     sendMarkerState marker_;
     bool begun_ = false;
 
+    std::size_t areaSize_ = 0;
     std::unique_ptr<std::uint8_t[]> input_, compressed_;
     ByteView block_;  // that was read last
     struct {

@@ -68,7 +68,7 @@ Rc sdSendObj(const SendContext& context, TxnItem& item) {
     if (verb != Verb::backIns && verb != Verb::backUpd) return rc::systemError;  // archives come later
 
     if (const Rc rc = refreshLargeFile(item); rc.failed()) return rc;
-    markAttributes(*session.options(), item);
+    markAttributes(item);
     fileSpec_t names = item.fileSpec;
     const std::vector<std::uint8_t> objInfo = objInfoOf(item.attrib, names);
 

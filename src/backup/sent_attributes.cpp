@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "backup/run_steps.h"
 #include "base/bytes.h"
 #include "base/case_map.h"
 #include "filedata/attribute_reading.h"
@@ -24,7 +25,7 @@ constexpr std::size_t shortPath = 1025;
 
 }  // namespace
 
-void markAttributes(const clientOptions& options, TxnItem& item) {
+void markAttributes(TxnItem& item) {
     if (item.kind == AddCode::backupMigrated) return;
     attrib_t& attrib = item.attrib;
     attrib.flags |= newFormat;
@@ -33,7 +34,7 @@ void markAttributes(const clientOptions& options, TxnItem& item) {
     setBits(attrib.flags, serversKey, item.encryption.on() && item.encryption.transparent);
     attrib.encrAlg = item.encryption.algorithm;
     setBits(attrib.flags2, attribFlag2::realFSInHL, item.fileSpec.realFSInHl);
-    setBits(attrib.flags2, attribFlag2::clientDedup, options.deduplication && item.dedup);
+    setBits(attrib.flags2, attribFlag2::clientDedup, item.dedup && runSteps().makeDedup);
 }
 
 Rc rereadAttributes(const fileSpec_t& spec, attrib_t& attrib) {

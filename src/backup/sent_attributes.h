@@ -5,12 +5,11 @@
 #include <vector>
 
 #include "backup/transaction_item.h"
-#include "settings/client_options.h"
 
 namespace zar {
 
 // Notes in the record how the object is sent: compressed, enciphered, deduplicated.
-void markAttributes(const clientOptions& options, TxnItem& item);
+void markAttributes(TxnItem& item);
 
 // Reads the record again. What the producer decided about the object stays.
 Rc rereadAttributes(const fileSpec_t& spec, attrib_t& attrib);

@@ -1,0 +1,328 @@
+// What was backed up comes back: to its place or another one, as it was.
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <chrono>
+#include <filesystem>
+#include <functional>
+#include <map>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "backup/backup_controller.h"
+#include "base/dates.h"
+#include "engine/test_engine.h"
+#include "filespace/known_names.h"
+#include "restore/restore_controller.h"
+#include "session/session_check.h"
+#include "storage/test_server.h"
+#include "system/operands.h"
+#include "wire/restore_verbs.h"
+
+namespace zar {
+namespace {
+
+namespace fs = std::filesystem;
+using namespace std::chrono_literals;
+
+constexpr const char* optionsFile =
+    "COMMMETHOD TSMEM\n"
+    "NODENAME TESTNODE\n"
+    "COMMRESTARTDURATION 1\n";
+
+// Short enough for the report of a failure.
+std::string contentOf(const std::string& bytes) {
+    return bytes.size() < 100 ? bytes : std::to_string(std::hash<std::string>()(bytes));
+}
+
+// Answers the questions of a run, and counts what it hears.
+class Person final : public QzcStatusOutput {
+public:
+    Rc ccOutputMsg(const QzcStatusBlock&, QzcTaskletMsg& message) override {
+        ++heard[message.msgID];
+        if (message.wantsAnswer) message.answer = answer(message);
+        return rc::proceed;
+    }
+
+    std::function<Rc(const QzcTaskletMsg&)> answer = [](const QzcTaskletMsg&) { return rc::proceed; };
+    std::map<TaskletMsgId, int> heard;
+};
+
+class Restore : public testing::Test {
+protected:
+    struct Result {
+        Rc rc;
+        std::uint32_t inspected = 0, restored = 0, failed = 0;
+    };
+
+    Restore() {
+        session = new_SessionObject();
+        session->attr.password = Secret(TestStorageServer::password);
+        EXPECT_EQ(checkSession(*session, CheckFor::options), Rc()) << engine.shown();
+    }
+
+    Rc backUp(std::u16string_view operand) {
+        fileSpec_t fileSpec;
+        if (const Rc rc = parseBackOperand(operand, fileSpec); rc.failed()) return rc;
+        baSpec spec = baInitSpec(fileSpec, RequestType::incremental);
+        spec.subPath = !fileSpec.hl.empty();
+        spec.allNames = fileSpec.ll == u"\\*";
+        spec.subdirs = true;
+        QzcBackupController controller;
+        QzcBackupController::Run run;
+        run.session = session;
+        if (const Rc rc = controller.bacInit(run); rc.failed()) return rc;
+        if (const Rc rc = controller.bacRequestHandler(spec); rc.failed()) return rc;
+        controller.bacSetAllRequestsIn();
+        return controller.bacWaitTillComplete(false);
+    }
+
+    using Edit = std::function<void(restoreSpec&)>;
+    Result restore(std::u16string_view source, std::u16string_view destination = {}, const Edit& edit = {}) {
+        auto table = std::make_shared<ServerCorrTable>();
+        ServerFileSpaces fileSpaces(*table, *session);
+        auto spec = std::make_shared<restoreSpec>();
+        fileSpec_t from;
+        std::optional<fileSpec_t> to;
+        Result result;
+        result.rc = parseRestOperand(source, fileSpaces, from);
+        if (result.rc.ok() && !destination.empty())
+            result.rc = parseDestOperand(destination, &from, to.emplace());
+        if (result.rc.failed()) return result;
+        spec->initSpec(*session, from, to, RestoreFunc::restore);
+        spec->subdir = true;
+        if (edit) edit(*spec);
+
+        QzcRestoreController controller;
+        controller.setStatusOutput(&person, {.console = false});
+        QzcRestoreController::Run run;
+        run.session = session;
+        if (result.rc = controller.init(run); result.rc.failed()) return result;
+        controller.getGlobalData().replaceMode = replaceMode;
+        if (result.rc = controller.addRequest(spec, LastOfUnit::yes); result.rc.failed()) return result;
+        controller.setShutdownMark();
+        result.rc = controller.waitTillComplete(false);
+        controller.getTaskStatus().readStatistics([&](const QzcStatusBlock& block) {
+            result.inspected = block.total.objectsInspected;
+            result.restored = block.total.objectsSent;
+            result.failed = block.total.objectsFailed;
+        });
+        return result;
+    }
+
+    // Each object below a folder: its kind, permissions, time and content.
+    std::map<std::string, std::string> tree(const std::string& folder) {
+        std::map<std::string, std::string> objects;
+        const std::string root = machine().linuxPath(folder);
+        if (!fs::exists(root)) return objects;
+        const auto note = [&](const fs::path& path) {
+            struct stat facts {};
+            EXPECT_EQ(lstat(path.c_str(), &facts), 0);
+            std::string text = std::to_string(facts.st_mode) + ' ' + std::to_string(facts.st_mtim.tv_sec) +
+                               '.' + std::to_string(facts.st_mtim.tv_nsec / 100) + ' ';
+            if (fs::is_symlink(path))
+                text += fs::read_symlink(path);
+            else if (fs::is_regular_file(path))
+                text += contentOf(machine().read(path.lexically_relative(machine().linuxPath("")).string()));
+            objects[path.lexically_relative(root).string()] = text;
+        };
+        note(root);
+        for (const auto& entry : fs::recursive_directory_iterator(root)) note(entry.path());
+        return objects;
+    }
+    std::string names(const std::string& folder) {
+        std::string names;
+        for (const auto& [name, facts] : tree(folder))
+            if (name != ".") names += name + ' ';
+        return names;
+    }
+    void remove(const std::string& name) { fs::remove_all(machine().linuxPath(name)); }
+
+    TestMachine& machine() { return engine.machine(); }
+
+    TestEngine engine{optionsFile};
+    TestStorageServer server;
+    std::shared_ptr<SessionObject> session;
+    Person person;
+    Replace replaceMode = Replace::prompt;
+};
+
+TEST_F(Restore, bringsATreeBackAsItWas) {
+    std::string large;
+    for (int i = 0; i < 300'000; ++i) large += std::to_string(i);
+    machine().write("data/large", large);
+    machine().write("data/empty", "");
+    machine().write("data/sub/\xC3\xA4 b", "umlaut");
+    machine().write("data/sub/a", "small a");
+    machine().write("data/sub/A", "capital A");
+    fs::create_directories(machine().linuxPath("data/nothing/in here"));
+    fs::permissions(machine().linuxPath("data/sub/a"), fs::perms::owner_read);
+    fs::create_symlink("sub/A", machine().linuxPath("data/link"));
+    for (const char* name : {"data/large", "data/nothing/in here", "data/nothing", "data/sub", "data"})
+        fs::last_write_time(machine().linuxPath(name), fs::file_time_type::clock::now() - 1000h);
+    const auto before = tree("data");
+    ASSERT_EQ(backUp(u"C:\\data\\"), Rc()) << engine.shown();
+
+    const Result elsewhere = restore(u"C:\\data\\", u"C:\\other\\");
+    EXPECT_EQ(elsewhere.rc, Rc()) << engine.shown();
+    EXPECT_EQ(elsewhere.failed, 0U);
+    EXPECT_EQ(tree("other/data"), before);
+
+    remove("data");
+    EXPECT_EQ(restore(u"C:\\data\\").rc, Rc()) << engine.shown();
+    EXPECT_EQ(tree("data"), before);
+}
+
+TEST_F(Restore, bringsTheVersionOfAMomentBack) {
+    machine().write("data/a", "first");
+    machine().write("data/gone", "deleted later");
+    ASSERT_EQ(backUp(u"C:\\data\\"), Rc());
+    const dsDate between = dateGetCurrent();
+    while (dateGetCurrent() == between) std::this_thread::sleep_for(10ms);
+    machine().write("data/a", "second version");
+    remove("data/gone");
+    ASSERT_EQ(backUp(u"C:\\data\\"), Rc());
+
+    EXPECT_EQ(restore(u"C:\\data\\", u"C:\\now\\").rc, Rc());
+    EXPECT_EQ(machine().read("now/data/a"), "second version");
+    EXPECT_FALSE(fs::exists(machine().linuxPath("now/data/gone")));
+
+    EXPECT_EQ(restore(u"C:\\data\\", u"C:\\then\\", [&](restoreSpec& spec) { spec.pitDate = between; }).rc,
+              Rc());
+    EXPECT_EQ(machine().read("then/data/a"), "first");
+    EXPECT_EQ(machine().read("then/data/gone"), "deleted later");
+
+    EXPECT_EQ(restore(u"C:\\data\\", u"C:\\all\\", [&](restoreSpec& spec) { spec.inactive = true; }).rc,
+              Rc());
+    EXPECT_EQ(machine().read("all/data/a"), "second version");
+    EXPECT_EQ(machine().read("all/data/gone"), "deleted later");
+
+    EXPECT_EQ(restore(u"C:\\data\\a", u"C:\\none\\", [&](restoreSpec& spec) { spec.toDate = between; }).rc,
+              Rc(abortNoMatch));
+}
+
+TEST_F(Restore, preservesAsMuchOfThePathAsAsked) {
+    machine().write("a/b/f", "1");
+    machine().write("a/b/x/g", "2");
+    ASSERT_EQ(backUp(u"C:\\a\\b\\"), Rc());
+    struct {
+        PreservePath preserve;
+        const char* names;
+    } const cases[] = {
+        {PreservePath::none, "f g "},
+        {PreservePath::subtree, "b b/f b/x b/x/g "},
+        {PreservePath::complete, "a a/b a/b/f a/b/x a/b/x/g "},
+        {PreservePath::noBase, "f x x/g "},
+    };
+    for (const auto& c : cases) {
+        const Result result =
+            restore(u"C:\\a\\b\\", u"C:\\out\\", [&](restoreSpec& spec) { spec.preservePath = c.preserve; });
+        EXPECT_EQ(result.rc, Rc());
+        EXPECT_EQ(names("out"), c.names);
+        remove("out");
+    }
+    const auto single = [](restoreSpec& spec) { spec.subdir = false; };
+    EXPECT_EQ(restore(u"C:\\a\\b\\f", u"C:\\out\\renamed", single).rc, Rc());
+    EXPECT_EQ(machine().read("out/renamed"), "1");
+}
+
+TEST_F(Restore, asksBeforeItReplaces) {
+    const std::vector<std::string> all = {"data/a", "data/b", "data/c"};
+    for (const std::string& name : all) machine().write(name, "stored");
+    ASSERT_EQ(backUp(u"C:\\data\\"), Rc());
+    struct {
+        Replace mode;
+        std::vector<Rc> answers;
+        int replaced;
+        int questions;
+    } const cases[] = {
+        {Replace::prompt, {restoreAnswer::replace, restoreAnswer::skipThis, restoreAnswer::replace}, 2, 3},
+        {Replace::prompt, {restoreAnswer::yesToAll}, 3, 1},
+        {Replace::prompt, {restoreAnswer::noToAll}, 0, 1},
+        {Replace::yes, {}, 3, 0},
+        {Replace::all, {}, 3, 0},
+        {Replace::no, {}, 0, 0},
+    };
+    for (const auto& c : cases) {
+        for (const std::string& name : all) machine().write(name, "local");
+        std::size_t questions = 0;
+        person.answer = [&](const QzcTaskletMsg& message) {
+            if (message.msgID != TaskletMsgId::fileExists) return rc::proceed;
+            return questions < c.answers.size() ? c.answers[questions++] : rc::abortedByUser;
+        };
+        replaceMode = c.mode;
+        const Result result = restore(u"C:\\data\\");
+        EXPECT_EQ(result.rc, Rc());
+        EXPECT_EQ(result.failed, 0U);
+        int replaced = 0;
+        for (const std::string& name : all) replaced += machine().read(name) == "stored";
+        EXPECT_EQ(replaced, c.replaced);
+        EXPECT_EQ(static_cast<int>(questions), c.questions);
+    }
+}
+
+TEST_F(Restore, leavesNewerFilesAlone) {
+    machine().write("data/newer", "stored");
+    machine().write("data/older", "stored");
+    ASSERT_EQ(backUp(u"C:\\data\\"), Rc());
+    machine().write("data/newer", "local");
+    machine().write("data/older", "local");
+    fs::last_write_time(machine().linuxPath("data/newer"), fs::file_time_type::clock::now() + 1h);
+    fs::last_write_time(machine().linuxPath("data/older"), fs::file_time_type::clock::now() - 1h);
+    replaceMode = Replace::yes;
+    EXPECT_EQ(restore(u"C:\\data\\", {}, [](restoreSpec& spec) { spec.restoreIfNewer = true; }).rc, Rc());
+    EXPECT_EQ(machine().read("data/newer"), "local");
+    EXPECT_EQ(machine().read("data/older"), "stored");
+}
+
+TEST_F(Restore, restoresTheRestWhereSomethingIsInTheWay) {
+    machine().write("data/dir/f", "1");
+    machine().write("data/file", "2");
+    machine().write("data/other/g", "3");
+    ASSERT_EQ(backUp(u"C:\\data\\"), Rc());
+    machine().write("out/data/dir", "no directory");
+    const Result result = restore(u"C:\\data\\", u"C:\\out\\");
+    EXPECT_EQ(result.rc, Rc());
+    EXPECT_GE(result.failed, 1U);
+    EXPECT_EQ(machine().read("out/data/dir"), "no directory");
+    EXPECT_EQ(machine().read("out/data/file"), "2");
+    EXPECT_EQ(machine().read("out/data/other/g"), "3");
+}
+
+TEST_F(Restore, endsAtOnceWhenTheUserWants) {
+    for (int i = 0; i < 20; ++i) machine().write("data/" + std::to_string(i), std::string(1'000'000, 'x'));
+    ASSERT_EQ(backUp(u"C:\\data\\"), Rc());
+    machine().write("data/19", "in the way");
+    person.answer = [](const QzcTaskletMsg&) { return rc::abortedByUser; };
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ(restore(u"C:\\data\\").rc, rc::abortedByUser);
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 5s);
+    EXPECT_EQ(machine().read("data/19"), "in the way");
+    EXPECT_EQ(restore(u"C:\\data\\", u"C:\\other\\").rc, Rc());  // over the same session
+}
+
+TEST_F(Restore, goesOnWhereTheLineWasLost) {
+    for (int i = 0; i < 30; ++i) machine().write("data/" + std::to_string(i), std::string(1000, 'x'));
+    ASSERT_EQ(backUp(u"C:\\data\\"), Rc());
+    const auto before = tree("data");
+    server.dropLineAt<verb::ObjRtrv>();
+    const Result result = restore(u"C:\\data\\", u"C:\\other\\");
+    EXPECT_EQ(result.rc, Rc()) << engine.shown();
+    EXPECT_EQ(tree("other/data"), before);
+}
+
+TEST_F(Restore, tellsThatThereIsNothing) {
+    machine().write("data/a", "1");
+    ASSERT_EQ(backUp(u"C:\\data\\"), Rc());
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ(restore(u"C:\\data\\b", u"C:\\other\\").rc, Rc(abortNoMatch));
+    EXPECT_LT(std::chrono::steady_clock::now() - start, 500ms);
+    EXPECT_FALSE(fs::exists(machine().linuxPath("other")));
+    EXPECT_EQ(restore(u"C:\\data\\a", {}, [](restoreSpec& spec) { spec.func = RestoreFunc::undefined; }).rc,
+              rc::systemError);
+}
+
+}  // namespace
+}  // namespace zar
