@@ -87,7 +87,11 @@ TEST(Engine, startsAThousandTimes) {
                    static_cast<int>(std::chrono::duration_cast<std::chrono::microseconds>(each).count()));
     EXPECT_EQ(openDescriptors(), descriptors);
     EXPECT_EQ(threads(), running);
+#if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // they keep freed memory
     EXPECT_LT(residentPages(), pages + 512) << "it grows";
+#else
+    (void)pages;
+#endif
 }
 
 TEST(Engine, tellsWhyItDoesNotStart) {

@@ -15,7 +15,8 @@ namespace {
 template <class T>
 void* memoryFor(std::u16string_view name) {
     void* const memory = ::operator new(sizeof(T) + name.size() * sizeof(char16_t));
-    std::memcpy(static_cast<std::byte*>(memory) + sizeof(T), name.data(), name.size() * sizeof(char16_t));
+    if (!name.empty())
+        std::memcpy(static_cast<std::byte*>(memory) + sizeof(T), name.data(), name.size() * sizeof(char16_t));
     return memory;
 }
 template <class T>
