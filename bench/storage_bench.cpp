@@ -55,7 +55,7 @@ void insertSmallObjects(benchmark::State& state) {
     }
     state.SetItemsProcessed(objects);
     SqlDatabase sql;
-    Rc rc = sql.open(u"C:\\storage\\catalogue.db", SqlDatabase::Mode::existing);
+    Rc rc = sql.open(u"C:\\storage\\catalogue.db");
     rc = sql.run("PRAGMA wal_checkpoint(TRUNCATE)");
     const double names = 2 * 8 + 19 + 30;  // with the markers of Unicode; attributes
     state.counters["bytes_each"] =
@@ -66,7 +66,7 @@ BENCHMARK(insertSmallObjects)->Iterations(1)->Unit(benchmark::kMillisecond)->Use
 void sqliteAlone(benchmark::State& state) {
     Pair pair;
     SqlDatabase sql;
-    Rc rc = sql.open(u"C:\\storage\\catalogue.db", SqlDatabase::Mode::existing);
+    Rc rc = sql.open(u"C:\\storage\\catalogue.db");
     rc = sql.execute("PRAGMA synchronous = FULL; PRAGMA cache_size = -8192");
     const std::uint8_t info[30] = {}, nothing[1] = {};
     for (auto _ : state) {
@@ -126,7 +126,7 @@ BENCHMARK(copyWithSync)->Iterations(1)->Unit(benchmark::kMillisecond)->UseRealTi
 void listMillion(benchmark::State& state) {
     Pair pair;
     SqlDatabase sql;
-    Rc rc = sql.open(u"C:\\storage\\catalogue.db", SqlDatabase::Mode::existing);
+    Rc rc = sql.open(u"C:\\storage\\catalogue.db");
     rc = sql.run("INSERT INTO directories VALUES(1, ?, x'5c')", pair.fs);
     rc = sql.execute(
         "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 1000000) INSERT INTO "

@@ -5,12 +5,19 @@
 #   src/ROOM/**_main.cpp   program named after the file: zarc_main.cpp becomes zarc
 #   src/ROOM/link.cmake    what else the room links, if anything
 #
-# A room links every room on a lower floor of src/floors.txt.
+# A room links every room on a lower floor of src/floors.txt. One that is not listed there yet
+# stands on the roof: it may use all others, and nobody may use it.
 
 function(zar_add_rooms folder)
     set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${folder}/floors.txt)
     file(GLOB folders CONFIGURE_DEPENDS LIST_DIRECTORIES true ${folder}/*)  # a new room is noticed
     file(STRINGS ${folder}/floors.txt rows REGEX "^[0-9]")
+    foreach(room IN LISTS folders)
+        get_filename_component(room ${room} NAME)
+        if(IS_DIRECTORY ${folder}/${room} AND NOT "${rows};" MATCHES " ${room}[;/]")
+            list(APPEND rows "99 ${room}")
+        endif()
+    endforeach()
     set(built "")
     foreach(row IN LISTS rows)
         string(REGEX MATCH "^([0-9]+) +([a-z0-9/]+)" _ "${row}")

@@ -1,6 +1,7 @@
 // What was backed up comes back: to its place or another one, as it was.
 #include <gtest/gtest.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <chrono>
@@ -48,6 +49,27 @@ public:
 
     std::function<Rc(const QzcTaskletMsg&)> answer = [](const QzcTaskletMsg&) { return rc::proceed; };
     std::map<TaskletMsgId, int> heard;
+};
+
+// Root may write anywhere. While this lives the machine and the process are somebody else's.
+class OrdinaryUser {
+public:
+    explicit OrdinaryUser(const std::string& folder) {
+        if (geteuid() != 0) return;
+        EXPECT_EQ(lchown(folder.c_str(), nobody, nobody), 0);
+        for (const auto& entry : fs::recursive_directory_iterator(folder))
+            EXPECT_EQ(lchown(entry.path().c_str(), nobody, nobody), 0);
+        EXPECT_EQ(setresuid(nobody, nobody, 0), 0);
+    }
+    ~OrdinaryUser() {
+        const uid_t back = getuid() == nobody ? 0 : getuid();
+        EXPECT_EQ(setresuid(back, back, back), 0);
+    }
+    OrdinaryUser(const OrdinaryUser&) = delete;
+    OrdinaryUser& operator=(const OrdinaryUser&) = delete;
+
+private:
+    static constexpr uid_t nobody = 65534;
 };
 
 class Restore : public testing::Test {
@@ -122,6 +144,7 @@ protected:
             EXPECT_EQ(lstat(path.c_str(), &facts), 0);
             std::string text = std::to_string(facts.st_mode) + ' ' + std::to_string(facts.st_mtim.tv_sec) +
                                '.' + std::to_string(facts.st_mtim.tv_nsec / 100) + ' ';
+            if (!fs::is_directory(path)) text += std::to_string(facts.st_nlink) + ' ';
             if (fs::is_symlink(path))
                 text += fs::read_symlink(path);
             else if (fs::is_regular_file(path))
@@ -173,6 +196,43 @@ TEST_F(Restore, bringsATreeBackAsItWas) {
     remove("data");
     EXPECT_EQ(restore(u"C:\\data\\").rc, Rc()) << engine.shown();
     EXPECT_EQ(tree("data"), before);
+}
+
+TEST_F(Restore, bringsOddObjectsBackToAnOrdinaryUser) {
+    machine().write("data/star*", "a star");
+    machine().write("data/\xEF\x80\xAA", "the character that stands for it inside");
+    machine().write("data/closed/file", "in a directory that nobody may write to");
+    machine().write("data/one", "a file with two names");
+    fs::create_directory(machine().linuxPath("data/sub"));
+    fs::create_hard_link(machine().linuxPath("data/one"), machine().linuxPath("data/sub/two"));
+    fs::permissions(machine().linuxPath("data/closed"), fs::perms(0555));
+
+    const OrdinaryUser user(machine().folder());
+    const auto before = tree("data");
+    ASSERT_EQ(backUp(u"C:\\data\\"), Rc()) << engine.shown();
+    const Result result = restore(u"C:\\data\\", u"C:\\other\\");
+    EXPECT_EQ(result.rc, Rc()) << engine.shown();
+    EXPECT_EQ(result.failed, 0U);
+    EXPECT_EQ(tree("other/data"), before);
+}
+
+TEST_F(Restore, makesOneFileOfItsNamesAgain) {
+    // The first name is sent before the walk meets the others.
+    machine().write("data/a", "one file");
+    for (const char* name : {"data/b", "data/sub/c", "data/z/d"}) {
+        fs::create_directories(fs::path(machine().linuxPath(name)).parent_path());
+        fs::create_hard_link(machine().linuxPath("data/a"), machine().linuxPath(name));
+    }
+    fs::create_symlink("a", machine().linuxPath("data/link"));
+    fs::create_hard_link(machine().linuxPath("data/link"), machine().linuxPath("data/sub/link"));
+    ASSERT_EQ(backUp(u"C:\\data\\"), Rc()) << engine.shown();
+
+    EXPECT_EQ(restore(u"C:\\data\\", u"C:\\other\\").rc, Rc()) << engine.shown();
+    EXPECT_EQ(fs::hard_link_count(machine().linuxPath("other/data/a")), 4U);
+    struct stat link {};
+    EXPECT_EQ(lstat(machine().linuxPath("other/data/link").c_str(), &link), 0);
+    EXPECT_EQ(link.st_nlink, 2U);
+    EXPECT_EQ(fs::hard_link_count(machine().linuxPath("data/a")), 4U);
 }
 
 TEST_F(Restore, bringsTheVersionOfAMomentBack) {

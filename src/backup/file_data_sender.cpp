@@ -11,12 +11,28 @@
 #include "filedata/attribute_reading.h"
 #include "object/file_names.h"
 #include "session/session_functions.h"
+#include "system/hard_links.h"
 #include "verbs/backup_inserts.h"
 
 namespace zar {
 
+namespace {
+
+// A file with several names travels with those that the walk has met, so that a restore
+// makes one file of them again.
+void findOtherNames(TxnItem& item) {
+    if (item.attrib.dep.hardLinksHash == 0) return;
+    NamesMet met;
+    if (const Rc rc = psIsHardLink(item.fileSpec, met); rc.failed())
+        ZAR_TRACE(TR_FILELINK, "'%s' is sent without its other names; rc=%d\n", fmGetFullName(item.fileSpec),
+                  rc);
+}
+
+}  // namespace
+
 Rc FileDataSender::SendFileData() {
     if (const Rc rc = createCipher(); rc.failed()) return rc;
+    findOtherNames(item_);
     const OpenMode mode =
         item_.serialization == Serialization::staticCopy ? OpenMode::readStatic : OpenMode::read;
     if (const Rc rc = fioOpen(item_.fileSpec, &item_.attrib, mode, file_); rc.failed()) {

@@ -20,6 +20,11 @@ namespace {
 
 constexpr std::size_t longestPath = 6000;
 constexpr Rc corruptedObject{199};
+constexpr Rc specialFile{280};
+
+Rc answerOf(Rc answer) {
+    return answer == rc::proceed ? Rc() : answer;
+}
 
 // What the scan of a directory has to say about single entries.
 class ScanEvents : public EventReceiver {
@@ -209,13 +214,20 @@ Rc OperandWalk::PrivIncrFileSpace(bool isTop) {
     if (const Rc rc = readDirectory(listing, isTop); rc.failed()) return unreadable(rc, isTop);
 
     // Excluded files, and what is no object of a disk, are as if they were not there.
+    FirstFailure stop;
     const auto isLeftOut = [&](const DirEntry& entry) {
         if (entry.state != DirEntry::State::good) return false;
         if ((entry.attrib.type & objectType::kind) < 3) return isExcluded(pbDecision(entry.attrib));
         (void)nlMsgTextLogW(1413, fmGetRealFsName(directory_), directory_.hl, entry.name);
+        directory_.ll = entry.name;
+        BackupEvent event;
+        event.spec = &directory_;
+        event.objectType = entry.attrib.type;
+        event.result = specialFile;
+        event.skipped = true;
+        stop.note(answerOf(ctx_.tasklet->ccBackStatusCallbackRoutine(BackupNews::failed, event)));
         return true;
     };
-    FirstFailure stop;
     std::erase_if(listing.files, [&](const std::unique_ptr<DirEntry>& entry) {
         if (stop.result().failed() || !isLeftOut(*entry)) return false;
         stop.note(inspect(entry->name, entry->attrib));
@@ -264,9 +276,8 @@ Rc OperandWalk::inspect(const SharedText& name, const attrib_t& attrib) {
 }
 
 Rc OperandWalk::fail(Rc why, const attrib_t* attrib) {
-    const Rc answer =
-        reportFailed(*ctx_.tasklet, ctx_.list.tlGetFuncSpecInfo().get(), directory_, why, attrib);
-    return answer == rc::proceed ? Rc() : answer;
+    return answerOf(
+        reportFailed(*ctx_.tasklet, ctx_.list.tlGetFuncSpecInfo().get(), directory_, why, attrib));
 }
 
 bool OperandWalk::isUnusable(const DirEntry& entry, Rc& rc) {

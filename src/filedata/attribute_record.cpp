@@ -154,6 +154,8 @@ void RecordMaker::readStreams(std::u16string_view name, const DirectoryEntry& en
     BackupStreamInfo info;
     const Rc rc = streamFormat_ ? GetBackupStreamInfo(name, isRoot_, info) : GetNamedStreamInfo(name, info);
     if (rc == rc::notDiskFile) attrib.type = notDiskFile;
+    // Whoever sends the object asks for its streams again, and tells why they can't be read.
+    if (rc.failed() && !streamFormat_) dep.numberOfNamedStreams = 1;
     if (rc.failed()) return;
     if (streamFormat_) {
         dep.totalBackupStreamSize = info.totalBytes;

@@ -12,6 +12,7 @@
 #include "object/file_names.h"
 #include "platform/device_control.h"
 #include "platform/files.h"
+#include "platform/run_time_files.h"
 #include "platform/time.h"
 #include "platform/volumes.h"
 #include "system/file_subsystem.h"
@@ -159,6 +160,14 @@ Rc setSecurity(const DataHandle& object) {
     return TransWin32RC(error, u"HlClose(): SetFileSecurityInfo");
 }
 
+// A directory that its owner may not write to would stay without its files.
+void keepWritable(const DataHandle& object) {
+    constexpr int toWrite = 2;
+    if (!object.run || object.security.empty() || _waccess(object.name.c_str(), toWrite) == 0) return;
+    if (SetFileSecurityInfo(object.file.get(), ownerOnlyDirectorySecurity()) == 0)
+        object.run->protectAtEnd(object.name, object.security);
+}
+
 }  // namespace
 
 DataHandle::~DataHandle() {
@@ -275,10 +284,12 @@ Rc HlClose(DataHandle& object) {
         described.note(setAttributes(object));
     }
     described.note(setSecurity(object));  // last: what writes to a file takes set-id bits away
+    if (object.isDirectory()) keepWritable(object);
     whole.note(object.file.close());
     if (whole.result().ok()) whole.note(object.takeName());
     object.stands = whole.result().ok() || whole.result() == rc::replacedAtRestart;
-    if (whole.result().ok() && described.result().ok()) linkToOtherName(object);
+    const Rc missing = described.result();
+    if (whole.result().ok() && (missing.ok() || missing == rc::privilegeNotHeld)) linkToOtherName(object);
     whole.note(described.result());
     ZAR_TRACE(TR_SDB, "HlClose(%s): rc = %d\n", object.name, whole.result());
     return whole.result();

@@ -26,9 +26,9 @@ std::size_t commonEnd(std::u16string_view a, std::u16string_view b) {
 }
 
 DWORD replaceByLink(const std::u16string& name, const std::u16string& other) {
-    const std::size_t directory = name.rfind(u'\\');
-    const std::u16string beside =
-        psGetAccessibleTempName(std::u16string_view(name).substr(0, directory), name.substr(directory + 1));
+    const std::size_t end = name.rfind(u'\\');
+    const std::u16string directory = name.substr(0, end);
+    const std::u16string beside = directory + psGetAccessibleTempName(directory, name.substr(end + 1));
     if (!CreateHardLinkW(w32AddLongPathPrefix(beside).c_str(), w32AddLongPathPrefix(other).c_str(), nullptr))
         return GetLastError();
     DWORD error = 0;
@@ -60,11 +60,13 @@ std::vector<std::u16string> followedNames(std::u16string_view own, std::u16strin
 }
 
 void linkToOtherName(const DataHandle& object) {
-    if (!object.run || object.hardLinkNames.size() < 2) return;
+    const bool othersAreKnown = object.hardLinkNames.size() > 1;
+    if (!object.run || (!othersAreKnown && object.attrib.dep.hardLinksHash == 0)) return;
     LocalName now;
     if (psGetNonUncName(object.name, now).failed()) return;
-    const std::vector<std::u16string> others =
-        followedNames(object.hardLinkNames[0], now.path, std::span(object.hardLinkNames).subspan(1));
+    std::vector<std::u16string> others;
+    if (othersAreKnown)
+        others = followedNames(object.hardLinkNames[0], now.path, std::span(object.hardLinkNames).subspan(1));
     const std::optional<std::u16string> other = object.run->noteLinked(now.path, others);
     if (!other) return;
 

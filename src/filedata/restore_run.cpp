@@ -1,5 +1,9 @@
 #include "filedata/restore_run.h"
 
+#include "base/files.h"
+#include "base/long_path.h"
+#include "base/trace.h"
+#include "filedata/security_access.h"
 #include "platform/links.h"
 
 namespace zar {
@@ -15,6 +19,22 @@ std::u16string_view volumeOf(std::u16string_view name) {
 }
 
 }  // namespace
+
+RestoreRun::~RestoreRun() {
+    for (const auto& [name, security] : unprotected_) {
+        DWORD error = 0;
+        const FileHandle directory(
+            uc_CreateFile(name, READ_CONTROL | WRITE_DAC | WRITE_OWNER, FILE_SHARE_READ | FILE_SHARE_WRITE,
+                          OPEN_EXISTING, FILE_FLAG_BACKUP_SEMANTICS | FILE_FLAG_OPEN_REPARSE_POINT, error));
+        if (!error) error = SetFileSecurityInfo(directory.get(), security);
+        if (error) ZAR_TRACE(TR_FILEOPS, "'%s' stays its owner's alone: error %u\n", name, error);
+    }
+}
+
+void RestoreRun::protectAtEnd(std::u16string directory, std::vector<std::uint8_t> security) {
+    const std::lock_guard guard(mutex_);
+    unprotected_.emplace_back(std::move(directory), std::move(security));
+}
 
 bool RestoreRun::mayWrite(std::u16string_view name) {
     const std::u16string_view directory = name.substr(0, name.rfind(u'\\'));
@@ -35,10 +55,19 @@ void RestoreRun::linkMade() {
 std::optional<std::u16string> RestoreRun::noteLinked(const std::u16string& name,
                                                      std::span<const std::u16string> otherNames) {
     const std::lock_guard guard(mutex_);
-    for (const std::u16string& other : otherNames)
-        if (other != name && firstNames_.contains(other)) return other;
-    firstNames_.insert(name);
-    return std::nullopt;
+    const std::u16string* known = nullptr;
+    const auto look = [&](const std::u16string& each) {
+        const auto found = firstNames_.find(each);
+        if (!known && found != firstNames_.end()) known = &found->second;
+    };
+    look(name);
+    for (const std::u16string& other : otherNames) look(other);
+
+    const std::u16string first = known ? *known : name;
+    firstNames_.emplace(name, first);
+    for (const std::u16string& other : otherNames) firstNames_.emplace(other, first);
+    if (first == name) return std::nullopt;
+    return first;
 }
 
 }  // namespace zar

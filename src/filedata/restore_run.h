@@ -1,5 +1,6 @@
 // What the objects of one restore have to do with each other: the directory that
-// all of them stay below, and the hard-linked files that it has written.
+// all of them stay below, the hard-linked files that it has written, and the
+// directories that nobody may write to once all is there.
 // Any thread of the restore may use it.
 #pragma once
 
@@ -8,7 +9,9 @@
 #include <span>
 #include <string>
 #include <string_view>
-#include <unordered_set>
+#include <unordered_map>
+#include <utility>
+#include <vector>
 
 namespace zar {
 
@@ -16,6 +19,9 @@ class RestoreRun {
 public:
     // Without a destination objects go back to their places, anywhere in their file spaces.
     explicit RestoreRun(std::u16string destination = {}) : destination_(std::move(destination)) {}
+    ~RestoreRun();  // protects the directories that waited for it
+    RestoreRun(const RestoreRun&) = delete;
+    RestoreRun& operator=(const RestoreRun&) = delete;
 
     // True when nothing on the way to the object leads out of the destination, be it by
     // its name or through a symbolic link.
@@ -25,15 +31,20 @@ public:
     void linkMade();
 
     // For a complete file that has more names than one: the name under which this restore
-    // wrote it first; nothing when that is this name.
+    // wrote it first; nothing when that is this name. Each file may know only some of the
+    // other names: those that the backup had met when it sent the file.
     std::optional<std::u16string> noteLinked(const std::u16string& name,
                                              std::span<const std::u16string> otherNames);
+
+    // A directory whose own protection would keep this restore from writing into it.
+    void protectAtEnd(std::u16string directory, std::vector<std::uint8_t> security);
 
 private:
     const std::u16string destination_;
     std::mutex mutex_;
-    std::u16string safeDirectory_;                   // the last one that was looked at
-    std::unordered_set<std::u16string> firstNames_;  // one for each file
+    std::u16string safeDirectory_;                                   // the last one that was looked at
+    std::unordered_map<std::u16string, std::u16string> firstNames_;  // by every name that was heard of
+    std::vector<std::pair<std::u16string, std::vector<std::uint8_t>>> unprotected_;
 };
 
 }  // namespace zar

@@ -366,7 +366,34 @@ TEST_F(Restore, tellsWhenTheDiskIsFull) {
     EXPECT_EQ(result, 0);
 }
 
+TEST_F(Restore, missesTheDataOfAFile) {
+    attrib_t attrib;
+    attrib.fileSize = 5;
+    EXPECT_EQ(write("file", Bytes().u8(5), attrib), rc::writeFailed);
+    attrib.flags = attribFlag::migrated;  // its data is elsewhere
+    EXPECT_EQ(write("file", Bytes().u8(5), attrib), rc::success);
+}
+
+TEST_F(Restore, givesAProgramItsCapabilitiesBack) {
+    machine_.write("program", "data");
+    const std::string program = linux("program");
+    if (std::system(("chown 1234 " + program + " && setcap cap_net_raw+ep " + program).c_str()) != 0)
+        GTEST_SKIP() << "no way to give capabilities";
+    const auto before = describeObject(linux("program"));
+    ASSERT_EQ(writeStream(name("back"), attribOf(name("program")), streamOf(name("program")), 7),
+              rc::success);
+    EXPECT_EQ(describeObject(linux("back")), before);
+}
+
 // --- Hard links ---
+
+TEST_F(Restore, leavesTheOtherNamesOfAReplacedFileAlone) {
+    run("printf old > file && ln file snapshot");
+    const Bytes content = Bytes().u8(5).block(BlockType::fileData, Bytes().text("new"));
+    ASSERT_EQ(write("file", content), rc::success);
+    EXPECT_EQ(machine_.read("file"), "new");
+    EXPECT_EQ(machine_.read("snapshot"), "old");
+}
 
 TEST_F(Restore, joinsTheNamesOfAFileAgain) {
     run("mkdir -p src/sub && cd src && printf one > a && ln a b && ln a sub/c && printf two > d && ln d "

@@ -6,6 +6,7 @@
 #include "base/log_file.h"
 #include "base/messages.h"
 #include "base/trace_diagnostics.h"
+#include "platform/files.h"
 
 namespace zar {
 namespace {
@@ -83,6 +84,7 @@ Rc StreamWriter::beginBlock(BlockType type, std::uint64_t size) {
         static_cast<void>(trMsgPrintfIf(TR_FILEOPS, 20527, object_.name));
         return rc::streamUnknown;
     }
+    dataSeen_ |= row->part == SdbPart::data;
     ZAR_TRACE(TR_SDB, "fioWrite(%s): block of type %d, %llu bytes\n", object_.name, static_cast<int>(type),
               size);
     if (row != row_) {
@@ -145,8 +147,15 @@ Rc StreamWriter::beginFileData(std::uint64_t size) {
     return beginBlock(BlockType::fileData, size);
 }
 
+bool StreamWriter::lacksData() const {
+    const attrib_t& attrib = object_.attrib;
+    const bool elsewhere = (attrib.flags & attribFlag::migrState) == attribFlag::migrated;
+    return !dataSeen_ && object_.isFile() && attrib.fileSize > 0 && !elsewhere &&
+           !object_.has(FILE_ATTRIBUTE_REPARSE_POINT);
+}
+
 Rc StreamWriter::end() {
-    const bool whole = left_ == 0 && headerLength_ == 0;
+    const bool whole = left_ == 0 && headerLength_ == 0 && !lacksData();
     const Rc rc = closeMechanism();
     return whole ? rc : rc::writeFailed;
 }

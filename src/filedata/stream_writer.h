@@ -26,7 +26,8 @@ public:
     // Bytes without any header follow: a piece of the file's data.
     Rc beginFileData(std::uint64_t size);
 
-    // After the last byte. rc::writeFailed when the stream ends inside a block.
+    // After the last byte. rc::writeFailed when the stream ends inside a block, or before
+    // the data of a file that has some.
     Rc end();
 
 private:
@@ -36,6 +37,7 @@ private:
     Rc takeBlock(ByteView& bytes);
     Rc beginBlock(BlockType type, std::uint64_t size);
     Rc closeMechanism();
+    bool lacksData() const;
 
     DataHandle& object_;
     std::uint8_t version_ = 0;
@@ -50,6 +52,7 @@ private:
     std::uint64_t left_ = 0;                // bytes of the block in progress
     bool ended_ = false;                    // the stream's own end mark came
     bool fileDataSeen_ = false;
+    bool dataSeen_ = false;  // of any kind
 };
 
 }  // namespace zar

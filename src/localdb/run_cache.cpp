@@ -2,31 +2,18 @@
 
 #include "base/files.h"
 #include "base/format.h"
+#include "base/private_files.h"
 #include "base/threads.h"
 #include "base/trace_diagnostics.h"
 #include "platform/directory_reader.h"
 #include "platform/files.h"
 #include "platform/process.h"
-#include "platform/security.h"
 
 namespace zar {
 
 namespace {
-
 constexpr std::size_t usualKeyLength = 100;
-
-// The caches name every object of a file space, also those in private directories.
-Rc makePrivateDirectory(const std::u16string& path) {
-    const std::size_t parent = path.rfind(u'\\');
-    if (const Rc rc = psFileCreateDir(path.substr(0, parent)); rc.failed()) return rc;
-    const std::vector<BYTE> ownerOnly = ownerOnlyDirectorySecurity();
-    const SECURITY_ATTRIBUTES security{.securityDescriptor = ownerOnly};
-    return CreateDirectoryW(path.c_str(), &security) || GetLastError() == ERROR_ALREADY_EXISTS
-               ? Rc{}
-               : rc::dbCannotOpen;
 }
-
-}  // namespace
 
 RunCache::~RunCache() {
     if (deleteOnClose_) static_cast<void>(end(true).ok());
@@ -42,11 +29,12 @@ Rc RunCache::begin(std::u16string_view fsName, std::u16string_view cacheDirLoc) 
     const std::u16string file =
         formatText(u"%s\\%s__%04d%04d.krvDB", directory_, name_, GetCurrentProcessId(), psThreadSelf());
     Rc rc;
-    // Another run that ends may take the directory away while it is empty.
-    for (int tries = 0; tries < 3; ++tries) {
-        rc = makePrivateDirectory(directory_);
+    // The caches name every object of a file space, also those in private directories.
+    // Another run may take away the empty directory, or a file that nobody has locked yet.
+    for (int tries = 0; tries < 20; ++tries) {
+        rc = psCreatePrivateDir(directory_);
         if (rc.ok()) rc = dbOpen(file, {.createNew = true});
-        if (rc != rc::dbCannotOpen) break;
+        if (rc.ok() || rc == rc::dbDiskFull) break;
     }
     if (rc.failed()) {
         traceErrorMsg(TR_BACACHE, "%sInit(): '%s' can't be created, rc=%d.\n", name_, file, rc);

@@ -81,6 +81,28 @@ TEST(RunCache, livesInAPrivateDirectoryThatGoesWithIt) {
     EXPECT_FALSE(machine.exists("fast/disk/.KrvCacheDir"));
 }
 
+TEST(RunCache, runsThatBeginTogetherDoNotHinderEachOther) {
+    TestMachine machine;
+    std::vector<pid_t> processes;
+    for (int i = 0; i < 6; ++i) {
+        const pid_t process = fork();
+        if (process == 0) {
+            int failures = 0;
+            for (int run = 0; run < 50; ++run) {
+                baCacheMigr cache(50);
+                failures += !cache.baCacheMigrInit(u"C:\\data").ok();
+            }
+            _exit(failures);
+        }
+        processes.push_back(process);
+    }
+    for (const pid_t process : processes) {
+        int status = 1;
+        waitpid(process, &status, 0);
+        EXPECT_EQ(status, 0);
+    }
+}
+
 TEST(MigrationCache, givesNamesBackAndMarksWhatWasInspected) {
     TestMachine machine;
     baCacheMigr cache(50);

@@ -107,6 +107,7 @@ bool WriteContext::finish(bool processSecurity) {
     std::uint64_t position = 0;
     if (ends && !(target_->seek(static_cast<std::int64_t>(at_), FILE_BEGIN, position) && target_->cutHere()))
         return false;
+    if (target_ && kind_ == BACKUP_ALTERNATE_DATA) error = target_->lastClose();
     // At once, so that nobody else reads the data; and again behind it, for a write takes
     // set-id bits away.
     const bool protects = kind_ == BACKUP_SECURITY_DATA || ends;

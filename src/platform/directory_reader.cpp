@@ -78,9 +78,10 @@ DWORD DirectoryReader::open(std::u16string_view name, Links links) {
     if (Machine* machine = current<Machine>()) {
         const std::string_view spelled = path_ == "/" ? "" : path.view();
         MountMemory& mounts = machine->mounts();
-        if (facts.stx_attributes & STATX_ATTR_MOUNT_ROOT) {
-            if (!empty_ && !spelled.empty() && isExpectedBack(directory_)) mounts.remember(spelled);
-        } else if (mounts.knows(spelled)) {
+        const bool isMount = facts.stx_attributes & STATX_ATTR_MOUNT_ROOT;
+        if (isMount && !empty_) {
+            if (!spelled.empty() && isExpectedBack(directory_)) mounts.remember(spelled);
+        } else if (mounts.knows(spelled)) {  // nothing is mounted, or another one that is not walked
             machine->noticeOnce(u"A file system that was seen before is not mounted: " +
                                 std::u16string(name));
             return error_ = ERROR_NOT_READY;
@@ -158,7 +159,7 @@ bool DirectoryReader::next(DirectoryEntry& entry) {
         describe(facts, extras, entry);
         entry.name.clear();
         appendWindowsName(entry.name, name);
-        if (entry.links > 1 && S_ISREG(entry.posix.mode))
+        if (entry.links > 1 && (S_ISREG(entry.posix.mode) || S_ISLNK(entry.posix.mode)))
             if (Machine* machine = current<Machine>())
                 machine->links().add(entry.volume, entry.fileIndex, path_, name);
         return true;

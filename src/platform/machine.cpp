@@ -51,6 +51,10 @@ Machine::Machine(std::string directory) : directory_(std::move(directory)) {
     while (directory_.size() > 1 && directory_.back() == '/') directory_.pop_back();
     if (!makeDirectories(directory_)) error_ = errorFromErrno(errno);
     links_ = std::make_unique<LinkIndex>();
+    // Without what it remembers, a missing file system would look like deleted files.
+    std::string mounts;
+    const DWORD unread = readWholeFile(file("mounts"), mounts);
+    if (unread && unread != ERROR_FILE_NOT_FOUND && !error_) error_ = unread;
     mounts_ = std::make_unique<MountMemory>(file("mounts"));
     readComputerName();
     readDrives();
@@ -71,7 +75,8 @@ bool Machine::setComputerName(std::u16string_view name) {
 
 void Machine::readComputerName() {
     std::string text;
-    if (readWholeFile(file("computer-name"), text) == 0) {
+    DWORD failed = readWholeFile(file("computer-name"), text);
+    if (!failed) {
         text.resize(std::min(text.find('\n'), text.size()));
         computerName_ = cleanComputerName(toUtf16(text));
         if (!computerName_.empty()) return;
@@ -80,14 +85,19 @@ void Machine::readComputerName() {
     gethostname(host, sizeof host - 1);
     computerName_ = cleanComputerName(toUtf16(host));
     if (computerName_.empty()) computerName_ = u"LINUX";
-    const DWORD failed = replaceFile(file("computer-name"), toUtf8(computerName_) + "\n");
+    // A name that is there but can't be read now must not be lost.
+    if (!failed || failed == ERROR_FILE_NOT_FOUND)
+        failed = replaceFile(file("computer-name"), toUtf8(computerName_) + "\n");
     if (failed && !error_) error_ = failed;
 }
 
 // Lines "D: /srv/data"; C: is the root directory unless a line says otherwise.
 void Machine::readDrives() {
     std::string text;
-    if (readWholeFile(file("drives"), text) != 0) return;
+    if (const DWORD failed = readWholeFile(file("drives"), text)) {
+        if (failed != ERROR_FILE_NOT_FOUND && !error_) error_ = failed;
+        return;
+    }
     for (std::size_t at = 0; at < text.size();) {
         const std::size_t end = std::min(text.find('\n', at), text.size());
         const std::string line = text.substr(at, end - at);

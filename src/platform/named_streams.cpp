@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <cerrno>
 #include <cstdio>
+#include <utility>
 
 #include "platform/extras.h"
 #include "platform/files.h"
@@ -53,6 +54,11 @@ DWORD attributeError(int number) {
     if (number == ENODATA) return ERROR_FILE_NOT_FOUND;
     if (number == ERANGE) return ERROR_FILENAME_EXCED_RANGE;
     return errorFromErrno(number);
+}
+
+// The kernel takes a label whole or not at all.
+bool isLabel(std::string_view attribute) {
+    return attribute.starts_with("security.");
 }
 
 bool isTooLarge(int number) {
@@ -121,6 +127,7 @@ public:
     bool size(std::uint64_t& size) override;
     bool cutHere() override;
     bool flush() override;
+    DWORD lastClose() override;
 
     ObjectRef object() const override { return file_->object(); }
     mode_t type() const override { return file_->type(); }
@@ -134,7 +141,8 @@ private:
     std::string attribute_;
     std::vector<BYTE> bytes_;
     std::uint64_t position_ = 0;
-    Descriptor large_;  // open when the bytes are in the store
+    Descriptor large_;           // open when the bytes are in the store
+    bool savesOnClose_ = false;  // a label that was written
 };
 
 DWORD NamedStreamFile::load(bool writes) {
@@ -153,9 +161,11 @@ DWORD NamedStreamFile::load(bool writes) {
     const Descriptor original = std::move(large_);
     std::vector<BYTE> block(1 << 20);
     if (!moveToStore()) return GetLastError();
-    DWORD count = 0;
-    while (original.read(block, count) && count > 0)
+    for (DWORD count = 0;;) {
+        if (!original.read(block, count)) return GetLastError();
+        if (count == 0) break;
         if (!large_.write({block.data(), count}, count)) return GetLastError();
+    }
     std::uint64_t start = 0;
     return large_.seek(0, FILE_BEGIN, start) ? 0 : GetLastError();
 }
@@ -176,6 +186,7 @@ bool NamedStreamFile::reset() {
 }
 
 bool NamedStreamFile::save() {
+    if (isLabel(attribute_)) return savesOnClose_ = true;
     if (bytes_.size() <= largestAttribute) {
         if (object().setAttribute(attribute_.c_str(), bytes_.data(), bytes_.size()) == 0) return true;
         if (errno == ENOTSUP) noticeNoAttributes();
@@ -211,6 +222,7 @@ bool NamedStreamFile::moveToStore() {
     object().removeAttribute(attribute_.c_str());
     large_ = std::move(file);
     bytes_ = {};
+    savesOnClose_ = false;
     return true;
 }
 
@@ -269,6 +281,14 @@ bool NamedStreamFile::cutHere() {
 
 bool NamedStreamFile::flush() {
     return !large_.open() || fsync(large_.number()) == 0 || failWithErrno();
+}
+
+DWORD NamedStreamFile::lastClose() {
+    if (!std::exchange(savesOnClose_, false)) return 0;
+    if (object().setAttribute(attribute_.c_str(), bytes_.data(), bytes_.size()) == 0) return 0;
+    if (errno == ENOTSUP) noticeNoAttributes();
+    // Other labels belong to the place where a file lies; only this one is the program's own.
+    return attribute_ == "security.capability" && errno != ENOTSUP ? attributeError(errno) : 0;
 }
 
 }  // namespace
@@ -362,8 +382,11 @@ DWORD removeNamedStream(const ObjectRef& object, std::u16string_view name) {
 DWORD removeNamedStreams(const ObjectRef& object) {
     std::vector<NamedStream> streams;
     DWORD error = listNamedStreams(object, streams);
-    for (const NamedStream& stream : streams)
-        if (const DWORD failed = removeNamedStream(object, stream.name); failed && !error) error = failed;
+    for (const NamedStream& stream : streams) {
+        const DWORD failed = removeNamedStream(object, stream.name);
+        // A security module may keep its label on the file.
+        if (failed && !error && !stream.name.starts_with(u"security.")) error = failed;
+    }
     return error;
 }
 

@@ -19,6 +19,7 @@ namespace zar {
 namespace {
 
 constexpr char16_t privateBase = 0xF000;
+constexpr char16_t literal = 0xF080;  // in front of a private character that the name really holds
 
 // Characters that no Windows name holds anywhere in it.
 constexpr bool isForbidden(char16_t c) {
@@ -74,22 +75,9 @@ bool equalIgnoringCase(std::u16string_view one, std::u16string_view other) {
 void appendWide(std::u16string& out, std::string_view utf8) {
     const std::size_t from = out.size();
     appendUtf16(out, utf8);
-    const auto escape = [](char16_t c) { return meaningOf(c) != 0; };
-    if (std::none_of(out.begin() + static_cast<std::ptrdiff_t>(from), out.end(), escape)) return;
-
-    // The name really holds a private character: its bytes stand for themselves.
-    const std::u16string plain = out.substr(from);
-    out.resize(from);
-    for (const char16_t c : plain) {
-        if (!escape(c)) {
-            out += c;
-            continue;
-        }
-        for (const int shift : {12, 6, 0}) {
-            const int lead = shift == 12 ? 0xE0 : 0x80;
-            out += static_cast<char16_t>(0xDC00 + (lead | (c >> shift & 0x3F)));
-        }
-    }
+    const auto isReal = [](char16_t c) { return c == literal || meaningOf(c) != 0; };
+    for (std::size_t i = from; i < out.size(); ++i)
+        if (isReal(out[i])) out.insert(i++, 1, literal);
 }
 
 }  // namespace
@@ -121,6 +109,9 @@ bool appendAttributeName(std::string& out, std::u16string_view name) {
         if (c < 0x80) {
             if (isForbidden(c)) return false;
             out += static_cast<char>(c);
+        } else if (c == literal) {
+            if (++i == name.size() || (name[i] != literal && !meaningOf(name[i]))) return false;
+            appendUtf8(out, name.substr(i, 1));
         } else if (const char16_t plain = meaningOf(c)) {
             const bool last = i + 1 == name.size();
             if (isForbiddenLast(plain) && !last) return false;
@@ -136,7 +127,7 @@ bool appendAttributeName(std::string& out, std::u16string_view name) {
         } else {
             std::size_t end = i + 1;
             while (end < name.size() && name[end] >= 0x80 && !isHigh(name[end]) && !isLow(name[end]) &&
-                   !meaningOf(name[end]))
+                   name[end] != literal && !meaningOf(name[end]))
                 ++end;
             appendUtf8(out, name.substr(i, end - i));
             i = end - 1;

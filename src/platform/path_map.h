@@ -4,8 +4,8 @@
 // name is translated by itself, and every Linux name comes back unchanged:
 //   - characters that a Windows name cannot hold (\ : * ? " < > | and control
 //     characters, a dot or a space at the end) become U+F000 + character;
-//   - bytes that are not UTF-8, and names that hold those private characters
-//     themselves, become one lone surrogate 0xDC00 + byte for each byte.
+//   - such a private character that a name really holds has U+F080 in front;
+//   - a byte that is not UTF-8 becomes the lone surrogate 0xDC00 + byte.
 #pragma once
 
 #include <array>

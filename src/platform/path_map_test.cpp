@@ -50,6 +50,7 @@ TEST(PathMap, everyLinuxNameComesBack) {
         EXPECT_EQ(wide.find_first_of(u"\\/:*?\"<>|"), std::u16string::npos) << name;
         EXPECT_TRUE(wide.back() != u'.' && wide.back() != u' ') << name;
         EXPECT_LE(wide.size(), name.size());
+        EXPECT_EQ(toUtf16(toUtf8(wide)), wide) << name;  // as names travel to the server
         std::string back;
         EXPECT_TRUE(appendLinuxName(back, wide)) << name;
         EXPECT_EQ(back, name);
@@ -233,6 +234,17 @@ TEST(Machine, keepsItsNameAndDrives) {
     EXPECT_EQ(second.computerName(), u"A-VERY-LONG-HOS");
     EXPECT_EQ(second.paths().drive(u'X')->directory, "/srv/data");
     EXPECT_EQ(Machine("/proc/nothing/here").error(), ERROR_FILE_NOT_FOUND);
+}
+
+TEST(Machine, keepsWhatItCannotRead) {
+    for (const char* name : {"/computer-name", "/drives"}) {
+        TestMachine box;
+        const std::string file = box.machine().directory() + name;
+        std::filesystem::remove(file);
+        std::filesystem::create_symlink("/proc/self/mem", file);  // opens, and fails to read
+        EXPECT_NE(Machine(box.machine().directory()).error(), 0u) << name;
+        EXPECT_TRUE(std::filesystem::is_symlink(file)) << name;
+    }
 }
 
 }  // namespace

@@ -132,9 +132,15 @@ DWORD apply(const ObjectRef& object, const Protection& now, Protection wanted) {
         return number == EPERM ? ERROR_PRIVILEGE_NOT_HELD : errorFromErrno(number);
     };
     const bool moved = now.facts.owner != wanted.facts.owner || now.facts.group != wanted.facts.group;
+    DWORD result = 0;
     if (moved)
-        if (const int error = changeOwner(object, wanted.facts)) return failed(error);
-    if (S_ISLNK(now.facts.mode)) return 0;
+        if (const int error = changeOwner(object, wanted.facts)) {
+            if (error != EPERM) return failed(error);
+            // Who may not give it away keeps it. Permissions hold, but nobody runs as him.
+            result = failed(error);
+            wanted.facts.mode &= ~static_cast<unsigned>(S_ISUID | S_ISGID);
+        }
+    if (S_ISLNK(now.facts.mode)) return result;
 
     if (now.access != wanted.access) {
         const int error = writeAcl(object, AclUse::access, wanted.access);
@@ -154,7 +160,7 @@ DWORD apply(const ObjectRef& object, const Protection& now, Protection wanted) {
     }
     // A change of owner or ACL may have taken bits away.
     const bool same = !moved && now.access == wanted.access && now.facts.mode == wanted.facts.mode;
-    return same || object.setMode(wanted.facts.mode & 07777) == 0 ? 0 : failed(errno);
+    return same || object.setMode(wanted.facts.mode & 07777) == 0 ? result : failed(errno);
 }
 
 }  // namespace

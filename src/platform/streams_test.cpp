@@ -212,6 +212,30 @@ TEST(BackupStream, canBeSkippedThrough) {
     BackupRead(nullptr, nullptr, 0, nullptr, TRUE, FALSE, &context);
 }
 
+// The kernel refuses an empty or half a value of this one.
+TEST(NamedStreams, theCapabilitiesOfAProgramAreTakenWhole) {
+    TestMachine box;
+    const std::string path = box.linuxPath("f");
+    const std::string value("\1\0\0\2\0\x20\0\0\0\0\0\0\0\0\0\0\0\0\0\0", 20);
+    box.write("f", "data");
+    if (setxattr(path.c_str(), "security.capability", value.data(), value.size(), 0) != 0)
+        GTEST_SKIP() << "no right to give capabilities";
+    ASSERT_EQ(removexattr(path.c_str(), "security.capability"), 0);
+    const auto write = [](std::string_view first, std::string_view second) {
+        const HANDLE stream =
+            CreateFileW(u"C:\\f:security.capability", GENERIC_WRITE, 0, nullptr, CREATE_ALWAYS, 0, nullptr);
+        EXPECT_TRUE(put(stream, first) && put(stream, second));
+        return CloseHandle(stream);
+    };
+    EXPECT_TRUE(write(value.substr(0, 10), value.substr(10)));
+    EXPECT_FALSE(write("non", "sense"));
+    EXPECT_EQ(readPath(u"C:\\f:security.capability"), value);
+
+    const std::string stream = backupOf(u"C:\\f", 4096);
+    ASSERT_TRUE(restoreTo(u"C:\\g", stream, 7));
+    EXPECT_EQ(readPath(u"C:\\g:security.capability"), value);
+}
+
 TEST(BackupStream, aFileThatShrinksIsAFailure) {
     TestMachine box;
     box.write("f", std::string(1000, 'x'));

@@ -1,5 +1,7 @@
 #include "backup/backup_controller.h"
 #include "base/win32_rc.h"
+#include "object/file_names.h"
+#include "options/statement_matching.h"
 #include "platform/files.h"
 #include "programs/commands.h"
 #include "programs/interrupt.h"
@@ -33,12 +35,23 @@ Rc requestFor(std::u16string operand, bool selective, baSpec& request) {
     return {};
 }
 
+// EXCLUDE.FS may say "C:" or "\\pc1\c$" for the same file space.
+bool isExcludedFromDomain(const clientOptions& options, const std::u16string& operand) {
+    fileSpec_t spec;
+    if (!options.inclExcl || parseBackOperand(operand, spec).failed()) return false;
+    return mxIsFsExcluded(*options.inclExcl, fmGetRealVolume(spec)) ||
+           mxIsFsExcluded(*options.inclExcl, fmGetRealFsName(spec));
+}
+
 std::vector<std::u16string> operandsOf(const CommandLine& line) {
     std::vector<std::u16string> operands;
     for (const std::string& typed : line.operands) operands.push_back(enginePath(typed));
     if (!operands.empty()) return operands;
-    for (const std::u16string& name : optGetCurrentOptions()->domain.names)
-        operands.push_back(name.ends_with(u'\\') ? name : name + u"\\");
+    const Options options = optGetCurrentOptions();
+    for (std::u16string name : options->domain.names) {
+        if (!name.ends_with(u'\\')) name += u'\\';
+        if (!isExcludedFromDomain(*options, name)) operands.push_back(std::move(name));
+    }
     return operands;
 }
 

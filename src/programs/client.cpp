@@ -1,7 +1,10 @@
 #include "programs/client.h"
 
+#include <utility>
+
 #include "base/environment.h"
 #include "options/node_name.h"
+#include "options/option_lines.h"
 #include "session/password_utilities.h"
 #include "session/session_check.h"
 #include "session/sign_on.h"
@@ -14,7 +17,22 @@ constexpr std::string_view firstOptions =
     "* Options of the backup client, one a line: NAME value\n"
     "* Without TCPSERVERADDRESS the backups stay in this folder, in \"storage\".\n"
     "* TCPSERVERADDRESS  backup.example.org\n"
+    "* The server's password is asked for once and then kept here, enciphered.\n"
+    "PASSWORDACCESS  GENERATE\n"
     "* EXCLUDE  \"*\\cache\\...\\*\"\n";
+
+// Where the backups lie that go to no other machine.
+std::u16string ownStorage() {
+    return current<Environment>()->zarDir.value_or(u"") + u"\\storage";
+}
+
+// A backup of it would hold all the others, and change while it is read.
+Rc excludeOwnStorage(OptionInput& input) {
+    const StatementOrigin before = std::exchange(input.origin, StatementOrigin::generated);
+    const Rc rc = optSetOptionById(input, u"EXCLUDE.DIR \"" + ownStorage() + u'"', optionSource::application);
+    input.origin = before;
+    return rc;
+}
 
 }  // namespace
 
@@ -32,9 +50,9 @@ Rc Client::start(const CommandLine& line, std::vector<std::string> arguments) {
     settings.arguments = std::move(arguments);
     settings.firstOptions = firstOptions;
     settings.parseArguments = [&line](OptionInput& input) {
-        const Rc rc = applySettings(line.settings, input);
+        if (const Rc rc = applySettings(line.settings, input); rc.failed()) return rc;
         if (input.options.tcpServerAddress.empty()) input.options.commMethod = CommMethod::tsMem;
-        return rc;
+        return input.options.commMethod == CommMethod::tsMem ? excludeOwnStorage(input) : rc::success;
     };
     const Rc rc = engine_.dsInitProgram(std::move(settings));
     if (rc.ok()) promptsPresent_.emplace(prompts_);
@@ -42,8 +60,7 @@ Rc Client::start(const CommandLine& line, std::vector<std::string> arguments) {
 }
 
 Rc Client::startOwnServer() {
-    const std::u16string directory = current<Environment>()->zarDir.value_or(u"") + u"\\storage";
-    server_.emplace(directory);
+    server_.emplace(ownStorage());
     Secret password;
     if (Rc rc = localServerPassword(password); rc.failed()) return rc;
     if (Rc rc = server_->listenInProcess(); rc.failed()) return rc;

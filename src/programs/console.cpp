@@ -3,25 +3,22 @@
 #include <cstdio>
 
 #include "base/dates.h"
-#include "base/display_names.h"
 #include "base/display_numbers.h"
 #include "base/format.h"
+#include "base/global_rc.h"
 #include "base/messages.h"
 #include "platform/console.h"
 #include "platform/text.h"
+#include "programs/shown_names.h"
 #include "session/session.h"
 #include "status/restore_event.h"
-#include "status/return_code_messages.h"
 #include "status/status_block.h"
 
 namespace zar {
 namespace {
 
 constexpr std::size_t progressWidth = 100;
-
-std::string shownName(const ObjectNames& names) {
-    return toUtf8(names.hl + names.ll);
-}
+constexpr MessageNumber notRestored = 1413;  // something was left out: exit status 4
 
 std::string utf8Of(char32_t character) {
     if (character < 0x10000) return toUtf8(std::u16string(1, static_cast<char16_t>(character)));
@@ -61,7 +58,13 @@ void Console::say(std::u16string_view text) {
 
 void Console::fail(Rc rc, std::u16string_view name) {
     failed_ = true;
-    say(nlMsgTextLogW(QzcRCMap::ccMap(rc), name, u"", u""));
+    say(failureText(rc, name.empty() ? std::string() : shownPath(name), Issue::logged));
+    if (const std::string_view advice = adviceFor(rc); !advice.empty()) say(advice);
+}
+
+void Console::fail(std::string_view text) {
+    failed_ = true;
+    say(text);
 }
 
 std::optional<std::string> Console::readLine(bool echo) {
@@ -96,6 +99,7 @@ std::optional<std::string> Console::ask(std::string_view question) {
 }
 
 std::optional<Secret> Console::askSecret(std::string_view question) {
+    if (!inputIsTerminal()) return std::nullopt;
     endProgress();
     std::fprintf(stdout, "%.*s ", static_cast<int>(question.size()), question.data());
     std::fflush(stdout);
@@ -112,7 +116,7 @@ Rc RunOutput::ccOutputProgress(const QzcStatusBlock& block) {
     if (stopped_) return rc::abortedByUser;
     std::string now;
     for (const QzcMiniStat& worker : block.workers)
-        if (!worker.names.ll.empty()) now = shownName(worker.names);
+        if (!worker.names.ll.empty()) now = shownPath(worker.names);
     console_.progress(formatNarrow("%s objects, %s, %s KB/sec  %s",
                                    utFormatUInt32(block.total.objectsInspected),
                                    utFormatByteCount(block.total.bytesTransferred),
@@ -124,14 +128,24 @@ void RunOutput::ccOutputFinalStats(const QzcStatusBlock&) {
     console_.endProgress();
 }
 
+void RunOutput::tellFailure(Rc rc, const ObjectNames& names) {
+    const std::string path = shownPath(names);
+    if (told_.insert(path).second) console_.say(failureText(rc, path, Issue::shown));
+}
+
 Rc RunOutput::answerExisting(const QzcTaskletMsgFileError& question) {
-    const std::string name = toUtf8(question.displayName);
+    const std::string name = shownPath({u"", u"", question.displayName});
+    if (!inputIsTerminal()) {
+        console_.say(name + " exists and stays as it is. With -replace=all it is replaced.");
+        raiseGlobalRC(notRestored);
+        return restoreAnswer::noToAll;
+    }
     while (true) {
         const std::optional<std::string> answer = console_.ask(formatNarrow(
             "%s exists: here %s, %s; in the backup %s, %s. Replace it? (yes, no, all, none, quit)", name,
             dateToString(question.localDate), utFormatByteCount(question.localSize),
             dateToString(question.serverDate), utFormatByteCount(question.serverSize)));
-        if (!answer) return restoreAnswer::noToAll;  // nobody is there: what exists stays
+        if (!answer) return rc::abortedByUser;
         switch (answer->empty() ? 0 : (*answer)[0]) {
             case 'y':
                 return restoreAnswer::replace;
@@ -141,6 +155,31 @@ Rc RunOutput::answerExisting(const QzcTaskletMsgFileError& question) {
                 return rc::abortedByUser;
             case 'n':
                 return *answer == "none" ? restoreAnswer::noToAll : restoreAnswer::skipThis;
+            default:
+                break;
+        }
+    }
+}
+
+Rc RunOutput::answerDenied(const QzcTaskletMsgFileError& question) {
+    const std::string name = shownPath({u"", u"", question.displayName});
+    if (!inputIsTerminal()) {
+        if (told_.insert(name).second) console_.say(failureText(rc::accessDenied, name, Issue::shown));
+        return restoreAnswer::skip;
+    }
+    while (true) {
+        const std::optional<std::string> answer =
+            console_.ask(name + " can't be written: access was denied. (skip, retry, none, quit)");
+        if (!answer) return rc::abortedByUser;
+        switch (answer->empty() ? 0 : (*answer)[0]) {
+            case 's':
+                return restoreAnswer::skip;
+            case 'r':
+                return restoreAnswer::retry;
+            case 'n':
+                return restoreAnswer::noToAll;
+            case 'q':
+                return rc::abortedByUser;
             default:
                 break;
         }
@@ -157,9 +196,7 @@ Rc RunOutput::ccOutputMsg(const QzcStatusBlock&, QzcTaskletMsg& message) {
         case TaskletMsgId::restoreFailed:
         case TaskletMsgId::objectFailed: {
             const auto& failure = static_cast<const QzcTaskletMsgFailed&>(message);
-            const ObjectNames& names = failure.names;  // logged and counted already
-            console_.say(nlMsgTextW(QzcRCMap::ccMap(failure.failure), strFsDisplayName(names.fs, names.hl),
-                                    names.hl, names.ll));
+            tellFailure(failure.failure, failure.names);  // logged and counted already
             break;
         }
         case TaskletMsgId::reopen:
@@ -168,12 +205,17 @@ Rc RunOutput::ccOutputMsg(const QzcStatusBlock&, QzcTaskletMsg& message) {
                 console_.say("The connection to the server is lost; trying again.");
             break;
         case TaskletMsgId::fileExists:
-        case TaskletMsgId::accessDenied:
             if (message.wantsAnswer)
                 message.answer = answerExisting(static_cast<const QzcTaskletMsgFileError&>(message));
             break;
+        case TaskletMsgId::accessDenied:
+            if (message.wantsAnswer)
+                message.answer = answerDenied(static_cast<const QzcTaskletMsgFileError&>(message));
+            break;
         case TaskletMsgId::diskFull:
-            console_.say("The disk is full.");
+            console_.say("The disk is full: " +
+                         shownPath(static_cast<const QzcTaskletMsgFailedPrompt&>(message).names) +
+                         " could not be written. Make room and restore again.");
             message.answer = rc::abortedByUser;
             break;
         default:
@@ -197,9 +239,18 @@ std::optional<Secret> SignOnPrompts::askTwice(std::string_view question) {
     }
 }
 
+Rc SignOnPrompts::nobodyAnswers(std::string_view why) {
+    if (inputIsTerminal()) return rc::abortedByUser;
+    console_.fail(why);
+    return rc::signOnCancelled;
+}
+
 Rc SignOnPrompts::askPassword(SessionObject&, const SignOnName& who, Secret& password) {
-    const std::optional<Secret> typed = console_.askSecret("Password of " + toUtf8(who.name) + ":");
-    if (!typed) return rc::authenticationFailure;
+    const std::string name = toUtf8(who.name);
+    const std::optional<Secret> typed = console_.askSecret("Password of " + name + ":");
+    if (!typed)
+        return nobodyAnswers("No valid password of " + name +
+                             " is stored here. Type it once: run 'zarc query filespace' in a terminal.");
     password = *typed;
     return {};
 }
@@ -213,9 +264,19 @@ Rc SignOnPrompts::askNewPassword(SessionObject&, PasswordChange& change) {
 }
 
 Rc SignOnPrompts::askRegistration(SessionObject&, Registration& registration) {
-    const std::optional<Secret> typed =
-        askTwice("The server does not know " + toUtf8(registration.node) + " yet. Choose a password for it:");
-    if (!typed) return rc::authenticationFailure;
+    const std::string unknown = "The server does not know " + toUtf8(registration.node) + " yet. ";
+    std::optional<Secret> typed;
+    if (!registration.password.empty()) {
+        typed = console_.askSecret(unknown + "The same password again registers it:");
+        if (typed && *typed != registration.password) {
+            console_.say("The two differ.");
+            typed = askTwice("Choose a password:");
+        }
+    } else {
+        typed = askTwice(unknown + "Choose a password for it:");
+    }
+    if (!typed)
+        return nobodyAnswers(unknown + "Register it in a terminal: run 'zarc query filespace' there.");
     registration.password = *typed;
     return {};
 }

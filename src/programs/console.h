@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <optional>
+#include <set>
 #include <string>
 #include <string_view>
 
@@ -18,8 +19,9 @@ public:
     // A line for people; the progress line makes room for it.
     void say(std::string_view text);
     void say(std::u16string_view text);
-    // What went wrong with which object. It is logged and raises the exit status.
+    // What went wrong with which object, and what to do. It is logged and raises the exit status.
     void fail(Rc rc, std::u16string_view name);
+    void fail(std::string_view text);  // the same in words of the program
     bool hasFailed() const { return failed_; }
     // Replaces the progress line. Nothing when the output is no terminal.
     void progress(std::string_view text);
@@ -37,13 +39,6 @@ private:
 };
 
 // The news and questions of a run.
-// The news and questions of a run.
-// What went wrong with which object.
-std::u16string failureText(Rc rc, const ObjectNames& names);
-inline std::u16string failureText(Rc rc, std::u16string_view name) {
-    return failureText(rc, ObjectNames{std::u16string(name), {}, {}});
-}
-
 class RunOutput : public QzcStatusOutput {
 public:
     explicit RunOutput(Console& console) : console_(console) {}
@@ -55,9 +50,12 @@ public:
     void stop() { stopped_ = true; }  // from any thread: the run ends at its next news
 
 private:
+    void tellFailure(Rc rc, const ObjectNames& names);
     Rc answerExisting(const QzcTaskletMsgFileError& question);
+    Rc answerDenied(const QzcTaskletMsgFileError& question);
 
     Console& console_;
+    std::set<std::string> told_;  // an object may fail twice, when it is read and when it is entered
     std::atomic<bool> stopped_{false};
 };
 
@@ -72,6 +70,7 @@ public:
     void notice(SessionObject& session, SessionNotice notice) override;
 
 private:
+    Rc nobodyAnswers(std::string_view why);
     std::optional<Secret> askTwice(std::string_view question);
 
     Console& console_;

@@ -10,6 +10,7 @@
 #include "options/statement_display.h"
 #include "platform/text.h"
 #include "programs/commands.h"
+#include "programs/shown_names.h"
 #include "settings/current_options.h"
 #include "system/operands.h"
 #include "verbs/backup_answers.h"
@@ -30,6 +31,7 @@ public:
         : session_(session), console_(console), options_(options) {}
 
     Rc show(const fileSpec_t& spec) {
+        fileSpace_ = spec.fs;
         const bool versions = options_.inactive || options_.pitDate;
         const BackupQuery query{.spec = spec,
                                 .objState = versions ? ObjState::any : ObjState::active,
@@ -48,14 +50,17 @@ private:
         if (shown_++ == 0)
             console_.say(
                 formatNarrow("%14s  %-19s  %-12s  %s  %s", "Size", "Backup date", "Class", "A/I", "Name"));
+        const bool directory = (object.attrib.type & objectType::kind) == 2;
         console_.say(formatNarrow("%14s  %-19s  %-12s  %s    %s%s", utFormatByteCount(object.attrib.fileSize),
                                   dateToString(object.record.insDate), classNameOf(object.attrib),
-                                  object.record.isActive() ? "A" : "I", object.hl, object.ll));
+                                  object.record.isActive() ? "A" : "I",
+                                  shownPath({fileSpace_, object.hl, object.ll}), directory ? "/" : ""));
     }
 
     SessionObject& session_;
     Console& console_;
     const CommandOptions& options_;
+    std::u16string fileSpace_;
     std::size_t shown_ = 0;
 };
 

@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <mutex>
+
 #include <algorithm>
 #include <thread>
 
@@ -232,6 +234,7 @@ protected:
                                         update.newVerifier.bytes, fresh);
             if (rc.failed()) return rc;
             if (refuses_) return rc::success;
+            const std::lock_guard lock(changing_);
             peer_.password = fresh.reveal();
             peer_.nodeVerdict = 1;
             peer_.signOnResult = 0;
@@ -251,6 +254,13 @@ protected:
         return password;
     }
 
+    // The password as the server has it now.
+    Secret atServer() {
+        const std::lock_guard lock(changing_);
+        return Secret(peer_.password);
+    }
+
+    std::mutex changing_;
     TestPeer peer_{Way::tcp};
     clientOptions options_;
     std::atomic<bool> refuses_{false}, vanishes_{false};
@@ -268,7 +278,7 @@ TEST_F(Unattended, getsANewPasswordBeforeTheOldOneExpires) {
     const auto session = peer_.session(options_);
     ASSERT_EQ(OpenSess(*session), Rc());
     EXPECT_NE(stored(), old);
-    EXPECT_EQ(stored(), Secret(peer_.password));
+    EXPECT_EQ(stored(), atServer());
     EXPECT_EQ(OpenSess(*peer_.session(options_)), Rc());
 }
 
@@ -302,7 +312,7 @@ TEST_F(Unattended, replacesAnExpiredPassword) {
         return rc.ok() ? send(client.connection, answer) : rc;
     });
     ASSERT_EQ(OpenSess(*session), Rc());
-    EXPECT_EQ(stored(), Secret(peer_.password));
+    EXPECT_EQ(stored(), atServer());
 }
 
 TEST_F(Unattended, isNeverLockedOutByAChangeThatBreaksOff) {
@@ -311,10 +321,10 @@ TEST_F(Unattended, isNeverLockedOutByAChangeThatBreaksOff) {
     vanishes_ = true;  // the server has the new password, and nobody hears of it
     EXPECT_TRUE(OpenSess(*peer_.session(options_)).failed());
     EXPECT_EQ(stored(), old);
-    EXPECT_NE(Secret(peer_.password), old);
+    EXPECT_NE(atServer(), old);
     vanishes_ = false;
     EXPECT_EQ(OpenSess(*peer_.session(options_)), Rc());
-    EXPECT_EQ(stored(), Secret(peer_.password));
+    EXPECT_EQ(stored(), atServer());
 }
 
 TEST_F(Unattended, keepsThePasswordThatTheServerWantsToKeep) {

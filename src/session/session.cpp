@@ -311,7 +311,7 @@ Rc SessionObject::connect() {
 Rc SessionObject::open() {
     if (Rc rc = enter(Operation::open, "sessOpen"); rc.failed()) return rc;
     if (Rc rc = connect(); rc.failed()) {
-        nlPrintf(9020, rc);
+        (void)nlMsgTextLog(9020, rc);  // whoever asked for the session tells people
         return fail(rc);
     }
     (void)enter(Operation::opened, "sessOpen");

@@ -97,6 +97,12 @@ TEST_F(SessionCheck, workIsRepeatedWhenItsConnectionBreaks) {
     EXPECT_EQ(keeper.run(work), Rc());
     EXPECT_EQ(runs, 3);
     EXPECT_EQ(keeper.run([] { return rc::notFound; }), rc::notFound);
+    const auto hopeless = [&] {
+        session->breakOff();
+        return rc::connectionClosed;
+    };
+    EXPECT_EQ(keeper.run(hopeless), rc::connectionClosed);
+    ASSERT_EQ(OpenSess(*session), Rc());
     peer.forget();
     for (int i = 0; i < 1000; ++i) ASSERT_EQ(keeper.keepAlive(), Rc());
     EXPECT_EQ(peer.count("Ping"), 2);

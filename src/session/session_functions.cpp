@@ -1,5 +1,6 @@
 #include "session/session_functions.h"
 
+#include <atomic>
 #include <utility>
 
 #include "base/format.h"
@@ -26,7 +27,8 @@ FunctionSupport supportOf(const SessionAttributes& attr, ServerFunction function
 
 bool supports(SessionObject& session, ServerFunction function, bool agentCounts) {
     const FunctionSupport support = supportOf(session.attr, function, agentCounts);
-    session.attr.functionSupport = support;
+    // Threads that share a session ask at any time; each reads what was asked last.
+    std::atomic_ref(session.attr.functionSupport).store(support, std::memory_order_relaxed);
     return support == FunctionSupport::server || support == FunctionSupport::both;
 }
 
@@ -70,7 +72,8 @@ Rc sessFuncNotSupportedRc(const SessionObject& session, ServerFunction function)
         nlPrintf(1981, server.version, server.release, server.level, server.sublevel, agent.version,
                  agent.release, agent.level, agent.sublevel);
     };
-    switch (attr.functionSupport) {
+    switch (
+        std::atomic_ref(const_cast<FunctionSupport&>(attr.functionSupport)).load(std::memory_order_relaxed)) {
         case FunctionSupport::server:
             return 994;
         case FunctionSupport::both:

@@ -152,9 +152,12 @@ Rc ReopenSess(SessionObject& session, const RestartNotify& notify, const Restart
 // --- SessionKeeper ---
 
 Rc SessionKeeper::run(const std::function<Rc()>& work) {
+    // Work that ends the session each time would trouble the server for ever.
+    constexpr int mostRestarts = 20;
     const SessionLock lock(*session_);
     Rc rc = work();
-    while (isCommFailure(rc)) {
+    for (int restarts = 0; isCommFailure(rc); ++restarts) {
+        if (restarts == mostRestarts && !RestartTimes::of(*session_->options()).endless) break;
         const Rc reopened = ReopenSess(*session_, notify_);
         if (reopened == rc::noRestart) return rc;
         if (reopened.failed()) return reopened;

@@ -130,7 +130,7 @@ TEST_F(Session, openFailsWhereNobodyListens) {
         ASSERT_EQ(session->open(), rc::refused);
         ASSERT_EQ(session->state(), sInit);
     }
-    EXPECT_TRUE(process_.messages.shows("KMQ9020E"));
+    EXPECT_EQ(process_.messages.rc().getMax(), 12);  // logged
 }
 
 TEST_F(Session, modesChooseTheListener) {

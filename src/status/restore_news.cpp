@@ -494,10 +494,7 @@ Rc RestoreNewsHandler::accessDenied(RestoreNews news) {
             answer = tasklet_.ask(aboutExisting(Id::accessDenied, news, true));
     }
     if (answer == restoreAnswer::retry || answer == restoreAnswer::yesToAll) return answer;
-    {
-        const Lock lock(tasklet_.mutex_);
-        ++counters_.objectsInspected;
-    }
+    countFailure();
     logEvent(14007, info_.destination);
     return answer;
 }

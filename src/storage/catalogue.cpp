@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "base/dates.h"
+#include "base/private_files.h"
 
 namespace zar {
 namespace {
@@ -113,8 +114,9 @@ void readFileSpace(const SqlRows& row, StoredFileSpace& fs) {
 }  // namespace
 
 Rc ObjectCatalogue::create(std::u16string_view path) {
+    if (const Rc rc = psCreatePrivateFile(path); rc.failed()) return rc;
     SqlDatabase sql;
-    if (const Rc rc = sql.open(path, SqlDatabase::Mode::create); rc.failed()) return rc;
+    if (const Rc rc = sql.open(path); rc.failed()) return rc;
     if (const Rc rc = sql.execute("PRAGMA journal_mode = WAL"); rc.failed()) return rc;
     SqlTransaction transaction(sql);
     if (transaction.begun().failed()) return transaction.begun();
@@ -128,7 +130,7 @@ Rc ObjectCatalogue::create(std::u16string_view path) {
 }
 
 Rc ObjectCatalogue::open(std::u16string_view path) {
-    if (const Rc rc = sql_.open(path, SqlDatabase::Mode::existing); rc.failed()) return rc;
+    if (const Rc rc = sql_.open(path); rc.failed()) return rc;
     Rc rc;
     const auto application = sql_.value(rc, "PRAGMA application_id");
     if (rc.failed()) return rc;

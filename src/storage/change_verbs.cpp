@@ -8,11 +8,6 @@
 namespace zar {
 namespace {
 
-template <class... Verbs>
-constexpr bool isOneOf(std::uint32_t code) {
-    return ((code == Verbs::code) || ...);
-}
-
 std::vector<std::uint8_t> copied(ByteView bytes) {
     return {bytes.begin(), bytes.end()};
 }
@@ -29,14 +24,8 @@ constexpr std::uint64_t name = 0x1, type = 0x2, info = 0x4, backupStarted = 0x8,
 }  // namespace
 
 bool isInsert(std::uint32_t code) {
-    return isOneOf<verb::BackIns, verb::BackInsEnhanced, verb::BackInsNorm, verb::BackInsNormEnhanced>(code);
-}
-
-bool isChange(std::uint32_t code) {
-    return isInsert(code) ||
-           isOneOf<verb::BackDel, verb::BackUpd, verb::BackRebind, verb::BackRename, verb::BackRenameEnhanced,
-                   verb::ObjectDel, verb::GroupHandler, verb::FSAdd, verb::FSDel, verb::FSUpd, verb::FSUpdEx,
-                   verb::FSUpdEnhanced, verb::OpenReg, verb::VerUpd>(code);
+    return code == verb::BackIns::code || code == verb::BackInsEnhanced::code ||
+           code == verb::BackInsNorm::code || code == verb::BackInsNormEnhanced::code;
 }
 
 ChangeVerbs::ChangeVerbs(ObjectCatalogue& catalogue, const ChangeContext& context)
@@ -58,10 +47,7 @@ std::uint16_t ChangeVerbs::carryOut(const VerbView& view, const StoredStream& st
     const auto tryOne = [&]<class Verb>() {
         if (view.is<Verb>()) result = read<Verb>(view, stream);
     };
-    VerbList<verb::BackInsNormEnhanced, verb::BackInsEnhanced, verb::BackInsNorm, verb::BackIns,
-             verb::BackDel, verb::BackUpd, verb::BackRebind, verb::BackRename, verb::BackRenameEnhanced,
-             verb::ObjectDel, verb::GroupHandler, verb::FSAdd, verb::FSDel, verb::FSUpd, verb::FSUpdEx,
-             verb::FSUpdEnhanced, verb::OpenReg, verb::VerUpd>::forEach(tryOne);
+    ChangeVerbList::forEach(tryOne);
     return result;
 }
 
@@ -306,6 +292,7 @@ std::uint16_t ChangeVerbs::apply(const verb::FSDel& verb) {
     const bool keepItself = verb.repository == Repository::backup;
     const Rc rc = catalogue_.removeFileSpace(*fileSpace, keepItself);
     fileSpaces_.clear();
+    objects_.forgetDirectory();
     return rc.ok() ? 0 : abortReason::of(rc);
 }
 

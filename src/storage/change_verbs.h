@@ -13,10 +13,14 @@
 
 namespace zar {
 
+// The verbs that this server carries out.
+using ChangeVerbList =
+    VerbList<verb::BackInsNormEnhanced, verb::BackInsEnhanced, verb::BackInsNorm, verb::BackIns,
+             verb::BackDel, verb::BackUpd, verb::BackRebind, verb::BackRename, verb::BackRenameEnhanced,
+             verb::ObjectDel, verb::GroupHandler, verb::FSAdd, verb::FSDel, verb::FSUpd, verb::FSUpdEx,
+             verb::FSUpdEnhanced, verb::OpenReg, verb::VerUpd>;
 // Whether data may follow the verb.
 bool isInsert(std::uint32_t code);
-// Whether this server carries the verb out.
-bool isChange(std::uint32_t code);
 
 class ChangeVerbs {
 public:

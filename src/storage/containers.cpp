@@ -99,10 +99,10 @@ Rc ContainerStore::open(std::uint32_t id, DWORD disposition, Container& containe
 bool ContainerStore::empty() const {
     DirectoryReader reader;
     DirectoryEntry entry;
-    if (reader.open(directory_) != 0) return true;
+    if (reader.open(directory_) != 0) return false;
     while (reader.next(entry))
         if (numberOf(entry.name) != 0) return false;
-    return true;
+    return reader.error() == 0;
 }
 
 Rc ContainerStore::recover(ObjectCatalogue& catalogue) {
@@ -240,18 +240,6 @@ Rc ContainerStore::Writer::append(ByteView bytes) {
 
 StoredStream ContainerStore::Writer::end() {
     return stream_.length == 0 ? StoredStream() : stream_;
-}
-
-void ContainerStore::Writer::discard() {
-    // Bytes that are in the file already are written over.
-    Container& container = *container_;
-    if (stream_.start >= container.written) {
-        container.gathered.resize(static_cast<std::size_t>(stream_.start - container.written));
-    } else {
-        container.gathered.clear();
-        container.written = stream_.start;
-    }
-    stream_ = {};
 }
 
 Rc ContainerStore::Writer::sync() {

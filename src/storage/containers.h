@@ -40,7 +40,7 @@ public:
     // Removes what writers left behind that did not end in order. Others may work
     // meanwhile, in this process and elsewhere.
     Rc recover(ObjectCatalogue& catalogue);
-    // Whether there is any container at all.
+    // Whether there is no container at all. A directory that can't be read may hold some.
     bool empty() const;
 
     // A container that nobody else writes to while this object lives.
@@ -68,8 +68,6 @@ public:
         void begin();
         Rc append(ByteView bytes);
         StoredStream end();
-        // Forgets the stream that was begun, or ended, last.
-        void discard();
         Rc sync();
         void keep();
         void close();  // gives the container back

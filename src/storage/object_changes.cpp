@@ -231,7 +231,26 @@ Rc ObjectChanges::thin(std::vector<Kept>& versions) {
     return {};
 }
 
+// Clients make groups of groups as deep as they like: no recursion.
 Rc ObjectChanges::removeVersion(const Kept& version) {
+    std::vector<std::uint64_t> orphans;
+    Rc rc = removeAlone(version, orphans);
+    while (rc.ok() && !orphans.empty()) {
+        std::optional<Kept> orphan;
+        rc = findVersion(orphans.back(), orphan);
+        orphans.pop_back();
+        if (rc.ok() && orphan) rc = removeAlone(*orphan, orphans);
+    }
+    return rc;
+}
+
+Rc ObjectChanges::removeVersionById(std::uint64_t id) {
+    std::optional<Kept> version;
+    const Rc rc = findVersion(id, version);
+    return rc.ok() && version ? removeVersion(*version) : rc;
+}
+
+Rc ObjectChanges::removeAlone(const Kept& version, std::vector<std::uint64_t>& orphans) {
     if (Rc rc = sql_.run("DELETE FROM versions WHERE id = ?", version.id); rc.failed()) return rc;
     if (version.container != 0)
         containers_[version.container].live -= static_cast<std::int64_t>(version.length);
@@ -243,7 +262,6 @@ Rc ObjectChanges::removeVersion(const Kept& version) {
             return rc;
     if (!(version.flags & StoredVersion::isLeader)) return {};
 
-    std::vector<std::uint64_t> orphans;
     {
         SqlRows rows = sql_.query(
             "SELECT member FROM members m WHERE leader = ? AND NOT EXISTS "
@@ -252,26 +270,18 @@ Rc ObjectChanges::removeVersion(const Kept& version) {
         while (rows.next()) orphans.push_back(rows.number<std::uint64_t>(0));
         if (rows.result().failed()) return rows.result();
     }
-    if (const Rc rc = sql_.run("DELETE FROM members WHERE leader = ?", version.id); rc.failed()) return rc;
-    for (const std::uint64_t orphan : orphans)
-        if (const Rc rc = removeVersionById(orphan); rc.failed()) return rc;
-    return {};
+    return sql_.run("DELETE FROM members WHERE leader = ?", version.id);
 }
 
-Rc ObjectChanges::removeVersionById(std::uint64_t id) {
-    Kept version;
-    {
-        SqlRows rows = sql_.query("SELECT container, length, flags FROM versions WHERE id = ?", id);
-        if (!rows.next()) return rows.result();
-        version = {id,
-                   {},
-                   0,
-                   0,
-                   rows.number<std::uint32_t>(0),
-                   rows.number<std::uint64_t>(1),
-                   rows.number<std::uint8_t>(2)};
-    }
-    return removeVersion(version);
+Rc ObjectChanges::findVersion(std::uint64_t id, std::optional<Kept>& version) {
+    SqlRows rows = sql_.query("SELECT container, length, flags FROM versions WHERE id = ?", id);
+    if (!rows.next()) return rows.result();
+    version.emplace();
+    version->id = id;
+    version->container = rows.number<std::uint32_t>(0);
+    version->length = rows.number<std::uint64_t>(1);
+    version->flags = rows.number<std::uint8_t>(2);
+    return {};
 }
 
 Rc ObjectChanges::removeDirectory(std::int64_t directory) {

@@ -55,6 +55,8 @@ public:
     Rc thin(std::int64_t directory, ByteView name);
     // What a deleted file space held in one directory.
     Rc removeDirectory(std::int64_t directory);
+    // After directories went to another file space.
+    void forgetDirectory() { lastDirectory_ = 0; }
 
     // The data moved, unless the version is gone meanwhile.
     Rc moveStream(std::uint64_t id, const StoredStream& from, const StoredStream& to);
@@ -80,8 +82,11 @@ private:
     Rc versionsOf(std::int64_t directory, ByteView name, ObjType type, std::vector<Kept>& versions);
     Rc activeVersion(const ObjectKey& name, std::int64_t& directory, std::uint64_t& id);
     Rc thin(std::vector<Kept>& versions);
+    // With the members of its group that are in no other one, and those of theirs.
     Rc removeVersion(const Kept& version);
     Rc removeVersionById(std::uint64_t id);
+    Rc removeAlone(const Kept& version, std::vector<std::uint64_t>& orphans);
+    Rc findVersion(std::uint64_t id, std::optional<Kept>& version);
     Rc flag(std::uint64_t id, std::uint8_t flags, bool on);
     Rc checkOwned(std::uint64_t id, std::int64_t node);
     const CopyGroup& rulesOf(std::uint32_t mgmtClass) const;

@@ -3,6 +3,7 @@
 #include "base/files.h"
 #include "base/format.h"
 #include "base/log_file.h"
+#include "base/private_files.h"
 
 namespace zar {
 
@@ -15,7 +16,9 @@ Rc ObjectStore::open() {
     std::lock_guard lock(mutex_);
     if (open_) return {};
     const std::u16string database = directory_ + u"\\catalogue.db";
-    if (const Rc rc = psFileCreateDir(directory_ + u"\\data"); rc.failed()) return rc;
+    // What lies here was protected where it came from.
+    if (const Rc rc = psCreatePrivateDir(directory_); rc.failed()) return rc;
+    if (const Rc rc = psCreatePrivateDir(directory_ + u"\\data"); rc.failed()) return rc;
     if (const Rc rc = vault.open(directory_ + u"\\key"); rc.failed()) return rc;
 
     // Objects without a catalogue are not to be forgotten by making a new one.

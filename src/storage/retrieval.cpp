@@ -119,7 +119,8 @@ private:
             std::size_t size = 0;
             if (verbs.next(buffer.room(), size).failed()) return {};  // not sound
             const auto view = VerbView::of(ByteView(buffer.room()).first(size));
-            if (!view) return {};
+            // A client that got anything else would give up the other objects, too.
+            if (!view || !isStoredVerb(*view)) return {};
             const bool fits = isAllowedSize(view->code(), size, session_.line.largeVerbs);
             const Rc rc = fits ? session_.line.sendVerb(std::move(buffer)) : sendInPieces(view->body());
             if (rc.failed()) return rc;

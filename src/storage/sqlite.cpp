@@ -38,13 +38,12 @@ std::string_view SqlRows::text(int column) const {
     return {reinterpret_cast<const char*>(view.data()), view.size()};
 }
 
-Rc SqlDatabase::open(std::u16string_view path, Mode mode) {
+Rc SqlDatabase::open(std::u16string_view path) {
     close();
     const LinuxPath name(path);
     if (name.error() != 0) return rc::pathNotFound;
-    const int flags =
-        SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX | (mode == Mode::create ? SQLITE_OPEN_CREATE : 0);
-    const int code = sqlite3_open_v2(name.c_str(), &handle_, flags, nullptr);
+    const int code =
+        sqlite3_open_v2(name.c_str(), &handle_, SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX, nullptr);
     if (code != SQLITE_OK) {
         const Rc rc = failure(code);
         close();

@@ -65,8 +65,7 @@ public:
     SqlDatabase(const SqlDatabase&) = delete;
     SqlDatabase& operator=(const SqlDatabase&) = delete;
 
-    enum class Mode { create, existing };
-    Rc open(std::u16string_view path, Mode mode);
+    Rc open(std::u16string_view path);  // an empty file is a new database
     void close();
     bool isOpen() const { return handle_ != nullptr; }
 

@@ -151,25 +151,34 @@ TEST(StorageSafety, aDamagedObjectIsNamedAndTheOthersComeBack) {
 
     const auto container =
         std::filesystem::directory_iterator(process.machine.linuxPath("storage/data"))->path();
-    std::fstream file(container, std::ios::in | std::ios::out | std::ios::binary);
-    file.seekp(7 * 5012 + 2000);
-    file.put('!');
-    file.close();
-
-    EXPECT_EQ(server.server().check(damaged), Rc());
-    ASSERT_EQ(damaged.size(), 1u);
-    EXPECT_EQ(damaged[0].name, u"\\dir\\07");
-    EXPECT_EQ(damaged[0].fileSpace, u"fs");
-    EXPECT_EQ(damaged[0].node, u"TESTNODE");
     std::vector<std::uint64_t> ids;
     for (const FoundObject& object : client.find(fs, u"*", u"*")) ids.push_back(object.id);
-    const std::vector<std::string> contents = client.retrieve(ids);
-    ASSERT_EQ(contents.size(), 20u);
-    for (std::size_t i = 0; i < contents.size(); ++i) {
-        EXPECT_EQ(client.ends[i], i == 7 ? 236 : 0);
-        if (i != 7) {
-            EXPECT_EQ(contents[i], std::string(5000, static_cast<char>('a' + i)));
+
+    // Each byte of the header that the data has, and one behind it.
+    std::fstream file(container, std::ios::in | std::ios::out | std::ios::binary);
+    for (const int place : {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 2000}) {
+        SCOPED_TRACE(place);
+        file.seekg(7 * 5012 + place);
+        const char sound = static_cast<char>(file.get());
+        file.seekp(7 * 5012 + place);
+        file.put(static_cast<char>(sound ^ 1)).flush();
+
+        EXPECT_EQ(server.server().check(damaged), Rc());
+        ASSERT_EQ(damaged.size(), 1u);
+        EXPECT_EQ(damaged[0].name, u"\\dir\\07");
+        EXPECT_EQ(damaged[0].fileSpace, u"fs");
+        EXPECT_EQ(damaged[0].node, u"TESTNODE");
+        const std::vector<std::string> contents = client.retrieve(ids);
+        ASSERT_EQ(contents.size(), 20u);
+        for (std::size_t i = 0; i < contents.size(); ++i) {
+            EXPECT_EQ(client.ends[i], i == 7 ? 236 : 0);
+            if (i != 7) {
+                EXPECT_EQ(contents[i], std::string(5000, static_cast<char>('a' + i)));
+            }
         }
+        EXPECT_EQ(client.otherVerbs, 0);
+        file.seekp(7 * 5012 + place);
+        file.put(sound).flush();
     }
 }
 
@@ -191,6 +200,20 @@ TEST(StorageSafety, aDamagedCatalogueIsReportedAndLeftAlone) {
     }
     std::filesystem::remove(process.machine.linuxPath(catalogue));
     EXPECT_EQ(StorageServer(TestStorageServer::directory).open(), rc::dbCorrupt);
+}
+
+TEST(StorageSafety, onlyTheOwnerReadsWhatIsStored) {
+    TestProcess process;
+    using std::filesystem::perms;
+    const auto rights = [&](std::string_view name) {
+        return std::filesystem::status(process.machine.linuxPath(name)).permissions();
+    };
+    std::filesystem::create_directory(process.machine.linuxPath("shared"));
+    ASSERT_EQ(StorageServer(u"C:\\own").open(), Rc());
+    ASSERT_EQ(StorageServer(u"C:\\shared").open(), Rc());
+    EXPECT_EQ(rights("own"), perms::owner_all);
+    EXPECT_EQ(rights("shared/data"), perms::owner_all);
+    EXPECT_EQ(rights("shared/catalogue.db"), perms::owner_read | perms::owner_write);
 }
 
 // --- A full disk ---
@@ -239,6 +262,35 @@ TEST(StorageSafety, aFullDiskAbortsTheTransactionAndNothingElse) {
 }
 
 // --- Hostile clients ---
+
+TEST(StorageSafety, groupsOfGroupsGoWithoutEndingTheServer) {
+    TestProcess process;
+    TestStorageServer server;
+    StorageTestClient client;
+    ASSERT_EQ(client.open(server.commInfo()), Rc());
+    const std::uint32_t fs = client.addFileSpace(u"fs");
+    ASSERT_EQ(client.begin(), Rc());
+    for (int i = 0; i < 40'000; ++i) ASSERT_EQ(client.insert(fs, u"\\", formatText(u"%05d", i), ""), Rc());
+    ASSERT_EQ(client.end(), 0);
+    const std::vector<FoundObject> objects = client.find(fs, u"\\", u"*");
+
+    // Each leads the one behind it.
+    verb::GroupHandler group;
+    group.groupType = groupType::peer;
+    group.action = GroupAction::assignTo;
+    ASSERT_EQ(client.begin(), Rc());
+    for (std::size_t i = 1; i < objects.size(); ++i) {
+        const std::vector<std::uint64_t> next = {objects[i].id};
+        group.leaderId = objects[i - 1].id;
+        group.objList = next;
+        ASSERT_EQ(send(client.line, group), Rc());
+    }
+    ASSERT_EQ(client.end(), 0);
+    verb::ObjectDel remove;
+    remove.versId = objects[0].id;
+    EXPECT_EQ(client.change(remove), 0);
+    EXPECT_TRUE(client.find(fs, u"\\", u"*").empty());
+}
 
 TEST(StorageSafety, aClientThatSendsNonsenseEndsItsOwnSessionOnly) {
     TestProcess process;

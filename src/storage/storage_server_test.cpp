@@ -182,7 +182,7 @@ TEST_F(StorageServerTest, daysEndVersionsToo) {
         std::size_t versions;
     } cases[] = {{29, 3}, {31, 2}, {59, 2}, {61, 1}};  // 30 for one of several, 60 for the last
     SqlDatabase sql;
-    ASSERT_EQ(sql.open(u"C:\\storage\\catalogue.db", SqlDatabase::Mode::existing), Rc());
+    ASSERT_EQ(sql.open(u"C:\\storage\\catalogue.db"), Rc());
     for (const auto& c : cases) {
         ASSERT_EQ(
             sql.run("UPDATE versions SET ended = ? WHERE ended IS NOT NULL", secondsNow() - c.days * 86400),
@@ -220,7 +220,7 @@ TEST_F(StorageServerTest, aMomentInThePastShowsWhatWasActiveThen) {
     EXPECT_EQ(client->store(fs, u"\\", u"f", "new"), 0);
     // As if the first had been stored ten hours ago and replaced five hours ago.
     SqlDatabase sql;
-    ASSERT_EQ(sql.open(u"C:\\storage\\catalogue.db", SqlDatabase::Mode::existing), Rc());
+    ASSERT_EQ(sql.open(u"C:\\storage\\catalogue.db"), Rc());
     const Seconds hour = 3600;
     ASSERT_EQ(sql.run("UPDATE versions SET inserted = ?, ended = ? WHERE ended IS NOT NULL",
                       secondsNow() - 10 * hour, secondsNow() - 5 * hour),
@@ -287,6 +287,20 @@ TEST_F(StorageServerTest, changesWithoutData) {
     EXPECT_EQ(server.server().expire(), Rc());
     EXPECT_EQ(server.server().reclaim(), Rc());
     EXPECT_EQ(containerBytes(), 0u);
+}
+
+TEST_F(StorageServerTest, anEmptiedFileSpaceTakesObjectsInTheSameTransaction) {
+    const auto client = this->client();
+    const std::uint32_t fs = client->addFileSpace(u"fs");
+    verb::FSDel empty;
+    empty.fsID = fs;
+    empty.repository = Repository::backup;
+    ASSERT_EQ(client->begin(), Rc());
+    ASSERT_EQ(client->insert(fs, u"\\", u"before", "1"), Rc());
+    ASSERT_EQ(send(client->line, empty), Rc());
+    ASSERT_EQ(client->insert(fs, u"\\", u"after", "2"), Rc());
+    ASSERT_EQ(client->end(), 0);
+    EXPECT_EQ(names(client->find(fs, u"*", u"*")), u"\\after ");
 }
 
 TEST_F(StorageServerTest, groupsKnowTheirMembers) {

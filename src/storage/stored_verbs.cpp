@@ -38,6 +38,11 @@ Rc StoredVerbs::next(std::span<std::uint8_t> room, std::size_t& size) {
     return take(room.subspan(start, size - start));
 }
 
+bool isStoredVerb(const VerbView& verb) {
+    return verb.is<verb::Data>() || verb.is<verb::ExtData>() || readVerb<verb::StreamMarker>(verb) ||
+           readVerb<verb::EndDataStream>(verb);
+}
+
 Rc checkStreamDigest(ByteView digest, std::uint64_t length, StoredVerbs::Read read) {
     constexpr std::size_t blockHeader =
         11;  // in front of the data: 0x80, version, compression, encryption ...

@@ -32,6 +32,9 @@ private:
     std::size_t ahead_ = 0;
 };
 
+// Whether a verb that was read back is one that an object's data consists of.
+bool isStoredVerb(const VerbView& verb);
+
 // Compares the digest at the end of a stream with the data that the client sent.
 // 236 when they differ. A stream that travels compressed or enciphered, or leaves
 // out chunks that the server has, can only be checked by who restores it: success.

@@ -215,9 +215,14 @@ public:
             verb::EndObjData end;
             if (received.is<verb::BeginObjData>() || received.is<verb::BeginObjDataEnhanced>())
                 contents.emplace_back();
-            if (received.read(large).ok()) contents.back().append(large.data.begin(), large.data.end());
-            if (received.read(small).ok()) contents.back().append(small.data.begin(), small.data.end());
-            if (received.read(end).ok()) ends.push_back(end.abortReasonCode);
+            else if (received.read(large).ok())
+                contents.back().append(large.data.begin(), large.data.end());
+            else if (received.read(small).ok())
+                contents.back().append(small.data.begin(), small.data.end());
+            else if (received.read(end).ok())
+                ends.push_back(end.abortReasonCode);
+            else
+                ++otherVerbs;
         });
         return contents;
     }
@@ -226,6 +231,7 @@ public:
     std::uint64_t leader = 0;
     int reason = 0;
     std::vector<int> ends;
+    int otherVerbs = 0;  // that retrievals brought beside the data
 
 private:
     Rc authenticate(const StorageTestUser& who, std::uint8_t required) {

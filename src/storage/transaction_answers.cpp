@@ -56,12 +56,7 @@ Rc confirm(ClientSession& session, const ReceivedVerb&) {
 }
 
 Rc change(ClientSession& session, const ReceivedVerb& verb) {
-    using Changes =
-        VerbList<verb::BackInsNormEnhanced, verb::BackInsEnhanced, verb::BackInsNorm, verb::BackIns,
-                 verb::BackDel, verb::BackUpd, verb::BackRebind, verb::BackRename, verb::BackRenameEnhanced,
-                 verb::ObjectDel, verb::GroupHandler, verb::FSAdd, verb::FSDel, verb::FSUpd, verb::FSUpdEx,
-                 verb::FSUpdEnhanced, verb::OpenReg, verb::VerUpd>;
-    if (!isSound(verb.view(), Changes())) {
+    if (!isSound(verb.view(), ChangeVerbList())) {
         session.line.breakOff();
         return rc::outOfSequence;
     }

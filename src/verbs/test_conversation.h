@@ -43,7 +43,6 @@ public:
     }
 
     TestProcess process;
-    TestPeer peer;
 
     SessionObject& session() { return *session_; }
     void serverHas(std::initializer_list<ServerFunction> functions) {
@@ -124,6 +123,9 @@ private:
     Bytes last_;
     int count_ = 0;
     std::shared_ptr<SessionObject> session_;
+
+public:
+    TestPeer peer;  // ends before what it writes to
 };
 
 }  // namespace zar

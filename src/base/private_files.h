@@ -1,0 +1,15 @@
+// Places that only their owner may read, for copies of what others must not see.
+#pragma once
+
+#include <string_view>
+
+#include "base/rc.h"
+
+namespace zar {
+
+// One that is there stays as it is. Missing directories above it are made as usual.
+Rc psCreatePrivateDir(std::u16string_view path);
+// An empty file, unless there is one.
+Rc psCreatePrivateFile(std::u16string_view path);
+
+}  // namespace zar

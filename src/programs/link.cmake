@@ -1,0 +1,2 @@
+# The programs look for their messages beside themselves.
+add_dependencies(zar_programs message_repository)
