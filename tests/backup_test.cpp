@@ -236,6 +236,21 @@ TEST_F(Backup, tellsObjectsApart) {
     EXPECT_EQ(now.size(), stored.size() - 1);
 }
 
+TEST_F(Backup, leavesTheNeighboursOfASingleFileAlone) {
+    for (const char* name : {"data/a", "data/b", "data/sub/c", "data/sub/deeper/d"})
+        machine().write(name, "");
+    ASSERT_EQ(backUp(u"C:\\data\\").rc, Rc());
+    const auto before = atServer();
+    const auto alone = [](baSpec& spec) { spec.subdirs = false; };
+    fs::remove(machine().linuxPath("data/b"));
+    EXPECT_EQ(backUp(u"C:\\data\\a", RequestType::incremental, alone).expired, 0U);
+    EXPECT_EQ(atServer(), before);
+    EXPECT_EQ(backUp(u"C:\\data\\b", RequestType::incremental, alone).expired, 1U);
+    fs::remove_all(machine().linuxPath("data/sub"));
+    EXPECT_EQ(backUp(u"C:\\data\\sub", RequestType::incremental, alone).expired, 4U);
+    EXPECT_EQ(atServer(), (std::multiset<std::string>{"/data/", "/data/a"}));
+}
+
 // What can't be read may still be there.
 TEST_F(Backup, expiresNothingThatItCannotSee) {
     for (const char* name : {"data/disk/x", "data/disk/sub/y", "data/other/z", "data/a"})

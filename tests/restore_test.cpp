@@ -235,6 +235,16 @@ TEST_F(Restore, makesOneFileOfItsNamesAgain) {
     EXPECT_EQ(fs::hard_link_count(machine().linuxPath("data/a")), 4U);
 }
 
+TEST_F(Restore, hasNothingOfWhatTheClientItselfWrites) {
+    machine().write("home/storage/data/1", "backups of this very folder");
+    ASSERT_EQ(backUp(u"C:\\home\\"), Rc()) << engine.shown();
+    EXPECT_EQ(restore(u"C:\\home\\", u"C:\\other\\").rc, Rc()) << engine.shown();
+    EXPECT_EQ(machine().read("other/home/zar.opt"), optionsFile);
+    EXPECT_FALSE(machine().exists("other/home/storage"));
+    EXPECT_TRUE(machine().exists("home/zarerror.log"));
+    EXPECT_FALSE(machine().exists("other/home/zarerror.log"));
+}
+
 TEST_F(Restore, bringsTheVersionOfAMomentBack) {
     machine().write("data/a", "first");
     machine().write("data/gone", "deleted later");

@@ -258,6 +258,7 @@ Rc IncrementalWalk::gone(const DirFile& file) {
 
 Rc IncrementalWalk::gone(const DirNode& directory) {
     if (!spec_.subdirs) {
+        if (!baNameMatchesOperand(directory.name())) return {};  // it was not looked for
         fileSpec_t here = directory_;
         here.hl = directory_.hl.str().append(directory.name());
         const auto lock = ctx_.list.tlLockSessionTimed();

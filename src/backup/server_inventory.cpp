@@ -72,21 +72,21 @@ Rc ServerInventory::loadWhole() {
 
 Rc ServerInventory::loadDirectories() {
     if (spec_.fullFs && ctx_.session->attr.names.owner().empty()) return FillDirTree(ObjType::directory);
-    const std::u16string_view path = spec_.fileSpec.hl;
-    const bool isRoot = path.size() < 2;
-    if (!isRoot || !spec_.subdirs) {
-        const Place inIt{isRoot ? std::u16string() : std::u16string(path), std::u16string(everyName)};
-        if (const Rc rc = FillDirTree(ObjType::directory, &inIt); rc.failed()) return rc;
-    }
-    if (!spec_.subdirs) return {};
     fileSpec_t directory = spec_.fileSpec;
-    if (isRoot) directory.hl = SharedText();
-    return loadBelow(directory);
+    if (directory.hl.size() < 2) directory.hl = SharedText();
+    return spec_.subdirs ? loadBelow(directory) : loadIn(directory);
+}
+
+Rc ServerInventory::loadIn(const fileSpec_t& directory) {
+    const Place in{directory.hl.str(), std::u16string(everyName)};
+    return FillDirTree(ObjType::directory, &in);
 }
 
 Rc ServerInventory::loadBelow(const fileSpec_t& directory) {
-    const Place below{directory.hl.empty() ? u"*" : directory.hl.str().append(everyName),
-                      std::u16string(everyName), false};
+    const bool isRoot = directory.hl.empty();
+    if (!isRoot)
+        if (const Rc rc = loadIn(directory); rc.failed()) return rc;
+    const Place below{isRoot ? u"*" : directory.hl.str().append(everyName), std::u16string(everyName), false};
     return FillDirTree(ObjType::directory, &below);
 }
 

@@ -68,6 +68,7 @@ private:
     Rc BaInitDiskCache();
     Rc loadWhole();
     Rc loadDirectories();
+    Rc loadIn(const fileSpec_t& directory);  // only the directories that lie directly in it
     Rc FillDirTree(ObjType type, const Place* place = nullptr);
     Rc take(ObjType type, const Place* place, const BackupObject& object);
     bool isKept(std::u16string_view path) const;

@@ -13,18 +13,19 @@ namespace {
 
 constexpr std::size_t longestNodeName = 64;
 
-bool optCheckNameChars(std::u16string_view name) {
-    return std::ranges::any_of(name, [](char16_t c) { return c == u'*' || c == u'#' || !CharIsPrint(c); });
-}
-
 Rc readNodeName(OptionValue& value, std::u16string& name) {
     if (const Rc rc = optReadWord(value.text, name); rc.failed()) return rc;
     if (name.empty() || name.size() > longestNodeName) return rc::optionInvalid;
     StrUpr(name);
-    return optCheckNameChars(name) ? rc::nodeNameInvalid : rc::success;
+    return optIsNodeName(name) ? rc::success : rc::nodeNameInvalid;
 }
 
 }  // namespace
+
+bool optIsNodeName(std::u16string_view name) {
+    return !name.empty() && name.size() <= longestNodeName &&
+           std::ranges::all_of(name, [](char16_t c) { return c != u'*' && c != u'#' && CharIsPrint(c); });
+}
 
 std::u16string optComputerName() {
     std::array<WCHAR, 256> name{};
@@ -74,7 +75,7 @@ Rc optAsNodeNameCallback(OptionValue& value) {
     if (name.empty() && value.source == optionSource::editor) return rc::success;
     if (name.empty() || name.size() > longestNodeName) return rc::optionInvalid;
     StrUpr(name);
-    if (optCheckNameChars(name)) return rc::nodeNameInvalid;
+    if (!optIsNodeName(name)) return rc::nodeNameInvalid;
     if (value.store()) value.options().asNodeName = name;
     return rc::success;
 }

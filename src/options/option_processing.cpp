@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/current.h"
+#include "base/environment.h"
 #include "base/files.h"
 #include "base/messages.h"
 #include "base/strings.h"
@@ -65,7 +66,8 @@ Rc addSystemExcludes(OptionInput& input, FirstFailure& failure) {
     return rc::success;
 }
 
-// The client's own files are nothing to back up.
+// The client's own files are nothing to back up: what it writes during a backup would
+// change under it, and backups of its own backups would double them each time.
 void addOwnExcludes(OptionInput& input, FirstFailure& failure) {
     const clientOptions& options = input.options;
     if (options.appType == ProgramType::api) return;
@@ -74,6 +76,11 @@ void addOwnExcludes(OptionInput& input, FirstFailure& failure) {
         statements.push_back(u"EXCLUDE \"" + options.traceFile + u'"');
         statements.push_back(u"EXCLUDE.ARCHIVE \"" + options.traceFile + u'"');
     }
+    for (const std::u16string* log : {&options.errorLogName, &options.schedLogName, &options.auditLogName})
+        if (!log->empty()) statements.push_back(u"EXCLUDE \"" + *log + u'"');
+    const Environment* environment = current<Environment>();
+    if (environment && environment->zarDir)
+        statements.push_back(u"EXCLUDE.DIR \"" + *environment->zarDir + u"\\storage\"");
     statements.push_back(u"EXCLUDE.DIR \\...\\.KrvCacheDir");
     addStatements(input, StatementOrigin::generated, statements, failure);
 }

@@ -64,7 +64,7 @@ Rc backUp(Client& client, Console& console, const CommandLine& line) {
 
     const std::vector<std::u16string> operands = operandsOf(line);
     if (operands.empty()) {
-        console.say("Which folder? Name one, or set DOMAIN in the options file.");
+        console.fail("Which folder? Name one, or set DOMAIN in the options file.");
         return rc::invalidParameter;
     }
 

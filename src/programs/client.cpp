@@ -1,10 +1,7 @@
 #include "programs/client.h"
 
-#include <utility>
-
 #include "base/environment.h"
 #include "options/node_name.h"
-#include "options/option_lines.h"
 #include "session/password_utilities.h"
 #include "session/session_check.h"
 #include "session/sign_on.h"
@@ -20,19 +17,6 @@ constexpr std::string_view firstOptions =
     "* The server's password is asked for once and then kept here, enciphered.\n"
     "PASSWORDACCESS  GENERATE\n"
     "* EXCLUDE  \"*\\cache\\...\\*\"\n";
-
-// Where the backups lie that go to no other machine.
-std::u16string ownStorage() {
-    return current<Environment>()->zarDir.value_or(u"") + u"\\storage";
-}
-
-// A backup of it would hold all the others, and change while it is read.
-Rc excludeOwnStorage(OptionInput& input) {
-    const StatementOrigin before = std::exchange(input.origin, StatementOrigin::generated);
-    const Rc rc = optSetOptionById(input, u"EXCLUDE.DIR \"" + ownStorage() + u'"', optionSource::application);
-    input.origin = before;
-    return rc;
-}
 
 }  // namespace
 
@@ -50,9 +34,9 @@ Rc Client::start(const CommandLine& line, std::vector<std::string> arguments) {
     settings.arguments = std::move(arguments);
     settings.firstOptions = firstOptions;
     settings.parseArguments = [&line](OptionInput& input) {
-        if (const Rc rc = applySettings(line.settings, input); rc.failed()) return rc;
+        const Rc rc = applySettings(line.settings, input);
         if (input.options.tcpServerAddress.empty()) input.options.commMethod = CommMethod::tsMem;
-        return input.options.commMethod == CommMethod::tsMem ? excludeOwnStorage(input) : rc::success;
+        return rc;
     };
     const Rc rc = engine_.dsInitProgram(std::move(settings));
     if (rc.ok()) promptsPresent_.emplace(prompts_);
@@ -60,7 +44,7 @@ Rc Client::start(const CommandLine& line, std::vector<std::string> arguments) {
 }
 
 Rc Client::startOwnServer() {
-    server_.emplace(ownStorage());
+    server_.emplace(current<Environment>()->zarDir.value_or(u"") + u"\\storage");
     Secret password;
     if (Rc rc = localServerPassword(password); rc.failed()) return rc;
     if (Rc rc = server_->listenInProcess(); rc.failed()) return rc;

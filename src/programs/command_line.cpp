@@ -1,10 +1,10 @@
 #include "programs/command_line.h"
 
 #include <algorithm>
+#include <cstdio>
 
 #include "base/dates.h"
 #include "options/option_lines.h"
-#include "options/option_messages.h"
 #include "options/option_names.h"
 #include "platform/path_map.h"
 #include "platform/text.h"
@@ -151,9 +151,12 @@ Rc applySettings(const std::vector<CommandLine::Setting>& settings, OptionInput&
         std::u16string name = toUtf16(setting.name);
         CharUpperBuffW(name.data(), static_cast<DWORD>(name.size()));
         if (Rc rc = optSetOptionAnySource(input, name, value, optionSource::application); rc.failed()) {
-            input.error.option = name;
-            input.error.rc = rc;
-            clcOptionErrorMessage(input.error);
+            // Without the value: it may be a password.
+            if (optGetOptionName(name))
+                std::fprintf(stderr, "-%s can't have this value.\n", setting.name.c_str());
+            else
+                std::fprintf(stderr, "There is no option -%s; 'zarc query options' lists them.\n",
+                             setting.name.c_str());
             return rc;
         }
     }

@@ -67,6 +67,13 @@ void Console::fail(std::string_view text) {
     say(text);
 }
 
+void Console::conclude(Rc rc) {
+    if (rc.ok() || failed_) return;
+    if (rc == rc::abortedByUser) return say("Stopped. What was finished is safe.");
+    if (!told_.contains(rc.number())) return fail(rc, u"");
+    if (const std::string_view advice = adviceFor(rc); !advice.empty()) say(advice);
+}
+
 std::optional<std::string> Console::readLine(bool echo) {
     if (!inputIsTerminal()) return std::nullopt;
     std::string line;
@@ -130,6 +137,7 @@ void RunOutput::ccOutputFinalStats(const QzcStatusBlock&) {
 
 void RunOutput::tellFailure(Rc rc, const ObjectNames& names) {
     const std::string path = shownPath(names);
+    console_.noteTold(rc);
     if (told_.insert(path).second) console_.say(failureText(rc, path, Issue::shown));
 }
 

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <atomic>
+#include <cstdint>
 #include <optional>
 #include <set>
 #include <string>
@@ -22,7 +23,9 @@ public:
     // What went wrong with which object, and what to do. It is logged and raises the exit status.
     void fail(Rc rc, std::u16string_view name);
     void fail(std::string_view text);  // the same in words of the program
-    bool hasFailed() const { return failed_; }
+    // What the command ended with. What was told for an object is not told again.
+    void conclude(Rc rc);
+    void noteTold(Rc rc) { told_.insert(rc.number()); }
     // Replaces the progress line. Nothing when the output is no terminal.
     void progress(std::string_view text);
     void endProgress();
@@ -34,8 +37,9 @@ public:
 private:
     std::optional<std::string> readLine(bool echo);
 
-    std::size_t shown_ = 0;  // columns of the progress line
-    bool failed_ = false;
+    std::size_t shown_ = 0;        // columns of the progress line
+    bool failed_ = false;          // the program has said why
+    std::set<std::int32_t> told_;  // codes of objects that failed
 };
 
 // The news and questions of a run.

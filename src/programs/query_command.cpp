@@ -66,7 +66,7 @@ private:
 
 Rc queryBackup(SessionObject& session, Console& console, const CommandLine& line) {
     if (line.operands.size() < 2) {
-        console.say("Which path? For example: zarc query backup \"/home/anna/*\"");
+        console.fail("Which path? For example: zarc query backup \"/home/anna/*\"");
         return rc::invalidParameter;
     }
     ServerCorrTable table;
@@ -124,6 +124,7 @@ Rc query(Client& client, Console& console, const CommandLine& line) {
         return {};
     }
     if (!asks("backup") && !asks("filespace")) {
+        console.fail("Query what?");
         help(console, "query");
         return rc::invalidParameter;
     }

@@ -33,6 +33,7 @@ void choose(const CommandOptions& options, restoreSpec& request) {
 Rc restore(Client& client, Console& console, const CommandLine& line) {
     std::vector<std::string> sources = line.operands;
     if (sources.empty()) {
+        console.fail("Restore what?");
         help(console, "restore");
         return rc::invalidParameter;
     }

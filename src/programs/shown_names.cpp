@@ -28,6 +28,7 @@ constexpr std::string_view whomToTrust =
 constexpr Advice advices[] = {
     {rc::connectionClosed, whereTheServerIs},
     {rc::serverNotResolved, whereTheServerIs},
+    {rc::outOfSequence, "Does a storage server answer at TCPSERVERADDRESS and TCPPORT, or something else?"},
     {rc::keyDatabaseMissing, whomToTrust},
     {rc::certificateUntrusted, whomToTrust},
     {rc::certificateUnknown, whomToTrust},

@@ -44,7 +44,6 @@ int main(int argc, char** argv) {
     Client client(console);
     if (Rc rc = client.start(line, arguments); rc.failed()) return 12;  // start-up has said why
     const Rc rc = run(client, console, line);
-    if (rc.failed() && rc != rc::abortedByUser && !console.hasFailed()) console.fail(rc, u"");
-    if (rc == rc::abortedByUser) console.say("Stopped. What was finished is safe.");
+    console.conclude(rc);
     return exitStatus(rc);
 }

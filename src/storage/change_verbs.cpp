@@ -176,6 +176,11 @@ std::uint16_t ChangeVerbs::insert(NewVersion& version) {
     else if (group_.action == GroupAction::add)
         version.group = Membership{group_.type, group_.leader};
 
+    // A member goes with its leader: without one it would stay for ever.
+    if (version.group && version.group->leader != leader_)
+        if (const Rc rc = objects_.checkOwned(version.group->leader, context_.node); rc.failed())
+            return rc == rc::notFound ? abortReason::noMatch : abortReason::of(rc);
+
     std::uint64_t id = 0;
     if (const Rc rc = objects_.insert(version, id); rc.failed()) return abortReason::of(rc);
     if (waits) group_.waiting.push_back(id);

@@ -6,6 +6,7 @@
 #include "base/format.h"
 #include "base/log_file.h"
 #include "base/trace.h"
+#include "options/node_name.h"
 #include "platform/text.h"
 #include "storage/change_verbs.h"
 #include "wire/all_verbs.h"
@@ -194,7 +195,7 @@ void ClientSession::admit(const ClientFacts& client, verb::SignOnResp& answer, v
         node = record_.id;
 
     const bool registers = rc == rc::notFound && client.sessionType == sessionType::openRegistration &&
-                           settings->openRegistration;
+                           settings->openRegistration && optIsNodeName(client.node);
     answer.resultCode = node != 0 || registers          ? signOnResult::accepted
                         : rc == rc::notFound || rc.ok() ? signOnResult::unknownNode
                                                         : signOnResult::refused;

@@ -154,7 +154,10 @@ Rc ContainerStore::make(ObjectCatalogue& catalogue, std::unique_ptr<Container>& 
     if (rc.failed()) return rc;
     auto made = std::make_unique<Container>();
     const auto id = static_cast<std::uint32_t>(catalogue.sql().lastRow());
-    if (const Rc opened = open(id, CREATE_NEW, *made); opened.failed()) return opened;
+    if (const Rc opened = open(id, CREATE_NEW, *made); opened.failed()) {
+        if (opened != rc::fileInUse) (void)catalogue.sql().run("DELETE FROM containers WHERE id = ?", id);
+        return opened;
+    }
     // Its name must last as long as its data.
     FileHandle directory;
     const Rc named = psFileOpen(directory, directory_, GENERIC_READ, FILE_SHARE_READ | FILE_SHARE_WRITE,
@@ -187,8 +190,11 @@ Rc ContainerStore::borrow(ObjectCatalogue& catalogue, Writer& writer) {
         if (rc.ok()) break;
         writer.container_.reset();
     }
-    if (!writer.container_)
-        if (const Rc rc = make(catalogue, writer.container_); rc.failed()) return rc;
+    // Another process that looks for an unfilled one may be quicker with the new one, too.
+    for (int tries = 1; !writer.container_; ++tries)
+        if (const Rc rc = make(catalogue, writer.container_);
+            rc.failed() && (rc != rc::fileInUse || tries == 10))
+            return rc;
     writer.store_ = this;
     return {};
 }

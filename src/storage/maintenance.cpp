@@ -145,10 +145,10 @@ Rc removeDeletedFileSpaces(ObjectStore& store, const PolicySet& policy) {
         const auto directory =
             catalogue->sql().value(rc, "SELECT id FROM directories WHERE fileSpace = ? LIMIT 1", *fileSpace);
         if (rc.failed()) return rc;
-        rc = directory
-                 ? changeObjects(*catalogue, policy,
-                                 [&](ObjectChanges& changes) { return changes.removeDirectory(*directory); })
-                 : catalogue->sql().run("DELETE FROM fileSpaces WHERE id = ?", *fileSpace);
+        rc = directory ? changeObjects(
+                             *catalogue, policy,
+                             [&](ObjectChanges& changes) { return changes.removeFromDirectory(*directory); })
+                       : catalogue->sql().run("DELETE FROM fileSpaces WHERE id = ?", *fileSpace);
         if (rc.failed()) return rc;
     }
     return rc::abortedByUser;

@@ -284,15 +284,18 @@ Rc ObjectChanges::findVersion(std::uint64_t id, std::optional<Kept>& version) {
     return {};
 }
 
-Rc ObjectChanges::removeDirectory(std::int64_t directory) {
+// Clients wait for the end of the transaction.
+Rc ObjectChanges::removeFromDirectory(std::int64_t directory) {
+    constexpr std::size_t most = 1000;
     std::vector<std::uint64_t> ids;
     {
-        SqlRows rows = sql_.query("SELECT id FROM versions WHERE directory = ?", directory);
+        SqlRows rows = sql_.query("SELECT id FROM versions WHERE directory = ? LIMIT ?", directory, most);
         while (rows.next()) ids.push_back(rows.number<std::uint64_t>(0));
         if (rows.result().failed()) return rows.result();
     }
     for (const std::uint64_t id : ids)
         if (const Rc rc = removeVersionById(id); rc.failed()) return rc;
+    if (ids.size() == most) return {};
     lastDirectory_ = 0;
     return sql_.run("DELETE FROM directories WHERE id = ?", directory);
 }

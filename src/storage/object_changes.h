@@ -44,7 +44,8 @@ public:
     // 108 when another object has the new name, unless the histories may be merged.
     Rc rename(const ObjectKey& name, ByteView newHl, ByteView newLl, bool merge);
 
-    // One version, whatever its state. 104 when the node has none of that id.
+    // These answer 104 when the node has no version of that id.
+    Rc checkOwned(std::uint64_t id, std::int64_t node);
     Rc remove(std::uint64_t id, std::int64_t node);
 
     Rc addMembers(std::uint64_t leader, std::uint8_t type, std::span<const std::uint64_t> members,
@@ -53,8 +54,8 @@ public:
 
     // Removes what the rules keep no longer.
     Rc thin(std::int64_t directory, ByteView name);
-    // What a deleted file space held in one directory.
-    Rc removeDirectory(std::int64_t directory);
+    // Some of what a deleted file space held in one directory; in the end the directory.
+    Rc removeFromDirectory(std::int64_t directory);
     // After directories went to another file space.
     void forgetDirectory() { lastDirectory_ = 0; }
 
@@ -88,7 +89,6 @@ private:
     Rc removeAlone(const Kept& version, std::vector<std::uint64_t>& orphans);
     Rc findVersion(std::uint64_t id, std::optional<Kept>& version);
     Rc flag(std::uint64_t id, std::uint8_t flags, bool on);
-    Rc checkOwned(std::uint64_t id, std::int64_t node);
     const CopyGroup& rulesOf(std::uint32_t mgmtClass) const;
 
     SqlDatabase& sql_;

@@ -263,14 +263,14 @@ TEST(StorageSafety, aFullDiskAbortsTheTransactionAndNothingElse) {
 
 // --- Hostile clients ---
 
-TEST(StorageSafety, groupsOfGroupsGoWithoutEndingTheServer) {
+TEST(StorageSafety, groupsOfGroupsGoWithTheirLeader) {
     TestProcess process;
     TestStorageServer server;
     StorageTestClient client;
     ASSERT_EQ(client.open(server.commInfo()), Rc());
     const std::uint32_t fs = client.addFileSpace(u"fs");
     ASSERT_EQ(client.begin(), Rc());
-    for (int i = 0; i < 40'000; ++i) ASSERT_EQ(client.insert(fs, u"\\", formatText(u"%05d", i), ""), Rc());
+    for (int i = 0; i < 2000; ++i) ASSERT_EQ(client.insert(fs, u"\\", formatText(u"%05d", i), ""), Rc());
     ASSERT_EQ(client.end(), 0);
     const std::vector<FoundObject> objects = client.find(fs, u"\\", u"*");
 

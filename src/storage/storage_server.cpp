@@ -9,6 +9,7 @@
 #include "base/log_file.h"
 #include "base/thread_manager.h"
 #include "base/threads.h"
+#include "options/node_name.h"
 #include "platform/text.h"
 #include "reduction/cipher.h"
 #include "session/acceptor.h"
@@ -161,8 +162,7 @@ void StorageServer::setWatch(Watch watch) {
 
 Rc StorageServer::registerNode(std::u16string_view name, const Secret& password) {
     if (const Rc rc = open(); rc.failed()) return rc;
-    if (name.empty() || name.size() > 64 || password.empty() || password.size() > 64)
-        return rc::invalidParameter;
+    if (!optIsNodeName(name) || password.empty() || password.size() > 64) return rc::invalidParameter;
     CataloguePool::Lease catalogue;
     if (const Rc rc = state_->store.catalogues.borrow(catalogue); rc.failed()) return rc;
     std::u16string upper(name);

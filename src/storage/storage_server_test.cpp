@@ -329,12 +329,21 @@ TEST_F(StorageServerTest, groupsKnowTheirMembers) {
     ASSERT_EQ(members.size(), 2u);
     EXPECT_EQ(members[0].group, leader);
 
+    for (const std::uint64_t of : {leader + 100, leader}) {
+        group.action = GroupAction::add;
+        group.leaderId = of;
+        EXPECT_EQ(client->begin(), Rc());
+        EXPECT_EQ(send(client->line, group), Rc());
+        EXPECT_EQ(client->insert(fs, u"\\", u"late", "three"), Rc());
+        EXPECT_EQ(client->end(), of == leader ? 0 : 2);
+    }
+    EXPECT_EQ(client->find(question).size(), 3u);
+
     group.action = GroupAction::remove;
-    group.leaderId = leader;
     const std::vector<std::uint64_t> first = {members[0].id};
     group.objList = first;
     EXPECT_EQ(client->change(group), 0);
-    EXPECT_EQ(client->find(question).size(), 1u);
+    EXPECT_EQ(client->find(question).size(), 2u);
 
     // The rest of the group goes with its leader.
     verb::ObjectDel del;
@@ -394,6 +403,7 @@ TEST_F(StorageServerTest, onlyWhoKnowsThePasswordComesIn) {
 
 TEST_F(StorageServerTest, aNewNodeRegistersItselfAndChangesItsPassword) {
     EXPECT_EQ(StorageTestClient().open(server.commInfo(), {u"NEW", "first"}), Rc(53));
+    EXPECT_EQ(StorageTestClient().open(server.commInfo(), {u"NEW\nLINE", "", 2}), Rc(53));
     const auto stranger = client({u"NEW", "", 2});
     verb::OpenReg registration;
     registration.verifier = std::string_view("FIRST");

@@ -2,11 +2,12 @@
 
 #include <algorithm>
 #include <charconv>
-#include <optional>
+#include <utility>
 
 #include "base/config_lines.h"
 #include "base/format.h"
 #include "base/strings.h"
+#include "base/words.h"
 #include "options/option_names.h"
 #include "platform/text.h"
 #include "wire/header.h"
@@ -55,18 +56,13 @@ void addClass(PolicySet& policy, MgmtClass mgmtClass, bool isDefault) {
 
 std::vector<std::u16string> wordsOf(std::u16string_view line) {
     std::vector<std::u16string> words;
-    std::size_t at = 0;
-    while ((at = line.find_first_not_of(u" \t", at)) != line.npos) {
-        const std::size_t end = std::min(line.find_first_of(u" \t", at), line.size());
-        words.emplace_back(line.substr(at, end - at));
-        at = end;
-    }
+    for (std::u16string word = StrGetToken(line); !word.empty(); word = StrGetToken(line))
+        words.push_back(std::move(word));
     return words;
 }
 
 std::u16string capitals(std::u16string text) {
-    for (char16_t& unit : text)
-        if (unit >= u'a' && unit <= u'z') unit = static_cast<char16_t>(unit - (u'a' - u'A'));
+    StrUprAscii(text);
     return text;
 }
 

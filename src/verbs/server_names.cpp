@@ -2,6 +2,7 @@
 
 #include "base/format.h"
 #include "base/log_file.h"
+#include "base/strings.h"
 #include "platform/text.h"
 #include "wire/catalogue.h"
 
@@ -39,8 +40,7 @@ void upperSystemStatePath(std::u16string& path, const fileSpec_t& spec, std::uin
 
 std::u16string upperNode(std::u16string_view node) {
     std::u16string upper(node);
-    for (char16_t& unit : upper)
-        if (unit >= u'a' && unit <= u'z') unit = static_cast<char16_t>(unit - u'a' + u'A');
+    StrUprAscii(upper);
     return upper;
 }
 
