@@ -51,28 +51,37 @@ struct ReleasedBlocks {
 
     Header* blocks[16];
     unsigned next;
-    enum : std::uint8_t { unused, inUse, over } state;
+    bool over;             // the thread ends
+    std::size_t keptUpTo;  // bytes; 0 before the first release and when the thread ends
 };
 constinit thread_local ReleasedBlocks releasedBlocks{};
 
 // Frees them when the thread ends. Apart from them, because a variable with a
 // destructor costs a test at every use.
 struct ReleaseAtThreadEnd {
-    ReleaseAtThreadEnd() { releasedBlocks.state = ReleasedBlocks::inUse; }
+    ReleaseAtThreadEnd() { releasedBlocks.keptUpTo = ReleasedBlocks::mostBytes; }
     ~ReleaseAtThreadEnd() {
+        releasedBlocks.keptUpTo = 0;
+        releasedBlocks.over = true;
         for (Header* each : releasedBlocks.blocks) std::free(each);
-        releasedBlocks.state = ReleasedBlocks::over;
     }
 };
 
-void release(Header* header) {
+void keepReleased(Header* header) {
     ReleasedBlocks& released = releasedBlocks;
-    if (released.state == ReleasedBlocks::unused) {
-        static thread_local const ReleaseAtThreadEnd atEnd;
-    }
-    if (released.state == ReleasedBlocks::over || header->total > ReleasedBlocks::mostBytes)
-        return std::free(header);
     std::free(std::exchange(released.blocks[released.next++ % std::size(released.blocks)], header));
+}
+
+[[gnu::noinline]] void releaseUnusual(Header* header) {
+    if (releasedBlocks.over || header->total > ReleasedBlocks::mostBytes) return std::free(header);
+    static thread_local const ReleaseAtThreadEnd atEnd;
+    keepReleased(header);
+}
+
+void release(Header* header) {
+    if (header->total > releasedBlocks.keptUpTo) [[unlikely]]
+        return releaseUnusual(header);
+    keepReleased(header);
 }
 
 // Reports need memory themselves: when that is short, one that fails ends here and
@@ -98,12 +107,20 @@ template <class... Args>
     });
 }
 
+// By value: a reference would send every block's address through memory.
+[[gnu::cold, gnu::noinline]] void tellTaken(void* block, std::size_t size, CallerAt where) {
+    tell(where, "DSMEM(+) Addr %p Size %lu File %s Line %d", block, size);
+}
+[[gnu::cold, gnu::noinline]] void tellReleased(void* block, CallerAt where) {
+    tell(where, "DSMEM(-) Addr %p File %s Line %d", block);
+}
+
 template <class... Args>
 [[gnu::cold, gnu::noinline]] void diagnose(CallerAt where, const char* format, const Args&... args) {
     guarded([&] { traceErrorMsg({TR_MEMORY, where}, format, args..., where.file_name(), where.line()); });
 }
 
-[[gnu::cold]] void* refuse(std::size_t size, CallerAt where) {
+[[gnu::cold, gnu::noinline]] void* refuse(std::size_t size, CallerAt where) {
     diagnose(where, "calloc() failed: Size %lu File %s Line %d\n", size);
     const AllocFailHook hook = failHook.load();
     if (hook && size > 0) hook(size);
@@ -113,6 +130,10 @@ template <class... Args>
 bool isSound(Header* header) {
     return header->guard == live && header->total >= overhead &&
            std::memcmp(trailer(header), &live, sizeof(live)) == 0;
+}
+
+[[gnu::cold, gnu::noinline]] void reportNull(CallerAt where) {
+    diagnose(where, "Attempt to free NULL pointer. File %s Line %d\n");
 }
 
 [[gnu::cold, gnu::noinline]] void reportFault(const void* block, const Header* header, CallerAt where) {
@@ -129,9 +150,11 @@ bool isSound(Header* header) {
 
 void* dsMalloc(std::size_t size, CallerAt where) {
     auto* header = size <= largest ? static_cast<Header*>(std::malloc(size + overhead)) : nullptr;
-    if (!header) return refuse(size, where);
-    void* block = begin(header, size);
-    if (traceOn(TR_MEMORY)) tell(where, "DSMEM(+) Addr %p Size %lu File %s Line %d", block, size);
+    if (!header) [[unlikely]]
+        return refuse(size, where);
+    void* const block = begin(header, size);
+    if (traceOn(TR_MEMORY)) [[unlikely]]
+        tellTaken(block, size, where);
     return block;
 }
 
@@ -161,12 +184,13 @@ void* dsRealloc(void* old, std::size_t newSize, CallerAt where) {
 }
 
 void dsFree(void* block, CallerAt where) {
-    if (!block) return diagnose(where, "Attempt to free NULL pointer. File %s Line %d\n");
+    if (!block) return reportNull(where);
     Header* header = headerOf(block);
     if (!isSound(header)) return reportFault(block, header, where);
+    if (traceOn(TR_MEMORY)) [[unlikely]]
+        tellReleased(block, where);
     stamp(header, released);
-    release(header);
-    if (traceOn(TR_MEMORY)) tell(where, "DSMEM(-) Addr %p File %s Line %d", block);
+    release(header);  // comes last, so that nothing has to be kept for afterwards
 }
 
 bool dsCheckBlock(const void* block, CallerAt where) {

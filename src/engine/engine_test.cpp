@@ -86,6 +86,8 @@ TEST(Engine, startsAThousandTimes) {
     RecordProperty("startAndStopMicroseconds",
                    static_cast<int>(std::chrono::duration_cast<std::chrono::microseconds>(each).count()));
     EXPECT_EQ(openDescriptors(), descriptors);
+    for (int i = 0; i < 1000 && threads() > running; ++i)
+        std::this_thread::sleep_for(1ms);  // joined, and shown still
     EXPECT_EQ(threads(), running);
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // they keep freed memory
     EXPECT_LT(residentPages(), pages + 512) << "it grows";

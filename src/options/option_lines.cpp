@@ -11,7 +11,9 @@
 namespace zar {
 namespace {
 
-constexpr std::u16string_view blanks = u" \t\r\n";
+constexpr auto isBlank = [](char16_t unit) {
+    return unit == u' ' || unit == u'\t' || unit == u'\r' || unit == u'\n';
+};
 
 // What the caller has fixed, and what no option line sets.
 bool isProtected(const clientOptions& options, OptionId id) {
@@ -146,12 +148,11 @@ Rc optSetOptionById(OptionInput& input, std::u16string_view text, std::uint16_t 
 }
 
 SplitOptionLine optSplitLine(std::u16string_view line) {
-    const std::size_t start = line.find_first_not_of(blanks);
-    if (start == npos) return {};
-    line = line.substr(start, line.find_last_not_of(blanks) - start + 1);
-    const std::size_t end = std::min(line.find_first_of(blanks), line.size());
-    const std::size_t value = line.find_first_not_of(blanks, end);
-    return {line.substr(0, end), value == npos ? std::u16string_view() : line.substr(value)};
+    while (!line.empty() && isBlank(line.back())) line.remove_suffix(1);
+    const auto isText = [](char16_t unit) { return !isBlank(unit); };
+    const auto name = std::ranges::find_if(line, isText);
+    const auto end = std::find_if(name, line.end(), isBlank);
+    return {{name, end}, {std::find_if(end, line.end(), isText), line.end()}};
 }
 
 bool optIsServerForced(const clientOptions& options, OptionId id) {

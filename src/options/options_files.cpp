@@ -42,7 +42,12 @@ std::u16string withSingleBlanks(std::u16string_view value) {
 }
 
 bool needsSingleBlanks(std::u16string_view value) {
-    return value.find(u"  ") != npos || value.find(u'\t') != npos;
+    char16_t before = 0;
+    for (const char16_t unit : value) {
+        if (unit == u'\t' || (unit == u' ' && before == u' ')) return true;
+        before = unit;
+    }
+    return false;
 }
 
 // Only the programs that back up files work out their domain.

@@ -109,8 +109,10 @@ public:
             if (!pattern_.starts_with(set_.dirDelimiter)) anyDepth();
         }
         for (at_ = 0; at_ < pattern_.size(); ++at_) {
-            if (const Rc rc = character(); rc.failed()) return rc;
+            plainText();
             if (used_ > capacity_) return rc::patternTooLong;
+            if (at_ == pattern_.size()) break;
+            if (const Rc rc = character(); rc.failed()) return rc;
         }
         endShare();
         operation(MXOP_END);
@@ -121,6 +123,24 @@ public:
     std::vector<char16_t>& code() { return code_; }
 
 private:
+    // Most of a pattern are characters that mean themselves.
+    void plainText() {
+        const std::size_t begin = at_;
+        while (at_ < pattern_.size() && !isSpecial(pattern_[at_])) ++at_;
+        const std::size_t length = at_ - begin;
+        if (length == 0) return;
+        literal(pattern_[begin]);
+        code_.insert(code_.end(), pattern_.begin() + static_cast<std::ptrdiff_t>(begin + 1),
+                     pattern_.begin() + static_cast<std::ptrdiff_t>(at_));
+        code_[literal_] = static_cast<char16_t>(code_[literal_] + length - 1);
+        used_ += 2 * (length - 1);
+        minLength_ += static_cast<int>(length);
+    }
+    bool isSpecial(char16_t unit) const {
+        return unit == set_.matchMany || unit == set_.matchOne || unit == set_.classOpen ||
+               unit == set_.dirWildcardChar || (set_.driveDelimiter && unit == set_.driveDelimiter);
+    }
+
     Rc character() {
         const char16_t unit = pattern_[at_];
         const std::u16string_view ahead = pattern_.substr(at_);
@@ -231,14 +251,6 @@ void forEachOperation(const std::vector<char16_t>& code, Visitor visit) {
     }
 }
 
-void foldCode(mxCompiledPattern& compiled) {
-    compiled.foldedCode = compiled.code;
-    forEachOperation(compiled.code, [&](std::size_t at, std::size_t next) {
-        for (std::size_t operand = at + 2; operand < next; ++operand)
-            compiled.foldedCode[operand] = CharToUpper(compiled.code[operand]);
-    });
-}
-
 void findHints(mxCompiledPattern& compiled) {
     const std::vector<char16_t>& code = compiled.code;
     auto& hints = compiled.hints;
@@ -309,7 +321,6 @@ Rc mxCompile(std::u16string_view pattern, mxCompiledPattern& compiled, PatternMo
     compiled.syntax = &set;
     compiled.minLength = compiler.minLength();
     compiled.code = std::move(compiler.code());
-    foldCode(compiled);
     findHints(compiled);
     if (compiled.code[0] == MXOP_LITERAL)
         compiled.hints.volume = std::min<std::size_t>(volumeLength(set, text, volume), compiled.code[1]);

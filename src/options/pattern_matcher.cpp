@@ -19,9 +19,10 @@ class Matcher {
 public:
     Matcher(const mxCompiledPattern& pattern, const MatchName& name)
         : pattern_(pattern),
-          code_(name.rule() == MatchCase::exact ? pattern.code.data() : pattern.foldedCode.data()),
+          code_(pattern.code.data()),
           name_(name.text()),
-          delimiter_(pattern.syntax->dirDelimiter) {}
+          delimiter_(pattern.syntax->dirDelimiter),
+          folds_(name.rule() == MatchCase::ignore) {}
 
     bool run() {
         if constexpr (wanted == Wanted::wholeName)
@@ -75,7 +76,7 @@ private:
         const std::size_t volume = at_ ? 0 : std::min(pattern_.hints.volume, length);
         for (std::size_t i = 0; i < volume; ++i)
             if (name_[i] != text[i] && CharToUpper(name_[i]) != CharToUpper(text[i])) return Step::fails;
-        if (!std::equal(text + volume, text + length, name_.data() + at_ + volume)) return Step::fails;
+        if (!isHere(text + volume, length - volume, at_ + volume)) return Step::fails;
         at_ += length;
         return Step::on;
     }
@@ -145,9 +146,11 @@ private:
         pc_ += 1 + 2 * ranges;
         if (at_ == name_.size() || name_[at_] == delimiter_) return Step::fails;
         const char16_t unit = name_[at_++];
-        for (const char16_t* const end = range + 2 * ranges; range != end; range += 2)
+        for (const char16_t* const end = range + 2 * ranges; range != end; range += 2) {
             // In upper case the ends of a range may have changed their order.
-            if (unit == range[0] || unit == range[1] || (unit > range[0] && unit < range[1])) return Step::on;
+            const char16_t first = folded(range[0]), last = folded(range[1]);
+            if (unit == first || unit == last || (unit > first && unit < last)) return Step::on;
+        }
         return Step::fails;
     }
 
@@ -170,14 +173,24 @@ private:
         const std::size_t length = pattern_.hints.tailLength;
         if (length == 0) return true;
         const char16_t* tail = code_ + pattern_.hints.tail;
-        return name_.size() >= length && name_.back() == tail[length - 1] &&
-               std::equal(tail, tail + length, name_.data() + name_.size() - length);
+        return name_.size() >= length && name_.back() == folded(tail[length - 1]) &&
+               isHere(tail, length, name_.size() - length);
+    }
+
+    char16_t folded(char16_t unit) const { return folds_ ? CharToUpper(unit) : unit; }
+    bool isHere(const char16_t* text, std::size_t length, std::size_t place) const {
+        const char16_t* const name = name_.data() + place;
+        if (!folds_) return std::equal(text, text + length, name);
+        // A unit that is the same is in upper case already.
+        return std::equal(text, text + length, name,
+                          [](char16_t a, char16_t b) { return a == b || CharToUpper(a) == b; });
     }
 
     const mxCompiledPattern& pattern_;
     const char16_t* const code_;
     const std::u16string_view name_;
     const char16_t delimiter_;
+    const bool folds_;  // the name is in upper case, the pattern as it was written
 
     std::size_t pc_ = 0;  // in the code
     std::size_t at_ = 0;  // in the name

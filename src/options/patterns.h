@@ -57,7 +57,6 @@ struct mxCompiledPattern {
     const mxMetaChars* syntax = nullptr;
     std::size_t minLength = 0;  // of a name that matches
     std::vector<char16_t> code;
-    std::vector<char16_t> foldedCode;  // the same in upper case
 
     // What spares the matcher most of its work; places are indexes of `code`.
     struct {

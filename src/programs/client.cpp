@@ -16,7 +16,7 @@ constexpr std::string_view firstOptions =
     "* TCPSERVERADDRESS  backup.example.org\n"
     "* The server's password is asked for once and then kept here, enciphered.\n"
     "PASSWORDACCESS  GENERATE\n"
-    "* EXCLUDE  \"*\\cache\\...\\*\"\n";
+    "* EXCLUDE  \"/.../cache/.../*\"\n";
 
 }  // namespace
 

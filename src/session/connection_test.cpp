@@ -215,12 +215,7 @@ TEST_P(Connection, openingAndClosingLeavesNothingBehind) {
     cycles(count / 10);
     const Usage before = Usage::now();
     cycles(count);
-    // The last sessions may be about to end.
-    const auto until = std::chrono::steady_clock::now() + 5s;
-    Usage after = Usage::now();
-    while ((after.threads > before.threads || after.descriptors > before.descriptors) &&
-           std::chrono::steady_clock::now() < until)
-        after = Usage::now();
+    const Usage after = Usage::backTo(before);
     EXPECT_LE(after.threads, before.threads);
     EXPECT_LE(after.descriptors, before.descriptors);
     if (!sanitized) {

@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <chrono>
 #include <filesystem>
 #include <fstream>
 #include <functional>
@@ -41,6 +42,15 @@ private:
 struct Usage {
     std::size_t threads = 0, descriptors = 0, memory = 0;  // KiB
 
+    // Once what was ended is really gone: the system may show a joined thread a moment longer.
+    static Usage backTo(const Usage& before) {
+        const auto until = std::chrono::steady_clock::now() + std::chrono::seconds(5);
+        Usage usage = now();
+        while ((usage.threads > before.threads || usage.descriptors > before.descriptors) &&
+               std::chrono::steady_clock::now() < until)
+            usage = now();
+        return usage;
+    }
     static Usage now() {
         const auto count = [](const char* folder) {
             return static_cast<std::size_t>(std::distance(std::filesystem::directory_iterator(folder), {}));

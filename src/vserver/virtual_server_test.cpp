@@ -126,7 +126,7 @@ TEST_F(VirtualServer, stopsWithSessionsOpenAndStartsAgain) {
         client.join();
         if (round == 10) before = Usage::now();
     }
-    const Usage after = Usage::now();
+    const Usage after = Usage::backTo(before);
     EXPECT_LE(after.threads, before.threads);
     EXPECT_LE(after.descriptors, before.descriptors);
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
