@@ -1,10 +1,14 @@
 #include "session/buffer_lease.h"
 
+#include <algorithm>
+#include <chrono>
 #include <new>
 
 #include "base/threads.h"
 
 namespace zar {
+
+using namespace std::chrono_literals;
 
 BufferLease& BufferLease::operator=(BufferLease&& other) noexcept {
     if (this != &other) {
@@ -27,8 +31,12 @@ std::shared_ptr<VerbBufferPool> VerbBufferPool::make(std::size_t most) {
 
 BufferLease VerbBufferPool::borrow() {
     std::unique_lock lock(mutex_);
-    if (free_.empty() && all_.size() == most_ && !closed_)
-        returned_.wait(lock, threadStopToken(), [&] { return !free_.empty() || closed_; });
+    const std::stop_token& stop = threadStopToken();
+    // Being called for each buffer costs more than the small verbs in them. Several together
+    // are worth a call; fewer are found by looking again.
+    for (auto nap = 1ms; free_.empty() && all_.size() == most_ && !closed_ && !stop.stop_requested();
+         nap = std::min(2 * nap, 64ms))
+        returned_.wait_for(lock, stop, nap, [&] { return !free_.empty() || closed_; });
     if (closed_) return {};
     if (free_.empty()) {
         if (all_.size() == most_) return {};  // asked to stop
@@ -43,14 +51,13 @@ BufferLease VerbBufferPool::borrow() {
 }
 
 void VerbBufferPool::take(std::uint8_t* memory) {
-    bool first;
+    bool worthACall;
     {
         const std::lock_guard lock(mutex_);
-        first = free_.empty();
         free_.push_back(memory);
+        worthACall = free_.size() == std::max<std::size_t>(1, most_ / 2);
     }
-    // Who waits does so for the first one; a later one finds nobody.
-    if (first) returned_.notify_all();
+    if (worthACall) returned_.notify_all();
 }
 
 void VerbBufferPool::close() {
