@@ -35,7 +35,10 @@ Rc Client::start(const CommandLine& line, std::vector<std::string> arguments) {
     settings.firstOptions = firstOptions;
     settings.parseArguments = [&line](OptionInput& input) {
         const Rc rc = applySettings(line.settings, input);
-        if (input.options.tcpServerAddress.empty()) input.options.commMethod = CommMethod::tsMem;
+        if (input.options.tcpServerAddress.empty()) {
+            input.options.commMethod = CommMethod::tsMem;
+            input.options.password.clear();  // that of a server elsewhere; the own one has a secret of its own
+        }
         return rc;
     };
     const Rc rc = engine_.dsInitProgram(std::move(settings));
