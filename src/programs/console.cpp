@@ -117,6 +117,17 @@ std::optional<Secret> Console::askSecret(std::string_view question) {
     return secret;
 }
 
+std::optional<Secret> Console::askNewSecret(std::string_view question) {
+    while (true) {
+        std::optional<Secret> first = askSecret(question);
+        if (!first || first->empty()) return std::nullopt;
+        const std::optional<Secret> again = askSecret("The same again:");
+        if (!again) return std::nullopt;
+        if (*first == *again) return first;
+        say("The two differ.");
+    }
+}
+
 // --- A run ---
 
 Rc RunOutput::ccOutputProgress(const QzcStatusBlock& block) {
@@ -194,6 +205,19 @@ Rc RunOutput::answerDenied(const QzcTaskletMsgFileError& question) {
     }
 }
 
+Rc RunOutput::answerKey(QzcTaskletMsgKey& question) {
+    if (noKey_ || !inputIsTerminal()) return rc::encryptionKeyMissing;
+    // A wrong letter in a new key would lock the backup for ever.
+    const std::optional<Secret> typed =
+        question.msgID == TaskletMsgId::keyWanted
+            ? console_.askNewSecret("Choose a key for what is encrypted, and keep it well:")
+            : console_.askSecret("Encryption key of " + shownPath(question.names) + ":");
+    noKey_ = !typed || typed->empty();
+    if (noKey_) return rc::encryptionKeyMissing;
+    question.key = *typed;
+    return rc::proceed;
+}
+
 Rc RunOutput::ccOutputMsg(const QzcStatusBlock&, QzcTaskletMsg& message) {
     if (stopped_) {
         message.answer = rc::abortedByUser;
@@ -220,6 +244,10 @@ Rc RunOutput::ccOutputMsg(const QzcStatusBlock&, QzcTaskletMsg& message) {
             if (message.wantsAnswer)
                 message.answer = answerDenied(static_cast<const QzcTaskletMsgFileError&>(message));
             break;
+        case TaskletMsgId::keyWanted:
+        case TaskletMsgId::restoreKeyWanted:
+            message.answer = answerKey(static_cast<QzcTaskletMsgKey&>(message));
+            break;
         case TaskletMsgId::diskFull:
             console_.say("The disk is full: " +
                          shownPath(static_cast<const QzcTaskletMsgFailedPrompt&>(message).names) +
@@ -235,17 +263,6 @@ Rc RunOutput::ccOutputMsg(const QzcStatusBlock&, QzcTaskletMsg& message) {
 }
 
 // --- Sessions ---
-
-std::optional<Secret> SignOnPrompts::askTwice(std::string_view question) {
-    while (true) {
-        std::optional<Secret> first = console_.askSecret(question);
-        if (!first || first->empty()) return std::nullopt;
-        const std::optional<Secret> again = console_.askSecret("The same again:");
-        if (!again) return std::nullopt;
-        if (*first == *again) return first;
-        console_.say("The two differ.");
-    }
-}
 
 Rc SignOnPrompts::nobodyAnswers(std::string_view why) {
     if (inputIsTerminal()) return rc::abortedByUser;
@@ -265,7 +282,7 @@ Rc SignOnPrompts::askPassword(SessionObject&, const SignOnName& who, Secret& pas
 
 Rc SignOnPrompts::askNewPassword(SessionObject&, PasswordChange& change) {
     const std::optional<Secret> typed =
-        askTwice("The password of " + toUtf8(change.who.name) + " has expired. New password:");
+        console_.askNewSecret("The password of " + toUtf8(change.who.name) + " has expired. New password:");
     if (!typed) return 52;
     change.newPassword = *typed;
     return {};
@@ -278,10 +295,10 @@ Rc SignOnPrompts::askRegistration(SessionObject&, Registration& registration) {
         typed = console_.askSecret(unknown + "The same password again registers it:");
         if (typed && *typed != registration.password) {
             console_.say("The two differ.");
-            typed = askTwice("Choose a password:");
+            typed = console_.askNewSecret("Choose a password:");
         }
     } else {
-        typed = askTwice(unknown + "Choose a password for it:");
+        typed = console_.askNewSecret(unknown + "Choose a password for it:");
     }
     if (!typed)
         return nobodyAnswers(unknown + "Register it in a terminal: run 'zarc query filespace' there.");

@@ -33,6 +33,8 @@ public:
     // Nothing when nobody is there to answer.
     std::optional<std::string> ask(std::string_view question);
     std::optional<Secret> askSecret(std::string_view question);
+    // Until it was typed the same twice.
+    std::optional<Secret> askNewSecret(std::string_view question);
 
 private:
     std::optional<std::string> readLine(bool echo);
@@ -57,10 +59,12 @@ private:
     void tellFailure(Rc rc, const ObjectNames& names);
     Rc answerExisting(const QzcTaskletMsgFileError& question);
     Rc answerDenied(const QzcTaskletMsgFileError& question);
+    Rc answerKey(QzcTaskletMsgKey& question);
 
     Console& console_;
     std::set<std::string> told_;  // an object may fail twice, when it is read and when it is entered
     std::atomic<bool> stopped_{false};
+    bool noKey_ = false;  // the person has none, and is not asked again
 };
 
 // The questions of sessions.
@@ -75,7 +79,6 @@ public:
 
 private:
     Rc nobodyAnswers(std::string_view why);
-    std::optional<Secret> askTwice(std::string_view question);
 
     Console& console_;
 };
