@@ -61,17 +61,17 @@ public:
         else if (known == u"DETAIL")
             options_.detail = true;
         else if (known == u"PITDATE")
-            readDate(option, options_.pitDate);
+            read(option, dateParse, options_.pitDate);
         else if (known == u"FROMDATE")
-            readDate(option, options_.fromDate);
+            read(option, dateParse, options_.fromDate);
         else if (known == u"TODATE")
-            readDate(option, options_.toDate);
+            read(option, dateParse, options_.toDate);
         else if (known == u"PITTIME")
-            readTime(option, options_.pitDate, pitTime_);
+            read(option, timeParse, pitTime_);
         else if (known == u"FROMTIME")
-            readTime(option, options_.fromDate, fromTime_);
+            read(option, timeParse, fromTime_);
         else if (known == u"TOTIME")
-            readTime(option, options_.toDate, toTime_);
+            read(option, timeParse, toTime_);
         else if (known == u"PRESERVEPATH") {
             options_.preservePath = preservePathOf(option.value);
             if (!options_.preservePath) refuse(option);
@@ -92,15 +92,12 @@ private:
     void refuse(const CommandLine::Setting& option) {
         line_.problem = "\"" + option.value + "\" is no value for -" + option.name + ".";
     }
-    void readDate(const CommandLine::Setting& option, std::optional<dsDate>& date) {
-        dsDate read;
-        if (dateParse(option.value, read) != DateParse::valid) return refuse(option);
-        date = read;
-    }
-    void readTime(const CommandLine::Setting& option, std::optional<dsDate>&, std::optional<dsDate>& time) {
-        dsDate read;
-        if (timeParse(option.value, read) != DateParse::valid) return refuse(option);
-        time = read;
+    // `parse` is dateParse or timeParse.
+    void read(const CommandLine::Setting& option, DateParse (*parse)(std::string_view, dsDate&),
+              std::optional<dsDate>& moment) {
+        dsDate given;
+        if (parse(option.value, given) != DateParse::valid) return refuse(option);
+        moment = given;
     }
     static void complete(std::optional<dsDate>& date, const std::optional<dsDate>& time, bool endOfDay) {
         if (!date && !time) return;

@@ -6,6 +6,7 @@
 #include "base/format.h"
 #include "base/log_file.h"
 #include "base/messages.h"
+#include "base/strings.h"
 #include "base/trace.h"
 #include "options/option_display.h"
 
@@ -106,6 +107,12 @@ std::string sessPrintFuncMaps(const SessionObject& session) {
 void sessShowOptionsOnce(SessionObject& session) {
     if (session.attr.child || std::exchange(session.attr.optionsShown, true)) return;
     optShowOptions(*session.options());
+}
+
+std::u16string upperNode(std::u16string_view node) {
+    std::u16string upper(node);
+    StrUprAscii(upper);
+    return upper;
 }
 
 void sessSetEventVector(SessionObject& session, ByteView vector) {

@@ -28,6 +28,9 @@ void sessShowOptionsOnce(SessionObject& session);
 void sessSetEventVector(SessionObject& session, ByteView vector);
 bool sessTestEventVector(const SessionObject& session, std::uint32_t message);
 
+// Nodes have names of plain upper-case letters.
+std::u16string upperNode(std::u16string_view node);
+
 // What a session hands on to its twin: who signed on, how, and for whom.
 struct SessionOpenInfo {
     bool signOnWithUserId = false;

@@ -37,12 +37,6 @@ bool isNas(const SessionAttributes& attr) {
     return attr.platform == nasPlatform;
 }
 
-std::u16string upperNodeName(std::u16string_view name) {
-    std::u16string upper(name);
-    StrUprAscii(upper);
-    return upper;
-}
-
 TextRules rulesOf(std::uint8_t charSet) {
     TextRules rules;
     rules.serverCharSet = charSet == CS_EBCDIC ? CS_EBCDIC : CS_ASCII;
@@ -172,7 +166,7 @@ std::uint16_t reqUseridAuths(SessionObject& session, std::u16string& userId) {
     if (!attr.signOnWithUserId || attr.userIdKind == 1 ||
         !sessTestFuncMap(session, ServerFunction::version3_5))
         return 0;
-    userId = upperNodeName(attr.userId);
+    userId = upperNode(attr.userId);
     return allUserIdAuthorities;
 }
 
@@ -258,7 +252,7 @@ Rc cuSignOn(SessionObject& session) {
     signOn.platform = attr.platform;
     signOn.sessType = attr.sessionType;
     signOn.idType = attr.idType;
-    const std::u16string id = upperNodeName(attr.names.node());
+    const std::u16string id = upperNode(attr.names.node());
     signOn.id = id;
     signOn.owner = attr.names.owner();
     signOn.matchMethod = attr.matchMethod;

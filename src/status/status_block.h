@@ -96,7 +96,6 @@ public:
     const bool subfilePossible;
     EncryptionType encryptionType = EncryptionType::aes128;
     TaskletMsgId lastMsgID = TaskletMsgId::none;
-    std::u16string snapDiffError;
     std::vector<FailureEntry> failures;
     std::list<QzcMiniStat> workers;
 
@@ -113,11 +112,8 @@ public:
     // chose (159) or that are none (153, 185), are not kept.
     void ccAddFailure(Rc rc, MessageNumber message, const ObjectNames& names);
 
-    // A run that goes on after a break counts its earlier time as well.
-    void continueAfter(std::chrono::microseconds earlier) { start_ -= earlier; }
-
 private:
-    std::chrono::steady_clock::time_point start_ = std::chrono::steady_clock::now();
+    const std::chrono::steady_clock::time_point start_ = std::chrono::steady_clock::now();
 };
 
 }  // namespace zar

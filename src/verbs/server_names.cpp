@@ -38,12 +38,6 @@ void upperSystemStatePath(std::u16string& path, const fileSpec_t& spec, std::uin
     path = front + back;
 }
 
-std::u16string upperNode(std::u16string_view node) {
-    std::u16string upper(node);
-    StrUprAscii(upper);
-    return upper;
-}
-
 std::u16string_view serverFsName(const fileSpec_t& spec) {
     const FileSpaceFacts& space = *spec.space;
     if (!space.origFsName.empty()) return space.origFsName;

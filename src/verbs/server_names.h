@@ -33,9 +33,6 @@ struct ServerName {
 // Paths of the system state keep the case of what follows a "|".
 void upperSystemStatePath(std::u16string& path, const fileSpec_t& spec, std::uint32_t appType);
 
-// Nodes have names of plain upper-case letters.
-std::u16string upperNode(std::u16string_view node);
-
 // The file-space name that the server knows the object's file space by.
 std::u16string_view serverFsName(const fileSpec_t& spec);
 // It was another file space when the request was made: the path names the real one.
