@@ -1,0 +1,79 @@
+#include "base/crew.h"
+
+#include <stop_token>
+#include <utility>
+
+namespace zar {
+
+namespace {
+constexpr std::size_t openJobsPerThread = 16;
+}
+
+Crew::Crew(std::u16string_view name, std::size_t size) : name_(name), size_(size) {}
+
+Crew::~Crew() {
+    wait();
+    {
+        const Lock lock(mutex_);
+        ending_ = true;
+    }
+    workCame_.notify_all();
+    for (ManagedThread& thread : threads_) thread.join();
+}
+
+void Crew::run(Job job) {
+    Lock lock(mutex_);
+    jobs_.push_back(std::move(job));
+    if (resting_ > 0) workCame_.notify_one();
+    if (jobs_.size() > resting_ && threads_.size() < size_) {
+        lock.unlock();
+        addThread();
+        lock.lock();
+    }
+    while (jobs_.size() > threads_.size() * openJobsPerThread) doNext(lock);
+}
+
+void Crew::wait() {
+    Lock lock(mutex_);
+    while (!jobs_.empty()) doNext(lock);
+    workEnded_.wait(lock, [this] { return underWay_ == 0; });
+}
+
+void Crew::addThread() {
+    ManagedThread thread;
+    if (BeginNamedThread(thread, name_, [this] { work(); }).ok()) threads_.push_back(std::move(thread));
+}
+
+// A thread that is asked to stop leaves the rest to the owner.
+void Crew::work() {
+    const std::stop_callback onStop(threadStopToken(), [this] {
+        { const Lock lock(mutex_); }
+        workCame_.notify_all();
+    });
+    Lock lock(mutex_);
+    while (!threadStopRequested()) {
+        if (!jobs_.empty()) {
+            doNext(lock);
+        } else if (ending_) {
+            return;
+        } else {
+            ++resting_;
+            workCame_.wait(lock);
+            --resting_;
+        }
+    }
+}
+
+// With the lock held and a job there.
+void Crew::doNext(Lock& lock) {
+    Job job = std::move(jobs_.front());
+    jobs_.pop_front();
+    ++underWay_;
+    lock.unlock();
+    job();
+    job = nullptr;  // what it holds is gone before the owner learns that it is done
+    lock.lock();
+    if (--underWay_ == 0 && jobs_.empty()) workEnded_.notify_all();
+}
+
+}  // namespace zar
