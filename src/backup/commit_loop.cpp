@@ -3,7 +3,9 @@
 #include <algorithm>
 
 #include "backup/abort_handling.h"
+#include "backup/file_data_sender.h"
 #include "backup/object_news.h"
+#include "backup/read_ahead.h"
 #include "backup/run_steps.h"
 #include "backup/send_object.h"
 #include "base/dates.h"
@@ -83,8 +85,10 @@ public:
 private:
     // One server transaction.
     struct Round {
-        explicit Round(SessionObject& session) : transaction(session) {}
+        Round(SessionObject& session, Crew& readers, std::span<const TxnItem> items)
+            : transaction(session), readAhead(readers, items, FileDataSender::markerFor(session)) {}
         Transaction transaction;
+        ReadAhead readAhead;
         std::uint32_t objects = 0;
         std::uint64_t bytes = 0;
         bool clientAborts = false;
@@ -98,7 +102,7 @@ private:
         return round.objects >= spec_.groupMax || round.bytes >= spec_.byteLimit;
     }
     Rc begin(Round& round);
-    Rc sendIt(TxnItem& item);
+    Rc sendIt(Round& round, TxnItem& item);
     Rc settleSent(Round& round, TxnItem& item, bool& stopHere);
     Rc giveUp(TxnItem& item);
     Rc end(Round& round);
@@ -158,7 +162,7 @@ Rc CommitLoop::PrivFlush2() {
               spec_.byteTotal);
     while (open_ > 0) {
         const std::size_t before = open_;
-        Round round(session_);
+        Round round(session_, ctx_.readers, spec_.items);
         ctx_.confirm->startTransaction();
         ctx_.mountAsked = false;
         if (const Rc rc = PFtxnListLoop(round); isFailure(rc)) return rc;
@@ -227,7 +231,7 @@ Rc CommitLoop::begin(Round& round) {
 Rc CommitLoop::settleSent(Round& round, TxnItem& item, bool& stopHere) {
     item.verbSent = item.changedWhileRead = false;
     item.bytesSent = item.bytesRead = 0;
-    item.status = sendIt(item);
+    item.status = sendIt(round, item);
     ZAR_TRACE(TR_TXN, "sendIt(): %s%s%s, rc = %d", item.fileSpec.fs, item.fileSpec.hl, item.fileSpec.ll,
               item.status);
     if (item.status == rc::abortedByUser) return item.status;
@@ -266,7 +270,7 @@ Rc CommitLoop::settleSent(Round& round, TxnItem& item, bool& stopHere) {
     return findSendFailState(item, ctx_.dedup != nullptr);
 }
 
-Rc CommitLoop::sendIt(TxnItem& item) {
+Rc CommitLoop::sendIt(Round& round, TxnItem& item) {
     using Verb = AddCodeRow::Verb;
     const auto told = [&item](Rc rc) {
         item.verbSent = rc.ok();
@@ -278,7 +282,7 @@ Rc CommitLoop::sendIt(TxnItem& item) {
         case Verb::archInsOrBackIns:
         case Verb::backUpd:
         case Verb::archUpd:
-            return sdSendObj(sendContext(), item);
+            return sdSendObj(sendContext(), item, round.readAhead.take(item));
         case Verb::backDel:
             return told(cuBackDel(session_, item.fileSpec, objTypeOf(item.attrib), item.attrib.cgNum));
         case Verb::archDel: {
@@ -397,9 +401,18 @@ Rc CommitLoop::aborted(const Round& round, std::uint16_t reason) {
             return rc::newSessionWanted;
         }
     }
+    // What was to be expired and is not there, is as it should be: another request was quicker, or
+    // the vote was lost.
+    constexpr std::uint16_t noMatch = 2, noSuchObject = 4;
+    const bool isMissing = round.objects == 1 && (reason == noMatch || reason == noSuchObject);
     FirstFailure stop;
     for (TxnItem& item : spec_.items) {
         if (!item.state.awaitsVote()) continue;
+        if (isMissing && item.kind == AddCode::expire) {
+            item.state.finish();
+            --open_;
+            continue;
+        }
         if (spec_.items.size() == 1 || item.state.isAlone()) {
             item.status = rc::notConfirmed;
             (void)tell(BackupNews::sent, item);

@@ -5,6 +5,7 @@
 #include <memory>
 
 #include "backup/confirm_settings.h"
+#include "base/crew.h"
 #include "base/rc.h"
 #include "session/session.h"
 #include "settings/current_options.h"
@@ -38,6 +39,7 @@ struct txnConCtx {
 
     std::shared_ptr<SessionObject> session;  // null while transactions are only finished
     std::unique_ptr<dsConfirmSettings> confirm;
+    Crew readers{u"file reader", 4};
     std::unique_ptr<ConsumerDedup> dedup;  // null: objects go whole
 
     // Objects that the server had no room for. Some may be left out while others are stored.

@@ -30,24 +30,31 @@ void findOtherNames(TxnItem& item) {
 
 }  // namespace
 
-Rc FileDataSender::SendFileData() {
+Rc FileDataSender::open() {
     if (const Rc rc = createCipher(); rc.failed()) return rc;
+    if (ready_) return {};
     findOtherNames(item_);
-    const OpenMode mode =
-        item_.serialization == Serialization::staticCopy ? OpenMode::readStatic : OpenMode::read;
-    if (const Rc rc = fioOpen(item_.fileSpec, &item_.attrib, mode, file_); rc.failed()) {
-        ZAR_TRACE(TR_GENERAL, "SendFileData(): '%s' can't be opened; rc=%d\n", fmGetFullName(item_.fileSpec),
-                  rc);
-        return rc;
-    }
+    return source_.open(item_);
+}
+
+Rc FileDataSender::SendFileData() {
+    marker_ = markerFor(*context_.session);
     const Rc sent = sendStream();
-    const bool changed = fioChangedWhileRead(*file_);
-    const Rc closed = fioClose(file_);
+    if (ready_) return sent;
+    bool changed = false;
+    const Rc closed = source_.close(item_, changed);
     if (sent.failed()) return sent;
     if (closed.failed()) return closed;
     ZAR_TRACE(TR_COMPRESS, "'%s': %llu bytes read, %llu sent\n", fmGetFullName(item_.fileSpec),
               item_.bytesRead, item_.bytesSent);
-    return checkUnchanged(changed);
+    return changed ? settleChange() : Rc();
+}
+
+sendMarkerState FileDataSender::markerFor(SessionObject& session) {
+    sendMarkerState marker;
+    marker.markerProtocol =
+        sessTestFuncMap(session, ServerFunction::streamMarkers) && !testFlag(TEST_DISABLESTREAMPROTOCOL);
+    return marker;
 }
 
 Rc FileDataSender::createCipher() {
@@ -58,25 +65,14 @@ Rc FileDataSender::createCipher() {
 }
 
 Rc FileDataSender::sendStream() {
-    marker_.markerProtocol = sessTestFuncMap(*context_.session, ServerFunction::streamMarkers) &&
-                             !testFlag(TEST_DISABLESTREAMPROTOCOL);
     return item_.compress || cipher_ ? TransformedFileSend() : UncompressedFileSend();
 }
 
 // A file that changed is sent again, with the attributes that it has now.
-Rc FileDataSender::checkUnchanged(bool changedWhileRead) {
-    constexpr std::uint16_t special = 0x28;  // of objectType::linkKind: no file of its own
+Rc FileDataSender::settleChange() {
     const fileSpec_t& spec = item_.fileSpec;
-    if ((spec.volAliasInUse || spec.bSnapshotRoot) && !testFlag(TEST_SNAPSHOTCMPATTRIB)) return {};
-    if ((item_.attrib.type & objectType::linkKind) == special) return {};
-
-    attrib_t now = item_.attrib;
-    Rc rc = fioGetFileAttr(spec, now);
-    const bool changed =
-        rc.ok() && (changedWhileRead || fioCmpAttribs(item_.attrib, now) == AttribChange::backup);
-    if (rc.ok() && !changed) return {};
     const std::uint64_t sizeBefore = item_.attrib.fileSize;
-    if (rc.ok()) rc = rereadAttributes(spec, item_.attrib);
+    const Rc rc = rereadAttributes(spec, item_.attrib);
     if (rc == rc::notFound || rc == rc::pathNotFound) return rc::readFailed;
     if (rc.failed()) return rc;
     ZAR_TRACE(TR_GENERAL, "SendFileData: File has changed, returning RC_FILE_CHANGING for file: %s\n",
@@ -117,7 +113,7 @@ Rc FileDataSender::UncompressedFileSend() {
         const bool mayBegin = marker_.markerProtocol ? marker_.part != sendMarkerState::Part::data : !begun_;
         const std::size_t reserved = mayBegin ? headerSize : 0;
         std::size_t count = 0;
-        const Rc rc = fioRead(*file_, room.subspan(reserved), count, &marker_);
+        const Rc rc = read(room.subspan(reserved), count);
         if (rc == rc::finished) return {};
         if (rc.failed()) return rc;
 
@@ -145,7 +141,7 @@ Rc FileDataSender::TransformedFileSend() {
     if (item_.compress && cipher_) compressed_ = std::make_unique_for_overwrite<std::uint8_t[]>(areaSize_);
     while (true) {
         std::size_t count = 0;
-        const Rc rc = fioRead(*file_, {input_.get(), areaSize_}, count, &marker_);
+        const Rc rc = read({input_.get(), areaSize_}, count);
         if (rc == rc::finished) return endPart(true);
         if (rc.failed()) return rc;
         const Rc answer = context_.tasklet.ccMsgTimer({.kind = Transfer::Kind::fileRead, .bytes = count});

@@ -15,9 +15,11 @@
 #include <cstdint>
 #include <memory>
 #include <span>
+#include <utility>
 
 #include "backup/data_verbs.h"
-#include "filedata/fio.h"
+#include "backup/object_source.h"
+#include "backup/read_ahead.h"
 #include "reduction/cipher.h"
 #include "reduction/lzw.h"
 
@@ -25,9 +27,15 @@ namespace zar {
 
 class FileDataSender {
 public:
-    FileDataSender(const SendContext& context, TxnItem& item)
-        : context_(context), item_(item), verbs_(context) {}
+    // Without data that was read before its turn the object is read now.
+    FileDataSender(const SendContext& context, TxnItem& item, std::unique_ptr<ReadyData> ready)
+        : context_(context), item_(item), verbs_(context), ready_(std::move(ready)) {}
 
+    // How the streams of all objects are cut for this server.
+    static sendMarkerState markerFor(SessionObject& session);
+
+    // Before the server hears of the object: one that can't be opened costs no transaction.
+    Rc open();
     // The result is that of sdSendObj. Fills the byte counts of the item.
     Rc SendFileData();
 
@@ -38,7 +46,10 @@ private:
     Rc sendStream();
     Rc UncompressedFileSend();
     Rc TransformedFileSend();
-    Rc checkUnchanged(bool changedWhileRead);
+    Rc settleChange();
+    Rc read(std::span<std::uint8_t> room, std::size_t& count) {
+        return ready_ ? ready_->read(room, count, marker_) : source_.read(room, count, marker_);
+    }
 
     // --- Parts ---
     bool partBegins();
@@ -59,7 +70,8 @@ private:
     const SendContext& context_;
     TxnItem& item_;
     DataVerbs verbs_;
-    fioHandlePtr file_;
+    std::unique_ptr<ReadyData> ready_;
+    ObjectSource source_;
     std::unique_ptr<Crypto> cipher_;
     std::unique_ptr<cmCompressObj> compressor_;
 

@@ -1,5 +1,7 @@
 #include "backup/send_object.h"
 
+#include <utility>
+
 #include "backup/file_data_sender.h"
 #include "backup/sent_attributes.h"
 #include "base/trace.h"
@@ -61,7 +63,7 @@ Rc renameAtServer(SessionObject& session, const TxnItem& item, const fileSpec_t&
 
 }  // namespace
 
-Rc sdSendObj(const SendContext& context, TxnItem& item) {
+Rc sdSendObj(const SendContext& context, TxnItem& item, std::unique_ptr<ReadyData> ready) {
     using Verb = AddCodeRow::Verb;
     SessionObject& session = *context.session;
     const Verb verb = rowOf(item.kind).verb;
@@ -83,6 +85,9 @@ Rc sdSendObj(const SendContext& context, TxnItem& item) {
     }
 
     const std::uint64_t estimate = sizeEstimateOf(item);
+    FileDataSender data(context, item, std::move(ready));
+    if (estimate != 0)
+        if (const Rc rc = data.open(); rc.failed()) return rc;
     const Rc inserted = cuBackIns(session, {.spec = names,
                                             .objType = objTypeOf(item),
                                             .mgmtClass = item.attrib.mcNum,
@@ -95,7 +100,7 @@ Rc sdSendObj(const SendContext& context, TxnItem& item) {
     item.verbSent = inserted.ok();
     if (inserted.failed()) return inserted;
     if (estimate != 0)
-        if (const Rc rc = FileDataSender(context, item).SendFileData(); rc.failed()) return rc;
+        if (const Rc rc = data.SendFileData(); rc.failed()) return rc;
     return renameAtServer(session, item, names);
 }
 

@@ -5,6 +5,7 @@
 #include <memory>
 
 #include "backup/confirm_settings.h"
+#include "backup/read_ahead.h"
 #include "backup/transaction_item.h"
 #include "backup/transaction_spec.h"
 #include "status/tasklet_status.h"
@@ -24,7 +25,8 @@ struct SendContext {
 // For the codes whose row names an insert or update verb. Fills the item's byte counts,
 // verbSent once the server knows of the object, and changedWhileRead. The result:
 // 153 it changed while it was read, 155 it grew when compressed, 101 the run ends.
-Rc sdSendObj(const SendContext& context, TxnItem& item);
+// `ready`: its data, where that was read before its turn.
+Rc sdSendObj(const SendContext& context, TxnItem& item, std::unique_ptr<ReadyData> ready = {});
 
 // Closes the open peer group with the object that leads it.
 Rc sdSendGroupLeader(const SendContext& context, const fileSpec_t& leader, const attrib_t& attrib,

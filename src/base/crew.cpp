@@ -33,6 +33,13 @@ void Crew::run(Job job) {
     while (jobs_.size() > threads_.size() * openJobsPerThread) doNext(lock);
 }
 
+bool Crew::lendHand() {
+    Lock lock(mutex_);
+    if (jobs_.empty()) return false;
+    doNext(lock);
+    return true;
+}
+
 void Crew::wait() {
     Lock lock(mutex_);
     while (!jobs_.empty()) doNext(lock);

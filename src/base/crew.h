@@ -34,6 +34,9 @@ public:
     // By the owner only. When the crew is far behind, or has no thread, the owner lends a hand
     // before this returns.
     void run(Job job);
+    // Does the next job that nobody has begun, for an owner who would only wait. False: there
+    // is none.
+    bool lendHand();
     // Until every job is done; the owner does those that nobody has begun.
     void wait();
 
