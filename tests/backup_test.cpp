@@ -23,11 +23,13 @@
 #include "storage/test_client.h"
 #include "storage/test_server.h"
 #include "system/operands.h"
+#include "verbs/file_space_verbs.h"
 
 namespace zar {
 namespace {
 
 namespace fs = std::filesystem;
+using namespace std::chrono_literals;
 
 constexpr const char* optionsFile =
     "COMMMETHOD TSMEM\n"
@@ -39,7 +41,17 @@ protected:
     // What a run has done, as its statistics say.
     struct Result {
         Rc rc;
-        std::uint32_t inspected = 0, sent = 0, expired = 0, failed = 0, updated = 0;
+        std::uint32_t inspected = 0, sent = 0, expired = 0, failed = 0, updated = 0, rebound = 0;
+    };
+
+    struct Failures : QzcStatusOutput {
+        explicit Failures(std::vector<Rc>& told) : told(told) {}
+        Rc ccOutputMsg(const QzcStatusBlock&, QzcTaskletMsg& message) override {
+            if (message.msgID == TaskletMsgId::failed)
+                told.push_back(static_cast<const QzcTaskletMsgFailed&>(message).failure);
+            return rc::proceed;
+        }
+        std::vector<Rc>& told;
     };
 
     explicit Backup(std::string_view moreOptions = {})
@@ -65,7 +77,9 @@ protected:
         spec.subdirs = true;
         if (edit) edit(spec);
 
+        Failures failures(told);
         QzcBackupController controller;
+        controller.bacSetStatusOutput(&failures, {false, false});
         QzcBackupController::Run run;
         run.session = session;
         if (result.rc = controller.bacInit(run); result.rc.failed()) return result;
@@ -78,7 +92,8 @@ protected:
             result.sent = total.objectsSent;
             result.expired = total.objectsExpired;
             result.failed = total.objectsFailed;
-            result.updated = total.objectsUpdated + total.objectsRebound;
+            result.updated = total.objectsUpdated;
+            result.rebound = total.objectsRebound;
         });
         return result;
     }
@@ -134,6 +149,7 @@ protected:
     TestEngine engine;
     TestStorageServer server;
     std::shared_ptr<SessionObject> session;
+    std::vector<Rc> told;  // why objects failed
 
 private:
     void decode(ByteView part, std::vector<std::uint8_t>& stream) const {
@@ -182,7 +198,7 @@ TEST_F(Backup, sendsWhatChanged) {
     const Result second = backUp(u"C:\\data\\");
     EXPECT_EQ(second.rc, Rc());
     EXPECT_EQ(second.inspected, first.inspected);
-    EXPECT_EQ(second.sent + second.expired + second.updated + second.failed, 0U);
+    EXPECT_EQ(second.sent + second.expired + second.updated + second.rebound + second.failed, 0U);
 
     machine().write("data/a", "another content");
     machine().write("data/sub/e", "more");
@@ -248,6 +264,82 @@ TEST_F(Backup, leavesTheNeighboursOfASingleFileAlone) {
     EXPECT_EQ(backUp(u"C:\\data\\b", RequestType::incremental, alone).expired, 1U);
     fs::remove_all(machine().linuxPath("data/sub"));
     EXPECT_EQ(backUp(u"C:\\data\\sub", RequestType::incremental, alone).expired, 4U);
+    EXPECT_EQ(atServer(), (std::multiset<std::string>{"/data/", "/data/a"}));
+}
+
+// Whatever changed, and whatever parts were backed up in between: in the end the server has
+// exactly what there is.
+TEST_F(Backup, comesToTheTruthInTheEnd) {
+    std::mt19937 random(1);
+    const auto oneOf = [&](std::size_t count) { return random() % count; };
+    const fs::path top = machine().linuxPath("data");
+    constexpr const char* names[] = {"a", "A", "b", "b.txt", "c.txt", "a b"};
+
+    const auto someDirectory = [&] {
+        fs::path directory = top;
+        while (oneOf(2) == 0)
+            if (const fs::path below = directory / names[oneOf(std::size(names))];
+                fs::is_directory(fs::symlink_status(below)))
+                directory = below;
+        return directory;
+    };
+    const auto changeSomething = [&] {
+        const fs::path path = someDirectory() / names[oneOf(std::size(names))];
+        const fs::file_status status = fs::symlink_status(path);
+        const bool isThere = fs::exists(status);
+        if (isThere && oneOf(2) == 0) {
+            fs::remove_all(path);
+        } else if (!isThere && oneOf(5) == 0) {
+            fs::create_symlink("a", path);
+        } else if (!isThere && oneOf(2) == 0) {
+            fs::create_directory(path);
+            std::ofstream(path / "b");
+        } else if (!isThere || fs::is_regular_file(status)) {
+            std::ofstream(path, std::ios::app) << "more";
+        }
+    };
+    const auto backUpSomething = [&] {
+        const std::u16string directory = pathMap().toWindows(someDirectory().string());
+        constexpr const char16_t* patterns[] = {u"\\", u"\\*", u"\\*.txt", u"\\a*"};
+        const auto type = oneOf(4) == 0 ? RequestType::selective : RequestType::incremental;
+        const Result result = backUp(directory + patterns[oneOf(std::size(patterns))], type, [&](auto& spec) {
+            spec.subdirs = oneOf(3) != 0;
+            spec.noFiles = oneOf(3) == 0;
+            spec.noDirs = !spec.noFiles && oneOf(2) == 0;
+        });
+        EXPECT_EQ(result.rc, Rc()) << errorLog();
+    };
+    const auto there = [&] {
+        std::multiset<std::string> found{"/data/"};
+        for (const fs::directory_entry& entry : fs::recursive_directory_iterator(top))
+            found.insert("/data/" + entry.path().lexically_relative(top).string() +
+                         (fs::is_directory(entry.symlink_status()) ? "/" : ""));
+        return found;
+    };
+
+    fs::create_directories(top);
+    for (int round = 0; round < 40; ++round) {
+        for (int i = 0; i < 8; ++i) changeSomething();
+        backUpSomething();
+        for (int i = 0; i < 8; ++i) changeSomething();
+        ASSERT_EQ(backUp(u"C:\\data\\").rc, Rc()) << errorLog();
+        ASSERT_EQ(atServer(), there()) << "round " << round;
+        const Result again = backUp(u"C:\\data\\");
+        ASSERT_EQ(again.sent + again.expired + again.updated, 0U) << "round " << round;
+    }
+}
+
+// Backups of directories or files alone leave nothing behind that later ones would not find.
+TEST_F(Backup, ofFilesOrDirectoriesAloneKeepsTheTreeWhole) {
+    const auto dirsOnly = [](baSpec& spec) { spec.noFiles = true; };
+    const auto filesOnly = [](baSpec& spec) { spec.noDirs = true; };
+    machine().write("data/a", "");
+    machine().write("data/1/2/b", "");
+    EXPECT_EQ(backUp(u"C:\\data\\", RequestType::incremental, filesOnly).rc, Rc());
+    EXPECT_EQ(atServer(),
+              (std::multiset<std::string>{"/data/", "/data/a", "/data/1/", "/data/1/2/", "/data/1/2/b"}));
+    fs::remove_all(machine().linuxPath("data/1"));
+    EXPECT_EQ(backUp(u"C:\\data\\", RequestType::incremental, dirsOnly).expired, 3U);
     EXPECT_EQ(atServer(), (std::multiset<std::string>{"/data/", "/data/a"}));
 }
 
@@ -363,6 +455,10 @@ TEST_F(BackupWithStatements, leavesOutWhatIsExcluded) {
     EXPECT_EQ(backUp(u"C:\\data\\", RequestType::selective).sent, 2U);
     const Result excluded = backUp(u"C:\\data\\cache\\");
     EXPECT_EQ(excluded.sent + excluded.failed, 0U);
+    // Who names such a file learns why it is not sent.
+    told.clear();
+    EXPECT_EQ(backUp(u"C:\\data\\b.tmp", RequestType::selective).sent, 1U);  // its directory
+    EXPECT_EQ(told, (std::vector<Rc>{rc::excludedFromBackup}));
     // What is excluded from now on is expired.
     fs::rename(machine().linuxPath("data/a"), machine().linuxPath("data/a.tmp"));
     EXPECT_EQ(backUp(u"C:\\data\\").expired, 1U);
@@ -380,6 +476,40 @@ TEST_F(Backup, runsWithoutAComparison) {
     EXPECT_EQ(backUp(u"C:\\data\\", RequestType::selective).sent, 3U);
     EXPECT_EQ(backUp(u"C:\\data\\o*", RequestType::selective).sent, 2U);
     EXPECT_EQ(backUp(u"C:\\data\\", RequestType::archive).rc, rc::systemError);
+}
+
+// A backup that was broken off has sent less than it began with.
+TEST_F(Backup, byDateCountsFromTheLastOneThatWasCompleted) {
+    const auto wholeDrive = [](baSpec& spec) { spec.fullFs = true; };
+    machine().write("data/a", "");
+    ASSERT_EQ(backUp(u"C:\\", RequestType::incremental, wholeDrive).rc, Rc());
+    EXPECT_EQ(backUp(u"C:\\data\\", RequestType::incrByDate).sent, 0U);
+
+    machine().write("data/b", "");
+    fs::last_write_time(machine().linuxPath("data/b"), fs::file_time_type::clock::now() + 2h);
+    const FileSpaceUpdate started{
+        .fsID = 1, .actions = fsUpdate::backupStarts, .dateTimeStamp = dsDate(2100, 1, 1)};
+    ASSERT_EQ(cuFSUpdEnhanced(*session, started), Rc());
+    EXPECT_EQ(backUp(u"C:\\data\\", RequestType::incrByDate).sent, 1U);
+}
+
+TEST_F(Backup, rebindsWhatBelongsToAnotherClassNow) {
+    machine().write("data/a", "");
+    machine().write("data/b", "");
+    ASSERT_EQ(backUp(u"C:\\data\\").sent, 3U);
+    StorageSettings settings = server.server().settings();
+    MgmtClass other = settings.policy.classes.front();
+    other.name = u"OTHER";
+    other.number = 2;
+    settings.policy.classes.push_back(other);
+    settings.policy.defaultClassName = other.name;
+    settings.policy.defaultClassNumber = other.number;
+    settings.policy.defaultClass = other;
+    server.server().setSettings(settings);
+    session = newSession();
+    const Result result = backUp(u"C:\\data\\");
+    EXPECT_GE(result.rebound, 2U);
+    EXPECT_EQ(result.sent + result.updated, 0U);
 }
 
 // Whole file spaces, with each of the ways to hold what the server has.
@@ -405,7 +535,8 @@ TEST_P(BackupOfDrive, findsWhatIsGone) {
     EXPECT_EQ(first.rc, Rc()) << errorLog();
     EXPECT_EQ(first.sent, 9U + 6U + 1U);  // with directories and root
     const Result second = backUpDrive();
-    EXPECT_EQ(second.sent + second.expired + second.updated + second.failed, 0U) << errorLog();
+    EXPECT_EQ(second.sent + second.expired + second.updated + second.rebound + second.failed, 0U)
+        << errorLog();
 
     fs::remove_all(machine().linuxPath("gone"));
     fs::remove_all(machine().linuxPath("one/two/d"));

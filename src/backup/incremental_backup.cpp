@@ -69,7 +69,7 @@ private:
 Rc IncrementalWalk::prepare() {
     if (const Rc rc = inventory_.load(); rc.failed()) return rc;
     // Else every directory on the way is compared by itself.
-    sendMissingParents(!takesAllNames() && spec_.solveSparse);
+    sendMissingParents(spec_.solveSparse && (!takesAllNames() || spec_.noDirs));
     return {};
 }
 
@@ -98,12 +98,17 @@ Rc IncrementalWalk::compare(Listing& listing) {
     }
     const std::u16string_view pattern = takesAllNames() ? std::u16string_view() : spec_.fileSpec.ll.view();
     DirNode* node = nullptr;
-    const Rc asked = inventory_.findDirectory(directory_, pattern, node);
+    const Rc asked = inventory_.findDirectory(
+        directory_, pattern, node, spec_.noFiles ? ServerInventory::Files::no : ServerInventory::Files::yes);
     if (asked == rc::nameTooLong || asked == rc::invalidParameter) {  // its name can't travel
         directory_.ll = SharedText();
         return fail(asked);
     }
     if (asked.failed()) return asked;
+    if (node && node->attrib()) {
+        directory_.ll = SharedText();
+        noteKnownDirectory();
+    }
 
     Rc rc;
     if (!spec_.noDirs)
@@ -269,7 +274,8 @@ Rc IncrementalWalk::gone(const DirNode& directory) {
     return expire(directory.name(), *directory.attrib());
 }
 
-// All that is below it.
+// All that is below it, also when only directories are compared: later backups don't look for
+// files in a directory that is gone.
 Rc IncrementalWalk::baExpireServerDir(const DirNode& directory) {
     const SharedText path = directory_.hl;
     directory_.hl = path.str().append(directory.name());

@@ -79,7 +79,9 @@ Rc OperandWalk::checkExcluded() {
     if (path.ends_with(spec_.fileSpec.space->dirDelimiter)) path.pop_back();
     while (!path.empty()) {
         if (fioCheckDirEclude(*rules, path, spec_.fileSpec.objType)) {
-            const Rc answer = reportFailed(*ctx_.tasklet, nullptr, spec_.fileSpec, rc::excludedFromBackup);
+            fileSpec_t named = spec_.fileSpec;
+            if (takesAllNames()) named.ll = SharedText();
+            const Rc answer = reportFailed(*ctx_.tasklet, nullptr, named, rc::excludedFromBackup);
             return answer == rc::abortedByUser ? answer : rc::proceed;
         }
         const std::size_t last = path.rfind(spec_.fileSpec.space->dirDelimiter);
@@ -233,6 +235,9 @@ Rc OperandWalk::PrivIncrFileSpace(bool isTop) {
         stop.note(inspect(entry->name, entry->attrib));
         if (options_->auditLogging != AuditLogging::off)
             auditLogWrite(nlMsgTextW(1659, fmGetRealFsName(directory_), directory_.hl, entry->name));
+        // Somebody asked for this one.
+        if (entry->name == std::u16string_view(pattern_) && isExcluded(pbDecision(entry->attrib)))
+            stop.note(fail(rc::excludedFromBackup, &entry->attrib));
         return true;
     });
     if (stop.result().failed()) return stop.result();

@@ -70,7 +70,9 @@ Rc prepareFileSpace(baProducerCtx& ctx, baSpec& spec) {
     const ServerCorrEntryPtr atServer = spec.srvCorrTable->ctFindCorrItem(spec.fileSpec.fsID);
     if (!atServer) return rc::unknownFileSpace;
     if (atServer->failOverWriteDelay != 0) return rc::fileSpaceWaits;
-    if (spec.dateSince.isZero()) spec.dateSince = atServer->backStartDate;
+    // What changed since the last backup that came to its end, and while that one ran.
+    if (spec.dateSince.isZero())
+        spec.dateSince = std::min(atServer->backStartDate, atServer->backCompleteDate);
     if (isOneOf(spec.opType, RequestType::incremental, RequestType::incrByDate)) {
         const FsIntegrity integrity = spec.srvCorrTable->ctCheckFSIntegrity(session, atServer->fsName);
         spec.isIntegral = integrity == FsIntegrity::isIntegral;

@@ -198,7 +198,7 @@ TEST_F(BackupRun, losesOnlyWhatTheServerRefuses) {
         std::size_t committed;
         Rc result;
     } const cases[] = {
-        {2, 49, 0},   {8, 49, 0},    {45, 49, 0},    // there is something wrong with the object
+        {8, 49, 0},   {10, 49, 0},   {45, 49, 0},    // there is something wrong with the object
         {9, 49, 0},   {13, 49, 0},   {15, 49, 0},    // it may go another time, but it never does
         {12, 49, 0},                                 // no room for it
         {11, 20, 11},                                // nor for any other
@@ -217,6 +217,17 @@ TEST_F(BackupRun, losesOnlyWhatTheServerRefuses) {
         EXPECT_EQ(server.committed.size(), c.committed);
         EXPECT_EQ(total.objectsFailed, 50 - c.committed);
     }
+}
+
+// Two requests may find that the same object is gone.
+TEST_F(BackupRun, isContentWhenAnObjectHasExpiredAlready) {
+    server.vote = [&](const std::vector<std::string>& names) {
+        return std::ranges::count(names, "1-20") > 0 ? std::uint16_t{4} : std::uint16_t{0};
+    };
+    Objects objects(50);
+    EXPECT_EQ(run(objects, 1, settings()), Rc());
+    EXPECT_EQ(server.committed.size(), 49U);
+    EXPECT_EQ(total.objectsFailed, 0U);
 }
 
 // Consumers without a drive leave their transactions to the one that has it: in its queue, or

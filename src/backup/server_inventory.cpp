@@ -143,8 +143,9 @@ Rc ServerInventory::take(ObjType type, const Place* place, const BackupObject& o
 
 // --- In memory ---
 
-Rc ServerInventory::findDirectory(const fileSpec_t& directory, std::u16string_view pattern, DirNode*& node) {
-    if (spec_.inventoryMode == InventoryMode::perDirectory && !spec_.noFiles) {
+Rc ServerInventory::findDirectory(const fileSpec_t& directory, std::u16string_view pattern, DirNode*& node,
+                                  Files files) {
+    if (spec_.inventoryMode == InventoryMode::perDirectory && files == Files::yes) {
         const Place here{directory.hl.str(), std::u16string(pattern.size() < 2 ? everyName : pattern)};
         const auto lock = ctx_.list.tlLockSessionTimed();
         SessionKeeper keeper(ctx_.session, ctx_.list.restartNotify());
@@ -170,6 +171,7 @@ bool ServerInventory::wantsDisk() {
                             : spec_.opType != RequestType::incremental  ? "not incremental backup"
                             : !fioFsIsCaseSensitive(spec_.fileSpec)     ? "names without case"
                             : !ctx_.session->attr.names.owner().empty() ? "not the root user"
+                            : spec_.noFiles                             ? "directories only"
                                                                         : nullptr;
     if (why) ZAR_TRACE(TR_INCR, "BaInitDiskCache(): turning diskcache off: %s.\n", why);
     return !why;

@@ -40,7 +40,9 @@ public:
 
     // Null when the server has neither the directory nor anything in it. `pattern` asks for
     // some of the files only.
-    Rc findDirectory(const fileSpec_t& directory, std::u16string_view pattern, DirNode*& node);
+    enum class Files : bool { no, yes };
+    Rc findDirectory(const fileSpec_t& directory, std::u16string_view pattern, DirNode*& node,
+                     Files files = Files::yes);
     // Gives back what findDirectory got.
     void leaveDirectory(DirNode& node);
     // For walks that don't enter directories: learns what lies below one that is gone.

@@ -168,7 +168,11 @@ QzcTxnConsumer::Next QzcTxnConsumer::passOn(txnSpecPtr spec) {
 // A failure that concerns more than one object ends the run. The consumer stays until its
 // queue has ended, so that no producer waits for it in vain.
 void QzcTxnConsumer::fail(txnSpecPtr spec, Rc rc) {
-    if (rc != rc::abortedByUser) tlReportFailedObjects(ctx_, *spec, rc);
+    // What the server refuses concerns every object; else one may have stopped the others.
+    // None of them has to do with a lost line, which is the result of the run.
+    const bool refused = rc == spec->vote.reason, lineLost = rc.number() < -49;
+    if (!refused) std::erase_if(spec->items, [](const TxnItem& item) { return !item.state.isFatal(); });
+    if (!lineLost && rc != rc::abortedByUser) tlReportFailedObjects(ctx_, *spec, rc);
     controller_.workerInError();
     controller_.bacSetRunRc(rc, spec->funcSpec->request.fileSpec);
     controller_.bacAbortRun();

@@ -47,6 +47,7 @@ void changeWide(std::string& text, Change change) {
 }
 
 bool isSpace(char16_t unit) {
+    if (unit > 0x20 && unit < 0x85) return false;  // most of all text
     return (unit >= 9 && unit <= 13) || unit == 0x20 || unit == 0x85 || unit == 0xA0 || unit == 0x1680 ||
            (unit >= 0x2000 && unit <= 0x200A) || unit == 0x2028 || unit == 0x2029 || unit == 0x202F ||
            unit == 0x205F || unit == 0x3000;

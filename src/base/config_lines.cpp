@@ -1,6 +1,8 @@
 #include "base/config_lines.h"
 
 #include <algorithm>
+#include <cstring>
+#include <span>
 
 #include "base/code_pages.h"
 #include "base/files.h"
@@ -16,12 +18,17 @@ Rc readAll(std::u16string_view path, std::string& bytes) {
     if (const Rc rc = psFileOpen(file, path, GENERIC_READ, FILE_SHARE_READ | FILE_SHARE_WRITE, OPEN_EXISTING);
         rc.failed())
         return rc;
-    std::uint8_t part[16384];
-    std::size_t size = 0;
-    do {
-        if (const Rc rc = psFileReadFull(file, part, size); rc.failed()) return rc;
-        bytes.append(reinterpret_cast<const char*>(part), size);
-    } while (size == sizeof(part));
+    std::uint64_t size = 0;
+    if (psFileSeekEx(file, 0, SeekFrom::end, &size).failed() || psFileSeekEx(file, 0).failed()) size = 0;
+    // What comes behind that size is read as well: a pipe has none, and files grow.
+    std::size_t room = static_cast<std::size_t>(size) + 1, read = 0;
+    for (std::size_t done = room; done == room; room = 16384) {
+        bytes.resize(read + room);
+        const std::span free(reinterpret_cast<std::uint8_t*>(bytes.data()) + read, room);
+        if (const Rc rc = psFileReadFull(file, free, done); rc.failed()) return rc;
+        read += done;
+    }
+    bytes.resize(read);
     return {};
 }
 
@@ -34,6 +41,21 @@ std::u16string fromUtf16(std::string_view bytes, bool bigEndian) {
         text += static_cast<char16_t>(bigEndian ? first << 8 | second : second << 8 | first);
     }
     return text;
+}
+
+// The place of the next line end, or the end of the text.
+std::size_t lineEnd(std::u16string_view text, std::size_t from) {
+    // Bytes are searched many at a time, units are not.
+    const char* const bytes = reinterpret_cast<const char*>(text.data());
+    const std::size_t size = text.size() * sizeof(char16_t);
+    for (std::size_t at = from * sizeof(char16_t); at < size;) {
+        const void* const found = std::memchr(bytes + at, '\n', size - at);
+        if (!found) break;
+        at = static_cast<std::size_t>(static_cast<const char*>(found) - bytes);
+        if (text[at / sizeof(char16_t)] == u'\n') return at / sizeof(char16_t);
+        ++at;  // a part of another character
+    }
+    return text.size();
 }
 
 }  // namespace
@@ -56,7 +78,7 @@ Rc ConfigFile::open(std::u16string_view path) {
 
 std::optional<std::u16string_view> ConfigFile::nextLine() {
     while (position_ < text_.size()) {
-        const std::size_t end = std::min(text_.find(u'\n', position_), text_.size());
+        const std::size_t end = lineEnd(text_, position_);
         std::u16string_view line = std::u16string_view(text_).substr(position_, end - position_);
         position_ = end + 1;
         ++lineNumber_;

@@ -4,7 +4,6 @@
 
 #include <cstddef>
 #include <optional>
-#include <string>
 #include <string_view>
 
 #include "base/rc.h"
@@ -16,19 +15,19 @@ namespace zar {
 bool StrAbbrevMatch(std::string_view word, std::string_view keyword, std::size_t minimum);
 bool StrAbbrevMatch(std::u16string_view word, std::u16string_view keyword, std::size_t minimum);
 
-// The next word between blanks, empty at the end; the text moves behind it. A
-// word of more than `most` units is cut there and goes on in the next call.
-std::string StrGetToken(std::string_view& text, std::size_t most = std::string_view::npos);
-std::u16string StrGetToken(std::u16string_view& text, std::size_t most = std::string_view::npos);
+// The next word between blanks, a part of the text; empty at the end. The text moves
+// behind it. A word of more than `most` units is cut there and goes on in the next call.
+std::string_view StrGetToken(std::string_view& text, std::size_t most = std::string_view::npos);
+std::u16string_view StrGetToken(std::u16string_view& text, std::size_t most = std::string_view::npos);
 
 // The same for a word that may stand in quotes, which it loses, or hold a quoted
 // part behind an equals sign, which keeps them. The narrow form reads a doubled
 // double quote as part of the word. rc::unmatchedQuote, or rc::tokenTooLong beyond
 // 6255 units; the word is empty then.
-Rc StrGetQuotedToken(std::string_view& text, std::string& word);
-Rc StrGetQuotedToken(std::u16string_view& text, std::u16string& word);
+Rc StrGetQuotedToken(std::string_view& text, std::string_view& word);
+Rc StrGetQuotedToken(std::u16string_view& text, std::u16string_view& word);
 
 // Yes, no, or neither word; in several languages and without regard to case.
-std::optional<bool> StrIsYes(std::string_view word);
+std::optional<bool> StrIsYes(std::u16string_view word);
 
 }  // namespace zar

@@ -34,20 +34,20 @@ TEST(Words, quotedTokens) {
     };
     for (const auto& c : cases) {
         std::string_view text = c.text;
-        std::string word;
+        std::string_view word;
         EXPECT_EQ(StrGetQuotedToken(text, word), c.narrow) << c.text;
         EXPECT_EQ(word, c.word) << c.text;
         EXPECT_TRUE(c.narrow.failed() || text == c.rest) << c.text;
 
         const std::u16string all = toUtf16(c.text);
         std::u16string_view wideText = all;
-        std::u16string wideWord;
+        std::u16string_view wideWord;
         EXPECT_EQ(StrGetQuotedToken(wideText, wideWord), c.wide) << c.text;
         EXPECT_TRUE(c.wide.failed() || toUtf8(wideWord) == c.word) << c.text;
     }
     const std::string longWord(6256, 'a');
     std::string_view text = longWord;
-    std::string word;
+    std::string_view word;
     EXPECT_EQ(StrGetQuotedToken(text, word), rc::tokenTooLong);
     text.remove_prefix(1);
     EXPECT_TRUE(StrGetQuotedToken(text, word).ok());
@@ -62,9 +62,9 @@ TEST(Words, tokensAbbreviationsYesAndNo) {
     EXPECT_TRUE(StrAbbrevMatch("INCL", "INCLUDE", 3));
     EXPECT_FALSE(StrAbbrevMatch("IN", "INCLUDE", 3));
     EXPECT_FALSE(StrAbbrevMatch("INCLUDES", "INCLUDE", 3));
-    for (const char* word : {"yes", "Ja", "10-4"}) EXPECT_EQ(StrIsYes(word), true) << word;
-    for (const char* word : {"off", "Nein", "0"}) EXPECT_EQ(StrIsYes(word), false) << word;
-    EXPECT_EQ(StrIsYes("maybe"), std::nullopt);
+    for (const char16_t* word : {u"yes", u"Ja", u"10-4"}) EXPECT_EQ(StrIsYes(word), true) << toUtf8(word);
+    for (const char16_t* word : {u"off", u"Nein", u"0"}) EXPECT_EQ(StrIsYes(word), false) << toUtf8(word);
+    EXPECT_EQ(StrIsYes(u"maybe"), std::nullopt);
 }
 
 class TextFiles : public testing::Test {

@@ -22,7 +22,7 @@ constexpr OptionKeyword commMethods[] = {
 constexpr std::int64_t largestSocketBuffer = 2048;  // kilobytes; more is not given by the system
 
 Rc readMethod(OptionValue& value) {
-    std::u16string word = StrGetToken(value.text);
+    std::u16string word(StrGetToken(value.text));
     StrUpr(word);
     const std::optional<std::int64_t> method = optKeywordValue(commMethods, word);
     const bool storageAgent = value.row.id == OptionId::lanFreeCommMethod;

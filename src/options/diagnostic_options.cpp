@@ -26,8 +26,8 @@ Rc optLogRetentionCallback(OptionValue& value) {
     const std::u16string list = optCommaToBlank(optUnquoted(value.text));
     std::u16string_view rest = list;
     LogRetention retention;
-    const std::u16string first = StrGetToken(rest);
-    std::u16string second = StrGetToken(rest);
+    const std::u16string_view first = StrGetToken(rest);
+    std::u16string second(StrGetToken(rest));
     StrUpr(second);
     if (first != u"N" && first != u"n") {
         std::u16string_view digits = first;
@@ -58,7 +58,7 @@ Rc optHsmLogEventCallback(OptionValue& value) {
     const std::u16string list = optCommasToBlanks(optWithoutQuotes(value));
     std::u16string_view rest = list;
     std::uint32_t flags = 0;
-    for (std::u16string word = StrGetToken(rest); !word.empty(); word = StrGetToken(rest)) {
+    for (std::u16string word(StrGetToken(rest)); !word.empty(); word = StrGetToken(rest)) {
         StrUpr(word);
         const std::optional<std::int64_t> event = optKeywordValue(events, word);
         if (!event) return rc::optionInvalid;
@@ -90,7 +90,7 @@ Rc optTraceCallback(OptionValue& value) {
 
 Rc optFormatCallback(OptionValue& value) {
     std::size_t end = 0;
-    const std::u16string word = StrGetToken(value.text);
+    const std::u16string_view word = StrGetToken(value.text);
     const std::int64_t code = StrToI64(word, &end, 10);
     const OptionId id = value.row.id;
     const std::int64_t last = id == OptionId::dateFormat ? 7 : id == OptionId::timeFormat ? 5 : 6;
@@ -115,6 +115,9 @@ Rc optLanguageCallback(OptionValue& value) {
     options.languageCode = toUtf16(code);
     options.repositoryPath = optJoinPath(options.configDir, u"qve" + options.languageCode + u".txt");
     options.marked.language = true;
+    // Names are kept as Unicode unless people speak another language, or say so themselves.
+    if (!options.setBy[static_cast<std::size_t>(OptionId::useUnicodeFilenames)])
+        options.useUnicodeFilenames = code == "enu";
     return rc::success;
 }
 

@@ -44,29 +44,34 @@ Rc compile(std::u16string_view pattern, IeKind kind, mxCompiledPattern& compiled
     return rc;
 }
 
-// Equal for statements that say the same. It has no case.
-std::size_t meaningOf(const ieEntry& entry) {
-    std::u16string text = entry.text;
-    StrUpr(text);
-    std::size_t meaning = std::hash<std::u16string>()(text) + entry.size * 31;
-    meaning = meaning * 31 + static_cast<std::size_t>(entry.kind);
-    meaning = meaning * 31 + static_cast<std::size_t>(entry.mode);
-    return meaning * 31 + static_cast<std::size_t>(entry.objType.value_or(IeObjType::file));
+// Equal for statements that say the same.
+std::uint32_t hashOf(const ieEntry& entry) {
+    std::size_t hash = std::hash<std::u16string_view>()(MatchName(entry.pattern.text(), matchCase()).text());
+    for (const std::uint64_t part : {static_cast<std::uint64_t>(entry.kind), entry.size})
+        hash = hash * 31 + part * 2 + (entry.mode == IeMode::include);
+    return static_cast<std::uint32_t>(hash ^ hash >> 32);
 }
 
 bool saysTheSame(const ieEntry& a, const ieEntry& b) {
     return a.mode == b.mode && a.kind == b.kind && a.size == b.size && a.objType == b.objType &&
-           StriCmp(a.text, b.text) == 0;
+           (matchCase() == MatchCase::exact ? a.pattern.text() == b.pattern.text()
+                                            : StriCmp(a.pattern.text(), b.pattern.text()) == 0);
 }
 
 void tellOfRepetition(const OptionInput& input, const StatementList<ieEntry>& list, const ieEntry& entry) {
     if (input.options.appType == ProgramType::api) return;
     const auto earlier =
-        std::ranges::find_if(list, [&](const auto& other) { return saysTheSame(*other, entry); });
+        std::ranges::find_if(list, [&](const auto& other) { return saysTheSame(other, entry); });
     if (earlier == list.end()) return;
     const bool fromServer = entry.sourceBits & (optionSource::server | optionSource::serverForced);
     (void)nlMsgTextLogW(fromServer ? MessageNumber(1497) : MessageNumber(1496),
-                        entry.mode == IeMode::include ? "INCLUDE " : "EXCLUDE ", (*earlier)->text);
+                        entry.mode == IeMode::include ? "INCLUDE " : "EXCLUDE ", earlier->pattern.text());
+}
+
+// Keywords and the disks of virtual machines may be named again.
+bool hasPattern(IeKind kind) {
+    return kind != IeKind::systemObject && kind != IeKind::systemState && kind != IeKind::systemService &&
+           kind != IeKind::vmDisk;
 }
 
 bool isOwn(std::uint32_t sourceId) {
@@ -75,6 +80,28 @@ bool isOwn(std::uint32_t sourceId) {
 }
 
 }  // namespace
+
+bool SaidBefore::add(std::uint32_t hash) {
+    hash = std::max(hash, 1u);
+    if (2 * count_ >= hashes_.size()) {
+        const std::vector<std::uint32_t> before =
+            std::exchange(hashes_, std::vector<std::uint32_t>(std::max<std::size_t>(64, 2 * hashes_.size())));
+        for (const std::uint32_t one : before)
+            if (one) hashes_[placeOf(one)] = one;
+    }
+    const std::size_t place = placeOf(hash);
+    if (hashes_[place]) return true;
+    hashes_[place] = hash;
+    ++count_;
+    return false;
+}
+
+std::size_t SaidBefore::placeOf(std::uint32_t hash) const {
+    const std::size_t last = hashes_.size() - 1;  // the size is a power of two
+    std::size_t place = hash & last;
+    while (hashes_[place] && hashes_[place] != hash) place = (place + 1) & last;
+    return place;
+}
 
 ieListAnchor& editStatements(OptionInput& input) {
     // Two owners are the input and its options; a third one reads, and keeps what it has.
@@ -94,7 +121,8 @@ std::shared_ptr<const ieListAnchor> statementsOf(const clientOptions& options) {
 
 // --- Adding ---
 
-Rc AddIncludeExcludeEntry(OptionInput& input, std::u16string_view pattern, ieEntry entry, EntryPlace place) {
+Rc AddIncludeExcludeEntry(OptionInput& input, std::u16string_view pattern, ieEntry&& entry,
+                          EntryPlace place) {
     ZAR_TRACE(TR_INCLEXCL, "AddIncludeExcludeEntry: pattern to compile '%s'.\n", pattern);
     if (const Rc rc = compile(pattern, entry.kind, entry.pattern); rc.failed()) return rc;
     switch (entry.kind) {
@@ -105,19 +133,17 @@ Rc AddIncludeExcludeEntry(OptionInput& input, std::u16string_view pattern, ieEnt
             break;
         case IeKind::systemService:
             if (pattern.empty() || StriCmp(pattern, u"ALL") == 0) return rc::invalidParameter;
-            entry.text = pattern;
             break;
-        case IeKind::vmDisk:  // its text is the disk's label
+        case IeKind::vmDisk:
             if (pattern.empty()) return rc::invalidParameter;
             break;
         default:
-            entry.text = pattern;
             break;
     }
 
     ieListAnchor& anchor = editStatements(input);
     StatementList<ieEntry>& list = entry.kind == IeKind::size ? anchor.sizeList : anchor.fileList;
-    if (!anchor.meanings.insert(meaningOf(entry)).second) tellOfRepetition(input, list, entry);
+    if (hasPattern(entry.kind) && anchor.said.add(hashOf(entry))) tellOfRepetition(input, list, entry);
     if (entry.kind == IeKind::restore) anchor.restoreExcludes = true;
     if (place == EntryPlace::newest)
         list.add(std::move(entry));

@@ -6,12 +6,12 @@
 #pragma once
 
 #include <cstdint>
+#include <deque>
 #include <iterator>
 #include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
-#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -35,20 +35,19 @@ enum class IeToc : std::uint8_t { no = 0, yes = 1, preferred = 2 };
 struct ieEntry {
     IeMode mode{};
     IeKind kind{};
-    std::u16string mgmtClass;      // in capitals; empty: the default one
-    std::uint32_t sourceId = 0;    // StatementOrigin, from `files` on one for each file
-    std::uint16_t sourceBits = 0;  // of optionSource
-    std::uint32_t lineNumber = 0;
-
-    std::u16string text;             // the pattern as written; of a VM disk its label
+    std::uint16_t sourceBits = 0;    // of optionSource
+    std::uint32_t sourceId = 0;      // StatementOrigin, from `files` on one for each file
+    std::uint32_t lineNumber = 0;    // where a class was named
     std::uint32_t systemObject = 0;  // bits of systemObject, for system objects and state
     mxCompiledPattern pattern;
+    std::u16string mgmtClass;  // in capitals; empty: the default one
 
-    std::uint64_t size = 0;            // INCLUDE.SIZE: bytes from which on it applies
-    std::optional<IeObjType> objType;  // IEOBJTYPE; without it files are meant
-    bool keepSqlLog = false;           // INCLUDE.VMKRVVSS OPTIONS=KEEPSQLLOG
-    std::uint32_t vssRetries = 0, nonVssRetries = 0;
-    std::optional<IeToc> toc;  // INCLUDE.FS.NAS
+    std::u16string diskLabel;                        // of a virtual machine's disk
+    std::uint64_t size = 0;                          // INCLUDE.SIZE: bytes from which on it applies
+    std::optional<IeObjType> objType;                // IEOBJTYPE; without it files are meant
+    std::optional<IeToc> toc;                        // INCLUDE.FS.NAS
+    std::uint8_t vssRetries = 0, nonVssRetries = 0;  // INCLUDE.VMSNAPSHOTATTEMPTS
+    bool keepSqlLog = false;                         // INCLUDE.VMKRVVSS OPTIONS=KEEPSQLLOG
     std::shared_ptr<const ieImageOptions> imageOptions;
 };
 
@@ -69,44 +68,50 @@ struct ieFsEntry {
 template <class Statement>
 class StatementList {
 public:
-    using Pointer = std::shared_ptr<const Statement>;
-
     auto begin() const { return read_.rbegin(); }
     auto end() const { return read_.rend(); }
     std::size_t size() const { return read_.size(); }
     bool empty() const { return read_.empty(); }
 
-    void add(Statement statement) {
-        read_.push_back(std::make_shared<const Statement>(std::move(statement)));
-    }
+    void add(Statement&& statement) { read_.push_back(std::move(statement)); }
     // Decides after the statements at the front for which `stays` is true.
     template <class Condition>
-    void addBelow(Condition stays, Statement statement) {
+    void addBelow(Condition stays, Statement&& statement) {
         auto place = read_.end();
-        while (place != read_.begin() && stays(**std::prev(place))) --place;
-        read_.insert(place, std::make_shared<const Statement>(std::move(statement)));
+        while (place != read_.begin() && stays(*std::prev(place))) --place;
+        read_.insert(place, std::move(statement));
     }
     template <class Condition>
     std::size_t removeIf(Condition condition) {
-        return std::erase_if(read_, [&](const Pointer& statement) { return condition(*statement); });
+        return std::erase_if(read_, condition);
     }
 
 private:
-    std::vector<Pointer> read_;
+    std::deque<Statement> read_;
+};
+
+// Remembers which statements were ever made, as hashes of what they say.
+class SaidBefore {
+public:
+    // Whether the hash was here already.
+    bool add(std::uint32_t hash);
+
+private:
+    std::size_t placeOf(std::uint32_t hash) const;
+
+    std::vector<std::uint32_t> hashes_;  // with open addressing, 0 where there is none
+    std::size_t count_ = 0;
 };
 
 struct ieListAnchor {
     StatementList<ieEntry> fileList;
-    StatementList<ieEntry> sizeList;             // INCLUDE.SIZE
-    StatementList<ieDirEntry> dirList;           // EXCLUDE.DIR
-    StatementList<ieDirEntry> auxDirList;        // a component's own, see mxMatchAuxDirList
-    StatementList<ieFsEntry> fsList;             // EXCLUDE.FS
-    std::vector<std::u16string> statementTexts;  // of options files, and INCLEXCL for the others
-    std::vector<std::u16string> inclExclFiles;   // that were read; sourceId counts them
-    bool restoreExcludes = false;                // there is an EXCLUDE.RESTORE
-
-    // Of all entries that were ever added: what is not here was never said before.
-    std::unordered_set<std::size_t> meanings;
+    StatementList<ieEntry> sizeList;            // INCLUDE.SIZE
+    StatementList<ieDirEntry> dirList;          // EXCLUDE.DIR
+    StatementList<ieDirEntry> auxDirList;       // a component's own, see mxMatchAuxDirList
+    StatementList<ieFsEntry> fsList;            // EXCLUDE.FS
+    std::vector<std::u16string> inclExclFiles;  // that were read; sourceId counts them
+    bool restoreExcludes = false;               // there is an EXCLUDE.RESTORE
+    SaidBefore said;
 };
 
 // The statements of the options that are being filled, for changing them. They
@@ -125,7 +130,7 @@ enum class EntryPlace : std::uint8_t {
 
 // Compiles the pattern and adds the entry; its mode, kind and source are filled in. 411
 // or 412 for a pattern that can't be compiled, 109 for an unknown system object.
-Rc AddIncludeExcludeEntry(OptionInput& input, std::u16string_view pattern, ieEntry entry,
+Rc AddIncludeExcludeEntry(OptionInput& input, std::u16string_view pattern, ieEntry&& entry,
                           EntryPlace place = EntryPlace::newest);
 
 // Directories; from the input's source unless another one is given.

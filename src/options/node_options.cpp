@@ -3,7 +3,6 @@
 #include <array>
 
 #include "base/strings.h"
-#include "base/words.h"
 #include "options/node_name.h"
 #include "options/option_callbacks.h"
 #include "platform/system_info.h"
@@ -71,7 +70,7 @@ Rc optVirtualNodeNameCallback(OptionValue& value) {
 
 Rc optAsNodeNameCallback(OptionValue& value) {
     std::u16string name;
-    if (StrGetQuotedToken(value.text, name).failed()) return rc::unmatchedQuote;
+    if (optReadWord(value.text, name).failed()) return rc::unmatchedQuote;
     if (name.empty() && value.source == optionSource::editor) return rc::success;
     if (name.empty() || name.size() > longestNodeName) return rc::optionInvalid;
     StrUpr(name);

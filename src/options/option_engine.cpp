@@ -7,16 +7,8 @@
 namespace zar {
 namespace {
 
-constexpr std::u16string_view blanks = u" \t\r\n";
-
-std::u16string_view trimmed(std::u16string_view text) {
-    const std::size_t first = text.find_first_not_of(blanks);
-    if (first == npos) return {};
-    return text.substr(first, text.find_last_not_of(blanks) - first + 1);
-}
-
 Rc readYesNo(OptionValue& value) {
-    const std::optional<bool> yes = StrIsYes(toUtf8(StrGetToken(value.text)));
+    const std::optional<bool> yes = StrIsYes(StrGetToken(value.text));
     if (!yes) return rc::optionInvalid;
     if (value.store()) value.row.field->setNumber(value.options(), *yes);
     return rc::success;
@@ -25,7 +17,7 @@ Rc readYesNo(OptionValue& value) {
 Rc readOptionalYesNo(OptionValue& value) {
     bool given = value.row.reading.minimum != 0;
     if (!value.text.empty()) {
-        const std::optional<bool> yes = StrIsYes(toUtf8(StrGetToken(value.text)));
+        const std::optional<bool> yes = StrIsYes(StrGetToken(value.text));
         if (!value.fromServer() || !yes) return rc::optionInvalid;
         if (!*yes) given = !given;
     }
@@ -45,7 +37,7 @@ Rc readNumber(OptionValue& value) {
 
 Rc readSize(OptionValue& value) {
     const OptionReading& reading = value.row.reading;
-    const std::u16string word = StrGetToken(value.text);
+    const std::u16string_view word = StrGetToken(value.text);
     std::size_t end = 0;
     const std::int64_t number = CharIsDigit(word.empty() ? u' ' : word[0]) ? StrToI64(word, &end, 10) : 0;
     if (end == 0) return rc::optionInvalid;
@@ -125,7 +117,7 @@ Rc optSetOption(OptionInput& input, OptionId id, std::u16string_view value, Opti
     const std::uint16_t program = input.anyProgram ? 0xFFFF : applicationMask(input.options.appType);
     if (row->applications != 0xFFFF && !(row->applications & program)) return rc::success;
 
-    value = trimmed(value);
+    value = optTrimmed(value);
     const bool takesNothing = row->reading.form == OptionForm::given;
     const bool mayBeEmpty =
         takesNothing || row->reading.form == OptionForm::optionalYesNo || id == OptionId::hsmLogEventFlags;

@@ -11,10 +11,6 @@
 namespace zar {
 namespace {
 
-constexpr auto isBlank = [](char16_t unit) {
-    return unit == u' ' || unit == u'\t' || unit == u'\r' || unit == u'\n';
-};
-
 // What the caller has fixed, and what no option line sets.
 bool isProtected(const clientOptions& options, OptionId id) {
     switch (id) {
@@ -148,11 +144,9 @@ Rc optSetOptionById(OptionInput& input, std::u16string_view text, std::uint16_t 
 }
 
 SplitOptionLine optSplitLine(std::u16string_view line) {
-    while (!line.empty() && isBlank(line.back())) line.remove_suffix(1);
-    const auto isText = [](char16_t unit) { return !isBlank(unit); };
-    const auto name = std::ranges::find_if(line, isText);
-    const auto end = std::find_if(name, line.end(), isBlank);
-    return {{name, end}, {std::find_if(end, line.end(), isText), line.end()}};
+    line = optTrimmed(line);
+    const auto end = std::ranges::find_if(line, optIsBlank);
+    return {{line.begin(), end}, optTrimmed({end, line.end()})};
 }
 
 bool optIsServerForced(const clientOptions& options, OptionId id) {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 
 #include "base/words.h"
 
@@ -480,28 +481,51 @@ constexpr OptionName names[] = {
     {u"WRITERNAME",                       7,  writerName,                       command},};
 // clang-format on
 
-constexpr std::size_t count = std::size(names);
-
-// Looking a name up walks the names with its first letter only, in table order.
-struct Index {
-    std::array<std::uint16_t, 27> start{};
-    std::array<std::uint16_t, count> order{};
-};
-constexpr Index byLetter = [] {
-    Index index;
-    std::uint16_t at = 0;
-    for (std::size_t letter = 0; letter < 26; ++letter) {
-        index.start[letter] = at;
-        for (std::uint16_t i = 0; i < count; ++i)
-            if (names[i].name[0] == u'A' + letter) index.order[at++] = i;
-    }
-    index.start[26] = at;
-    return index;
-}();
-static_assert(byLetter.start[26] == count, "every option name begins with a capital letter");
-
 constexpr std::size_t longestName =
     std::ranges::max(names, {}, [](const OptionName& name) { return name.name.size(); }).name.size();
+
+// Every word that stands for an option, whole names and what they may be cut down to, in
+// a hash table with open addressing. Of several names that a word begins the first has it.
+class Words {
+public:
+    constexpr Words() {
+        for (std::uint16_t i = 0; i < std::size(names); ++i) {
+            const std::u16string_view name = names[i].name;
+            for (std::size_t length = names[i].minimum; length <= name.size(); ++length) {
+                Word& place = words_[placeOf(name.substr(0, length))];
+                if (!place.length) place = {i, static_cast<std::uint8_t>(length)};
+            }
+        }
+    }
+
+    constexpr const OptionName* find(std::u16string_view word) const {
+        const Word& found = words_[placeOf(word)];
+        return found.length ? &names[found.name] : nullptr;
+    }
+
+private:
+    struct Word {
+        std::uint16_t name = 0;
+        std::uint8_t length = 0;  // letters of the name; 0: nothing stands here
+    };
+
+    // Where the word is, or would be.
+    constexpr std::size_t placeOf(std::u16string_view word) const {
+        std::uint32_t hash = 0;
+        for (const char16_t unit : word) hash = std::rotl(hash, 5) ^ unit;
+        std::size_t place = hash * 0x9E3779B1u >> (32 - bits);
+        while (words_[place].length && !isWord(words_[place], word)) place = (place + 1) % words_.size();
+        return place;
+    }
+    static constexpr bool isWord(const Word& place, std::u16string_view word) {
+        return place.length == word.size() &&
+               std::equal(word.begin(), word.end(), names[place.name].name.begin());
+    }
+
+    static constexpr int bits = 13;  // a third of the table is taken
+    std::array<Word, 1 << bits> words_{};
+};
+constexpr Words words;
 
 constexpr auto byId = [] {
     std::array<const OptionName*, optionIdLimit> table{};
@@ -516,15 +540,7 @@ std::span<const OptionName> optAllNames() {
 }
 
 const OptionName* optNameLookup(std::u16string_view upperCased) {
-    if (upperCased.empty() || upperCased[0] < u'A' || upperCased[0] > u'Z') return nullptr;
-    const std::size_t letter = upperCased[0] - u'A', last = upperCased.size() - 1;
-    for (std::size_t i = byLetter.start[letter]; i < byLetter.start[letter + 1]; ++i) {
-        const OptionName& name = names[byLetter.order[i]];
-        // Most names differ in this letter: long files ask for every line.
-        if (last >= name.name.size() || name.name[last] != upperCased[last]) continue;
-        if (StrAbbrevMatch(upperCased, name.name, name.minimum)) return &name;
-    }
-    return nullptr;
+    return words.find(upperCased);
 }
 
 const OptionName* optGetOptionName(std::u16string_view text) {

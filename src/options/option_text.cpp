@@ -33,12 +33,24 @@ constexpr Language languages[] = {
 
 }  // namespace
 
-Rc optReadWord(std::u16string_view& text, std::u16string& word) {
+std::u16string_view optTrimmed(std::u16string_view text) {
+    while (!text.empty() && optIsBlank(text.front())) text.remove_prefix(1);
+    while (!text.empty() && optIsBlank(text.back())) text.remove_suffix(1);
+    return text;
+}
+
+Rc optReadWord(std::u16string_view& text, std::u16string_view& word) {
     return StrGetQuotedToken(text, word).failed() ? rc::optionQuote : rc::success;
+}
+Rc optReadWord(std::u16string_view& text, std::u16string& word) {
+    std::u16string_view read;
+    const Rc rc = optReadWord(text, read);
+    word = read;
+    return rc;
 }
 
 std::optional<std::int64_t> optReadNumber(std::u16string_view& text) {
-    const std::u16string word = StrGetToken(text);
+    const std::u16string_view word = StrGetToken(text);
     std::size_t end = 0;
     const std::int64_t number = StrToI64(word, &end, 0);
     if (end == 0 || end != word.size() || number == std::numeric_limits<std::int64_t>::max())

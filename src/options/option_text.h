@@ -12,7 +12,14 @@
 
 namespace zar {
 
+constexpr bool optIsBlank(char16_t unit) {
+    return unit == u' ' || unit == u'\t' || unit == u'\r' || unit == u'\n';
+}
+// Without the blanks around it.
+std::u16string_view optTrimmed(std::u16string_view text);
+
 // The next word or quoted text; rc::optionQuote for a quote without its partner.
+Rc optReadWord(std::u16string_view& text, std::u16string_view& word);
 Rc optReadWord(std::u16string_view& text, std::u16string& word);
 
 // The next word as a whole number: decimal, 0x hexadecimal or 0 octal. Nothing

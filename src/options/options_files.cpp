@@ -44,6 +44,7 @@ std::u16string withSingleBlanks(std::u16string_view value) {
 bool needsSingleBlanks(std::u16string_view value) {
     char16_t before = 0;
     for (const char16_t unit : value) {
+        if (unit == u'"') break;
         if (unit == u'\t' || (unit == u' ' && before == u' ')) return true;
         before = unit;
     }
@@ -62,31 +63,17 @@ void settleDomain(clientOptions& options) {
     optRemoveExcludedDomains(options);
 }
 
-// Names are kept as Unicode unless the file asks for another language than English.
-bool asksForUnicodeNames(const std::vector<FileLine>& lines) {
-    std::string_view code = "enu";
-    for (const FileLine& line : lines) {
-        const char16_t first = line.text[line.text.find_first_not_of(u" \t")];
-        if (first != u'L' && first != u'l') continue;
-        const SplitOptionLine split = optSplitLine(line.text);
-        const OptionName* name = optionOfLine(split);
-        if (name && name->id == OptionId::language) code = optLookupLanguage(optUnquoted(split.value));
-    }
-    return code.empty() || code == "enu";
+Rc readLine(OptionInput& input, const FileLine& line, PrescanOptions prescan) {
+    if (!line.option) return refuseLine(input, line, rc::optionInvalid);
+    const OptionRow* row = line.row();
+    if (prescan == PrescanOptions::skip && row && row->note == OptionNote::prescan) return rc::success;
+    return needsSingleBlanks(line.value) ? processLine(input, line, withSingleBlanks(line.value))
+                                         : processLine(input, line);
 }
 
-Rc readLines(OptionInput& input, const std::vector<FileLine>& lines, PrescanOptions prescan) {
-    for (const FileLine& line : lines) {
-        const SplitOptionLine split = optSplitLine(line.text);
-        const OptionName* name = optionOfLine(split);
-        if (!name) return refuseLine(input, line, rc::optionInvalid);
-        const OptionRow* row = optGetOptionRow(name->id);
-        if (prescan == PrescanOptions::skip && row && row->note == OptionNote::prescan) continue;
-        const Rc rc = needsSingleBlanks(split.value)
-                          ? processLine(input, line, *name, withSingleBlanks(split.value))
-                          : processLine(input, line, *name, split.value);
-        if (rc.failed()) return rc;
-    }
+Rc readLines(OptionInput& input, ConfigFile& file, PrescanOptions prescan) {
+    while (const std::optional<FileLine> line = nextLine(file))
+        if (const Rc rc = readLine(input, *line, prescan); rc.failed()) return rc;
     return rc::success;
 }
 
@@ -138,45 +125,39 @@ std::u16string optSystemFilePath(const clientOptions& options) {
 
 // --- Lines ---
 
-const OptionName* optionOfLine(const SplitOptionLine& line) {
-    return optGetOptionName(line.name);
+std::optional<FileLine> nextLine(ConfigFile& file) {
+    const std::optional<std::u16string_view> text = file.nextLine();
+    return text ? std::optional<FileLine>(std::in_place, file.lineNumber(), *text) : std::nullopt;
 }
 
-Rc refuseLine(OptionInput& input, const FileLine& line, Rc rc) {
-    const SplitOptionLine split = optSplitLine(line.text);
-    const OptionName* name = optionOfLine(split);
-    input.error.option = split.name;
-    StrUpr(input.error.option);
-    const std::u16string_view shown = name ? maskSecret(name->id, split.value) : split.value;
-    input.error.line =
-        shown == split.value ? std::u16string(line.text) : input.error.option + u' ' + std::u16string(shown);
-    input.error.lineNumber = line.number;
-    input.error.rc = rc;
-    return rc;
-}
-
-Rc processLine(OptionInput& input, const FileLine& line, const OptionName& name, std::u16string_view value) {
-    input.error.rc = {};
-    const Rc rc = line.text.size() > longestLine ? rc::optionInvalid
-                                                 : optProcessOptionLine(input, name, value, line.number,
-                                                                        OptionMode::store, input.source);
-    // A line of another file, which this one names, has told of itself.
-    return rc.ok() || input.error.rc.failed() ? rc : refuseLine(input, line, rc);
-}
-
-Rc loadOptionLines(OptionInput& input, std::u16string_view path, Unlocked unlocked, ConfigFile& file,
-                   std::vector<FileLine>& lines) {
+Rc openOptionsFile(OptionInput& input, std::u16string_view path, Unlocked unlocked, ConfigFile& file) {
     input.error = {};
     input.error.file = path;
     OptionsFileLock lock;
     const bool locked = lock.take(input.options, path);
     if (!locked && unlocked == Unlocked::leave && input.options.lockOptFile) return rc::optionsFileMissing;
+    return file.open(path).failed() ? rc::optionsFileMissing : rc::success;
+}
 
-    if (file.open(path).failed()) return rc::optionsFileMissing;
-    lock.release();
-    while (const std::optional<std::u16string_view> text = file.nextLine())
-        lines.push_back({file.lineNumber(), *text});
-    return rc::success;
+Rc processLine(OptionInput& input, const FileLine& line, std::u16string_view value) {
+    input.error.rc = {};
+    const Rc rc =
+        line.text.size() > longestLine
+            ? rc::optionInvalid
+            : optProcessOptionLine(input, *line.option, value, line.number, OptionMode::store, input.source);
+    // A line of another file, which this one names, has told of itself.
+    return rc.ok() || input.error.rc.failed() ? rc : refuseLine(input, line, rc);
+}
+
+Rc refuseLine(OptionInput& input, const FileLine& line, Rc rc) {
+    input.error.option = line.name;
+    StrUpr(input.error.option);
+    const std::u16string_view shown = line.option ? maskSecret(line.option->id, line.value) : line.value;
+    input.error.line =
+        shown == line.value ? std::u16string(line.text) : input.error.option + u' ' + std::u16string(shown);
+    input.error.lineNumber = line.number;
+    input.error.rc = rc;
+    return rc;
 }
 
 // --- Readers ---
@@ -189,11 +170,9 @@ Rc optReadUserFile(OptionInput& input, std::u16string_view name, PrescanOptions 
     options.optionsFilePath = path;
 
     ConfigFile file;
-    std::vector<FileLine> lines;
-    if (const Rc rc = loadOptionLines(input, path, Unlocked::readAnyway, file, lines); rc.failed()) return rc;
-    options.useUnicodeFilenames = asksForUnicodeNames(lines);
+    if (const Rc rc = openOptionsFile(input, path, Unlocked::readAnyway, file); rc.failed()) return rc;
     if (options.optFile.empty()) options.optFile = path;
-    if (const Rc rc = readLines(input, lines, prescan); rc.failed()) return rc;
+    if (const Rc rc = readLines(input, file, prescan); rc.failed()) return rc;
     if (hasDomain(options.appType)) settleDomain(options);
     return rc::success;
 }
@@ -209,20 +188,18 @@ Rc optReadAlternateFile(OptionInput& input, std::u16string_view name, PrescanOpt
 
 Rc optReadPlainFile(OptionInput& input, std::u16string_view name) {
     ConfigFile file;
-    std::vector<FileLine> lines;
     const std::u16string path = optUserFilePath(input.options, name);
-    if (const Rc rc = loadOptionLines(input, path, Unlocked::readAnyway, file, lines); rc.failed()) return rc;
-    return readLines(input, lines, PrescanOptions::read);
+    if (const Rc rc = openOptionsFile(input, path, Unlocked::readAnyway, file); rc.failed()) return rc;
+    return readLines(input, file, PrescanOptions::read);
 }
 
 Rc optReadOptionLines(OptionInput& input, const std::vector<std::u16string>& texts) {
-    std::vector<FileLine> lines;
     for (std::uint32_t number = 1; const std::u16string& text : texts) {
-        const std::size_t start = text.find_first_not_of(u" \t\r\n");
-        if (start != npos && text[start] != u'*') lines.push_back({number, text});
-        ++number;
+        const FileLine line(number++, text);
+        if (line.name.empty() || line.name.starts_with(u'*')) continue;
+        if (const Rc rc = readLine(input, line, PrescanOptions::read); rc.failed()) return rc;
     }
-    return readLines(input, lines, PrescanOptions::read);
+    return rc::success;
 }
 
 }  // namespace zar

@@ -101,9 +101,10 @@ public:
         : set_(set), pattern_(pattern), capacity_(capacity) {}
 
     Rc run(Volume volume) {
-        code_.reserve(pattern_.size() + 16);
+        code_.reserve(2 * pattern_.size() + 16);  // the text comes behind it
         bareShare_ = volume == Volume::share && isBareShare(set_, pattern_);
-        driveEnds_ = volume == Volume::drive;
+        const std::u16string_view behindVolume = pattern_.substr(volumeLength(set_, pattern_, volume));
+        driveEnds_ = volume == Volume::drive && !behindVolume.starts_with(set_.dirDelimiter);
         if (set_.volumeSyntax && volume == Volume::none) {
             operation(MXOP_VOLUME);
             if (!pattern_.starts_with(set_.dirDelimiter)) anyDepth();
@@ -126,38 +127,40 @@ private:
     // Most of a pattern are characters that mean themselves.
     void plainText() {
         const std::size_t begin = at_;
-        while (at_ < pattern_.size() && !isSpecial(pattern_[at_])) ++at_;
-        const std::size_t length = at_ - begin;
-        if (length == 0) return;
-        literal(pattern_[begin]);
-        code_.insert(code_.end(), pattern_.begin() + static_cast<std::ptrdiff_t>(begin + 1),
-                     pattern_.begin() + static_cast<std::ptrdiff_t>(at_));
-        code_[literal_] = static_cast<char16_t>(code_[literal_] + length - 1);
-        used_ += 2 * (length - 1);
-        minLength_ += static_cast<int>(length);
+        while (at_ < pattern_.size() && !isSpecial()) ++at_;
+        if (at_ == begin) return;
+        literal(pattern_.substr(begin, at_ - begin));
+        minLength_ += static_cast<int>(at_ - begin);
     }
-    bool isSpecial(char16_t unit) const {
-        return unit == set_.matchMany || unit == set_.matchOne || unit == set_.classOpen ||
-               unit == set_.dirWildcardChar || (set_.driveDelimiter && unit == set_.driveDelimiter);
+    bool isSpecial() const {
+        const char16_t unit = pattern_[at_];
+        if (unit > u'?' && unit != u'[') return false;  // letters and delimiters, most of all
+        if (unit == set_.dirWildcardChar) return isAnyDirs();
+        if (unit == set_.driveDelimiter) return driveEnds_ || isWildcard(at_ ? pattern_[at_ - 1] : u'\0');
+        return isWildcard(unit) || unit == set_.classOpen;
+    }
+    bool isWildcard(char16_t unit) const { return unit == set_.matchMany || unit == set_.matchOne; }
+    bool isAnyDirs() const {
+        const std::u16string_view three = pattern_.substr(at_, 3);
+        return three.size() == 3 && three[1] == three[0] && three[2] == three[0];
     }
 
     Rc character() {
         const char16_t unit = pattern_[at_];
         const std::u16string_view ahead = pattern_.substr(at_);
         const char16_t before = at_ ? pattern_[at_ - 1] : u'\0';
-        if (unit == set_.matchMany || unit == set_.matchOne) {
+        if (isWildcard(unit)) {
             endShare();
             operation(unit == set_.matchMany ? MXOP_STAR : MXOP_ONE);
             minLength_ += unit == set_.matchOne;
         } else if (unit == set_.classOpen) {
             return characterClass();
-        } else if (set_.driveDelimiter && unit == set_.driveDelimiter &&
-                   (before == set_.matchMany || before == set_.matchOne)) {
+        } else if (set_.driveDelimiter && unit == set_.driveDelimiter && isWildcard(before)) {
             anyVolume(before);
-        } else if (ahead.size() > 2 && ahead.find_first_not_of(set_.dirWildcardChar) > 2) {
+        } else if (unit == set_.dirWildcardChar) {
             return anyDirs(before);
         } else {
-            literal(unit);
+            literal(ahead.substr(0, 1));
             ++minLength_;
         }
         // Without a backslash the rest may lie at any depth of the drive.
@@ -204,21 +207,21 @@ private:
         literal_ = 0;
         code_.push_back(word);
     }
-    void literal(char16_t unit) {
+    void literal(std::u16string_view text) {
         if (!literal_) {
             operation(MXOP_LITERAL);
             used_ += 2;
             literal_ = code_.size();
             code_.push_back(0);
         }
-        used_ += 2;
-        ++code_[literal_];
-        code_.push_back(unit);
+        used_ += 2 * text.size();
+        code_[literal_] = static_cast<char16_t>(code_[literal_] + text.size());
+        code_.insert(code_.end(), text.begin(), text.end());
     }
     void anyDepth() {
-        literal(set_.dirDelimiter);
+        literal({&set_.dirDelimiter, 1});
         operation(MXOP_ANYDIRS);
-        literal(set_.dirDelimiter);
+        literal({&set_.dirDelimiter, 1});
     }
     void endShare() {
         if (std::exchange(bareShare_, false)) anyDepth();
@@ -234,7 +237,7 @@ private:
     std::size_t at_ = 0;
     int minLength_ = 0;
     bool bareShare_ = false;
-    bool driveEnds_ = false;  // with the first colon that comes
+    bool driveEnds_ = false;  // with the next colon, and a relative path follows
 };
 
 // --- The finished code ---
@@ -242,13 +245,17 @@ private:
 // Calls `visit` with the place of each operation and of the one behind it.
 template <class Visitor>
 void forEachOperation(const std::vector<char16_t>& code, Visitor visit) {
-    for (std::size_t at = 0; at < code.size();) {
-        std::size_t next = at + 1;
+    for (std::size_t at = 0, next = 0; code[at] != MXOP_END; at = next) {
+        next = at + 1;
         if (code[at] == MXOP_LITERAL) next += 1u + code[at + 1];
         if (code[at] == MXOP_CLASS) next += 1u + 2u * code[at + 1];
         visit(at, next);
-        at = next;
     }
+}
+
+// A place in the code, which is shorter than that.
+constexpr std::uint16_t place(std::size_t at) {
+    return static_cast<std::uint16_t>(at);
 }
 
 void findHints(mxCompiledPattern& compiled) {
@@ -260,21 +267,21 @@ void findHints(mxCompiledPattern& compiled) {
             const auto text = code.begin() + static_cast<std::ptrdiff_t>(at + 2);
             const auto end = code.begin() + static_cast<std::ptrdiff_t>(next);
             const auto levels = std::count(text, end, compiled.syntax->dirDelimiter);
-            hints.levelsBehind += static_cast<std::size_t>(levels);
+            hints.levelsBehind = place(hints.levelsBehind + static_cast<std::size_t>(levels));
             if (code[next] == MXOP_END) {
-                hints.tail = at + 2;
-                hints.tailLength = next - at - 2;
+                hints.tail = place(at + 2);
+                hints.tailLength = place(next - at - 2);
                 if (levels) hints.lastStar = 0;
             } else {
                 hints.lastStar = 0;
             }
         } else if (code[at] == MXOP_ANYDIRS) {
-            hints.lastDirs = at;
+            hints.lastDirs = place(at);
             hints.levelsBehind = 0;
             hints.lastStar = 0;
         } else if (code[at] == MXOP_STAR) {
-            hints.lastStar = at;
-        } else if (code[at] != MXOP_END) {
+            hints.lastStar = place(at);
+        } else {
             hints.lastStar = 0;
             if (code[at] == MXOP_VOLUME) hints.lastDirs = 0;  // it may hold delimiters
         }
@@ -311,19 +318,23 @@ Rc mxSetSyntax(std::uint32_t request, mxMetaChars& set) {
 Rc mxCompile(std::u16string_view pattern, mxCompiledPattern& compiled, PatternMode mode,
              std::size_t capacity) {
     const mxMetaChars& set = mode == PatternMode::slash ? slashSyntax : windowsSyntax;
-    std::u16string text(pattern);
+    const std::u16string_view written = pattern;
+    std::u16string rewritten;
     if (mode != PatternMode::slash)
-        if (const Rc rc = psSplitFileSpec(text); rc.failed()) return rc;
+        if (const Rc rc = psSplitFileSpec(pattern, rewritten); rc.failed()) return rc;
 
-    Compiler compiler(set, text, capacity);
-    const Volume volume = volumeOf(set, text, mode);
+    Compiler compiler(set, pattern, capacity);
+    const Volume volume = volumeOf(set, pattern, mode);
     if (const Rc rc = compiler.run(volume); rc.failed()) return rc;
     compiled.syntax = &set;
-    compiled.minLength = compiler.minLength();
+    compiled.minLength = place(compiler.minLength());
     compiled.code = std::move(compiler.code());
+    compiled.textAt = place(compiled.code.size());
+    compiled.code.insert(compiled.code.end(), written.begin(), written.end());
     findHints(compiled);
     if (compiled.code[0] == MXOP_LITERAL)
-        compiled.hints.volume = std::min<std::size_t>(volumeLength(set, text, volume), compiled.code[1]);
+        compiled.hints.volume =
+            place(std::min<std::size_t>(volumeLength(set, pattern, volume), compiled.code[1]));
     return rc::success;
 }
 

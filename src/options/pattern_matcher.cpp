@@ -73,7 +73,7 @@ private:
         const std::size_t left = name_.size() - at_;
         if (wanted == Wanted::beginning) length = std::min(length, left);
         if (length > left) return Step::fails;
-        const std::size_t volume = at_ ? 0 : std::min(pattern_.hints.volume, length);
+        const std::size_t volume = at_ ? 0 : std::min<std::size_t>(pattern_.hints.volume, length);
         for (std::size_t i = 0; i < volume; ++i)
             if (name_[i] != text[i] && CharToUpper(name_[i]) != CharToUpper(text[i])) return Step::fails;
         if (!isHere(text + volume, length - volume, at_ + volume)) return Step::fails;

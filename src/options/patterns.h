@@ -55,17 +55,20 @@ struct mxCompiledPattern {
     };
 
     const mxMetaChars* syntax = nullptr;
-    std::size_t minLength = 0;  // of a name that matches
-    std::vector<char16_t> code;
+    std::vector<char16_t> code;   // up to MXOP_END, then the pattern as it was written
+    std::uint16_t textAt = 0;     // where that begins
+    std::uint16_t minLength = 0;  // of a name that matches
+
+    std::u16string_view text() const { return {code.data() + textAt, code.size() - textAt}; }
 
     // What spares the matcher most of its work; places are indexes of `code`.
     struct {
-        std::size_t tail = 0, tailLength = 0;  // the literal that ends every name
-        std::size_t lastStar = 0;              // the star with nothing but the tail behind it
-        std::size_t lastDirs = 0;              // the last "...", and the delimiters behind it
-        std::size_t levelsBehind = 0;
-        std::size_t volume = 0;  // characters of the drive or share that names begin with
-    } hints;                     // 0: there is none
+        std::uint16_t tail = 0, tailLength = 0;  // the literal that ends every name
+        std::uint16_t lastStar = 0;              // the star with nothing but the tail behind it
+        std::uint16_t lastDirs = 0;              // the last "...", and the delimiters behind it
+        std::uint16_t levelsBehind = 0;
+        std::uint16_t volume = 0;  // characters of the drive or share that names begin with
+    } hints;                       // 0: there is none
 };
 
 // What a pattern may take, in bytes of compiled words.

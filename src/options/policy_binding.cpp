@@ -254,7 +254,7 @@ std::optional<std::uint32_t> fioCheckDirEclude(const BindRules& rules, std::u16s
     if (systemObject != 0 && systemObject != oldRegistry && systemObject != oldEventLog) return std::nullopt;
     const MatchName name(directory, matchCase());
     for (const auto& entry : rules.statements->dirList)
-        if (mxMatch(entry->pattern, name)) return entry->sourceId;
+        if (mxMatch(entry.pattern, name)) return entry.sourceId;
     return std::nullopt;
 }
 
@@ -291,22 +291,22 @@ std::optional<DecidingStatement> pbGetIEFilePattern(const BindRules& rules, std:
     const MatchName name(objectName, matchCase());
     if (isSymbolicLink(type) && kind <= OperationKind::backup)
         for (const auto& entry : rules.statements->fileList)
-            if (entry->kind == IeKind::symlink && mxMatch(entry->pattern, name))
+            if (entry.kind == IeKind::symlink && mxMatch(entry.pattern, name))
                 return DecidingStatement{
-                    std::u16string(mxModeName(entry->mode)) + u" Symlink " + mxEntryText(*entry),
-                    entry->sourceId};
+                    std::u16string(mxModeName(entry.mode)) + u" Symlink " + mxEntryText(entry),
+                    entry.sourceId};
     for (const auto& entry : rules.statements->fileList)
-        if (mxFuncAppliesTo(kind, entry->kind) && mxMatch(entry->pattern, name))
-            return DecidingStatement{statementText(*entry), entry->sourceId};
+        if (mxFuncAppliesTo(kind, entry.kind) && mxMatch(entry.pattern, name))
+            return DecidingStatement{statementText(entry), entry.sourceId};
     return std::nullopt;
 }
 
 std::optional<DecidingStatement> pbGetIEDirPattern(const BindRules& rules, std::u16string_view directory) {
     const MatchName name(directory, matchCase());
     for (const auto& entry : rules.statements->dirList)
-        if (mxMatch(entry->pattern, name))
-            return DecidingStatement{u"EXCLUDE.DIR \"" + mxDisplayPattern(entry->pattern) + u'"',
-                                     entry->sourceId};
+        if (mxMatch(entry.pattern, name))
+            return DecidingStatement{u"EXCLUDE.DIR \"" + mxDisplayPattern(entry.pattern) + u'"',
+                                     entry.sourceId};
     return std::nullopt;
 }
 

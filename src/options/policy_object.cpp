@@ -97,8 +97,8 @@ std::vector<BoundStatement> bindStatements(const StatementList<ieEntry>& list, c
     bound.reserve(list.size());
     for (const auto& entry : list) {
         const MgmtClass* mgmtClass =
-            entry->mode == IeMode::include ? psqGetMCByName(set, entry->mgmtClass) : nullptr;
-        bound.push_back({entry.get(), mgmtClass ? mgmtClass : psqGetMCByName(set, {})});
+            entry.mode == IeMode::include ? psqGetMCByName(set, entry.mgmtClass) : nullptr;
+        bound.push_back({&entry, mgmtClass ? mgmtClass : psqGetMCByName(set, {})});
     }
     return bound;
 }
@@ -107,12 +107,12 @@ void tellOfUnknownClasses(const clientOptions& options, const PolicySet& set,
                           const StatementList<ieEntry>& list) {
     for (const auto& entry : list) {
         const bool counts =
-            entry->mode == IeMode::include && entry->kind != IeKind::nas && entry->kind != IeKind::vapp;
-        if (!counts || entry->mgmtClass.empty() || psqGetMCByName(&set, entry->mgmtClass)) continue;
-        if (entry->lineNumber)
-            nlPrintf(9989, entry->mgmtClass, mxGetSourceName(options, entry->sourceId), entry->lineNumber);
+            entry.mode == IeMode::include && entry.kind != IeKind::nas && entry.kind != IeKind::vapp;
+        if (!counts || entry.mgmtClass.empty() || psqGetMCByName(&set, entry.mgmtClass)) continue;
+        if (entry.lineNumber)
+            nlPrintf(9989, entry.mgmtClass, mxGetSourceName(options, entry.sourceId), entry.lineNumber);
         else
-            nlPrintf(9990, entry->mgmtClass);
+            nlPrintf(9990, entry.mgmtClass);
     }
 }
 

@@ -362,7 +362,7 @@ TEST_F(ServerOptions, replaceTheSetBefore) {
     EXPECT_EQ(lists->fileList.size(), 2u);
     EXPECT_EQ(lists->dirList.size(), 1u);
     EXPECT_EQ(lists->sizeList.size(), 1u);
-    EXPECT_EQ((*lists->fileList.begin())->sourceId, 1u);
+    EXPECT_EQ(lists->fileList.begin()->sourceId, 1u);
     EXPECT_TRUE(options_->read()->domain.names.empty());
     EXPECT_EQ(statementsOf(*before)->fileList.size(), 1u);
 

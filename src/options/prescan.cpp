@@ -42,24 +42,21 @@ Rc optPrescanUserOptFile(OptionInput& input, std::u16string_view name) {
     const std::u16string path = optUserFilePath(options, name);
     options.optionsFilePath = path;
     ConfigFile file;
-    std::vector<FileLine> lines;
-    if (const Rc rc = loadOptionLines(input, path, Unlocked::readAnyway, file, lines); rc.failed()) {
+    if (const Rc rc = openOptionsFile(input, path, Unlocked::readAnyway, file); rc.failed()) {
         input.error.rc = rc;
         input.savedErrors.push_back(input.error);
         return rc;
     }
-    for (const FileLine& line : lines) {
-        const SplitOptionLine split = optSplitLine(line.text);
-        const OptionName* found = optionOfLine(split);
-        const OptionRow* row = found ? optGetOptionRow(found->id) : nullptr;
+    while (const std::optional<FileLine> line = nextLine(file)) {
+        const OptionRow* row = line->row();
         Rc rc;
         if (!row)
-            rc = refuseLine(input, line, rc::optionInvalid);
+            rc = rc::optionInvalid;
         else if (row->note == OptionNote::prescan && isOpen(options, *row))
-            rc = optProcessOptionLine(input, *found, split.value, line.number, OptionMode::store,
+            rc = optProcessOptionLine(input, *line->option, line->value, line->number, OptionMode::store,
                                       optionSource::application);
         if (rc.failed()) {
-            (void)refuseLine(input, line, rc);
+            (void)refuseLine(input, *line, rc);
             input.savedErrors.push_back(input.error);
         }
     }

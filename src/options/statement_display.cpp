@@ -106,9 +106,9 @@ void showStatement(const clientOptions& options, std::FILE* output, std::u16stri
 void showEntries(const clientOptions& options, const StatementList<ieEntry>& list, EntryDetails details,
                  std::FILE* output) {
     for (const auto& entry : list) {
-        showStatement(options, output, mxModeName(entry->mode), mxFuncName(entry->kind), mxEntryText(*entry),
-                      entry->sourceId);
-        if (details == EntryDetails::yes) mxShowEntryOptions(*entry, output);
+        showStatement(options, output, mxModeName(entry.mode), mxFuncName(entry.kind), mxEntryText(entry),
+                      entry.sourceId);
+        if (details == EntryDetails::yes) mxShowEntryOptions(entry, output);
     }
 }
 
@@ -157,7 +157,7 @@ std::u16string mxEntryText(const ieEntry& entry) {
         case IeKind::systemState:
             return std::u16string(mxSysObjName(entry.systemObject));
         case IeKind::vapp: {
-            std::u16string text = entry.text;
+            std::u16string text(entry.pattern.text());
             for (int separator = 0; separator < 2; ++separator)
                 if (const std::size_t at = text.find(u"&&"); at != npos) text.replace(at, 2, u"::");
             return text;
@@ -166,7 +166,7 @@ std::u16string mxEntryText(const ieEntry& entry) {
         case IeKind::krvVss:
         case IeKind::vm:
         case IeKind::snapshotRetry:
-            return entry.text;
+            return std::u16string(entry.pattern.text());
         default:
             return mxDisplayPattern(entry.pattern);
     }
@@ -183,10 +183,10 @@ void mxShowInclExcl(const clientOptions& options, InclExclQuery what, EntryDetai
         nlFprintf(output, 11426);
         if (statements->dirList.empty()) nlFprintf(output, 11437);
         for (const auto& entry : statements->dirList)
-            showStatement(options, output, u"Excl", u"Directory", mxDisplayPattern(entry->pattern),
-                          entry->sourceId);
+            showStatement(options, output, u"Excl", u"Directory", mxDisplayPattern(entry.pattern),
+                          entry.sourceId);
         for (const auto& entry : statements->fsList)
-            showStatement(options, output, u"Excl", mxFuncName(IeKind::fs), entry->fs, entry->sourceId);
+            showStatement(options, output, u"Excl", mxFuncName(IeKind::fs), entry.fs, entry.sourceId);
         if (statements->fileList.empty()) nlFprintf(output, 11428);
         showEntries(options, statements->fileList, details, output);
         showEntries(options, statements->sizeList, details, output);
@@ -290,7 +290,7 @@ std::u16string_view patternOfLine(std::u16string_view rest) {
 
 OptFileLine mxCheckOptFileLine(std::u16string_view line, std::u16string_view name,
                                std::u16string_view pattern, LineMatch match) {
-    std::u16string word = StrGetToken(line);
+    std::u16string word(StrGetToken(line));
     StrUpr(word);
     if (word.empty() || word.starts_with(u'*')) return OptFileLine::other;
     if (word.find(u"CLUDE") != 2) return lineOfOtherOption(word);

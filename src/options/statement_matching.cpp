@@ -29,8 +29,8 @@ void findEntries(const ieListAnchor& anchor, std::u16string_view name, IeKind ki
                  std::optional<IeMode> mode, Visitor visit) {
     const MatchName wanted(name, rule);
     for (const auto& entry : listOf(anchor, kind)) {
-        if (entry->kind != kind || (mode && entry->mode != *mode)) continue;
-        if (mxMatch(entry->pattern, wanted) && visit(entry)) return;
+        if (entry.kind != kind || (mode && entry.mode != *mode)) continue;
+        if (mxMatch(entry.pattern, wanted) && visit(entry)) return;
     }
 }
 
@@ -40,28 +40,27 @@ std::optional<IeMode> mxMatchOptionList(const ieListAnchor& anchor, std::u16stri
                                         MatchCase rule, IeSubType subType) {
     const MatchName wanted(name, rule);
     for (const auto& entry : listOf(anchor, kind)) {
-        if (entry->kind != kind || !fitsSubType(*entry, subType)) continue;
-        if (matchesByTypeAlone(*entry) || mxMatch(entry->pattern, wanted)) return entry->mode;
+        if (entry.kind != kind || !fitsSubType(entry, subType)) continue;
+        if (matchesByTypeAlone(entry) || mxMatch(entry.pattern, wanted)) return entry.mode;
     }
     return std::nullopt;
 }
 
-std::shared_ptr<const ieEntry> mxFindOptionEntry(const ieListAnchor& anchor, std::u16string_view name,
-                                                 IeKind kind, MatchCase rule, std::optional<IeMode> mode) {
-    std::shared_ptr<const ieEntry> found;
+const ieEntry* mxFindOptionEntry(const ieListAnchor& anchor, std::u16string_view name, IeKind kind,
+                                 MatchCase rule, std::optional<IeMode> mode) {
+    const ieEntry* found = nullptr;
     findEntries(anchor, name, kind, rule, mode, [&](const auto& entry) {
-        found = entry;
+        found = &entry;
         return true;
     });
     return found;
 }
 
-std::vector<std::shared_ptr<const ieEntry>> mxFindOptionEntries(const ieListAnchor& anchor,
-                                                                std::u16string_view name, IeKind kind,
-                                                                MatchCase rule, std::optional<IeMode> mode) {
-    std::vector<std::shared_ptr<const ieEntry>> found;
+std::vector<const ieEntry*> mxFindOptionEntries(const ieListAnchor& anchor, std::u16string_view name,
+                                                IeKind kind, MatchCase rule, std::optional<IeMode> mode) {
+    std::vector<const ieEntry*> found;
     findEntries(anchor, name, kind, rule, mode, [&](const auto& entry) {
-        found.push_back(entry);
+        found.push_back(&entry);
         return false;
     });
     return found;
@@ -69,22 +68,22 @@ std::vector<std::shared_ptr<const ieEntry>> mxFindOptionEntries(const ieListAnch
 
 bool mxIsNameExcluded(const ieListAnchor& anchor, std::u16string_view name) {
     for (const auto& entry : anchor.fileList)
-        if (entry->kind == IeKind::systemService && StriCmp(entry->text, name) == 0)
-            return entry->mode == IeMode::exclude;
+        if (entry.kind == IeKind::systemService && StriCmp(entry.pattern.text(), name) == 0)
+            return entry.mode == IeMode::exclude;
     return false;
 }
 
 bool mxIsSysObjExcluded(const ieListAnchor& anchor, std::uint32_t systemObject) {
     for (const auto& entry : anchor.fileList)
-        if (entry->systemObject != 0 && entry->systemObject == systemObject)
-            return entry->mode == IeMode::exclude;
+        if (entry.systemObject != 0 && entry.systemObject == systemObject)
+            return entry.mode == IeMode::exclude;
     return false;
 }
 
 bool mxMatchAuxDirList(const ieListAnchor& anchor, std::u16string_view name, MatchCase rule) {
     const MatchName wanted(name, rule);
     return std::ranges::any_of(anchor.auxDirList,
-                               [&](const auto& entry) { return mxMatch(entry->pattern, wanted); });
+                               [&](const auto& entry) { return mxMatch(entry.pattern, wanted); });
 }
 
 bool mxIsFsExcluded(const ieListAnchor& anchor, std::u16string_view fs) {
@@ -93,14 +92,14 @@ bool mxIsFsExcluded(const ieListAnchor& anchor, std::u16string_view fs) {
         return name;
     };
     return std::ranges::any_of(anchor.fsList, [&](const auto& entry) {
-        return StrWildMatch(plain(fs), plain(entry->fs), u'*', u'?', true);
+        return StrWildMatch(plain(fs), plain(entry.fs), u'*', u'?', true);
     });
 }
 
 std::u16string mxGetVmSysServiceExcludes(const ieListAnchor& anchor) {
     std::u16string names;
     for (const auto& entry : anchor.fileList)
-        if (entry->kind == IeKind::vmSystemService) names += entry->text + u',';
+        if (entry.kind == IeKind::vmSystemService) names.append(entry.pattern.text()) += u',';
     return names;
 }
 

@@ -4,7 +4,6 @@
 #pragma once
 
 #include <cstdint>
-#include <memory>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -22,15 +21,14 @@ using IeSubType = std::uint8_t;
 std::optional<IeMode> mxMatchOptionList(const ieListAnchor& anchor, std::u16string_view name, IeKind kind,
                                         MatchCase rule, IeSubType subType = 0);
 
-// The statement that applies to a name; null without one. `mode` asks for one of the two.
-std::shared_ptr<const ieEntry> mxFindOptionEntry(const ieListAnchor& anchor, std::u16string_view name,
-                                                 IeKind kind, MatchCase rule,
-                                                 std::optional<IeMode> mode = std::nullopt);
+// The statement that applies to a name, a part of the lists; null without one. `mode` asks
+// for one of the two.
+const ieEntry* mxFindOptionEntry(const ieListAnchor& anchor, std::u16string_view name, IeKind kind,
+                                 MatchCase rule, std::optional<IeMode> mode = std::nullopt);
 // All of them, the one that decides first: a virtual machine has several disks.
-std::vector<std::shared_ptr<const ieEntry>> mxFindOptionEntries(const ieListAnchor& anchor,
-                                                                std::u16string_view name, IeKind kind,
-                                                                MatchCase rule,
-                                                                std::optional<IeMode> mode = std::nullopt);
+std::vector<const ieEntry*> mxFindOptionEntries(const ieListAnchor& anchor, std::u16string_view name,
+                                                IeKind kind, MatchCase rule,
+                                                std::optional<IeMode> mode = std::nullopt);
 
 // EXCLUDE.SYSTEMSERVICE, by the writer's name.
 bool mxIsNameExcluded(const ieListAnchor& anchor, std::u16string_view name);

@@ -55,13 +55,19 @@ private:
     Rc readOptions();
     Rc splitVapp();
 
+    // Most patterns stay as they were written, a part of the line.
+    void rewrite(std::u16string pattern) {
+        rewritten_ = std::move(pattern);
+        pattern_ = rewritten_;
+    }
+
     OptionValue& value_;
     ieEntry entry_;
     StatementWords words_;
     std::u16string_view rest_;
-    std::u16string pattern_;
-    std::u16string word_;
-    std::u16string text_;  // as it is kept for people
+    std::u16string_view word_;
+    std::u16string_view pattern_;
+    std::u16string rewritten_;
 };
 
 // The application hands some values over in quotes as a whole.
@@ -79,18 +85,10 @@ Rc Statement::readPattern() {
     if (const Rc rc = optReadWord(rest_, pattern_); rc.failed()) return rc;
     if (pattern_.empty() || pattern_.size() > longestText) return rc::optionInvalid;
     if (isVolume() && pattern_.find(u'=') != npos) return rc::optionInvalid;  // no volume was named
-    if (isPath()) pattern_ = optTypedPattern(pattern_);
+    if (isPath() && pattern_.starts_with(u'/')) rewrite(optTypedPattern(pattern_));
     // Directories are matched by their names, which have no backslash behind them.
-    if (entry_.kind == IeKind::dir && pattern_.size() > 3 && pattern_.ends_with(u'\\')) pattern_.pop_back();
-
-    const char16_t quote = pattern_.find(u'"') == npos ? u'"' : u'\'';
-    text_.reserve(pattern_.size() + 32);
-    text_ = optNameOfId(value_.row.id);
-    text_ += u' ';
-    if (!isKeyword()) text_ += quote;
-    text_ += pattern_;
-    if (!isKeyword()) text_ += quote;
-    text_ += u' ';
+    if (entry_.kind == IeKind::dir && pattern_.size() > 3 && pattern_.ends_with(u'\\'))
+        pattern_.remove_suffix(1);
     return rc::success;
 }
 
@@ -107,12 +105,10 @@ Rc Statement::readWords() {
 
 Rc Statement::readClass() {
     if (entry_.kind == IeKind::vmDisk) {
-        entry_.text = word_;
-        text_ += u'"' + word_ + u"\" ";
+        entry_.diskLabel = word_;
         if (const Rc rc = nextWord(); rc.failed()) return rc;
     }
     if (word_.empty()) return rc::success;
-    text_ += word_;
     entry_.mgmtClass = word_;
     StrUpr(entry_.mgmtClass);
     entry_.lineNumber = value_.lineNumber;
@@ -124,7 +120,6 @@ Rc Statement::readRetries() {
     if (word_.empty()) return rc::success;
     for (const std::u16string_view name : names) {
         if (word_.empty()) return rc::invalidParameter;
-        text_ += word_ + u' ';
         if (const Rc rc = mxSetOptionValue(words_, name, word_); rc.failed()) return rc;
         if (const Rc rc = nextWord(); rc.failed()) return rc;
     }
@@ -138,7 +133,6 @@ Rc Statement::readOptions() {
         return rc::success;
     }
     while (!word_.empty()) {
-        text_ += u' ' + word_;
         if (const Rc rc = mxSetOptionWord(words_, word_); rc.failed()) {
             ZAR_TRACE(TR_INCLEXCL, "mxIECallBack(): call to mxParseOptionValues() returned %d.\n", rc);
             return rc;
@@ -150,39 +144,38 @@ Rc Statement::readOptions() {
 
 // The three names of a virtual application lie on one level of the pattern.
 Rc Statement::splitVapp() {
+    std::u16string pattern(pattern_);
     for (int separator = 0; separator < 2; ++separator) {
-        const std::size_t at = pattern_.find(u"::");
+        const std::size_t at = pattern.find(u"::");
         if (at == npos) return rc::optionInvalid;
-        pattern_.replace(at, 2, u"&&");
-        if (separator == 1 && at + 2 == pattern_.size()) return rc::optionInvalid;
+        pattern.replace(at, 2, u"&&");
+        if (separator == 1 && at + 2 == pattern.size()) return rc::optionInvalid;
     }
+    rewrite(std::move(pattern));
     return rc::success;
 }
 
 Rc Statement::add() {
     if (const Rc rc = mxVerifyFileInclExclEntry(entry_); rc.failed()) {
-        ZAR_TRACE(TR_INCLEXCL, "%s(): '%s' is not a valid entry", "mxIECallBack", text_);
+        ZAR_TRACE(TR_INCLEXCL, "%s(): '%s' is not a valid entry", "mxIECallBack", value_.text);
         return rc;
     }
     OptionInput& input = value_.input;
-    const bool recorded = input.origin == StatementOrigin::optionsFile && entry_.kind != IeKind::vmDisk;
-    if (entry_.kind == IeKind::dir) {
-        const Rc rc = mxAddDirEntry(input, pattern_, DirList::exclude, entry_.sourceId, entry_.sourceBits);
-        if (rc.failed()) return rc;
-    } else if (entry_.kind == IeKind::fs && !includes()) {
-        editStatements(input).fsList.add({entry_.sourceId, entry_.sourceBits, pattern_});
-    } else {
-        if (entry_.kind == IeKind::vapp)
-            if (const Rc rc = splitVapp(); rc.failed()) return rc;
-        // These statements name the whole volume.
-        constexpr std::u16string_view everything = u"\\*\\*";
-        const std::size_t at = pattern_.find(everything);
-        if (isVolume() && (at == npos || at + everything.size() != pattern_.size())) pattern_ += everything;
-        TraceIEOptValue(TR_INCLEXCL, entry_);
-        if (const Rc rc = AddIncludeExcludeEntry(input, pattern_, std::move(entry_)); rc.failed()) return rc;
+    if (entry_.kind == IeKind::dir)
+        return mxAddDirEntry(input, pattern_, DirList::exclude, entry_.sourceId, entry_.sourceBits);
+    if (entry_.kind == IeKind::fs && !includes()) {
+        editStatements(input).fsList.add({entry_.sourceId, entry_.sourceBits, std::u16string(pattern_)});
+        return rc::success;
     }
-    if (recorded) editStatements(input).statementTexts.push_back(std::move(text_));
-    return rc::success;
+    if (entry_.kind == IeKind::vapp)
+        if (const Rc rc = splitVapp(); rc.failed()) return rc;
+    // These statements name the whole volume.
+    constexpr std::u16string_view everything = u"\\*\\*";
+    const std::size_t at = pattern_.find(everything);
+    if (isVolume() && (at == npos || at + everything.size() != pattern_.size()))
+        rewrite(std::u16string(pattern_).append(everything));
+    TraceIEOptValue(TR_INCLEXCL, entry_);
+    return AddIncludeExcludeEntry(input, pattern_, std::move(entry_));
 }
 
 // While a file is read its statements count as its own.
@@ -215,14 +208,11 @@ Rc mxReadInclExclFile(OptionInput& input, std::u16string_view path) {
         input.error.rc = rc::inclExclFileMissing;
         return rc::optionInvalid;
     }
-    while (const std::optional<std::u16string_view> text = file.nextLine()) {
-        const FileLine line{file.lineNumber(), *text};
-        const SplitOptionLine split = optSplitLine(*text);
-        const OptionName* name = optionOfLine(split);
-        const OptionRow* row = name ? optGetOptionRow(name->id) : nullptr;
+    while (const std::optional<FileLine> line = nextLine(file)) {
+        const OptionRow* row = line->row();
         if (!row || !(row->sources & optionFrom::inclExclFile))
-            return refuseLine(input, line, rc::optionInvalid);
-        if (const Rc rc = processLine(input, line, *name, split.value); rc.failed()) return rc;
+            return refuseLine(input, *line, rc::optionInvalid);
+        if (const Rc rc = processLine(input, *line); rc.failed()) return rc;
     }
     return rc::success;
 }
@@ -247,7 +237,6 @@ Rc mxInclExclFileCallBack(OptionValue& value) {
     const bool known = std::ranges::find(anchor.inclExclFiles, path) != anchor.inclExclFiles.end();
     if (known && !anchor.fileList.empty()) return rc::success;
     anchor.inclExclFiles.push_back(path);
-    anchor.statementTexts.push_back(u"INCLEXCL \"" + path + u'"');
 
     ReadingFile reading(value.input, anchor.inclExclFiles.size() - 1);
     const Rc rc = mxReadInclExclFile(value.input, path);

@@ -108,10 +108,10 @@ Rc setRetries(ieEntry& entry, OptionId id, std::u16string_view value) {
     const std::uint32_t retries = value.empty() || !CharIsDigit(value[0]) ? 0 : StrToUL(value, &end);
     if (end == 0 || end != value.size() || retries > most) return rc::optionInvalid;
     if (id == numVssRetry) {
-        entry.vssRetries = retries;
+        entry.vssRetries = static_cast<std::uint8_t>(retries);
     } else {
         if (retries == 0 && entry.vssRetries == 0) return rc::optionInvalid;
-        entry.nonVssRetries = retries;
+        entry.nonVssRetries = static_cast<std::uint8_t>(retries);
     }
     return rc::success;
 }

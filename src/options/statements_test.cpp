@@ -23,7 +23,7 @@ protected:
         return optProcessOptions(input_, OptionFileKind::user, u"C:\\zar.opt");
     }
     std::shared_ptr<const ieListAnchor> anchor() const { return statementsOf(options_); }
-    const ieEntry& newest() const { return **anchor()->fileList.begin(); }
+    const ieEntry& newest() const { return *anchor()->fileList.begin(); }
 
     TestMachine machine_;
     clientOptions options_;
@@ -82,7 +82,7 @@ TEST_F(Statements, takeWhatTheirKindAllows) {
     EXPECT_EQ(lists->fileList.size() + lists->sizeList.size() + lists->dirList.size() + lists->fsList.size(),
               taken);
     EXPECT_EQ(lists->sizeList.size(), 1u);
-    EXPECT_EQ((*lists->sizeList.begin())->size, 10u << 20);
+    EXPECT_EQ(lists->sizeList.begin()->size, 10u << 20);
 }
 
 TEST_F(Statements, keepTheirWords) {
@@ -109,9 +109,8 @@ TEST_F(Statements, keepTheirWords) {
     EXPECT_EQ(newest().mgmtClass, u"MYMC");
     EXPECT_EQ(newest().lineNumber, 7u);
     EXPECT_EQ(set(u"INCLUDE.VAPP", u"dc::vapp::vm mc"), rc::success);
-    EXPECT_EQ(newest().text, u"dc&&vapp&&vm");
+    EXPECT_EQ(newest().pattern.text(), u"dc&&vapp&&vm");
     EXPECT_EQ(mxEntryText(newest()), u"dc::vapp::vm");
-    EXPECT_EQ(anchor()->statementTexts.back(), u"INCLUDE.VAPP \"dc::vapp::vm\" mc");
 }
 
 TEST_F(Statements, ofFilesKnowWhereTheyStand) {
@@ -122,12 +121,9 @@ TEST_F(Statements, ofFilesKnowWhereTheyStand) {
     ASSERT_EQ(lists->fileList.size(), 3u);
     ASSERT_EQ(lists->dirList.size(), 1u);
     EXPECT_EQ(newest().sourceId, 0u);
-    EXPECT_EQ((*std::next(lists->fileList.begin()))->sourceId, 4u);
+    EXPECT_EQ(std::next(lists->fileList.begin())->sourceId, 4u);
     EXPECT_EQ(mxGetSourceName(options_, 4), u"\"C:\\ie.txt\"");
     EXPECT_EQ(mxGetSourceName(options_, 0), u"C:\\zar.opt");
-    const std::vector<std::u16string> texts{u"EXCLUDE.FILE \"*.o\" ", u"INCLEXCL \"C:\\ie.txt\"",
-                                            u"EXCLUDE \"*.log\" "};
-    EXPECT_EQ(lists->statementTexts, texts);
 
     // A bad line is told with the file that it stands in.
     machine_.write("ie.txt", "EXCLUDE *.tmp\nTCPPORT 1500\n");
@@ -171,8 +167,8 @@ TEST_F(Statements, canBeRemovedBySourceAndText) {
 TEST_F(Statements, mayNameLinuxPaths) {
     EXPECT_EQ(set(u"EXCLUDE.DIR", toUtf16(machine_.folder() + "/C/tmp/")), rc::success);
     EXPECT_EQ(set(u"EXCLUDE", toUtf16(machine_.folder() + "/C/home/.../*.o")), rc::success);
-    EXPECT_EQ(mxDisplayPattern((*anchor()->dirList.begin())->pattern), u"C:\\tmp");
-    EXPECT_EQ(newest().text, u"C:\\home\\...\\*.o");
+    EXPECT_EQ(mxDisplayPattern(anchor()->dirList.begin()->pattern), u"C:\\tmp");
+    EXPECT_EQ(newest().pattern.text(), u"C:\\home\\...\\*.o");
 }
 
 TEST_F(Statements, mayLieBelowTheClientsOwn) {
@@ -182,9 +178,9 @@ TEST_F(Statements, mayLieBelowTheClientsOwn) {
     ieEntry entry;
     entry.mode = IeMode::exclude;
     entry.kind = IeKind::all;
-    EXPECT_EQ(AddIncludeExcludeEntry(input_, u"*.b", entry, EntryPlace::belowOwn), rc::success);
+    EXPECT_EQ(AddIncludeExcludeEntry(input_, u"*.b", std::move(entry), EntryPlace::belowOwn), rc::success);
     std::u16string order;
-    for (const auto& one : anchor()->fileList) order += one->text;
+    for (const auto& one : anchor()->fileList) order += one.pattern.text();
     EXPECT_EQ(order, u"*.own*.b*.a");
 }
 
@@ -221,7 +217,7 @@ TEST_F(Statements, answerQuestionsAboutOneObject) {
     std::u16string labels;
     for (const auto& disk :
          mxFindOptionEntries(lists, u"C:\\vm1", IeKind::vmDisk, MatchCase::ignore, IeMode::exclude))
-        labels += disk->text + u';';
+        labels += disk->diskLabel + u';';
     EXPECT_EQ(labels, u"Disk 2;Disk 1;");
     EXPECT_TRUE(mxIsNameExcluded(lists, u"BITS"));
     EXPECT_FALSE(mxIsNameExcluded(lists, u"WMI"));

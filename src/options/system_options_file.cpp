@@ -1,6 +1,7 @@
 // "zar.sys": options for every server first, then one stanza for each server,
 // begun by its SERVERNAME line.
 #include <algorithm>
+#include <vector>
 
 #include "base/strings.h"
 #include "base/words.h"
@@ -33,13 +34,12 @@ bool isHsmLogOption(OptionId id) {
 }
 
 bool opensStanza(const FileLine& line) {
-    const OptionName* name = optionOfLine(optSplitLine(line.text));
-    return name && name->id == OptionId::serverName;
+    return line.option && line.option->id == OptionId::serverName;
 }
 
 std::u16string serverOf(const FileLine& line) {
-    std::u16string_view value = optSplitLine(line.text).value;
-    std::u16string server = StrGetToken(value);
+    std::u16string_view value = line.value;
+    std::u16string server(StrGetToken(value));
     StrUpr(server);
     return server;
 }
@@ -51,14 +51,12 @@ bool isServerName(std::u16string_view name) {
 Rc readGlobalPart(OptionInput& input, Lines::const_iterator begin, Lines::const_iterator end) {
     bool logOptions = false;
     for (auto line = begin; line != end; ++line) {
-        const SplitOptionLine split = optSplitLine(line->text);
-        const OptionName* name = optionOfLine(split);
-        if (!name) return refuseLine(input, *line, rc::optionInvalid);
-        if (!isGlobal(name->id) && !(logOptions && isHsmLogOption(name->id)))
+        if (!line->option) return refuseLine(input, *line, rc::optionInvalid);
+        const OptionId id = line->option->id;
+        if (!isGlobal(id) && !(logOptions && isHsmLogOption(id)))
             return refuseLine(input, *line, rc::stanzaExpected);
-        if (name->id == OptionId::hsmBackendMode && StriCmp(split.value, u"KRVFREE") == 0) logOptions = true;
-        if (processLine(input, *line, *name, split.value).failed())
-            return refuseLine(input, *line, rc::optionInvalid);
+        if (id == OptionId::hsmBackendMode && StriCmp(line->value, u"KRVFREE") == 0) logOptions = true;
+        if (processLine(input, *line).failed()) return refuseLine(input, *line, rc::optionInvalid);
     }
     return rc::success;
 }
@@ -73,15 +71,13 @@ void chooseServers(clientOptions& options, std::u16string_view firstStanza) {
 Rc readStanza(OptionInput& input, Lines::const_iterator begin, Lines::const_iterator end,
               PrescanOptions prescan) {
     for (auto line = begin; line != end; ++line) {
-        const SplitOptionLine split = optSplitLine(line->text);
-        const OptionName* name = optionOfLine(split);
-        const OptionRow* row = name ? optGetOptionRow(name->id) : nullptr;
+        const OptionRow* row = line->row();
         if (!row) return refuseLine(input, *line, rc::optionInvalid);
         if (prescan == PrescanOptions::skip) {
             if (!(row->sources & optionFrom::systemFile)) return refuseLine(input, *line, rc::optionInvalid);
             if (row->note == OptionNote::prescan) continue;
         }
-        if (const Rc rc = processLine(input, *line, *name, split.value); rc.failed()) return rc;
+        if (const Rc rc = processLine(input, *line); rc.failed()) return rc;
     }
     return rc::success;
 }
@@ -92,11 +88,10 @@ Rc optReadSystemFile(OptionInput& input, std::u16string_view name, PrescanOption
     clientOptions& options = input.options;
     const std::u16string path = name.empty() ? optSystemFilePath(options) : std::u16string(name);
     ConfigFile file;
+    const Unlocked unlocked = name.empty() ? Unlocked::leave : Unlocked::readAnyway;
+    if (const Rc rc = openOptionsFile(input, path, unlocked, file); rc.failed()) return rc;
     Lines lines;
-    if (const Rc rc =
-            loadOptionLines(input, path, name.empty() ? Unlocked::leave : Unlocked::readAnyway, file, lines);
-        rc.failed())
-        return rc;
+    while (const std::optional<FileLine> line = nextLine(file)) lines.push_back(*line);
 
     const OptionsFrom system(input, optionFrom::systemFile);
     const Lines::const_iterator end = lines.end();

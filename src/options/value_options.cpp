@@ -25,7 +25,8 @@ struct IdleTime {
     std::uint32_t milliseconds = 0;
     OptionUnit unit = OptionUnit::seconds;
 };
-std::optional<IdleTime> readIdleTime(std::u16string word) {
+std::optional<IdleTime> readIdleTime(std::u16string_view written) {
+    std::u16string word(written);
     StrUpr(word);
     std::size_t end = 0;
     const std::int64_t number = word.empty() || !CharIsDigit(word[0]) ? -1 : StrToI64(word, &end, 10);
@@ -56,7 +57,7 @@ Rc optManagedServicesCallback(OptionValue& value) {
     std::u16string_view rest = list;
     std::uint16_t chosen = 0;
     if (value.store()) value.options().managedServices = 0;  // also when the value is refused
-    for (std::u16string word = StrGetToken(rest); !word.empty(); word = StrGetToken(rest)) {
+    for (std::u16string word(StrGetToken(rest)); !word.empty(); word = StrGetToken(rest)) {
         StrUpr(word);
         const std::optional<std::int64_t> service = optKeywordValue(services, word);
         if (!service) return rc::optionInvalid;
@@ -77,7 +78,7 @@ Rc optRevokeRemoteAccessCallback(OptionValue& value) {
 }
 
 Rc optMgmtClassCallback(OptionValue& value) {
-    std::u16string name = StrGetToken(value.text);
+    std::u16string name(StrGetToken(value.text));
     StrUpr(name);
     if (value.store()) value.row.field->setText(value.options(), name);
     return rc::success;
@@ -126,7 +127,7 @@ Rc optSnapshotFsIdleWaitCallback(OptionValue& value) {
     const std::optional<IdleTime> wait = readIdleTime(StrGetToken(rest));
     if (!wait) return rc::optionInvalid;
     SnapshotFsIdleWait idle{wait->milliseconds, wait->unit, 0, OptionUnit::seconds, false};
-    if (const std::u16string word = StrGetToken(rest); !word.empty()) {
+    if (const std::u16string_view word = StrGetToken(rest); !word.empty()) {
         const std::optional<IdleTime> minimum = readIdleTime(word);
         if (!minimum || minimum->milliseconds > wait->milliseconds) return rc::optionInvalid;
         idle.minimum = minimum->milliseconds;

@@ -53,6 +53,13 @@ bool eightAscii(const char16_t* at) {
     return ((units[0] | units[1]) & 0xFF80FF80FF80FF80u) == 0;
 }
 
+// The copy between lets the compiler take all eight at once.
+inline void widenEight(const unsigned char* from, char16_t* to) {
+    unsigned char eight[8];
+    std::memcpy(eight, from, 8);
+    for (int i = 0; i < 8; ++i) to[i] = eight[i];
+}
+
 // Writes the character at i, which moves behind it; answers the end of what was written.
 inline char* encodeOne(std::u16string_view text, std::size_t& i, char* to) {
     const char16_t c = text[i++];
@@ -167,7 +174,7 @@ void appendUtf16(std::u16string& out, std::string_view utf8) {
     char16_t* to = out.data() + before;
     while (left > 0) {
         if (left >= 8 && eightAscii(at)) {
-            for (int i = 0; i < 8; ++i) to[i] = at[i];
+            widenEight(at, to);
             to += 8, at += 8, left -= 8;
         } else if (*at < 0x80) {
             *to++ = *at++, --left;

@@ -12,8 +12,14 @@
 namespace zar {
 namespace {
 
+// SUBDIR concerns what was typed: of a domain everything is wanted.
+bool wantsSubfolders(const clientOptions& options, bool typed, bool folder) {
+    const bool decided = options.setBy[static_cast<std::size_t>(OptionId::subdir)] != 0;
+    return decided && typed ? options.subdir : folder;
+}
+
 // "C:\\docs\\" and "C:\\docs", when that is a directory, mean all that it holds.
-Rc requestFor(std::u16string operand, bool selective, baSpec& request) {
+Rc requestFor(std::u16string operand, bool typed, bool selective, baSpec& request) {
     const bool hasPattern = operand.find_first_of(u"*?") != operand.npos;
     bool folder = operand.ends_with(u'\\');
     if (!hasPattern) {
@@ -29,9 +35,9 @@ Rc requestFor(std::u16string operand, bool selective, baSpec& request) {
     request = baInitSpec(spec, selective ? RequestType::selective : RequestType::incremental);
     request.allNames = spec.ll == u"\\*";
     request.subPath = !spec.hl.empty() && spec.hl != u"\\";
-    request.subdirs = folder || optGetCurrentOptions()->subdir;
+    request.subdirs = wantsSubfolders(*optGetCurrentOptions(), typed, folder);
     request.procRoot = !request.subPath && request.allNames;
-    request.fullFs = request.procRoot && !selective;
+    request.fullFs = request.procRoot && request.subdirs && !selective;
     return {};
 }
 
@@ -81,7 +87,7 @@ Rc backUp(Client& client, Console& console, const CommandLine& line) {
     FirstFailure failure;
     for (const std::u16string& operand : operands) {
         baSpec request;
-        Rc rc = requestFor(operand, selective, request);
+        Rc rc = requestFor(operand, !line.operands.empty(), selective, request);
         request.noFiles = line.options.dirsOnly;
         request.noDirs = line.options.filesOnly;
         if (rc.ok()) rc = controller.bacRequestHandler(request);

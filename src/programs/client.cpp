@@ -37,7 +37,8 @@ Rc Client::start(const CommandLine& line, std::vector<std::string> arguments) {
         const Rc rc = applySettings(line.settings, input);
         if (input.options.tcpServerAddress.empty()) {
             input.options.commMethod = CommMethod::tsMem;
-            input.options.password.clear();  // that of a server elsewhere; the own one has a secret of its own
+            input.options.password
+                .clear();  // that of a server elsewhere; the own one has a secret of its own
         }
         return rc;
     };
@@ -60,7 +61,6 @@ Rc Client::openSession(std::shared_ptr<SessionObject>& session) {
     fillStartUpFromOptions(*session_);
     if (optGetCurrentOptions()->commMethod == CommMethod::tsMem)
         if (Rc rc = startOwnServer(); rc.failed()) return rc;
-    if (Rc rc = OpenSess(*session_); rc.failed()) return rc;
     session = session_;
     return checkSession(*session_, CheckFor::options);
 }

@@ -6,6 +6,7 @@
 #include "base/dates.h"
 #include "options/option_lines.h"
 #include "options/option_names.h"
+#include "options/option_row.h"
 #include "platform/path_map.h"
 #include "platform/text.h"
 
@@ -29,6 +30,13 @@ CommandLine::Setting splitOption(std::string_view argument) {
     return {std::string(argument.substr(0, equals)), std::string(argument.substr(equals + 1))};
 }
 
+// Only these mean something without a value: yes.
+bool isSwitch(std::u16string_view name) {
+    const OptionName* const known = optGetOptionName(name);
+    const OptionRow* const row = known ? optGetOptionRow(known->id) : nullptr;
+    return row && row->reading.form == OptionForm::yesNo;
+}
+
 std::optional<PreservePath> preservePathOf(std::string_view value) {
     constexpr std::pair<std::string_view, PreservePath> words[] = {{"subtree", PreservePath::subtree},
                                                                    {"complete", PreservePath::complete},
@@ -37,6 +45,12 @@ std::optional<PreservePath> preservePathOf(std::string_view value) {
     for (const auto& [word, path] : words)
         if (value.size() >= 2 && word.starts_with(lowered(value))) return path;
     return std::nullopt;
+}
+
+bool belongsTo(std::string_view command, std::u16string_view option) {
+    if (command == "restore") return option != u"DETAIL";
+    if (command == "query") return option != u"LATEST" && option != u"IFNEWER" && option != u"PRESERVEPATH";
+    return option == u"FILESONLY" || option == u"DIRSONLY";
 }
 
 // Reads the options that only commands know. False for any other.
@@ -48,6 +62,7 @@ public:
         const OptionName* name = optGetOptionName(toUtf16(option.name));
         if (!name || name->kind != OptionName::Kind::command) return false;
         const std::u16string_view known = name->name;
+        read_.push_back({known, option.name});
         if (known == u"INACTIVE")
             options_.inactive = true;
         else if (known == u"LATEST")
@@ -76,19 +91,24 @@ public:
             options_.preservePath = preservePathOf(option.value);
             if (!options_.preservePath) refuse(option);
         } else {
-            line_.problem = "-" + option.name + " does not belong to this command.";
+            refuseForCommand(option.name);
         }
         return true;
     }
 
     // A date without a time means the whole day.
     void finish() {
+        for (const auto& [known, typed] : read_)
+            if (!line_.command.empty() && !belongsTo(line_.command, known)) refuseForCommand(typed);
         complete(options_.pitDate, pitTime_, true);
         complete(options_.fromDate, fromTime_, false);
         complete(options_.toDate, toTime_, true);
     }
 
 private:
+    void refuseForCommand(const std::string& typed) {
+        line_.problem = "-" + typed + " does not belong to this command.";
+    }
     void refuse(const CommandLine::Setting& option) {
         line_.problem = "\"" + option.value + "\" is no value for -" + option.name + ".";
     }
@@ -111,6 +131,7 @@ private:
 
     CommandLine& line_;
     CommandOptions& options_;
+    std::vector<std::pair<std::u16string_view, std::string>> read_;  // by their whole names, as typed
     std::optional<dsDate> pitTime_, fromTime_, toTime_;
 };
 
@@ -143,14 +164,16 @@ CommandLine readCommandLine(const std::vector<std::string>& arguments) {
 Rc applySettings(const std::vector<CommandLine::Setting>& settings, OptionInput& input) {
     const OptionsFrom source(input, optionFrom::anywhere);
     for (const CommandLine::Setting& setting : settings) {
-        // A switch without a value is switched on.
-        const std::u16string value = setting.value.empty() ? u"YES" : toUtf16(setting.value);
         std::u16string name = toUtf16(setting.name);
         CharUpperBuffW(name.data(), static_cast<DWORD>(name.size()));
+        const std::u16string value =
+            setting.value.empty() && isSwitch(name) ? u"YES" : toUtf16(setting.value);
         if (Rc rc = optSetOptionAnySource(input, name, value, optionSource::application); rc.failed()) {
             // Without the value: it may be a password.
             if (optGetOptionName(name))
-                std::fprintf(stderr, "-%s can't have this value.\n", setting.name.c_str());
+                std::fprintf(stderr,
+                             setting.value.empty() ? "-%s needs a value.\n" : "-%s can't have this value.\n",
+                             setting.name.c_str());
             else
                 std::fprintf(stderr, "There is no option -%s; 'zarc query options' lists them.\n",
                              setting.name.c_str());

@@ -11,6 +11,7 @@
 #include "platform/text.h"
 #include "programs/shown_names.h"
 #include "session/session.h"
+#include "settings/current_options.h"
 #include "status/restore_event.h"
 #include "status/status_block.h"
 
@@ -132,6 +133,7 @@ std::optional<Secret> Console::askNewSecret(std::string_view question) {
 
 Rc RunOutput::ccOutputProgress(const QzcStatusBlock& block) {
     if (stopped_) return rc::abortedByUser;
+    if (!optGetCurrentOptions()->verbose) return rc::proceed;
     std::string now;
     for (const QzcMiniStat& worker : block.workers)
         if (!worker.names.ll.empty()) now = shownPath(worker.names);

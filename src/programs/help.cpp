@@ -9,7 +9,8 @@ struct Topic {
 
 constexpr Topic topics[] = {
     {"incremental", "zarc incremental [PATH...]",
-     "Backs up what changed since the last backup, with all subfolders.\n"
+     "Backs up what changed since the last backup, with all subfolders\n"
+     "(-subdir=no: without them).\n"
      "Without a path: the file systems of the option DOMAIN.\n"
      "  zarc incremental /home/anna\n"},
     {"selective", "zarc selective PATH...",

@@ -34,18 +34,27 @@ public:
         fileSpace_ = spec.fs;
         const bool versions = options_.inactive || options_.pitDate;
         const BackupQuery query{.spec = spec,
+                                .objType = options_.filesOnly  ? ObjType::file
+                                           : options_.dirsOnly ? ObjType::directory
+                                                               : ObjType::filesAndDirs,
                                 .objState = versions ? ObjState::any : ObjState::active,
                                 .pitDate = options_.pitDate.value_or(dsDate())};
         if (Rc rc = cuBackQryEnh(session_, query); rc.failed()) return rc;
         BackupAnswers answers(session_);
         BackupObject object;
         Rc rc;
-        while ((rc = cuGetBackQryResp(answers, object)).ok()) show(object);
+        while ((rc = cuGetBackQryResp(answers, object)).ok())
+            if (isFromThen(object.record.insDate)) show(object);
         return rc == rc::finished || rc == Rc(noMatch) ? Rc() : rc;
     }
     std::size_t shown() const { return shown_; }
 
 private:
+    bool isFromThen(const dsDate& date) const {
+        return (!options_.fromDate || date >= *options_.fromDate) &&
+               (!options_.toDate || date <= *options_.toDate);
+    }
+
     void show(const BackupObject& object) {
         if (shown_++ == 0)
             console_.say(

@@ -66,7 +66,7 @@ Secret takeText(std::string& text) {
 Rc passwordGenerateUtility(const Secret& command, Secret& password) {
     Program program;
     std::string_view rest = command.reveal();
-    std::string word;
+    std::string_view word;
     while (StrGetQuotedToken(rest, word).ok() && !word.empty()) program.arguments.push_back(toUtf16(word));
     if (program.arguments.empty()) return rc::invalidParameter;
     program.output = Program::Output::separate;

@@ -119,7 +119,8 @@ Rc prepareForUse(SessionObject& session, CheckFor what) {
     if (Rc rc = AsNodeCheck(session); rc.failed()) return rc;
     SessionAttributes& attr = session.attr;
     const Options options = session.options();
-    if (options->clientView == ClientView::express && !sessTestFuncMap(session, ServerFunction::express) &&
+    if (what == CheckFor::options && options->clientView == ClientView::express &&
+        !sessTestFuncMap(session, ServerFunction::express) &&
         !sessTestFuncMap(session, ServerFunction::upgradedFromExpress))
         nlPrintf(1930);
     if (options->localBackupset || attr.initialiseOnly) return {};

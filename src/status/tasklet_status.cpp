@@ -342,11 +342,11 @@ void QzcTaskletStatus::committed(const BackupEvent& event) {
                 ++counters_.objectsDeleted;
                 break;
             case 8:
-                ++counters_.objectsUpdated;
+                ++counters_.objectsRebound;
                 break;
             case 9:
             case 27:
-                ++counters_.objectsRebound;
+                ++counters_.objectsUpdated;
                 break;
             case 25:
             case 28:

@@ -56,8 +56,8 @@ void addClass(PolicySet& policy, MgmtClass mgmtClass, bool isDefault) {
 
 std::vector<std::u16string> wordsOf(std::u16string_view line) {
     std::vector<std::u16string> words;
-    for (std::u16string word = StrGetToken(line); !word.empty(); word = StrGetToken(line))
-        words.push_back(std::move(word));
+    for (std::u16string_view word = StrGetToken(line); !word.empty(); word = StrGetToken(line))
+        words.emplace_back(word);
     return words;
 }
 

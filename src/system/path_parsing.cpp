@@ -196,15 +196,22 @@ void fmSetSpecUseVolAlias(fileSpec_t& spec, bool use) {
     if (!use) fmResolveVolume(spec);
 }
 
-Rc psSplitFileSpec(std::u16string& pattern) {
-    if (optGetCurrentOptions()->appType == ProgramType::api) return {};
+Rc psSplitFileSpec(std::u16string_view& pattern, std::u16string& rewritten) {
     const std::size_t colon = pattern.find(u':');
+    const bool isDrive = colon == 1 && pattern[0] != u'*' && pattern.substr(2).starts_with(u'\\');
+    const bool hasNoVolume = colon == npos && !pattern.starts_with(u"\\\\");
+    if (isDrive || hasNoVolume) return {};
+    if (optGetCurrentOptions()->appType == ProgramType::api) return {};
     const bool beginsWithDirectory = pattern.find(u'\\') < 2;
     if (colon != npos) {
         if (colon >= 3 && !beginsWithDirectory) return {};
         if (colon + 1 == pattern.size() || pattern[colon + 1] != u'\\') return rc::patternDelimiter;
         if (colon > 1) return rc::patternDrive;
-        if (colon == 1 && pattern[0] == u'*') pattern[0] = u'?';
+        if (colon == 1 && pattern[0] == u'*') {
+            rewritten = pattern;
+            rewritten[0] = u'?';
+            pattern = rewritten;
+        }
         return {};
     }
     // "\\pc1\c$\dir\*" is "c:\dir\*".
@@ -212,7 +219,8 @@ Rc psSplitFileSpec(std::u16string& pattern) {
     if (!parts || parts->share.size() != 2 || parts->share[1] != u'$') return {};
     const bool anyDrive = parts->share[0] == u'*' || parts->share[0] == u'?';
     if ((!anyDrive && !driveOfShare(parts->share)) || !isPatternOfThisComputer(parts->server)) return {};
-    pattern = std::u16string{anyDrive ? u'?' : parts->share[0], u':'}.append(parts->rest);
+    rewritten = std::u16string{anyDrive ? u'?' : parts->share[0], u':'}.append(parts->rest);
+    pattern = rewritten;
     return {};
 }
 

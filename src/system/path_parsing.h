@@ -27,9 +27,10 @@ void fmResolveVolume(fileSpec_t& spec);
 void fmSetSpecUseVolAlias(fileSpec_t& spec, bool use);
 
 // Checks the volume of an include-exclude pattern (Windows syntax) before it is
-// compiled, and rewrites it where needed: "*:\" becomes "?:\", the administrative share
-// of a drive here becomes "c:\". 135 for a bad drive, 149 for a colon without backslash.
-Rc psSplitFileSpec(std::u16string& pattern);
+// compiled. Where needed the pattern is what then stands in `rewritten`: "*:\" becomes
+// "?:\", the administrative share of a drive here becomes "c:\". 135 for a bad drive, 149
+// for a colon without backslash.
+Rc psSplitFileSpec(std::u16string_view& pattern, std::u16string& rewritten);
 
 // The text in front of the next backslash in "\\server\pipe\x"; this computer for "\\.\".
 Rc psParsePipeName(std::u16string_view pipe, std::u16string& server);

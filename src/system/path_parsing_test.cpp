@@ -178,8 +178,9 @@ TEST(PathParsing, volumesOfPatterns) {
         {u"c:", u"c:", rc::patternDelimiter},
     };
     for (const auto& c : cases) {
-        std::u16string pattern = c.pattern;
-        EXPECT_EQ(psSplitFileSpec(pattern), c.rc) << toUtf8(c.pattern);
+        std::u16string_view pattern = c.pattern;
+        std::u16string rewritten;
+        EXPECT_EQ(psSplitFileSpec(pattern, rewritten), c.rc) << toUtf8(c.pattern);
         EXPECT_EQ(toUtf8(pattern), toUtf8(c.rewritten));
     }
 }
