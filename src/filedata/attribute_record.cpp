@@ -162,6 +162,9 @@ void RecordMaker::readStreams(std::u16string_view name, const DirectoryEntry& en
     } else {
         dep.numberOfNamedStreams = static_cast<std::uint16_t>(info.streams.size());
         dep.totalNamedStreamSize = info.namedStreamBytes;
+        // Another value of the same length changes neither size nor write time. There are no
+        // shares here; this field, too, makes an object go to the server again.
+        dep.shareCRC = info.checksum;
     }
 }
 

@@ -1,6 +1,7 @@
 #include "filedata/data_handle.h"
 
 #include <array>
+#include <utility>
 
 #include "base/long_path.h"
 #include "base/messages.h"
@@ -14,6 +15,7 @@
 #include "platform/files.h"
 #include "platform/run_time_files.h"
 #include "platform/time.h"
+#include "platform/unnamed_file.h"
 #include "platform/volumes.h"
 #include "system/file_subsystem.h"
 #include "system/path_parsing.h"
@@ -32,8 +34,10 @@ bool inUse(DWORD error) {
 Rc openToRead(DataHandle& object) {
     if (object.has(FILE_ATTRIBUTE_DEVICE)) return rc::notDiskFile;
     const bool alone = object.mode == OpenMode::readStatic;
+    // What a directory holds is not read here, so it need not be readable.
+    const DWORD access = object.isDirectory() ? READ_CONTROL : GENERIC_READ | READ_CONTROL;
     DWORD error = 0;
-    object.file = FileHandle(uc_CreateFile(object.name, GENERIC_READ | READ_CONTROL,
+    object.file = FileHandle(uc_CreateFile(object.name, access,
                                            alone ? FILE_SHARE_READ : FILE_SHARE_READ | FILE_SHARE_WRITE,
                                            OPEN_EXISTING, onObject | FILE_FLAG_SEQUENTIAL_SCAN, error));
     if (inUse(error)) {
@@ -42,6 +46,11 @@ Rc openToRead(DataHandle& object) {
     }
     if (error) return TransWin32RC(error, u"HlOpen(): CreateFile", object.snapshotErrors());
     return GetFileType(object.file.get()) == FILE_TYPE_DISK ? rc::success : rc::notDiskFile;
+}
+
+std::u16string freeNameBeside(const std::u16string& name) {
+    const std::u16string directory = name.substr(0, name.rfind(u'\\'));
+    return directory + psGetAccessibleTempName(directory, {});
 }
 
 bool isForced(const DataHandle& object) {
@@ -138,7 +147,7 @@ Rc setTimes(const DataHandle& object) {
     return TransWin32RC(GetLastError(), u"HlClose(): SetFileTime");
 }
 
-Rc setAttributes(const DataHandle& object) {
+Rc setAttributes(DataHandle& object) {
     constexpr DWORD ofEveryNewFile = FILE_ATTRIBUTE_NORMAL | FILE_ATTRIBUTE_REPARSE_POINT |
                                      FILE_ATTRIBUTE_SPARSE_FILE | FILE_ATTRIBUTE_COMPRESSED;
     const DWORD attributes = object.attrib.dep.dwFileAttributes;
@@ -186,7 +195,7 @@ Rc DataHandle::create() {
     // Until its protection is set a file is its owner's alone.
     const DWORD access = GENERIC_READ | GENERIC_WRITE | (security.empty() ? 0 : WRITE_DAC | WRITE_OWNER);
     if (!directory) {
-        if (const Rc rc = createBeside(access); rc != rc::accessDenied) return rc;
+        if (const Rc rc = createHidden(access); rc != rc::accessDenied) return rc;
         // The directory takes nothing new. The file that is there may still be written to.
     }
     DWORD error = 0;
@@ -202,15 +211,30 @@ Rc DataHandle::create() {
     return {};
 }
 
-Rc DataHandle::createBeside(std::uint32_t access) {
-    const std::u16string directory = name.substr(0, name.rfind(u'\\'));
-    std::u16string beside = directory + psGetAccessibleTempName(directory, {});
-    DWORD error = 0;
-    file = FileHandle(uc_CreateFile(beside, access, 0, CREATE_NEW, onObject, error));
+Rc DataHandle::createHidden(std::uint32_t access) {
+    DWORD error = ERROR_NOT_SUPPORTED;
+    if (!has(FILE_ATTRIBUTE_REPARSE_POINT)) {  // what becomes a link needs a name
+        file = FileHandle(createUnnamedFile(w32AddLongPathPrefix(name.substr(0, name.rfind(u'\\') + 1))));
+        unnamed = file.isOpen();
+        error = unnamed ? ERROR_SUCCESS : GetLastError();
+    }
+    if (error == ERROR_NOT_SUPPORTED) {
+        std::u16string beside = freeNameBeside(name);
+        file = FileHandle(uc_CreateFile(beside, access, 0, CREATE_NEW, onObject, error));
+        if (!error) besideIt = std::move(beside);
+    }
     if (error) return TransWin32RC(error, u"FileOpen(): CreateFile");
-    besideIt = std::move(beside);
     setCompression(*this);
     return {};
+}
+
+const std::u16string& DataHandle::nameNow() {
+    if (std::exchange(unnamed, false)) {
+        besideIt = freeNameBeside(name);
+        if (const DWORD error = giveName(file.get(), w32AddLongPathPrefix(besideIt)))
+            ZAR_TRACE(TR_FILEOPS, "'%s' gets no name: error %u\n", besideIt, error);  // nobody finds it then
+    }
+    return besideIt.empty() ? name : besideIt;
 }
 
 // Who could not read the old file can't read the new one, unless the backup says otherwise.
@@ -223,8 +247,21 @@ void DataHandle::keepOldSecurity() {
     if (!error && readFileSecurity(old.get(), security)) security.clear();
 }
 
+Rc DataHandle::close() {
+    if (unnamed) {
+        const DWORD error = giveName(file.get(), w32AddLongPathPrefix(name));
+        if (error == ERROR_ALREADY_EXISTS && mode != OpenMode::writeNew) {
+            static_cast<void>(nameNow());
+        } else if (error) {
+            return TransWin32RC(error, u"HlClose(): giveName");
+        }
+        unnamed = false;
+    }
+    const Rc rc = file.close();
+    return rc.ok() && !besideIt.empty() ? takeName() : rc;
+}
+
 Rc DataHandle::takeName() {
-    if (besideIt.empty()) return {};
     const DWORD flags = mode == OpenMode::writeNew ? 0 : MOVEFILE_REPLACE_EXISTING;
     DWORD error = 0;
     bool moved = uc_MoveFileEx(besideIt, name, flags, error);
@@ -285,8 +322,7 @@ Rc HlClose(DataHandle& object) {
     }
     described.note(setSecurity(object));  // last: what writes to a file takes set-id bits away
     if (object.isDirectory()) keepWritable(object);
-    whole.note(object.file.close());
-    if (whole.result().ok()) whole.note(object.takeName());
+    if (whole.result().ok()) whole.note(object.close());
     object.stands = whole.result().ok() || whole.result() == rc::replacedAtRestart;
     const Rc missing = described.result();
     if (whole.result().ok() && (missing.ok() || missing == rc::privilegeNotHeld)) linkToOtherName(object);

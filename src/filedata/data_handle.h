@@ -21,8 +21,10 @@ namespace zar {
 
 struct DataHandle {
     fileSpec_t spec;
-    std::u16string name;      // opens the object
-    std::u16string besideIt;  // a restored file, until it is whole and takes its name
+    std::u16string name;  // opens the object
+    // A restored file until it is whole: it has no name yet, or another one in its directory.
+    bool unnamed = false;
+    std::u16string besideIt;
     OpenMode mode = OpenMode::read;
     attrib_t attrib;
     Options options;
@@ -62,16 +64,17 @@ struct DataHandle {
     DataHandle(const DataHandle&) = delete;
     DataHandle& operator=(const DataHandle&) = delete;
 
-    // Opens the object as it is at this moment.
-    const std::u16string& nameNow() const { return besideIt.empty() ? name : besideIt; }
+    // Opens the object as it is at this moment. One without a name gets another one first.
+    const std::u16string& nameNow();
 
     // Makes the restored file, empty, or opens the directory. Does nothing the second time.
     Rc create();
-    // Closed and whole, the file takes the place of the one that was there.
-    Rc takeName();
+    // Closes the object. A file that is whole takes the place of the one that was there.
+    Rc close();
 
 private:
-    Rc createBeside(std::uint32_t access);
+    Rc createHidden(std::uint32_t access);
+    Rc takeName();
     void keepOldSecurity();
 };
 

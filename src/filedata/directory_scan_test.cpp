@@ -7,6 +7,7 @@
 #include <map>
 
 #include "base/test_messages.h"
+#include "filedata/attribute_comparison.h"
 #include "filedata/attribute_reading.h"
 #include "filedata/named_stream_list.h"
 #include "filedata/security_access.h"
@@ -126,6 +127,13 @@ TEST_F(Scan, tellsStreamsAndProtection) {
     ASSERT_EQ(GetBackupStreamInfo(u"C:\\t\\f", false, info), rc::success);
     EXPECT_EQ(plain.dep.numberOfNamedStreams, 3);
     EXPECT_EQ(plain.dep.totalNamedStreamSize, info.namedStreamBytes);
+
+    // Another value of the same length changes neither a size nor the write time.
+    attrib_t same = scan(u"C:\\t").entries.at(u"f").attrib;
+    EXPECT_EQ(fioCmpAttribs(plain, same), AttribChange::equal);
+    ASSERT_EQ(setxattr(file.c_str(), "user.note", "other", 5, 0), 0);
+    attrib_t other = scan(u"C:\\t").entries.at(u"f").attrib;
+    EXPECT_EQ(fioCmpAttribs(plain, other), AttribChange::backup);
 
     ASSERT_EQ(system(("setfacl -m u:1234:rw '" + file + "'").c_str()), 0);
     const attrib_t guarded = scan(u"C:\\t").entries.at(u"f").attrib;

@@ -1,5 +1,6 @@
 #include "filedata/named_stream_list.h"
 
+#include "base/crc32.h"
 #include "base/long_path.h"
 #include "base/trace.h"
 #include "base/win32_rc.h"
@@ -32,23 +33,14 @@ private:
 
 Rc GetNamedStreamInfo(std::u16string_view name, BackupStreamInfo& info) {
     info = {};
-    WIN32_FIND_STREAM_DATA found;
-    const HANDLE search =
-        FindFirstStreamW(w32AddLongPathPrefix(name).c_str(), FindStreamInfoStandard, &found, 0);
-    if (search == INVALID_HANDLE_VALUE)
-        return GetLastError() == ERROR_HANDLE_EOF
-                   ? Rc()
-                   : TransWin32RC(GetLastError(), u"GetNamedStreamInfo(): FindFirstStream");
-    do {
-        std::u16string_view stream(found.cStreamName);  // ":name:$DATA"
-        stream.remove_prefix(1);
-        stream = stream.substr(0, stream.find(u':'));
-        if (stream.empty()) continue;  // the file's data
-        const auto size = static_cast<std::uint64_t>(found.StreamSize.QuadPart);
-        info.streams.push_back({std::u16string(stream), size});
-        info.namedStreamBytes += size + stream.size() * sizeof(char16_t);
-    } while (FindNextStreamW(search, &found));
-    FindClose(search);
+    std::vector<NamedStream> streams;
+    if (const DWORD error = listNamedStreams(name, streams))
+        return TransWin32RC(error, u"GetNamedStreamInfo(): FindFirstStream");
+    for (NamedStream& stream : streams) {
+        info.namedStreamBytes += stream.size + stream.name.size() * sizeof(char16_t);
+        info.checksum = clmCalcCRC32(stream.value, info.checksum);
+        info.streams.push_back({std::move(stream.name), stream.size});
+    }
     return {};
 }
 

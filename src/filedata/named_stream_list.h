@@ -19,6 +19,7 @@ struct BackupStreamInfo {
     std::vector<NamedStreamInfo> streams;
     std::uint64_t namedStreamBytes = 0;  // names and data
     std::uint64_t totalBytes = 0;        // what BackupRead gives for the object
+    std::uint32_t checksum = 0;          // of the small streams' data, from GetNamedStreamInfo
 };
 
 // The named streams alone: much faster, for the object is not opened.

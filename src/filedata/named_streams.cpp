@@ -31,7 +31,7 @@ constexpr std::size_t bigEndianMainHeaderSize = 5;
 constexpr std::size_t streamHeaderSize = 16;
 constexpr std::uint32_t longestName = 520;  // bytes
 
-Rc openStream(const DataHandle& object, std::u16string_view stream, DWORD access, DWORD disposition,
+Rc openStream(DataHandle& object, std::u16string_view stream, DWORD access, DWORD disposition,
               FileHandle& file) {
     const std::u16string path = object.nameNow() + u":" + std::u16string(stream);
     DWORD error = 0;

@@ -37,19 +37,21 @@ void RestoreRun::protectAtEnd(std::u16string directory, std::vector<std::uint8_t
 }
 
 bool RestoreRun::mayWrite(std::u16string_view name) {
-    const std::u16string_view directory = name.substr(0, name.rfind(u'\\'));
+    constexpr std::size_t most = 100;
+    const std::u16string directory(name.substr(0, name.rfind(u'\\')));
     const std::lock_guard guard(mutex_);
-    if (!safeDirectory_.empty() && directory == safeDirectory_) return true;
+    if (safeDirectories_.contains(directory)) return true;
     std::u16string_view base = destination_.empty() ? volumeOf(name) : destination_;
     if (name == base.substr(0, base.find_last_not_of(u'\\') + 1)) return true;  // the destination itself
     if (!staysBelow(base, name)) return false;
-    safeDirectory_ = directory;
+    if (safeDirectories_.size() == most) safeDirectories_.clear();
+    safeDirectories_.insert(directory);
     return true;
 }
 
 void RestoreRun::linkMade() {
     const std::lock_guard guard(mutex_);
-    safeDirectory_.clear();
+    safeDirectories_.clear();
 }
 
 std::optional<std::u16string> RestoreRun::noteLinked(const std::u16string& name,

@@ -10,6 +10,7 @@
 #include <string>
 #include <string_view>
 #include <unordered_map>
+#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -27,7 +28,7 @@ public:
     // its name or through a symbolic link.
     bool mayWrite(std::u16string_view name);
 
-    // The object's directory may have become a link: look again next time.
+    // A directory may have become a link: look again next time.
     void linkMade();
 
     // For a complete file that has more names than one: the name under which this restore
@@ -42,7 +43,7 @@ public:
 private:
     const std::u16string destination_;
     std::mutex mutex_;
-    std::u16string safeDirectory_;                                   // the last one that was looked at
+    std::unordered_set<std::u16string> safeDirectories_;             // those that were looked at lately
     std::unordered_map<std::u16string, std::u16string> firstNames_;  // by every name that was heard of
     std::vector<std::pair<std::u16string, std::vector<std::uint8_t>>> unprotected_;
 };

@@ -2,6 +2,7 @@
 #include "filespace/server_corr_table.h"
 #include "programs/commands.h"
 #include "programs/interrupt.h"
+#include "programs/stored_folder.h"
 #include "restore/restore_controller.h"
 #include "settings/current_options.h"
 #include "system/operands.h"
@@ -59,10 +60,12 @@ Rc restore(Client& client, Console& console, const CommandLine& line) {
     for (const std::string& typed : sources) {
         fileSpec_t source;
         std::optional<fileSpec_t> target;
-        Rc rc = parseRestOperand(enginePath(typed), server, source);
+        std::u16string path = enginePath(typed);
+        Rc rc = parseRestOperand(path, server, source);
+        if (rc.ok() && isStoredFolder(*session, source)) rc = parseRestOperand(path += u'\\', server, source);
         if (rc.ok() && !destination.empty()) rc = parseDestOperand(destination, &source, target.emplace());
         if (rc.failed()) {
-            console.fail(rc, enginePath(typed));
+            console.fail(rc, path);
             failure.note(rc);
             continue;
         }
@@ -70,6 +73,7 @@ Rc restore(Client& client, Console& console, const CommandLine& line) {
         request->initSpec(*session, source, target, RestoreFunc::restore);
         request->corrTable = table;
         choose(line.options, *request);
+        request->subdir |= path.ends_with(u'\\');
         failure.note(controller.addRequest(std::move(request), LastOfUnit::no));
     }
     failure.note(controller.queueDoneToken());

@@ -10,6 +10,8 @@
 #include "filedata/attribute_setting.h"
 #include "filedata/object_access.h"
 #include "object/file_names.h"
+#include "platform/directory_reader.h"
+#include "platform/errors.h"
 #include "restore/failure_actions.h"
 #include "restore/receiving.h"
 #include "session/object_requests.h"
@@ -37,7 +39,7 @@ private:
 
     Rc restoreAll();
     Rc nextBatch(Batch& batch);
-    bool isInTheWay(const restListEntry& entry) const;
+    bool isInTheWay(const restListEntry& entry);
     Rc rpRestoreBatch(Batch batch);
     Rc oneByOne(const Batch& batch);
     Rc restoreAlone(restListEntry& entry);
@@ -54,6 +56,8 @@ private:
     const std::span<restListEntry* const> entries_;
     std::size_t at_ = 0;
     bool tried_ = false;
+    const char16_t* directory_ = nullptr;  // the list has one copy of each
+    bool wasEmpty_ = false;
 };
 
 Rc ListRun::run() {
@@ -114,9 +118,19 @@ Rc ListRun::nextBatch(Batch& batch) {
 }
 
 // A local file that somebody must be asked about, or that stays.
-bool ListRun::isInTheWay(const restListEntry& entry) const {
-    return restObj_.shared.globalData->answerAtStart() == ReplaceAnswer::ask && !entry.isDirectory() &&
-           fioCheckFileAccess(getDestFileSpec(entry)) != rc::notFound;
+bool ListRun::isInTheWay(const restListEntry& entry) {
+    if (restObj_.shared.globalData->answerAtStart() != ReplaceAnswer::ask || entry.isDirectory())
+        return false;
+    // Objects of a directory follow each other: one that was empty before them is looked at once.
+    if (directory_ != entry.destHl.data()) {
+        directory_ = entry.destHl.data();
+        const std::u16string name = fmGetPathName(getDestFileSpec(entry));
+        DirectoryReader reader;
+        DirectoryEntry first;
+        const DWORD error = reader.open(name);
+        wasEmpty_ = error == ERROR_PATH_NOT_FOUND || (!error && !reader.next(first) && !reader.error());
+    }
+    return !wasEmpty_ && fioCheckFileAccess(getDestFileSpec(entry)) != rc::notFound;
 }
 
 Rc ListRun::rpRestoreBatch(Batch batch) {

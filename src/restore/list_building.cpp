@@ -94,7 +94,8 @@ Rc ListBuilder::build() {
 
     if (spec_.dirPathEntries && !spec_.filesOnly && (!spec_.sysObjFlagB || !source.hl.empty()))
         if (const Rc rc = rpRestoreDirPath(); rc.failed()) return rc;
-    if (useTree_ ? spec_.objectsAdded : !source.hl.empty())
+    // An empty folder is all that there is of itself.
+    if (useTree_ ? spec_.objectsAdded || source.ll == u"\\*" : !source.hl.empty())
         if (const Rc rc = useTree_ ? AddRemainingDirs() : GetTopLevelDir2Restore(); rc.failed()) return rc;
     return source.fileListEntry ? first : rc::success;
 }

@@ -28,9 +28,10 @@ Question questionAbout(Rc rc) {
 ObjectSink::ObjectSink(restoreObj& restObj)
     : restObj_(restObj), transformer_(restObj, [this](ByteView bytes) { return write(bytes); }) {}
 
-void ObjectSink::begin(Target target, Secret ownKey) {
+void ObjectSink::begin(const restListEntry& entry, Secret ownKey, Keep keep) {
     abandon();
-    target_.emplace(std::move(target));
+    entry_ = &entry;
+    keeps_ = keep == Keep::inMemory;
     transformer_.begin(std::move(ownKey));
     told_ = false;
     md5_.reset();
@@ -40,7 +41,9 @@ void ObjectSink::begin(Target target, Secret ownKey) {
 
 void ObjectSink::abandon() {
     file_.reset();
-    target_.reset();
+    stream_ = {};
+    keeps_ = false;
+    entry_ = nullptr;
 }
 
 // --- Data ---
@@ -60,17 +63,27 @@ Rc ObjectSink::fileData(ByteView bytes) {
 
 Rc ObjectSink::partBegins() {
     if (const Rc rc = transformer_.finish(); rc.failed()) return rc;
-    return file_ ? fioResetHandleMarkers(*file_) : rc::success;
+    if (!file_ && stream_.dataAt == 0) {
+        stream_.dataAt = stream_.bytes.size();
+        return {};
+    }
+    if (!file_)
+        if (const Rc rc = open(); rc.failed()) return rc;
+    return fioResetHandleMarkers(*file_);
 }
 
 Rc ObjectSink::write(ByteView bytes) {
     if (bytes.empty()) return {};
-    if (!file_)
-        if (const Rc rc = open(); rc.failed()) return rc;
     if (sha1_)
         if (const Rc rc = sha1_->DigestData(bytes); rc.failed()) return rc;
     if (md5_)
         if (const Rc rc = md5_->DigestData(bytes); rc.failed()) return rc;
+    if (keeps_ && stream_.bytes.size() + bytes.size() <= KeptStream::largest) {
+        stream_.bytes.insert(stream_.bytes.end(), bytes.begin(), bytes.end());
+        return {};
+    }
+    if (!file_)
+        if (const Rc rc = open(); rc.failed()) return rc;
     const Rc rc = fioWrite(*file_, bytes);
     return rc.ok() ? rc : settleWriting(rc);
 }
@@ -78,18 +91,21 @@ Rc ObjectSink::write(ByteView bytes) {
 // --- The place ---
 
 Rc ObjectSink::open() {
+    keeps_ = false;
     Rc rc = restoreAnswer::retry;
     for (int i = 0; rc == restoreAnswer::retry && i < mostOpenings; ++i) {
         if (const Rc answer = restObj_.report(RestoreNews::restoring); answer.failed()) return answer;
-        rc = fioOpen(target_->place, &target_->attrib, openModeFor(restObj_.replaceAnswer), file_,
-                     target_->run);
+        rc = fioOpen(getDestFileSpec(*entry_), &entry_->attrib, openModeFor(restObj_.replaceAnswer), file_,
+                     entry_->spec->fileRun.get());
         if (rc.failed()) rc = settleOpening(rc);
     }
-    return rc;
+    if (rc.failed() || stream_.bytes.empty()) return rc;
+    rc = stream_.writeTo(*file_);
+    return rc.ok() ? rc : settleWriting(rc);
 }
 
 Rc ObjectSink::settleOpening(Rc why) {
-    ZAR_TRACE(TR_RESTORE, "'%s' can't be opened: rc = %d\n", fmGetFullName(target_->place), why);
+    ZAR_TRACE(TR_RESTORE, "'%s' can't be opened: rc = %d\n", fmGetFullName(getDestFileSpec(*entry_)), why);
     switch (questionAbout(why)) {
         case Question::inUse: {
             const Rc answer = rcHandleFileInUse(restObj_);
@@ -157,40 +173,58 @@ Rc ObjectSink::checkDigest() {
     Md5Value value;
     if (const Rc rc = md5_->DigestFinal(value); rc.failed()) return rc;
     if (value == serverMd5_) return {};
-    ZAR_TRACE(TR_DEDUP, "'%s': Failed to compare MD5 digest\n", fmGetFullName(target_->place));
+    ZAR_TRACE(TR_DEDUP, "'%s': Failed to compare MD5 digest\n", fmGetFullName(getDestFileSpec(*entry_)));
     return testFlag(TEST_SKIPDATAVALIDATION) ? rc::success : rc::digestMismatch;
 }
 
 // --- The end ---
 
-Rc ObjectSink::end() {
+Rc ObjectSink::complete() {
     if (const Rc rc = transformer_.finish(); rc.failed()) return rc;
-    if (const Rc rc = checkDigest(); rc.failed()) return rc;
+    return checkDigest();
+}
+
+Rc ObjectSink::completeWithoutData() {
+    constexpr Rc noDataStored{5};
+    constexpr std::uint32_t reparsePoint = 0x400;
+    const attrib_t& attrib = entry_->attrib;
+    const bool holdsData = !entry_->isDirectory() && attrib.fileSize != 0;
+    if (file_ || holdsData || attrib.dep.dwFileAttributes & reparsePoint) return noDataStored;
+    transformer_.beginPlain();
+    return complete();
+}
+
+Rc ObjectSink::put() {
     if (!file_)
         if (const Rc rc = open(); rc.failed()) return rc;
     bool stands = false;
-    Rc rc = fioClose(file_, &stands);
+    const Rc rc = fioClose(file_, &stands);
+    return stands ? closed(rc) : settleWriting(rc);
+}
+
+KeptStream ObjectSink::release() {
+    KeptStream stream = std::exchange(stream_, {});
+    abandon();
+    return stream;
+}
+
+Rc ObjectSink::putAfter(WholeObject object) {
+    begin(*object.entry);
+    stream_ = std::move(object.stream);
+    return object.stands ? closed(object.rc) : put();
+}
+
+// It stands; `rc` tells whether something about it could not be set.
+Rc ObjectSink::closed(Rc rc) {
     if (rc == rc::replacedAtRestart) restObj_.setSysStateResult(SysStateResult::restored);
-    if (!stands) return settleWriting(rc);
     // Who may not give files away restores them as his own.
     if (rc == rc::privilegeNotHeld || rc == rc::replacedAtRestart) rc = rc::success;
     if (rc.failed()) return reported(rc);
 
-    if (restObj_.options->enable8dot3NameSupport) fioSetFileShortName(target_->place, &target_->attrib);
-    const std::uint64_t size = target_->attrib.fileSize;
-    target_.reset();
-    return restObj_.report(RestoreNews::restored, {}, size);
-}
-
-Rc ObjectSink::endWithoutData() {
-    constexpr Rc noDataStored{5};
-    constexpr std::uint32_t reparsePoint = 0x400;
-    const attrib_t& attrib = target_->attrib;
-    const bool directory = (attrib.type & objectType::kind) == 2;
-    const bool holdsData = !directory && attrib.fileSize != 0;
-    if (file_ || holdsData || attrib.dep.dwFileAttributes & reparsePoint) return noDataStored;
-    transformer_.beginPlain();
-    return end();
+    const attrib_t& attrib = entry_->attrib;
+    if (restObj_.options->enable8dot3NameSupport) fioSetFileShortName(getDestFileSpec(*entry_), &attrib);
+    abandon();
+    return restObj_.report(RestoreNews::restored, {}, attrib.fileSize);
 }
 
 }  // namespace zar

@@ -1,14 +1,15 @@
 // One object on its way from the server to its place, whatever verbs bring it.
 //
 //     ObjectSink sink(restObj);
-//     sink.begin({getDestFileSpec(entry), entry.attrib, run});
+//     sink.begin(entry);
 //     rc = sink.data(bytes);          in pieces of any size
 //     rc = sink.partBegins();         where the sender has put a marker
-//     rc = sink.end();                it stands at its place, and the user knows
+//     rc = sink.complete();           all of it has come and is what was sent
+//     rc = sink.put();                it stands at its place, and the user knows
 //
-// It is opened with its first bytes; whoever is in the way is asked about then. Every failure
-// ends the object: abandon() it, and nothing of it remains. See fio.h for what happens to the
-// one that was there before.
+// It is opened with its first bytes, or a small one when it is complete; whoever is in the way is
+// asked about then. Every failure ends the object: abandon() it, and nothing of it remains. See
+// fio.h for what happens to the one that was there before.
 #pragma once
 
 #include <cstdint>
@@ -18,27 +19,22 @@
 #include "base/rc.h"
 #include "base/secret.h"
 #include "filedata/fio.h"
-#include "object/attributes.h"
-#include "object/file_spec.h"
 #include "reduction/digest.h"
 #include "restore/data_transformer.h"
 #include "restore/restore_object.h"
+#include "restore/write_behind.h"
 #include "wire/dedup_verbs.h"
 
 namespace zar {
 
 class ObjectSink {
 public:
-    struct Target {
-        fileSpec_t place;
-        const attrib_t& attrib;  // lives as long as the object is under way
-        RestoreRun* run = nullptr;
-    };
-
     explicit ObjectSink(restoreObj& restObj);
 
-    void begin(Target target, Secret ownKey = {});
-    bool active() const { return target_.has_value(); }
+    // With Keep::inMemory the object is not opened while its stream is small.
+    enum class Keep : bool { no, inMemory };
+    void begin(const restListEntry& entry, Secret ownKey = {}, Keep keep = Keep::no);
+    bool active() const { return entry_ != nullptr; }
     // After a failure: it was reported, or is what the user wants.
     bool told() const { return told_; }
 
@@ -50,16 +46,24 @@ public:
     Rc chunkBegins(const verb::DistDedupChunk& chunk);
     Rc setServerDigest(ByteView md5);
 
-    Rc end();
+    Rc complete();
     // The server has no data for it: right for an empty file or a plain directory.
-    Rc endWithoutData();
+    Rc completeWithoutData();
+    Rc put();
     void abandon();
+
+    // A complete object that was not opened may be written by somebody else. What became of it
+    // there is told here, and one that does not stand is put now.
+    bool isInMemory() const { return keeps_; }
+    KeptStream release();
+    Rc putAfter(WholeObject object);
 
     bool isCompressed() const { return transformer_.isCompressed(); }
 
 private:
     Rc write(ByteView bytes);
     Rc open();
+    Rc closed(Rc rc);
     Rc settleOpening(Rc why);
     Rc settleWriting(Rc why);
     Rc reported(Rc why);
@@ -68,8 +72,10 @@ private:
 
     restoreObj& restObj_;
     DataTransformer transformer_;
-    std::optional<Target> target_;
+    const restListEntry* entry_ = nullptr;
     fioHandlePtr file_;
+    bool keeps_ = false;
+    KeptStream stream_;  // what came before it was opened
     bool told_ = false;
 
     std::optional<Digest> md5_;              // of all bytes since the first chunk

@@ -8,6 +8,7 @@
 #include "base/log_file.h"
 #include "base/trace.h"
 #include "restore/failure_actions.h"
+#include "restore/object_questions.h"
 #include "restore/object_sink.h"
 #include "session/answer_loop.h"
 #include "session/transaction.h"
@@ -26,11 +27,17 @@ using Clock = std::chrono::steady_clock;
 class ReceiveLoop {
 public:
     ReceiveLoop(restoreObj& restObj, std::span<restListEntry* const> batch, ReceiveOutcome& outcome)
-        : restObj_(restObj), session_(*restObj.sessP), batch_(batch), outcome_(outcome), sink_(restObj) {}
+        : restObj_(restObj),
+          session_(*restObj.sessP),
+          batch_(batch),
+          outcome_(outcome),
+          sink_(restObj),
+          behind_(restObj.writers) {}
 
     Rc run();
 
 private:
+    Rc receive();
     Rc take(const VerbView& verb);
     std::optional<Rc> endOfTransaction(const VerbView& verb);
     Rc stop(Rc why);
@@ -38,7 +45,11 @@ private:
     Rc begin(std::uint64_t id, ByteView keyField = {});
     Rc data(ByteView bytes);
     Rc end(std::uint8_t reason);
+    Rc ended(Rc rc);
     Rc settle(Rc rc);
+
+    Rc takeWritten(WriteBehind::Wait wait);
+    void leaveWritten();
 
     restoreObj& restObj_;
     SessionObject& session_;
@@ -46,6 +57,7 @@ private:
     ReceiveOutcome& outcome_;
 
     ObjectSink sink_;
+    WriteBehind behind_;
     restListEntry* current_ = nullptr;  // the object whose verbs come; null: they are passed over
     std::size_t next_ = 0;              // the server keeps the order of the request
     Rc failure_;                        // of a request's only object
@@ -53,6 +65,12 @@ private:
 };
 
 Rc ReceiveLoop::run() {
+    const Rc rc = receive();
+    leaveWritten();
+    return rc;
+}
+
+Rc ReceiveLoop::receive() {
     ReceivedVerb verb;
     while (true) {
         const auto start = Clock::now();
@@ -79,6 +97,7 @@ std::optional<Rc> ReceiveLoop::endOfTransaction(const VerbView& verb) {
         return std::nullopt;
     if (result.failed() && !outcome_.current) outcome_.current = current_;
     if (result.ok() && current_) result = settle(rc::writeFailed);  // in the middle of an object
+    if (result.ok()) result = takeWritten(WriteBehind::Wait::yes);
     return failure_.failed() ? failure_ : result;
 }
 
@@ -161,12 +180,17 @@ Rc ReceiveLoop::begin(std::uint64_t id, ByteView keyField) {
         ZAR_TRACE(TR_RESTORE, "ReceiveAndProcessVerbs(): object %llu was not asked for\n", id);
         return rc::systemError;
     }
+    const bool small = batch_.size() > 1 && mayBeWrittenBehind(*current_);
+    if (!small || behind_.isTaken(*current_)) {
+        restListEntry* const entry = std::exchange(current_, nullptr);
+        if (const Rc rc = takeWritten(WriteBehind::Wait::yes); rc.failed()) return rc;
+        current_ = entry;
+    }
     rpSetEntryNotifyInfo(restObj_, *current_);
     if (batch_.size() > 1) rcResetReplaceAnswer(restObj_);  // the user was asked about a single one
     Secret ownKey;
     const Rc rc = keyField.empty() ? rc::success : cuTakeObjectKey(session_, keyField, ownKey);
-    sink_.begin({getDestFileSpec(*current_), current_->attrib, current_->spec->fileRun.get()},
-                std::move(ownKey));
+    sink_.begin(*current_, std::move(ownKey), small ? ObjectSink::Keep::inMemory : ObjectSink::Keep::no);
     return settle(rc);
 }
 
@@ -182,12 +206,43 @@ Rc ReceiveLoop::data(ByteView bytes) {
 Rc ReceiveLoop::end(std::uint8_t reason) {
     constexpr std::uint8_t noData = 5;
     if (!current_) return {};
-    const Rc rc = reason == 0 ? sink_.end() : reason == noData ? sink_.endWithoutData() : Rc(reason);
+    const Rc rc = reason == 0        ? sink_.complete()
+                  : reason == noData ? sink_.completeWithoutData()
+                                     : Rc(reason);
+    if (rc.failed() || !sink_.isInMemory()) return ended(rc.ok() ? sink_.put() : rc);
+    behind_.give({std::exchange(current_, nullptr), openModeFor(restObj_.replaceAnswer), sink_.release()});
+    return takeWritten(WriteBehind::Wait::no);
+}
+
+Rc ReceiveLoop::ended(Rc rc) {
     if (sink_.active()) return settle(rc);
     // It stands; what failed is the news of it.
     current_->restored = current_->ignore = true;
     current_ = nullptr;
     return rc;
+}
+
+Rc ReceiveLoop::takeWritten(WriteBehind::Wait wait) {
+    while (std::optional<WholeObject> object = behind_.take(wait)) {
+        current_ = object->entry;
+        rpSetEntryNotifyInfo(restObj_, *current_);
+        rcResetReplaceAnswer(restObj_);
+        if (const Rc rc = ended(sink_.putAfter(std::move(*object))); rc.failed()) return rc;
+    }
+    return {};
+}
+
+// When the request ended before its time: what stands is not to be asked for again.
+void ReceiveLoop::leaveWritten() {
+    while (std::optional<WholeObject> object = behind_.take(WriteBehind::Wait::yes)) {
+        restListEntry& entry = *object->entry;
+        if (!object->stands) continue;
+        rpSetEntryNotifyInfo(restObj_, entry);
+        static_cast<void>(sink_.putAfter(std::move(*object)));
+        entry.ignore = true;
+        entry.restored = !sink_.active();
+        sink_.abandon();
+    }
 }
 
 // An object that failed leaves nothing behind, and the others of the request go on: the

@@ -400,6 +400,34 @@ TEST_F(Receiving, asksAboutFilesThatDenyIt) {
     EXPECT_EQ(count(RestoreNews::failed), 1);
 }
 
+TEST_F(Receiving, theLastOfSeveralForOnePlaceStays) {
+    shared_.globalData->replaceMode = Replace::yes;
+    const Way plain{.name = ""};
+    constexpr int files = 300;
+    for (int i = 0; i < files; ++i) {
+        const std::string name = "f" + std::to_string(i);
+        saysObject(static_cast<std::uint64_t>(i + 1), source(name, name), plain);
+        names_.push_back(u"\\place" + toUtf16(std::to_string(i % 7)));
+        entries_.back().destLl = names_.back();
+    }
+    EXPECT_EQ(receive(), Rc());
+    for (int i = files - 7; i < files; ++i)
+        EXPECT_EQ(machine().read("dst/place" + std::to_string(i % 7)), "f" + std::to_string(i));
+    EXPECT_EQ(count(RestoreNews::restored), files);
+    EXPECT_EQ(filesInDestination(), 7);
+}
+
+TEST_F(Receiving, whatWasWrittenIsNotFetchedAgain) {
+    const Way plain{.name = ""};
+    constexpr int files = 40;
+    for (int i = 0; i < files; ++i)
+        saysObject(static_cast<std::uint64_t>(i + 1), source("f" + std::to_string(i), "data"), plain);
+    sent_.emplace_back(Bytes{0, 8, 0x11, 0xA5, 1, 2, 3, 4});  // nobody knows such a verb
+    EXPECT_TRUE(receive().failed());
+    for (const restListEntry& entry : entries_) EXPECT_TRUE(entry.restored && entry.ignore);
+    EXPECT_EQ(filesInDestination(), files);
+}
+
 TEST_F(Receiving, withstandsAnyVerbs) {
     std::mt19937 random(7);
     const std::string content = someText(20000);

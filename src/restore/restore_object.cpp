@@ -42,9 +42,14 @@ void rcResetReplaceAnswer(restoreObj& restObj) {
 void rpSetEntryNotifyInfo(restoreObj& restObj, const restListEntry& entry) {
     restNotifyInfo& info = restObj.notifyInfo;
     info.fsID = entry.fsID;
-    info.source = {std::u16string(entry.fs), std::u16string(entry.hl), std::u16string(entry.ll)};
-    info.destination = {std::u16string(entry.destFs), std::u16string(entry.destHl),
-                        std::u16string(entry.destLl)};
+    const auto name = [](ObjectNames& names, std::u16string_view fs, std::u16string_view hl,
+                         std::u16string_view ll) {
+        names.fs = fs;  // each keeps its room for the next object
+        names.hl = hl;
+        names.ll = ll;
+    };
+    name(info.source, entry.fs, entry.hl, entry.ll);
+    name(info.destination, entry.destFs, entry.destHl, entry.destLl);
     info.destinationFullName.clear();
     info.attrib = &entry.attrib;
     info.serverAttrib = nullptr;

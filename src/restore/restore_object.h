@@ -8,6 +8,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/crew.h"
 #include "base/rc.h"
 #include "filespace/server_corr_table.h"
 #include "reduction/key_ring.h"
@@ -73,6 +74,8 @@ public:
     // Data of the current object
     cmExpandObj expander;
     std::vector<std::uint8_t> dataBuffer;  // for expanded data; keeps its size
+
+    Crew writers{u"Restore Writer", 4};  // of small objects, see write_behind.h
 
     Rc promptCode;  // promptForMount, waitForMount, or what the user answered
 

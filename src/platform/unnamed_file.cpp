@@ -1,0 +1,47 @@
+#include "platform/unnamed_file.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <cstdio>
+
+#include "platform/name_errors.h"
+#include "platform/open_file.h"
+#include "platform/path_map.h"
+
+namespace zar {
+
+HANDLE createUnnamedFile(std::u16string_view directory) {
+    const auto fail = [](DWORD code) {
+        SetLastError(code);
+        return INVALID_HANDLE_VALUE;
+    };
+    const LinuxPath path(directory);
+    if (path.error()) return fail(path.error());
+    Descriptor file(::open(path.c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, 0600));
+    if (!file.open()) {
+        const bool unknown = errno == EOPNOTSUPP || errno == EISDIR || errno == EINVAL;
+        if (unknown) return fail(ERROR_NOT_SUPPORTED);
+        return fail(errno == ENOENT || errno == ENOTDIR ? ERROR_PATH_NOT_FOUND : errorFromErrno(errno));
+    }
+    const HANDLE handle = openHandle(std::make_shared<DiskFile>(std::move(file), false, S_IFREG));
+    return handle ? handle : INVALID_HANDLE_VALUE;
+}
+
+DWORD giveName(HANDLE file, std::u16string_view name) {
+    const OpenFile* object = openFile(file);
+    if (!object) return GetLastError();
+    const LinuxPath path(name);
+    if (path.error()) return path.error();
+    // Not every kernel lets everybody do it the short way.
+    if (linkat(object->descriptor(), "", AT_FDCWD, path.c_str(), AT_EMPTY_PATH) == 0) return 0;
+    if (errno == EEXIST) return ERROR_ALREADY_EXISTS;
+    char opened[32];
+    std::snprintf(opened, sizeof opened, "/proc/self/fd/%d", object->descriptor());
+    if (linkat(AT_FDCWD, opened, AT_FDCWD, path.c_str(), AT_SYMLINK_FOLLOW) == 0) return 0;
+    return errno == ENOENT ? nameError(path, errno) : errorFromErrno(errno);
+}
+
+}  // namespace zar

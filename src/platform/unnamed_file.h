@@ -1,0 +1,19 @@
+// Files that get their name when they are whole. Until then nobody finds them, and nothing is
+// left of one that is closed, or whose process is killed.
+#pragma once
+
+#include <string_view>
+
+#include "platform/types.h"
+
+namespace zar {
+
+// An empty file on the file system of the directory, to be read and written. It is its owner's
+// alone until its protection is set. INVALID_HANDLE_VALUE with the last error: 3 when the
+// directory is missing, 50 where such files are not known.
+HANDLE createUnnamedFile(std::u16string_view directory);
+
+// 0, or why it has no name now: 183 when there is an object called so.
+DWORD giveName(HANDLE file, std::u16string_view name);
+
+}  // namespace zar

@@ -1,0 +1,82 @@
+#include "restore/write_behind.h"
+
+#include <functional>
+
+namespace zar {
+namespace {
+
+constexpr std::size_t mostBytes = 32 << 20;  // in memory
+constexpr std::size_t groupBytes = 1 << 20, groupSize = 128;
+
+void write(WholeObject& object) {
+    const restListEntry& entry = *object.entry;
+    fioHandlePtr file;
+    object.rc = fioOpen(getDestFileSpec(entry), &entry.attrib, object.mode, file, entry.spec->fileRun.get());
+    if (object.rc.ok()) object.rc = object.stream.writeTo(*file);
+    if (object.rc.ok()) object.rc = fioClose(file, &object.stands);
+}
+
+}  // namespace
+
+Rc KeptStream::writeTo(fioHandle& file) const {
+    const ByteView all(bytes);
+    if (dataAt > 0) {
+        if (const Rc rc = fioWrite(file, all.first(dataAt)); rc.failed()) return rc;
+        if (const Rc rc = fioResetHandleMarkers(file); rc.failed()) return rc;
+    }
+    return fioWrite(file, all.subspan(dataAt));
+}
+
+bool mayBeWrittenBehind(const restListEntry& entry) {
+    constexpr std::uint32_t plainFile = 1, reparsePoint = 0x400;
+    return (entry.attrib.type & objectType::kind) == plainFile &&
+           entry.attrib.fileSize <= KeptStream::largest &&
+           !(entry.attrib.dep.dwFileAttributes & reparsePoint);
+}
+
+std::size_t WriteBehind::HashPlace::operator()(const Place& place) const {
+    const std::hash<std::u16string_view> hash;
+    return hash(place[1]) * 31 + hash(place[2]);
+}
+
+bool WriteBehind::belongsToLast(const WholeObject& object) const {
+    return lastIsOpen_ && groups_.back().bytes < groupBytes && groups_.back().objects.size() < groupSize &&
+           groups_.back().objects.front().entry->destHl == object.entry->destHl;
+}
+
+void WriteBehind::give(WholeObject object) {
+    if (!belongsToLast(object)) {
+        sendLast();
+        groups_.emplace_back();
+        lastIsOpen_ = true;
+    }
+    places_.insert(placeOf(*object.entry));
+    bytes_ += object.stream.bytes.size();
+    groups_.back().bytes += object.stream.bytes.size();
+    groups_.back().objects.push_back(std::move(object));
+}
+
+void WriteBehind::sendLast() {
+    if (!std::exchange(lastIsOpen_, false)) return;
+    crew_.run([&group = groups_.back()] {
+        for (WholeObject& object : group.objects) write(object);
+        group.written.store(true, std::memory_order_release);
+    });
+}
+
+std::optional<WholeObject> WriteBehind::take(Wait wait) {
+    if (groups_.empty()) return std::nullopt;
+    Group& group = groups_.front();
+    if (!group.written.load(std::memory_order_acquire)) {
+        if (wait == Wait::no && bytes_ < mostBytes) return std::nullopt;
+        sendLast();
+        crew_.wait();
+    }
+    WholeObject object = std::move(group.objects[group.taken]);
+    places_.erase(placeOf(*object.entry));
+    bytes_ -= object.stream.bytes.size();
+    if (++group.taken == group.objects.size()) groups_.pop_front();
+    return object;
+}
+
+}  // namespace zar

@@ -1,0 +1,94 @@
+// Small objects that have come whole are written to their places by a few threads, while their
+// owner takes the next ones from the server.
+//
+//     WriteBehind behind(crew);
+//     behind.give({entry, mode, std::move(stream)});
+//     while (std::optional<WholeObject> object = behind.take(Wait::no)) ...
+//
+// A directory takes one new name at a time, so neighbours go to the same thread.
+//
+// The threads ask nobody and tell nobody: an object that could not be written comes back with
+// its stream, and the owner tries again where he can ask.
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <cstddef>
+#include <cstdint>
+#include <deque>
+#include <optional>
+#include <string_view>
+#include <unordered_set>
+#include <utility>
+#include <vector>
+
+#include "base/crew.h"
+#include "base/rc.h"
+#include "filedata/fio.h"
+#include "restore/restore_list.h"
+
+namespace zar {
+
+// An object's stream as fioWrite takes it.
+struct KeptStream {
+    static constexpr std::size_t largest = 1 << 18;
+
+    std::vector<std::uint8_t> bytes;
+    std::size_t dataAt = 0;  // the sender's marker stood there
+
+    Rc writeTo(fioHandle& file) const;
+};
+
+struct WholeObject {
+    restListEntry* entry = nullptr;
+    OpenMode mode = OpenMode::writeNew;
+    KeptStream stream;
+
+    // --- What fioClose said ---
+    Rc rc{};
+    bool stands = false;
+};
+
+// Plain files only: what changes the ways to other objects is written when nothing else is.
+bool mayBeWrittenBehind(const restListEntry& entry);
+
+class WriteBehind {
+public:
+    explicit WriteBehind(Crew& crew) : crew_(crew) {}
+    ~WriteBehind() { crew_.wait(); }
+    WriteBehind(const WriteBehind&) = delete;
+    WriteBehind& operator=(const WriteBehind&) = delete;
+
+    void give(WholeObject object);
+
+    // Another object is on its way to the place of this one.
+    bool isTaken(const restListEntry& place) const { return places_.contains(placeOf(place)); }
+
+    // They come back in the order in which they were given. None when there is none left, or the
+    // next one is still to be written and nobody waits; with too much in memory everybody does.
+    enum class Wait : bool { no, yes };
+    std::optional<WholeObject> take(Wait wait);
+
+private:
+    struct Group {
+        std::vector<WholeObject> objects;
+        std::size_t bytes = 0, taken = 0;
+        std::atomic<bool> written{false};
+    };
+    using Place = std::array<std::u16string_view, 3>;
+    struct HashPlace {
+        std::size_t operator()(const Place& place) const;
+    };
+    static Place placeOf(const restListEntry& entry) { return {entry.destFs, entry.destHl, entry.destLl}; }
+
+    bool belongsToLast(const WholeObject& object) const;
+    void sendLast();
+
+    Crew& crew_;
+    std::deque<Group> groups_;
+    bool lastIsOpen_ = false;  // nobody writes it yet
+    std::size_t bytes_ = 0;
+    std::unordered_set<Place, HashPlace> places_;
+};
+
+}  // namespace zar
