@@ -1,7 +1,9 @@
 #include "session/buffer_lease.h"
 
 #include <algorithm>
+#include <atomic>
 #include <chrono>
+#include <cstring>
 #include <new>
 
 #include "base/threads.h"
@@ -10,20 +12,48 @@ namespace zar {
 
 using namespace std::chrono_literals;
 
+struct VerbBuffer {
+    std::atomic<unsigned> leases;
+    std::shared_ptr<VerbBufferPool> pool;  // while it is lent
+    std::uint8_t bytes[verbBufferSize];
+};
+
 BufferLease& BufferLease::operator=(BufferLease&& other) noexcept {
     if (this != &other) {
         giveBack();
-        pool_ = std::move(other.pool_);
-        memory_ = std::exchange(other.memory_, nullptr);
+        buffer_ = std::exchange(other.buffer_, nullptr);
+        room_ = std::exchange(other.room_, {});
     }
     return *this;
 }
 
 void BufferLease::giveBack() {
-    if (!memory_) return;
-    pool_->take(std::exchange(memory_, nullptr));
-    pool_.reset();
+    if (!buffer_) return;
+    VerbBuffer* const buffer = std::exchange(buffer_, nullptr);
+    room_ = {};
+    if (buffer->leases.fetch_sub(1, std::memory_order_acq_rel) > 1) return;
+    const std::shared_ptr<VerbBufferPool> pool = std::move(buffer->pool);  // may end with this lease
+    pool->take(buffer);
 }
+
+BufferLease BufferLease::part(std::size_t start, std::size_t size) const {
+    buffer_->leases.fetch_add(1, std::memory_order_relaxed);
+    return BufferLease(buffer_, room_.subspan(start, size));
+}
+
+BufferLease BufferLease::whole() && {
+    if (room_.empty() || room_.size() == verbBufferSize) return std::move(*this);
+    BufferLease copy = buffer_->pool->borrow();
+    if (copy) std::memcpy(copy.room().data(), room_.data(), room_.size());
+    giveBack();
+    return copy;
+}
+
+VerbBufferPool::VerbBufferPool(std::size_t most) : most_(most) {
+    free_.reserve(most);
+}
+
+VerbBufferPool::~VerbBufferPool() = default;
 
 std::shared_ptr<VerbBufferPool> VerbBufferPool::make(std::size_t most) {
     return std::shared_ptr<VerbBufferPool>(new VerbBufferPool(most));
@@ -40,21 +70,23 @@ BufferLease VerbBufferPool::borrow() {
     if (closed_) return {};
     if (free_.empty()) {
         if (all_.size() == most_) return {};  // asked to stop
-        std::unique_ptr<std::uint8_t[]> memory(new (std::nothrow) std::uint8_t[verbBufferSize]);
-        if (!memory) return {};
-        free_.push_back(memory.get());
-        all_.push_back(std::move(memory));
+        std::unique_ptr<VerbBuffer> made(new (std::nothrow) VerbBuffer);
+        if (!made) return {};
+        free_.push_back(made.get());
+        all_.push_back(std::move(made));
     }
-    std::uint8_t* memory = free_.back();
+    VerbBuffer* const buffer = free_.back();
     free_.pop_back();
-    return BufferLease(shared_from_this(), memory);
+    buffer->leases.store(1, std::memory_order_relaxed);
+    buffer->pool = shared_from_this();
+    return BufferLease(buffer, buffer->bytes);
 }
 
-void VerbBufferPool::take(std::uint8_t* memory) {
+void VerbBufferPool::take(VerbBuffer* buffer) {
     bool worthACall;
     {
         const std::lock_guard lock(mutex_);
-        free_.push_back(memory);
+        free_.push_back(buffer);
         worthACall = free_.size() == std::max<std::size_t>(1, most_ / 2);
     }
     if (worthACall) returned_.notify_all();

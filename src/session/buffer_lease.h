@@ -1,6 +1,7 @@
 // Verb buffers and who owns them. A buffer holds one verb of up to 1 MiB; it is
 // borrowed from its connection's pool, filled or read in place, and goes back by
-// itself. A buffer that was sent belongs to the other end.
+// itself. A buffer that was sent belongs to the other end. Small verbs may arrive
+// several in one buffer: then each has a lease of its own part.
 #pragma once
 
 #include <condition_variable>
@@ -20,27 +21,32 @@
 namespace zar {
 
 class VerbBufferPool;
+struct VerbBuffer;
 
 // A borrowed buffer. Empty when there was none to be had: the connection has ended.
 class BufferLease {
 public:
     BufferLease() = default;
     BufferLease(BufferLease&& other) noexcept
-        : pool_(std::move(other.pool_)), memory_(std::exchange(other.memory_, nullptr)) {}
+        : buffer_(std::exchange(other.buffer_, nullptr)), room_(std::exchange(other.room_, {})) {}
     BufferLease& operator=(BufferLease&& other) noexcept;
     ~BufferLease() { giveBack(); }
 
-    explicit operator bool() const { return memory_ != nullptr; }
-    std::span<std::uint8_t> room() const { return {memory_, memory_ ? verbBufferSize : 0}; }
+    explicit operator bool() const { return buffer_ != nullptr; }
+    std::span<std::uint8_t> room() const { return room_; }
     void giveBack();
+
+    // One more lease of the same buffer. It goes back with the last of them.
+    BufferLease part(std::size_t start, std::size_t size) const;
+    // With all of the room: this one, or a copy when it is only a part.
+    BufferLease whole() &&;
 
 private:
     friend class VerbBufferPool;
-    BufferLease(std::shared_ptr<VerbBufferPool> pool, std::uint8_t* memory)
-        : pool_(std::move(pool)), memory_(memory) {}
+    BufferLease(VerbBuffer* buffer, std::span<std::uint8_t> room) : buffer_(buffer), room_(room) {}
 
-    std::shared_ptr<VerbBufferPool> pool_;
-    std::uint8_t* memory_ = nullptr;
+    VerbBuffer* buffer_ = nullptr;
+    std::span<std::uint8_t> room_;
 };
 
 // The buffers of one connection. They are made when they are first needed, and
@@ -53,6 +59,7 @@ public:
     static std::shared_ptr<VerbBufferPool> make(std::size_t most = standardSize);
     VerbBufferPool(const VerbBufferPool&) = delete;
     VerbBufferPool& operator=(const VerbBufferPool&) = delete;
+    ~VerbBufferPool();
 
     // Waits while every buffer is lent. Empty once the pool is closed, the
     // calling thread is asked to stop, or memory is refused.
@@ -64,13 +71,13 @@ public:
 
 private:
     friend class BufferLease;
-    explicit VerbBufferPool(std::size_t most) : most_(most) { free_.reserve(most); }
-    void take(std::uint8_t* memory);
+    explicit VerbBufferPool(std::size_t most);
+    void take(VerbBuffer* buffer);
 
     mutable std::mutex mutex_;
     std::condition_variable_any returned_;
-    std::vector<std::unique_ptr<std::uint8_t[]>> all_;
-    std::vector<std::uint8_t*> free_;
+    std::vector<std::unique_ptr<VerbBuffer>> all_;
+    std::vector<VerbBuffer*> free_;
     const std::size_t most_;
     bool closed_ = false;
 };
@@ -97,9 +104,12 @@ public:
     // The buffer, to pass it on unchanged or to answer in it.
     BufferLease take() {
         view_.reset();
-        return std::move(buffer_);
+        return std::move(buffer_).whole();
     }
-    void clear() { take().giveBack(); }
+    void clear() {
+        view_.reset();
+        buffer_.giveBack();
+    }
     // Takes the buffer over; false when no sound verb stands at its start.
     bool hold(BufferLease& buffer);
 

@@ -1,6 +1,7 @@
 #include "session/comm_object.h"
 
 #include <algorithm>
+#include <array>
 #include <optional>
 #include <utility>
 
@@ -44,7 +45,9 @@ void traceVerb(ByteView verb, const char* direction) {
     }
 }
 
-Rc refuseHeader(const char* reason, std::span<const std::uint8_t> start) {
+Rc refuseHeader(const char* reason, ByteView verb) {
+    std::array<std::uint8_t, shortHeader> start{};
+    std::ranges::copy(verb.first(std::min(verb.size(), start.size())), start.begin());
     (void)errorLogWrite(formatNarrow("sessRecvVerb(): %s\n", reason));
     (void)errorLogWrite(formatNarrow("sessRecvVerb(): length=%04x, verb=%02x,magic=%02x\n",
                                      start[0] << 8 | start[1], start[2], start[3]));
@@ -194,7 +197,7 @@ Rc CommObject::sendVerb(BufferLease verb) {
 Rc CommObject::flushVerbs() {
     if (!transport_) return rc::commNotOpen;
     StreamTransport* stream = transport_->stream();
-    return stream ? stream->flush() : Rc();
+    return stream ? stream->flush() : transport_->buffers()->flush();
 }
 
 Rc CommObject::receiveFromStream(StreamTransport& stream, BufferLease& buffer) {

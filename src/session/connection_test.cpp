@@ -182,6 +182,8 @@ TEST_P(Connection, aStoppedServerLetsEverybodyGo) {
             CommObject client;
             ++connected;
             if (client.open(info).failed()) return;
+            // Who comes as the server goes learns of it by speaking, as every client does first.
+            (void)send(client, verb::Ping());
             ReceivedVerb verb;
             EXPECT_TRUE(isCommFailure(client.receiveVerb(verb)));
         });
@@ -267,6 +269,7 @@ protected:
         BufferLease buffer = pair.server->pool()->borrow();
         std::ranges::copy(bytes, buffer.room().begin());
         EXPECT_EQ(pair.server->give(std::move(buffer), bytes.size()), Rc());
+        EXPECT_EQ(pair.server->flush(), Rc());
         CommObject client(CommMethod::tsMem, std::move(pair.client));
         ReceivedVerb verb;
         const Rc whole = client.receiveVerb(verb);
@@ -360,6 +363,7 @@ protected:
         server.crc = protocol;
         setTestFlag(TEST_CRC, flag != 0, static_cast<std::int32_t>(flag));
         EXPECT_EQ(server.sendVerb(makeVerb(server, code, 100)), Rc());
+        EXPECT_EQ(server.flushVerbs(), Rc());
         ReceivedVerb verb;
         return client.receiveVerb(verb);
     }
@@ -385,6 +389,7 @@ TEST_F(Crc, theOtherEndCanStopIt) {
     stop.crcVer = 1;
     ASSERT_EQ(send(server, stop), Rc());
     ASSERT_EQ(send(server, verb::Ping()), Rc());
+    ASSERT_EQ(server.flushVerbs(), Rc());
     Received<verb::Ping> ping;
     EXPECT_EQ(receive(client, ping), Rc());
     EXPECT_EQ(client.crc, CrcProtocol::none);

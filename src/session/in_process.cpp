@@ -1,7 +1,9 @@
 #include "session/in_process.h"
 
 #include <condition_variable>
+#include <cstring>
 #include <deque>
+#include <optional>
 #include <stop_token>
 #include <utility>
 
@@ -27,14 +29,42 @@ public:
         : line_(std::move(line)), out_(out), in_(in) {}
     ~InProcessTransport() override { (void)close(); }
 
-    Rc give(BufferLease buffer, std::size_t size, Urgency urgency) override {
-        const std::stop_callback onStop(threadStopToken(), [this] { abort(); });
-        const VerbQueue::Outcome outcome = out_.put(buffer, size, urgency == Urgency::last);
-        return result(outcome, "KrvWrite(%p): The other side has aborted/closed the session.\n");
+    Rc give(BufferLease verb, std::size_t size, Urgency urgency) override {
+        if (aborted_) return result(VerbQueue::Outcome::aborted, "");
+        const std::optional<VerbView> view = VerbView::of(verb.room().first(size));
+        const bool gathers = size <= smallVerb && view && view->size() == size;
+        if (!gathers || gatheredSize_ + size > gatherSize)
+            if (const Rc rc = handOver(urgency); rc.failed()) return rc;
+        if (gathered_)
+            std::memcpy(gathered_.room().data() + gatheredSize_, verb.room().data(), size);
+        else if (gathered_ = std::move(verb).whole(); !gathered_)
+            return rc::commEnded;
+        gatheredSize_ += size;
+        return gathers && urgency == Urgency::waits ? rc::success : handOver(urgency);
     }
-    Rc take(BufferLease& buffer) override {
-        const std::stop_callback onStop(threadStopToken(), [this] { abort(); });
-        return result(in_.take(buffer), "KrvRecvBuff(%p): Communications abnormally terminated.\n");
+    Rc flush() override { return handOver(Urgency::waits); }
+
+    Rc take(BufferLease& verb) override {
+        if (aborted_) return result(VerbQueue::Outcome::aborted, "");
+        if (!arrived_) {
+            if (const Rc rc = flush(); rc.failed()) return rc;
+            const std::stop_callback onStop(threadStopToken(), [this] { abort(); });
+            const VerbQueue::Outcome outcome = in_.take(arrived_, arrivedSize_);
+            if (outcome != VerbQueue::Outcome::done)
+                return result(outcome, "KrvRecvBuff(%p): Communications abnormally terminated.\n");
+            read_ = 0;
+        }
+        const std::optional<VerbView> view =
+            VerbView::of(arrived_.room().subspan(read_, arrivedSize_ - read_));
+        if (read_ == 0 && (!view || view->size() == arrivedSize_)) {
+            verb = std::move(arrived_);
+            return {};
+        }
+        const std::size_t size = view ? view->size() : arrivedSize_ - read_;
+        verb = arrived_.part(read_, size);
+        read_ += size;
+        if (read_ == arrivedSize_) arrived_.giveBack();
+        return {};
     }
     const std::shared_ptr<VerbBufferPool>& pool() const override { return line_->pool; }
 
@@ -46,13 +76,25 @@ public:
     }
     // The other end still reads what it was sent.
     Rc close() override {
+        const Rc rc = handOver(Urgency::last);
         out_.end();
         in_.end();
         line_->pool->close();
-        return {};
+        return rc;
     }
 
 private:
+    // Copying a small verb costs less than handing it over.
+    static constexpr std::size_t smallVerb = 32 * 1024, gatherSize = 64 * 1024;
+
+    Rc handOver(Urgency urgency) {
+        if (!gathered_) return {};
+        const std::stop_callback onStop(threadStopToken(), [this] { abort(); });
+        BufferLease buffer = std::move(gathered_);
+        const VerbQueue::Outcome outcome =
+            out_.put(buffer, std::exchange(gatheredSize_, 0), urgency == Urgency::last);
+        return result(outcome, "KrvWrite(%p): The other side has aborted/closed the session.\n");
+    }
     Rc result(VerbQueue::Outcome outcome, const char* ended) const {
         if (outcome == VerbQueue::Outcome::done) return {};
         if (threadStopRequested()) return rc::abortedByUser;
@@ -64,6 +106,10 @@ private:
     std::shared_ptr<Line> line_;
     VerbQueue& out_;
     VerbQueue& in_;
+    BufferLease gathered_;  // small verbs that still wait on this side
+    std::size_t gatheredSize_ = 0;
+    BufferLease arrived_;  // the rest of a buffer from the other end
+    std::size_t arrivedSize_ = 0, read_ = 0;
     std::atomic<bool> aborted_{false};
 };
 

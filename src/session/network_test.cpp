@@ -100,7 +100,7 @@ TEST(Network, failedOpensSayWhy) {
     const Usage before = Usage::now();
     for (int i = 0; i < 1000; ++i) ASSERT_EQ(client.open(info), rc::connectionClosed);
     EXPECT_EQ(Usage::now().descriptors, before.descriptors);
-    EXPECT_TRUE(process.messages.shows("KMQ5216W"));
+    EXPECT_TRUE(process.messages.shows("KMQ5216I"));
     EXPECT_TRUE(process.messages.shows("127.0.0.1, port " + std::to_string(freePort)));
     info.tcp.serverAddress = "no-such-host.invalid";
     EXPECT_EQ(client.open(info), rc::serverNotResolved);

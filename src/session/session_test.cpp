@@ -130,7 +130,7 @@ TEST_F(Session, openFailsWhereNobodyListens) {
         ASSERT_EQ(session->open(), rc::refused);
         ASSERT_EQ(session->state(), sInit);
     }
-    EXPECT_EQ(process_.messages.rc().getMax(), 12);  // logged
+    EXPECT_EQ(process_.messages.rc().getMax(), 0);  // whoever asked for the session judges that
 }
 
 TEST_F(Session, modesChooseTheListener) {
@@ -166,7 +166,8 @@ public:
         method = CommMethod::tsMem;
         connection = std::move(pair.client);
         server = std::make_unique<CommObject>(method, std::move(pair.server));
-        return polite ? send(*server, verb::NewClientSession()) : send(*server, verb::Ping());
+        const Rc rc = polite ? send(*server, verb::NewClientSession()) : send(*server, verb::Ping());
+        return rc.ok() ? server->flushVerbs() : rc;
     }
     std::unique_ptr<CommObject> server;
     bool polite = true;

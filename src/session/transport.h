@@ -63,11 +63,13 @@ class BufferTransport : public Transport {
 public:
     BufferTransport* buffers() final { return this; }
 
-    // Hands the buffer over; waits while too much is on its way. -72 when the
-    // other end is gone. A last verb never waits.
+    // Hands over the verb of this size; waits while too much is on its way. -72 when
+    // the other end is gone. Small verbs are gathered until the next flush or take. A
+    // last verb never waits, and takes those with it.
     enum class Urgency { waits, last };
-    virtual Rc give(BufferLease buffer, std::size_t size, Urgency urgency = Urgency::waits) = 0;
-    virtual Rc take(BufferLease& buffer) = 0;
+    virtual Rc give(BufferLease verb, std::size_t size, Urgency urgency = Urgency::waits) = 0;
+    virtual Rc flush() = 0;
+    virtual Rc take(BufferLease& verb) = 0;
     virtual const std::shared_ptr<VerbBufferPool>& pool() const = 0;
 };
 

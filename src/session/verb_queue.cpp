@@ -65,7 +65,7 @@ VerbQueue::Outcome VerbQueue::put(BufferLease& buffer, std::size_t size, bool la
     return Outcome::done;
 }
 
-VerbQueue::Outcome VerbQueue::take(BufferLease& buffer) {
+VerbQueue::Outcome VerbQueue::take(BufferLease& buffer, std::size_t& size) {
     const std::uint32_t at = count(taken_.load(std::memory_order_relaxed));
     while (true) {
         const std::uint32_t written = written_.load(std::memory_order_acquire);
@@ -76,7 +76,8 @@ VerbQueue::Outcome VerbQueue::take(BufferLease& buffer) {
     }
     Place& from = ring_[at % places];
     buffer = std::move(from.buffer);
-    bytes_.fetch_sub(from.size, std::memory_order_relaxed);
+    size = from.size;
+    bytes_.fetch_sub(size, std::memory_order_relaxed);
     taken_.fetch_add(place);
     taken_.notify_one();
     return Outcome::done;

@@ -1,6 +1,6 @@
 // One direction of a connection inside the process: a writer puts buffers in, a
-// reader takes them out. The writer may be ahead by one verb of full size or by
-// several small ones. Either side waits a moment with open eyes before it
+// reader takes them out. The writer may be ahead by one buffer full of verbs, or by
+// several with little in them. Either side waits a moment with open eyes before it
 // sleeps, so that a question and its answer take no call of the system.
 #pragma once
 
@@ -21,18 +21,18 @@ public:
         aborted,  // by one side or the other
     };
 
-    // One thread at a time for each of these. The last verb does not wait.
+    // One thread at a time for each of these. The last two buffers do not wait.
     Outcome put(BufferLease& buffer, std::size_t size, bool last);
-    Outcome take(BufferLease& buffer);
+    Outcome take(BufferLease& buffer, std::size_t& size);
 
     // From any thread. What was put in before the end can still be taken.
     void end() { tell(ended); }
     void abort() { tell(aborted); }
 
 private:
-    static constexpr std::size_t places = 16;
-    // One is kept for the last verb, which does not wait.
-    static constexpr std::size_t usedPlaces = places - 1;
+    // Fewer than the pool has buffers, so that whoever reads can always answer.
+    static constexpr std::size_t places = 8;
+    static constexpr std::size_t usedPlaces = places - 2;
 
     // Low bits of both counters; a place is one step of them.
     static constexpr std::uint32_t ended = 1, aborted = 2, place = 4;

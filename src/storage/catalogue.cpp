@@ -4,7 +4,8 @@
 #include <utility>
 
 #include "base/dates.h"
-#include "base/private_files.h"
+#include "base/files.h"
+#include "base/long_path.h"
 
 namespace zar {
 namespace {
@@ -113,20 +114,26 @@ void readFileSpace(const SqlRows& row, StoredFileSpace& fs) {
 
 }  // namespace
 
+// Made beside and renamed: whoever opens it finds it finished, and of several processes the
+// first one's stays.
 Rc ObjectCatalogue::create(std::u16string_view path) {
-    if (const Rc rc = psCreatePrivateFile(path); rc.failed()) return rc;
-    SqlDatabase sql;
-    if (const Rc rc = sql.open(path); rc.failed()) return rc;
-    if (const Rc rc = sql.execute("PRAGMA journal_mode = WAL"); rc.failed()) return rc;
-    SqlTransaction transaction(sql);
-    if (transaction.begun().failed()) return transaction.begun();
-    Rc rc;
-    // Another process may have been first.
-    if (sql.value(rc, "SELECT count(*) FROM sqlite_schema").value_or(0) > 0 || rc.failed()) return rc;
-    if (rc = sql.execute(schema); rc.failed()) return rc;
-    if (rc = sql.execute("PRAGMA application_id = 0x5A415243; PRAGMA user_version = 1"); rc.failed())
-        return rc;
-    return transaction.commit();
+    if (psFileExists(path)) return {};
+    FileHandle file;
+    std::u16string beside;
+    Rc rc = psCreateTempFile(file, beside, path.substr(0, path.rfind(u'\\')));
+    if (rc.ok()) rc = file.close();
+    if (rc.failed()) return rc;
+    {
+        SqlDatabase sql;
+        rc = sql.open(beside);
+        if (rc.ok()) rc = sql.execute("PRAGMA journal_mode = WAL");
+        if (rc.ok()) rc = sql.execute(schema);
+        if (rc.ok()) rc = sql.execute("PRAGMA application_id = 0x5A415243; PRAGMA user_version = 1");
+    }
+    if (rc.ok()) rc = psFileRename(beside, path);
+    DWORD ignored = 0;
+    if (rc.failed()) uc_DeleteFile(beside, ignored);
+    return rc == rc::alreadyExists ? rc::success : rc;
 }
 
 Rc ObjectCatalogue::open(std::u16string_view path) {
@@ -138,7 +145,9 @@ Rc ObjectCatalogue::open(std::u16string_view path) {
     if (rc.failed()) return rc;
     if (application != applicationId || version < 1) return rc::dbCorrupt;
     if (version > formatVersion) return rc::dbDownlevel;
-    return sql_.execute("PRAGMA synchronous = FULL; PRAGMA cache_size = -8192; PRAGMA temp_store = MEMORY");
+    return sql_.execute(
+        "PRAGMA synchronous = FULL; PRAGMA cache_size = -8192; PRAGMA temp_store = MEMORY; "
+        "PRAGMA wal_autocheckpoint = 4000");
 }
 
 // --- Nodes ---
@@ -304,6 +313,7 @@ Rc CataloguePool::borrow(Lease& lease) {
     }
     auto catalogue = std::make_unique<ObjectCatalogue>();
     if (const Rc rc = catalogue->open(path_); rc.failed()) return rc;
+    catalogue->sql().queueAt(writers_);
     lease.catalogue_ = std::move(catalogue);
     return {};
 }

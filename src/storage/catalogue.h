@@ -167,6 +167,7 @@ private:
     void giveBack(std::unique_ptr<ObjectCatalogue> catalogue);
 
     const std::u16string path_;
+    std::mutex writers_;
     std::mutex mutex_;
     std::vector<std::unique_ptr<ObjectCatalogue>> free_;
 };

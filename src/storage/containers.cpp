@@ -9,12 +9,14 @@
 #include "base/win32_rc.h"
 #include "platform/directory_reader.h"
 #include "platform/files.h"
+#include "platform/write_back.h"
 
 namespace zar {
 namespace {
 
 // Small streams are gathered up to this size before they go to the file.
 constexpr std::size_t gatherSize = 256 * 1024;
+constexpr std::size_t writeBackSize = 2 << 20;
 
 // Who writes to a container has this byte of it locked. No data lies there.
 constexpr DWORD writerByteHigh = 0x40000000;
@@ -53,12 +55,21 @@ Rc writeAt(const FileHandle& file, std::uint64_t position, ByteView bytes) {
     return {};
 }
 
+// The disk begins with what is there while more comes, so that the sync finds little to do.
+Rc writeBehind(ContainerStore::Container& container, ByteView bytes) {
+    container.reached = std::max(container.reached, container.written + bytes.size());
+    if (const Rc rc = writeAt(container.file, container.written, bytes); rc.failed()) return rc;
+    container.written += bytes.size();
+    const std::uint64_t waiting = container.written - container.leaving;
+    if (waiting < writeBackSize) return {};
+    startWriteBack(container.file.get(), container.leaving, waiting);
+    container.leaving = container.written;
+    return {};
+}
+
 // What was gathered goes to the file.
 Rc pour(ContainerStore::Container& container) {
-    const std::size_t size = container.gathered.size();
-    container.reached = std::max(container.reached, container.written + size);
-    if (const Rc rc = writeAt(container.file, container.written, container.gathered); rc.failed()) return rc;
-    container.written += size;
+    if (const Rc rc = writeBehind(container, container.gathered); rc.failed()) return rc;
     container.gathered.clear();
     return {};
 }
@@ -140,7 +151,8 @@ Rc ContainerStore::take(ObjectCatalogue& catalogue, std::uint32_t id, std::uniqu
     Rc rc;
     const auto size = catalogue.sql().value(rc, "SELECT size FROM containers WHERE id = ?", id);
     if (rc.failed()) return rc;
-    taken->kept = taken->written = taken->reached = static_cast<std::uint64_t>(size.value_or(0));
+    taken->kept = taken->written = taken->leaving = taken->reached =
+        static_cast<std::uint64_t>(size.value_or(0));
     LARGE_INTEGER onDisk;
     if (size && GetFileSizeEx(taken->file.get(), &onDisk) &&
         static_cast<std::uint64_t>(onDisk.QuadPart) > taken->kept)
@@ -203,7 +215,7 @@ void ContainerStore::giveBack(std::unique_ptr<Container> container) {
     container->gathered.clear();
     // What was written in vain goes. A container that can't be cut is left to the next recovery.
     if (container->reached > container->kept && cutAt(container->file, container->kept).failed()) return;
-    container->written = container->reached = container->kept;
+    container->written = container->leaving = container->reached = container->kept;
     std::lock_guard lock(mutex_);
     if (container->kept < size_ && free_.size() < 8) free_.push_back(std::move(container));
 }
@@ -235,9 +247,7 @@ Rc ContainerStore::Writer::append(ByteView bytes) {
         if (const Rc rc = pour(container); rc.failed()) return rc;
     }
     if (bytes.size() > gatherSize / 4 && container.gathered.empty()) {
-        container.reached = std::max(container.reached, container.written + bytes.size());
-        if (const Rc rc = writeAt(container.file, container.written, bytes); rc.failed()) return rc;
-        container.written += bytes.size();
+        if (const Rc rc = writeBehind(container, bytes); rc.failed()) return rc;
     } else {
         container.gathered.insert(container.gathered.end(), bytes.begin(), bytes.end());
     }

@@ -49,7 +49,8 @@ public:
         FileHandle file;
         std::uint64_t kept = 0;                // bytes that count
         std::uint64_t reached = 0;             // the furthest that anything was written
-        std::uint64_t written = 0;             // on their way to the disk
+        std::uint64_t written = 0;             // in the file
+        std::uint64_t leaving = 0;             // of them, on their way to the disk
         std::vector<std::uint8_t> gathered{};  // behind them
         std::uint64_t end() const { return written + gathered.size(); }
     };

@@ -1,12 +1,20 @@
 #include "storage/object_changes.h"
 
 #include <algorithm>
+#include <string>
 
 namespace zar {
 namespace {
 
 constexpr std::uint16_t noLimit = 0xFFFF;
 constexpr Seconds day = 24 * 60 * 60;
+
+// SQLite takes this many rows in one statement in half the time.
+constexpr std::size_t rowsTogether = 16;
+
+bool isBefore(ByteView a, ByteView b) {
+    return std::ranges::lexicographical_compare(a, b);
+}
 
 }  // namespace
 
@@ -38,6 +46,7 @@ Rc ObjectChanges::directoryOf(const ObjectKey& name, bool create, std::int64_t& 
         if (rc = sql_.run("INSERT INTO directories VALUES(NULL, ?, ?)", name.fileSpace, name.hl); rc.failed())
             return rc;
         directory = sql_.lastRow();
+        newDirectory_ = {directory, {}};
     }
     lastFileSpace_ = name.fileSpace;
     lastPath_.assign(name.hl.begin(), name.hl.end());
@@ -49,6 +58,11 @@ Rc ObjectChanges::directoryOf(const ObjectKey& name, bool create, std::int64_t& 
 Rc ObjectChanges::versionsOf(std::int64_t directory, ByteView name, ObjType type,
                              std::vector<Kept>& versions) {
     versions.clear();
+    const auto isMeant = [&](const NewRow& row) {
+        return row.directory == directory && std::ranges::equal(row.version.name.ll, name);
+    };
+    if (std::ranges::any_of(newRows_, isMeant))
+        if (const Rc rc = writeNewRows(); rc.failed()) return rc;
     SqlRows rows = sql_.query(
         "SELECT id, type, mgmtClass, ended, container, length, flags FROM versions "
         "WHERE directory = ? AND name = ? ORDER BY id DESC",
@@ -61,11 +75,47 @@ Rc ObjectChanges::versionsOf(std::int64_t directory, ByteView name, ObjType type
     return rows.result();
 }
 
+Rc ObjectChanges::writeNewRows() {
+    constexpr const char* insertOne =
+        "INSERT INTO versions VALUES(?, ?, ?, ?, ?, ?, ?, NULL, ?, ?, ?, ?, ?, ?, ?)";
+    static const std::string insertMany = [] {
+        std::string text = insertOne;
+        const std::string row = "," + text.substr(text.find('('));
+        for (std::size_t i = 1; i < rowsTogether; ++i) text += row;
+        return text;
+    }();
+    const auto write = [&](const char* statement, std::span<const NewRow> some) {
+        return sql_.runGroups(statement, [&](const auto& next) {
+            for (const auto& [directory, version] : some) {
+                const StoredStream& stream = version.stream;
+                next(version.id, directory, version.name.ll, version.name.type, version.mgmtClass,
+                     version.copyGroup, version.inserted,
+                     stream.container ? std::optional(stream.container) : std::nullopt, stream.start,
+                     stream.length, stream.crc, version.flags, version.owner, version.info);
+            }
+        });
+    };
+    FirstFailure failure;
+    const std::span<const NewRow> rows = newRows_;
+    if (rows.size() == rowsTogether)
+        failure.note(write(insertMany.c_str(), rows));
+    else
+        for (std::size_t i = 0; i < rows.size(); ++i) failure.note(write(insertOne, rows.subspan(i, 1)));
+    newRows_.clear();
+    return failure.result();
+}
+
 Rc ObjectChanges::insert(const NewVersion& version, std::uint64_t& id) {
     std::int64_t directory = 0;
     if (const Rc rc = directoryOf(version.name, true, directory); rc.failed()) return rc;
-    if (const Rc rc = versionsOf(directory, version.name.ll, version.name.type, versions_); rc.failed())
+    const ByteView name = version.name.ll;
+    const bool isFirst = newDirectory_.id == directory && isBefore(newDirectory_.lastName, name);
+    if (isFirst) {
+        newDirectory_.lastName = name;
+        versions_.clear();
+    } else if (const Rc rc = versionsOf(directory, name, version.name.type, versions_); rc.failed()) {
         return rc;
+    }
     for (Kept& before : versions_) {
         if (before.ended != 0) continue;
         before.ended = now_;
@@ -87,18 +137,24 @@ Rc ObjectChanges::insert(const NewVersion& version, std::uint64_t& id) {
                                   (version.group ? StoredVersion::isMember : 0) |
                                   (version.extras.empty() ? 0 : StoredVersion::hasExtras));
     const StoredStream& stream = version.stream;
-    const std::optional<std::uint32_t> container =
-        stream.container ? std::optional(stream.container) : std::nullopt;
-    Rc rc =
-        sql_.run("INSERT INTO versions VALUES(?, ?, ?, ?, ?, ?, ?, NULL, ?, ?, ?, ?, ?, ?, ?)", id, directory,
-                 version.name.ll, version.name.type, version.mgmtClass, version.copyGroup, now_, container,
-                 stream.start, stream.length, stream.crc, flags, version.owner, version.info);
-    if (rc.failed()) return rc;
-    if (container) {
+    newRows_.push_back({directory,
+                        {.id = id,
+                         .name = version.name,
+                         .mgmtClass = version.mgmtClass,
+                         .copyGroup = version.copyGroup,
+                         .owner = version.owner,
+                         .info = version.info,
+                         .inserted = now_,
+                         .stream = stream,
+                         .flags = flags}});
+    if (stream.container != 0) {
         Account& account = containers_[stream.container];
         account.end = std::max(account.end, stream.start + stream.length);
         account.live += static_cast<std::int64_t>(stream.length);
     }
+    Rc rc;
+    if (newRows_.size() == rowsTogether) rc = writeNewRows();
+    if (rc.failed()) return rc;
     if (!version.extras.empty()) {
         rc = sql_.run("INSERT INTO extras VALUES(?, ?, ?, ?)", id, ByteView(version.extras.recognitionToken),
                       ByteView(version.extras.clientHeader), ByteView(version.extras.encryptionKey));
@@ -168,6 +224,7 @@ Rc ObjectChanges::rename(const ObjectKey& name, ByteView newHl, ByteView newLl, 
     if (moved.empty()) return rc::notFound;
     const ObjectKey target{name.fileSpace, name.type, newHl, newLl};
     if (const Rc rc = directoryOf(target, true, to); rc.failed()) return rc;
+    newDirectory_ = {};
     if (from == to && std::ranges::equal(name.ll, newLl)) return {};
     if (const Rc rc = versionsOf(to, newLl, name.type, versions_); rc.failed()) return rc;
     if (!versions_.empty() && !merge) return rc::alreadyExists;
@@ -274,6 +331,7 @@ Rc ObjectChanges::removeAlone(const Kept& version, std::vector<std::uint64_t>& o
 }
 
 Rc ObjectChanges::findVersion(std::uint64_t id, std::optional<Kept>& version) {
+    if (const Rc rc = writeNewRows(); rc.failed()) return rc;
     SqlRows rows = sql_.query("SELECT container, length, flags FROM versions WHERE id = ?", id);
     if (!rows.next()) return rows.result();
     version.emplace();
@@ -287,6 +345,7 @@ Rc ObjectChanges::findVersion(std::uint64_t id, std::optional<Kept>& version) {
 // Clients wait for the end of the transaction.
 Rc ObjectChanges::removeFromDirectory(std::int64_t directory) {
     constexpr std::size_t most = 1000;
+    if (const Rc rc = writeNewRows(); rc.failed()) return rc;
     std::vector<std::uint64_t> ids;
     {
         SqlRows rows = sql_.query("SELECT id FROM versions WHERE directory = ? LIMIT ?", directory, most);
@@ -303,7 +362,8 @@ Rc ObjectChanges::removeFromDirectory(std::int64_t directory) {
 // --- By id ---
 
 Rc ObjectChanges::checkOwned(std::uint64_t id, std::int64_t node) {
-    Rc rc;
+    Rc rc = writeNewRows();
+    if (rc.failed()) return rc;
     const auto owner = sql_.value(rc,
                                   "SELECT f.node FROM versions v JOIN directories d ON d.id = v.directory "
                                   "JOIN fileSpaces f ON f.id = d.fileSpace WHERE v.id = ?",
@@ -366,6 +426,7 @@ Rc ObjectChanges::moveStream(std::uint64_t id, const StoredStream& from, const S
 }
 
 Rc ObjectChanges::finish() {
+    if (const Rc rc = writeNewRows(); rc.failed()) return rc;
     if (nextVersion_ != 0)
         if (const Rc rc = sql_.run("UPDATE facts SET value = ? WHERE name = 'nextVersion'", nextVersion_);
             rc.failed())

@@ -3,6 +3,8 @@
 //
 // Each change also thins the versions of its object by the rules of the policy,
 // so that nothing is kept longer than the next transaction that touches it.
+//
+// Names and attributes of new versions are not copied: they stay until finish.
 #pragma once
 
 #include <cstdint>
@@ -74,12 +76,18 @@ private:
         std::uint64_t length = 0;
         std::uint8_t flags = 0;
     };
+    struct NewRow {
+        std::int64_t directory = 0;
+        StoredVersion version;
+    };
     struct Account {
         std::uint64_t end = 0;  // 0: no data was added
         std::int64_t live = 0;
     };
 
     Rc directoryOf(const ObjectKey& name, bool create, std::int64_t& directory);
+    // Whoever looks for versions by anything but their name calls this before.
+    Rc writeNewRows();
     Rc versionsOf(std::int64_t directory, ByteView name, ObjType type, std::vector<Kept>& versions);
     Rc activeVersion(const ObjectKey& name, std::int64_t& directory, std::uint64_t& id);
     Rc thin(std::vector<Kept>& versions);
@@ -101,6 +109,12 @@ private:
     std::vector<std::uint8_t> lastPath_;
     std::int64_t lastDirectory_ = 0;
     std::vector<Kept> versions_;
+
+    std::vector<NewRow> newRows_;  // of versions that the catalogue does not hold yet
+    struct {
+        std::int64_t id = 0;
+        ByteView lastName;
+    } newDirectory_;  // to which nothing but objects in the order of their names was added
 };
 
 }  // namespace zar

@@ -16,6 +16,7 @@
 
 #include <concepts>
 #include <cstdint>
+#include <mutex>
 #include <optional>
 #include <string_view>
 #include <type_traits>
@@ -81,6 +82,16 @@ public:
         (bind(prepared, ++column, values, Lifetime::call), ...);
         return finish(prepared);
     }
+    // The same for values that come in groups: give(next) calls next(values...) for each.
+    template <class Give>
+    Rc runGroups(const char* statement, Give&& give) {
+        Rc rc;
+        sqlite3_stmt* const prepared = prepare(statement, rc);
+        if (!prepared) return rc;
+        int column = 0;
+        give([&](const auto&... values) { (bind(prepared, ++column, values, Lifetime::call), ...); });
+        return finish(prepared);
+    }
     template <class... Values>
     SqlRows query(const char* statement, const Values&... values) {
         Rc rc;
@@ -98,11 +109,16 @@ public:
         return found ? std::optional(rows.number(0)) : std::nullopt;
     }
 
+    // Transactions of one process queue here: at the database they would wait by looking
+    // again now and then.
+    void queueAt(std::mutex& writers) { writers_ = &writers; }
+
     std::int64_t lastRow() const { return sqlite3_last_insert_rowid(handle_); }
     int changes() const { return sqlite3_changes(handle_); }
 
 private:
     friend class SqlRows;
+    friend class SqlTransaction;
     enum class Lifetime { call, copied };
 
     sqlite3_stmt* prepare(const char* statement, Rc& rc);
@@ -128,6 +144,7 @@ private:
     static void bindText(sqlite3_stmt* statement, int column, std::string_view text, Lifetime lifetime);
 
     sqlite3* handle_ = nullptr;
+    std::mutex* writers_ = nullptr;
     std::unordered_map<const char*, sqlite3_stmt*> prepared_;
 };
 
@@ -136,7 +153,10 @@ private:
 class SqlTransaction {
 public:
     explicit SqlTransaction(SqlDatabase& database)
-        : database_(database), rc_(database.run("BEGIN IMMEDIATE")), open_(rc_.ok()) {}
+        : database_(database),
+          turn_(database.writers_ ? std::unique_lock(*database.writers_) : std::unique_lock<std::mutex>()),
+          rc_(database.run("BEGIN IMMEDIATE")),
+          open_(rc_.ok()) {}
     ~SqlTransaction() {
         if (open_) (void)database_.run("ROLLBACK");
     }
@@ -152,6 +172,7 @@ public:
 
 private:
     SqlDatabase& database_;
+    std::unique_lock<std::mutex> turn_;
     Rc rc_;
     bool open_;
 };

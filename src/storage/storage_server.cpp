@@ -168,14 +168,17 @@ Rc StorageServer::registerNode(std::u16string_view name, const Secret& password)
     std::u16string upper(name);
     cuUpperNameW(upper);
     StoredNode node;
-    if (const Rc rc = catalogue->findNode(toUtf8(upper), node); rc.failed() && rc != rc::notFound) return rc;
     Secret keys;
     if (const Rc rc = makeNodeKeys(password, keys); rc.failed()) return rc;
+    SqlTransaction transaction(catalogue->sql());  // another process may register it, too
+    if (transaction.begun().failed()) return transaction.begun();
+    if (const Rc rc = catalogue->findNode(toUtf8(upper), node); rc.failed() && rc != rc::notFound) return rc;
     if (const Rc rc = state_->store.vault.seal(keys, node.keys); rc.failed()) return rc;
     node.name = toUtf8(upper);
     node.keysSet = secondsNow();
     if (node.id == 0) node.registered = node.keysSet;
-    return catalogue->saveNode(node);
+    if (const Rc rc = catalogue->saveNode(node); rc.failed()) return rc;
+    return transaction.commit();
 }
 
 Rc StorageServer::localNode(std::u16string_view name, Secret& password) {

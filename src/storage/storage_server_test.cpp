@@ -114,6 +114,47 @@ TEST_F(StorageServerTest, onlyCommittedTransactionsAreSeen) {
     EXPECT_TRUE(ask(other->line, verb::Ping(), pong).failed());
 }
 
+TEST_F(StorageServerTest, aTransactionSeesItsOwnChanges) {
+    const auto client = this->client();
+    const std::uint32_t fs = client->addFileSpace(u"fs");
+    const auto insert = [&](std::u16string_view hl, std::u16string_view ll, const char* content) {
+        EXPECT_EQ(client->insert(fs, hl, ll, content), Rc());
+    };
+    verb::BackDel del;
+    del.fsID = fs;
+    del.objType = ObjType::file;
+    del.hl = std::u16string_view(u"\\new\\");
+    del.ll = std::u16string_view(u"c");
+    verb::BackRename rename;
+    rename.fsID = fs;
+    rename.objType = ObjType::file;
+    rename.hl = std::u16string_view(u"\\new\\");
+    rename.newhl = std::u16string_view(u"\\new\\");
+    rename.ll = std::u16string_view(u"b");
+    rename.newll = std::u16string_view(u"x");
+
+    EXPECT_EQ(client->begin(), Rc());
+    insert(u"\\new\\", u"b", "b1");
+    insert(u"\\new\\", u"c", "c1");
+    insert(u"\\new\\", u"a", "a1");
+    insert(u"\\new\\", u"c", "c2");
+    insert(u"\\new\\", u"a", "a2");
+    EXPECT_EQ(send(client->line, del, Unicode::yes), Rc());
+    EXPECT_EQ(send(client->line, rename, Unicode::yes), Rc());
+    insert(u"\\new\\", u"x", "x2");
+    for (int i = 0; i < 40; ++i) insert(u"\\many\\", formatText(u"%02d", i), "m");
+    insert(u"\\new\\", u"a", "a3");
+    EXPECT_EQ(client->end(), 0);
+
+    std::map<std::u16string, std::string> contents;
+    for (const FoundObject& object : client->find(fs, u"\\new\\", u"*", ObjState::any))
+        contents[object.ll] +=
+            client->retrieve({object.id}).at(0) + (object.state == ObjState::active ? "+" : " ");
+    EXPECT_EQ(contents,
+              (std::map<std::u16string, std::string>{{u"a", "a2 a3+"}, {u"c", "c2 "}, {u"x", "b1 x2+"}}));
+    EXPECT_EQ(client->find(fs, u"\\many\\", u"*").size(), 40u);
+}
+
 TEST_F(StorageServerTest, versionsAreThinnedAndTheirSpaceComesBack) {
     const auto client = this->client();
     const std::uint32_t fs = client->addFileSpace(u"fs");
@@ -211,6 +252,19 @@ TEST_F(StorageServerTest, severalServersShareOneDirectory) {
     const std::vector<std::string> contents = one->retrieve(ids);
     ASSERT_EQ(contents.size(), 80u);
     for (std::size_t i = 0; i < 80; ++i) EXPECT_EQ(contents[i], i < 40 ? "one" : "two");
+}
+
+TEST_F(StorageServerTest, severalServersBeginTogether) {
+    for (int round = 0; round < 5; ++round) {
+        const u16string directory = formatText(u"C:\\fresh%d", round);
+        std::vector<std::thread> processes;
+        for (int i = 0; i < 6; ++i)
+            processes.emplace_back([&] {
+                StorageServer one(directory);
+                EXPECT_EQ(one.registerNode(u"PC", Secret("x")), Rc());
+            });
+        for (std::thread& process : processes) process.join();
+    }
 }
 
 TEST_F(StorageServerTest, aMomentInThePastShowsWhatWasActiveThen) {

@@ -31,6 +31,7 @@ protected:
     // What the session has sent.
     std::vector<std::uint8_t> sent() {
         ReceivedVerb verb;
+        EXPECT_EQ(session_.flushVerbs(), Rc());
         EXPECT_EQ(client_.receiveVerb(verb), Rc());
         const ByteView bytes = verb.empty() ? ByteView() : verb.view().bytes();
         return {bytes.begin(), bytes.end()};
@@ -39,6 +40,7 @@ protected:
     template <class Verb>
     const ReceivedVerb& request(const Verb& verb, Unicode unicode = Unicode::no) {
         EXPECT_EQ(send(client_, verb, unicode), Rc());
+        EXPECT_EQ(client_.flushVerbs(), Rc());
         EXPECT_EQ(session_.receiveVerb(request_), Rc());
         return request_;
     }
