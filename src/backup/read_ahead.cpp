@@ -5,7 +5,7 @@
 #include <cstring>
 
 #include "backup/object_source.h"
-#include "base/trace.h"
+#include "filedata/object_access.h"
 
 namespace zar {
 namespace {
@@ -72,9 +72,10 @@ std::unique_ptr<ReadyData> ReadAhead::take(const TxnItem& item) {
 
 // Files whose other names are looked for when they are sent, and large ones, wait for their turn.
 bool ReadAhead::isReadAhead(const TxnItem& item) const {
-    const attrib_t& attrib = item.attrib;
-    return item.kind == AddCode::backupFile && item.state.isOpen() && attrib.fileSize > 0 &&
-           attrib.fileSize <= smallFile && attrib.dep.hardLinksHash == 0;
+    using enum AddCode;
+    const bool ofKind = item.kind == backupFile || item.kind == backupDirectory || item.kind == backupLink;
+    return ofKind && item.state.isOpen() && item.attrib.fileSize <= smallFile &&
+           item.attrib.dep.hardLinksHash == 0 && fioCalcStreamSize(item.attrib) > 0;
 }
 
 // Keeps the crew busy with the files from `index` on.

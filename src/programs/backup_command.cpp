@@ -81,6 +81,9 @@ Rc backUp(Client& client, Console& console, const CommandLine& line) {
     const RunKind kind = selective ? RunKind::selective : RunKind::incremental;
     QzcBackupController::Run run;
     run.session = session;
+    // The walk asks the server over this session, while objects are sent over another one.
+    run.sharedSess = session;
+    run.consumersOwnSession = true;
     run.kind = kind;
     if (Rc rc = controller.bacInit(run); rc.failed()) return rc;
 

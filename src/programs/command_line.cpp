@@ -7,6 +7,7 @@
 #include "options/option_lines.h"
 #include "options/option_names.h"
 #include "options/option_row.h"
+#include "platform/links.h"
 #include "platform/path_map.h"
 #include "platform/text.h"
 
@@ -188,7 +189,12 @@ std::u16string enginePath(std::string_view typed) {
     // "*" and "?" are patterns here, not letters of a name.
     for (char16_t& unit : path)
         if (unit == 0xF000 + u'*' || unit == 0xF000 + u'?') unit = static_cast<char16_t>(unit - 0xF000);
-    return path;
+    // What lies behind a link is kept where it is, so that each object has one name. The
+    // link itself is meant without a separator behind it.
+    const std::size_t last = path.substr(0, path.find_first_of(u"*?")).rfind(u'\\');
+    if (last == path.npos || path.starts_with(u"\\\\") || path.starts_with(u'{')) return path;
+    const std::u16string directory = followLinks(std::u16string_view(path).substr(0, last));
+    return directory.substr(0, directory.find_last_not_of(u'\\') + 1) + path.substr(last);
 }
 
 }  // namespace zar

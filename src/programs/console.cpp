@@ -324,4 +324,9 @@ void SignOnPrompts::notice(SessionObject&, SessionNotice notice) {
     }
 }
 
+void SignOnPrompts::signedOn(SessionObject&, const SignedOnNotice& notice) {
+    if (notice.mode == SessionMode::failover)
+        console_.say("Its fail-over server " + toUtf8(notice.serverName) + " serves instead.");
+}
+
 }  // namespace zar

@@ -76,6 +76,7 @@ public:
     Rc askNewPassword(SessionObject& session, PasswordChange& change) override;
     Rc askRegistration(SessionObject& session, Registration& registration) override;
     void notice(SessionObject& session, SessionNotice notice) override;
+    void signedOn(SessionObject& session, const SignedOnNotice& notice) override;
 
 private:
     Rc nobodyAnswers(std::string_view why);

@@ -11,6 +11,7 @@
 #include "platform/text.h"
 #include "programs/commands.h"
 #include "programs/shown_names.h"
+#include "programs/stored_folder.h"
 #include "settings/current_options.h"
 #include "system/operands.h"
 #include "verbs/backup_answers.h"
@@ -84,7 +85,9 @@ Rc queryBackup(SessionObject& session, Console& console, const CommandLine& line
     FirstFailure failure;
     for (std::size_t i = 1; i < line.operands.size(); ++i) {
         fileSpec_t spec;
-        const Rc rc = parseRestOperand(enginePath(line.operands[i]), server, spec);
+        std::u16string path = enginePath(line.operands[i]);
+        Rc rc = parseRestOperand(path, server, spec);
+        if (rc.ok() && isStoredFolder(session, spec)) rc = parseRestOperand(path += u'\\', server, spec);
         failure.note(rc);
         if (rc.failed() || spec.fsID == 0) continue;  // nothing of that file space was ever backed up
         failure.note(list.show(spec));

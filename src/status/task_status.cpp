@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <utility>
 
 #include "base/messages.h"
 #include "base/shutdown.h"
@@ -72,13 +73,16 @@ void QzcTaskStatus::ccUpdateStats() {
 // --- Posting and asking, on the workers' threads ---
 
 Rc QzcTaskStatus::ccPostMsg(std::shared_ptr<QzcTaskletMsg> message) {
-    return messages_.insert(std::move(message));
+    constexpr std::size_t many = 1000;
+    const Rc rc = messages_.insert(std::move(message));
+    if (messages_.count() >= many) wakeUp();  // long before the queue is full
+    return rc;
 }
 
 void QzcTaskStatus::wakeUp() {
     {
         const std::lock_guard lock(waking_);
-        woken_ = true;
+        if (std::exchange(woken_, true)) return;
     }
     woke_.notify_all();
 }
