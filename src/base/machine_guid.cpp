@@ -1,9 +1,7 @@
 #include "base/machine_guid.h"
 
-#include <algorithm>
-#include <mutex>
-
 #include "base/bytes.h"
+#include "base/named_mutex.h"
 #include "base/uuid.h"
 #include "platform/errors.h"
 #include "platform/registry.h"
@@ -45,8 +43,9 @@ Rc utGuidRead(MachineGuid& guid) {
 
     MachineGuid stored{};
     DWORD type = 0, size = stored.size();
-    if (!getRegValue(opened.key, valueName, stored.data(), type, size, error) || size != stored.size())
-        return rc::guidUnreadable;
+    if (!getRegValue(opened.key, valueName, stored.data(), type, size, error))
+        return error == ERROR_FILE_NOT_FOUND ? rc::guidMissing : rc::guidUnreadable;
+    if (size != stored.size()) return rc::guidUnreadable;
     guid = stored;
     return rc::success;
 }
@@ -61,12 +60,16 @@ Rc utGuidWrite(const MachineGuid& guid) {
 }
 
 Rc utGuidEnsure(MachineGuid& guid) {
-    static std::mutex making;
-    const std::lock_guard lock(making);
-    Rc rc = utGuidRead(guid);
-    if (rc != rc::guidMissing) return rc;
-    if (rc = utGuidWrite(utGuidCreate()); rc.failed()) return rc;
-    return utGuidRead(guid);
+    if (const Rc rc = utGuidRead(guid); rc != rc::guidMissing) return rc;
+    psMutex making;
+    if (making.init(u"Global\\VelmarGuid").failed() || making.lock().failed()) return rc::guidNotWritten;
+    Rc rc = utGuidRead(guid);  // another process may have made it meanwhile
+    if (rc == rc::guidMissing) {
+        rc = utGuidWrite(utGuidCreate());
+        if (rc.ok()) rc = utGuidRead(guid);
+    }
+    (void)making.unlock();
+    return rc;
 }
 
 }  // namespace zar

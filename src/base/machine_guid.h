@@ -17,7 +17,8 @@ MachineGuid utGuidCreate();
 Rc utGuidRead(MachineGuid& guid);
 Rc utGuidWrite(const MachineGuid& guid);
 
-// Reads it, and makes it on a machine that has none. Callers in one process wait for each other.
+// Reads it, and makes it on a machine that has none. All who ask at once, in
+// whatever process, get the same one.
 Rc utGuidEnsure(MachineGuid& guid);
 
 }  // namespace zar

@@ -240,6 +240,8 @@ std::u16string optShownValue(const clientOptions& options, OptionId id) {
         }
         case webPorts:
             return number(options.webPorts[0]) + u' ' + number(options.webPorts[1]);
+        case quiet:  // is VERBOSE the other way round
+            return std::u16string(yesNo(!options.verbose));
         case errorLogRetention:
             return number(options.errorLogRetention.days);
         case schedLogRetention:

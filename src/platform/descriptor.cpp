@@ -1,5 +1,7 @@
 #include "platform/descriptor.h"
 
+#include <fcntl.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -57,6 +59,13 @@ bool Descriptor::resize(std::uint64_t size) const {
     do failed = ftruncate(number_, static_cast<off_t>(size));
     while (failed && errno == EINTR);
     return !failed || failWithErrno();
+}
+
+Descriptor lockOf(const std::string& path) {
+    Descriptor lock(::open((path + ".lock").c_str(), O_CREAT | O_RDWR | O_CLOEXEC, 0600));
+    while (lock.open() && flock(lock.number(), LOCK_EX) != 0)
+        if (errno != EINTR) lock.close();
+    return lock;
 }
 
 }  // namespace zar

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <span>
+#include <string>
 #include <utility>
 
 #include "platform/types.h"
@@ -40,5 +41,10 @@ public:
 private:
     int number_ = -1;
 };
+
+// Waits until nobody else, in this process or another, has the lock of this file, and
+// holds it as long as the descriptor is open. Files that several processes read, change
+// and replace are changed under it. Closed, with errno set, when there can be no lock.
+Descriptor lockOf(const std::string& path);
 
 }  // namespace zar

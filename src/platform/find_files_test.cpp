@@ -189,6 +189,19 @@ TEST(Mounts, aMissingOneIsUnreadableAndNeverEmpty) {
     EXPECT_EQ(error, ERROR_PATH_NOT_FOUND);
 }
 
+TEST(Mounts, processesOfOneMachineRememberTogether) {
+    TestMachine box;
+    Machine one(box.machine().directory()), other(box.machine().directory());
+    one.mounts().remember("/a");
+    other.mounts().remember("/b");
+    one.mounts().remember("/c");
+    other.mounts().forget("/a");
+    const Machine next(box.machine().directory());
+    std::string text;
+    ASSERT_EQ(readWholeFile(next.file("mounts"), text), 0u);
+    EXPECT_EQ(text, "/b\n/c\n");
+}
+
 TEST(Mounts, localOnesAreRememberedWhenAWalkEntersThem) {
     TestMachine box;
     box.write("disk/x", "1");

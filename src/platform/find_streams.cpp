@@ -23,7 +23,7 @@ public:
         if (const DWORD error = listNamedStreams(object, streams_)) return error;
         constexpr DWORD withoutData =
             FILE_ATTRIBUTE_DIRECTORY | FILE_ATTRIBUTE_REPARSE_POINT | FILE_ATTRIBUTE_DEVICE;
-        if (!(entry.attributes & withoutData)) streams_.insert(streams_.begin(), {u"", entry.size});
+        if (!(entry.attributes & withoutData)) streams_.insert(streams_.begin(), {u"", entry.size, {}});
         return 0;
     }
 

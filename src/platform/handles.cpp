@@ -56,17 +56,24 @@ public:
 
     // Answers 0 or a Win32 code.
     DWORD close(HANDLE handle) {
-        Slot* slot = find(handle);
-        auto value = static_cast<std::uint32_t>(reinterpret_cast<std::uintptr_t>(handle));
-        if (!slot || !slot->handle.compare_exchange_strong(value, 0)) return ERROR_INVALID_HANDLE;
+        std::shared_ptr<KernelObject> object;
+        {
+            const std::lock_guard lock(mutex_);
+            Slot* slot = find(handle);
+            if (!slot) return ERROR_INVALID_HANDLE;
+            object = std::move(slot->object);
+            slot->nextFree = firstFree_;
+            firstFree_ = slotOf(slot->handle.exchange(0));
+        }
         // The object may end here, and its end may close other handles: no lock is held.
-        std::shared_ptr<KernelObject> object = std::move(slot->object);
-        const DWORD error = object.use_count() == 1 ? object->lastClose() : 0;
-        object.reset();
+        return object.use_count() == 1 ? object->lastClose() : 0;
+    }
+
+    // Its own share of the object, whoever closes the handle meanwhile.
+    std::shared_ptr<KernelObject> share(HANDLE handle) {
         const std::lock_guard lock(mutex_);
-        slot->nextFree = firstFree_;
-        firstFree_ = slotOf(value);
-        return error;
+        const Slot* slot = find(handle);
+        return slot ? slot->object : nullptr;
     }
 
 private:
@@ -86,7 +93,7 @@ private:
         return used_++;
     }
 
-    std::mutex mutex_;  // guards the free slots, for a few instructions at a time
+    std::mutex mutex_;  // guards the free slots and the shares, for a few instructions at a time
     std::uint32_t firstFree_ = 0;
     std::uint32_t used_ = 1;  // slot 0 would make null a handle
     std::array<std::atomic<Block*>, slotCount / slotsInBlock> blocks_{};
@@ -121,9 +128,9 @@ KernelObject* objectOf(HANDLE handle) {
 }
 
 std::shared_ptr<KernelObject> shareObject(HANDLE handle) {
-    Slot* slot = table().find(handle);
-    if (!slot) refuseHandle();
-    return slot ? slot->object : nullptr;
+    std::shared_ptr<KernelObject> object = table().share(handle);
+    if (!object) refuseHandle();
+    return object;
 }
 
 DWORD waitFor(HANDLE handle, DWORD milliseconds, const std::stop_token& stop) {

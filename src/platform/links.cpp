@@ -1,13 +1,14 @@
 #include "platform/links.h"
 
 #include <fcntl.h>
-#include <linux/openat2.h>
 #include <sys/stat.h>
-#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
+#include <climits>
+#include <cstdlib>
+#include <filesystem>
 #include <vector>
 
 #include "platform/descriptor.h"
@@ -106,6 +107,15 @@ BOOL FindNextFileNameW(HANDLE handle, DWORD* length, WCHAR* linkName) {
 }
 
 namespace zar {
+namespace {
+
+// Whether a path is the directory or lies in it; both without links.
+bool isWithin(std::string_view path, std::string_view directory) {
+    if (directory == "/") return true;
+    return path.starts_with(directory) && (path.size() == directory.size() || path[directory.size()] == '/');
+}
+
+}  // namespace
 
 bool staysBelow(std::u16string_view base, std::u16string_view path) {
     const LinuxPath top(base), below(path);
@@ -116,24 +126,26 @@ bool staysBelow(std::u16string_view base, std::u16string_view path) {
         return false;
     if (directory.empty()) return true;  // nothing leads out of the root
 
-    const Descriptor start(::open(top.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC));
-    if (!start.open()) return errno == ENOENT;  // nothing is there yet that could lead away
+    char real[PATH_MAX], found[PATH_MAX];
+    if (!realpath(top.c_str(), real)) return errno == ENOENT;  // nothing is there yet that could lead away
     // Directories that are missing will be made; the deepest one that exists decides.
-    std::string rest(below.view().substr(directory.size() + 1));
+    std::string parent(below.view());
     while (true) {
-        const std::size_t slash = rest.rfind('/');
-        if (slash == std::string::npos) return true;
-        rest.resize(slash);
-        open_how how = {};
-        how.flags = O_PATH | O_CLOEXEC;
-        how.resolve = RESOLVE_BENEATH | RESOLVE_NO_MAGICLINKS;
-        const Descriptor found(
-            static_cast<int>(syscall(SYS_openat2, start.number(), rest.c_str(), &how, sizeof how)));
-        if (found.open()) return true;
+        parent.resize(parent.rfind('/'));
+        if (parent.size() <= directory.size()) return true;
+        if (realpath(parent.c_str(), found)) return isWithin(found, real);
         struct stat link;
-        const std::string whole = std::string(top.view()) + "/" + rest;
-        if (errno != ENOENT || lstat(whole.c_str(), &link) == 0) return false;
+        if (errno != ENOENT || lstat(parent.c_str(), &link) == 0) return false;
     }
+}
+
+std::u16string followLinks(std::u16string_view path) {
+    const LinuxPath typed(path);
+    if (typed.error() || typed.isShortened()) return std::u16string(path);
+    std::error_code failed;
+    const std::filesystem::path real = std::filesystem::weakly_canonical(typed.view(), failed);
+    std::u16string found = failed ? std::u16string() : pathMap().toWindows(real.native());
+    return found.empty() ? std::u16string(path) : found;
 }
 
 }  // namespace zar

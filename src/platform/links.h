@@ -28,4 +28,7 @@ namespace zar {
 // Restores ask this before they write where outside names tell them to.
 bool staysBelow(std::u16string_view base, std::u16string_view path);
 
+// The path as it is without symbolic links, as far as it exists.
+std::u16string followLinks(std::u16string_view path);
+
 }  // namespace zar

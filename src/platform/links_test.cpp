@@ -119,11 +119,27 @@ TEST(SymbolicLinks, areReadSetAndTakenAway) {
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(box.linuxPath("")), {}), 4);
 }
 
+TEST(SymbolicLinks, areFollowedAsFarAsThePathExists) {
+    TestMachine machine;
+    machine.write("real/sub/file", "");
+    std::filesystem::create_directory_symlink("real", machine.linuxPath("link"));
+    const std::pair<std::u16string_view, std::u16string_view> cases[] = {
+        {u"C:\\link", u"C:\\real"},
+        {u"C:\\link\\sub", u"C:\\real\\sub"},
+        {u"C:\\link\\gone\\file", u"C:\\real\\gone\\file"},
+        {u"C:\\nowhere", u"C:\\nowhere"},
+        {u"C:\\", u"C:\\"},
+        {u"Q:\\x", u"Q:\\x"},
+    };
+    for (const auto& [typed, real] : cases) EXPECT_EQ(followLinks(typed), real) << toUtf8(typed);
+}
+
 TEST(SymbolicLinks, doNotLeadARestoreAway) {
     TestMachine box;
     box.write("dest/real/x", "");
     ASSERT_EQ(symlink("/etc", box.linuxPath("dest/out").c_str()), 0);
     ASSERT_EQ(symlink("real", box.linuxPath("dest/in").c_str()), 0);
+    ASSERT_EQ(symlink(box.linuxPath("dest/real").c_str(), box.linuxPath("dest/whole").c_str()), 0);
     ASSERT_EQ(symlink("nowhere", box.linuxPath("dest/hanging").c_str()), 0);
     struct {
         const char16_t* path;
@@ -134,6 +150,7 @@ TEST(SymbolicLinks, doNotLeadARestoreAway) {
         {u"C:\\dest\\new\\deep\\x", true},
         {u"C:\\dest\\real\\x", true},
         {u"C:\\dest\\in\\x", true},
+        {u"C:\\dest\\whole\\new\\x", true},
         {u"C:\\dest\\out\\x", false},
         {u"C:\\dest\\out\\new\\x", false},
         {u"C:\\dest\\hanging\\x", false},

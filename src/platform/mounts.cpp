@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <cstdio>
 
+#include "platform/descriptor.h"
 #include "platform/machine.h"
 
 namespace zar {
@@ -119,43 +120,56 @@ bool isWalked(int descriptor, const Volume* volume) {
 }
 
 MountMemory::MountMemory(std::string file) : file_(std::move(file)), paths_(nullptr) {
-    auto paths = std::make_unique<Paths>();
-    std::string text;
-    if (readWholeFile(file_, text) == 0) {
-        for (std::size_t at = 0; at < text.size();) {
-            const std::size_t end = std::min(text.find('\n', at), text.size());
-            if (end > at) paths->push_back(text.substr(at, end - at));
-            at = end + 1;
-        }
-    }
-    paths_ = paths.get();
-    kept_.push_back(std::move(paths));
+    use(read());
 }
 
 MountMemory::~MountMemory() = default;
 
-void MountMemory::replace(std::unique_ptr<Paths> paths) {
+MountMemory::Paths MountMemory::read() const {
+    Paths paths;
     std::string text;
-    for (const std::string& path : *paths) (text += path) += '\n';
-    // What can't be written is still known to this process.
-    replaceFile(file_, text);
-    paths_.store(paths.get(), std::memory_order_release);
-    kept_.push_back(std::move(paths));
+    if (readWholeFile(file_, text) != 0) return paths;
+    for (std::size_t at = 0; at < text.size();) {
+        const std::size_t end = std::min(text.find('\n', at), text.size());
+        if (end > at) paths.push_back(text.substr(at, end - at));
+        at = end + 1;
+    }
+    return paths;
+}
+
+void MountMemory::use(Paths paths) {
+    kept_.push_back(std::make_unique<Paths>(std::move(paths)));
+    paths_.store(kept_.back().get(), std::memory_order_release);
+}
+
+template <class Change>
+void MountMemory::change(Change change) {
+    const std::lock_guard lock(mutex_);
+    const Descriptor others = lockOf(file_);
+    Paths paths = read();
+    // What could not be written is known to this process only.
+    if (!stored_)
+        for (const std::string& path : *paths_.load())
+            if (std::ranges::find(paths, path) == paths.end()) paths.push_back(path);
+    if (change(paths)) {
+        std::string text;
+        for (const std::string& path : paths) (text += path) += '\n';
+        stored_ = replaceFile(file_, text) == 0;
+    }
+    use(std::move(paths));
 }
 
 void MountMemory::remember(std::string_view path) {
     if (knows(path) || path.find('\n') != std::string_view::npos) return;
-    const std::lock_guard lock(mutex_);
-    if (knows(path)) return;
-    auto paths = std::make_unique<Paths>(*paths_.load());
-    paths->emplace_back(path);
-    replace(std::move(paths));
+    change([path](Paths& paths) {
+        const bool isNew = std::ranges::find(paths, path) == paths.end();
+        if (isNew) paths.emplace_back(path);
+        return isNew;
+    });
 }
 
 void MountMemory::forget(std::string_view path) {
-    const std::lock_guard lock(mutex_);
-    auto paths = std::make_unique<Paths>(*paths_.load());
-    if (std::erase(*paths, path)) replace(std::move(paths));
+    change([path](Paths& paths) { return std::erase(paths, path) > 0; });
 }
 
 bool MountMemory::knows(std::string_view path) const {

@@ -46,10 +46,16 @@ public:
 private:
     using Paths = std::vector<std::string>;
 
-    void replace(std::unique_ptr<Paths> paths);  // under the mutex
+    Paths read() const;
+    // Lets a function change what all processes of this machine have seen; when it answers
+    // true, that is kept.
+    template <class Change>
+    void change(Change change);
+    void use(Paths paths);  // under the mutex
 
     const std::string file_;
     std::mutex mutex_;
+    bool stored_ = true;  // the file holds all that this process has seen
     std::atomic<const Paths*> paths_;
     std::vector<std::unique_ptr<Paths>> kept_;  // readers take no lock
 };

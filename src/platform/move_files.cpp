@@ -192,6 +192,7 @@ DWORD keepForNextStart(std::string_view from, std::string_view to, DWORD flags) 
         (record += path) += '\0';
     }
     (record += std::to_string(flags & ~MOVEFILE_DELAY_UNTIL_REBOOT)) += '\0';
+    const Descriptor others = lockOf(machine->file(pendingFile));
     const Descriptor file(::open(machine->file(pendingFile).c_str(),
                                  O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC | O_DSYNC, 0600));
     DWORD count = 0;
@@ -243,7 +244,9 @@ namespace zar {
 unsigned applyPendingRenames() {
     const Machine* machine = current<Machine>();
     std::string text;
-    if (!machine || readWholeFile(machine->file(pendingFile), text) != 0) return 0;
+    if (!machine || !exists(machine->file(pendingFile).c_str())) return 0;
+    const Descriptor others = lockOf(machine->file(pendingFile));
+    if (readWholeFile(machine->file(pendingFile), text) != 0) return 0;
     std::string kept;
     unsigned failures = 0;
     for (std::size_t at = 0; at < text.size();) {

@@ -323,6 +323,7 @@ DWORD listNamedStreams(const ObjectRef& object, std::vector<NamedStream>& stream
     std::string names;
     if (const int failed = readAttributeNames(object, names))
         return failed == ENOTSUP ? 0 : errorFromErrno(failed);
+    std::unique_ptr<BYTE[]> value;
     for (std::string_view rest = names; !rest.empty();) {
         const std::string name(rest.substr(0, rest.find('\0')));
         rest.remove_prefix(std::min(name.size() + 1, rest.size()));
@@ -333,16 +334,24 @@ DWORD listNamedStreams(const ObjectRef& object, std::vector<NamedStream>& stream
             struct stat facts = {};
             // One whose bytes are lost is listed all the same: reading it then tells.
             stat(storePath(largeFileOf(object, attribute, owned)).c_str(), &facts);
-            streams.push_back({streamOfAttribute(attribute), static_cast<std::uint64_t>(facts.st_size)});
+            streams.push_back({streamOfAttribute(attribute), static_cast<std::uint64_t>(facts.st_size), {}});
         } else if (isStream(name)) {
-            const ssize_t size = object.attribute(name.c_str(), nullptr, 0);
+            if (!value) value = std::make_unique_for_overwrite<BYTE[]>(largestAttribute);
+            const ssize_t size = object.attribute(name.c_str(), value.get(), largestAttribute);
             if (size < 0 && errno == ENODATA) continue;
             if (size < 0) return errorFromErrno(errno);
-            streams.push_back({streamOfAttribute(name), static_cast<std::uint64_t>(size)});
+            streams.push_back({streamOfAttribute(name),
+                               static_cast<std::uint64_t>(size),
+                               {value.get(), value.get() + size}});
         }
     }
     std::sort(streams.begin(), streams.end(), [](const auto& a, const auto& b) { return a.name < b.name; });
     return 0;
+}
+
+DWORD listNamedStreams(std::u16string_view name, std::vector<NamedStream>& streams) {
+    const LinuxPath path(name);
+    return path.error() ? path.error() : listNamedStreams(ObjectRef(path.c_str()), streams);
 }
 
 std::shared_ptr<OpenFile> openNamedStream(std::shared_ptr<DiskFile> file, std::u16string_view name,

@@ -11,16 +11,10 @@
 #include <vector>
 
 #include "platform/open_file.h"
+#include "platform/streams.h"
 
 namespace zar {
 
-struct NamedStream {
-    std::u16string name;
-    std::uint64_t size = 0;
-};
-
-// In the order of their names. Answers 0 or a Win32 code; an object or a file system
-// without attributes has no streams.
 DWORD listNamedStreams(const ObjectRef& object, std::vector<NamedStream>& streams);
 
 // Opens or makes one, by the rules of CreateFileW's dispositions. Null with the last

@@ -1,7 +1,5 @@
 #include "platform/registry.h"
 
-#include <fcntl.h>
-#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -49,10 +47,7 @@ public:
         const Machine* machine = current<Machine>();
         Descriptor others;
         if (machine) {
-            others =
-                Descriptor(open(machine->file("registry.lock").c_str(), O_CREAT | O_RDWR | O_CLOEXEC, 0600));
-            while (others.open() && flock(others.number(), LOCK_EX) != 0)
-                if (errno != EINTR) others.close();
+            others = lockOf(machine->file("registry"));
             if (!others.open()) return errorFromErrno(errno);
             if (tidiedBy_ != getpid()) removeHalfWritten(*machine);
             tidiedBy_ = getpid();

@@ -1,6 +1,7 @@
 #include "platform/services.h"
 
 #include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cstdio>
@@ -44,12 +45,24 @@ void appendOnOneLine(std::string& line, std::u16string_view text) {
     line += toUtf8(flat);
 }
 
-// One write, so that records of several processes don't mix.
+constexpr off_t fullLog = 4 << 20;
+
+bool isFull(const std::string& log) {
+    struct stat facts;
+    return stat(log.c_str(), &facts) == 0 && facts.st_size >= fullLog;
+}
+
+// One write, so that records of several processes don't mix. A full log becomes the old
+// one, and the old one before it goes.
 bool appendLine(const std::string& line) {
     const Machine* machine = current<Machine>();
     if (!machine) return failWith(ERROR_NOT_SUPPORTED);
-    const Descriptor log(
-        open(machine->file("events.log").c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0640));
+    const std::string path = machine->file("events.log");
+    if (isFull(path)) {
+        const Descriptor others = lockOf(path);
+        if (isFull(path)) rename(path.c_str(), machine->file("events.old.log").c_str());
+    }
+    const Descriptor log(open(path.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0640));
     return log.open() && write(log.number(), line.data(), line.size()) == static_cast<ssize_t>(line.size())
                ? true
                : failWithErrno();

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <filesystem>
+
 #include "platform/accounts.h"
 #include "platform/errors.h"
 #include "platform/memory.h"
@@ -36,6 +38,23 @@ TEST(Events, areLinesOfALog) {
     EXPECT_NE(text.find(" VelkClientService warning 0x80001002 root: one two | three\n"), std::string::npos)
         << text;
     EXPECT_NE(text.find(" VelkClientService error 0xC0001003 -\n"), std::string::npos) << text;
+}
+
+TEST(Events, aFullLogMakesRoom) {
+    TestMachine machine;
+    const std::string path = machine.machine().file("events.log"),
+                      old = machine.machine().file("events.old.log");
+    const HANDLE log = RegisterEventSourceW(nullptr, u"VelkClientService");
+    for (const char* content : {"first", "second"}) {
+        ASSERT_EQ(replaceFile(path, content), 0u);
+        std::filesystem::resize_file(path, 4 << 20);
+        EXPECT_TRUE(ReportEventW(log, EVENTLOG_ERROR_TYPE, 0, 0xC0001003, nullptr, 0, 0, nullptr, nullptr));
+        std::string text;
+        ASSERT_EQ(readWholeFile(old, text), 0u);
+        EXPECT_TRUE(text.starts_with(content));
+        EXPECT_LT(std::filesystem::file_size(path), 200u);
+    }
+    EXPECT_TRUE(DeregisterEventSource(log));
 }
 
 TEST(Network, sharesOnlyTheDrives) {

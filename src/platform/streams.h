@@ -7,6 +7,10 @@
 // directory. ACLs and the layer's own attributes are no streams.
 #pragma once
 
+#include <string>
+#include <string_view>
+#include <vector>
+
 #include "platform/errors.h"
 #include "platform/handles.h"
 #include "platform/types.h"
@@ -46,3 +50,17 @@ enum STREAM_INFO_LEVELS { FindStreamInfoStandard = 0 };
 HANDLE FindFirstStreamW(const WCHAR* name, STREAM_INFO_LEVELS level, WIN32_FIND_STREAM_DATA* found,
                         DWORD flags);
 BOOL FindNextStreamW(HANDLE search, WIN32_FIND_STREAM_DATA* found);
+
+namespace zar {
+
+struct NamedStream {
+    std::u16string name;
+    std::uint64_t size = 0;
+    std::vector<BYTE> value;  // empty when it lies in the machine directory
+};
+
+// All of an object at once, in the order of their names. Answers 0 or a Win32 code; an
+// object or a file system without attributes has none.
+DWORD listNamedStreams(std::u16string_view path, std::vector<NamedStream>& streams);
+
+}  // namespace zar

@@ -54,6 +54,20 @@ TEST(Handles, aClosedOneIsKnownAsClosed) {
         EXPECT_EQ(WaitForSingleObject(wrong, 0), WAIT_FAILED);
 }
 
+TEST(Handles, anObjectOutlivesAHandleThatSomebodyCloses) {
+    std::atomic<HANDLE> open{nullptr};
+    std::atomic<bool> ends{false};
+    std::jthread waiter([&] {
+        while (!ends)
+            if (const HANDLE handle = open) WaitForSingleObject(handle, 0);
+    });
+    for (int i = 0; i < 100'000; ++i) {
+        open = CreateEventW(nullptr, TRUE, TRUE, nullptr);
+        EXPECT_TRUE(CloseHandle(open));
+    }
+    ends = true;
+}
+
 TEST(Events, automaticOnesWakeOneWaiterAndKeepASignal) {
     const Handle event(CreateEventW(nullptr, FALSE, FALSE, nullptr));
     EXPECT_EQ(WaitForSingleObject(event, 0), WAIT_TIMEOUT);

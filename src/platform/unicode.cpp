@@ -164,6 +164,17 @@ std::size_t readPaired(std::span<const Unit> source, char32_t& value) {
     return 2;
 }
 
+template <class Unit>
+Converted pairedToUtf8(std::span<const Unit>& source, std::span<char>& target) {
+    while (!source.empty()) {
+        char32_t value;
+        const std::size_t taken = readPaired(source, value);
+        if (!writeUtf8(value, target)) return Converted::targetFull;
+        source = source.subspan(taken);
+    }
+    return Converted::all;
+}
+
 }  // namespace
 
 void appendUtf16(std::u16string& out, std::string_view utf8) {
@@ -283,13 +294,7 @@ Converted ConvertUTF16toUTF32(std::span<const char16_t>& source, std::span<char3
 }
 
 Converted ConvertUTF16toUTF8(std::span<const char16_t>& source, std::span<char>& target) {
-    while (!source.empty()) {
-        char32_t value;
-        const std::size_t taken = readPaired(source, value);
-        if (!writeUtf8(value, target)) return Converted::targetFull;
-        source = source.subspan(taken);
-    }
-    return Converted::all;
+    return pairedToUtf8(source, target);
 }
 
 Converted ConvertUTF8toUTF16(std::span<const char>& source, std::span<char16_t>& target) {
@@ -304,13 +309,7 @@ Converted ConvertUTF8toUTF16(std::span<const char>& source, std::span<char16_t>&
 }
 
 Converted ConvertUTF32toUTF8(std::span<const char32_t>& source, std::span<char>& target) {
-    while (!source.empty()) {
-        char32_t value;
-        const std::size_t taken = readPaired(source, value);
-        if (!writeUtf8(value, target)) return Converted::targetFull;
-        source = source.subspan(taken);
-    }
-    return Converted::all;
+    return pairedToUtf8(source, target);
 }
 
 Converted ConvertUTF8toUTF32(std::span<const char>& source, std::span<char32_t>& target) {

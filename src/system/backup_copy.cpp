@@ -54,10 +54,12 @@ Rc openSource(std::u16string_view name, FileHandle& file) {
 }
 
 // This computer may not reach itself through the network: then the name's local form does.
-Rc openDestination(std::u16string& name, FileHandle& file) {
+// A file loses what it had, named streams included.
+Rc openDestination(std::u16string& name, bool directory, FileHandle& file) {
     const auto open = [&](DWORD& error) {
-        file = FileHandle(uc_CreateFile(name, GENERIC_WRITE | WRITE_OWNER | WRITE_DAC, shareAll, OPEN_ALWAYS,
-                                        FILE_FLAG_BACKUP_SEMANTICS, error));
+        file = FileHandle(uc_CreateFile(name, GENERIC_WRITE | WRITE_OWNER | WRITE_DAC, shareAll,
+                                        directory ? OPEN_ALWAYS : CREATE_ALWAYS, FILE_FLAG_BACKUP_SEMANTICS,
+                                        error));
         return file.isOpen();
     };
     DWORD error = 0;
@@ -102,13 +104,19 @@ Rc copyStreams(const FileHandle& from, const FileHandle& to, const std::function
     }
 }
 
-Rc copy(std::u16string_view source, std::u16string_view destination, CopyTimes times,
+DWORD attributesOf(std::u16string_view name) {
+    DWORD error = 0;
+    return uc_GetFileAttributes(name, error);
+}
+
+Rc copy(std::u16string_view source, std::u16string_view destination, DWORD attributes, CopyTimes times,
         const std::function<Rc(DWORD)>& written) {
     ZAR_TRACE(TR_FILEOPS, "psFileBackupCopy: copy file '%s' to '%s'\n", source, destination);
     FileHandle from, to;
     if (const Rc rc = openSource(source, from); rc.failed()) return rc;
     std::u16string name(destination);
-    if (const Rc rc = openDestination(name, to); rc.failed()) return rc;
+    if (const Rc rc = openDestination(name, attributes & FILE_ATTRIBUTE_DIRECTORY, to); rc.failed())
+        return rc;
     Rc rc = copyStreams(from, to, written);
     if (rc.ok() && times == CopyTimes::yes) copyTimes(source, to);
     // A file server may refuse what was written only now.
@@ -121,15 +129,15 @@ Rc copy(std::u16string_view source, std::u16string_view destination, CopyTimes t
 }  // namespace
 
 Rc psFileBackupCopy(std::u16string_view source, std::u16string_view destination, CopyTimes times) {
-    return copy(source, destination, times, [](DWORD) { return Rc(); });
+    return copy(source, destination, attributesOf(source), times, [](DWORD) { return Rc(); });
 }
 
 Rc psFileBackupCopy(std::u16string_view source, std::u16string_view destination, CopyTimes times,
                     const CopyProgress& progress) {
+    const DWORD attributes = attributesOf(source);
+    const Rc rc = copy(source, destination, attributes, times,
+                       [&](DWORD bytes) { return progress(source, destination, bytes); });
     DWORD error = 0;
-    const DWORD attributes = uc_GetFileAttributes(source, error);
-    const Rc rc =
-        copy(source, destination, times, [&](DWORD bytes) { return progress(source, destination, bytes); });
     if (rc.ok() && attributes != INVALID_FILE_ATTRIBUTES &&
         !uc_SetFileAttributes(destination, attributes, error))
         ZAR_TRACE(TR_FILEOPS, "psFileBackupCopy: the attributes of '%s' can't be set: %u\n", destination,

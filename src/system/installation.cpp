@@ -72,7 +72,8 @@ std::optional<std::u16string> psCollectCrashDumps() {
 
 Rc psUpdateEnv(std::u16string_view variable, std::u16string_view directory) {
     std::u16string list = environmentVariable(variable).value_or(u"");
-    if (list.find(directory) != std::u16string::npos) return {};
+    const std::u16string entry = u';' + std::u16string(directory) + u';';
+    if ((u';' + list + u';').find(entry) != std::u16string::npos) return {};
     if (list.size() + directory.size() + 1 > longestVariable) return rc::refused;
     if (!list.empty()) list += u';';
     list += directory;

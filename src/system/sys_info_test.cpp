@@ -106,10 +106,9 @@ TEST(Installation, isFoundInEnvironmentAndRegistry) {
     EXPECT_TRUE(psQuenbyShellExists());
     EXPECT_FALSE(psIsQuenbyMountInstalled());
 
-    EXPECT_TRUE(psUpdateEnv(u"ZAR_TEST_LIST", u"C:\\a").ok());
-    EXPECT_TRUE(psUpdateEnv(u"ZAR_TEST_LIST", u"C:\\b").ok());
-    EXPECT_TRUE(psUpdateEnv(u"ZAR_TEST_LIST", u"C:\\a").ok());
-    EXPECT_EQ(environmentVariable(u"ZAR_TEST_LIST"), u"C:\\a;C:\\b");
+    for (const char16_t* directory : {u"C:\\ab", u"C:\\a", u"C:\\b", u"C:\\a"})
+        EXPECT_TRUE(psUpdateEnv(u"ZAR_TEST_LIST", directory).ok());
+    EXPECT_EQ(environmentVariable(u"ZAR_TEST_LIST"), u"C:\\ab;C:\\a;C:\\b");
     EXPECT_EQ(psUpdateEnv(u"ZAR_TEST_LIST", std::u16string(32760, u'x')), rc::refused);
     unsetenv("ZAR_TEST_LIST");
 }

@@ -1,5 +1,6 @@
 // Removing, listing, measuring and copying trees, and what links do to that.
 #include <gtest/gtest.h>
+#include <sys/xattr.h>
 
 #include <chrono>
 #include <filesystem>
@@ -171,8 +172,10 @@ TEST_F(Trees, aCopyEqualsItsSource) {
     for (const auto& c : cases) {
         machine.write("from", c.after);
         machine.write("to", c.before);
+        ASSERT_EQ(setxattr(machine.linuxPath("to").c_str(), "user.extra", "of old", 6, 0), 0);
         EXPECT_TRUE(psFileBackupCopy(u"C:\\from", u"C:\\to", CopyTimes::yes).ok()) << c.name;
         EXPECT_EQ(machine.read("to"), c.after) << c.name;
+        EXPECT_EQ(getxattr(machine.linuxPath("to").c_str(), "user.extra", nullptr, 0), -1) << c.name;
         const auto difference =
             fs::last_write_time(machine.linuxPath("from")) - fs::last_write_time(machine.linuxPath("to"));
         EXPECT_LT(std::chrono::abs(difference), std::chrono::nanoseconds(100)) << c.name;
