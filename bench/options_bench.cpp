@@ -2,6 +2,7 @@
 // binding names to statements, against fnmatch.
 #include <benchmark/benchmark.h>
 #include <fnmatch.h>
+#include <malloc.h>
 
 #include <algorithm>
 #include <fstream>
@@ -15,6 +16,9 @@
 
 namespace zar {
 namespace {
+
+// The heap keeps its pages between two rounds, as in a program that goes on working.
+const int keepPages = mallopt(M_TRIM_THRESHOLD, 1 << 30) + mallopt(M_MMAP_THRESHOLD, 1 << 30);
 
 std::string optionsFile() {
     std::string content;

@@ -1,6 +1,7 @@
 #include "backup/operand_walk.h"
 
 #include <algorithm>
+#include <deque>
 #include <functional>
 #include <utility>
 #include <vector>
@@ -19,6 +20,7 @@ namespace zar {
 namespace {
 
 constexpr std::size_t longestPath = 6000;
+constexpr std::size_t readers = 4, directoriesAhead = 16;
 constexpr Rc corruptedObject{199};
 constexpr Rc specialFile{280};
 
@@ -65,7 +67,14 @@ OperandWalk::OperandWalk(baProducerCtx& ctx, baSpec& spec, OperationKind kind)
       options_(optGetCurrentOptions()),
       keeper_(ctx.session, ctx.list.restartNotify()),
       directory_(spec.fileSpec),
-      pattern_(patternOf(spec)) {
+      pattern_(patternOf(spec)),
+      scanEvents_(std::make_unique<ScanEvents>(*ctx.session,
+                                               [this](std::u16string_view name) {
+                                                   directory_.ll = name;
+                                                   // An end of the run is noticed at the next object.
+                                                   (void)fail(rc::nameTooLong);
+                                               })),
+      crew_(u"directory reader", readers) {
     directory_.ll = SharedText();
     if (directory_.hl.size() < 2) directory_.hl = SharedText();
     inspected_.spec = &directory_;
@@ -171,30 +180,44 @@ Rc OperandWalk::ProcRoot() {
 
 // --- Directories ---
 
-Rc OperandWalk::readDirectory(Listing& listing, bool isTop) {
-    ScanEvents receiver(*ctx_.session, [this](std::u16string_view name) {
-        directory_.ll = name;
-        (void)fail(rc::nameTooLong);  // an end of the run is noticed at the next object
+DirRequest OperandWalk::requestFor(const fileSpec_t& directory, bool isTop) const {
+    return {.scan = {.directory = directory, .followLink = isTop},
+            .rules = ctx_.session->policy->rules(),
+            .kind = kind_,
+            .statistics = spec_.fsStats.get()};
+}
+
+// Lets the crew read a directory whose turn will come.
+OperandWalk::ReadingPtr OperandWalk::beginReading(std::u16string_view path) {
+    fileSpec_t directory = directory_;
+    directory.hl = path;
+    auto reading = std::make_shared<DirectoryReading>(requestFor(directory, false), scanEvents_.get());
+    crew_.run([this, begun = std::weak_ptr(reading)] {
+        if (const ReadingPtr wanted = begun.lock()) wanted->readAhead(entriesAhead_);
     });
-    DEventCollector events(&receiver);
-    DirRequest request{.scan = {.directory = directory_, .followLink = isTop},
-                       .rules = ctx_.session->policy->rules(),
-                       .kind = kind_,
-                       .events = &events,
-                       .statistics = spec_.fsStats.get()};
-    Rc rc;
+    return reading;
+}
+
+Rc OperandWalk::readDirectory(Listing& listing, bool isTop, ReadingPtr reading) {
+    constexpr std::uint8_t receivers = eventTo::machineLog | eventTo::serverLater;
+    DirRequest request = requestFor(directory_, isTop);
     if (takesAllNames()) {
-        rc = fioGetDirEntries(request, &listing.directories, &listing.files);
-    } else {
-        request.scan.directory.ll = spec_.fileSpec.ll;
-        request.scan.names = ScanRequest::Names::matching;
-        rc = fioGetDirEntries(request, spec_.subdirs ? nullptr : &listing.directories, &listing.files);
-        if (rc.ok() && spec_.subdirs) {  // which are entered whatever their names
-            request.scan.names = ScanRequest::Names::all;
-            rc = fioGetDirEntries(request, &listing.directories, nullptr);
-        }
+        if (!reading) reading = std::make_shared<DirectoryReading>(std::move(request), scanEvents_.get());
+        const Rc rc = reading->finish(entriesAhead_);
+        listing = {std::move(reading->directories), std::move(reading->files)};
+        reading->events.replay(receivers);
+        return rc;
     }
-    events.replay(eventTo::machineLog | eventTo::serverLater);
+    DEventCollector events(scanEvents_.get());
+    request.events = &events;
+    request.scan.directory.ll = spec_.fileSpec.ll;
+    request.scan.names = ScanRequest::Names::matching;
+    Rc rc = fioGetDirEntries(request, spec_.subdirs ? nullptr : &listing.directories, &listing.files);
+    if (rc.ok() && spec_.subdirs) {  // which are entered whatever their names
+        request.scan.names = ScanRequest::Names::all;
+        rc = fioGetDirEntries(request, &listing.directories, nullptr);
+    }
+    events.replay(receivers);
     return rc;
 }
 
@@ -211,9 +234,9 @@ Rc OperandWalk::unreadable(Rc why, bool isTop) {
     return rc;
 }
 
-Rc OperandWalk::PrivIncrFileSpace(bool isTop) {
+Rc OperandWalk::PrivIncrFileSpace(bool isTop, const ReadingPtr& begun) {
     Listing listing;
-    if (const Rc rc = readDirectory(listing, isTop); rc.failed()) return unreadable(rc, isTop);
+    if (const Rc rc = readDirectory(listing, isTop, begun); rc.failed()) return unreadable(rc, isTop);
 
     // Excluded files, and what is no object of a disk, are as if they were not there.
     FirstFailure stop;
@@ -246,27 +269,46 @@ Rc OperandWalk::PrivIncrFileSpace(bool isTop) {
     DirEntryList().swap(listing.files);
     if (!spec_.subdirs) return {};
 
+    return walkBelow(listing.directories);
+}
+
+Rc OperandWalk::walkBelow(const DirEntryList& directories) {
+    const auto isEntered = [](const DirEntry& entry) {
+        const attrib_t& attrib = entry.attrib;
+        return entry.state == DirEntry::State::good && entry.isDirectory() && isOrdinary(attrib) &&
+               !attrib.dep.bVolMountPoint && !attrib.dep.bMSDfsJunction;
+    };
     const SharedText path = directory_.hl;
-    for (const std::unique_ptr<DirEntry>& entry : listing.directories) {
-        const attrib_t& attrib = entry->attrib;
-        const bool isEntered = entry->state == DirEntry::State::good && entry->isDirectory() &&
-                               isOrdinary(attrib) && !attrib.dep.bVolMountPoint && !attrib.dep.bMSDfsJunction;
-        if (!isEntered) continue;
-        std::u16string below;
-        below.reserve(path.size() + entry->name.size());
-        below.append(path).append(entry->name);
+    const auto pathOf = [&](const DirEntry& entry) { return path.str().append(entry.name); };
+
+    // Those behind the one at hand are read meanwhile.
+    std::deque<std::pair<const DirEntry*, ReadingPtr>> begun;
+    auto next = directories.begin();
+    const bool readsAhead = takesAllNames() && !spec_.fsStats;
+    for (auto entry = directories.begin(); entry != directories.end(); ++entry) {
+        if (!isEntered(**entry)) continue;
+        ReadingPtr reading;
+        if (!begun.empty() && begun.front().first == entry->get()) {
+            reading = std::move(begun.front().second);
+            begun.pop_front();
+        }
+        for (next = std::max(next, entry + 1);
+             readsAhead && next != directories.end() && begun.size() < directoriesAhead; ++next)
+            if (isEntered(**next)) begun.emplace_back(next->get(), beginReading(pathOf(**next)));
+
+        const std::u16string below = pathOf(**entry);
         directory_.hl = below;
         Rc rc;
         if (below.size() <= longestPath) {
-            rc = PrivIncrFileSpace(false);
+            rc = PrivIncrFileSpace(false, reading);
         } else {
             ZAR_TRACE(TR_DIROPS, "PrivIncrFileSpace(): '%s%s' exceeds the maximum path length %d.\n",
                       directory_.fs, below, static_cast<int>(longestPath));
             rc = unreadable(rc::nameTooLong, false);
         }
+        directory_.hl = path;
         if (rc.failed()) return rc;
     }
-    directory_.hl = path;
     return {};
 }
 

@@ -7,10 +7,13 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <string>
 #include <string_view>
 
+#include "backup/directory_reading.h"
 #include "backup/producer_context.h"
+#include "base/crew.h"
 #include "filedata/directory_lists.h"
 #include "options/policy_binding.h"
 #include "session/session_check.h"
@@ -33,8 +36,8 @@ protected:
     virtual Rc prepare() { return {}; }
     virtual Rc finish() { return {}; }
 
-    // The objects of `directory_`, in order. Entries may be changed; what is left among
-    // `directories` is entered afterwards.
+    // The objects of `directory_`, in order. Entries may be changed; the directories are
+    // entered afterwards.
     struct Listing {
         DirEntryList directories, files;
     };
@@ -79,14 +82,21 @@ private:
     Rc sendDirectoriesAbove();
     Rc ProcBase();
     Rc ProcRoot();
-    Rc PrivIncrFileSpace(bool isTop);
-    Rc readDirectory(Listing& listing, bool isTop);
+    using ReadingPtr = std::shared_ptr<DirectoryReading>;
+    Rc PrivIncrFileSpace(bool isTop, const ReadingPtr& begun = {});
+    Rc readDirectory(Listing& listing, bool isTop, ReadingPtr reading);
+    Rc walkBelow(const DirEntryList& directories);
+    ReadingPtr beginReading(std::u16string_view path);
+    DirRequest requestFor(const fileSpec_t& directory, bool isTop) const;
     Rc unreadable(Rc why, bool isTop);
 
     const std::u16string pattern_;  // of the operand, empty for every name
-    bool isAlone_ = false;          // the object at hand is not asked for by name
+    const std::unique_ptr<EventReceiver> scanEvents_;
+    bool isAlone_ = false;  // the object at hand is not asked for by name
     bool sendsMissingParents_ = false;
     BackupEvent inspected_;
+    EntriesAhead entriesAhead_{0};
+    Crew crew_;  // reads directories before their turn
 };
 
 }  // namespace zar

@@ -89,8 +89,8 @@ void baHandleFileSpaceInclExcl(const clientOptions& options, baSpec& spec) {
     const auto entry = options.inclExcl ? mxFindOptionEntry(*options.inclExcl, volume + u"\\IE_FS\\IE_FS",
                                                             IeKind::fs, matchCase())
                                         : nullptr;
-    if (entry && entry->imageOptions) {
-        const ieImageOptions& own = *entry->imageOptions;
+    if (entry && entry->details().imageOptions) {
+        const ieImageOptions& own = *entry->details().imageOptions;
         if (own.given(OptionId::memoryEfficientBackup)) {
             spec.diskCacheMethod = own.values.diskCacheMethod;
             spec.inventoryMode = own.values.memoryEfficientBackup ? InventoryMode::perDirectory

@@ -34,7 +34,12 @@ bool isRenamed(const fileSpec_t& fileSpec) {
 
 txnList::txnList(std::shared_ptr<SessionObject> session, std::shared_ptr<QzcTaskletStatus> tasklet)
     : session_(std::move(session)), tasklet_(std::move(tasklet)), options_(session_->options()) {
-    tlSetTxnLimits(options_->txnByteLimit, session_->attr.txnGroupLimit);
+    {
+        // Who shares the session may be signing on anew.
+        const SessionLock lock(*session_);
+        serverCompression_ = session_->attr.compression;
+        tlSetTxnLimits(options_->txnByteLimit, session_->attr.txnGroupLimit);
+    }
     tlSetCompression(options_->compression, options_->compressAlways);
 }
 
@@ -98,8 +103,7 @@ Rc txnList::tlQueueCurrent() {
 }
 
 void txnList::tlSetCompression(bool compression, bool always) {
-    const std::uint8_t ofServer = session_->attr.compression;
-    compress_ = ofServer == 1 || (ofServer != 2 && compression);
+    compress_ = serverCompression_ == 1 || (serverCompression_ != 2 && compression);
     compressAlways_ = always;
 }
 

@@ -144,6 +144,7 @@ private:
     ListKind listKind_ = ListKind::backup;
     std::uint64_t byteLimit_ = 0;
     std::uint32_t groupMax_ = 0;
+    std::uint8_t serverCompression_ = 0;  // 1: the server wants it, 2: it forbids it
     bool compress_ = false, compressAlways_ = false;
     bool solveSparse_ = false;
     std::uint8_t sendMode_ = 0;

@@ -1,12 +1,12 @@
 #include "base/config_lines.h"
 
 #include <algorithm>
-#include <cstring>
 #include <span>
 
 #include "base/code_pages.h"
 #include "base/files.h"
 #include "base/strings.h"
+#include "base/words.h"
 #include "platform/files.h"
 #include "platform/unicode.h"
 
@@ -43,21 +43,6 @@ std::u16string fromUtf16(std::string_view bytes, bool bigEndian) {
     return text;
 }
 
-// The place of the next line end, or the end of the text.
-std::size_t lineEnd(std::u16string_view text, std::size_t from) {
-    // Bytes are searched many at a time, units are not.
-    const char* const bytes = reinterpret_cast<const char*>(text.data());
-    const std::size_t size = text.size() * sizeof(char16_t);
-    for (std::size_t at = from * sizeof(char16_t); at < size;) {
-        const void* const found = std::memchr(bytes + at, '\n', size - at);
-        if (!found) break;
-        at = static_cast<std::size_t>(static_cast<const char*>(found) - bytes);
-        if (text[at / sizeof(char16_t)] == u'\n') return at / sizeof(char16_t);
-        ++at;  // a part of another character
-    }
-    return text.size();
-}
-
 }  // namespace
 
 Rc ConfigFile::open(std::u16string_view path) {
@@ -78,13 +63,13 @@ Rc ConfigFile::open(std::u16string_view path) {
 
 std::optional<std::u16string_view> ConfigFile::nextLine() {
     while (position_ < text_.size()) {
-        const std::size_t end = lineEnd(text_, position_);
+        const std::size_t end = std::min(StrFindAscii(text_, '\n', position_), text_.size());
         std::u16string_view line = std::u16string_view(text_).substr(position_, end - position_);
         position_ = end + 1;
         ++lineNumber_;
         if (line.ends_with(u'\r')) line.remove_suffix(1);
-        const auto first =
-            std::find_if_not(line.begin(), line.end(), [](char16_t unit) { return CharIsSpace(unit); });
+        const auto isText = [](char16_t unit) { return (unit > u' ' && unit < 0x7F) || !CharIsSpace(unit); };
+        const auto first = std::ranges::find_if(line, isText);
         if (first != line.end() && *first != u'*') return line;
     }
     return std::nullopt;

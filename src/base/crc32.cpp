@@ -57,13 +57,50 @@ std::uint32_t reflectedCrc(const Tables& table, ByteView bytes, std::uint32_t cr
 }
 
 #ifdef __x86_64__
+// A step of the processor takes three cycles, but it can begin one in each: three
+// parts that lie behind each other are worked on side by side.
+constexpr std::size_t partSize = 1024;
+
+// What the bytes of a CRC become with a part of zeros behind them.
+constexpr auto behindPart = [] {
+    std::array<std::uint32_t, 32> bits{};
+    for (std::size_t bit = 0; bit < bits.size(); ++bit) {
+        std::uint32_t crc = 1u << bit;
+        for (std::size_t i = 0; i < partSize; ++i) crc = castagnoliTables[0][crc & 0xFF] ^ crc >> 8;
+        bits[bit] = crc;
+    }
+    std::array<std::array<std::uint32_t, 256>, 4> table{};
+    for (std::size_t row = 0; row < 4; ++row)
+        for (std::size_t byte = 0; byte < 256; ++byte)
+            for (std::size_t bit = 0; bit < 8; ++bit)
+                if (byte >> bit & 1) table[row][byte] ^= bits[8 * row + bit];
+    return table;
+}();
+
+std::uint64_t movedOn(std::uint64_t crc) {
+    return behindPart[0][crc & 0xFF] ^ behindPart[1][crc >> 8 & 0xFF] ^ behindPart[2][crc >> 16 & 0xFF] ^
+           behindPart[3][crc >> 24];
+}
+
+std::uint64_t wordAt(const std::uint8_t* bytes) {
+    std::uint64_t word;
+    std::memcpy(&word, bytes, sizeof word);
+    return word;
+}
+
 __attribute__((target("sse4.2"))) std::uint32_t processorCrc(ByteView bytes, std::uint32_t crc) {
     std::uint64_t wide = crc;
-    for (; bytes.size() >= 8; bytes = bytes.subspan(8)) {
-        std::uint64_t word;
-        std::memcpy(&word, bytes.data(), sizeof word);
-        wide = __builtin_ia32_crc32di(wide, word);
+    for (; bytes.size() >= 3 * partSize; bytes = bytes.subspan(3 * partSize)) {
+        std::uint64_t second = 0, third = 0;
+        for (const std::uint8_t *at = bytes.data(), *end = at + partSize; at != end; at += 8) {
+            wide = __builtin_ia32_crc32di(wide, wordAt(at));
+            second = __builtin_ia32_crc32di(second, wordAt(at + partSize));
+            third = __builtin_ia32_crc32di(third, wordAt(at + 2 * partSize));
+        }
+        wide = movedOn(movedOn(wide) ^ second) ^ third;
     }
+    for (; bytes.size() >= 8; bytes = bytes.subspan(8))
+        wide = __builtin_ia32_crc32di(wide, wordAt(bytes.data()));
     crc = static_cast<std::uint32_t>(wide);
     for (const std::uint8_t byte : bytes) crc = __builtin_ia32_crc32qi(crc, byte);
     return crc;

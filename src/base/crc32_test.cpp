@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <string>
 #include <string_view>
 
 namespace zar {
@@ -26,6 +27,12 @@ TEST(Crc32, piecesOfAnyLengthGiveTheSame) {
         EXPECT_EQ(clmCalcCRC32(second, clmCalcCRC32(first, 7)), clmCalcCRC32(bytesOf(text), 7)) << cut;
         EXPECT_EQ(crc32c(second, crc32c(first, 7)), crc32c(bytesOf(text), 7)) << cut;
     }
+
+    std::string many;
+    for (int i = 0; i < 10'000; ++i) many += static_cast<char>(i * 7 + i / 251);
+    std::uint32_t byByte = 7;
+    for (const char& each : many) byByte = crc32c(bytesOf({&each, 1}), byByte);
+    EXPECT_EQ(crc32c(bytesOf(many), 7), byByte);
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include "base/long_path.h"
 #include "base/win32_rc.h"
 #include "platform/files.h"
+#include "platform/links.h"
 #include "platform/security.h"
 
 namespace zar {
@@ -15,8 +16,7 @@ namespace {
 constexpr SECURITY_INFORMATION protection =
     OWNER_SECURITY_INFORMATION | GROUP_SECURITY_INFORMATION | DACL_SECURITY_INFORMATION;
 
-// Gives the new file the owner and the readers of the old one; of the file that
-// it leads to, if the old one is a link.
+// Gives the new file the owner and the readers of the old one.
 Rc copyProtection(std::u16string_view from, const FileHandle& to) {
     FileHandle old;
     const Rc opened = psFileOpen(old, from, READ_CONTROL,
@@ -48,10 +48,15 @@ void FileReplacement::discard() {
     if (!beside_.empty()) uc_DeleteFile(std::exchange(beside_, {}), ignored);
 }
 
-Rc FileReplacement::begin(std::u16string_view path, Readers readers) {
+Rc FileReplacement::begin(std::u16string_view name, Readers readers) {
     discard();
     failure_ = {};
-    path_ = path;
+    // A link stays: what it leads to gets the new content.
+    DWORD ignored = 0;
+    const DWORD attributes = uc_GetFileAttributes(name, ignored);
+    const bool isLink = attributes != INVALID_FILE_ATTRIBUTES && attributes & FILE_ATTRIBUTE_REPARSE_POINT;
+    path_ = isLink ? followLinks(name) : std::u16string(name);
+    const std::u16string_view path = path_;
     const std::size_t end = path.rfind(u'\\');
     const std::u16string_view directory = end == path.npos ? u"." : path.substr(0, end);
     const bool fresh = readers == Readers::asBefore && !psFileExists(path);

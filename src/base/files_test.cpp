@@ -160,8 +160,10 @@ TEST_F(Files, keepTheirReadersWhenTheyAreReplaced) {
     EXPECT_EQ(machine_.read("f"), "new");
     EXPECT_EQ(modeOf("f"), 0640u);
     std::filesystem::create_symlink(machine_.linuxPath("f"), machine_.linuxPath("link"));
-    ASSERT_TRUE(replaceFile(u"C:\\link", "new").ok());
-    EXPECT_EQ(modeOf("link"), 0640u);  // not that of the link, which is open to everybody
+    ASSERT_TRUE(replaceFile(u"C:\\link", "newer").ok());
+    EXPECT_TRUE(std::filesystem::is_symlink(machine_.linuxPath("link")));
+    EXPECT_EQ(machine_.read("f"), "newer");
+    EXPECT_EQ(modeOf("f"), 0640u);
     std::filesystem::remove(machine_.linuxPath("link"));
     ASSERT_TRUE(replaceFile(u"C:\\f", "secret", FileReplacement::Readers::owner).ok());
     EXPECT_EQ(modeOf("f"), 0600u);

@@ -39,9 +39,11 @@ Number parse(std::basic_string_view<Char> text, std::size_t* end, int base) {
     const std::size_t first = at;
     std::uint64_t value = 0;
     bool over = false;
-    for (; at < text.size() && digit(text[at]) < static_cast<unsigned>(base); ++at) {
+    for (; at < text.size(); ++at) {
+        const std::uint64_t next = digit(text[at]);
+        if (next >= static_cast<unsigned>(base)) break;
         over = over || __builtin_mul_overflow(value, static_cast<std::uint64_t>(base), &value) ||
-               __builtin_add_overflow(value, std::uint64_t{digit(text[at])}, &value);
+               __builtin_add_overflow(value, next, &value);
     }
     if (at == first) return 0;
     if (end) *end = at;

@@ -149,7 +149,9 @@ void tellUser(std::uint32_t error, std::u16string_view caller) {
 }  // namespace
 
 std::u16string psGetErrorText(std::uint32_t error) {
-    return toUtf16(errorText(error));
+    std::u16string text = toUtf16(errorText(error));
+    if (text.ends_with(u'.')) text.pop_back();  // it becomes a part of a sentence
+    return text;
 }
 
 Rc TransWin32Err(std::uint32_t error) {

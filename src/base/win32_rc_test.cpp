@@ -33,7 +33,7 @@ TEST(Win32Rc, callersChooseWhatAnUnknownErrorIs) {
 }
 
 TEST(Win32Rc, errorsHaveTexts) {
-    EXPECT_EQ(psGetErrorText(2), u"There is no such file.");
+    EXPECT_EQ(psGetErrorText(2), u"There is no such file");
     EXPECT_EQ(psGetErrorText(485), u"");
 }
 

@@ -58,6 +58,14 @@ std::size_t closingQuote(View text, std::size_t from, typename View::value_type 
     return npos;
 }
 
+std::size_t endOfQuoted(std::string_view text) {
+    return closingQuote(text, 1, text[0]);
+}
+// A wide word ends at the first such quote; with more behind it the quote is misplaced.
+std::size_t endOfQuoted(std::u16string_view text) {
+    return StrFindAscii(text, static_cast<char>(text[0]), 1);
+}
+
 template <class View>
 bool isQuote(View text, std::size_t at) {
     return text[at] == '"' || text[at] == '\'';
@@ -67,12 +75,11 @@ template <class View>
 Rc takeQuotedToken(View& text, View& word) {
     word = {};
     skipBlanks(text);
+    if (text.empty()) return {};
     View token;
     std::size_t end = 0;  // of what the token took from the text
-    if (!text.empty() && isQuote(text, 0)) {
-        // A wide word ends at the first such quote; with more behind it the quote is misplaced.
-        const std::size_t close =
-            sizeof(text[0]) == 2 ? text.find(text[0], 1) : closingQuote(text, 1, text[0]);
+    if (isQuote(text, 0)) {
+        const std::size_t close = endOfQuoted(text);
         const bool ends = close != npos && (close + 1 == text.size() || isBlank(text[close + 1]));
         if (!ends) return rc::unmatchedQuote;
         token = text.substr(1, close - 1);

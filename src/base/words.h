@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstddef>
+#include <cstring>
 #include <optional>
 #include <string_view>
 
@@ -14,6 +15,21 @@ namespace zar {
 // Exact: callers upper-case first.
 bool StrAbbrevMatch(std::string_view word, std::string_view keyword, std::size_t minimum);
 bool StrAbbrevMatch(std::u16string_view word, std::u16string_view keyword, std::size_t minimum);
+
+// Finds an ASCII character in long texts several times as fast as their own find.
+inline std::size_t StrFindAscii(std::u16string_view text, char wanted, std::size_t from = 0) {
+    // Bytes are searched many at a time, units are not.
+    const char* const bytes = reinterpret_cast<const char*>(text.data());
+    const std::size_t size = text.size() * sizeof(char16_t);
+    for (std::size_t at = from * sizeof(char16_t); at < size;) {
+        const void* const found = std::memchr(bytes + at, wanted, size - at);
+        if (!found) break;
+        at = static_cast<std::size_t>(static_cast<const char*>(found) - bytes);
+        if (text[at / sizeof(char16_t)] == static_cast<char16_t>(wanted)) return at / sizeof(char16_t);
+        ++at;  // a part of another character
+    }
+    return std::u16string_view::npos;
+}
 
 // The next word between blanks, a part of the text; empty at the end. The text moves
 // behind it. A word of more than `most` units is cut there and goes on in the next call.

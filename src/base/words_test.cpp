@@ -53,6 +53,14 @@ TEST(Words, quotedTokens) {
     EXPECT_TRUE(StrGetQuotedToken(text, word).ok());
 }
 
+TEST(Words, findAsciiAmongOtherCharacters) {
+    const std::u16string text = u"\u0a0a\u220a\u0a22x\n\"";  // bytes of "\n" and of the quote
+    EXPECT_EQ(StrFindAscii(text, '\n'), 4u);
+    EXPECT_EQ(StrFindAscii(text, '"'), 5u);
+    EXPECT_EQ(StrFindAscii(text, '\n', 5), std::u16string::npos);
+    EXPECT_EQ(StrFindAscii({}, 'x'), std::u16string::npos);
+}
+
 TEST(Words, tokensAbbreviationsYesAndNo) {
     std::string_view text = "  one  two\u00e4 ";
     EXPECT_EQ(StrGetToken(text), "one");

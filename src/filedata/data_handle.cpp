@@ -165,7 +165,8 @@ Rc setSecurity(const DataHandle& object) {
     ZAR_TRACE(TR_FILEOPS,
               "HlClose(): Win32 RC %d occured restoring NTFS Security Attributes on object '%s'.\n", error,
               object.name);
-    nlPrintf(2627, object.name, error, psGetErrorText(error));
+    if (error != ERROR_PRIVILEGE_NOT_HELD || !object.run || object.run->notGivenAway())
+        nlPrintf(2627, object.name, error, psGetErrorText(error));
     return TransWin32RC(error, u"HlClose(): SetFileSecurityInfo");
 }
 

@@ -124,22 +124,34 @@ Rc DirReader::next(DirEntry& entry) {
     }
 }
 
-Rc fioGetDirEntries(const DirRequest& wanted, DirEntryList* directories, DirEntryList* files) {
-    DirRequest request = wanted;
-    if (!files) request.scan.kinds = EntryKinds::directories;
-    if (!directories) request.scan.kinds = EntryKinds::files;
-    DirReader reader(request);
-    Rc rc;
-    DirEntry entry;
-    while ((rc = reader.next(entry)).ok()) {
-        const bool unknown = entry.attrib.type == objectType::notFound;
-        if (unknown && directories && files) files->push_back(std::make_unique<DirEntry>(entry));
-        DirEntryList* list = entry.isDirectory() || (unknown && directories) ? directories : files;
-        if (list) list->push_back(std::make_unique<DirEntry>(std::move(entry)));
+DirListing::DirListing(const DirRequest& wanted, DirEntryList* directories, DirEntryList* files)
+    : request_(wanted), directories_(directories), files_(files) {
+    if (!files) request_.scan.kinds = EntryKinds::directories;
+    if (!directories) request_.scan.kinds = EntryKinds::files;
+    reader_.emplace(request_);
+}
+
+bool DirListing::next() {
+    if (!reader_) return false;
+    rc_ = reader_->next(entry_);
+    if (rc_.ok()) {
+        const bool unknown = entry_.attrib.type == objectType::notFound;
+        if (unknown && directories_ && files_) files_->push_back(std::make_unique<DirEntry>(entry_));
+        DirEntryList* list = entry_.isDirectory() || (unknown && directories_) ? directories_ : files_;
+        if (list) list->push_back(std::make_unique<DirEntry>(std::move(entry_)));
+        return true;
     }
-    for (DirEntryList* list : {directories, files})
-        if (list) sortByName(request, *list);
-    return rc == rc::finished ? Rc() : rc;
+    reader_.reset();
+    for (DirEntryList* list : {directories_, files_})
+        if (list) sortByName(request_, *list);
+    return false;
+}
+
+Rc fioGetDirEntries(const DirRequest& wanted, DirEntryList* directories, DirEntryList* files) {
+    DirListing listing(wanted, directories, files);
+    while (listing.next()) {
+    }
+    return listing.result();
 }
 
 bool fioDoSubdirsExist(const fileSpec_t& directory, EntryKinds kinds) {

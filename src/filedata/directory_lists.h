@@ -9,6 +9,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <vector>
 
 #include "base/event_collector.h"
@@ -53,6 +54,24 @@ private:
 
     DirRequest request_;
     DirScanPtr scan_;
+};
+
+// The same lists, entry by entry. Threads may take turns with it.
+class DirListing {
+public:
+    // The lists belong to the caller and stay where they are.
+    DirListing(const DirRequest& wanted, DirEntryList* directories, DirEntryList* files);
+    // False when the lists are as complete as they can be, and in order.
+    bool next();
+    Rc result() const { return rc_ == rc::finished ? Rc() : rc_; }
+
+private:
+    std::optional<DirReader> reader_;  // until the end
+    DirRequest request_;
+    DirEntryList* const directories_;
+    DirEntryList* const files_;
+    DirEntry entry_;
+    Rc rc_;
 };
 
 // True when a directory has a subdirectory, or any entry at all.

@@ -63,6 +63,7 @@ private:
     Rc takeName();
     Rc makeStream(bool narrow);
     Rc endStream();
+    void leaveOut();
     Rc writeData(ByteView bytes);
     void warnOfMagic(ByteView bytes);
 
@@ -221,9 +222,8 @@ Rc NamedStreams::makeStream(bool narrow) {
     piece_.clear();
     if (name.empty()) return rc::streamDamaged;
     constexpr std::u16string_view notInNames(u"\0\\/:", 4);
-    if (name.find_first_of(notInNames) != name.npos ||
-        openStream(object_, name, GENERIC_WRITE, CREATE_ALWAYS, stream_).failed())
-        return rc::streamNotCreated;
+    if (name.find_first_of(notInNames) != name.npos) return rc::streamNotCreated;
+    if (openStream(object_, name, GENERIC_WRITE, CREATE_ALWAYS, stream_).failed()) leaveOut();
     expect_ = Expect::data;
     return dataLeft_ ? Rc() : endStream();
 }
@@ -232,13 +232,25 @@ Rc NamedStreams::endStream() {
     magicSeen_ = 0;
     expect_ = ++finished_ == count_ ? Expect::nothing : Expect::streamHeader;
     pieceSize_ = streamHeaderSize;
-    return stream_.close();
+    if (!stream_.isOpen()) return {};
+    const Rc rc = stream_.close();
+    if (rc != rc::accessDenied) return rc;
+    leaveOut();
+    return {};
+}
+
+// The file system may know no streams, or not this one from this user. The object comes back
+// without it.
+void NamedStreams::leaveOut() {
+    stream_ = FileHandle();
+    nlPrintf(2628, object_.name);
 }
 
 Rc NamedStreams::writeData(ByteView bytes) {
     warnOfMagic(bytes);
-    DWORD done = 0;
-    if (!WriteFile(stream_.get(), bytes.data(), static_cast<DWORD>(bytes.size()), &done, nullptr))
+    auto done = static_cast<DWORD>(bytes.size());
+    if (stream_.isOpen() &&
+        !WriteFile(stream_.get(), bytes.data(), static_cast<DWORD>(bytes.size()), &done, nullptr))
         return TransWin32RC(GetLastError(), u"NTNamedStreamWrite(): WriteFile");
     if (done != bytes.size()) return rc::diskFull;
     dataLeft_ -= done;

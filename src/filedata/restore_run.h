@@ -4,6 +4,7 @@
 // Any thread of the restore may use it.
 #pragma once
 
+#include <atomic>
 #include <mutex>
 #include <optional>
 #include <span>
@@ -37,11 +38,15 @@ public:
     std::optional<std::u16string> noteLinked(const std::u16string& name,
                                              std::span<const std::u16string> otherNames);
 
+    // True the first time: who may not give files away hears it once, not for each file.
+    bool notGivenAway() { return !notGivenAway_.exchange(true); }
+
     // A directory whose own protection would keep this restore from writing into it.
     void protectAtEnd(std::u16string directory, std::vector<std::uint8_t> security);
 
 private:
     const std::u16string destination_;
+    std::atomic<bool> notGivenAway_{false};
     std::mutex mutex_;
     std::unordered_set<std::u16string> safeDirectories_;             // those that were looked at lately
     std::unordered_map<std::u16string, std::u16string> firstNames_;  // by every name that was heard of

@@ -380,9 +380,16 @@ TEST_F(Restore, givesAProgramItsCapabilitiesBack) {
     if (std::system(("chown 1234 " + program + " && setcap cap_net_raw+ep " + program).c_str()) != 0)
         GTEST_SKIP() << "no way to give capabilities";
     const auto before = describeObject(linux("program"));
-    ASSERT_EQ(writeStream(name("back"), attribOf(name("program")), streamOf(name("program")), 7),
-              rc::success);
+    const attrib_t attrib = attribOf(name("program"));
+    const Stream stream = streamOf(name("program"));
+    ASSERT_EQ(writeStream(name("back"), attrib, stream, 7), rc::success);
     EXPECT_EQ(describeObject(linux("back")), before);
+
+    // Who may not give it any, nor the file away, gets the file without them.
+    run("chmod 755 .. && mkdir mine && chown 65534:65534 mine");
+    EXPECT_TRUE(
+        asNobody([&] { return writeStream(name("mine/back"), attrib, stream, 7) == rc::privilegeNotHeld; }));
+    EXPECT_EQ(machine_.read("mine/back"), "data");
 }
 
 // --- Hard links ---

@@ -7,6 +7,7 @@
 #include "base/messages.h"
 #include "base/strings.h"
 #include "base/trace.h"
+#include "options/statement_display.h"
 #include "system/system_state_names.h"
 
 namespace zar {
@@ -46,26 +47,27 @@ Rc compile(std::u16string_view pattern, IeKind kind, mxCompiledPattern& compiled
 
 // Equal for statements that say the same.
 std::uint32_t hashOf(const ieEntry& entry) {
-    std::size_t hash = std::hash<std::u16string_view>()(MatchName(entry.pattern.text(), matchCase()).text());
-    for (const std::uint64_t part : {static_cast<std::uint64_t>(entry.kind), entry.size})
+    const std::u16string& code = entry.pattern.code;
+    std::size_t hash = matchCase() == MatchCase::exact
+                           ? std::hash<std::u16string>()(code)
+                           : std::hash<std::u16string_view>()(MatchName(code, MatchCase::ignore).text());
+    for (const std::uint64_t part : {static_cast<std::uint64_t>(entry.kind), entry.details().size})
         hash = hash * 31 + part * 2 + (entry.mode == IeMode::include);
     return static_cast<std::uint32_t>(hash ^ hash >> 32);
 }
 
 bool saysTheSame(const ieEntry& a, const ieEntry& b) {
-    return a.mode == b.mode && a.kind == b.kind && a.size == b.size && a.objType == b.objType &&
-           (matchCase() == MatchCase::exact ? a.pattern.text() == b.pattern.text()
-                                            : StriCmp(a.pattern.text(), b.pattern.text()) == 0);
+    return a.mode == b.mode && a.kind == b.kind && a.details().size == b.details().size &&
+           a.details().objType == b.details().objType &&
+           MatchName(a.pattern.code, matchCase()).text() == MatchName(b.pattern.code, matchCase()).text();
 }
 
 void tellOfRepetition(const OptionInput& input, const StatementList<ieEntry>& list, const ieEntry& entry) {
-    if (input.options.appType == ProgramType::api) return;
-    const auto earlier =
-        std::ranges::find_if(list, [&](const auto& other) { return saysTheSame(other, entry); });
-    if (earlier == list.end()) return;
+    const auto same = [&](const ieEntry& other) { return saysTheSame(other, entry); };
+    if (input.options.appType == ProgramType::api || std::ranges::none_of(list, same)) return;
     const bool fromServer = entry.sourceBits & (optionSource::server | optionSource::serverForced);
     (void)nlMsgTextLogW(fromServer ? MessageNumber(1497) : MessageNumber(1496),
-                        entry.mode == IeMode::include ? "INCLUDE " : "EXCLUDE ", earlier->pattern.text());
+                        entry.mode == IeMode::include ? "INCLUDE " : "EXCLUDE ", mxEntryText(entry));
 }
 
 // Keywords and the disks of virtual machines may be named again.
@@ -80,6 +82,15 @@ bool isOwn(std::uint32_t sourceId) {
 }
 
 }  // namespace
+
+const ieDetails& ieEntry::details() const {
+    static const ieDetails none;
+    return details_ ? *details_ : none;
+}
+ieDetails& ieEntry::editDetails() {
+    if (!details_) details_ = std::make_shared<ieDetails>();
+    return *details_;
+}
 
 bool SaidBefore::add(std::uint32_t hash) {
     hash = std::max(hash, 1u);
@@ -131,11 +142,18 @@ Rc AddIncludeExcludeEntry(OptionInput& input, std::u16string_view pattern, ieEnt
             entry.systemObject = mxSysObjCode(entry.mode, entry.kind, pattern);
             if (!entry.systemObject) return rc::invalidParameter;
             break;
+        case IeKind::vmDisk:  // its name is the disk's
+            if (pattern.empty()) return rc::invalidParameter;
+            break;
         case IeKind::systemService:
             if (pattern.empty() || StriCmp(pattern, u"ALL") == 0) return rc::invalidParameter;
-            break;
-        case IeKind::vmDisk:
-            if (pattern.empty()) return rc::invalidParameter;
+            [[fallthrough]];
+        case IeKind::vmSystemService:
+        case IeKind::krvVss:
+        case IeKind::vm:
+        case IeKind::vapp:
+        case IeKind::snapshotRetry:
+            entry.editDetails().name = pattern;
             break;
         default:
             break;

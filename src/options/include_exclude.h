@@ -32,23 +32,33 @@ struct ieImageOptions {
 enum class IeObjType : std::uint8_t { file = 0, image = 1, systemState = 2, systemObject = 3, asr = 4 };
 enum class IeToc : std::uint8_t { no = 0, yes = 1, preferred = 2 };
 
+// What some statements say beside their pattern.
+struct ieDetails {
+    std::u16string mgmtClass;          // in capitals; empty: the default one
+    std::uint32_t lineNumber = 0;      // that names the class
+    std::u16string name;               // of a virtual machine, its disk or a service
+    std::uint64_t size = 0;            // INCLUDE.SIZE: bytes from which on it applies
+    std::optional<IeObjType> objType;  // IEOBJTYPE; without it files are meant
+    std::optional<IeToc> toc;          // INCLUDE.FS.NAS
+    bool keepSqlLog = false;           // INCLUDE.VMKRVVSS OPTIONS=KEEPSQLLOG
+    std::uint32_t vssRetries = 0, nonVssRetries = 0;
+    std::shared_ptr<ieImageOptions> imageOptions;
+};
+
 struct ieEntry {
     IeMode mode{};
     IeKind kind{};
     std::uint16_t sourceBits = 0;    // of optionSource
     std::uint32_t sourceId = 0;      // StatementOrigin, from `files` on one for each file
-    std::uint32_t lineNumber = 0;    // where a class was named
     std::uint32_t systemObject = 0;  // bits of systemObject, for system objects and state
     mxCompiledPattern pattern;
-    std::u16string mgmtClass;  // in capitals; empty: the default one
 
-    std::u16string diskLabel;                        // of a virtual machine's disk
-    std::uint64_t size = 0;                          // INCLUDE.SIZE: bytes from which on it applies
-    std::optional<IeObjType> objType;                // IEOBJTYPE; without it files are meant
-    std::optional<IeToc> toc;                        // INCLUDE.FS.NAS
-    std::uint8_t vssRetries = 0, nonVssRetries = 0;  // INCLUDE.VMSNAPSHOTATTEMPTS
-    bool keepSqlLog = false;                         // INCLUDE.VMKRVVSS OPTIONS=KEEPSQLLOG
-    std::shared_ptr<const ieImageOptions> imageOptions;
+    const ieDetails& details() const;
+    // For who makes the statement: nobody else has it yet.
+    ieDetails& editDetails();
+
+private:
+    std::shared_ptr<ieDetails> details_;  // most have none
 };
 
 struct ieDirEntry {

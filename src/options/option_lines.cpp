@@ -131,7 +131,7 @@ Rc optSetOptionAnySource(OptionInput& input, std::u16string_view name, std::u16s
 
 Rc optSetOptionText(OptionInput& input, std::u16string_view text, std::uint16_t source, OptionMode mode) {
     const SplitOptionLine line = optSplitLine(text);
-    const OptionName* name = optNameLookup(line.name);
+    const OptionName* name = optGetOptionName(line.name);
     return name ? optProcessOptionLine(input, *name, line.value, 0, mode, source) : rc::optionInvalid;
 }
 
@@ -145,8 +145,9 @@ Rc optSetOptionById(OptionInput& input, std::u16string_view text, std::uint16_t 
 
 SplitOptionLine optSplitLine(std::u16string_view line) {
     line = optTrimmed(line);
-    const auto end = std::ranges::find_if(line, optIsBlank);
-    return {{line.begin(), end}, optTrimmed({end, line.end()})};
+    std::size_t end = 0;
+    while (end < line.size() && !optIsBlank(line[end])) ++end;
+    return {line.substr(0, end), optTrimmed(line.substr(end))};
 }
 
 bool optIsServerForced(const clientOptions& options, OptionId id) {

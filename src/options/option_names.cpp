@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <array>
-#include <bit>
 
 #include "base/words.h"
 
@@ -481,8 +480,9 @@ constexpr OptionName names[] = {
     {u"WRITERNAME",                       7,  writerName,                       command},};
 // clang-format on
 
-constexpr std::size_t longestName =
-    std::ranges::max(names, {}, [](const OptionName& name) { return name.name.size(); }).name.size();
+constexpr char16_t capital(char16_t unit) {
+    return unit >= u'a' && unit <= u'z' ? static_cast<char16_t>(unit - 0x20) : unit;
+}
 
 // Every word that stands for an option, whole names and what they may be cut down to, in
 // a hash table with open addressing. Of several names that a word begins the first has it.
@@ -498,9 +498,10 @@ public:
         }
     }
 
-    constexpr const OptionName* find(std::u16string_view word) const {
-        const Word& found = words_[placeOf(word)];
-        return found.length ? &names[found.name] : nullptr;
+    // In either case.
+    const OptionName* find(std::u16string_view word) const {
+        const Word& found = words_[word.empty() ? 0 : placeOf(word)];
+        return found.length && !word.empty() ? &names[found.name] : nullptr;
     }
 
 private:
@@ -511,15 +512,20 @@ private:
 
     // Where the word is, or would be.
     constexpr std::size_t placeOf(std::u16string_view word) const {
-        std::uint32_t hash = 0;
-        for (const char16_t unit : word) hash = std::rotl(hash, 5) ^ unit;
+        // Four letters and the length tell nearly all words apart. Five bits have no case.
+        const std::size_t last = word.size() - 1;
+        const auto letter = [&](std::size_t at) { return word[at] & 0x1Fu; };
+        const std::uint32_t hash = static_cast<std::uint32_t>(last) << 20 | letter(0) << 15 |
+                                   letter(last / 3) << 10 | letter(last * 2 / 3) << 5 | letter(last);
         std::size_t place = hash * 0x9E3779B1u >> (32 - bits);
         while (words_[place].length && !isWord(words_[place], word)) place = (place + 1) % words_.size();
         return place;
     }
     static constexpr bool isWord(const Word& place, std::u16string_view word) {
-        return place.length == word.size() &&
-               std::equal(word.begin(), word.end(), names[place.name].name.begin());
+        if (place.length != word.size()) return false;
+        const std::u16string_view name = names[place.name].name.substr(0, place.length);
+        // Mostly it is written in capitals.
+        return std::ranges::equal(word, name) || std::ranges::equal(word, name, {}, capital);
     }
 
     static constexpr int bits = 13;  // a third of the table is taken
@@ -539,16 +545,8 @@ std::span<const OptionName> optAllNames() {
     return names;
 }
 
-const OptionName* optNameLookup(std::u16string_view upperCased) {
-    return words.find(upperCased);
-}
-
 const OptionName* optGetOptionName(std::u16string_view text) {
-    std::array<char16_t, longestName> upper;
-    if (text.size() > upper.size()) return nullptr;
-    std::ranges::transform(text, upper.begin(),
-                           [](char16_t c) { return c >= u'a' && c <= u'z' ? char16_t(c - 32) : c; });
-    return optNameLookup({upper.data(), text.size()});
+    return words.find(text);
 }
 
 OptionId optGetOptionIdByName(std::u16string_view text) {

@@ -25,11 +25,8 @@ struct OptionName {
 
 std::span<const OptionName> optAllNames();
 
-// The first name that the text, in capitals, is or begins; null when there is
+// The first name that the text is or begins, in either case; null when there is
 // none. DOMA is DOMAIN and not DOMAIN.IMAGE, because DOMAIN comes first.
-const OptionName* optNameLookup(std::u16string_view upperCased);
-
-// The same for a text in either case.
 const OptionName* optGetOptionName(std::u16string_view text);
 
 // The number of a setting; OptionId::none for anything else, commands' operands included.

@@ -33,12 +33,6 @@ constexpr Language languages[] = {
 
 }  // namespace
 
-std::u16string_view optTrimmed(std::u16string_view text) {
-    while (!text.empty() && optIsBlank(text.front())) text.remove_prefix(1);
-    while (!text.empty() && optIsBlank(text.back())) text.remove_suffix(1);
-    return text;
-}
-
 Rc optReadWord(std::u16string_view& text, std::u16string_view& word) {
     return StrGetQuotedToken(text, word).failed() ? rc::optionQuote : rc::success;
 }

@@ -16,7 +16,11 @@ constexpr bool optIsBlank(char16_t unit) {
     return unit == u' ' || unit == u'\t' || unit == u'\r' || unit == u'\n';
 }
 // Without the blanks around it.
-std::u16string_view optTrimmed(std::u16string_view text);
+constexpr std::u16string_view optTrimmed(std::u16string_view text) {
+    while (!text.empty() && optIsBlank(text.front())) text.remove_prefix(1);
+    while (!text.empty() && optIsBlank(text.back())) text.remove_suffix(1);
+    return text;
+}
 
 // The next word or quoted text; rc::optionQuote for a quote without its partner.
 Rc optReadWord(std::u16string_view& text, std::u16string_view& word);

@@ -65,8 +65,10 @@ void settleDomain(clientOptions& options) {
 
 Rc readLine(OptionInput& input, const FileLine& line, PrescanOptions prescan) {
     if (!line.option) return refuseLine(input, line, rc::optionInvalid);
-    const OptionRow* row = line.row();
-    if (prescan == PrescanOptions::skip && row && row->note == OptionNote::prescan) return rc::success;
+    if (prescan == PrescanOptions::skip) {
+        const OptionRow* row = line.row();
+        if (row && row->note == OptionNote::prescan) return rc::success;
+    }
     return needsSingleBlanks(line.value) ? processLine(input, line, withSingleBlanks(line.value))
                                          : processLine(input, line);
 }

@@ -66,26 +66,32 @@ Rc readClass(const mxMetaChars& set, std::u16string_view pattern, std::size_t& a
     }
 }
 
-enum class Volume : std::uint8_t { none, drive, share };
-
-std::size_t volumeLength(const mxMetaChars& set, std::u16string_view pattern, Volume volume) {
-    if (volume == Volume::none) return 0;
-    if (volume == Volume::drive) return pattern.find(set.driveDelimiter) + 1;
-    const std::size_t server = pattern.find(set.dirDelimiter, 2);
-    return std::min(server == npos ? npos : pattern.find(set.dirDelimiter, server + 1), pattern.size());
-}
-
 // What the pattern begins with.
+struct Volume {
+    enum class Kind : std::uint8_t { none, drive, share } kind = Kind::none;
+    std::size_t length = 0;  // the delimiter behind it is not counted
+};
+
 Volume volumeOf(const mxMetaChars& set, std::u16string_view pattern, PatternMode mode) {
-    if (!set.volumeSyntax) return Volume::none;
-    if (pattern.size() > 1 && pattern[0] == set.uncLead1 && pattern[1] == set.uncLead2) return Volume::share;
+    if (!set.volumeSyntax) return {};
+    if (pattern.size() > 1 && pattern[0] == set.uncLead1 && pattern[1] == set.uncLead2) {
+        const std::size_t server = pattern.find(set.dirDelimiter, 2);
+        const std::size_t share = server == npos ? npos : pattern.find(set.dirDelimiter, server + 1);
+        return {Volume::Kind::share, std::min(share, pattern.size())};
+    }
     std::vector<CharRange> ranges;
     for (std::size_t at = 0; at < pattern.size(); ++at) {
-        if (pattern[at] == set.driveDelimiter) return Volume::drive;
+        if (pattern[at] == set.driveDelimiter) return {Volume::Kind::drive, at + 1};
         if (pattern[at] == set.dirDelimiter && mode != PatternMode::lateDrive) break;
         if (pattern[at] == set.classOpen && readClass(set, pattern, at, ranges).failed()) break;
     }
-    return Volume::none;
+    return {};
+}
+
+// Whether a character may mean more than itself, in either syntax.
+constexpr bool isMark(char16_t unit) {
+    constexpr std::uint64_t low = 1ull << u'*' | 1ull << u'.' | 1ull << u':' | 1ull << u'?';
+    return unit < 64 ? low >> unit & 1 : unit == u'[';
 }
 
 // "\\server" and "\\server\share" mean all that is in them.
@@ -101,11 +107,11 @@ public:
         : set_(set), pattern_(pattern), capacity_(capacity) {}
 
     Rc run(Volume volume) {
-        code_.reserve(2 * pattern_.size() + 16);  // the text comes behind it
-        bareShare_ = volume == Volume::share && isBareShare(set_, pattern_);
-        const std::u16string_view behindVolume = pattern_.substr(volumeLength(set_, pattern_, volume));
-        driveEnds_ = volume == Volume::drive && !behindVolume.starts_with(set_.dirDelimiter);
-        if (set_.volumeSyntax && volume == Volume::none) {
+        code_.reserve(pattern_.size() + 8);  // enough for most
+        bareShare_ = volume.kind == Volume::Kind::share && isBareShare(set_, pattern_);
+        driveEnds_ = volume.kind == Volume::Kind::drive &&
+                     !pattern_.substr(volume.length).starts_with(set_.dirDelimiter);
+        if (set_.volumeSyntax && volume.kind == Volume::Kind::none) {
             operation(MXOP_VOLUME);
             if (!pattern_.starts_with(set_.dirDelimiter)) anyDepth();
         }
@@ -121,27 +127,26 @@ public:
     }
 
     std::size_t minLength() const { return static_cast<std::size_t>(std::max(minLength_, 0)); }
-    std::vector<char16_t>& code() { return code_; }
+    std::u16string& code() { return code_; }
 
 private:
     // Most of a pattern are characters that mean themselves.
     void plainText() {
-        const std::size_t begin = at_;
-        while (at_ < pattern_.size() && !isSpecial()) ++at_;
-        if (at_ == begin) return;
-        literal(pattern_.substr(begin, at_ - begin));
-        minLength_ += static_cast<int>(at_ - begin);
+        std::size_t end = at_;
+        while (end < pattern_.size() && !(isMark(pattern_[end]) && isSpecial(end))) ++end;
+        if (end == at_) return;
+        literal(pattern_.substr(at_, end - at_));
+        minLength_ += static_cast<int>(end - at_);
+        at_ = end;
     }
-    bool isSpecial() const {
-        const char16_t unit = pattern_[at_];
-        if (unit > u'?' && unit != u'[') return false;  // letters and delimiters, most of all
-        if (unit == set_.dirWildcardChar) return isAnyDirs();
-        if (unit == set_.driveDelimiter) return driveEnds_ || isWildcard(at_ ? pattern_[at_ - 1] : u'\0');
+    bool isSpecial(std::size_t at) const {
+        const char16_t unit = pattern_[at];
+        if (unit == set_.dirWildcardChar) return isAnyDirs(pattern_.substr(at, 3));
+        if (unit == set_.driveDelimiter) return driveEnds_ || isWildcard(at ? pattern_[at - 1] : u'\0');
         return isWildcard(unit) || unit == set_.classOpen;
     }
     bool isWildcard(char16_t unit) const { return unit == set_.matchMany || unit == set_.matchOne; }
-    bool isAnyDirs() const {
-        const std::u16string_view three = pattern_.substr(at_, 3);
+    static bool isAnyDirs(std::u16string_view three) {
         return three.size() == 3 && three[1] == three[0] && three[2] == three[0];
     }
 
@@ -216,7 +221,7 @@ private:
         }
         used_ += 2 * text.size();
         code_[literal_] = static_cast<char16_t>(code_[literal_] + text.size());
-        code_.insert(code_.end(), text.begin(), text.end());
+        code_.append(text);
     }
     void anyDepth() {
         literal({&set_.dirDelimiter, 1});
@@ -231,7 +236,7 @@ private:
     const std::u16string_view pattern_;
     const std::size_t capacity_;
 
-    std::vector<char16_t> code_;
+    std::u16string code_;
     std::size_t used_ = 4;     // bytes, as the limits of callers count them
     std::size_t literal_ = 0;  // where the length of the literal stands that is being written
     std::size_t at_ = 0;
@@ -244,7 +249,7 @@ private:
 
 // Calls `visit` with the place of each operation and of the one behind it.
 template <class Visitor>
-void forEachOperation(const std::vector<char16_t>& code, Visitor visit) {
+void forEachOperation(std::u16string_view code, Visitor visit) {
     for (std::size_t at = 0, next = 0; code[at] != MXOP_END; at = next) {
         next = at + 1;
         if (code[at] == MXOP_LITERAL) next += 1u + code[at + 1];
@@ -259,22 +264,21 @@ constexpr std::uint16_t place(std::size_t at) {
 }
 
 void findHints(mxCompiledPattern& compiled) {
-    const std::vector<char16_t>& code = compiled.code;
+    const std::u16string_view code = compiled.code;
     auto& hints = compiled.hints;
     hints = {};
     forEachOperation(code, [&](std::size_t at, std::size_t next) {
         if (code[at] == MXOP_LITERAL) {
-            const auto text = code.begin() + static_cast<std::ptrdiff_t>(at + 2);
-            const auto end = code.begin() + static_cast<std::ptrdiff_t>(next);
-            const auto levels = std::count(text, end, compiled.syntax->dirDelimiter);
-            hints.levelsBehind = place(hints.levelsBehind + static_cast<std::size_t>(levels));
-            if (code[next] == MXOP_END) {
+            const std::u16string_view text = code.substr(at + 2, next - at - 2);
+            const char16_t delimiter = compiled.syntax->dirDelimiter;
+            const bool isTail = code[next] == MXOP_END;
+            if (isTail) {
                 hints.tail = place(at + 2);
-                hints.tailLength = place(next - at - 2);
-                if (levels) hints.lastStar = 0;
-            } else {
-                hints.lastStar = 0;
+                hints.tailLength = place(text.size());
             }
+            if (!isTail || text.find(delimiter) != npos) hints.lastStar = 0;
+            if (hints.lastDirs)
+                for (const char16_t unit : text) hints.levelsBehind += unit == delimiter;
         } else if (code[at] == MXOP_ANYDIRS) {
             hints.lastDirs = place(at);
             hints.levelsBehind = 0;
@@ -318,7 +322,6 @@ Rc mxSetSyntax(std::uint32_t request, mxMetaChars& set) {
 Rc mxCompile(std::u16string_view pattern, mxCompiledPattern& compiled, PatternMode mode,
              std::size_t capacity) {
     const mxMetaChars& set = mode == PatternMode::slash ? slashSyntax : windowsSyntax;
-    const std::u16string_view written = pattern;
     std::u16string rewritten;
     if (mode != PatternMode::slash)
         if (const Rc rc = psSplitFileSpec(pattern, rewritten); rc.failed()) return rc;
@@ -329,12 +332,9 @@ Rc mxCompile(std::u16string_view pattern, mxCompiledPattern& compiled, PatternMo
     compiled.syntax = &set;
     compiled.minLength = place(compiler.minLength());
     compiled.code = std::move(compiler.code());
-    compiled.textAt = place(compiled.code.size());
-    compiled.code.insert(compiled.code.end(), written.begin(), written.end());
     findHints(compiled);
     if (compiled.code[0] == MXOP_LITERAL)
-        compiled.hints.volume =
-            place(std::min<std::size_t>(volumeLength(set, pattern, volume), compiled.code[1]));
+        compiled.hints.volume = place(std::min<std::size_t>(volume.length, compiled.code[1]));
     return rc::success;
 }
 

@@ -14,7 +14,6 @@
 #include <cstdint>
 #include <string>
 #include <string_view>
-#include <vector>
 
 #include "base/rc.h"
 
@@ -55,11 +54,8 @@ struct mxCompiledPattern {
     };
 
     const mxMetaChars* syntax = nullptr;
-    std::vector<char16_t> code;   // up to MXOP_END, then the pattern as it was written
-    std::uint16_t textAt = 0;     // where that begins
+    std::u16string code;
     std::uint16_t minLength = 0;  // of a name that matches
-
-    std::u16string_view text() const { return {code.data() + textAt, code.size() - textAt}; }
 
     // What spares the matcher most of its work; places are indexes of `code`.
     struct {

@@ -16,7 +16,7 @@ namespace {
 // "LITERAL c:\dir\ , STAR, END"
 std::string codeOf(const mxCompiledPattern& pattern) {
     std::string text;
-    for (std::size_t at = 0; at < pattern.textAt; ++at) {
+    for (std::size_t at = 0; at < pattern.code.size(); ++at) {
         if (at) text += ", ";
         switch (pattern.code[at]) {
             case mxCompiledPattern::MXOP_END:
@@ -210,11 +210,9 @@ TEST_F(Patterns, matchAsAnExhaustiveSearchWould) {
         const std::u16string text = pick({u"a", u"b", u"*", u"?", u"\\", u"\\...\\", u"*", u"ab"}, 8);
         mxCompiledPattern pattern;
         if (mxCompile(text, pattern).failed()) continue;
-        const std::u16string code(pattern.code.begin(),
-                                  pattern.code.begin() + static_cast<std::ptrdiff_t>(pattern.textAt));
         for (int names = 0; names < 6; ++names) {
             const std::u16string name = pick({u"a", u"b", u"\\", u"ab", u"a"}, 10);
-            const bool expected = matchesSlowly(code, name, 0);
+            const bool expected = matchesSlowly(pattern.code, name, 0);
             ASSERT_EQ(mxMatch(pattern, name, MatchCase::exact), expected)
                 << toUtf8(text) << " against " << toUtf8(name);
             matches += expected;

@@ -163,7 +163,7 @@ void IncludeSizeObj(const BindRules& rules, const MatchName& name, attrib_t& att
     if (kind > OperationKind::archive) return;
     const auto group = kind == OperationKind::archive ? &MgmtClass::archive : &MgmtClass::backup;
     for (const BoundStatement& statement : rules.sizes) {
-        const bool applies = statement.mgmtClass && attrib.fileSize >= statement.entry->size &&
+        const bool applies = statement.mgmtClass && attrib.fileSize >= statement.entry->details().size &&
                              mxMatch(statement.entry->pattern, name);
         if (!applies) continue;
         if (statement.mgmtClass->*group) {

@@ -97,7 +97,7 @@ std::vector<BoundStatement> bindStatements(const StatementList<ieEntry>& list, c
     bound.reserve(list.size());
     for (const auto& entry : list) {
         const MgmtClass* mgmtClass =
-            entry.mode == IeMode::include ? psqGetMCByName(set, entry.mgmtClass) : nullptr;
+            entry.mode == IeMode::include ? psqGetMCByName(set, entry.details().mgmtClass) : nullptr;
         bound.push_back({&entry, mgmtClass ? mgmtClass : psqGetMCByName(set, {})});
     }
     return bound;
@@ -108,11 +108,12 @@ void tellOfUnknownClasses(const clientOptions& options, const PolicySet& set,
     for (const auto& entry : list) {
         const bool counts =
             entry.mode == IeMode::include && entry.kind != IeKind::nas && entry.kind != IeKind::vapp;
-        if (!counts || entry.mgmtClass.empty() || psqGetMCByName(&set, entry.mgmtClass)) continue;
-        if (entry.lineNumber)
-            nlPrintf(9989, entry.mgmtClass, mxGetSourceName(options, entry.sourceId), entry.lineNumber);
+        const std::u16string& name = entry.details().mgmtClass;
+        if (!counts || name.empty() || psqGetMCByName(&set, name)) continue;
+        if (entry.details().lineNumber)
+            nlPrintf(9989, name, mxGetSourceName(options, entry.sourceId), entry.details().lineNumber);
         else
-            nlPrintf(9990, entry.mgmtClass);
+            nlPrintf(9990, name);
     }
 }
 

@@ -83,10 +83,11 @@ std::u16string_view objTypeName(IeObjType type) {
 // Empty when the statement has taken no option words.
 std::vector<ValueLine> optionValues(const ieEntry& entry) {
     std::vector<ValueLine> lines;
-    if (entry.imageOptions) addImageValues(*entry.imageOptions, lines);
-    if (entry.toc) lines.push_back({u"TOC", u"TOC", std::u16string(tocName(*entry.toc))});
-    if (entry.objType)
-        lines.push_back({u"IEOBJTYPE", u"IEOBJTYPE", std::u16string(objTypeName(*entry.objType))});
+    const ieDetails& details = entry.details();
+    if (details.imageOptions) addImageValues(*details.imageOptions, lines);
+    if (details.toc) lines.push_back({u"TOC", u"TOC", std::u16string(tocName(*details.toc))});
+    if (details.objType)
+        lines.push_back({u"IEOBJTYPE", u"IEOBJTYPE", std::u16string(objTypeName(*details.objType))});
     return lines;
 }
 
@@ -157,7 +158,7 @@ std::u16string mxEntryText(const ieEntry& entry) {
         case IeKind::systemState:
             return std::u16string(mxSysObjName(entry.systemObject));
         case IeKind::vapp: {
-            std::u16string text(entry.pattern.text());
+            std::u16string text = entry.details().name;
             for (int separator = 0; separator < 2; ++separator)
                 if (const std::size_t at = text.find(u"&&"); at != npos) text.replace(at, 2, u"::");
             return text;
@@ -166,7 +167,7 @@ std::u16string mxEntryText(const ieEntry& entry) {
         case IeKind::krvVss:
         case IeKind::vm:
         case IeKind::snapshotRetry:
-            return std::u16string(entry.pattern.text());
+            return entry.details().name;
         default:
             return mxDisplayPattern(entry.pattern);
     }
@@ -212,8 +213,9 @@ void mxShowPattern(std::u16string_view pattern, std::FILE* output) {
 
 void mxShowEntryOptions(const ieEntry& entry, std::FILE* output) {
     if (entry.mode == IeMode::include && entry.kind != IeKind::dedup)
-        showLine(output, u"MC NAME", entry.mgmtClass.empty() ? notEntered : entry.mgmtClass);
-    if (entry.kind == IeKind::size) showLine(output, u"SIZE", utFormatUInt64(entry.size));
+        showLine(output, u"MC NAME",
+                 entry.details().mgmtClass.empty() ? notEntered : entry.details().mgmtClass);
+    if (entry.kind == IeKind::size) showLine(output, u"SIZE", utFormatUInt64(entry.details().size));
     const std::vector<ValueLine> values = optionValues(entry);
     if (values.empty() && takesOptionWords(entry.kind)) showLine(output, u"OPTIONS", u"<not entered>.");
     for (const ValueLine& line : values) showLine(output, line.shown, line.value);

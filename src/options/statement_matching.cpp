@@ -14,13 +14,14 @@ const StatementList<ieEntry>& listOf(const ieListAnchor& anchor, IeKind kind) {
 
 bool fitsSubType(const ieEntry& entry, IeSubType subType) {
     if (entry.kind == IeKind::dedup)
-        return static_cast<IeSubType>(entry.objType.value_or(IeObjType::file)) == subType;
-    return entry.kind != IeKind::krvVss || entry.keepSqlLog == (subType != 0);
+        return static_cast<IeSubType>(entry.details().objType.value_or(IeObjType::file)) == subType;
+    return entry.kind != IeKind::krvVss || entry.details().keepSqlLog == (subType != 0);
 }
 
 // Objects of the system state have no names that people write patterns for.
 bool matchesByTypeAlone(const ieEntry& entry) {
-    return entry.kind == IeKind::dedup && entry.objType.value_or(IeObjType::file) >= IeObjType::systemState;
+    return entry.kind == IeKind::dedup &&
+           entry.details().objType.value_or(IeObjType::file) >= IeObjType::systemState;
 }
 
 // Calls `visit` for each statement that applies until it answers true.
@@ -68,7 +69,7 @@ std::vector<const ieEntry*> mxFindOptionEntries(const ieListAnchor& anchor, std:
 
 bool mxIsNameExcluded(const ieListAnchor& anchor, std::u16string_view name) {
     for (const auto& entry : anchor.fileList)
-        if (entry.kind == IeKind::systemService && StriCmp(entry.pattern.text(), name) == 0)
+        if (entry.kind == IeKind::systemService && StriCmp(entry.details().name, name) == 0)
             return entry.mode == IeMode::exclude;
     return false;
 }
@@ -99,7 +100,7 @@ bool mxIsFsExcluded(const ieListAnchor& anchor, std::u16string_view fs) {
 std::u16string mxGetVmSysServiceExcludes(const ieListAnchor& anchor) {
     std::u16string names;
     for (const auto& entry : anchor.fileList)
-        if (entry.kind == IeKind::vmSystemService) names.append(entry.pattern.text()) += u',';
+        if (entry.kind == IeKind::vmSystemService) names += entry.details().name + u',';
     return names;
 }
 

@@ -22,7 +22,7 @@ constexpr std::size_t longestText = 6000;
 
 class Statement {
 public:
-    explicit Statement(OptionValue& value) : value_(value), words_{value.input, entry_, nullptr} {
+    explicit Statement(OptionValue& value) : value_(value), words_{value.input, entry_} {
         entry_.mode = static_cast<IeMode>(value.row.reading.minimum);
         entry_.kind = static_cast<IeKind>(value.row.reading.maximum);
         entry_.sourceId = static_cast<std::uint32_t>(value.input.origin);
@@ -54,6 +54,7 @@ private:
     Rc readRetries();
     Rc readOptions();
     Rc splitVapp();
+    void nameWholeVolume();
 
     // Most patterns stay as they were written, a part of the line.
     void rewrite(std::u16string pattern) {
@@ -105,13 +106,14 @@ Rc Statement::readWords() {
 
 Rc Statement::readClass() {
     if (entry_.kind == IeKind::vmDisk) {
-        entry_.diskLabel = word_;
+        entry_.editDetails().name = word_;
         if (const Rc rc = nextWord(); rc.failed()) return rc;
     }
     if (word_.empty()) return rc::success;
-    entry_.mgmtClass = word_;
-    StrUpr(entry_.mgmtClass);
-    entry_.lineNumber = value_.lineNumber;
+    ieDetails& details = entry_.editDetails();
+    details.mgmtClass = word_;
+    StrUpr(details.mgmtClass);
+    details.lineNumber = value_.lineNumber;
     return nextWord();
 }
 
@@ -169,13 +171,16 @@ Rc Statement::add() {
     }
     if (entry_.kind == IeKind::vapp)
         if (const Rc rc = splitVapp(); rc.failed()) return rc;
-    // These statements name the whole volume.
-    constexpr std::u16string_view everything = u"\\*\\*";
-    const std::size_t at = pattern_.find(everything);
-    if (isVolume() && (at == npos || at + everything.size() != pattern_.size()))
-        rewrite(std::u16string(pattern_).append(everything));
+    if (isVolume()) nameWholeVolume();
     TraceIEOptValue(TR_INCLEXCL, entry_);
     return AddIncludeExcludeEntry(input, pattern_, std::move(entry_));
+}
+
+void Statement::nameWholeVolume() {
+    constexpr std::u16string_view everything = u"\\*\\*";
+    const std::size_t at = pattern_.find(everything);
+    if (at == npos || at + everything.size() != pattern_.size())
+        rewrite(std::u16string(pattern_).append(everything));
 }
 
 // While a file is read its statements count as its own.

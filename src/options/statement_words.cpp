@@ -74,13 +74,13 @@ constexpr OptionKeyword krvVssOptions[] = {{u"KEEPSQLLOG", 5, 1}};
 
 Rc setImageOption(StatementWords& words, OptionId id, std::u16string_view name, std::u16string_view value,
                   std::u16string_view quoted) {
-    if (!words.image) {
-        words.image = std::make_shared<ieImageOptions>();
-        words.image->values.snapshotFsIdleWait.minimumGiven = false;
-        words.image->values.srvPrePostSnapDisabled = words.input.options.srvPrePostSnapDisabled;
-        words.entry.imageOptions = words.image;
+    std::shared_ptr<ieImageOptions>& image = words.entry.editDetails().imageOptions;
+    if (!image) {
+        image = std::make_shared<ieImageOptions>();
+        image->values.snapshotFsIdleWait.minimumGiven = false;
+        image->values.srvPrePostSnapDisabled = words.input.options.srvPrePostSnapDisabled;
     }
-    clientOptions& own = words.image->values;
+    clientOptions& own = image->values;
     if (id == snapshotProviderFs || id == snapshotProviderImage) {
         std::u16string word(value);
         StrUpr(word);
@@ -102,16 +102,16 @@ Rc setImageOption(StatementWords& words, OptionId id, std::u16string_view name, 
     return rc::success;
 }
 
-Rc setRetries(ieEntry& entry, OptionId id, std::u16string_view value) {
+Rc setRetries(ieDetails& details, OptionId id, std::u16string_view value) {
     constexpr std::uint32_t most = 10;
     std::size_t end = 0;
     const std::uint32_t retries = value.empty() || !CharIsDigit(value[0]) ? 0 : StrToUL(value, &end);
     if (end == 0 || end != value.size() || retries > most) return rc::optionInvalid;
     if (id == numVssRetry) {
-        entry.vssRetries = static_cast<std::uint8_t>(retries);
+        details.vssRetries = retries;
     } else {
-        if (retries == 0 && entry.vssRetries == 0) return rc::optionInvalid;
-        entry.nonVssRetries = static_cast<std::uint8_t>(retries);
+        if (retries == 0 && details.vssRetries == 0) return rc::optionInvalid;
+        details.nonVssRetries = retries;
     }
     return rc::success;
 }
@@ -141,21 +141,22 @@ Rc mxSetOptionValue(StatementWords& words, std::u16string_view name, std::u16str
     switch (option->id) {
         case toc:
             found = optKeywordValue(tocWords, word);
-            if (found) entry.toc = static_cast<IeToc>(*found);
+            if (found) entry.editDetails().toc = static_cast<IeToc>(*found);
             break;
         case ieObjType:
             found = optKeywordValue(objTypeWords, word);
-            if (found) entry.objType = static_cast<IeObjType>(*found);
+            if (found) entry.editDetails().objType = static_cast<IeObjType>(*found);
             break;
         case options:
             found = optKeywordValue(krvVssOptions, word);
-            if (found) entry.keepSqlLog = true;
+            if (found) entry.editDetails().keepSqlLog = true;
             break;
         case size:
-            return entry.mode == IeMode::include ? utParseSizeWithUnit(value, entry.size) : rc::optionInvalid;
+            return entry.mode == IeMode::include ? utParseSizeWithUnit(value, entry.editDetails().size)
+                                                 : rc::optionInvalid;
         case numVssRetry:
         case numNonVssRetry:
-            return setRetries(entry, option->id, value);
+            return setRetries(entry.editDetails(), option->id, value);
         default:
             return setImageOption(words, option->id, option->name, value, quoted);
     }
@@ -170,9 +171,10 @@ Rc mxSetOptionWord(StatementWords& words, std::u16string_view word) {
 
 Rc mxVerifyFileInclExclEntry(const ieEntry& entry) {
     if (entry.kind != IeKind::size) return rc::success;
-    if (!entry.mgmtClass.empty() && entry.size != 0) return rc::success;
+    const ieDetails& details = entry.details();
+    if (!details.mgmtClass.empty() && details.size != 0) return rc::success;
     ZAR_TRACE(TR_INCLEXCL, "%s(): No %s specified for INCLUDE.SIZE", "mxVerifyFileInclExclEntry",
-              entry.mgmtClass.empty() ? "management class" : "size");
+              details.mgmtClass.empty() ? "management class" : "size");
     return rc::optionInvalid;
 }
 

@@ -14,7 +14,6 @@ bool mxOptionValueAllowed(const ieEntry& entry);
 struct StatementWords {
     const OptionInput& input;
     ieEntry& entry;
-    std::shared_ptr<ieImageOptions> image;
 };
 
 // rc::optionInvalid for a word that this statement does not take, and for a bad value.

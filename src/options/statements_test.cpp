@@ -82,7 +82,7 @@ TEST_F(Statements, takeWhatTheirKindAllows) {
     EXPECT_EQ(lists->fileList.size() + lists->sizeList.size() + lists->dirList.size() + lists->fsList.size(),
               taken);
     EXPECT_EQ(lists->sizeList.size(), 1u);
-    EXPECT_EQ(lists->sizeList.begin()->size, 10u << 20);
+    EXPECT_EQ(lists->sizeList.begin()->details().size, 10u << 20);
 }
 
 TEST_F(Statements, keepTheirWords) {
@@ -91,25 +91,25 @@ TEST_F(Statements, keepTheirWords) {
             u"c: SNAPSHOTPROVIDERFS=VSS PRESNAPSHOTCMD=\"stop it\" MEMORYEFFICIENTBACKUP=DISKCACHEMETHOD"),
         rc::success);
     auto found = mxFindOptionEntry(*anchor(), u"C:\\IE_FS\\IE_FS", IeKind::fs, MatchCase::exact);
-    ASSERT_TRUE(found && found->imageOptions);
-    const clientOptions& own = found->imageOptions->values;
+    ASSERT_TRUE(found && found->details().imageOptions);
+    const clientOptions& own = found->details().imageOptions->values;
     EXPECT_EQ(own.snapshotProviderFs, SnapshotProvider::vss);
     EXPECT_EQ(own.preSnapshotCmd, u"stop it");
     EXPECT_TRUE(own.diskCacheMethod);
-    EXPECT_FALSE(found->imageOptions->given(OptionId::postSnapshotCmd));
+    EXPECT_FALSE(found->details().imageOptions->given(OptionId::postSnapshotCmd));
 
     // A server must not run commands here when that is forbidden, this way neither.
     options_.srvPrePostSnapDisabled = true;
     EXPECT_EQ(set(u"INCLUDE.FS", u"d: PRESNAPSHOTCMD=evil", optionSource::server), rc::success);
     found = mxFindOptionEntry(*anchor(), u"D:\\IE_FS\\IE_FS", IeKind::fs, MatchCase::exact);
-    ASSERT_TRUE(found && found->imageOptions);
-    EXPECT_EQ(found->imageOptions->values.preSnapshotCmd, u"");
+    ASSERT_TRUE(found && found->details().imageOptions);
+    EXPECT_EQ(found->details().imageOptions->values.preSnapshotCmd, u"");
 
     EXPECT_EQ(set(u"INCLUDE", u"C:\\* mymc"), rc::success);
-    EXPECT_EQ(newest().mgmtClass, u"MYMC");
-    EXPECT_EQ(newest().lineNumber, 7u);
+    EXPECT_EQ(newest().details().mgmtClass, u"MYMC");
+    EXPECT_EQ(newest().details().lineNumber, 7u);
     EXPECT_EQ(set(u"INCLUDE.VAPP", u"dc::vapp::vm mc"), rc::success);
-    EXPECT_EQ(newest().pattern.text(), u"dc&&vapp&&vm");
+    EXPECT_EQ(newest().details().name, u"dc&&vapp&&vm");
     EXPECT_EQ(mxEntryText(newest()), u"dc::vapp::vm");
 }
 
@@ -168,20 +168,20 @@ TEST_F(Statements, mayNameLinuxPaths) {
     EXPECT_EQ(set(u"EXCLUDE.DIR", toUtf16(machine_.folder() + "/C/tmp/")), rc::success);
     EXPECT_EQ(set(u"EXCLUDE", toUtf16(machine_.folder() + "/C/home/.../*.o")), rc::success);
     EXPECT_EQ(mxDisplayPattern(anchor()->dirList.begin()->pattern), u"C:\\tmp");
-    EXPECT_EQ(newest().pattern.text(), u"C:\\home\\...\\*.o");
+    EXPECT_EQ(mxEntryText(newest()), u"C:\\home\\...\\*.o");
 }
 
 TEST_F(Statements, mayLieBelowTheClientsOwn) {
-    EXPECT_EQ(set(u"EXCLUDE", u"*.a"), rc::success);
+    EXPECT_EQ(set(u"EXCLUDE", u"C:\\a"), rc::success);
     input_.origin = StatementOrigin::generated;
-    EXPECT_EQ(set(u"EXCLUDE", u"*.own"), rc::success);
+    EXPECT_EQ(set(u"EXCLUDE", u"C:\\own"), rc::success);
     ieEntry entry;
     entry.mode = IeMode::exclude;
     entry.kind = IeKind::all;
-    EXPECT_EQ(AddIncludeExcludeEntry(input_, u"*.b", std::move(entry), EntryPlace::belowOwn), rc::success);
+    EXPECT_EQ(AddIncludeExcludeEntry(input_, u"C:\\b", std::move(entry), EntryPlace::belowOwn), rc::success);
     std::u16string order;
-    for (const auto& one : anchor()->fileList) order += one.pattern.text();
-    EXPECT_EQ(order, u"*.own*.b*.a");
+    for (const auto& one : anchor()->fileList) order += mxEntryText(one) + u' ';
+    EXPECT_EQ(order, u"C:\\own C:\\b C:\\a ");
 }
 
 TEST_F(Statements, answerQuestionsAboutOneObject) {
@@ -217,7 +217,7 @@ TEST_F(Statements, answerQuestionsAboutOneObject) {
     std::u16string labels;
     for (const auto& disk :
          mxFindOptionEntries(lists, u"C:\\vm1", IeKind::vmDisk, MatchCase::ignore, IeMode::exclude))
-        labels += disk->diskLabel + u';';
+        labels += disk->details().name + u';';
     EXPECT_EQ(labels, u"Disk 2;Disk 1;");
     EXPECT_TRUE(mxIsNameExcluded(lists, u"BITS"));
     EXPECT_FALSE(mxIsNameExcluded(lists, u"WMI"));

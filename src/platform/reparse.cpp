@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <cerrno>
 
 #include "platform/errors.h"
@@ -46,16 +47,18 @@ DWORD replace(DiskFile& file, mode_t type, Make&& make) {
     if (path.empty()) return ERROR_FILENAME_EXCED_RANGE;
     if (file.object().status(old) != 0) return errorFromErrno(errno);
 
-    std::string beside = path.substr(0, path.rfind('/') + 1) + ".zar-XXXXXX";
-    const int reserved = mkstemp(beside.data());
-    if (reserved < 0) return errorFromErrno(errno);
-    ::close(reserved);
-    // The name is ours by now; a link can only be made where nothing is.
-    if (unlink(beside.c_str()) != 0 || !make(beside.c_str())) return errorFromErrno(errno);
+    static std::atomic<unsigned> number{0};
+    const std::string start = path.substr(0, path.rfind('/') + 1) + ".zar-" + std::to_string(getpid()) + "-";
+    std::string beside;
+    int failed = EEXIST;
+    while (failed == EEXIST) {
+        beside = start + std::to_string(++number);
+        failed = make(beside.c_str()) ? 0 : errno;
+    }
+    if (failed) return errorFromErrno(failed);
 
     const ObjectRef made(beside.c_str());
     const timespec times[2] = {timespecOf(stepsOf(old.stx_atime)), timespecOf(stepsOf(old.stx_mtime))};
-    int failed = 0;
     if (made.setOwner(old.stx_uid, old.stx_gid) != 0 && errno != EPERM) failed = errno;
     if (!failed && made.setTimes(times) != 0) failed = errno;
     if (!failed && S_ISDIR(old.stx_mode) && rmdir(path.c_str()) != 0) failed = errno;

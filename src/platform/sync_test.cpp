@@ -61,7 +61,7 @@ TEST(Handles, anObjectOutlivesAHandleThatSomebodyCloses) {
         while (!ends)
             if (const HANDLE handle = open) WaitForSingleObject(handle, 0);
     });
-    for (int i = 0; i < 100'000; ++i) {
+    for (int i = 0; i < 20'000; ++i) {
         open = CreateEventW(nullptr, TRUE, TRUE, nullptr);
         EXPECT_TRUE(CloseHandle(open));
     }

@@ -53,11 +53,12 @@ bool eightAscii(const char16_t* at) {
     return ((units[0] | units[1]) & 0xFF80FF80FF80FF80u) == 0;
 }
 
-// The copy between lets the compiler take all eight at once.
-inline void widenEight(const unsigned char* from, char16_t* to) {
-    unsigned char eight[8];
-    std::memcpy(eight, from, 8);
-    for (int i = 0; i < 8; ++i) to[i] = eight[i];
+// The copy between lets the compiler take all of them at once.
+template <int count>
+void widen(const unsigned char* from, char16_t* to) {
+    unsigned char bytes[count];
+    std::memcpy(bytes, from, count);
+    for (int i = 0; i < count; ++i) to[i] = bytes[i];
 }
 
 // Writes the character at i, which moves behind it; answers the end of what was written.
@@ -184,8 +185,11 @@ void appendUtf16(std::u16string& out, std::string_view utf8) {
     out.resize(before + left);  // no byte gives more than one unit
     char16_t* to = out.data() + before;
     while (left > 0) {
-        if (left >= 8 && eightAscii(at)) {
-            widenEight(at, to);
+        if (left >= 16 && eightAscii(at) && eightAscii(at + 8)) {
+            widen<16>(at, to);
+            to += 16, at += 16, left -= 16;
+        } else if (left >= 8 && eightAscii(at)) {
+            widen<8>(at, to);
             to += 8, at += 8, left -= 8;
         } else if (*at < 0x80) {
             *to++ = *at++, --left;

@@ -235,8 +235,10 @@ Rc RunOutput::ccOutputMsg(const QzcStatusBlock&, QzcTaskletMsg& message) {
         }
         case TaskletMsgId::reopen:
         case TaskletMsgId::restoreReopen:
-            if (message.subKind == QzcTaskletMsgReopen::begins)
+            if (message.subKind == QzcTaskletMsgReopen::begins && lostSessions_++ == 0)
                 console_.say("The connection to the server is lost; trying again.");
+            if (message.subKind == QzcTaskletMsgReopen::ended && --lostSessions_ == 0)
+                console_.say("Connected again.");
             break;
         case TaskletMsgId::fileExists:
             if (message.wantsAnswer)

@@ -65,6 +65,7 @@ private:
     std::set<std::string> told_;  // an object may fail twice, when it is read and when it is entered
     std::atomic<bool> stopped_{false};
     bool noKey_ = false;  // the person has none, and is not asked again
+    int lostSessions_ = 0;
 };
 
 // The questions of sessions.

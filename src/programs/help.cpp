@@ -17,17 +17,20 @@ constexpr Topic topics[] = {
      "Backs up the named objects whether they changed or not.\n"
      "  zarc selective \"/home/anna/letters/*.txt\"\n"},
     {"restore", "zarc restore SOURCE... [DESTINATION]",
-     "Brings objects back, to their old place or below DESTINATION. A destination\n"
-     "that ends in a separator is a folder.\n"
-     "  -subdir=yes            with all subfolders\n"
-     "  -inactive -latest      deleted files too\n"
+     "Brings a file or a whole folder back, to its old place or below DESTINATION.\n"
+     "A destination that ends in a separator is a folder.\n"
+     "  -latest                deleted files too\n"
      "  -pitdate=DATE -pittime=TIME   as everything was then\n"
      "  -replace=yes|no|all    without asking about files that exist\n"
-     "  -ifnewer               leaves newer files alone\n"
-     "  zarc restore \"/home/anna/letters/*\" /tmp/letters/\n"},
+     "  -ifnewer               replaces only older files\n"
+     "  -subdir=yes            looks for a pattern in all subfolders, too\n"
+     "  zarc restore /home/anna/letters /tmp/old/\n"
+     "  zarc restore \"/home/anna/*.txt\" -subdir=yes -latest\n"},
     {"query", "zarc query backup PATH | filespace | options | inclexcl",
      "Lists what the server holds, or what is in force here.\n"
-     "  zarc query backup \"/home/anna/letters/*\" -inactive -subdir=yes\n"},
+     "  -inactive              older versions and deleted files too\n"
+     "  -subdir=yes            with all subfolders\n"
+     "  zarc query backup /home/anna/letters -inactive\n"},
     {"help", "zarc help [COMMAND]", "This.\n"},
     {"version", "zarc version", "Tells the version.\n"},
 };

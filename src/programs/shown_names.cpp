@@ -33,7 +33,7 @@ constexpr Advice advices[] = {
     {rc::certificateUntrusted, whomToTrust},
     {rc::certificateUnknown, whomToTrust},
     {rc::certificateNamesOther, "Use the name in TCPSERVERADDRESS that the certificate was made for."},
-    {Rc(2), "'zarc query backup PATH' lists what there is, with -inactive deleted files too."},
+    {Rc(2), "With -latest deleted files come back, too; 'zarc query backup FOLDER -inactive' lists them."},
     {Rc(11), "The storage folder needs a larger disk, or older backups must go."},
 };
 

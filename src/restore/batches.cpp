@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <span>
+#include <unordered_map>
 #include <utility>
 #include <vector>
 
@@ -56,8 +57,7 @@ private:
     const std::span<restListEntry* const> entries_;
     std::size_t at_ = 0;
     bool tried_ = false;
-    const char16_t* directory_ = nullptr;  // the list has one copy of each
-    bool wasEmpty_ = false;
+    std::unordered_map<const char16_t*, bool> wasEmpty_;  // by the list's one copy of a path
 };
 
 Rc ListRun::run() {
@@ -107,7 +107,7 @@ Rc ListRun::nextBatch(Batch& batch) {
             continue;
         }
         bytes += entry.attrib.fileSize;
-        const bool alone = entry.isAlone() || isInTheWay(entry);
+        const bool alone = isInTheWay(entry);
         if (!batch.empty() && (alone || bytes > restObj_.options->txnByteLimit)) break;
         batch.push_back(&entry);
         if (!alone) continue;
@@ -121,16 +121,15 @@ Rc ListRun::nextBatch(Batch& batch) {
 bool ListRun::isInTheWay(const restListEntry& entry) {
     if (restObj_.shared.globalData->answerAtStart() != ReplaceAnswer::ask || entry.isDirectory())
         return false;
-    // Objects of a directory follow each other: one that was empty before them is looked at once.
-    if (directory_ != entry.destHl.data()) {
-        directory_ = entry.destHl.data();
-        const std::u16string name = fmGetPathName(getDestFileSpec(entry));
+    // A directory that was empty before this restore is looked at once.
+    const auto [known, isNew] = wasEmpty_.try_emplace(entry.destHl.data());
+    if (isNew) {
         DirectoryReader reader;
         DirectoryEntry first;
-        const DWORD error = reader.open(name);
-        wasEmpty_ = error == ERROR_PATH_NOT_FOUND || (!error && !reader.next(first) && !reader.error());
+        const DWORD error = reader.open(fmGetPathName(getDestFileSpec(entry)));
+        known->second = error == ERROR_PATH_NOT_FOUND || (!error && !reader.next(first) && !reader.error());
     }
-    return !wasEmpty_ && fioCheckFileAccess(getDestFileSpec(entry)) != rc::notFound;
+    return !known->second && fioCheckFileAccess(getDestFileSpec(entry)) != rc::notFound;
 }
 
 Rc ListRun::rpRestoreBatch(Batch batch) {

@@ -181,7 +181,7 @@ Rc ReceiveLoop::begin(std::uint64_t id, ByteView keyField) {
         return rc::systemError;
     }
     const bool small = batch_.size() > 1 && mayBeWrittenBehind(*current_);
-    if (!small || behind_.isTaken(*current_)) {
+    if (current_->isDirectory() || behind_.isTaken(*current_)) {
         restListEntry* const entry = std::exchange(current_, nullptr);
         if (const Rc rc = takeWritten(WriteBehind::Wait::yes); rc.failed()) return rc;
         current_ = entry;

@@ -48,8 +48,6 @@ struct restListEntry {
     bool restored = false;  // it stands at its place now: set by who received it, with `ignore`
 
     bool isDirectory() const { return (attrib.type & objectType::kind) == 2; }
-    // Comes in a request of its own.
-    bool isAlone() const { return (attrib.type & objectType::linkKind) == objectType::symbolicLink; }
 };
 
 // Where the object goes, ready for fioOpen.

@@ -28,10 +28,7 @@ Rc KeptStream::writeTo(fioHandle& file) const {
 }
 
 bool mayBeWrittenBehind(const restListEntry& entry) {
-    constexpr std::uint32_t plainFile = 1, reparsePoint = 0x400;
-    return (entry.attrib.type & objectType::kind) == plainFile &&
-           entry.attrib.fileSize <= KeptStream::largest &&
-           !(entry.attrib.dep.dwFileAttributes & reparsePoint);
+    return !entry.isDirectory() && entry.attrib.fileSize <= KeptStream::largest;
 }
 
 std::size_t WriteBehind::HashPlace::operator()(const Place& place) const {
@@ -45,12 +42,17 @@ bool WriteBehind::belongsToLast(const WholeObject& object) const {
 }
 
 void WriteBehind::give(WholeObject object) {
+    constexpr std::uint32_t reparsePoint = 0x400;
+    places_.insert(placeOf(*object.entry));
+    if (object.entry->attrib.dep.dwFileAttributes & reparsePoint) {
+        links_.push_back(std::move(object));
+        return;
+    }
     if (!belongsToLast(object)) {
         sendLast();
         groups_.emplace_back();
         lastIsOpen_ = true;
     }
-    places_.insert(placeOf(*object.entry));
     bytes_ += object.stream.bytes.size();
     groups_.back().bytes += object.stream.bytes.size();
     groups_.back().objects.push_back(std::move(object));
@@ -65,17 +67,22 @@ void WriteBehind::sendLast() {
 }
 
 std::optional<WholeObject> WriteBehind::take(Wait wait) {
-    if (groups_.empty()) return std::nullopt;
-    Group& group = groups_.front();
-    if (!group.written.load(std::memory_order_acquire)) {
-        if (wait == Wait::no && bytes_ < mostBytes) return std::nullopt;
-        sendLast();
-        crew_.wait();
+    std::optional<WholeObject> object;
+    if (!groups_.empty()) {
+        Group& group = groups_.front();
+        if (!group.written.load(std::memory_order_acquire)) {
+            if (wait == Wait::no && bytes_ < mostBytes) return object;
+            sendLast();
+            crew_.wait();
+        }
+        object = std::move(group.objects[group.taken]);
+        bytes_ -= object->stream.bytes.size();
+        if (++group.taken == group.objects.size()) groups_.pop_front();
+    } else if (wait == Wait::yes && !links_.empty()) {
+        object = std::move(links_.front());
+        links_.pop_front();
     }
-    WholeObject object = std::move(group.objects[group.taken]);
-    places_.erase(placeOf(*object.entry));
-    bytes_ -= object.stream.bytes.size();
-    if (++group.taken == group.objects.size()) groups_.pop_front();
+    if (object) places_.erase(placeOf(*object->entry));
     return object;
 }
 

@@ -5,7 +5,8 @@
 //     behind.give({entry, mode, std::move(stream)});
 //     while (std::optional<WholeObject> object = behind.take(Wait::no)) ...
 //
-// A directory takes one new name at a time, so neighbours go to the same thread.
+// A directory takes one new name at a time, so neighbours go to the same thread. Links change the
+// ways to other objects: they come back at the end, and the owner writes them.
 //
 // The threads ask nobody and tell nobody: an object that could not be written comes back with
 // its stream, and the owner tries again where he can ask.
@@ -49,7 +50,7 @@ struct WholeObject {
     bool stands = false;
 };
 
-// Plain files only: what changes the ways to other objects is written when nothing else is.
+// A small file or a link.
 bool mayBeWrittenBehind(const restListEntry& entry);
 
 class WriteBehind {
@@ -86,6 +87,7 @@ private:
 
     Crew& crew_;
     std::deque<Group> groups_;
+    std::deque<WholeObject> links_;
     bool lastIsOpen_ = false;  // nobody writes it yet
     std::size_t bytes_ = 0;
     std::unordered_set<Place, HashPlace> places_;

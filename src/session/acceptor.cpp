@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <condition_variable>
 #include <mutex>
+#include <ranges>
 #include <vector>
 
 #include "base/current.h"
@@ -23,13 +24,16 @@ struct AcceptorObj::Sessions {
     bool begin(CommObject& client) {
         const std::lock_guard lock(mutex);
         if (stopped) return false;
-        open.push_back(&client);
+        open.push_back({&client, Clock::now()});
+        auto strangers = open | std::views::filter(isStranger);
+        if (std::ranges::distance(strangers) > static_cast<std::ptrdiff_t>(mostStrangers))
+            breakOff(*strangers.begin());
         return true;
     }
     void end(CommObject& client) {
         {
             const std::lock_guard lock(mutex);
-            std::erase(open, &client);
+            std::erase_if(open, [&](const Session& session) { return session.client == &client; });
         }
         ended.notify_all();
     }
@@ -39,10 +43,24 @@ struct AcceptorObj::Sessions {
         end(client);
     }
 
+    using Clock = std::chrono::steady_clock;
+    struct Session {
+        CommObject* client;
+        Clock::time_point since;
+        bool brokenOff = false;
+    };
+    static bool isStranger(const Session& session) {
+        return !session.brokenOff && !session.client->inProcess() && !session.client->partnerIsKnown;
+    }
+    static void breakOff(Session& session) {
+        session.brokenOff = true;
+        session.client->abort();
+    }
+
     const SessionHandler handler;
     std::mutex mutex;
     std::condition_variable ended;
-    std::vector<CommObject*> open;
+    std::vector<Session> open;  // as they came
     bool stopped = false;
 };
 
@@ -109,9 +127,16 @@ bool AcceptorObj::stop(std::chrono::milliseconds limit) {
     const bool loopEnded = thread_.join(limit);
     std::unique_lock lock(sessions_->mutex);
     sessions_->stopped = true;
-    for (CommObject* client : sessions_->open) client->abort();
+    for (Sessions::Session& session : sessions_->open) Sessions::breakOff(session);
     const bool allEnded = sessions_->ended.wait_until(lock, until, [&] { return sessions_->open.empty(); });
     return loopEnded && allEnded;
+}
+
+void AcceptorObj::endStrangers(std::chrono::seconds limit) {
+    const std::lock_guard lock(sessions_->mutex);
+    const auto before = Sessions::Clock::now() - limit;
+    for (Sessions::Session& session : sessions_->open | std::views::filter(Sessions::isStranger))
+        if (session.since < before) Sessions::breakOff(session);
 }
 
 std::uint16_t AcceptorObj::port() const {

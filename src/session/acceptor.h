@@ -8,7 +8,9 @@
 //     ...
 //     acceptor.stop(10s);
 //
-// Session threads are managed but do not count towards the limit of 60.
+// Session threads are managed but do not count towards the limit of 60. Clients over the
+// network are strangers until the handler says that their connection's partnerIsKnown:
+// when there are many, the one that has been here longest has to go.
 #pragma once
 
 #include <chrono>
@@ -84,6 +86,10 @@ public:
     // Ends accepting, breaks off every session and waits for their threads.
     // False when some still run after this time.
     bool stop(std::chrono::milliseconds limit);
+
+    // Breaks off the strangers that have been here for longer than this.
+    void endStrangers(std::chrono::seconds limit);
+    static constexpr std::size_t mostStrangers = 100;
 
     std::uint16_t port() const;
     std::size_t sessions() const;

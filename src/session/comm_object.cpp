@@ -16,6 +16,7 @@
 #include "session/tcp_transport.h"
 #include "wire/catalogue.h"
 #include "wire/server_verbs.h"
+#include "wire/sign_on_verbs.h"
 #include "wire/verb_dump.h"
 
 namespace zar {
@@ -88,11 +89,15 @@ void CommObject::detach() {
     const std::lock_guard lock(mutex_);
     closed = std::move(transport_);
     pool_.reset();
-    aborted_ = false;
+    opening_ = aborted_ = false;
 }
 
 Rc CommObject::open(const CommInfo& info) {
     if (transport_) (void)close();
+    {
+        const std::lock_guard lock(mutex_);
+        opening_ = true;
+    }
     method_ = info.method;
     largeVerbs = info.largeVerbs;
     crc = CrcProtocol::none;
@@ -136,10 +141,24 @@ Rc CommObject::close(BufferLease lastVerb) {
 
 void CommObject::abort() {
     const std::lock_guard lock(mutex_);
-    aborted_ = true;
+    aborted_ = opening_ || transport_;
     if (!transport_) return;
     transport_->abort();
     pool_->close();
+}
+
+void CommObject::whenSilent(std::chrono::milliseconds limit, StillThere stillThere) {
+    if (StreamTransport* stream = transport_ ? transport_->stream() : nullptr)
+        stream->whenSilent(limit, std::move(stillThere));
+}
+
+bool serverGreets(const CommInfo& info, std::chrono::milliseconds limit, const std::stop_token& aborted) {
+    CommObject probe;
+    const std::stop_callback onAbort(aborted, [&] { probe.abort(); });
+    if (aborted.stop_requested() || probe.open(info).failed()) return false;
+    probe.whenSilent(limit, [](const std::stop_token&) { return false; });
+    Received<verb::IdentifyResp> greeting;
+    return ask(probe, verb::Identify(), greeting).ok();
 }
 
 BufferLease CommObject::getBuffer() {

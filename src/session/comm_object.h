@@ -9,10 +9,13 @@
 // It belongs to one thread at a time; abort may come from any other.
 #pragma once
 
+#include <atomic>
 #include <chrono>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <mutex>
+#include <stop_token>
 #include <string>
 
 #include "base/rc.h"
@@ -44,8 +47,14 @@ public:
 
     // The last verb goes out without waiting for the other end to take others.
     Rc close(BufferLease lastVerb = {});
-    // Ends what the owner waits for, an open as well. The owner still closes.
+    // Ends what the owner waits for, an open as well. The owner still closes. Nothing happens
+    // to one that is closed.
     void abort();
+
+    // Asks this each time that the other end has kept us waiting for so long; false ends the
+    // connection. Without it a wait has no end. Of a connection that open has made.
+    using StillThere = std::function<bool(const std::stop_token& aborted)>;
+    void whenSilent(std::chrono::milliseconds limit, StillThere stillThere);
 
     BufferLease getBuffer() override;
     Rc sendVerb(BufferLease verb) override;
@@ -68,6 +77,9 @@ public:
     std::uint16_t partnerPort() const;
     std::u16string sslInformation() const;
 
+    // A server says so once it has let the client in. See AcceptorObj::endStrangers.
+    std::atomic<bool> partnerIsKnown{false};
+
     // Time spent in send calls since it was last asked for; the throughput of
     // an object is measured by it.
     std::chrono::microseconds takeSendTime();
@@ -86,9 +98,13 @@ private:
     std::unique_ptr<Transport> transport_;
     std::shared_ptr<VerbBufferPool> pool_;
     CommMethod method_ = CommMethod::tcpip;
-    bool aborted_ = false;
+    bool opening_ = false, aborted_ = false;
     CrcFaults crcFaults_;
 };
+
+// Whether the server greets a new client within the time: one that is only busy does. For
+// whenSilent.
+bool serverGreets(const CommInfo& info, std::chrono::milliseconds limit, const std::stop_token& aborted);
 
 // Codes of -50 and below say that the connection failed, not that the server
 // refused: only they are worth another try or another server. Failures of TLS

@@ -144,6 +144,8 @@ TEST_P(Connection, anotherThreadEndsAWait) {
         other.join();
         EXPECT_NE(ping(client), Rc());
         EXPECT_EQ(client.close(), Rc());
+        client.abort();  // nothing is open
+        EXPECT_EQ(client.open(server.info()), Rc());
     }
 }
 

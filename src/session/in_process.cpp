@@ -85,7 +85,7 @@ public:
 
 private:
     // Copying a small verb costs less than handing it over.
-    static constexpr std::size_t smallVerb = 32 * 1024, gatherSize = 64 * 1024;
+    static constexpr std::size_t smallVerb = 16 * 1024, gatherSize = 64 * 1024;
 
     Rc handOver(Urgency urgency) {
         if (!gathered_) return {};

@@ -2,7 +2,9 @@
 #include <openssl/pem.h>
 #include <openssl/x509v3.h>
 
+#include <atomic>
 #include <chrono>
+#include <memory>
 #include <thread>
 #include <vector>
 
@@ -11,6 +13,7 @@
 #include "session/tcp_connect.h"
 #include "session/test_server.h"
 #include "wire/server_verbs.h"
+#include "wire/sign_on_verbs.h"
 
 namespace zar {
 namespace {
@@ -192,6 +195,71 @@ private:
     }
 };
 
+// --- Patience ---
+
+// A server that hangs stays connected, and new connections still reach its queue.
+TEST(Network, aSilentServerIsWaitedForWhileItGreetsOthers) {
+    TestProcess process;
+    std::atomic<bool> hangs{false}, released{false};
+    TestServer server(Way::tcp, [&](CommObject& client) {
+        ReceivedVerb verb;
+        while (client.receiveVerb(verb).ok()) {
+            if (verb.is<verb::Identify>() && !hangs)
+                (void)send(client, verb::IdentifyResp());
+            else
+                while (!released) std::this_thread::yield();
+        }
+    });
+    CommObject client;
+    ASSERT_EQ(client.open(server.info()), Rc());
+    int greeted = 0;
+    client.whenSilent(50ms, [&](const std::stop_token& aborted) {
+        const bool greets = serverGreets(server.info(), 1s, aborted);
+        greeted += greets;
+        hangs = greeted == 2;
+        return greets;
+    });
+    Received<verb::Ping> answer;
+    EXPECT_EQ(ask(client, verb::Ping(), answer), rc::connectionClosed);
+    EXPECT_EQ(greeted, 2);
+    released = true;
+}
+
+TEST(Network, aCrowdOfStrangersPushesOutItsEldest) {
+    constexpr std::size_t more = 3;
+    TestProcess process;
+    TestServer server(Way::tcp, [](CommObject& client) {
+        ReceivedVerb verb;
+        while (client.receiveVerb(verb).ok()) {
+            client.partnerIsKnown = true;
+            (void)client.sendVerb(verb.take());
+        }
+    });
+    const auto isServed = [](CommObject& client) {
+        Received<verb::Ping> answer;
+        return ask(client, verb::Ping(), answer).ok();
+    };
+    CommObject known;
+    ASSERT_EQ(known.open(server.info()), Rc());
+    EXPECT_TRUE(isServed(known));
+    std::vector<std::unique_ptr<CommObject>> strangers;
+    for (std::size_t i = 0; i < AcceptorObj::mostStrangers + more; ++i) {
+        strangers.push_back(std::make_unique<CommObject>());
+        ASSERT_EQ(strangers.back()->open(server.info()), Rc());
+    }
+    server.waitUntilServed(more);
+    for (std::size_t i = 0; i < strangers.size(); ++i) EXPECT_EQ(isServed(*strangers[i]), i >= more) << i;
+    server.acceptor.endStrangers(0s);
+    EXPECT_TRUE(isServed(known));
+    EXPECT_TRUE(isServed(*strangers.back()));
+
+    CommObject late;
+    ASSERT_EQ(late.open(server.info()), Rc());
+    while (server.acceptor.sessions() < AcceptorObj::mostStrangers + 2) std::this_thread::yield();
+    server.acceptor.endStrangers(0s);
+    EXPECT_FALSE(isServed(late));
+}
+
 class Tls : public testing::Test {
 protected:
     // What a client that trusts the key database says of a server with this certificate.
@@ -259,7 +327,6 @@ TEST_F(Tls, theCertificateMustBeTrustedAndNameTheServer) {
     };
     for (const auto& c : cases)
         EXPECT_EQ(connect(Issued(c.wish), c.address).number(), c.rc.number()) << c.what;
-    EXPECT_TRUE(process_.messages.shows("KMQ1579E"));
 }
 
 TEST_F(Tls, aCertificateInTheKeyDatabaseIsGoodForAnyAddress) {

@@ -94,7 +94,7 @@ Rc TcpTransport::connect(const CommInfo& info) {
     deadline_.reset();
     if (rc.ok()) return {};
     if (aborted.stop_requested()) return ended();
-    nlPrintf(1579, "SSL_connect", rc, tls_->getErrorText());
+    (void)nlMsgTextLog(1579, "SSL_connect", rc, tls_->getErrorText());  // the code says enough to people
     return rc;
 }
 
@@ -131,6 +131,23 @@ bool TcpTransport::ready(Ready what) const {
     return inTime;
 }
 
+void TcpTransport::whenSilent(std::chrono::milliseconds limit,
+                              std::function<bool(const std::stop_token& aborted)> stillThere) {
+    (void)winsock::setsockopt(socket_, Option::receiveTimeout, milliseconds(limit));
+    (void)winsock::setsockopt(socket_, Option::sendTimeout, milliseconds(limit));
+    stillThere_ = std::move(stillThere);
+}
+
+// Whether the call that has just failed is worth another try.
+bool TcpTransport::shouldRepeat() {
+    const int error = winsock::WSAGetLastError();
+    if (error != WSAEWOULDBLOCK) return error == WSAEINTR;
+    const std::stop_token aborted = aborted_.get_token();
+    if (stillThere_ && stillThere_(aborted) && !aborted.stop_requested()) return true;
+    winsock::WSASetLastError(WSAETIMEDOUT);
+    return false;
+}
+
 int TcpTransport::socketReceive(std::span<std::uint8_t> room) {
     if (testFlag(TEST_MAXTCPRECVSIZE)) [[unlikely]]
         room = room.first(std::min<std::size_t>(
@@ -139,7 +156,7 @@ int TcpTransport::socketReceive(std::span<std::uint8_t> room) {
     do {
         if (!ready(Ready::toRead)) return -1;
         count = winsock::recv(socket_, room);
-    } while (count < 0 && winsock::WSAGetLastError() == WSAEINTR);
+    } while (count < 0 && shouldRepeat());
     return count;
 }
 
@@ -149,13 +166,13 @@ int TcpTransport::socketSend(ByteView bytes) {
     do {
         if (!ready(Ready::toWrite)) return -1;
         count = winsock::send(socket_, bytes);
-    } while (count < 0 && winsock::WSAGetLastError() == WSAEINTR);
+    } while (count < 0 && shouldRepeat());
     sendTime_ += std::chrono::duration_cast<std::chrono::microseconds>(steady_clock::now() - start);
     return count;
 }
 
-// Why the last call failed. The user hears of it on the client's side only: a
-// server sees clients vanish every day.
+// Why the last call failed, for the log of a client: whoever opens the session again, or
+// gives up, tells people. A server sees clients vanish every day.
 Rc TcpTransport::failure(MessageNumber message, const char* operation) {
     if (threadStopRequested()) return rc::abortedByUser;
     if (aborted_.stop_requested()) {
@@ -167,7 +184,7 @@ Rc TcpTransport::failure(MessageNumber message, const char* operation) {
     if (accepted_)
         ZAR_TRACE(TR_COMM, "%s: error %d on socket %d, %s\n", operation, error, socket_, text);
     else
-        nlPrintf(message, socket_, error, text);
+        (void)nlMsgTextLog(message, socket_, error, text);
     return rc::connectionClosed;
 }
 
@@ -235,6 +252,7 @@ Rc TcpTransport::close() {
     if (socket_ == INVALID_SOCKET) return {};
     Rc rc;
     if (!aborted_.stop_requested()) {
+        stillThere_ = nullptr;
         (void)winsock::setsockopt(socket_, Option::sendTimeout, milliseconds(closeLimit));
         rc = flush();
         if (rc.ok() && tls_) tls_->close();

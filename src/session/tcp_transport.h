@@ -5,6 +5,7 @@
 #include <chrono>
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -39,6 +40,9 @@ public:
     void abort() override;
     Rc close() override;
 
+    void whenSilent(std::chrono::milliseconds limit,
+                    std::function<bool(const std::stop_token& aborted)> stillThere) override;
+
     std::u16string partnerAddress() const override;
     std::u16string ownAddress() const override;
     std::uint16_t partnerPort() const override;
@@ -56,6 +60,7 @@ private:
     int socketReceive(std::span<std::uint8_t> room);
     int socketSend(ByteView bytes);
     bool ready(winsock::Ready what) const;
+    bool shouldRepeat();
     Rc failure(MessageNumber message, const char* operation);
 
     std::mutex socketMutex_;  // abort meets attach and close
@@ -67,6 +72,7 @@ private:
 
     std::unique_ptr<SSLsock> tls_;
     std::optional<std::chrono::steady_clock::time_point> deadline_;  // of the handshake
+    std::function<bool(const std::stop_token& aborted)> stillThere_;
 
     std::vector<std::uint8_t> out_;  // written and not yet sent
     std::size_t outLimit_ = 32768;

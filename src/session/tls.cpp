@@ -111,6 +111,9 @@ Context newContext(const SSL_METHOD* method, bool fips) {
     Context context(SSL_CTX_new_ex(nullptr, fips ? "fips=yes" : nullptr, method));
     if (!context) return nullptr;
     SSL_CTX_set_min_proto_version(context.get(), TLS1_2_VERSION);
+    // Nobody resumes a session. Tickets of a server that a client leaves unread would take
+    // back, when it closes, what it has sent last.
+    SSL_CTX_set_num_tickets(context.get(), 0);
     std::string ciphers = forwardSecret;
     if (testFlag(TEST_SSLTLSCIPHER)) ciphers = testFlagText(TEST_SSLTLSCIPHER);
     if (!SSL_CTX_set_cipher_list(context.get(), ciphers.c_str()) ||

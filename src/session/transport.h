@@ -9,8 +9,10 @@
 #include <chrono>
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <span>
+#include <stop_token>
 #include <string>
 
 #include "base/bytes.h"
@@ -54,6 +56,10 @@ public:
     // Small pieces are gathered until the next flush or read.
     virtual Rc write(ByteView bytes) = 0;
     virtual Rc flush() = 0;
+
+    // See CommObject::whenSilent.
+    virtual void whenSilent(std::chrono::milliseconds limit,
+                            std::function<bool(const std::stop_token& aborted)> stillThere) = 0;
 
     // Time spent in the system's send calls since it was last asked for.
     virtual std::chrono::microseconds takeSendTime() { return {}; }

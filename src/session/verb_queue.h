@@ -31,7 +31,7 @@ public:
 
 private:
     // Fewer than the pool has buffers, so that whoever reads can always answer.
-    static constexpr std::size_t places = 8;
+    static constexpr std::size_t places = 12;
     static constexpr std::size_t usedPlaces = places - 2;
 
     // Low bits of both counters; a place is one step of them.

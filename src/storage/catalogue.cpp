@@ -126,9 +126,9 @@ Rc ObjectCatalogue::create(std::u16string_view path) {
     {
         SqlDatabase sql;
         rc = sql.open(beside);
-        if (rc.ok()) rc = sql.execute("PRAGMA journal_mode = WAL");
+        if (rc.ok()) rc = sql.execute("PRAGMA journal_mode = WAL; BEGIN");
         if (rc.ok()) rc = sql.execute(schema);
-        if (rc.ok()) rc = sql.execute("PRAGMA application_id = 0x5A415243; PRAGMA user_version = 1");
+        if (rc.ok()) rc = sql.execute("PRAGMA application_id = 0x5A415243; PRAGMA user_version = 1; COMMIT");
     }
     if (rc.ok()) rc = psFileRename(beside, path);
     DWORD ignored = 0;

@@ -99,9 +99,9 @@ ClientSession::ClientSession(CommObject& line, ObjectStore& store,
                              std::shared_ptr<const StorageSettings> settings, StorageServer::Watch watch)
     : line(line), store(store), settings(std::move(settings)), watch_(std::move(watch)) {}
 
-void ClientSession::serve(const std::function<void()>& hasSignedOn) {
+void ClientSession::serve() {
     if (signOnClient(line, *this, signedOnAs).failed()) return;
-    hasSignedOn();
+    line.partnerIsKnown = true;
     agent = node;
     nodeName = signedOnAs.client.node;
     changes_ = std::make_unique<PendingChanges>(ChangeContext{store, *settings, signedOnAs, node, agent});

@@ -27,7 +27,7 @@ public:
                   StorageServer::Watch watch);
 
     // Returns when the client has signed off, or is gone, or has sent what makes no sense.
-    void serve(const std::function<void()>& hasSignedOn);
+    void serve();
 
     // --- For handlers ---
     using Handler = Rc (*)(ClientSession& session, const ReceivedVerb& verb);

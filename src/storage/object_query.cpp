@@ -1,5 +1,7 @@
 #include "storage/object_query.h"
 
+#include <algorithm>
+#include <utility>
 #include <vector>
 
 namespace zar {
@@ -14,6 +16,10 @@ std::optional<std::vector<std::uint8_t>> behind(ByteView prefix) {
     return end;
 }
 
+void assign(std::vector<std::uint8_t>& to, ByteView bytes) {
+    to.assign(bytes.begin(), bytes.end());
+}
+
 bool matchesType(ObjType asked, const StoredVersion& version) {
     const ObjType type = version.name.type;
     if (asked == ObjType::groupMember) return version.flags & StoredVersion::isMember;
@@ -26,61 +32,120 @@ bool matchesType(ObjType asked, const StoredVersion& version) {
 
 ObjectQuery::ObjectQuery(ObjectCatalogue& catalogue, const ObjectFilter& filter)
     : sql_(catalogue.sql()), filter_(filter), hl_(filter.hl), ll_(filter.ll), owner_(filter.owner) {
-    if (filter.id != 0) {
-        versions_.emplace(sql_.query("SELECT * FROM objects WHERE id = ?", filter.id));
-    } else if (filter.leader != 0) {
-        versions_.emplace(
-            sql_.query("SELECT o.* FROM members m CROSS JOIN objects o ON o.id = m.member WHERE m.leader = ?",
-                       filter.leader));
-    } else if (hl_.isExact()) {
-        const auto directory = sql_.value(rc_, "SELECT id FROM directories WHERE fileSpace = ? AND path = ?",
-                                          filter.fileSpace, hl_.prefix());
-        if (directory) openDirectory(*directory);
-    } else if (const auto end = behind(hl_.prefix())) {
-        directories_.emplace(sql_.query(
-            "SELECT id, path FROM directories WHERE fileSpace = ? AND path >= ? AND path < ? ORDER BY path",
-            filter.fileSpace, hl_.prefix(), ByteView(*end)));
-    } else {
-        directories_.emplace(sql_.query("SELECT id, path FROM directories WHERE fileSpace = ? ORDER BY path",
-                                        filter.fileSpace));
-    }
-}
-
-void ObjectQuery::openDirectory(std::int64_t directory) {
-    versions_.reset();
-    if (ll_.isExact()) {
-        versions_.emplace(sql_.query("SELECT * FROM objects WHERE directory = ? AND name = ? ORDER BY id",
-                                     directory, ll_.prefix()));
-    } else if (const auto end = behind(ll_.prefix())) {
-        versions_.emplace(sql_.query(
-            "SELECT * FROM objects WHERE directory = ? AND name >= ? AND name < ? ORDER BY name, id",
-            directory, ll_.prefix(), ByteView(*end)));
-    } else {
-        versions_.emplace(
-            sql_.query("SELECT * FROM objects WHERE directory = ? ORDER BY name, id", directory));
-    }
-}
-
-bool ObjectQuery::nextDirectory() {
-    while (directories_ && directories_->next()) {
-        if (!hl_.matches(directories_->bytes(1))) continue;
-        openDirectory(directories_->number(0));
-        return true;
-    }
-    if (directories_ && directories_->result().failed()) rc_ = directories_->result();
-    return false;
+    if (filter.id != 0 || filter.leader != 0) return;
+    assign(name_, ll_.prefix());
+    assign(path_, hl_.prefix());
+    if (!hl_.isExact()) return;
+    directory_ = sql_.value(rc_, "SELECT id FROM directories WHERE fileSpace = ? AND path = ?",
+                            filter.fileSpace, ByteView(path_))
+                     .value_or(0);
+    atEnd_ = directory_ == 0;
 }
 
 bool ObjectQuery::next(StoredVersion& version) {
+    if (given_ == inPage_ && !atEnd_ && rc_.ok()) readPage();
+    if (given_ == inPage_ || rc_.failed()) return false;
+    version = page_[given_++].version;
+    return true;
+}
+
+void ObjectQuery::readPage() {
+    constexpr std::size_t mostRows = 1000, mostBytes = 1 << 20;
+    given_ = inPage_ = 0;
+    std::size_t bytes = 0;
+    while (inPage_ < mostRows && bytes < mostBytes) {
+        if (inPage_ == page_.size()) page_.emplace_back();
+        Row& row = page_[inPage_];  // with the memory that it had in the page before
+        StoredVersion& version = row.version;
+        if (!nextMatch(version)) {
+            atEnd_ = true;
+            break;
+        }
+        ByteView* const texts[] = {&version.name.hl, &version.name.ll, &version.owner, &version.info};
+        row.bytes.clear();
+        for (const ByteView* text : texts) row.bytes.insert(row.bytes.end(), text->begin(), text->end());
+        std::size_t at = 0;
+        for (ByteView* text : texts) {
+            const std::size_t size = text->size();
+            *text = ByteView(row.bytes).subspan(at, size);
+            at += size;
+        }
+        bytes += at;
+        ++inPage_;
+    }
+    if (inPage_ > 0) {
+        assign(name_, page_[inPage_ - 1].version.name.ll);
+        id_ = page_[inPage_ - 1].version.id;
+    }
+    versions_.reset();
+    directories_.reset();
+}
+
+bool ObjectQuery::nextMatch(StoredVersion& version) {
+    const bool inOnePlace = filter_.id != 0 || filter_.leader != 0 || hl_.isExact();
     while (rc_.ok()) {
-        while (versions_ && versions_->next()) {
+        if (!versions_) {
+            if (!inOnePlace && directory_ == 0 && !nextDirectory()) return false;
+            versions_.emplace(versionsBehind());
+        }
+        while (versions_->next()) {
             version = readVersion(*versions_);
             if (matches(version)) return true;
         }
-        if (versions_ && versions_->result().failed()) rc_ = versions_->result();
-        if (rc_.failed() || !nextDirectory()) break;
+        rc_ = versions_->result();
+        versions_.reset();
+        if (inOnePlace) return false;
+        directory_ = 0;
     }
     return false;
+}
+
+// The next one that fits, with all of its names to come.
+bool ObjectQuery::nextDirectory() {
+    if (!directories_) {
+        const auto end = behind(hl_.prefix());
+        directories_.emplace(
+            end ? sql_.query(
+                      "SELECT id, path FROM directories WHERE fileSpace = ? AND path >= ? AND path < ? "
+                      "ORDER BY path",
+                      filter_.fileSpace, ByteView(path_), ByteView(*end))
+                : sql_.query(
+                      "SELECT id, path FROM directories WHERE fileSpace = ? AND path >= ? ORDER BY path",
+                      filter_.fileSpace, ByteView(path_)));
+    }
+    while (directories_->next()) {
+        const ByteView path = directories_->bytes(1);
+        if (pathIsDone_ && std::ranges::equal(path, path_)) continue;
+        if (!hl_.matches(path)) continue;
+        directory_ = directories_->number(0);
+        assign(path_, path);
+        pathIsDone_ = true;
+        assign(name_, ll_.prefix());
+        id_ = 0;
+        return true;
+    }
+    rc_ = directories_->result();
+    return false;
+}
+
+SqlRows ObjectQuery::versionsBehind() {
+    const ByteView name = name_;
+    if (filter_.id != 0) return sql_.query("SELECT * FROM objects WHERE id = ? AND id > ?", filter_.id, id_);
+    if (filter_.leader != 0)
+        return sql_.query(
+            "SELECT o.* FROM members m CROSS JOIN objects o ON o.id = m.member WHERE m.leader = ? "
+            "AND m.member > ? ORDER BY m.member",
+            filter_.leader, id_);
+    if (ll_.isExact())
+        return sql_.query("SELECT * FROM objects WHERE directory = ? AND name = ? AND id > ? ORDER BY id",
+                          directory_, name, id_);
+    if (const auto end = behind(ll_.prefix()))
+        return sql_.query(
+            "SELECT * FROM objects WHERE directory = ? AND (name, id) > (?, ?) AND name < ? ORDER BY name, "
+            "id",
+            directory_, name, id_, ByteView(*end));
+    return sql_.query("SELECT * FROM objects WHERE directory = ? AND (name, id) > (?, ?) ORDER BY name, id",
+                      directory_, name, id_);
 }
 
 bool ObjectQuery::matches(const StoredVersion& version) const {

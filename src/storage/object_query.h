@@ -1,12 +1,15 @@
 // Questions for versions of objects. Directories and names without wildcards are
 // found by index, and patterns that begin with letters by a range of it; only a
 // pattern that begins with a wildcard looks at every name. Versions come ordered
-// by path and name, the oldest of an object first, and are read as they are asked
-// for: an answer of any length takes no memory.
+// by path and name, the oldest of an object first.
+//
+// They are read a page at a time, and between two pages nothing of the catalogue
+// is held: who asks may take as long as he likes over an answer of any length.
 #pragma once
 
 #include <cstdint>
 #include <optional>
+#include <vector>
 
 #include "base/rc.h"
 #include "storage/catalogue.h"
@@ -35,15 +38,34 @@ public:
     Rc result() const { return rc_; }
 
 private:
+    // A version with its texts.
+    struct Row {
+        std::vector<std::uint8_t> bytes;
+        StoredVersion version;
+    };
+
+    void readPage();
+    bool nextMatch(StoredVersion& version);
     bool nextDirectory();
-    void openDirectory(std::int64_t directory);
+    SqlRows versionsBehind();
     bool matches(const StoredVersion& version) const;
 
     SqlDatabase& sql_;
     ObjectFilter filter_;
     NamePattern hl_, ll_, owner_;
-    std::optional<SqlRows> directories_, versions_;
     Rc rc_;
+
+    std::vector<Row> page_;
+    std::size_t inPage_ = 0, given_ = 0;
+    bool atEnd_ = false;
+
+    // Where the next page goes on.
+    std::int64_t directory_ = 0;  // 0: with the next one from `path_` on
+    std::vector<std::uint8_t> path_, name_;
+    std::uint64_t id_ = 0;
+    bool pathIsDone_ = false;
+
+    std::optional<SqlRows> directories_, versions_;  // while a page is read
 };
 
 }  // namespace zar

@@ -35,32 +35,7 @@ struct StorageServer::State {
             watching = watch;
         }
         ClientSession session(client, store, current(), std::move(watching));
-        const Stranger stranger(*this, client);
-        session.serve([&stranger] { stranger.isKnown(); });
-    }
-
-    // Connections whose clients have not signed on yet. They hold a thread, so they
-    // may not wait for ever.
-    class Stranger {
-    public:
-        Stranger(State& state, CommObject& client) : state_(state), client_(client) {
-            std::lock_guard lock(state_.mutex);
-            state_.strangers.emplace(&client, std::chrono::steady_clock::now());
-        }
-        ~Stranger() { isKnown(); }
-        void isKnown() const {
-            std::lock_guard lock(state_.mutex);
-            state_.strangers.erase(&client_);
-        }
-
-    private:
-        State& state_;
-        CommObject& client_;
-    };
-    void endStrangers() {
-        std::lock_guard lock(mutex);
-        for (const auto& [client, since] : strangers)
-            if (std::chrono::steady_clock::now() - since > std::chrono::minutes(1)) client->abort();
+        session.serve();
     }
 
     Rc listen(const ListenInfo& info) {
@@ -68,6 +43,7 @@ struct StorageServer::State {
         if (const Rc rc = acceptor->acceptorInit(info); rc.failed()) return rc;
         if (const Rc rc = acceptor->start(u"Storage Server"); rc.failed()) return rc;
         if (info.method != CommMethod::tsMem) port = acceptor->port();
+        std::lock_guard lock(mutex);
         acceptors.push_back(std::move(acceptor));
         return {};
     }
@@ -76,7 +52,10 @@ struct StorageServer::State {
         constexpr std::uint32_t step = 10;
         std::chrono::steady_clock::time_point nextExpiry{};
         for (std::uint32_t waited = step; psSleepSeconds(step).ok(); waited += step) {
-            endStrangers();
+            {
+                std::lock_guard lock(mutex);
+                for (const auto& acceptor : acceptors) acceptor->endStrangers(std::chrono::minutes(1));
+            }
             const std::uint32_t interval = current()->reclaimInterval;
             if (interval == 0 || waited < interval) continue;
             waited = 0;
@@ -94,11 +73,10 @@ struct StorageServer::State {
         }
     }
 
-    mutable std::mutex mutex;  // guards settings, watch and strangers
+    mutable std::mutex mutex;  // guards settings, watch and, beside the clean-up, the acceptors
     ObjectStore store;
     std::shared_ptr<const StorageSettings> settings;
     Watch watch;
-    std::map<CommObject*, std::chrono::steady_clock::time_point> strangers;
     std::vector<std::unique_ptr<AcceptorObj>> acceptors;
     ManagedThread maintenance;
     std::uint16_t port = 0;

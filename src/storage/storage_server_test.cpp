@@ -4,6 +4,8 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <functional>
+#include <map>
 #include <thread>
 
 #include "base/dates.h"
@@ -204,6 +206,46 @@ TEST_F(StorageServerTest, versionsAreThinnedAndTheirSpaceComesBack) {
     ASSERT_EQ(contents.size(), kept.size());
     for (const std::string& content : contents)
         EXPECT_EQ(content, std::string(10'000, content.empty() ? '?' : content[0]));
+}
+
+// The write-ahead log of the catalogue can only shrink while nobody reads an older state.
+TEST_F(StorageServerTest, aClientThatStopsReadingHoldsNothingUp) {
+    const auto client = this->client(), slow = this->client();
+    const std::uint32_t fs = client->addFileSpace(u"fs");
+    constexpr int objects = 30'000;
+    EXPECT_EQ(client->begin(), Rc());
+    for (int i = 0; i < objects; ++i)
+        EXPECT_EQ(client->insert(fs, formatText(u"\\%d\\", i / 7000), formatText(u"%05d", i % 7000), ""),
+                  Rc());
+    EXPECT_EQ(client->end(), 0);
+
+    verb::BackQryEnhanced3 question;
+    question.fsID = fs;
+    question.objType = ObjType::filesAndDirs;
+    question.hl.setWire(anyName);
+    question.ll.setWire(anyName);
+    question.objState = ObjState::active;
+    EXPECT_EQ(slow->begin(), Rc());
+    EXPECT_EQ(send(slow->line, question), Rc());
+    ReceivedVerb first;
+    EXPECT_EQ(slow->line.receiveVerb(first), Rc());
+
+    EXPECT_EQ(client->store(fs, u"\\3\\", u"99999", "new"), 0);
+    SqlDatabase sql;
+    EXPECT_EQ(sql.open(u"C:\\storage\\catalogue.db"), Rc());
+    Rc rc;
+    EXPECT_EQ(sql.value(rc, "PRAGMA wal_checkpoint(TRUNCATE)"), 0);  // 1: busy
+
+    std::vector<std::u16string> names;
+    EXPECT_EQ(slow->answers([&](const ReceivedVerb& verb) {
+        verb::BackQryRespEnhanced3 answer;
+        EXPECT_EQ(verb.read(answer), Rc());
+        names.push_back(answer.hl.text(TextRules().with(Unicode::byMarker)) +
+                        answer.ll.text(TextRules().with(Unicode::byMarker)));
+    }),
+              0);
+    EXPECT_GE(names.size(), static_cast<std::size_t>(objects - 1));
+    EXPECT_TRUE(std::ranges::is_sorted(names, std::less_equal<>()));  // and none came twice
 }
 
 TEST_F(StorageServerTest, daysEndVersionsToo) {
