@@ -13,6 +13,8 @@
 #include <string>
 
 #include "backup/backup_controller.h"
+#include "backup/commit_loop.h"
+#include "backup/run_steps.h"
 #include "engine/test_engine.h"
 #include "filedata/test_objects.h"
 #include "platform/mounts.h"
@@ -341,6 +343,27 @@ TEST_F(Backup, ofFilesOrDirectoriesAloneKeepsTheTreeWhole) {
     fs::remove_all(machine().linuxPath("data/1"));
     EXPECT_EQ(backUp(u"C:\\data\\", RequestType::incremental, dirsOnly).expired, 3U);
     EXPECT_EQ(atServer(), (std::multiset<std::string>{"/data/", "/data/a"}));
+}
+
+// Where a file went without its directory, nobody would notice later that both are gone.
+TEST_F(Backup, knowsTheDirectoryThatWentBeforeItsTurn) {
+    struct Remover : TransactionSender {
+        explicit Remover(std::string path) : path(std::move(path)) {}
+        Rc send(txnConCtx& ctx, txnSpec& spec) override {
+            fs::remove_all(path);
+            return tlFlushTxnSpec(ctx, spec);
+        }
+        const std::string path;
+    } remover(machine().linuxPath("data/build"));
+    machine().write("data/build/a.o", "x");
+    {
+        RunSteps steps;
+        steps.senders[RequestType::incremental] = &remover;
+        const Present<RunSteps> present(steps);
+        EXPECT_EQ(backUp(u"C:\\data\\").failed, 1U);
+        EXPECT_EQ(atServer(), (std::multiset<std::string>{"/data/", "/data/build/"}));
+    }
+    EXPECT_EQ(backUp(u"C:\\data\\").expired, 1U);
 }
 
 // What can't be read may still be there.

@@ -383,6 +383,16 @@ TEST_F(Restore, goesOnWhereTheLineWasLost) {
     EXPECT_EQ(tree("other/data"), before);
 }
 
+TEST_F(Restore, findsAnEmptyFolder) {
+    fs::create_directories(machine().linuxPath("data/hollow"));
+    ASSERT_EQ(backUp(u"C:\\data\\"), Rc());
+    EXPECT_EQ(restore(u"C:\\data\\hollow\\").rc, Rc());
+    const auto before = tree("data/hollow");
+    remove("data");
+    EXPECT_EQ(restore(u"C:\\data\\hollow\\").rc, Rc());
+    EXPECT_EQ(tree("data/hollow"), before);
+}
+
 TEST_F(Restore, tellsThatThereIsNothing) {
     machine().write("data/a", "1");
     ASSERT_EQ(backUp(u"C:\\data\\"), Rc());

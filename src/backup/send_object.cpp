@@ -41,6 +41,22 @@ std::uint64_t sizeEstimateOf(const TxnItem& item) {
     return (size + kilobyte) / kilobyte * kilobyte + (item.estimateExceeded ? more : 0);
 }
 
+// A directory that is gone again goes as the walk saw it, without what would have to be read. What
+// lay in it may be on its way, and only in a directory that the server knows is it ever missed.
+bool isGoneDirectory(Rc opened, const TxnItem& item) {
+    return item.kind == AddCode::backupDirectory && (opened == rc::notFound || opened == rc::pathNotFound);
+}
+void leaveOutStreams(depAttrib_t& dep) {
+    depAttrib_t seen;
+    seen.dwFileAttributes = dep.dwFileAttributes;
+    seen.DOW_wr_time = dep.DOW_wr_time;
+    seen.DOW_wr_date = dep.DOW_wr_date;
+    seen.ftCreationTime = dep.ftCreationTime;
+    seen.ftLastAccessTime = dep.ftLastAccessTime;
+    seen.ftLastWriteTime = dep.ftLastWriteTime;
+    dep = std::move(seen);
+}
+
 bool isOfGroup(const baSpec& request) {
     using enum RequestType;
     return isOneOf(request.opType, groupSelective, groupIncremental, groupList);
@@ -72,9 +88,9 @@ Rc sdSendObj(const SendContext& context, TxnItem& item, std::unique_ptr<ReadyDat
     if (const Rc rc = refreshLargeFile(item); rc.failed()) return rc;
     markAttributes(item);
     fileSpec_t names = item.fileSpec;
-    const std::vector<std::uint8_t> objInfo = objInfoOf(item.attrib, names);
 
     if (verb == Verb::backUpd) {
+        const std::vector<std::uint8_t> objInfo = objInfoOf(item.attrib, names);
         const Rc rc = cuBackUpd(session, {.spec = names,
                                           .objType = objTypeOf(item),
                                           .copyGroup = item.attrib.cgNum,
@@ -84,10 +100,16 @@ Rc sdSendObj(const SendContext& context, TxnItem& item, std::unique_ptr<ReadyDat
         return rc.ok() ? renameAtServer(session, item, names) : rc;
     }
 
-    const std::uint64_t estimate = sizeEstimateOf(item);
+    std::uint64_t estimate = sizeEstimateOf(item);
     FileDataSender data(context, item, std::move(ready));
-    if (estimate != 0)
-        if (const Rc rc = data.open(); rc.failed()) return rc;
+    const Rc opened = estimate != 0 ? data.open() : Rc();
+    if (isGoneDirectory(opened, item)) {
+        leaveOutStreams(item.attrib.dep);
+        estimate = 0;
+    } else if (opened.failed()) {
+        return opened;
+    }
+    const std::vector<std::uint8_t> objInfo = objInfoOf(item.attrib, names);
     const Rc inserted = cuBackIns(session, {.spec = names,
                                             .objType = objTypeOf(item),
                                             .mgmtClass = item.attrib.mcNum,

@@ -6,6 +6,9 @@
 #include <stdlib.h>
 #include <unistd.h>
 
+#include <chrono>
+#include <thread>
+
 #include "base/current.h"
 #include "platform/console.h"
 
@@ -25,8 +28,15 @@ protected:
             _exit(1);
         Shutdown shutdown;
         const Present<Shutdown> present(shutdown);
-        if (signal) kill(getpid(), signal);
-        if (keys && write(terminal, keys, 1) != 1) _exit(1);
+        // Until it is heard: a sanitizer may keep a signal back while the thread goes to sleep.
+        alarm(60);
+        std::thread([=] {
+            while (true) {
+                if (signal) kill(getpid(), signal);
+                if (keys && write(terminal, keys, 1) != 1) _exit(1);
+                std::this_thread::sleep_for(std::chrono::milliseconds(100));
+            }
+        }).detach();
         _exit(psWaitForShutdown().ok() ? 3 : 1);
     }
 };

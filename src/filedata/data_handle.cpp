@@ -85,14 +85,23 @@ Rc makeReadyToWrite(DataHandle& object) {
     below += spec.ll;
     if (below == u"\\") below.clear();  // the top of a file space
     RestoreRun anywhere;
-    if (!fioIsPlainPath(below) || !(object.run ? *object.run : anywhere).mayWrite(object.name)) {
+    RestoreRun& run = object.run ? *object.run : anywhere;
+    const bool usedDirectory = run.hasWrittenTo(object.name);
+    if (!fioIsPlainPath(below) || !(usedDirectory || run.mayWrite(object.name))) {
         traceErrorMsg(TR_FILEOPS, "fioOpen(): '%s' does not lie where this restore may write.\n",
                       object.name);
         return rc::invalidParameter;
     }
+    // Whether there is one the disk tells again when a new file takes its name. For a small
+    // one that is soon enough.
+    constexpr std::uint64_t small = 1 << 20;
+    if (usedDirectory && object.mode == OpenMode::writeNew && object.isFile() &&
+        object.attrib.fileSize < small)
+        return {};
 
     WIN32_FILE_ATTRIBUTE_DATA there;
     const DWORD error = uc_GetFileAttributesEx(object.name, there);
+    if (error == ERROR_SUCCESS || error == ERROR_FILE_NOT_FOUND) run.writesTo(object.name);
     if (error == ERROR_SUCCESS) {
         const bool directory = there.dwFileAttributes & FILE_ATTRIBUTE_DIRECTORY;
         if (object.isDirectory()) return directory ? rc::success : rc::notDirectory;
@@ -196,7 +205,12 @@ Rc DataHandle::create() {
     // Until its protection is set a file is its owner's alone.
     const DWORD access = GENERIC_READ | GENERIC_WRITE | (security.empty() ? 0 : WRITE_DAC | WRITE_OWNER);
     if (!directory) {
-        if (const Rc rc = createHidden(access); rc != rc::accessDenied) return rc;
+        Rc rc = createHidden(access);
+        if (rc == rc::notFound) {
+            rc = fioMkDirPath(spec);
+            if (rc.ok()) rc = createHidden(access);
+        }
+        if (rc != rc::accessDenied) return rc;
         // The directory takes nothing new. The file that is there may still be written to.
     }
     DWORD error = 0;
@@ -215,7 +229,8 @@ Rc DataHandle::create() {
 Rc DataHandle::createHidden(std::uint32_t access) {
     DWORD error = ERROR_NOT_SUPPORTED;
     if (!has(FILE_ATTRIBUTE_REPARSE_POINT)) {  // what becomes a link needs a name
-        file = FileHandle(createUnnamedFile(w32AddLongPathPrefix(name.substr(0, name.rfind(u'\\') + 1))));
+        file = FileHandle(
+            createUnnamedFile(w32AddLongPathPrefix(name.substr(0, name.rfind(u'\\') + 1)), access));
         unnamed = file.isOpen();
         error = unnamed ? ERROR_SUCCESS : GetLastError();
     }

@@ -78,8 +78,7 @@ private:
     void keepOldSecurity();
 };
 
-// For reading the object is open afterwards; for writing nothing happened to it yet, and
-// its directory is there.
+// For reading the object is open afterwards; for writing nothing happened to it yet.
 Rc HlOpen(const fileSpec_t& spec, const attrib_t& attrib, OpenMode mode, RestoreRun* run,
           std::unique_ptr<DataHandle>& object);
 

@@ -18,6 +18,10 @@ std::u16string_view volumeOf(std::u16string_view name) {
     return name.substr(0, end == name.npos ? end : end + 1);
 }
 
+std::u16string_view directoryOf(std::u16string_view name) {
+    return name.substr(0, name.rfind(u'\\'));
+}
+
 }  // namespace
 
 RestoreRun::~RestoreRun() {
@@ -37,21 +41,26 @@ void RestoreRun::protectAtEnd(std::u16string directory, std::vector<std::uint8_t
 }
 
 bool RestoreRun::mayWrite(std::u16string_view name) {
-    constexpr std::size_t most = 100;
-    const std::u16string directory(name.substr(0, name.rfind(u'\\')));
-    const std::lock_guard guard(mutex_);
-    if (safeDirectories_.contains(directory)) return true;
-    std::u16string_view base = destination_.empty() ? volumeOf(name) : destination_;
+    const std::u16string_view base = destination_.empty() ? volumeOf(name) : destination_;
     if (name == base.substr(0, base.find_last_not_of(u'\\') + 1)) return true;  // the destination itself
-    if (!staysBelow(base, name)) return false;
-    if (safeDirectories_.size() == most) safeDirectories_.clear();
-    safeDirectories_.insert(directory);
-    return true;
+    return staysBelow(base, name);
+}
+
+void RestoreRun::writesTo(std::u16string_view name) {
+    constexpr std::size_t most = 100;
+    const std::lock_guard guard(mutex_);
+    if (directories_.size() == most) directories_.clear();
+    directories_.emplace(directoryOf(name));
+}
+
+bool RestoreRun::hasWrittenTo(std::u16string_view name) {
+    const std::lock_guard guard(mutex_);
+    return directories_.contains(std::u16string(directoryOf(name)));
 }
 
 void RestoreRun::linkMade() {
     const std::lock_guard guard(mutex_);
-    safeDirectories_.clear();
+    directories_.clear();
 }
 
 std::optional<std::u16string> RestoreRun::noteLinked(const std::u16string& name,

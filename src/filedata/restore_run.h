@@ -29,7 +29,11 @@ public:
     // its name or through a symbolic link.
     bool mayWrite(std::u16string_view name);
 
-    // A directory may have become a link: look again next time.
+    // The object's directory exists, and this restore may write there: no need to ask again.
+    void writesTo(std::u16string_view name);
+    bool hasWrittenTo(std::u16string_view name);
+
+    // A directory may have become a link: ask again.
     void linkMade();
 
     // For a complete file that has more names than one: the name under which this restore
@@ -48,7 +52,7 @@ private:
     const std::u16string destination_;
     std::atomic<bool> notGivenAway_{false};
     std::mutex mutex_;
-    std::unordered_set<std::u16string> safeDirectories_;             // those that were looked at lately
+    std::unordered_set<std::u16string> directories_;                 // that were written to lately
     std::unordered_map<std::u16string, std::u16string> firstNames_;  // by every name that was heard of
     std::vector<std::pair<std::u16string, std::vector<std::uint8_t>>> unprotected_;
 };

@@ -311,6 +311,8 @@ TEST_F(Restore, makesObjectsWithoutAnyStream) {
     ASSERT_EQ(writeStream(name("a") + u"\\b\\file", file, {}), rc::success);
     ASSERT_EQ(writeStream(name("a") + u"\\c\\directory", directory, {}), rc::success);
     EXPECT_EQ(attribOf(name("a/b/file")).dep.ftLastWriteTime, file.dep.ftLastWriteTime);
+    // Nothing was said about its protection: it has that of any new file.
+    EXPECT_EQ(fs::status(linux("a/b/file")).permissions(), fs::status(linux("source")).permissions());
     EXPECT_EQ(attribOf(name("a/c/directory")).dep.ftLastWriteTime, file.dep.ftLastWriteTime);
     EXPECT_EQ(attribOf(name("a/c/directory")).dep.dwFileAttributes, directory.dep.dwFileAttributes);
 }

@@ -214,7 +214,8 @@ TEST_F(OptionEngine, remembersWhoSetAnOption) {
     EXPECT_EQ(optSetOptionById(input_, u"TCPPORT 1700", optionSource::serverForced), rc::success);
     EXPECT_TRUE(optIsServerForced(options_, OptionId::tcpPort));
     EXPECT_TRUE(optSourceIsMixed(options_, OptionId::tcpPort));
-    EXPECT_EQ(optSetOptionText(input_, u"tcpport 1700", optionSource::file), rc::success);
+    EXPECT_EQ(optSetOptionText(input_, u"tcpport 1700", optionSource::file),
+              rc::optionInvalid);  // capitals only
     optReinitialize(options_);
     EXPECT_FALSE(optIsServerForced(options_, OptionId::tcpPort));
 }

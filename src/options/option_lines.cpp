@@ -132,7 +132,8 @@ Rc optSetOptionAnySource(OptionInput& input, std::u16string_view name, std::u16s
 Rc optSetOptionText(OptionInput& input, std::u16string_view text, std::uint16_t source, OptionMode mode) {
     const SplitOptionLine line = optSplitLine(text);
     const OptionName* name = optGetOptionName(line.name);
-    return name ? optProcessOptionLine(input, *name, line.value, 0, mode, source) : rc::optionInvalid;
+    const bool inCapitals = name && name->name.starts_with(line.name);
+    return inCapitals ? optProcessOptionLine(input, *name, line.value, 0, mode, source) : rc::optionInvalid;
 }
 
 Rc optSetOptionById(OptionInput& input, std::u16string_view text, std::uint16_t source, OptionMode mode) {

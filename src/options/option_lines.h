@@ -19,7 +19,7 @@ Rc optProcessOptionLine(OptionInput& input, const OptionName& name, std::u16stri
                         std::uint32_t lineNumber, OptionMode mode, std::uint16_t source);
 
 // The same whatever source and, with optSetOptionById, whatever program the rows
-// name: for what callers and servers set. The text is a name and its value.
+// name: for what callers and servers set. The text is a name in capitals and its value.
 Rc optSetOptionAnySource(OptionInput& input, std::u16string_view name, std::u16string_view value,
                          std::uint16_t source, OptionMode mode = OptionMode::store);
 Rc optSetOptionText(OptionInput& input, std::u16string_view text, std::uint16_t source,

@@ -147,8 +147,13 @@ Rc processLine(OptionInput& input, const FileLine& line, std::u16string_view val
         line.text.size() > longestLine
             ? rc::optionInvalid
             : optProcessOptionLine(input, *line.option, value, line.number, OptionMode::store, input.source);
+    if (rc.ok()) return rc;
+    if (input.error.rc == rc::inclExclFileMissing) {
+        (void)refuseLine(input, line, rc::inclExclFileMissing);
+        return rc;
+    }
     // A line of another file, which this one names, has told of itself.
-    return rc.ok() || input.error.rc.failed() ? rc : refuseLine(input, line, rc);
+    return input.error.rc.failed() ? rc : refuseLine(input, line, rc);
 }
 
 Rc refuseLine(OptionInput& input, const FileLine& line, Rc rc) {

@@ -205,14 +205,14 @@ private:
 };
 
 Rc mxReadInclExclFile(OptionInput& input, std::u16string_view path) {
-    input.error = {};
-    input.error.file = path;
     ConfigFile file;
     if (file.open(path).failed()) {
         ZAR_TRACE(TR_CONFIG, "%s", nlMsgText(21302, path));
         input.error.rc = rc::inclExclFileMissing;
         return rc::optionInvalid;
     }
+    input.error = {};
+    input.error.file = path;
     while (const std::optional<FileLine> line = nextLine(file)) {
         const OptionRow* row = line->row();
         if (!row || !(row->sources & optionFrom::inclExclFile))

@@ -135,6 +135,8 @@ TEST_F(Statements, ofFilesKnowWhereTheyStand) {
 
     EXPECT_EQ(readFile("INCLEXCL C:\\missing.txt\n"), rc::optionInvalid);
     EXPECT_EQ(input_.error.rc, rc::inclExclFileMissing);
+    EXPECT_EQ(input_.error.file, u"C:\\zar.opt");
+    EXPECT_EQ(input_.error.line, u"INCLEXCL C:\\missing.txt");
     machine_.write("ie.txt", "EXCLUDE *.tmp\n");
     EXPECT_EQ(readFile("INCLEXCL C:\\ie.txt\nTCPPORT x\n"), rc::optionInvalid);
     EXPECT_EQ(input_.error.file, u"C:\\zar.opt");

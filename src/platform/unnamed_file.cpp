@@ -7,20 +7,22 @@
 #include <cerrno>
 #include <cstdio>
 
+#include "platform/files.h"
 #include "platform/name_errors.h"
 #include "platform/open_file.h"
 #include "platform/path_map.h"
 
 namespace zar {
 
-HANDLE createUnnamedFile(std::u16string_view directory) {
+HANDLE createUnnamedFile(std::u16string_view directory, DWORD access) {
     const auto fail = [](DWORD code) {
         SetLastError(code);
         return INVALID_HANDLE_VALUE;
     };
     const LinuxPath path(directory);
     if (path.error()) return fail(path.error());
-    Descriptor file(::open(path.c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, 0600));
+    const mode_t mode = access & WRITE_DAC ? 0600 : 0666;
+    Descriptor file(::open(path.c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, mode));
     if (!file.open()) {
         const bool unknown = errno == EOPNOTSUPP || errno == EISDIR || errno == EINVAL;
         if (unknown) return fail(ERROR_NOT_SUPPORTED);

@@ -17,8 +17,8 @@ TEST(UnnamedFile, isFoundOnceItHasAName) {
         return std::distance(std::filesystem::directory_iterator(box.linuxPath("d")), {});
     };
     {
-        const Handle given(createUnnamedFile(u"C:\\d\\"));
-        const Handle left(createUnnamedFile(u"\\\\?\\C:\\d\\"));
+        const Handle given(createUnnamedFile(u"C:\\d\\", WRITE_DAC));
+        const Handle left(createUnnamedFile(u"\\\\?\\C:\\d\\", 0));
         ASSERT_TRUE(given.good() && left.good());
         DWORD done = 0;
         EXPECT_TRUE(WriteFile(given, "whole", 5, &done, nullptr));
@@ -31,7 +31,7 @@ TEST(UnnamedFile, isFoundOnceItHasAName) {
     EXPECT_EQ(box.read("d/f"), "whole");
     EXPECT_EQ(box.read("d/taken"), "old");
 
-    EXPECT_EQ(createUnnamedFile(u"C:\\none\\"), INVALID_HANDLE_VALUE);
+    EXPECT_EQ(createUnnamedFile(u"C:\\none\\", 0), INVALID_HANDLE_VALUE);
     EXPECT_EQ(GetLastError(), ERROR_PATH_NOT_FOUND);
 }
 

@@ -43,7 +43,10 @@ Rc Client::start(const CommandLine& line, std::vector<std::string> arguments) {
         return rc;
     };
     const Rc rc = engine_.dsInitProgram(std::move(settings));
-    if (rc.ok()) promptsPresent_.emplace(prompts_);
+    if (rc.ok())
+        promptsPresent_.emplace(prompts_);
+    else if (!engine_.report().messageGiven)
+        console_.conclude(rc);
     return rc;
 }
 

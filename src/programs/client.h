@@ -17,11 +17,12 @@ namespace zar {
 
 class Client {
 public:
-    explicit Client(Console& console) : prompts_(console) {}
+    explicit Client(Console& console) : console_(console), prompts_(console) {}
     ~Client();
     Client(const Client&) = delete;
     Client& operator=(const Client&) = delete;
 
+    // A failure has been explained.
     Rc start(const CommandLine& line, std::vector<std::string> arguments);
     // Signed on, when it succeeds.
     Rc openSession(std::shared_ptr<SessionObject>& session);
@@ -29,6 +30,7 @@ public:
 private:
     Rc startOwnServer();
 
+    Console& console_;
     Engine engine_;
     SignOnPrompts prompts_;
     std::optional<Present<SessionPrompts>> promptsPresent_;

@@ -1,6 +1,7 @@
 #include "programs/console.h"
 
 #include <cstdio>
+#include <utility>
 
 #include "base/dates.h"
 #include "base/display_numbers.h"
@@ -274,7 +275,16 @@ Rc SignOnPrompts::nobodyAnswers(std::string_view why) {
     return rc::signOnCancelled;
 }
 
+// The option PASSWORD answers the first question; nobody has to sit there.
+bool SignOnPrompts::takesOption(Secret& password) {
+    const Options options = optGetCurrentOptions();
+    if (options->password.empty() || std::exchange(optionTaken_, true)) return false;
+    password = options->password;
+    return true;
+}
+
 Rc SignOnPrompts::askPassword(SessionObject&, const SignOnName& who, Secret& password) {
+    if (takesOption(password)) return {};
     const std::string name = toUtf8(who.name);
     const std::optional<Secret> typed = console_.askSecret("Password of " + name + ":");
     if (!typed)
@@ -295,6 +305,7 @@ Rc SignOnPrompts::askNewPassword(SessionObject&, PasswordChange& change) {
 Rc SignOnPrompts::askRegistration(SessionObject&, Registration& registration) {
     const std::string unknown = "The server does not know " + toUtf8(registration.node) + " yet. ";
     std::optional<Secret> typed;
+    if (optionTaken_ && registration.password == optGetCurrentOptions()->password) return {};
     if (!registration.password.empty()) {
         typed = console_.askSecret(unknown + "The same password again registers it:");
         if (typed && *typed != registration.password) {

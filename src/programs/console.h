@@ -80,9 +80,11 @@ public:
     void signedOn(SessionObject& session, const SignedOnNotice& notice) override;
 
 private:
+    bool takesOption(Secret& password);
     Rc nobodyAnswers(std::string_view why);
 
     Console& console_;
+    bool optionTaken_ = false;
 };
 
 }  // namespace zar

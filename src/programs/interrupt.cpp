@@ -1,5 +1,6 @@
 #include "programs/interrupt.h"
 
+#include <cstdlib>
 #include <mutex>
 #include <utility>
 
@@ -12,9 +13,10 @@ std::mutex mutex;
 std::function<void()> stopWork;  // empty once it was asked
 
 BOOL onConsoleEvent(DWORD) {
+    constexpr int interrupted = 12;
     const std::lock_guard lock(mutex);
     const std::function<void()> stop = std::exchange(stopWork, {});
-    if (!stop) return false;  // the next handler ends the process
+    if (!stop) std::_Exit(interrupted);
     stop();
     return true;
 }
@@ -24,7 +26,8 @@ BOOL onConsoleEvent(DWORD) {
 StopAtInterrupt::StopAtInterrupt(std::function<void()> stop) {
     {
         const std::lock_guard lock(mutex);
-        stopWork = std::move(stop);
+        std::swap(stopWork, stop);
+        before_ = std::move(stop);
     }
     SetConsoleCtrlHandler(onConsoleEvent, true);
 }
@@ -32,7 +35,7 @@ StopAtInterrupt::StopAtInterrupt(std::function<void()> stop) {
 StopAtInterrupt::~StopAtInterrupt() {
     SetConsoleCtrlHandler(onConsoleEvent, false);
     const std::lock_guard lock(mutex);
-    stopWork = {};
+    stopWork = std::move(before_);
 }
 
 }  // namespace zar

@@ -8,10 +8,14 @@ namespace zar {
 
 class StopAtInterrupt {
 public:
+    // An empty function: there is nothing to end in order, the first one ends the program.
     explicit StopAtInterrupt(std::function<void()> stop);
     ~StopAtInterrupt();
     StopAtInterrupt(const StopAtInterrupt&) = delete;
     StopAtInterrupt& operator=(const StopAtInterrupt&) = delete;
+
+private:
+    std::function<void()> before_;
 };
 
 }  // namespace zar

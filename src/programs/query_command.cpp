@@ -103,7 +103,11 @@ Rc queryBackup(SessionObject& session, Console& console, const CommandLine& line
 Rc queryFileSpaces(SessionObject& session, Console& console) {
     ServerCorrTable table;
     if (Rc rc = table.ctGetTable(session); rc.failed()) return rc;
-    if (table.ctGetCount() == 0) console.say("Nothing has been backed up yet.");
+    if (table.ctGetCount() == 0) {
+        console.say("Nothing has been backed up yet.");
+        return {};
+    }
+    console.say(" ID  Last whole backup    Type      File space");
     for (const ServerCorrEntryPtr& entry : table.ctGetSortedItems())
         console.say(
             formatNarrow("%3u  %-19s  %-8s  %s", entry->fsID,

@@ -7,6 +7,7 @@
 
 #include "engine/engine.h"
 #include "platform/files.h"
+#include "platform/links.h"
 #include "platform/path_map.h"
 #include "platform/text.h"
 #include "programs/interrupt.h"
@@ -96,7 +97,7 @@ int serve(const ServerCommand& command) {
         if (!tls) return fail("The certificate can't be used.", rc);
     }
 
-    StorageServer server(windowsPathOf(command.directory), std::move(storage));
+    StorageServer server(followLinks(windowsPathOf(command.directory)), std::move(storage));
     if (Rc rc = server.open(); rc.failed()) return fail("The directory can't be used.", rc);
     if (Rc rc = server.listenTcp(command.port, tls, command.tlsRequired); rc.failed())
         return fail("Nobody can listen at port " + std::to_string(command.port) + ".", rc);

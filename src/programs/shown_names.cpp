@@ -29,6 +29,7 @@ constexpr Advice advices[] = {
     {rc::connectionClosed, whereTheServerIs},
     {rc::serverNotResolved, whereTheServerIs},
     {rc::outOfSequence, "Does a storage server answer at TCPSERVERADDRESS and TCPPORT, or something else?"},
+    {rc::tlsFailed, "Does the server speak TLS? The end of \"zarerror.log\" says more."},
     {rc::keyDatabaseMissing, whomToTrust},
     {rc::certificateUntrusted, whomToTrust},
     {rc::certificateUnknown, whomToTrust},

@@ -4,6 +4,7 @@
 #include "base/global_rc.h"
 #include "base/product.h"
 #include "programs/commands.h"
+#include "programs/interrupt.h"
 
 namespace {
 
@@ -42,7 +43,8 @@ int main(int argc, char** argv) {
     }
 
     Client client(console);
-    if (Rc rc = client.start(line, arguments); rc.failed()) return 12;  // start-up has said why
+    if (Rc rc = client.start(line, arguments); rc.failed()) return 12;
+    const StopAtInterrupt atOnce({});  // while a session is opened, say
     const Rc rc = run(client, console, line);
     console.conclude(rc);
     return exitStatus(rc);

@@ -63,6 +63,7 @@ private:
     Rc rpRestoreDirPath() { return addPath(Existing::add); }
     Rc GetTopLevelDir2Restore() { return spec_.filesOnly ? rc::success : addPath(Existing::skip); }
     Rc AddRemainingDirs();
+    Rc findEmptyFolder();
 
     restoreObj& restObj_;
     restoreSpec& spec_;
@@ -94,10 +95,20 @@ Rc ListBuilder::build() {
 
     if (spec_.dirPathEntries && !spec_.filesOnly && (!spec_.sysObjFlagB || !source.hl.empty()))
         if (const Rc rc = rpRestoreDirPath(); rc.failed()) return rc;
-    // An empty folder is all that there is of itself.
-    if (useTree_ ? spec_.objectsAdded || source.ll == u"\\*" : !source.hl.empty())
+    if (useTree_ && !spec_.objectsAdded && source.ll == u"\\*" && !source.hl.empty())
+        if (const Rc rc = findEmptyFolder(); rc.failed()) return rc;
+    if (useTree_ ? spec_.objectsAdded : !source.hl.empty())
         if (const Rc rc = useTree_ ? AddRemainingDirs() : GetTopLevelDir2Restore(); rc.failed()) return rc;
     return source.fileListEntry ? first : rc::success;
+}
+
+// An empty folder is all that there is of itself, and found even if it stays as it is.
+Rc ListBuilder::findEmptyFolder() {
+    const std::u16string_view path = spec_.srcFileSpec.hl;
+    const std::size_t last = std::min(path.rfind(spec_.srcFileSpec.space->dirDelimiter), path.size() - 1);
+    const Rc rc = ask({path.substr(0, last), path.substr(last), ObjType::directory}, true);
+    spec_.objectsAdded |= rc.ok();
+    return nothingFoundIsFine(rc);
 }
 
 Rc ListBuilder::addKnown(BackupObject& object) {

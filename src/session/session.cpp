@@ -305,7 +305,7 @@ Rc SessionObject::connect() {
     ZAR_TRACE(TR_SESSION, "sessOpen(): calling the communication specific open routine\n");
     if (Rc rc = connection_.open(info); rc.failed()) return rc;
     // A server may work on an answer for hours; one that hangs greets nobody.
-    constexpr std::chrono::seconds silence(60);
+    constexpr std::chrono::seconds silence(30);
     if (attr.mode == SessionMode::direct || attr.mode == SessionMode::failover)
         connection_.whenSilent(silence, [info, silence](const std::stop_token& aborted) {
             return serverGreets(info, silence, aborted);

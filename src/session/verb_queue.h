@@ -30,9 +30,9 @@ public:
     void abort() { tell(aborted); }
 
 private:
-    // Fewer than the pool has buffers, so that whoever reads can always answer.
-    static constexpr std::size_t places = 12;
-    static constexpr std::size_t usedPlaces = places - 2;
+    // A power of two, because the counters run over. The last two buffers may use them all;
+    // others leave enough in the pool for whoever reads to answer.
+    static constexpr std::size_t places = 16, usedPlaces = 10;
 
     // Low bits of both counters; a place is one step of them.
     static constexpr std::uint32_t ended = 1, aborted = 2, place = 4;

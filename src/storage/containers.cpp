@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <cstring>
 #include <utility>
 
 #include "base/crc32.h"
@@ -278,22 +279,49 @@ Rc ContainerStore::Writer::read(std::uint64_t position, std::span<std::uint8_t> 
 
 // --- Reader ---
 
-Rc ContainerStore::Reader::open(const ContainerStore& store, const StoredStream& stream) {
+Rc ContainerStore::Reader::open(const ContainerStore& store, const StoredStream& stream,
+                                std::uint64_t bytesBehind) {
     if (!file_.isOpen() || container_ != stream.container) {
         const Rc rc = psFileOpen(file_, store.pathOf(stream.container), GENERIC_READ,
                                  FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE, OPEN_EXISTING);
         if (rc.failed()) return rc;
         container_ = stream.container;
+        windowEnd_ = 0;
     }
     stream_ = stream;
+    behind_ = bytesBehind;
     done_ = 0;
     crc_ = 0;
     return {};
 }
 
+Rc ContainerStore::Reader::fetch(std::uint64_t position, std::span<std::uint8_t> room) {
+    while (!room.empty()) {
+        if (position >= windowStart_ && position < windowEnd_) {
+            const std::size_t size =
+                std::min<std::size_t>(room.size(), static_cast<std::size_t>(windowEnd_ - position));
+            std::memcpy(room.data(), window_.data() + (position - windowStart_), size);
+            room = room.subspan(size);
+            position += size;
+            continue;
+        }
+        if (room.size() >= windowSize / 4) return readAt(file_, position, room);
+        const auto size = static_cast<std::size_t>(
+            std::min<std::uint64_t>(windowSize, stream_.start + stream_.length + behind_ - position));
+        window_.resize(windowSize);
+        windowEnd_ = 0;
+        // Where the file ends too early, each stream is on its own.
+        if (readAt(file_, position, std::span(window_).first(size)).failed())
+            return readAt(file_, position, room);
+        windowStart_ = position;
+        windowEnd_ = position + size;
+    }
+    return {};
+}
+
 Rc ContainerStore::Reader::read(std::span<std::uint8_t> room) {
     if (room.size() > left()) return rc::ioFailure;
-    if (const Rc rc = readAt(file_, stream_.start + done_, room); rc.failed()) return rc;
+    if (const Rc rc = fetch(stream_.start + done_, room); rc.failed()) return rc;
     done_ += room.size();
     crc_ = streamChecksum(room, crc_);
     return {};

@@ -87,8 +87,10 @@ public:
     // A stream, read from its start to its end.
     class Reader {
     public:
-        // 104 when the container is gone.
-        Rc open(const ContainerStore& store, const StoredStream& stream);
+        // 104 when the container is gone. Whoever knows that he will go on with the streams
+        // right behind this one says how many bytes those have: small ones are read together.
+        Rc open(const ContainerStore& store, const StoredStream& stream, std::uint64_t bytesBehind = 0);
+        static constexpr std::size_t windowSize = 128 * 1024;
         std::uint64_t left() const { return stream_.length - done_; }
         // All of the room. A container that ends too early is damaged: 164.
         Rc read(std::span<std::uint8_t> room);
@@ -96,9 +98,14 @@ public:
         bool sound() const { return left() == 0 && crc_ == stream_.crc; }
 
     private:
+        Rc fetch(std::uint64_t position, std::span<std::uint8_t> room);
+
         FileHandle file_;  // kept while streams come from the same container
         std::uint32_t container_ = 0;
+        std::vector<std::uint8_t> window_;               // a part of the container
+        std::uint64_t windowStart_ = 0, windowEnd_ = 0;  // what it holds
         StoredStream stream_;
+        std::uint64_t behind_ = 0;
         std::uint64_t done_ = 0;
         std::uint32_t crc_ = 0;
     };

@@ -230,8 +230,8 @@ Rc checkObjects(ObjectStore& store, std::vector<DamagedObject>& damaged) {
         if (rows.result().failed()) return rows.result();
     }
     std::vector<std::uint8_t> room(copySize);
+    ContainerStore::Reader reader;
     const auto isSound = [&](const StoredStream& stream) {
-        ContainerStore::Reader reader;
         if (reader.open(store.containers, stream).failed()) return false;
         while (reader.left() > 0)
             if (reader.read(std::span(room).first(std::min<std::uint64_t>(reader.left(), copySize))).failed())

@@ -24,6 +24,7 @@ public:
     // Makes what is missing, and cuts off what a server left unfinished that was killed.
     Rc open();
     void close();
+    const std::u16string& directory() const { return directory_; }
 
     CataloguePool catalogues;
     ContainerStore containers;

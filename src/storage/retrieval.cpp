@@ -1,6 +1,8 @@
 // The way back: the stored verbs of each object between BeginObjData and
 // EndObjData, in the order in which the client has asked for them.
 #include <algorithm>
+#include <span>
+#include <vector>
 
 #include "base/format.h"
 #include "base/log_file.h"
@@ -24,8 +26,22 @@ public:
             reason = abortReason::of(rc);
             return {};
         }
-        for (std::size_t i = 0; i < ids.size() && reason == 0; ++i)
-            if (const Rc rc = sendObject(ids[i], reason); rc.failed()) return rc;
+        // They are looked up some at a time, and nothing of the catalogue is held while the
+        // client takes them.
+        constexpr std::size_t together = 256;
+        std::vector<Place> places;
+        for (std::size_t first = 0; first < ids.size(); first += places.size()) {
+            places.resize(std::min(ids.size() - first, together));
+            {
+                const SqlMoment moment(catalogue_->sql());
+                for (std::size_t i = 0; i < places.size(); ++i)
+                    places[i].found = find(ids[first + i], places[i]);
+            }
+            for (std::size_t i = 0; i < places.size(); ++i) {
+                const Rc rc = sendObject(ids[first + i], std::span(places).subspan(i), reason);
+                if (rc.failed() || reason != 0) return rc;
+            }
+        }
         return {};
     }
 
@@ -33,24 +49,44 @@ private:
     struct Place {
         StoredStream stream;
         bool hasExtras = false;
+        Rc found;
     };
 
     Rc find(std::uint64_t id, Place& place) {
-        SqlRows rows = catalogue_->sql().query("SELECT * FROM objects WHERE id = ?", id);
-        if (!rows.next()) return rows.result().failed() ? rows.result() : rc::notFound;
-        const StoredVersion version = readVersion(rows);
-        place = {version.stream, (version.flags & StoredVersion::hasExtras) != 0};
-        if (version.name.fileSpace == fileSpace_) return {};
+        SqlRows row = catalogue_->sql().query(
+            "SELECT d.fileSpace, v.container, v.start, v.length, v.crc, v.flags "
+            "FROM versions v JOIN directories d ON d.id = v.directory WHERE v.id = ?",
+            id);
+        if (!row.next()) return row.result().failed() ? row.result() : rc::notFound;
+        place.stream = {row.number<std::uint32_t>(1), row.number<std::uint64_t>(2),
+                        row.number<std::uint64_t>(3), row.number<std::uint32_t>(4)};
+        place.hasExtras = row.number<std::uint8_t>(5) & StoredVersion::hasExtras;
+        const auto itsFileSpace = row.number<std::uint32_t>(0);
+        if (itsFileSpace == fileSpace_) return {};
         StoredFileSpace fileSpace;
-        const Rc rc = catalogue_->findFileSpace(version.name.fileSpace, fileSpace);
+        const Rc rc = catalogue_->findFileSpace(itsFileSpace, fileSpace);
         if (rc.ok() && fileSpace.node != session_.node) return rc::accessDenied;
         if (rc.ok()) fileSpace_ = fileSpace.id;
         return rc;
     }
 
-    Rc sendObject(std::uint64_t id, std::uint16_t& reason) {
-        Place place;
-        Rc found = find(id, place);
+    // What lies right behind the first one and is asked for next.
+    static std::uint64_t bytesBehind(std::span<const Place> places) {
+        const StoredStream& first = places[0].stream;
+        std::uint64_t end = first.start + first.length;
+        for (const Place& next : places.subspan(1)) {
+            if (next.found.failed() || next.stream.container != first.container || next.stream.start != end ||
+                end - first.start > ContainerStore::Reader::windowSize)
+                break;
+            end += next.stream.length;
+        }
+        return end - first.start - first.length;
+    }
+
+    // The first of these places; others are sent after it.
+    Rc sendObject(std::uint64_t id, std::span<Place> places, std::uint16_t& reason) {
+        Place& place = places[0];
+        Rc found = place.found;
         if (found == rc::accessDenied) {
             (void)errorLogWrite(
                 formatText(u"Node '%s' asked for an object of another node; its session ends.\n",
@@ -59,7 +95,7 @@ private:
             return found;
         }
         if (found.ok() && place.stream.container != 0) {
-            found = reader_.open(session_.store.containers, place.stream);
+            found = reader_.open(session_.store.containers, place.stream, bytesBehind(places));
             // It may have moved to another container since it was looked up.
             if (found.failed() && find(id, place).ok())
                 found = reader_.open(session_.store.containers, place.stream);

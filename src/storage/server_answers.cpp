@@ -31,6 +31,16 @@ Rc sendItems(ByteView items, Send&& send) {
     return {};
 }
 
+// What the owner has set. A backup of this machine leaves the server's own directory out: it
+// would grow with each run.
+std::vector<ServerOption> optionsFor(const ClientSession& session) {
+    std::vector<ServerOption> options = session.settings->options;
+    const bool here = !session.line.inProcess() && session.line.partnerAddress() == session.line.ownAddress();
+    if (here)
+        options.push_back({OptionId::inclExcl, true, u"EXCLUDE.DIR \"" + session.store.directory() + u'"'});
+    return options;
+}
+
 // What a client learns again when it goes on as another node.
 verb::ProxyNodeOpResp& answerOfSignOn(ClientSession& session, verb::ProxyNodeOpResp& answer) {
     constexpr std::uint8_t yes = 1, no = 2, asClientWants = 3;
@@ -59,9 +69,10 @@ Rc time(ClientSession& session, const ReceivedVerb&) {
 }
 
 Rc options(ClientSession& session, const ReceivedVerb&) {
-    if (session.settings->options.empty()) return session.endQuestion(abortReason::noMatch);
+    const std::vector<ServerOption> options = optionsFor(session);
+    if (options.empty()) return session.endQuestion(abortReason::noMatch);
     std::vector<std::uint8_t> items;
-    for (const ServerOption& option : session.settings->options) {
+    for (const ServerOption& option : options) {
         std::vector<std::uint8_t> room(longestField);
         ByteWriter item(room);
         if (optPutSenItem(item, option))

@@ -148,6 +148,22 @@ private:
     std::unordered_map<const char*, sqlite3_stmt*> prepared_;
 };
 
+// Questions about one moment: many small ones cost less together. Not for long, because the
+// write-ahead log can't shrink meanwhile.
+class SqlMoment {
+public:
+    explicit SqlMoment(SqlDatabase& database) : database_(database), open_(database.run("BEGIN").ok()) {}
+    ~SqlMoment() {
+        if (open_) (void)database_.run("COMMIT");
+    }
+    SqlMoment(const SqlMoment&) = delete;
+    SqlMoment& operator=(const SqlMoment&) = delete;
+
+private:
+    SqlDatabase& database_;
+    const bool open_;
+};
+
 // Changes that are made together or not at all. Waits up to a minute for other
 // writers; without a commit everything is taken back.
 class SqlTransaction {
