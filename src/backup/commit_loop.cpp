@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "backup/abort_handling.h"
-#include "backup/file_data_sender.h"
 #include "backup/object_news.h"
 #include "backup/read_ahead.h"
 #include "backup/run_steps.h"
@@ -85,9 +84,12 @@ public:
 private:
     // One server transaction.
     struct Round {
-        Round(SessionObject& session, Crew& readers, std::span<const TxnItem> items)
-            : transaction(session), readAhead(readers, items, FileDataSender::markerFor(session)) {}
+        Round(txnConCtx& ctx, const txnSpec& spec)
+            : transaction(*ctx.session),
+              packing(packingRulesFor(*ctx.session, spec.compressAlways)),
+              readAhead(ctx.readers, ctx.tools, packing, spec.items) {}
         Transaction transaction;
+        const PackingRules packing;
         ReadAhead readAhead;
         std::uint32_t objects = 0;
         std::uint64_t bytes = 0;
@@ -111,10 +113,15 @@ private:
     Rc aborted(const Round& round, std::uint16_t reason);
     Rc tellStoreDate();
 
-    SendContext sendContext() const {
+    SendContext sendContext(const Round& round) const {
         const auto& group = funcSpec_.request.funcSpec;
-        return {ctx_.session, *ctx_.tasklet,        *ctx_.confirm,
-                funcSpec_,    spec_.compressAlways, group.peerGroup ? group.leader.get() : nullptr};
+        return {ctx_.session,
+                *ctx_.tasklet,
+                *ctx_.confirm,
+                funcSpec_,
+                round.packing,
+                ctx_.tools,
+                group.peerGroup ? group.leader.get() : nullptr};
     }
     Rc tell(BackupNews news, const TxnItem& item) {
         return ctx_.tasklet->ccBackStatusCallbackRoutine(news, eventOf(item, &funcSpec_));
@@ -162,7 +169,7 @@ Rc CommitLoop::PrivFlush2() {
               spec_.byteTotal);
     while (open_ > 0) {
         const std::size_t before = open_;
-        Round round(session_, ctx_.readers, spec_.items);
+        Round round(ctx_, spec_);
         ctx_.confirm->startTransaction();
         ctx_.mountAsked = false;
         if (const Rc rc = PFtxnListLoop(round); isFailure(rc)) return rc;
@@ -282,7 +289,7 @@ Rc CommitLoop::sendIt(Round& round, TxnItem& item) {
         case Verb::archInsOrBackIns:
         case Verb::backUpd:
         case Verb::archUpd:
-            return sdSendObj(sendContext(), item, round.readAhead.take(item));
+            return sdSendObj(sendContext(round), item, round.readAhead.take(item));
         case Verb::backDel:
             return told(cuBackDel(session_, item.fileSpec, objTypeOf(item.attrib), item.attrib.cgNum));
         case Verb::archDel: {
@@ -326,7 +333,8 @@ Rc CommitLoop::end(Round& round) {
 
     const auto& group = funcSpec_.request.funcSpec;
     if (group.peerGroup && group.leader && group.leaderAttrib)
-        if (const Rc rc = sdSendGroupLeader(sendContext(), *group.leader, *group.leaderAttrib, round.bytes);
+        if (const Rc rc =
+                sdSendGroupLeader(sendContext(round), *group.leader, *group.leaderAttrib, round.bytes);
             rc.failed())
             return rc;
     const bool remembersStores =

@@ -5,6 +5,7 @@
 #include <memory>
 
 #include "backup/confirm_settings.h"
+#include "backup/packing_tools.h"
 #include "base/crew.h"
 #include "base/rc.h"
 #include "session/session.h"
@@ -39,6 +40,7 @@ struct txnConCtx {
 
     std::shared_ptr<SessionObject> session;  // null while transactions are only finished
     std::unique_ptr<dsConfirmSettings> confirm;
+    ToolBox tools;
     Crew readers{u"file reader", 4};
     std::unique_ptr<ConsumerDedup> dedup;  // null: objects go whole
 

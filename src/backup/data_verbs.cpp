@@ -2,34 +2,46 @@
 
 #include <algorithm>
 #include <chrono>
+#include <utility>
 
-#include "base/trace.h"
+#include "backup/send_object.h"
+#include "verbs/backup_inserts.h"
 #include "wire/data_verbs.h"
 #include "wire/header.h"
 
 namespace zar {
+namespace {
 
 using Clock = std::chrono::steady_clock;
 
-DataVerbs::DataVerbs(const SendContext& context)
-    : context_(context),
-      code_(context.session->attr.largeVerbs ? verb::ExtData::code : verb::Data::code),
-      headerSize_(verbHeaderSize(code_)) {
-    constexpr std::size_t smallest = 4096;
-    const std::size_t wanted = std::size_t{context.session->options()->diskBuffSize} * 1024;
-    const std::size_t most =
-        (context.session->attr.largeVerbs ? longestVerb : longestSmallVerb) - headerSize_;
-    capacity_ = wanted == 0 ? most : std::clamp(wanted, smallest, most);
+std::uint32_t codeFor(const SessionObject& session) {
+    return session.attr.largeVerbs ? verb::ExtData::code : verb::Data::code;
 }
 
-Rc DataVerbs::getRoom(std::span<std::uint8_t>& room) {
+}  // namespace
+
+SentVerbs::SentVerbs(const SendContext& context)
+    : DataVerbs(capacityFor(*context.session)),
+      context_(context),
+      code_(codeFor(*context.session)),
+      headerSize_(verbHeaderSize(code_)) {}
+
+std::size_t SentVerbs::capacityFor(const SessionObject& session) {
+    constexpr std::size_t smallest = 4096;
+    const std::size_t wanted = std::size_t{session.options()->diskBuffSize} * 1024;
+    const std::size_t most =
+        (session.attr.largeVerbs ? longestVerb : longestSmallVerb) - verbHeaderSize(codeFor(session));
+    return wanted == 0 ? most : std::clamp(wanted, smallest, most);
+}
+
+Rc SentVerbs::getRoom(std::span<std::uint8_t>& room) {
     if (!buffer_) buffer_ = context_.session->getBuffer();
     if (!buffer_) return rc::commEnded;
     room = buffer_.room().subspan(headerSize_ + filled_, capacity_ - filled_);
     return {};
 }
 
-Rc DataVerbs::SendVerb() {
+Rc SentVerbs::SendVerb() {
     if (filled_ == 0) return {};
     const std::size_t size = headerSize_ + std::exchange(filled_, 0);
     if (!putVerbHeader(buffer_.room(), code_, size)) return rc::systemError;
@@ -39,6 +51,16 @@ Rc DataVerbs::SendVerb() {
     const std::chrono::duration<double, std::micro> time = Clock::now() - start;
     const Rc answer = context_.tasklet.ccMsgTimer(
         {.kind = Transfer::Kind::network, .ofObject = true, .bytes = size, .microseconds = time.count()});
+    if (answer != rc::proceed) return answer;
+    return context_.confirm.confirmWhenDue(*context_.session);
+}
+
+Rc SentVerbs::sendMarker(sendMarkerState& marker) {
+    return cuSendMarker(*context_.session, marker);
+}
+
+Rc SentVerbs::goOn(std::size_t bytesRead) {
+    const Rc answer = context_.tasklet.ccMsgTimer({.kind = Transfer::Kind::fileRead, .bytes = bytesRead});
     if (answer != rc::proceed) return answer;
     return context_.confirm.confirmWhenDue(*context_.session);
 }

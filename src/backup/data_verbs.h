@@ -1,38 +1,65 @@
-// The data verbs of one object. Its bytes are put where they leave from: into the verb's own
-// buffer. After each verb the status hears of it, and the server is asked whether all is well
-// when it is time for that.
+// The data verbs of one object, as they are filled. An object's bytes are put where they leave
+// from: into the verb's own buffer.
 #pragma once
 
 #include <cstddef>
 #include <cstdint>
 #include <span>
 
-#include "backup/send_object.h"
+#include "base/rc.h"
+#include "filedata/backup_stream.h"
 #include "session/buffer_lease.h"
+#include "session/session.h"
 
 namespace zar {
 
+struct SendContext;
+
 class DataVerbs {
 public:
-    explicit DataVerbs(const SendContext& context);
+    virtual ~DataVerbs() = default;
+    DataVerbs(const DataVerbs&) = delete;
+    DataVerbs& operator=(const DataVerbs&) = delete;
 
-    std::size_t capacity() const { return capacity_; }  // of one verb, as DISKBUFFSIZE wants it
+    std::size_t capacity() const { return capacity_; }  // of one verb
     std::size_t filled() const { return filled_; }
 
     // What is free in the verb at hand.
-    Rc getRoom(std::span<std::uint8_t>& room);
+    virtual Rc getRoom(std::span<std::uint8_t>& room) = 0;
     void add(std::size_t bytes) { filled_ += bytes; }
     void dropFilled() { filled_ = 0; }
 
     // Sends what was added, if anything.
-    Rc SendVerb();
+    virtual Rc SendVerb() = 0;
+    // Ahead of the verb that begins a part.
+    virtual Rc sendMarker(sendMarkerState& marker) = 0;
+    // So much of the object was read. It may be long until that fills a verb.
+    virtual Rc goOn(std::size_t bytesRead) = 0;
+
+protected:
+    explicit DataVerbs(std::size_t capacity) : capacity_(capacity) {}
+
+    const std::size_t capacity_;
+    std::size_t filled_ = 0;
+};
+
+// Those that leave at once. After each verb the status hears of it, and the server is asked
+// whether all is well when it is time for that.
+class SentVerbs final : public DataVerbs {
+public:
+    explicit SentVerbs(const SendContext& context);
+
+    static std::size_t capacityFor(const SessionObject& session);  // as DISKBUFFSIZE wants it
+
+    Rc getRoom(std::span<std::uint8_t>& room) override;
+    Rc SendVerb() override;
+    Rc sendMarker(sendMarkerState& marker) override;
+    Rc goOn(std::size_t bytesRead) override;
 
 private:
     const SendContext& context_;
     const std::uint32_t code_;
     const std::size_t headerSize_;
-    std::size_t capacity_;
-    std::size_t filled_ = 0;
     BufferLease buffer_;
 };
 

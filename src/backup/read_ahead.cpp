@@ -2,7 +2,7 @@
 
 #include <algorithm>
 #include <array>
-#include <cstring>
+#include <utility>
 
 #include "backup/object_source.h"
 #include "filedata/object_access.h"
@@ -11,45 +11,73 @@ namespace zar {
 namespace {
 
 constexpr std::uint64_t smallFile = 65536;
-constexpr std::size_t mostUnderWay = 64;  // 4 MB at most
+constexpr std::size_t mostUnderWay = 64;  // 6 MB at most
 constexpr std::size_t filesOfOneJob = 8;
 
 }  // namespace
 
-std::unique_ptr<ReadyData> ReadyData::of(const TxnItem& item, sendMarkerState marker) {
+// --- Data that waits for its turn ---
+
+ReadyData::ReadyData(std::size_t capacity, std::size_t room)
+    : DataVerbs(capacity), room_(room), bytes_(std::make_unique_for_overwrite<std::uint8_t[]>(room)) {}
+
+std::unique_ptr<ReadyData> ReadyData::of(const TxnItem& item, const PackingRules& rules,
+                                         PackingTools& tools) {
     constexpr std::size_t description = 2048;  // what most objects have besides their data
+    const std::size_t read = item.attrib.fileSize + description;
     ObjectSource source;
     if (source.open(item).failed()) return nullptr;
-    auto data = std::make_unique<ReadyData>();
-    std::size_t filled = 0;
-    data->bytes_.resize(item.attrib.fileSize + description);
-    while (true) {
-        std::size_t count = 0;
-        const Rc rc = source.read(std::span(data->bytes_).subspan(filled), count, marker);
-        if (rc == rc::finished) break;
-        if (rc.failed() || count == 0) return nullptr;  // more than there was room for
-        filled += count;
-        data->pieces_.push_back({filled, marker});
-        marker.metadataMarker = marker.dataMarker = false;
-    }
+    std::unique_ptr<ReadyData> data(new ReadyData(rules.verbCapacity, read + read / 2));  // it may grow
+    StreamPacker packer(rules, tools, item, source, *data);
+    if (packer.pack().failed()) return nullptr;
+    data->bytesRead_ = packer.bytesRead();
+    data->bytesSent_ = packer.bytesSent();
     bool changed = false;
     return source.close(item, changed).ok() && !changed ? std::move(data) : nullptr;
 }
 
-Rc ReadyData::read(std::span<std::uint8_t> room, std::size_t& count, sendMarkerState& marker) {
-    count = 0;
-    if (piece_ == pieces_.size()) return rc::finished;
-    const Piece& piece = pieces_[piece_];
-    if (position_ == (piece_ == 0 ? 0 : pieces_[piece_ - 1].end)) marker = piece.marker;
-    count = std::min(room.size(), piece.end - position_);
-    std::memcpy(room.data(), bytes_.data() + position_, count);
-    position_ += count;
-    if (position_ == piece.end) ++piece_;
+Rc ReadyData::getRoom(std::span<std::uint8_t>& room) {
+    constexpr std::size_t least = 64;  // for a header, or the last block of a cipher
+    const std::size_t used = (verbs_.empty() ? 0 : verbs_.back().end) + filled_;
+    room = std::span(bytes_.get(), room_).subspan(used);
+    if (room.size() < least) return rc::noMemory;
+    room = room.first(std::min(room.size(), capacity_ - filled_));
     return {};
 }
 
-ReadAhead::ReadAhead(Crew& crew, std::span<const TxnItem> items, sendMarkerState marker)
-    : crew_(crew), items_(items), marker_(marker) {}
+Rc ReadyData::SendVerb() {
+    if (filled_ == 0) return {};
+    const std::size_t begin = verbs_.empty() ? 0 : verbs_.back().end;
+    verbs_.push_back({begin + std::exchange(filled_, 0), std::exchange(marker_, {})});
+    return {};
+}
+
+Rc ReadyData::sendMarker(sendMarkerState& marker) {
+    marker_ = marker;
+    marker.metadataMarker = marker.dataMarker = false;
+    return {};
+}
+
+Rc ReadyData::sendBy(DataVerbs& verbs) const {
+    const std::uint8_t* begin = bytes_.get();
+    for (const Verb& verb : verbs_) {
+        const std::span<const std::uint8_t> bytes(begin, bytes_.get() + verb.end);
+        begin += bytes.size();
+        sendMarkerState marker = verb.marker;
+        if (const Rc rc = verbs.sendMarker(marker); rc.failed()) return rc;
+        std::span<std::uint8_t> room;
+        if (const Rc rc = verbs.getRoom(room); rc.failed()) return rc;
+        std::ranges::copy(bytes, room.begin());
+        verbs.add(bytes.size());
+        if (const Rc rc = verbs.SendVerb(); rc.failed()) return rc;
+    }
+    return {};
+}
+
+// --- Who reads what, and when ---
+
+ReadAhead::ReadAhead(Crew& crew, ToolBox& tools, const PackingRules& rules, std::span<const TxnItem> items)
+    : crew_(crew), tools_(tools), rules_(rules), items_(items) {}
 
 ReadAhead::~ReadAhead() {
     stopped_ = true;
@@ -95,8 +123,9 @@ void ReadAhead::readOn(std::size_t index) {
 
 void ReadAhead::begin(std::span<Reading* const> readings) {
     crew_.run([this, job = std::vector(readings.begin(), readings.end())] {
+        const ToolBox::Lease tools = tools_.borrow();
         for (Reading* reading : job) {
-            if (!stopped_) reading->data = ReadyData::of(items_[reading->index], marker_);
+            if (!stopped_) reading->data = ReadyData::of(items_[reading->index], rules_, *tools);
             reading->done = true;
             reading->done.notify_one();
         }

@@ -1,5 +1,5 @@
-// Reads the small files of a transaction before their turn comes, with a crew of threads, so
-// that the consumer finds them in memory and only sends.
+// Reads, compresses and enciphers the small files of a transaction before their turn comes, with
+// a crew of threads, so that the consumer finds their verbs in memory and only sends.
 //
 // What does not go smoothly is forgotten: a file that can't be opened or read, or that changes,
 // is read again by the consumer at its turn, and that is when somebody hears of it.
@@ -13,36 +13,49 @@
 #include <span>
 #include <vector>
 
+#include "backup/data_verbs.h"
+#include "backup/packing_tools.h"
+#include "backup/stream_packer.h"
 #include "backup/transaction_item.h"
 #include "base/crew.h"
-#include "filedata/backup_stream.h"
 
 namespace zar {
 
-// The whole data stream of an object that did not change while it was read.
-class ReadyData {
+// The data verbs of an object that did not change while it was read.
+class ReadyData final : private DataVerbs {
 public:
     // Null when it must be read at its turn.
-    static std::unique_ptr<ReadyData> of(const TxnItem& item, sendMarkerState marker);
+    static std::unique_ptr<ReadyData> of(const TxnItem& item, const PackingRules& rules, PackingTools& tools);
 
-    // As fioRead.
-    Rc read(std::span<std::uint8_t> room, std::size_t& count, sendMarkerState& marker);
+    Rc sendBy(DataVerbs& verbs) const;
+
+    std::uint64_t bytesRead() const { return bytesRead_; }
+    std::uint64_t bytesSent() const { return bytesSent_; }
 
 private:
-    // What one read gave: bytes of one part of the stream.
-    struct Piece {
+    struct Verb {
         std::size_t end;
-        sendMarkerState marker;
+        sendMarkerState marker;  // what is due before it
     };
-    std::vector<std::uint8_t> bytes_;
-    std::vector<Piece> pieces_;
-    std::size_t piece_ = 0, position_ = 0;
+
+    ReadyData(std::size_t capacity, std::size_t room);
+
+    Rc getRoom(std::span<std::uint8_t>& room) override;
+    Rc SendVerb() override;
+    Rc sendMarker(sendMarkerState& marker) override;
+    Rc goOn(std::size_t) override { return {}; }
+
+    const std::size_t room_;
+    const std::unique_ptr<std::uint8_t[]> bytes_;
+    std::vector<Verb> verbs_;
+    sendMarkerState marker_;
+    std::uint64_t bytesRead_ = 0, bytesSent_ = 0;
 };
 
 class ReadAhead {
 public:
-    // The items stay where they are until the end of this object.
-    ReadAhead(Crew& crew, std::span<const TxnItem> items, sendMarkerState marker);
+    // Rules and items stay as they are until the end of this object.
+    ReadAhead(Crew& crew, ToolBox& tools, const PackingRules& rules, std::span<const TxnItem> items);
     ~ReadAhead();
     ReadAhead(const ReadAhead&) = delete;
     ReadAhead& operator=(const ReadAhead&) = delete;
@@ -63,8 +76,9 @@ private:
     void finish(Reading& reading);
 
     Crew& crew_;
+    ToolBox& tools_;
+    const PackingRules& rules_;
     const std::span<const TxnItem> items_;
-    const sendMarkerState marker_;
     std::atomic<bool> stopped_{false};
     std::size_t next_ = 0;          // nothing from here on was begun
     std::deque<Reading> underWay_;  // in the order of the items

@@ -10,8 +10,39 @@
 namespace zar {
 namespace {
 
+// What would be sent: markers and verbs in their order.
+class Collected final : public DataVerbs {
+public:
+    explicit Collected(std::size_t capacity) : DataVerbs(capacity), room_(capacity) {}
+
+    Rc getRoom(std::span<std::uint8_t>& room) override {
+        room = std::span(room_).subspan(filled_);
+        return {};
+    }
+    Rc SendVerb() override {
+        if (filled_ > 0)
+            all.emplace_back(room_.begin(), room_.begin() + static_cast<std::ptrdiff_t>(filled_));
+        filled_ = 0;
+        return {};
+    }
+    Rc sendMarker(sendMarkerState& marker) override {
+        if (marker.metadataMarker) all.push_back({'m'});
+        if (marker.dataMarker) all.push_back({'d'});
+        marker.metadataMarker = marker.dataMarker = false;
+        return {};
+    }
+    Rc goOn(std::size_t) override { return {}; }
+
+    std::vector<std::vector<std::uint8_t>> all;
+
+private:
+    std::vector<std::uint8_t> room_;
+};
+
 class ReadAheadTest : public StreamTest {
 protected:
+    ReadAheadTest() { rules_.marker.markerProtocol = true; }
+
     TxnItem fileItem(const std::string& file, const std::string& content) {
         machine_.write(file, content);
         TxnItem item;
@@ -21,37 +52,37 @@ protected:
         return item;
     }
 
-    sendMarkerState marker_;
+    const Secret key_{"key"};
+    PackingRules rules_{{}, 32768, false, key_};
+    ToolBox tools_;
     thrdMgr manager_;
     const Present<thrdMgr> present_{manager_};
     Crew crew_{u"file reader", 3};
 };
 
-TEST_F(ReadAheadTest, givesEachFileAsItWouldBeReadAtItsTurn) {
-    marker_.markerProtocol = true;
+TEST_F(ReadAheadTest, givesTheVerbsThatEachFileWouldBeSentIn) {
     std::vector<TxnItem> items;
-    for (std::size_t i = 0; i < 300; ++i)
+    for (std::size_t i = 0; i < 300; ++i) {
         items.push_back(fileItem("f" + std::to_string(i), std::string(i * i % 70000, static_cast<char>(i))));
-
+        items.back().compress = i % 3 == 0;
+        if (i % 4 == 0) items.back().encryption = {EncrAlg::aes128, true, {}};
+    }
     std::size_t readBefore = 0;
-    ReadAhead ahead(crew_, items, marker_);
+    ReadAhead ahead(crew_, tools_, rules_, items);
     for (std::size_t i = 0; i < items.size(); i += i % 7 == 0 ? 3 : 1) {
         const std::unique_ptr<ReadyData> ready = ahead.take(items[i]);
         if (!ready) continue;
         ++readBefore;
-        Stream stream;
-        sendMarkerState marker = marker_;
-        std::vector<std::uint8_t> room(1000);
-        for (std::size_t count = 0; ready->read(room, count, marker) != rc::finished;)
-            stream.insert(stream.end(), room.begin(), room.begin() + static_cast<std::ptrdiff_t>(count));
-        EXPECT_TRUE(marker.dataMarker);
+        Collected before(rules_.verbCapacity), now(rules_.verbCapacity);
+        ASSERT_EQ(ready->sendBy(before), rc::success);
 
-        Stream direct;
-        fioHandlePtr file;
-        marker = marker_;
-        ASSERT_EQ(fioOpen(items[i].fileSpec, &items[i].attrib, OpenMode::read, file), rc::success);
-        ASSERT_EQ(readStream(*file, direct, 1000, &marker), rc::success);
-        EXPECT_TRUE(stream == direct) << i;
+        PackingTools tools;
+        ObjectSource source;
+        ASSERT_EQ(source.open(items[i]), rc::success);
+        StreamPacker packer(rules_, tools, items[i], source, now);
+        ASSERT_EQ(packer.pack(), rc::success);
+        EXPECT_TRUE(before.all == now.all) << i;
+        EXPECT_EQ(ready->bytesSent(), packer.bytesSent());
     }
     EXPECT_GT(readBefore, 200U);
 }
@@ -61,9 +92,10 @@ TEST_F(ReadAheadTest, leavesWhatChangedToTheConsumer) {
                   same = fileItem("same", "text");
     machine_.write("grown", std::string(100000, 'x'));
     run("rm gone");
-    EXPECT_EQ(ReadyData::of(gone, marker_), nullptr);
-    EXPECT_EQ(ReadyData::of(grown, marker_), nullptr);
-    EXPECT_NE(ReadyData::of(same, marker_), nullptr);
+    PackingTools tools;
+    EXPECT_EQ(ReadyData::of(gone, rules_, tools), nullptr);
+    EXPECT_EQ(ReadyData::of(grown, rules_, tools), nullptr);
+    EXPECT_NE(ReadyData::of(same, rules_, tools), nullptr);
 }
 
 }  // namespace

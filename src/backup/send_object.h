@@ -5,7 +5,9 @@
 #include <memory>
 
 #include "backup/confirm_settings.h"
+#include "backup/packing_tools.h"
 #include "backup/read_ahead.h"
+#include "backup/stream_packer.h"
 #include "backup/transaction_item.h"
 #include "backup/transaction_spec.h"
 #include "status/tasklet_status.h"
@@ -18,7 +20,8 @@ struct SendContext {
     QzcTaskletStatus& tasklet;
     dsConfirmSettings& confirm;
     const funcSpecInfo& funcSpec;
-    bool compressAlways = false;
+    const PackingRules& packing;
+    ToolBox& tools;
     const fileSpec_t* peerLeader = nullptr;  // members of its group take its file space
 };
 

@@ -144,11 +144,12 @@ Rc MessageFile::open(std::u16string_view path) {
             .failed())
         return rc::repositoryMissing;
     // Units have 16-bit numbers: nothing beyond them can be a message.
-    std::vector<std::uint8_t> bytes(std::size_t{0x10000} * unit);
+    std::uint64_t size = 0;
+    if (psFileGetFileSize(path, size).failed()) return rc::repositoryUnreadable;
+    std::vector<std::uint8_t> bytes(std::min<std::uint64_t>(size, std::uint64_t{0x10000} * unit));
     std::size_t got = 0;
     if (psFileReadFull(file, bytes, got).failed()) return rc::repositoryUnreadable;
     bytes.resize(got);
-    bytes.shrink_to_fit();
     name_ = path;
     return parse(std::move(bytes));
 }

@@ -23,11 +23,14 @@ std::u16string programDirectory() {
     return end == program.npos ? u"." : program.substr(0, end);
 }
 
+std::u16string pathOf(const std::u16string& name, const std::u16string& directory) {
+    return name.find(u'\\') != name.npos ? name : directory + u"\\" + name;
+}
+
 Rc openFile(std::shared_ptr<const MessageFile>& opened, const std::u16string& name,
             const std::u16string& directory) {
-    const bool complete = name.find(u'\\') != name.npos;
     auto file = std::make_shared<MessageFile>();
-    const Rc rc = file->open(complete ? name : directory + u"\\" + name);
+    const Rc rc = file->open(pathOf(name, directory));
     if (rc.ok()) opened = std::move(file);
     return rc;
 }
@@ -131,7 +134,7 @@ Rc nlsObj::open(const RepositorySettings& settings, RepositoryReport& report) {
     if (!english)
         if (const Rc rc = openFile(english, englishName, directory); rc.failed())
             return fail(rc, englishName);
-    if (settings.name.empty()) {
+    if (settings.name.empty() || pathOf(settings.name, directory) == english->name()) {
         language = english;
     } else if (const Rc rc = openFile(language, settings.name, directory); rc == rc::repositoryMissing) {
         language = english;

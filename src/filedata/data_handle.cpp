@@ -326,6 +326,10 @@ Rc HlClose(DataHandle& object) {
         const Rc rc = object.file.close();
         if (object.options->preserveLastAccessDate && object.isFile())
             fioResetBackupDate(object.spec, object.attrib);
+        // What was read in place of the object has served; a rewind would still have needed it.
+        const ObjectExtras& extras = *object.spec.extras;
+        if (extras.dataSourceInUse && !testFlag(TEST_SAVEDELTAFILE))
+            DeleteFileW(extras.dataSourceFile.c_str());
         return rc;
     }
     if (const Rc rc = object.create(); rc.failed()) return rc;

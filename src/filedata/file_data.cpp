@@ -133,11 +133,7 @@ Rc FileData::cutHere() {
 Rc FileData::end() {
     if (!object_.reading())
         return object_.sparse || (preallocated_ && position_ < object_.attrib.fileSize) ? cutHere() : Rc();
-    if (source_.isOpen()) {
-        static_cast<void>(source_.close());
-        if (!testFlag(TEST_SAVEDELTAFILE)) DeleteFileW(object_.spec.extras->dataSourceFile.c_str());
-        return {};
-    }
+    if (source_.isOpen()) return {};
     LARGE_INTEGER now;
     if (GetFileSizeEx(object_.file.get(), &now) && static_cast<std::uint64_t>(now.QuadPart) != size_)
         object_.changed = true;

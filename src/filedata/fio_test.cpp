@@ -145,6 +145,24 @@ TEST_F(RichFile, beginsAgainAfterRewind) {
     EXPECT_EQ(again, whole);
 }
 
+TEST_F(RichFile, readsWhatStandsInForItsDataUntilItIsClosed) {
+    machine_.write("delta", "only what changed");
+    ObjectExtras& extras = spec_.extras.edit();
+    extras.dataSourceFile = name("delta");
+    extras.dataSourceSize = 17;
+    extras.dataSourceInUse = true;
+    fioHandlePtr file;
+    ASSERT_EQ(fioOpen(spec_, &attrib_, OpenMode::read, file), rc::success);
+    Stream first, second;
+    EXPECT_EQ(readStream(*file, first), rc::success);
+    ASSERT_EQ(fioRewind(*file), rc::success);
+    EXPECT_EQ(readStream(*file, second), rc::success);
+    EXPECT_NE(std::string(second.begin(), second.end()).find("only what changed"), std::string::npos);
+    EXPECT_EQ(first, second);
+    ASSERT_EQ(fioClose(file), rc::success);
+    EXPECT_FALSE(machine_.exists("delta"));
+}
+
 TEST_F(RichFile, staysRestorableWhenItChangesWhileItIsRead) {
     const std::size_t namedStreams = streamOf(spec_, attrib_).size() - 2050;  // their block has just begun
     const auto shorten = [&] { attribute("rich", "user.two", "2"); };

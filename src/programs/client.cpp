@@ -2,6 +2,7 @@
 
 #include "base/environment.h"
 #include "options/node_name.h"
+#include "programs/shown_names.h"
 #include "session/password_utilities.h"
 #include "session/session_check.h"
 #include "session/sign_on.h"
@@ -42,6 +43,8 @@ Rc Client::start(const CommandLine& line, std::vector<std::string> arguments) {
         }
         return rc;
     };
+    for (MessageOutput& output : settings.outputs)
+        output = [this](std::u16string_view text) { console_.say(shownMessage(text)); };
     const Rc rc = engine_.dsInitProgram(std::move(settings));
     if (rc.ok())
         promptsPresent_.emplace(prompts_);

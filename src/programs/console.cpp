@@ -32,6 +32,7 @@ std::string utf8Of(char32_t character) {
 }  // namespace
 
 void Console::endProgress() {
+    const std::lock_guard lock(screen_);
     if (shown_ == 0) return;
     std::fprintf(stdout, "\r%*s\r", static_cast<int>(shown_), "");
     std::fflush(stdout);
@@ -40,6 +41,7 @@ void Console::endProgress() {
 
 void Console::progress(std::string_view text) {
     if (!outputIsTerminal()) return;
+    const std::lock_guard lock(screen_);
     endProgress();
     const std::string line(text.substr(0, progressWidth));
     std::fputs(line.c_str(), stdout);
@@ -48,6 +50,7 @@ void Console::progress(std::string_view text) {
 }
 
 void Console::say(std::string_view text) {
+    const std::lock_guard lock(screen_);
     endProgress();
     std::fwrite(text.data(), 1, text.size(), stdout);
     if (!text.ends_with('\n')) std::fputc('\n', stdout);

@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <mutex>
 #include <optional>
 #include <set>
 #include <string>
@@ -39,6 +40,7 @@ public:
 private:
     std::optional<std::string> readLine(bool echo);
 
+    std::recursive_mutex screen_;  // messages come from all threads
     std::size_t shown_ = 0;        // columns of the progress line
     bool failed_ = false;          // the program has said why
     std::set<std::int32_t> told_;  // codes of objects that failed

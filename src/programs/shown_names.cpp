@@ -54,6 +54,19 @@ std::string shownPath(const ObjectNames& names) {
     return shownPath((known ? names.fs : u"C:") + names.hl + names.ll);
 }
 
+std::string shownMessage(std::u16string_view message) {
+    constexpr std::u16string_view begins = u"'C:\\";
+    std::string shown;
+    std::size_t start = 0, end = 0;
+    while ((start = message.find(begins)) != message.npos &&
+           (end = message.find(u'\'', start + begins.size())) != message.npos) {
+        shown += toUtf8(message.substr(0, start + 1)) + shownPath(message.substr(start + 1, end - start - 1));
+        shown += '\'';
+        message.remove_prefix(end + 1);
+    }
+    return shown + toUtf8(message);
+}
+
 std::string failureText(Rc rc, std::string_view path, Issue issue) {
     const MessageNumber message = QzcRCMap::ccMap(rc);
     std::string text =

@@ -14,6 +14,9 @@ namespace zar {
 std::string shownPath(const ObjectNames& names);
 std::string shownPath(std::u16string_view windowsPath);
 
+// A message of the engine, with the names of objects in it, which stand in quotes, as above.
+std::string shownMessage(std::u16string_view message);
+
 // The message that stands for the code, with the object's name. `logged` also logs it and
 // raises the exit status.
 enum class Issue : bool { shown, logged };

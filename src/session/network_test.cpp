@@ -73,18 +73,20 @@ TEST(Network, opensDoNotWaitForEachOther) {
     TestServer server(Way::tcp, [](CommObject&) {});
     const DeadServer dead;
     CommObject stuck;
+    std::atomic<bool> ended{false};
     std::thread waiting([&] {
         CommInfo info;
         info.tcp.serverAddress = "127.0.0.1";
         info.tcp.port = dead.address.port;
         EXPECT_EQ(stuck.open(info), rc::commAborted);
+        ended = true;
     });
     for (int i = 0; i < 100; ++i) {
         CommObject client;
         EXPECT_EQ(client.open(server.info()), Rc());
     }
     const auto start = std::chrono::steady_clock::now();
-    stuck.abort();
+    for (; !ended; std::this_thread::yield()) stuck.abort();  // it may not have begun yet
     waiting.join();
     EXPECT_LT(std::chrono::steady_clock::now() - start, 2s);
 }

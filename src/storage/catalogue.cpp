@@ -121,15 +121,18 @@ Rc ObjectCatalogue::create(std::u16string_view path) {
     FileHandle file;
     std::u16string beside;
     Rc rc = psCreateTempFile(file, beside, path.substr(0, path.rfind(u'\\')));
-    if (rc.ok()) rc = file.close();
     if (rc.failed()) return rc;
     {
+        // Nobody needs it half made, so it goes to the disk once, at the end.
         SqlDatabase sql;
         rc = sql.open(beside);
-        if (rc.ok()) rc = sql.execute("PRAGMA journal_mode = WAL; BEGIN");
+        if (rc.ok()) rc = sql.execute("PRAGMA synchronous = OFF; PRAGMA journal_mode = OFF; BEGIN");
         if (rc.ok()) rc = sql.execute(schema);
         if (rc.ok()) rc = sql.execute("PRAGMA application_id = 0x5A415243; PRAGMA user_version = 1; COMMIT");
+        if (rc.ok()) rc = sql.execute("PRAGMA journal_mode = WAL");
     }
+    if (rc.ok()) rc = psFileSync(file);
+    if (const Rc closed = file.close(); rc.ok()) rc = closed;
     if (rc.ok()) rc = psFileRename(beside, path);
     DWORD ignored = 0;
     if (rc.failed()) uc_DeleteFile(beside, ignored);

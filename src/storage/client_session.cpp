@@ -223,9 +223,11 @@ Secret ClientSession::passwordKey(const ClientFacts&, std::uint8_t cipherType) {
 }
 
 dsDate ClientSession::signedOn(const ClientFacts&) {
+    // Only for people to see: to the minute will do.
     CataloguePool::Lease catalogue;
-    if (store.catalogues.borrow(catalogue).ok())
-        (void)catalogue->noteAccess(node, toUtf8(platform_), secondsNow());  // only for people to see
+    if (const Seconds now = secondsNow(); now - record_.lastAccess >= 60)
+        if (store.catalogues.borrow(catalogue).ok())
+            (void)catalogue->noteAccess(node, toUtf8(platform_), now);
     return verbDate(record_.lastAccess);
 }
 

@@ -6,7 +6,6 @@
 
 #include "base/installation_key.h"
 #include "reduction/cipher.h"
-#include "reduction/digest.h"
 #include "session/password_cipher.h"
 #include "wire/names.h"
 
@@ -50,21 +49,6 @@ Rc KeyVault::unseal(ByteView sealed, Secret& clear) const {
     if (whole.size() < saltSize) return rc::decryptFailed;
     clear = Secret(whole.revealBytes().subspan(saltSize));
     return {};
-}
-
-Rc KeyVault::derive(std::string_view name, Secret& password) const {
-    Digest digest(DigestType::sha256);
-    Sha256Value value;
-    FirstFailure failure;
-    failure.note(digest.DigestInit());
-    failure.note(digest.DigestData(key_.revealBytes()));
-    failure.note(digest.DigestData({reinterpret_cast<const std::uint8_t*>(name.data()), name.size()}));
-    failure.note(digest.DigestFinal(value));
-    std::string text;
-    for (const std::uint8_t byte : value) text += "ABCDEFGHJKLMNPQRSTUVWXYZ23456789"[byte & 31];
-    password = Secret(text);
-    wipe(text.data(), text.size());
-    return failure.result();
 }
 
 Rc makeNodeKeys(const Secret& password, Secret& keys) {

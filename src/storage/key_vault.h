@@ -21,10 +21,6 @@ public:
     // 5804 for what this vault did not seal.
     Rc unseal(ByteView sealed, Secret& clear) const;
 
-    // A password that belongs to this name in this vault: always the same one, and
-    // nobody can tell it without the key.
-    Rc derive(std::string_view name, Secret& password) const;
-
 private:
     Secret key_;
 };

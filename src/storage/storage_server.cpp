@@ -148,6 +148,10 @@ Rc StorageServer::registerNode(std::u16string_view name, const Secret& password)
     StoredNode node;
     Secret keys;
     if (const Rc rc = makeNodeKeys(password, keys); rc.failed()) return rc;
+    // A program that embeds the server does this at each start: nothing new, nothing to write.
+    if (Secret known; catalogue->findNode(toUtf8(upper), node).ok() &&
+                      state_->store.vault.unseal(node.keys, known).ok() && keys == known)
+        return {};
     SqlTransaction transaction(catalogue->sql());  // another process may register it, too
     if (transaction.begun().failed()) return transaction.begun();
     if (const Rc rc = catalogue->findNode(toUtf8(upper), node); rc.failed() && rc != rc::notFound) return rc;
@@ -157,24 +161,6 @@ Rc StorageServer::registerNode(std::u16string_view name, const Secret& password)
     if (node.id == 0) node.registered = node.keysSet;
     if (const Rc rc = catalogue->saveNode(node); rc.failed()) return rc;
     return transaction.commit();
-}
-
-Rc StorageServer::localNode(std::u16string_view name, Secret& password) {
-    if (const Rc rc = open(); rc.failed()) return rc;
-    // Only who can read the directory's key can work this out, and it is the same each time.
-    std::u16string upper(name);
-    cuUpperNameW(upper);
-    if (const Rc rc = state_->store.vault.derive(toUtf8(upper), password); rc.failed()) return rc;
-    {
-        CataloguePool::Lease catalogue;
-        if (const Rc rc = state_->store.catalogues.borrow(catalogue); rc.failed()) return rc;
-        StoredNode node;
-        Secret keys, known;
-        if (catalogue->findNode(toUtf8(upper), node).ok() && makeNodeKeys(password, keys).ok() &&
-            state_->store.vault.unseal(node.keys, known).ok() && keys == known)
-            return {};
-    }
-    return registerNode(upper, password);
 }
 
 // --- Maintenance ---

@@ -63,9 +63,6 @@ public:
 
     // Makes a node, or gives one that exists another password.
     Rc registerNode(std::u16string_view name, const Secret& password);
-    // For the program that embeds the server: the node with a random password that is
-    // made once and that only the owner of the directory can read.
-    Rc localNode(std::u16string_view name, Secret& password);
 
     // Reads everything that is stored and names what is damaged.
     Rc check(std::vector<DamagedObject>& damaged);

@@ -1,0 +1,57 @@
+// What it takes to compress and encipher an object, apart from the object: a cipher with its
+// key, tables, areas. Making them takes longer than many an object, so a consumer and its crew
+// hand them on from one object to the next.
+//
+//     ToolBox::Lease tools = box.borrow();   // it goes back by itself
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <span>
+#include <vector>
+
+#include "backup/transaction_item.h"
+#include "reduction/cipher.h"
+#include "reduction/lzw.h"
+
+namespace zar {
+
+class PackingTools {
+public:
+    // Null for an object that is not enciphered, or with the reason.
+    Crypto* cipherFor(const TxnItem& item, Rc& rc);
+    cmCompressObj& compressor();
+    // They hold until the next call for the same one.
+    std::span<std::uint8_t> inputArea(std::size_t size) { return areaOf(input_, size); }
+    std::span<std::uint8_t> outputArea(std::size_t size) { return areaOf(output_, size); }
+
+private:
+    using Area = std::vector<std::uint8_t>;
+    static std::span<std::uint8_t> areaOf(Area& area, std::size_t size);
+
+    std::unique_ptr<Crypto> cipher_;
+    EncrAlg cipherIsFor_ = EncrAlg::none;
+    std::unique_ptr<cmCompressObj> compressor_;
+    Area input_, output_;
+};
+
+class ToolBox {
+public:
+    struct GiveBack {
+        ToolBox* box = nullptr;
+        void operator()(PackingTools* tools) const { box->take(tools); }
+    };
+    using Lease = std::unique_ptr<PackingTools, GiveBack>;
+
+    Lease borrow();
+
+private:
+    void take(PackingTools* tools);
+
+    std::mutex mutex_;
+    std::vector<std::unique_ptr<PackingTools>> idle_;
+};
+
+}  // namespace zar
