@@ -331,6 +331,33 @@ TEST_F(Backup, comesToTheTruthInTheEnd) {
     }
 }
 
+// The server's files of many directories are asked for ahead: also where it has directories that
+// the walk does not come to, and while the line breaks.
+TEST_F(Backup, knowsWhatIsInManyDirectories) {
+    constexpr int directories = 150;
+    const auto nameOf = [](int i) {
+        return "data/" + std::to_string(i / 10) + "/" + std::to_string(1000 + i) + "/";
+    };
+    for (int i = 0; i < directories; ++i)
+        for (const char* name : {"a", "b", "c"}) machine().write(nameOf(i) + name, "content");
+    ASSERT_EQ(backUp(u"C:\\data\\").failed, 0U);
+    const std::size_t all = 1 + directories / 10 + directories * 4;
+    ASSERT_EQ(atServer().size(), all);
+
+    for (const int gone : {40, 41, 42, 43, 44, 45, 46, 47, 48, 49, 60, 70, 72, 99})
+        fs::remove_all(machine().linuxPath(nameOf(gone)));
+    for (const int changed : {0, 39, 50, 61, 100, 149})
+        machine().write(nameOf(changed) + "b", "other content");
+    machine().write("data/5/new/x", "");
+    server.dropLineAt<verb::BackQry>(90);
+    const Result second = backUp(u"C:\\data\\");
+    EXPECT_EQ(second.rc, Rc()) << engine.shown();
+    EXPECT_EQ(second.expired, 14U * 4);
+    EXPECT_EQ(atServer().size(), all - 14 * 4 + 2);
+    const Result third = backUp(u"C:\\data\\");
+    EXPECT_EQ(third.sent + third.expired + third.updated, 0U);
+}
+
 // Backups of directories or files alone leave nothing behind that later ones would not find.
 TEST_F(Backup, ofFilesOrDirectoriesAloneKeepsTheTreeWhole) {
     const auto dirsOnly = [](baSpec& spec) { spec.noFiles = true; };

@@ -326,6 +326,14 @@ Rc QzcBackupController::openOwnSession(std::shared_ptr<SessionObject>& session) 
     return {};
 }
 
+std::shared_ptr<SessionObject> QzcBackupController::openQuestionSession() {
+    std::shared_ptr<SessionObject> own = new_SessionObject(run_.session->optionSet, Counted::no);
+    if (!own) return nullptr;
+    sessSetOpenInfo(*own, *openInfo_);
+    own->attr.child = true;
+    return checkSession(*own).ok() ? own : nullptr;
+}
+
 void QzcBackupController::finishLitter(txnQueueSlot& slot) {
     std::optional<txnConCtx> ctx;
     while (true) {

@@ -75,6 +75,9 @@ public:
     fileSpec_t bacGetRunFileSpec() const;  // that goes with it
     QzcTaskStatus& bacGetTaskStatus() { return *status_; }
 
+    // A session for questions alone, beside those that the options allow. Null when it can't be had.
+    std::shared_ptr<SessionObject> openQuestionSession();
+
 private:
     friend class QzcTxnProducer;
     friend class QzcTxnConsumer;

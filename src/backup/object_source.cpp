@@ -1,8 +1,6 @@
 #include "backup/object_source.h"
 
 #include "base/trace.h"
-#include "filedata/attribute_comparison.h"
-#include "filedata/attribute_reading.h"
 #include "object/file_names.h"
 
 namespace zar {
@@ -27,16 +25,8 @@ Rc ObjectSource::open(const TxnItem& item) {
 }
 
 Rc ObjectSource::close(const TxnItem& item, bool& changed) {
-    changed = fioChangedWhileRead(*file_);
-    if (const Rc rc = fioClose(file_); rc.failed()) return rc;
-    if (!mayChange(item)) {
-        changed = false;
-        return {};
-    }
-    attrib_t now = item.attrib;
-    const Rc rc = fioGetFileAttr(item.fileSpec, now);
-    changed = changed || rc.failed() || fioCmpAttribs(item.attrib, now) == AttribChange::backup;
-    return {};
+    changed = mayChange(item) && fioChangedWhileRead(*file_);
+    return fioClose(file_);
 }
 
 }  // namespace zar

@@ -54,8 +54,12 @@ std::u16string patternOf(const baSpec& spec) {
     return name.size() < 2 || name == u"\\*" ? std::u16string() : std::u16string(name);
 }
 
-bool isOrdinary(const attrib_t& attrib) {
-    return (attrib.type & objectType::linkKind) == (objectType::file & objectType::linkKind);
+// Whether the walk goes on below an entry.
+bool isEntered(const std::unique_ptr<DirEntry>& entry) {
+    const attrib_t& attrib = entry->attrib;
+    const bool isOrdinary = (attrib.type & objectType::linkKind) == (objectType::file & objectType::linkKind);
+    return entry->state == DirEntry::State::good && entry->isDirectory() && isOrdinary &&
+           !attrib.dep.bVolMountPoint && !attrib.dep.bMSDfsJunction;
 }
 
 }  // namespace
@@ -273,11 +277,6 @@ Rc OperandWalk::PrivIncrFileSpace(bool isTop, const ReadingPtr& begun) {
 }
 
 Rc OperandWalk::walkBelow(const DirEntryList& directories) {
-    const auto isEntered = [](const DirEntry& entry) {
-        const attrib_t& attrib = entry.attrib;
-        return entry.state == DirEntry::State::good && entry.isDirectory() && isOrdinary(attrib) &&
-               !attrib.dep.bVolMountPoint && !attrib.dep.bMSDfsJunction;
-    };
     const SharedText path = directory_.hl;
     const auto pathOf = [&](const DirEntry& entry) { return path.str().append(entry.name); };
 
@@ -286,7 +285,7 @@ Rc OperandWalk::walkBelow(const DirEntryList& directories) {
     auto next = directories.begin();
     const bool readsAhead = takesAllNames() && !spec_.fsStats;
     for (auto entry = directories.begin(); entry != directories.end(); ++entry) {
-        if (!isEntered(**entry)) continue;
+        if (!isEntered(*entry)) continue;
         ReadingPtr reading;
         if (!begun.empty() && begun.front().first == entry->get()) {
             reading = std::move(begun.front().second);
@@ -294,7 +293,7 @@ Rc OperandWalk::walkBelow(const DirEntryList& directories) {
         }
         for (next = std::max(next, entry + 1);
              readsAhead && next != directories.end() && begun.size() < directoriesAhead; ++next)
-            if (isEntered(**next)) begun.emplace_back(next->get(), beginReading(pathOf(**next)));
+            if (isEntered(*next)) begun.emplace_back(next->get(), beginReading(pathOf(**next)));
 
         const std::u16string below = pathOf(**entry);
         directory_.hl = below;

@@ -18,19 +18,23 @@ std::uint64_t headOf(Queue& queue) {
     return head.kind == Queue::Head::Kind::value ? head.number + 1 : 0;
 }
 
+constexpr std::int32_t roomOfConsumer = 3;  // transactions
+
 }  // namespace
 
 QzcBaPerformanceMonitor::QzcBaPerformanceMonitor(QzcBackupController& controller)
     : controller_(controller),
       consumerThreshold_(milliseconds(controller.limits_.time)),
       producerThreshold_(-consumerThreshold_),
-      interval_(controller.run_.tick * std::max<std::int64_t>(controller.limits_.time.count() / 5, 1)) {}
+      interval_(controller.run_.tick * std::max<std::int64_t>(controller.limits_.time.count() / 5, 1)),
+      patience_(controller.run_.tick / 4) {}
 
 void QzcBaPerformanceMonitor::Monitor() {
     Clock::time_point next = Clock::now() + interval_;
     while (!isOver()) {
         keepGoing();
-        controller_.waitForChange(std::min(next, Clock::now() + controller_.run_.tick));
+        controller_.waitForChange(std::min(next, Clock::now() + patience_));
+        bringIn();
         if (Clock::now() < next) continue;
         evaluate();
         next = Clock::now() + interval_;
@@ -63,6 +67,31 @@ void QzcBaPerformanceMonitor::keepGoing() {
     }
 }
 
+// Work has waited for somebody to take it.
+template <class Queue>
+bool QzcBaPerformanceMonitor::isStuck(Queue& queue, Head& head) const {
+    const std::uint64_t number = headOf(queue);
+    const Clock::time_point now = Clock::now();
+    if (number != head.number) head = {number, now};
+    if (number == 0 || now - head.since < patience_) return false;
+    head.since = now;
+    return true;
+}
+
+// Where all are busy for long, with large files or a slow server, one more may help at once.
+void QzcBaPerformanceMonitor::bringIn() {
+    for (const TxnSlotPtr& slot : controller_.txnQueues_.slots())
+        if (isStuck(slot->queue, heads_[slot.get()])) startConsumer(slot);
+    if (isStuck(controller_.baSpecQ_, request_) && controller_.mayStartProducer())
+        (void)controller_.startProducer();
+}
+
+void QzcBaPerformanceMonitor::startConsumer(const TxnSlotPtr& slot) {
+    if (controller_.mayStartConsumer(*slot) &&
+        controller_.startConsumer(slot, controller_.run_.session, false))
+        slot->queue.changeMaxEntries(roomOfConsumer);
+}
+
 void QzcBaPerformanceMonitor::evaluate() {
     for (ObjectFollower* follower : runSteps().followers) follower->keepAlive();
     for (const TxnSlotPtr& slot : controller_.txnQueues_.slots()) evaluate(slot);
@@ -70,19 +99,14 @@ void QzcBaPerformanceMonitor::evaluate() {
 }
 
 void QzcBaPerformanceMonitor::evaluate(const TxnSlotPtr& slot) {
-    constexpr std::int32_t roomOfConsumer = 3;  // transactions
     TxnQueue& queue = slot->queue;
     TransactionQueues& queues = controller_.txnQueues_;
     const std::int32_t waited = queue.getWaitTime();
-    const std::uint64_t head = headOf(queue);
-    Seen& seen = seen_[slot.get()];
     ZAR_TRACE(TR_THREAD, "Txn queue (%p) wait time is: %d, consumer threshold: %d, producer threshold: %d.",
               &queue, waited, consumerThreshold_, producerThreshold_);
 
-    if (waited < producerThreshold_ || (head != 0 && head == seen.head)) {
-        if (head != 0 && controller_.mayStartConsumer(*slot) &&
-            controller_.startConsumer(slot, controller_.run_.session, false))
-            queue.changeMaxEntries(roomOfConsumer);
+    if (waited < producerThreshold_) {
+        if (headOf(queue) != 0) startConsumer(slot);
         queue.changeWaitTime(-waited);
     } else if (waited > consumerThreshold_ && queues.producers(*slot) > 0 && queues.retireConsumer(*slot)) {
         queue.changeMaxEntries(-roomOfConsumer);
@@ -91,22 +115,18 @@ void QzcBaPerformanceMonitor::evaluate(const TxnSlotPtr& slot) {
     } else {
         queue.changeWaitTime(-(waited / 8));
     }
-    seen.head = head;
 }
 
 void QzcBaPerformanceMonitor::evaluateRequests() {
     auto& queue = controller_.baSpecQ_;
     const std::int32_t waited = queue.getWaitTime();
-    const std::uint64_t head = headOf(queue);
-    if (head != 0) {
-        if (head == seenRequest_.head && controller_.mayStartProducer()) (void)controller_.startProducer();
+    if (headOf(queue) != 0) {
         queue.changeWaitTime(-waited);
     } else if (waited > consumerThreshold_ && controller_.retireProducer()) {
         queue.changeWaitTime(-waited);
     } else {
         queue.changeWaitTime(-(waited / 8));
     }
-    seenRequest_.head = head;
 }
 
 }  // namespace zar

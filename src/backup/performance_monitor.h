@@ -20,13 +20,18 @@ public:
 private:
     using Clock = std::chrono::steady_clock;
 
-    // What a queue showed last time.
-    struct Seen {
-        std::uint64_t head = 0;  // 0: no transaction
+    // The first entry of a queue, and since when it has been that.
+    struct Head {
+        std::uint64_t number = 0;  // 0: there is none
+        Clock::time_point since;
     };
 
     bool isOver();
     void keepGoing();
+    template <class Queue>
+    bool isStuck(Queue& queue, Head& head) const;
+    void bringIn();
+    void startConsumer(const TxnSlotPtr& slot);
     void evaluate();
     void evaluate(const TxnSlotPtr& slot);
     void evaluateRequests();
@@ -35,8 +40,9 @@ private:
     const std::int32_t consumerThreshold_;  // milliseconds that consumers may wait
     std::int32_t producerThreshold_;        // below 0: that producers may; each retired consumer lowers it
     const std::chrono::milliseconds interval_;
-    std::map<const txnQueueSlot*, Seen> seen_;
-    Seen seenRequest_;
+    const std::chrono::milliseconds patience_;  // with work that nobody takes
+    std::map<const txnQueueSlot*, Head> heads_;
+    Head request_;
 };
 
 }  // namespace zar

@@ -183,6 +183,26 @@ TEST_F(BackupRun, sendsEveryObjectOnce) {
     }
 }
 
+// Each vote waits for three others: one consumer alone would never get an answer.
+TEST_F(BackupRun, bringsInConsumersWhereAllAreBusy) {
+    std::atomic<int> voting{0};
+    const auto limit = Clock::now() + 10s;
+    server.vote = [&](const std::vector<std::string>&) {
+        ++voting;
+        server.mutex.unlock();
+        while (voting < 4 && Clock::now() < limit) std::this_thread::yield();
+        server.mutex.lock();
+        return std::uint16_t{0};
+    };
+    session->attr.txnGroupLimit = 10;
+    Objects objects(200);
+    QzcBackupController::Run shared = settings(10);
+    shared.sharedSess = session;
+    EXPECT_EQ(run(objects, 1, shared), Rc());
+    EXPECT_LT(Clock::now(), limit);
+    EXPECT_EQ(server.committed.size(), 200U);
+}
+
 TEST_F(BackupRun, keepsToTheServersGroupMaximum) {
     Objects objects(10001);
     QzcBackupController::Run shared = settings();

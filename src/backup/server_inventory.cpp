@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "backup/backup_controller.h"
 #include "backup/object_news.h"
 #include "base/trace.h"
 #include "filedata/object_names.h"
@@ -91,29 +92,36 @@ Rc ServerInventory::loadBelow(const fileSpec_t& directory) {
 }
 
 Rc ServerInventory::FillDirTree(ObjType type, const Place* place) {
-    SessionObject& session = *ctx_.session;
-    const bool forGroup = spec_.opType == RequestType::groupIncremental;
-    Rc rc;
-    if (place) {
-        fileSpec_t where = spec_.fileSpec;
-        where.hl = place->hl;
-        where.ll = place->ll;
-        // Every node sees the directories above its objects.
-        const bool anyOwner =
-            type == ObjType::directory && sessTestFuncMap(session, ServerFunction::version3);
-        const std::u16string owner = anyOwner ? std::u16string() : session.attr.names.owner();
-        rc = cuBackQry(session, {.spec = where,
-                                 .objType = type,
-                                 .owner = owner,
-                                 .objState = forGroup ? ObjState::any : ObjState::active});
-    } else {
-        rc = cuBackActiveQry(session, spec_.fileSpec.fsID, type);
-    }
-    if (rc.failed()) return rc;
+    if (const Rc rc = ask(*ctx_.session, type, place); rc.failed()) return rc;
+    BackupAnswers answers(*ctx_.session, membersWanted());
+    return takeAnswers(answers, type, place);
+}
 
-    BackupAnswers answers(session, forGroup ? BackupAnswers::Members::yes : BackupAnswers::Members::no);
+BackupAnswers::Members ServerInventory::membersWanted() const {
+    return spec_.opType == RequestType::groupIncremental ? BackupAnswers::Members::yes
+                                                         : BackupAnswers::Members::no;
+}
+
+Rc ServerInventory::ask(SessionObject& session, ObjType type, const Place* place) const {
+    if (!place) return cuBackActiveQry(session, spec_.fileSpec.fsID, type);
+    fileSpec_t where = spec_.fileSpec;
+    where.hl = place->hl;
+    where.ll = place->ll;
+    // Every node sees the directories above its objects.
+    const bool anyOwner = type == ObjType::directory && sessTestFuncMap(session, ServerFunction::version3);
+    const std::u16string owner = anyOwner ? std::u16string() : ctx_.session->attr.names.owner();
+    const bool forGroup = spec_.opType == RequestType::groupIncremental;
+    return cuBackQry(session, {.spec = where,
+                               .objType = type,
+                               .owner = owner,
+                               .objState = forGroup ? ObjState::any : ObjState::active});
+}
+
+Rc ServerInventory::takeAnswers(BackupAnswers& answers, ObjType type, const Place* place) {
+    const bool forGroup = spec_.opType == RequestType::groupIncremental;
     BackupObject object;
     unsigned count = 0;
+    Rc rc;
     while ((rc = cuGetBackQryResp(answers, object)).ok()) {
         if (++count % answersBetweenNews == 0) {
             const Rc answer = ctx_.tasklet->ccMsgTimer({.kind = Transfer::Kind::time});
@@ -146,17 +154,82 @@ Rc ServerInventory::take(ObjType type, const Place* place, const BackupObject& o
 Rc ServerInventory::findDirectory(const fileSpec_t& directory, std::u16string_view pattern, DirNode*& node,
                                   Files files) {
     if (spec_.inventoryMode == InventoryMode::perDirectory && files == Files::yes) {
-        const Place here{directory.hl.str(), std::u16string(pattern.size() < 2 ? everyName : pattern)};
-        const auto lock = ctx_.list.tlLockSessionTimed();
-        SessionKeeper keeper(ctx_.session, ctx_.list.restartNotify());
-        const Rc rc = keeper.run([&] {
-            if (DirNode* const before = tree_->dtFindDir(here.hl)) tree_->dtDropFiles(*before);
-            return FillDirTree(ObjType::file, &here);
-        });
-        if (rc.failed()) return rc;
+        const bool wantsAll = pattern.size() < 2;
+        const Place here{directory.hl.str(), std::u16string(wantsAll ? everyName : pattern)};
+        DirNode* const before = tree_->dtFindDir(here.hl);
+        // The server takes files only below directories that it has, and all of those are known
+        // but the one where the walk begins.
+        const std::size_t start = spec_.fileSpec.hl.size();
+        if (!before && spec_.subdirs && here.hl.size() > std::max<std::size_t>(start, 1)) {
+            node = nullptr;
+            return {};
+        }
+        if (before) tree_->dtDropFiles(*before);
+        if (!wantsAll || !takeAhead(before, here)) {
+            const auto lock = ctx_.list.tlLockSessionTimed();
+            SessionKeeper keeper(ctx_.session, ctx_.list.restartNotify());
+            const Rc rc = keeper.run([&] {
+                if (DirNode* const half = tree_->dtFindDir(here.hl)) tree_->dtDropFiles(*half);
+                return FillDirTree(ObjType::file, &here);
+            });
+            if (rc.failed()) return rc;
+        }
+        if (before && wantsAll) askAhead(*before);
     }
     node = tree_->dtFindDir(directory.hl);
     return {};
+}
+
+// False when this was not asked, or the answers did not come: it is to be asked in the usual way.
+bool ServerInventory::takeAhead(const DirNode* directory, const Place& here) {
+    constexpr unsigned manyMissed = 8;
+    auto asked = std::ranges::find(askedAhead_, directory);
+    if (!directory || askedAhead_.empty()) return false;
+    // The walk may have passed over some. It does not come back to what lies behind it.
+    if (asked == askedAhead_.end() && ++missed_ < manyMissed) return false;
+    missed_ = 0;
+    const bool wasAsked = asked != askedAhead_.end();
+    for (auto skipped = askedAhead_.begin(); skipped != asked; ++skipped)
+        const BackupAnswers unread(*aheadSession_);
+    askedAhead_.erase(askedAhead_.begin(), asked);
+    if (!wasAsked) return false;
+
+    askedAhead_.pop_front();
+    const Rc rc = [&] {
+        BackupAnswers answers(*aheadSession_, membersWanted());
+        return takeAnswers(answers, ObjType::file, &here);
+    }();
+    if (rc.ok()) return true;
+    ZAR_TRACE(TR_INCR, "findDirectory(): no answers ahead for '%s', rc = %d\n", here.hl, rc);
+    askedAhead_.clear();
+    aheadSession_.reset();
+    return false;
+}
+
+void ServerInventory::askAhead(const DirNode& directory) {
+    constexpr unsigned manyQuestions = 32;  // a session is worth its sign-on then
+    constexpr std::size_t mostAhead = 4;
+    if (++questions_ == manyQuestions) {
+        aheadSession_ = ctx_.controller.openQuestionSession();
+        if (aheadSession_) aheadSession_->policy = ctx_.session->policy;
+    }
+    if (!aheadSession_ || askedAhead_.size() > mostAhead / 2) return;
+    Rc rc;
+    while (rc.ok() && askedAhead_.size() < mostAhead) {
+        const DirNode* const next = tree_->dtNextDir(askedAhead_.empty() ? directory : *askedAhead_.back());
+        if (!next) break;
+        const Place place{DirTree::dtPathOf(*next), std::u16string(everyName)};
+        rc = ask(*aheadSession_, ObjType::file, &place);
+        askedAhead_.push_back(next);
+    }
+    if (rc.ok()) rc = aheadSession_->flushVerbs();
+    if (rc.ok()) return;
+    askedAhead_.clear();
+    aheadSession_.reset();
+}
+
+ServerInventory::~ServerInventory() {
+    if (!askedAhead_.empty()) aheadSession_->breakOff();  // nobody wants the answers
 }
 
 void ServerInventory::leaveDirectory(DirNode& node) {

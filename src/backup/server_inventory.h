@@ -5,6 +5,7 @@
 #pragma once
 
 #include <cstdint>
+#include <deque>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -32,6 +33,9 @@ dsDate insDateOf(const InventoryEntry& entry);
 class ServerInventory {
 public:
     ServerInventory(baProducerCtx& ctx, baSpec& spec) : ctx_(ctx), spec_(spec) {}
+    ~ServerInventory();
+    ServerInventory(const ServerInventory&) = delete;
+    ServerInventory& operator=(const ServerInventory&) = delete;
 
     // rc::proceed when a database on disk was wanted and can't be had, which was told.
     Rc load();
@@ -72,12 +76,24 @@ private:
     Rc loadDirectories();
     Rc loadIn(const fileSpec_t& directory);  // only the directories that lie directly in it
     Rc FillDirTree(ObjType type, const Place* place = nullptr);
+    BackupAnswers::Members membersWanted() const;
+    Rc ask(SessionObject& session, ObjType type, const Place* place) const;
+    Rc takeAnswers(BackupAnswers& answers, ObjType type, const Place* place);
+    bool takeAhead(const DirNode* directory, const Place& here);
+    void askAhead(const DirNode& directory);
     Rc take(ObjType type, const Place* place, const BackupObject& object);
     bool isKept(std::u16string_view path) const;
 
     baProducerCtx& ctx_;
     baSpec& spec_;
     std::optional<DirTree> tree_;
+
+    // The files of the directories that come next are asked for before their turn, over a
+    // session that has no other use. Its answers come in the order of the questions.
+    std::shared_ptr<SessionObject> aheadSession_;
+    std::deque<const DirNode*> askedAhead_;
+    unsigned questions_ = 0, missed_ = 0;
+
     std::unique_ptr<baCache> cache_;
     std::set<std::u16string, std::less<>> kept_;
 };

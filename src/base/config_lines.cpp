@@ -46,23 +46,34 @@ std::u16string fromUtf16(std::string_view bytes, bool bigEndian) {
 }  // namespace
 
 Rc ConfigFile::open(std::u16string_view path) {
-    std::string bytes;
-    if (const Rc rc = readAll(path, bytes); rc.failed()) return rc;
-    const std::string_view all = bytes;
+    *this = {};
+    if (const Rc rc = readAll(path, bytes_); rc.failed()) return rc;
+    const std::string_view all = bytes_;
+    isUtf8_ = all.starts_with("\xEF\xBB\xBF");
+    if (isUtf8_) bytesAt_ = 3;
     if (all.starts_with("\xFF\xFE") || all.starts_with("\xFE\xFF")) {
         text_ = fromUtf16(all.substr(2), all[0] == '\xFE');
-    } else if (all.starts_with("\xEF\xBB\xBF")) {
-        text_ = toUtf16(all.substr(3));
-    } else {
-        text_ = toWide(all);
+        bytes_.clear();
     }
-    position_ = 0;
-    lineNumber_ = 0;
     return {};
 }
 
+// A few lines at a time: they stay in the cache while they are read.
+bool ConfigFile::convertMore() {
+    constexpr std::size_t usual = 16384;
+    const std::string_view left = std::string_view(bytes_).substr(bytesAt_);
+    if (left.empty()) return false;
+    std::size_t end = left.size() > usual ? left.rfind('\n', usual) : npos;
+    if (end == npos) end = left.find('\n', usual);
+    const std::string_view lines = left.substr(0, end == npos ? npos : end + 1);
+    text_ = isUtf8_ ? toUtf16(lines) : toWide(lines);
+    position_ = 0;
+    bytesAt_ += lines.size();
+    return true;
+}
+
 std::optional<std::u16string_view> ConfigFile::nextLine() {
-    while (position_ < text_.size()) {
+    while (position_ < text_.size() || convertMore()) {
         const std::size_t end = std::min(StrFindAscii(text_, '\n', position_), text_.size());
         std::u16string_view line = std::u16string_view(text_).substr(position_, end - position_);
         position_ = end + 1;

@@ -19,13 +19,18 @@ public:
 
     // The next line that is neither blank nor a comment (first character "*"),
     // with its leading blanks and without its line end; nothing at the end. It
-    // stays good as long as the file is not opened again.
+    // stays good until the next call.
     std::optional<std::u16string_view> nextLine();
     // The number of the line that came last, from 1, skipped lines counted.
     std::uint32_t lineNumber() const { return lineNumber_; }
 
 private:
-    std::u16string text_;
+    bool convertMore();
+
+    std::string bytes_;  // not converted yet from this place on
+    std::size_t bytesAt_ = 0;
+    bool isUtf8_ = false;  // whatever the code page is
+    std::u16string text_;  // some whole lines, not read yet from this place on
     std::size_t position_ = 0;
     std::uint32_t lineNumber_ = 0;
 };

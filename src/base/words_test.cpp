@@ -102,6 +102,19 @@ TEST_F(TextFiles, configurationReadsTheSameInEveryEncoding) {
         EXPECT_EQ(file.lineNumber(), 6u);
         EXPECT_EQ(file.nextLine(), std::nullopt);
     }
+    // Long files are converted part by part.
+    const std::string longLine(40000, 'x');
+    std::string content;
+    for (int i = 0; i < 5000; ++i) content += "l\u00e4ne " + std::to_string(i) + '\n';
+    machine_.write("zar.opt", content + longLine + "\nlast");
+    ConfigFile file;
+    ASSERT_TRUE(file.open(u"C:\\zar.opt").ok());
+    for (int i = 0; i < 5000; ++i) ASSERT_EQ(file.nextLine(), toUtf16("l\u00e4ne " + std::to_string(i)));
+    EXPECT_EQ(file.nextLine(), toUtf16(longLine));
+    EXPECT_EQ(file.nextLine(), u"last");
+    EXPECT_EQ(file.lineNumber(), 5002u);
+    EXPECT_EQ(file.nextLine(), std::nullopt);
+
     ConfigFile missing;
     EXPECT_TRUE(missing.open(u"C:\\none.opt").failed());
 }

@@ -27,7 +27,7 @@ Rc checkLogs(const clientOptions& options) {
 
 Rc startAuditLog(Logs& logs, const clientOptions& options) {
     if (options.auditLogging == AuditLogging::off) return {};
-    if (const Rc rc = utOpenLog(logs.audit, options.auditLogName, {.unicode = true}); rc.failed()) return rc;
+    if (const Rc rc = utOpenLog(logs.audit, options.auditLogName, {}); rc.failed()) return rc;
     auditLogWrite(nlMsgTextW(13381, 7, 1, 4, 0, ""));
     return {};
 }

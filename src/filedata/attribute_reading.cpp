@@ -89,21 +89,6 @@ Rc fioGetAttrib(const fileSpec_t& spec, attrib_t& attrib) {
     return rc;
 }
 
-Rc fioGetFileAttr(const fileSpec_t& spec, attrib_t& attrib) {
-    const bool directory = (attrib.type & objectType::kind) == 2;
-    if (fmIsRootName(spec) || directory) return {};
-    const std::u16string name = fullNameOf(spec);
-    DirectoryEntry entry;
-    if (const DWORD error = readEntry(w32AddLongPathPrefix(name), entry)) {
-        ZAR_TRACE(TR_FILEOPS, "fioGetFileAttr() failed with rc = %d.\n", error);
-        return TransWin32RC(error, u"fioGetFileAttr(): GetFileAttributesEx");
-    }
-    RecordMaker maker;
-    if (const Rc rc = maker.begin(spec); rc.failed()) return rc;
-    maker.setSizeAndTimes(entry, attrib);
-    return {};
-}
-
 bool fioGetAttribByName(std::u16string_view path) {
     const ParsedPath parsed = psParseLocalFS(path);
     fileSpec_t spec = fmNewFileSpec(parsed.fs, parsed.remainder, u"");

@@ -14,9 +14,6 @@ namespace zar {
 // rc::accessDenied and others for one that can't be read. A link is read as itself.
 Rc fioGetAttrib(const fileSpec_t& spec, attrib_t& attrib);
 
-// Size and times alone, for a file whose record was read before.
-Rc fioGetFileAttr(const fileSpec_t& spec, attrib_t& attrib);
-
 // Whether the path names a mount point or another link.
 bool fioGetAttribByName(std::u16string_view path);
 

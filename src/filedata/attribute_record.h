@@ -27,9 +27,9 @@ public:
     // `name` opens the object. A failure means that its security can't be read; the record
     // has everything else then.
     Rc make(std::u16string_view name, const DirectoryEntry& entry, attrib_t& attrib);
-    void setSizeAndTimes(const DirectoryEntry& entry, attrib_t& attrib) const;
 
 private:
+    void setSizeAndTimes(const DirectoryEntry& entry, attrib_t& attrib) const;
     Rc readSecurity(std::u16string_view name, const DirectoryEntry& entry, attrib_t& attrib);
     void readStreams(std::u16string_view name, const DirectoryEntry& entry, attrib_t& attrib) const;
 

@@ -37,7 +37,6 @@ private:
     Rc cutHere();
 
     FileHandle source_;  // read in place of the object
-    std::uint64_t size_ = 0;
     std::uint64_t position_ = 0;
     std::size_t range_ = 0;  // of a sparse file, the one that comes next
     bool preallocated_ = false;
@@ -45,7 +44,7 @@ private:
 
 Rc FileData::beginRead(std::uint64_t& size) {
     const ObjectExtras& extras = *object_.spec.extras;
-    size = size_ = object_.isRoot ? 0 : usesDataSource() ? extras.dataSourceSize : object_.attrib.fileSize;
+    size = object_.isRoot ? 0 : usesDataSource() ? extras.dataSourceSize : object_.attrib.fileSize;
     if (!usesDataSource() || size == 0) return {};
     return psFileOpen(source_, extras.dataSourceFile, GENERIC_READ, FILE_SHARE_READ, OPEN_EXISTING,
                       FILE_FLAG_SEQUENTIAL_SCAN);
@@ -131,13 +130,8 @@ Rc FileData::cutHere() {
 }
 
 Rc FileData::end() {
-    if (!object_.reading())
-        return object_.sparse || (preallocated_ && position_ < object_.attrib.fileSize) ? cutHere() : Rc();
-    if (source_.isOpen()) return {};
-    LARGE_INTEGER now;
-    if (GetFileSizeEx(object_.file.get(), &now) && static_cast<std::uint64_t>(now.QuadPart) != size_)
-        object_.changed = true;
-    return {};
+    if (object_.reading()) return {};
+    return object_.sparse || (preallocated_ && position_ < object_.attrib.fileSize) ? cutHere() : Rc();
 }
 
 }  // namespace

@@ -7,6 +7,8 @@
 #include "filedata/data_handle.h"
 #include "filedata/stream_reader.h"
 #include "filedata/stream_writer.h"
+#include "platform/files.h"
+#include "platform/time.h"
 
 namespace zar {
 
@@ -101,7 +103,12 @@ Rc fioClose(fioHandlePtr& handle, bool* stands) {
 }
 
 bool fioChangedWhileRead(const fioHandle& handle) {
-    return handle.object_->changed;
+    const DataHandle& object = *handle.object_;
+    if (object.changed || object.isDirectory() || object.isRoot) return object.changed;
+    BY_HANDLE_FILE_INFORMATION now;
+    if (!GetFileInformationByHandle(object.file.get(), &now)) return true;
+    const std::uint64_t size = std::uint64_t{now.nFileSizeHigh} << 32 | now.nFileSizeLow;
+    return size != object.attrib.fileSize || steps(now.ftLastWriteTime) != object.attrib.dep.ftLastWriteTime;
 }
 
 }  // namespace zar

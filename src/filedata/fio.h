@@ -72,7 +72,7 @@ Rc fioRewind(fioHandle& handle);
 // data and its name, even if the result tells that something about it could not be set.
 Rc fioClose(fioHandlePtr& handle, bool* stands = nullptr);
 
-// The object shrank or grew since it was opened for reading.
+// The object was written to since the attributes were read that it was opened with.
 bool fioChangedWhileRead(const fioHandle& handle);
 
 // What is written from here on is `size` bytes of the file's data without any header.

@@ -10,7 +10,7 @@
 
 namespace zar {
 
-// A line taken apart. Its texts lie in the file.
+// A line taken apart. Its texts lie in the file, until the next line is read.
 struct FileLine : SplitOptionLine {
     FileLine(std::uint32_t number, std::u16string_view text)
         : SplitOptionLine(optSplitLine(text)), number(number), text(text), option(optGetOptionName(name)) {}

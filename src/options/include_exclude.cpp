@@ -1,7 +1,7 @@
 #include "options/include_exclude.h"
 
 #include <algorithm>
-#include <functional>
+#include <unordered_set>
 #include <utility>
 
 #include "base/messages.h"
@@ -45,35 +45,20 @@ Rc compile(std::u16string_view pattern, IeKind kind, mxCompiledPattern& compiled
     return rc;
 }
 
-// Equal for statements that say the same.
-std::uint32_t hashOf(const ieEntry& entry) {
-    const std::u16string& code = entry.pattern.code;
-    std::size_t hash = matchCase() == MatchCase::exact
-                           ? std::hash<std::u16string>()(code)
-                           : std::hash<std::u16string_view>()(MatchName(code, MatchCase::ignore).text());
-    for (const std::uint64_t part : {static_cast<std::uint64_t>(entry.kind), entry.details().size})
-        hash = hash * 31 + part * 2 + (entry.mode == IeMode::include);
-    return static_cast<std::uint32_t>(hash ^ hash >> 32);
-}
-
-bool saysTheSame(const ieEntry& a, const ieEntry& b) {
-    return a.mode == b.mode && a.kind == b.kind && a.details().size == b.details().size &&
-           a.details().objType == b.details().objType &&
-           MatchName(a.pattern.code, matchCase()).text() == MatchName(b.pattern.code, matchCase()).text();
-}
-
-void tellOfRepetition(const OptionInput& input, const StatementList<ieEntry>& list, const ieEntry& entry) {
-    const auto same = [&](const ieEntry& other) { return saysTheSame(other, entry); };
-    if (input.options.appType == ProgramType::api || std::ranges::none_of(list, same)) return;
-    const bool fromServer = entry.sourceBits & (optionSource::server | optionSource::serverForced);
-    (void)nlMsgTextLogW(fromServer ? MessageNumber(1497) : MessageNumber(1496),
-                        entry.mode == IeMode::include ? "INCLUDE " : "EXCLUDE ", mxEntryText(entry));
-}
-
 // Keywords and the disks of virtual machines may be named again.
 bool hasPattern(IeKind kind) {
     return kind != IeKind::systemObject && kind != IeKind::systemState && kind != IeKind::systemService &&
            kind != IeKind::vmDisk;
+}
+
+// Equal for statements that say the same.
+std::u16string meaningOf(const ieEntry& entry) {
+    std::u16string meaning(MatchName(entry.pattern.code, matchCase()).text());
+    meaning += static_cast<char16_t>(entry.mode);
+    meaning += static_cast<char16_t>(entry.kind);
+    meaning += static_cast<char16_t>(entry.details().objType.value_or(IeObjType::file));
+    for (std::uint64_t size = entry.details().size; size; size >>= 16) meaning += static_cast<char16_t>(size);
+    return meaning;
 }
 
 bool isOwn(std::uint32_t sourceId) {
@@ -90,28 +75,6 @@ const ieDetails& ieEntry::details() const {
 ieDetails& ieEntry::editDetails() {
     if (!details_) details_ = std::make_shared<ieDetails>();
     return *details_;
-}
-
-bool SaidBefore::add(std::uint32_t hash) {
-    hash = std::max(hash, 1u);
-    if (2 * count_ >= hashes_.size()) {
-        const std::vector<std::uint32_t> before =
-            std::exchange(hashes_, std::vector<std::uint32_t>(std::max<std::size_t>(64, 2 * hashes_.size())));
-        for (const std::uint32_t one : before)
-            if (one) hashes_[placeOf(one)] = one;
-    }
-    const std::size_t place = placeOf(hash);
-    if (hashes_[place]) return true;
-    hashes_[place] = hash;
-    ++count_;
-    return false;
-}
-
-std::size_t SaidBefore::placeOf(std::uint32_t hash) const {
-    const std::size_t last = hashes_.size() - 1;  // the size is a power of two
-    std::size_t place = hash & last;
-    while (hashes_[place] && hashes_[place] != hash) place = (place + 1) & last;
-    return place;
 }
 
 ieListAnchor& editStatements(OptionInput& input) {
@@ -161,7 +124,6 @@ Rc AddIncludeExcludeEntry(OptionInput& input, std::u16string_view pattern, ieEnt
 
     ieListAnchor& anchor = editStatements(input);
     StatementList<ieEntry>& list = entry.kind == IeKind::size ? anchor.sizeList : anchor.fileList;
-    if (hasPattern(entry.kind) && anchor.said.add(hashOf(entry))) tellOfRepetition(input, list, entry);
     if (entry.kind == IeKind::restore) anchor.restoreExcludes = true;
     if (place == EntryPlace::newest)
         list.add(std::move(entry));
@@ -181,6 +143,23 @@ Rc mxAddDirEntry(OptionInput& input, std::u16string_view pattern, DirList list, 
     ieListAnchor& anchor = editStatements(input);
     (list == DirList::exclude ? anchor.dirList : anchor.auxDirList).add(std::move(entry));
     return rc::success;
+}
+
+std::size_t mxTellOfRepetitions(const ieListAnchor& anchor, std::uint16_t sources) {
+    std::size_t count = 0;
+    std::unordered_set<std::u16string> said;
+    for (const StatementList<ieEntry>* list : {&anchor.fileList, &anchor.sizeList}) {
+        for (auto next = list->end(); next != list->begin();) {
+            const ieEntry& entry = *--next;
+            if (!hasPattern(entry.kind) || said.insert(meaningOf(entry)).second) continue;
+            if (!(entry.sourceBits & sources)) continue;
+            const bool fromServer = entry.sourceBits & (optionSource::server | optionSource::serverForced);
+            (void)nlMsgTextLogW(fromServer ? MessageNumber(1497) : MessageNumber(1496),
+                                entry.mode == IeMode::include ? "INCLUDE " : "EXCLUDE ", mxEntryText(entry));
+            ++count;
+        }
+    }
+    return count;
 }
 
 // --- Removing ---

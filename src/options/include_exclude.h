@@ -100,19 +100,6 @@ private:
     std::deque<Statement> read_;
 };
 
-// Remembers which statements were ever made, as hashes of what they say.
-class SaidBefore {
-public:
-    // Whether the hash was here already.
-    bool add(std::uint32_t hash);
-
-private:
-    std::size_t placeOf(std::uint32_t hash) const;
-
-    std::vector<std::uint32_t> hashes_;  // with open addressing, 0 where there is none
-    std::size_t count_ = 0;
-};
-
 struct ieListAnchor {
     StatementList<ieEntry> fileList;
     StatementList<ieEntry> sizeList;            // INCLUDE.SIZE
@@ -121,7 +108,6 @@ struct ieListAnchor {
     StatementList<ieFsEntry> fsList;            // EXCLUDE.FS
     std::vector<std::u16string> inclExclFiles;  // that were read; sourceId counts them
     bool restoreExcludes = false;               // there is an EXCLUDE.RESTORE
-    SaidBefore said;
 };
 
 // The statements of the options that are being filled, for changing them. They
@@ -152,6 +138,9 @@ Rc mxAddDirEntry(OptionInput& input, std::u16string_view pattern, DirList list, 
 inline Rc mxAddDirExclude(OptionInput& input, std::u16string_view pattern, std::uint32_t sourceId) {
     return mxAddDirEntry(input, pattern, DirList::exclude, sourceId, optionSource::application);
 }
+
+// Logs which statements of these sources (optionSource) were made before, and counts them.
+std::size_t mxTellOfRepetitions(const ieListAnchor& anchor, std::uint16_t sources);
 
 // --- Removing ---
 

@@ -9,6 +9,7 @@
 #include "base/strings.h"
 #include "base/trace.h"
 #include "options/default_names.h"
+#include "options/include_exclude.h"
 #include "options/node_name.h"
 #include "options/option_lines.h"
 #include "options/replication.h"
@@ -149,6 +150,8 @@ void settleFailOver(clientOptions& options) {
 Rc settle(OptionInput& input) {
     clientOptions& options = input.options;
     settleStagingDirectory(options);
+    constexpr std::uint16_t everyone = 0xFFFF;
+    if (options.appType != ProgramType::api) mxTellOfRepetitions(*statementsOf(options), everyone);
     FirstFailure statements;
     if (const Rc rc = addSystemExcludes(input, statements); rc.failed()) return rc;
     addOwnExcludes(input, statements);

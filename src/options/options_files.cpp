@@ -10,6 +10,7 @@
 #include "base/strings.h"
 #include "base/threads.h"
 #include "base/trace.h"
+#include "base/words.h"
 #include "options/domain_names.h"
 #include "options/file_lines.h"
 #include "options/option_defaults.h"
@@ -42,6 +43,7 @@ std::u16string withSingleBlanks(std::u16string_view value) {
 }
 
 bool needsSingleBlanks(std::u16string_view value) {
+    if (StrFindAscii(value, ' ') == npos && StrFindAscii(value, '\t') == npos) return false;
     char16_t before = 0;
     for (const char16_t unit : value) {
         if (unit == u'"') break;

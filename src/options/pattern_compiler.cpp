@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <array>
 #include <utility>
 
 #include "base/strings.h"
@@ -88,10 +89,14 @@ Volume volumeOf(const mxMetaChars& set, std::u16string_view pattern, PatternMode
     return {};
 }
 
-// Whether a character may mean more than itself, in either syntax.
+// The characters that may mean more than themselves, in either syntax.
+constexpr auto marks = [] {
+    std::array<bool, 0x80> table{};
+    for (const char16_t mark : std::u16string_view(u"*?[.:")) table[mark] = true;
+    return table;
+}();
 constexpr bool isMark(char16_t unit) {
-    constexpr std::uint64_t low = 1ull << u'*' | 1ull << u'.' | 1ull << u':' | 1ull << u'?';
-    return unit < 64 ? low >> unit & 1 : unit == u'[';
+    return unit < marks.size() && marks[unit];
 }
 
 // "\\server" and "\\server\share" mean all that is in them.
@@ -103,11 +108,9 @@ bool isBareShare(const mxMetaChars& set, std::u16string_view pattern) {
 
 class Compiler {
 public:
-    Compiler(const mxMetaChars& set, std::u16string_view pattern, std::size_t capacity)
-        : set_(set), pattern_(pattern), capacity_(capacity) {}
+    Compiler(const mxMetaChars& set, std::u16string_view pattern) : set_(set), pattern_(pattern) {}
 
     Rc run(Volume volume) {
-        code_.reserve(pattern_.size() + 8);  // enough for most
         bareShare_ = volume.kind == Volume::Kind::share && isBareShare(set_, pattern_);
         driveEnds_ = volume.kind == Volume::Kind::drive &&
                      !pattern_.substr(volume.length).starts_with(set_.dirDelimiter);
@@ -117,17 +120,17 @@ public:
         }
         for (at_ = 0; at_ < pattern_.size(); ++at_) {
             plainText();
-            if (used_ > capacity_) return rc::patternTooLong;
+            if (used_ > longestPattern) return rc::patternTooLong;
             if (at_ == pattern_.size()) break;
             if (const Rc rc = character(); rc.failed()) return rc;
         }
         endShare();
         operation(MXOP_END);
-        return used_ > capacity_ ? rc::patternTooLong : rc::success;
+        return used_ > longestPattern ? rc::patternTooLong : rc::success;
     }
 
     std::size_t minLength() const { return static_cast<std::size_t>(std::max(minLength_, 0)); }
-    std::u16string& code() { return code_; }
+    std::u16string_view code() const { return {code_.data(), size_}; }
 
 private:
     // Most of a pattern are characters that mean themselves.
@@ -178,7 +181,7 @@ private:
 
     // A wildcard in front of the colon stands for any drive, and for a share as well.
     void anyVolume(char16_t wildcard) {
-        code_.back() = MXOP_VOLUME;
+        code_[size_ - 1] = MXOP_VOLUME;
         minLength_ -= wildcard == set_.matchOne;
     }
 
@@ -197,31 +200,35 @@ private:
         std::vector<CharRange> ranges;
         if (const Rc rc = readClass(set_, pattern_, at_, ranges); rc.failed()) return rc;
         operation(MXOP_CLASS);
-        code_.push_back(static_cast<char16_t>(ranges.size()));
+        if (!hasRoom(12 + 2 * ranges.size())) return rc::patternTooLong;
+        code_[size_++] = static_cast<char16_t>(ranges.size());
         for (const CharRange range : ranges) {
-            code_.push_back(range.first);
-            code_.push_back(range.last);
+            code_[size_++] = range.first;
+            code_[size_++] = range.last;
         }
-        used_ += 12 + 2 * ranges.size();
         ++minLength_;
         return rc::success;
     }
 
     void operation(char16_t word) {
-        used_ += 2;
         literal_ = 0;
-        code_.push_back(word);
+        if (hasRoom(2)) code_[size_++] = word;
     }
     void literal(std::u16string_view text) {
         if (!literal_) {
             operation(MXOP_LITERAL);
-            used_ += 2;
-            literal_ = code_.size();
-            code_.push_back(0);
+            literal_ = size_;
+            if (hasRoom(2)) code_[size_++] = 0;
         }
-        used_ += 2 * text.size();
+        if (!hasRoom(2 * text.size())) return;
         code_[literal_] = static_cast<char16_t>(code_[literal_] + text.size());
-        code_.append(text);
+        size_ += text.copy(&code_[size_], text.size());
+    }
+    // Takes so many bytes, as limits count them. Once there is no room there is none for
+    // anything else, and the pattern is too long.
+    bool hasRoom(std::size_t bytes) {
+        used_ += bytes;
+        return used_ <= longestPattern;
     }
     void anyDepth() {
         literal({&set_.dirDelimiter, 1});
@@ -234,10 +241,10 @@ private:
 
     const mxMetaChars& set_;
     const std::u16string_view pattern_;
-    const std::size_t capacity_;
 
-    std::u16string code_;
-    std::size_t used_ = 4;     // bytes, as the limits of callers count them
+    std::array<char16_t, longestPattern> code_;  // no word takes less than a byte of the limit
+    std::size_t size_ = 0;
+    std::size_t used_ = 4;
     std::size_t literal_ = 0;  // where the length of the literal stands that is being written
     std::size_t at_ = 0;
     int minLength_ = 0;
@@ -319,19 +326,18 @@ Rc mxSetSyntax(std::uint32_t request, mxMetaChars& set) {
     }
 }
 
-Rc mxCompile(std::u16string_view pattern, mxCompiledPattern& compiled, PatternMode mode,
-             std::size_t capacity) {
+Rc mxCompile(std::u16string_view pattern, mxCompiledPattern& compiled, PatternMode mode) {
     const mxMetaChars& set = mode == PatternMode::slash ? slashSyntax : windowsSyntax;
     std::u16string rewritten;
     if (mode != PatternMode::slash)
         if (const Rc rc = psSplitFileSpec(pattern, rewritten); rc.failed()) return rc;
 
-    Compiler compiler(set, pattern, capacity);
+    Compiler compiler(set, pattern);
     const Volume volume = volumeOf(set, pattern, mode);
     if (const Rc rc = compiler.run(volume); rc.failed()) return rc;
     compiled.syntax = &set;
     compiled.minLength = place(compiler.minLength());
-    compiled.code = std::move(compiler.code());
+    compiled.code = std::u16string(compiler.code());
     findHints(compiled);
     if (compiled.code[0] == MXOP_LITERAL)
         compiled.hints.volume = place(std::min<std::size_t>(volume.length, compiled.code[1]));

@@ -73,7 +73,7 @@ inline constexpr std::size_t longestPattern = 12000;
 // 135 or 149 for a bad drive, 146 when it does not fit, 147 when it ends in a class or
 // behind "...", 148 and 149 for a "..." that does not stand between two delimiters.
 Rc mxCompile(std::u16string_view pattern, mxCompiledPattern& compiled,
-             PatternMode mode = PatternMode::windows, std::size_t capacity = longestPattern);
+             PatternMode mode = PatternMode::windows);
 
 // As people read it: relative patterns with what they stand for in front, ranges spelled out.
 std::u16string mxDisplayPattern(const mxCompiledPattern& pattern);

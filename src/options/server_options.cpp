@@ -113,14 +113,15 @@ bool optPutSenItem(ByteWriter& optData, const ServerOption& item) {
 void optApplyServerOptions(clientOptions& options, std::span<const ServerOption> items) {
     OptionInput input(options);
     input.origin = StatementOrigin::server;
-    if (options.inclExcl)
-        mxRemoveEntriesBySource(editStatements(input), optionSource::server | optionSource::serverForced);
+    constexpr std::uint16_t servers = optionSource::server | optionSource::serverForced;
+    if (options.inclExcl) mxRemoveEntriesBySource(editStatements(input), servers);
     for (ServerOption item : items) {
         if (!ConvertInclExcl(item)) continue;
         const Rc rc = optApplyServerOption(input, item);
         ZAR_TRACE(TR_CONFIG, "apply server option: rc(%d) item(%d) string(%s) force(%d)\n", rc,
                   static_cast<int>(item.id), maskSecret(item.id, item.value), item.force);
     }
+    if (options.appType != ProgramType::api) mxTellOfRepetitions(*statementsOf(options), servers);
 }
 
 Rc optApplyServerOption(OptionInput& input, const ServerOption& item) {

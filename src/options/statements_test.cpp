@@ -143,6 +143,20 @@ TEST_F(Statements, ofFilesKnowWhereTheyStand) {
     EXPECT_EQ(input_.error.lineNumber, 2u);
 }
 
+TEST_F(Statements, thatComeTwiceAreTold) {
+    EXPECT_EQ(set(u"EXCLUDE", u"*.a"), rc::success);
+    EXPECT_EQ(set(u"EXCLUDE", u"*.b"), rc::success);
+    EXPECT_EQ(set(u"INCLUDE", u"*.a"), rc::success);
+    EXPECT_EQ(set(u"INCLUDE.SIZE", u"*.a MC SIZE=1M"), rc::success);
+    EXPECT_EQ(set(u"INCLUDE.SIZE", u"*.a MC SIZE=2M"), rc::success);
+    EXPECT_EQ(set(u"EXCLUDE.SYSTEMOBJECT", u"REGISTRY"), rc::success);
+    EXPECT_EQ(set(u"EXCLUDE.SYSTEMOBJECT", u"SYSVOL"), rc::success);
+    EXPECT_EQ(mxTellOfRepetitions(*anchor(), 0xFFFF), 0u);
+    EXPECT_EQ(set(u"EXCLUDE", u"*.a", optionSource::server), rc::success);
+    EXPECT_EQ(mxTellOfRepetitions(*anchor(), optionSource::server), 1u);
+    EXPECT_EQ(mxTellOfRepetitions(*anchor(), optionSource::file), 0u);
+}
+
 TEST_F(Statements, canBeRemovedBySourceAndText) {
     EXPECT_EQ(set(u"EXCLUDE", u"*.a"), rc::success);
     input_.origin = StatementOrigin::system;

@@ -1,7 +1,6 @@
 // "zar.sys": options for every server first, then one stanza for each server,
 // begun by its SERVERNAME line.
 #include <algorithm>
-#include <vector>
 
 #include "base/strings.h"
 #include "base/words.h"
@@ -10,8 +9,6 @@
 
 namespace zar {
 namespace {
-
-using Lines = std::vector<FileLine>;
 
 // What may stand before the first stanza.
 bool isGlobal(OptionId id) {
@@ -48,9 +45,10 @@ bool isServerName(std::u16string_view name) {
     return !name.empty() && name.size() <= 129;
 }
 
-Rc readGlobalPart(OptionInput& input, Lines::const_iterator begin, Lines::const_iterator end) {
+// Leaves the first stanza's line in `line`; nothing when there is no stanza.
+Rc readGlobalPart(OptionInput& input, ConfigFile& file, std::optional<FileLine>& line) {
     bool logOptions = false;
-    for (auto line = begin; line != end; ++line) {
+    for (; line && !opensStanza(*line); line = nextLine(file)) {
         if (!line->option) return refuseLine(input, *line, rc::optionInvalid);
         const OptionId id = line->option->id;
         if (!isGlobal(id) && !(logOptions && isHsmLogOption(id)))
@@ -68,9 +66,8 @@ void chooseServers(clientOptions& options, std::u16string_view firstStanza) {
     if (options.serverName.empty()) options.serverName = firstStanza;
 }
 
-Rc readStanza(OptionInput& input, Lines::const_iterator begin, Lines::const_iterator end,
-              PrescanOptions prescan) {
-    for (auto line = begin; line != end; ++line) {
+Rc readStanza(OptionInput& input, ConfigFile& file, PrescanOptions prescan) {
+    for (auto line = nextLine(file); line && !opensStanza(*line); line = nextLine(file)) {
         const OptionRow* row = line->row();
         if (!row) return refuseLine(input, *line, rc::optionInvalid);
         if (prescan == PrescanOptions::skip) {
@@ -90,26 +87,20 @@ Rc optReadSystemFile(OptionInput& input, std::u16string_view name, PrescanOption
     ConfigFile file;
     const Unlocked unlocked = name.empty() ? Unlocked::leave : Unlocked::readAnyway;
     if (const Rc rc = openOptionsFile(input, path, unlocked, file); rc.failed()) return rc;
-    Lines lines;
-    while (const std::optional<FileLine> line = nextLine(file)) lines.push_back(*line);
 
     const OptionsFrom system(input, optionFrom::systemFile);
-    const Lines::const_iterator end = lines.end();
-    auto stanza = std::find_if(lines.cbegin(), end, opensStanza);
-    if (const Rc rc = readGlobalPart(input, lines.begin(), stanza); rc.failed()) return rc;
-    if (stanza != end) chooseServers(options, serverOf(*stanza));
-
-    for (; stanza != end; stanza = std::find_if(stanza + 1, end, opensStanza)) {
-        const std::u16string server = serverOf(*stanza);
-        if (!isServerName(server)) return refuseLine(input, *stanza, rc::optionInvalid);
-        if (server == options.serverName) break;
+    std::optional<FileLine> line = nextLine(file);
+    if (const Rc rc = readGlobalPart(input, file, line); rc.failed()) return rc;
+    if (line) chooseServers(options, serverOf(*line));
+    for (; line; line = nextLine(file)) {
+        if (!opensStanza(*line)) continue;
+        const std::u16string server = serverOf(*line);
+        if (!isServerName(server)) return refuseLine(input, *line, rc::optionInvalid);
+        if (server == options.serverName) return readStanza(input, file, prescan);
     }
-    if (stanza == end) {
-        input.error.option = options.serverName;
-        input.error.rc = rc::stanzaMissing;
-        return rc::stanzaMissing;
-    }
-    return readStanza(input, stanza + 1, std::find_if(stanza + 1, end, opensStanza), prescan);
+    input.error.option = options.serverName;
+    input.error.rc = rc::stanzaMissing;
+    return rc::stanzaMissing;
 }
 
 }  // namespace zar

@@ -169,11 +169,14 @@ DWORD readSecurity(const ObjectRef& object, DWORD parts, std::vector<BYTE>& desc
     Protection protection;
     bool stored = false;
     if (const int failed = readProtection(object, protection, stored)) return errorFromErrno(failed);
+    DWORD present = OWNER_SECURITY_INFORMATION | GROUP_SECURITY_INFORMATION | DACL_SECURITY_INFORMATION;
     descriptor.clear();
     if (stored) descriptor = storedDescriptor(object, protection);
-    if (descriptor.empty()) descriptor = descriptorOf(protection);
-    if (takeApart(descriptor).present & ~parts)
-        descriptor = combine(parts, descriptor, makeSecurityDescriptor({}));
+    if (descriptor.empty())
+        descriptor = descriptorOf(protection);
+    else
+        present = takeApart(descriptor).present;
+    if (present & ~parts) descriptor = combine(parts, descriptor, makeSecurityDescriptor({}));
     return 0;
 }
 

@@ -11,6 +11,7 @@
 #include "platform/path_map.h"
 #include "platform/text.h"
 #include "programs/interrupt.h"
+#include "programs/shown_names.h"
 #include "session/tls.h"
 #include "storage/storage_server.h"
 
@@ -19,8 +20,8 @@ namespace {
 
 constexpr std::string_view firstOptions = "* Options of the storage server's own engine\n";
 
-int fail(std::string_view what, Rc rc) {
-    std::fprintf(stderr, "%.*s (%d)\n", static_cast<int>(what.size()), what.data(), rc.number());
+int fail(const std::string& why) {
+    std::fprintf(stderr, "%s\n", why.c_str());
     return 12;
 }
 
@@ -86,7 +87,7 @@ int serve(const ServerCommand& command) {
     settings.home = command.directory + "/engine";
     settings.firstOptions = firstOptions;
     if (Rc rc = engine.dsInitProgram(std::move(settings)); rc.failed())
-        return fail("The server can't start.", rc);
+        return fail("Nothing can be written to " + command.directory + ".");
 
     StorageSettings storage;
     if (readSettings(command, storage).failed()) return 12;
@@ -94,13 +95,14 @@ int serve(const ServerCommand& command) {
     if (!command.certificate.empty()) {
         Rc rc;
         tls = TlsServer::load(windowsPathOf(command.certificate), windowsPathOf(command.key), rc);
-        if (!tls) return fail("The certificate can't be used.", rc);
+        if (!tls) return fail(command.certificate + " and its key are missing, or no pair.");
     }
 
     StorageServer server(followLinks(windowsPathOf(command.directory)), std::move(storage));
-    if (Rc rc = server.open(); rc.failed()) return fail("The directory can't be used.", rc);
+    if (Rc rc = server.open(); rc.failed()) return fail(failureText(rc, command.directory, Issue::shown));
     if (Rc rc = server.listenTcp(command.port, tls, command.tlsRequired); rc.failed())
-        return fail("Nobody can listen at port " + std::to_string(command.port) + ".", rc);
+        return fail("Port " + std::to_string(command.port) +
+                    " can't be used: another program has it, or it is only root's.");
     std::printf("Serving %s at port %u\n", command.directory.c_str(), server.port());
     std::fflush(stdout);
     waitForStop();

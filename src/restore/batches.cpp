@@ -1,6 +1,7 @@
 #include "restore/batches.h"
 
 #include <algorithm>
+#include <deque>
 #include <span>
 #include <unordered_map>
 #include <utility>
@@ -31,7 +32,7 @@ constexpr Rc waitChosen = 911, skipOnce = 910, skipAlways = 912;  // answers abo
 class ListRun {
 public:
     ListRun(restoreObj& restObj, const restoreSpec& spec)
-        : restObj_(restObj), spec_(spec), entries_(restObj.list.entries()) {}
+        : restObj_(restObj), spec_(spec), list_(restObj.list) {}
 
     Rc run();
 
@@ -54,14 +55,21 @@ private:
 
     restoreObj& restObj_;
     const restoreSpec& spec_;
-    const std::span<restListEntry* const> entries_;
+    const RestoreList& list_;
     std::size_t at_ = 0;
+    struct Taken {
+        restListEntry entry;
+        std::size_t place;
+    };
+    std::deque<Taken> taken_;               // what the batch at hand points to
+    std::vector<std::size_t> directories_;  // those that were restored
     bool tried_ = false;
     std::unordered_map<const char16_t*, bool> wasEmpty_;  // by the list's one copy of a path
 };
 
 Rc ListRun::run() {
-    rpSetEntryNotifyInfo(restObj_, *entries_.front());
+    const restListEntry first = list_.entry(0);
+    rpSetEntryNotifyInfo(restObj_, first);
     if (restObj_.notify(RestoreNews::processingStarts) == rc::abortedByUser) return rc::nothingTried;
     constexpr std::uint32_t systemObjects = 2620384;
     restObj_.list.order({.latest = spec_.latest || spec_.pitDate,
@@ -79,11 +87,13 @@ Rc ListRun::run() {
 }
 
 Rc ListRun::restoreAll() {
-    while (at_ < entries_.size()) {
+    while (at_ < list_.count()) {
         Batch batch;
-        if (const Rc rc = nextBatch(batch); rc.failed()) return rc;
-        if (const Rc rc = batch.size() > 1 ? rpRestoreBatch(std::move(batch)) : oneByOne(batch); rc.failed())
-            return rc;
+        Rc rc = nextBatch(batch);
+        if (rc.ok()) rc = batch.size() > 1 ? rpRestoreBatch(std::move(batch)) : oneByOne(batch);
+        for (const Taken& taken : taken_)
+            if (taken.entry.restored && taken.entry.isDirectory()) directories_.push_back(taken.place);
+        if (rc.failed()) return rc;
     }
     return {};
 }
@@ -93,9 +103,11 @@ Rc ListRun::nextBatch(Batch& batch) {
     const std::size_t most = std::clamp<std::size_t>(restObj_.sessP->attr.txnGroupLimit, 1, mostObjects);
     const bool excludes = restObj_.options->inclExcl && restObj_.options->inclExcl->restoreExcludes;
     std::uint64_t bytes = 0;
-    for (; at_ < entries_.size() && batch.size() < most; ++at_) {
-        restListEntry& entry = *entries_[at_];
-        if (entry.ignore) continue;
+    restObj_.notifyInfo.attrib = nullptr;
+    taken_.clear();
+    for (; at_ < list_.count() && batch.size() < most; ++at_) {
+        if (list_.isIgnored(at_)) continue;
+        restListEntry& entry = taken_.emplace_back(list_.entry(at_), at_).entry;
         tried_ = true;
         if (excludes && (entry.attrib.flags & attribFlag::decision) == 0) {
             entry.ignore = true;
@@ -286,12 +298,12 @@ Rc ListRun::tellFailed(const restListEntry& entry, Rc why, const ReceiveOutcome&
 // Whatever was written into a directory since it was made has changed its date.
 void ListRun::setDirectoryTimes() {
     constexpr std::uint32_t reparsePoint = 0x400;
-    for (const restListEntry* entry : entries_) {
-        if (!entry->restored || !entry->isDirectory()) continue;
-        if (entry->attrib.dep.dwFileAttributes & reparsePoint) continue;
-        const fileSpec_t directory = getDestFileSpec(*entry);
-        if (!entry->spec->fileRun || !entry->spec->fileRun->mayWrite(fmGetFullName(directory))) continue;
-        if (const Rc rc = fioSetDirAttrib(directory, entry->attrib); rc.failed())
+    for (const std::size_t place : directories_) {
+        const restListEntry entry = list_.entry(place);
+        if (entry.attrib.dep.dwFileAttributes & reparsePoint) continue;
+        const fileSpec_t directory = getDestFileSpec(entry);
+        if (!entry.spec->fileRun || !entry.spec->fileRun->mayWrite(fmGetFullName(directory))) continue;
+        if (const Rc rc = fioSetDirAttrib(directory, entry.attrib); rc.failed())
             ZAR_TRACE(TR_RESTORE, "The date of '%s' could not be set: rc = %d\n", fmGetFullName(directory),
                       rc);
     }

@@ -13,8 +13,9 @@ static constexpr std::size_t decryptedAtOnce = 1 << 16;  // stays in the cache u
 DataTransformer::DataTransformer(restoreObj& restObj, Output output)
     : restObj_(restObj), output_(std::move(output)), keys_(restObj) {}
 
-void DataTransformer::begin(Secret ownKey) {
+void DataTransformer::begin(Secret ownKey, Expansion expansion) {
     beginPlain();
+    expansion_ = expansion;
     ownKey_ = std::move(ownKey);
     expect_ = Expect::header;
 }
@@ -24,6 +25,7 @@ void DataTransformer::beginPlain() {
     expect_ = Expect::data;
     held_ = 0;
     compressed_ = expanding_ = encrypted_ = keyFound_ = false;
+    expansion_ = Expansion::now;
 }
 
 // --- Header ---
@@ -75,7 +77,7 @@ Rc DataTransformer::useHeader() {
     } else {
         compressed_ = header_[0] != 0;
     }
-    if (compressed_) restObj_.expander.init();
+    if (compressed_ && expansion_ == Expansion::now) restObj_.expander.init();
     if (!encrypted_) return {};
 
     if (!(check_.encryption & cryptoSupportedTypes())) {
@@ -123,7 +125,7 @@ Rc DataTransformer::decrypt(Piece piece, ByteView bytes) {
 
 Rc DataTransformer::expand(ByteView bytes) {
     if (bytes.empty()) return {};
-    if (!compressed_) return output_(bytes);
+    if (!compressed_ || expansion_ == Expansion::later) return output_(bytes);
     expanding_ = true;
     CmStatus status = CmStatus::outputFull;
     while (status == CmStatus::outputFull) {

@@ -34,14 +34,17 @@
 
 namespace zar {
 
+enum class Expansion : bool { now, later };
+
 class DataTransformer {
 public:
     using Output = std::function<Rc(ByteView)>;
 
     DataTransformer(restoreObj& restObj, Output output);
 
-    // `ownKey`: the object came with the password of its key.
-    void begin(Secret ownKey = {});
+    // `ownKey`: the object came with the password of its key. With Expansion::later compressed data
+    // is handed on as it is, and isCompressed() tells.
+    void begin(Secret ownKey = {}, Expansion expansion = Expansion::now);
     // The object comes without anything in front.
     void beginPlain();
 
@@ -79,6 +82,7 @@ private:
 
     bool compressed_ = false;
     bool expanding_ = false;  // the expander holds a stream
+    Expansion expansion_ = Expansion::now;
     Secret ownKey_;
     KeyCheck check_;
     std::unique_ptr<Crypto> cipher_;

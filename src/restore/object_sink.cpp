@@ -14,6 +14,9 @@ namespace {
 constexpr Rc busyTooLong{120};
 constexpr int mostOpenings = 100;  // of one object: somebody who always answers "again"
 
+// An object that can't be kept in memory after all is asked for again by itself.
+constexpr Rc comesAlone = restoreAnswer::retry;
+
 // What a failure to open or write an object asks for.
 enum class Question : std::uint8_t { none, inUse, noRoom };
 
@@ -32,7 +35,7 @@ void ObjectSink::begin(const restListEntry& entry, Secret ownKey, Keep keep) {
     abandon();
     entry_ = &entry;
     keeps_ = keep == Keep::inMemory;
-    transformer_.begin(std::move(ownKey));
+    transformer_.begin(std::move(ownKey), keeps_ ? Expansion::later : Expansion::now);
     told_ = false;
     md5_.reset();
     sha1_.reset();
@@ -63,29 +66,31 @@ Rc ObjectSink::fileData(ByteView bytes) {
 
 Rc ObjectSink::partBegins() {
     if (const Rc rc = transformer_.finish(); rc.failed()) return rc;
-    if (!file_ && stream_.dataAt == 0) {
-        stream_.dataAt = stream_.bytes.size();
-        return {};
-    }
-    if (!file_)
-        if (const Rc rc = open(); rc.failed()) return rc;
-    return fioResetHandleMarkers(*file_);
+    if (file_) return fioResetHandleMarkers(*file_);
+    if (!stream_.parts.empty()) stream_.parts.emplace_back();
+    return {};
 }
 
 Rc ObjectSink::write(ByteView bytes) {
     if (bytes.empty()) return {};
+    if (keeps_) return keep(bytes);
     if (sha1_)
         if (const Rc rc = sha1_->DigestData(bytes); rc.failed()) return rc;
     if (md5_)
         if (const Rc rc = md5_->DigestData(bytes); rc.failed()) return rc;
-    if (keeps_ && stream_.bytes.size() + bytes.size() <= KeptStream::largest) {
-        stream_.bytes.insert(stream_.bytes.end(), bytes.begin(), bytes.end());
-        return {};
-    }
     if (!file_)
         if (const Rc rc = open(); rc.failed()) return rc;
     const Rc rc = fioWrite(*file_, bytes);
     return rc.ok() ? rc : settleWriting(rc);
+}
+
+Rc ObjectSink::keep(ByteView bytes) {
+    if (stream_.size() + bytes.size() > KeptStream::largest) return comesAlone;
+    if (stream_.parts.empty()) stream_.parts.emplace_back();
+    KeptStream::Part& part = stream_.parts.back();
+    part.compressed = transformer_.isCompressed();
+    part.bytes.insert(part.bytes.end(), bytes.begin(), bytes.end());
+    return {};
 }
 
 // --- The place ---
@@ -99,8 +104,8 @@ Rc ObjectSink::open() {
                      entry_->spec->fileRun.get());
         if (rc.failed()) rc = settleOpening(rc);
     }
-    if (rc.failed() || stream_.bytes.empty()) return rc;
-    rc = stream_.writeTo(*file_);
+    if (rc.failed()) return rc;
+    rc = stream_.writeTo(*file_, restObj_.expander, restObj_.dataBuffer);
     return rc.ok() ? rc : settleWriting(rc);
 }
 
@@ -139,6 +144,7 @@ Rc ObjectSink::reported(Rc why) {
 // --- Chunks and their digests ---
 
 Rc ObjectSink::chunkBegins(const verb::DistDedupChunk& chunk) {
+    if (keeps_) return comesAlone;
     if (const Rc rc = transformer_.beginChunk(chunk.compressed != 0); rc.failed()) return rc;
     if (!md5_)
         if (const Rc rc = md5_.emplace(DigestType::md5).DigestInit(); rc.failed()) return rc;

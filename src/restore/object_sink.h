@@ -31,7 +31,7 @@ class ObjectSink {
 public:
     explicit ObjectSink(restoreObj& restObj);
 
-    // With Keep::inMemory the object is not opened while its stream is small.
+    // With Keep::inMemory, for one of several, the object is not opened before it is complete.
     enum class Keep : bool { no, inMemory };
     void begin(const restListEntry& entry, Secret ownKey = {}, Keep keep = Keep::no);
     bool active() const { return entry_ != nullptr; }
@@ -62,6 +62,7 @@ public:
 
 private:
     Rc write(ByteView bytes);
+    Rc keep(ByteView bytes);
     Rc open();
     Rc closed(Rc rc);
     Rc settleOpening(Rc why);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <new>
+#include <span>
 
 #include "base/trace.h"
 #include "filedata/object_names.h"
@@ -10,7 +11,8 @@
 namespace zar {
 namespace {
 
-using Entries = std::span<restListEntry*>;
+using Object = RestoreList::Object;
+using Objects = std::span<Object*>;
 
 // The newest version of a name comes first. Spellings that differ are different objects where
 // the file space says so; there their versions must not mix.
@@ -18,13 +20,14 @@ class ByName {
 public:
     explicit ByName(const NameOrder& order) : order_(order) {}
 
-    int names(const restListEntry& a, const restListEntry& b) const {
-        if (a.fsID != b.fsID) return a.fsID < b.fsID ? -1 : 1;
+    int names(const Object& a, const Object& b) const {
+        if (a.directory->fsID != b.directory->fsID) return a.directory->fsID < b.directory->fsID ? -1 : 1;
         // The list keeps one copy of each directory name.
-        const int directories = a.hl.data() == b.hl.data() ? 0 : order_.compare(a.hl, b.hl);
+        const std::u16string_view hlA = a.directory->hl, hlB = b.directory->hl;
+        const int directories = hlA.data() == hlB.data() ? 0 : order_.compare(hlA, hlB);
         return directories ? directories : order_.compare(a.ll, b.ll);
     }
-    bool operator()(const restListEntry* a, const restListEntry* b) const {
+    bool operator()(const Object* a, const Object* b) const {
         const int order = names(*a, *b);
         return order ? order < 0 : a->insDate > b->insDate;
     }
@@ -33,26 +36,26 @@ private:
     const NameOrder& order_;
 };
 
-bool hasOrder(const restListEntry& entry) {
+bool hasOrder(const Object& entry) {
     return entry.restoreOrder != RestoreOrder{};
 }
 
 // As the server reads its volumes. Directories without a place there come before all others.
-void SortRestList(Entries entries) {
-    std::ranges::sort(entries, [](const restListEntry* a, const restListEntry* b) {
+void SortRestList(Objects entries) {
+    std::ranges::sort(entries, [](const Object* a, const Object* b) {
         if (a->restoreOrder != b->restoreOrder) return a->restoreOrder < b->restoreOrder;
-        return !hasOrder(*a) && a->isDirectory() && !b->isDirectory();
+        return !hasOrder(*a) && a->isDirectory && !b->isDirectory;
     });
 }
 
 // Of neighbours with one name the first that is still wanted stays.
-void MakeUnique(Entries entries, const ByName& order, bool directoriesOnly) {
-    const restListEntry* kept = nullptr;
-    const restListEntry* previous = nullptr;
-    for (restListEntry* entry : entries) {
+void MakeUnique(Objects entries, const ByName& order, bool directoriesOnly) {
+    const Object* kept = nullptr;
+    const Object* previous = nullptr;
+    for (Object* entry : entries) {
         if (previous && order.names(*previous, *entry) != 0) kept = nullptr;
         previous = entry;
-        if (kept && (!directoriesOnly || entry->isDirectory()))
+        if (kept && (!directoriesOnly || entry->isDirectory))
             entry->ignore = true;
         else if (!kept && !entry->ignore)
             kept = entry;
@@ -60,30 +63,31 @@ void MakeUnique(Entries entries, const ByName& order, bool directoriesOnly) {
 }
 
 // Parents before what they hold.
-void DirSortRestList(Entries entries, const ByName& order) {
-    const auto end = std::ranges::find_if(entries, [](const auto* entry) { return !entry->isDirectory(); });
-    const Entries directories = entries.first(static_cast<std::size_t>(end - entries.begin()));
+void DirSortRestList(Objects entries, const ByName& order) {
+    const auto end = std::ranges::find_if(entries, [](const auto* entry) { return !entry->isDirectory; });
+    const Objects directories = entries.first(static_cast<std::size_t>(end - entries.begin()));
     if (directories.size() >= 2 && !hasOrder(*directories.back())) std::ranges::sort(directories, order);
     MakeUnique(entries, order, true);
 }
 
 // The catalogue of signatures must be there before the files that it vouches for.
-void SysObjSortRestList(Entries entries) {
-    const auto others = std::ranges::partition(
-        entries, [](const auto* entry) { return entry->hl.find(u"\\CatRoot\\") != entry->hl.npos; });
+void SysObjSortRestList(Objects entries) {
+    const auto others = std::ranges::partition(entries, [](const auto* entry) {
+        return entry->directory->hl.find(u"\\CatRoot\\") != std::u16string_view::npos;
+    });
     const std::size_t count = entries.size() - others.size();
     SortRestList(entries.first(count));
     SortRestList(entries.subspan(count));
 }
 
-void traceList(const char* step, Entries entries) {
+void traceList(const char* step, Objects entries) {
     if (!traceOn(TR_RESTORE)) return;
     ZAR_TRACE(TR_RESTORE, "\nRestore List After %s 'fs''hl''ll'...\n", step);
-    for (const restListEntry* entry : entries) {
+    for (const Object* entry : entries) {
         const RestoreOrder& order = entry->restoreOrder;
         ZAR_TRACE(TR_RESTORE, "%s:  ignore '%d''%s%s%s' restoreOrder '%d.%d.%d.%d.%d'\n",
-                  entry->isDirectory() ? "DIR " : "FILE", entry->ignore, entry->fs, entry->hl, entry->ll,
-                  order[0], order[1], order[2], order[3], order[4]);
+                  entry->isDirectory ? "DIR " : "FILE", entry->ignore, entry->directory->fs,
+                  entry->directory->hl, entry->ll, order[0], order[1], order[2], order[3], order[4]);
     }
 }
 
@@ -95,28 +99,47 @@ fileSpec_t getDestFileSpec(const restListEntry& entry) {
     return spec;
 }
 
+std::u16string_view RestoreList::own(std::u16string_view text) {
+    const char16_t* const copy = texts_->pool.copy(text);
+    if (!copy) throw std::bad_alloc();
+    return {copy, text.size()};
+}
+
+// Answers come directory by directory.
+const RestoreList::Directory& RestoreList::directoryOf(const restListEntry& entry) {
+    const auto repeated = [this](std::u16string_view text) { return texts_->table.htLookupOrInsert(text); };
+    const Directory directory{entry.spec, entry.fsID,   entry.hasDestination, entry.fs,
+                              entry.hl,   entry.destFs, entry.destHl};
+    if (!directories_.empty() && directories_.back() == directory) return directories_.back();
+    return directories_.emplace_back(Directory{entry.spec, entry.fsID, entry.hasDestination,
+                                               repeated(entry.fs), repeated(entry.hl), repeated(entry.destFs),
+                                               repeated(entry.destHl)});
+}
+
 Rc RestoreList::rpAdd(const restListEntry& entry) {
     if (inUse_) return rc::systemError;
     try {
-        if (!names_) names_ = std::make_unique<Names>();
-        restListEntry& added = stored_.emplace_back(entry);
-        entries_.push_back(&added);
-        const auto repeated = [this](std::u16string_view text) {
-            return names_->table.htLookupOrInsert(text);
-        };
-        const auto own = [this](std::u16string_view text) {
-            const char16_t* copy = names_->pool.copy(text);
-            if (!copy) throw std::bad_alloc();
-            return std::u16string_view(copy, text.size());
-        };
-        added.fs = repeated(entry.fs);
-        added.hl = repeated(entry.hl);
-        added.ll = own(entry.ll);
-        added.destFs = repeated(entry.destFs);
-        added.destHl = repeated(entry.destHl);
-        added.destLl = entry.destLl == entry.ll ? added.ll : own(entry.destLl);
-        ZAR_TRACE(TR_RESTORE, "MakeRestList: added entry for '%s' '%s' '%s'\n", added.destFs, added.destHl,
-                  added.destLl);
+        if (!texts_) texts_ = std::make_unique<Texts>();
+        packer_.pack(entry.attrib, packed_);
+        auto* const attributes = static_cast<std::uint8_t*>(texts_->pool.take(packed_.size()));
+        if (!attributes) throw std::bad_alloc();
+        std::ranges::copy(packed_, attributes);
+        objects_.push_back(&stored_.emplace_back(Object{
+            .directory = &directoryOf(entry),
+            .ll = own(entry.ll),
+            .destLl = entry.destLl == entry.ll ? nullptr : own(entry.destLl).data(),
+            .attributes = attributes,
+            .versId = entry.versId,
+            .restoreOrder = entry.restoreOrder,
+            .insDate = entry.insDate,
+            .objType = entry.objType,
+            .isDirectory = entry.isDirectory(),
+            .active = entry.active,
+            .mountWait = entry.mountWait,
+            .ignore = entry.ignore,
+        }));
+        ZAR_TRACE(TR_RESTORE, "MakeRestList: added entry for '%s' '%s' '%s'\n", entry.destFs, entry.destHl,
+                  entry.destLl);
     } catch (const std::bad_alloc&) {
         clear();
         return rc::noMemory;
@@ -124,30 +147,56 @@ Rc RestoreList::rpAdd(const restListEntry& entry) {
     return {};
 }
 
+restListEntry RestoreList::entry(std::size_t place) const {
+    const Object& object = *objects_[place];
+    const Directory& directory = *object.directory;
+    restListEntry entry;
+    entry.spec = directory.spec;
+    entry.versId = object.versId;
+    entry.restoreOrder = object.restoreOrder;
+    entry.insDate = object.insDate;
+    entry.attrib = packer_.unpack(object.attributes);
+    entry.fsID = directory.fsID;
+    entry.fs = directory.fs;
+    entry.hl = directory.hl;
+    entry.ll = object.ll;
+    entry.destFs = directory.destFs;
+    entry.destHl = directory.destHl;
+    entry.destLl = object.destLl ? std::u16string_view(object.destLl) : object.ll;
+    entry.objType = object.objType;
+    entry.active = object.active;
+    entry.mountWait = object.mountWait;
+    entry.hasDestination = directory.hasDestination;
+    entry.ignore = object.ignore;
+    return entry;
+}
+
 void RestoreList::order(const Order& how) {
-    if (entries_.empty()) return;
-    const NameOrder names(entries_.front()->spec->srcFileSpec);
+    if (objects_.empty()) return;
+    const NameOrder names(objects_.front()->directory->spec->srcFileSpec);
     const ByName byName(names);
-    const Entries entries(entries_);
+    const Objects objects(objects_);
     if (how.latest || how.retrieve) {
-        std::ranges::sort(entries, byName);  // rpSortUnique
-        if (!how.latest || !how.keepDuplicates) MakeUnique(entries, byName, !how.latest);
-        traceList("rpSortUnique", entries);
+        std::ranges::sort(objects, byName);  // rpSortUnique
+        if (!how.latest || !how.keepDuplicates) MakeUnique(objects, byName, !how.latest);
+        traceList("rpSortUnique", objects);
     }
     if (how.systemObjects) {
-        SysObjSortRestList(entries);
+        SysObjSortRestList(objects);
     } else {
-        SortRestList(entries);
-        DirSortRestList(entries, byName);
+        SortRestList(objects);
+        DirSortRestList(objects, byName);
     }
-    if (!how.keepDuplicates) MakeUnique(entries, byName, true);
-    traceList("SortRestList", entries);
+    if (!how.keepDuplicates) MakeUnique(objects, byName, true);
+    traceList("SortRestList", objects);
 }
 
 void RestoreList::clear() {
-    entries_ = {};
+    objects_ = {};
     stored_.clear();
-    names_.reset();
+    directories_.clear();
+    packer_ = {};
+    texts_.reset();
 }
 
 }  // namespace zar

@@ -2,16 +2,17 @@
 //
 //     rc = list.rpAdd(entry);             for each answer of a query
 //     list.order(latest, ...);            once
-//     for (restListEntry* entry : list.entries()) if (!entry->ignore) ...
+//     for (std::size_t i = 0; i < list.count(); ++i)
+//         if (!list.isIgnored(i)) use(list.entry(i));
 //
-// A million objects take less than 1 KB each: names are kept once.
+// A million objects take some 200 bytes each: what they share is kept once, and their
+// attributes are packed.
 #pragma once
 
 #include <cstddef>
 #include <cstdint>
 #include <deque>
 #include <memory>
-#include <span>
 #include <string_view>
 #include <vector>
 
@@ -19,6 +20,7 @@
 #include "base/rc.h"
 #include "base/string_table.h"
 #include "object/attributes.h"
+#include "object/packed_attributes.h"
 #include "restore/restore_spec.h"
 #include "verbs/backup_answers.h"
 
@@ -58,9 +60,11 @@ public:
     // Copies the entry with its names. 131 while the list is being worked through.
     Rc rpAdd(const restListEntry& entry);
 
-    std::size_t count() const { return entries_.size(); }
-    bool empty() const { return entries_.empty(); }
-    std::span<restListEntry* const> entries() const { return entries_; }
+    std::size_t count() const { return objects_.size(); }
+    bool empty() const { return objects_.empty(); }
+    // Nothing is to be done about a double or an older version.
+    bool isIgnored(std::size_t place) const { return objects_[place]->ignore; }
+    restListEntry entry(std::size_t place) const;
 
     // Marks older versions and doubles, and sorts. `latest`: of each name the newest version only.
     struct Order {
@@ -88,14 +92,40 @@ public:
     };
     void clear();
 
+    // What the objects of a directory have in common.
+    struct Directory {
+        restoreSpec* spec;
+        std::uint32_t fsID;
+        bool hasDestination;
+        std::u16string_view fs, hl, destFs, destHl;
+        bool operator==(const Directory&) const = default;
+    };
+    struct Object {
+        const Directory* directory;
+        std::u16string_view ll;
+        const char16_t* destLl;  // null: the same name
+        const std::uint8_t* attributes;
+        std::uint64_t versId;
+        RestoreOrder restoreOrder;
+        dsDate insDate;
+        ObjType objType;
+        bool isDirectory, active, mountWait, ignore;
+    };
+
 private:
-    struct Names {
+    struct Texts {
         MemoryPool pool{64};
         htTable table{&pool};  // file spaces and directories, which repeat
     };
-    std::unique_ptr<Names> names_;
-    std::deque<restListEntry> stored_;
-    std::vector<restListEntry*> entries_;
+    const Directory& directoryOf(const restListEntry& entry);
+    std::u16string_view own(std::u16string_view text);
+
+    std::unique_ptr<Texts> texts_;
+    AttributePacker packer_;
+    std::vector<std::uint8_t> packed_;  // of the object at hand
+    std::deque<Directory> directories_;
+    std::deque<Object> stored_;
+    std::vector<Object*> objects_;
     bool inUse_ = false;
 };
 

@@ -38,11 +38,12 @@ protected:
     std::string order(const RestoreList::Order& how) {
         list.order(how);
         std::string text;
-        for (const restListEntry* entry : list.entries()) {
-            if (entry->ignore) continue;
-            for (const char16_t unit : std::u16string(entry->hl) + std::u16string(entry->ll))
+        for (std::size_t i = 0; i < list.count(); ++i) {
+            if (list.isIgnored(i)) continue;
+            const restListEntry entry = list.entry(i);
+            for (const char16_t unit : std::u16string(entry.hl) + std::u16string(entry.ll))
                 text += static_cast<char>(unit);
-            text += ' ' + std::to_string(entry->insDate.year()) + ' ';
+            text += ' ' + std::to_string(entry.insDate.year()) + ' ';
         }
         return text;
     }

@@ -8,27 +8,47 @@ namespace {
 constexpr std::size_t mostBytes = 32 << 20;  // in memory
 constexpr std::size_t groupBytes = 1 << 20, groupSize = 128;
 
-void write(WholeObject& object) {
+void write(WholeObject& object, cmExpandObj& expander, std::span<std::uint8_t> room) {
     const restListEntry& entry = *object.entry;
     fioHandlePtr file;
     object.rc = fioOpen(getDestFileSpec(entry), &entry.attrib, object.mode, file, entry.spec->fileRun.get());
-    if (object.rc.ok()) object.rc = object.stream.writeTo(*file);
+    if (object.rc.ok()) object.rc = object.stream.writeTo(*file, expander, room);
     if (object.rc.ok()) object.rc = fioClose(file, &object.stands);
+}
+
+Rc expandTo(fioHandle& file, ByteView packed, cmExpandObj& expander, std::span<std::uint8_t> room) {
+    expander.init();
+    CmStatus status = CmStatus::needInput;
+    while (status != CmStatus::finished) {
+        std::span<std::uint8_t> left = room;
+        if (const Rc rc = expander.process(packed, left, status); rc.failed()) return rc;
+        if (const Rc rc = fioWrite(file, room.first(room.size() - left.size())); rc.failed()) return rc;
+    }
+    return {};
 }
 
 }  // namespace
 
-Rc KeptStream::writeTo(fioHandle& file) const {
-    const ByteView all(bytes);
-    if (dataAt > 0) {
-        if (const Rc rc = fioWrite(file, all.first(dataAt)); rc.failed()) return rc;
-        if (const Rc rc = fioResetHandleMarkers(file); rc.failed()) return rc;
+std::size_t KeptStream::size() const {
+    std::size_t size = 0;
+    for (const Part& part : parts) size += part.bytes.size();
+    return size;
+}
+
+Rc KeptStream::writeTo(fioHandle& file, cmExpandObj& expander, std::span<std::uint8_t> room) const {
+    for (const Part& part : parts) {
+        if (&part != &parts.front())
+            if (const Rc rc = fioResetHandleMarkers(file); rc.failed()) return rc;
+        const Rc rc =
+            part.compressed ? expandTo(file, part.bytes, expander, room) : fioWrite(file, part.bytes);
+        if (rc.failed()) return rc;
     }
-    return fioWrite(file, all.subspan(dataAt));
+    return {};
 }
 
 bool mayBeWrittenBehind(const restListEntry& entry) {
-    return !entry.isDirectory() && entry.attrib.fileSize <= KeptStream::largest;
+    constexpr std::uint64_t smallFile = 1 << 18;
+    return !entry.isDirectory() && entry.attrib.fileSize <= smallFile;
 }
 
 std::size_t WriteBehind::HashPlace::operator()(const Place& place) const {
@@ -53,15 +73,17 @@ void WriteBehind::give(WholeObject object) {
         groups_.emplace_back();
         lastIsOpen_ = true;
     }
-    bytes_ += object.stream.bytes.size();
-    groups_.back().bytes += object.stream.bytes.size();
+    bytes_ += object.stream.size();
+    groups_.back().bytes += object.stream.size();
     groups_.back().objects.push_back(std::move(object));
 }
 
 void WriteBehind::sendLast() {
     if (!std::exchange(lastIsOpen_, false)) return;
     crew_.run([&group = groups_.back()] {
-        for (WholeObject& object : group.objects) write(object);
+        cmExpandObj expander;
+        std::vector<std::uint8_t> room(1 << 16);
+        for (WholeObject& object : group.objects) write(object, expander, room);
         group.written.store(true, std::memory_order_release);
     });
 }
@@ -76,7 +98,7 @@ std::optional<WholeObject> WriteBehind::take(Wait wait) {
             crew_.wait();
         }
         object = std::move(group.objects[group.taken]);
-        bytes_ -= object->stream.bytes.size();
+        bytes_ -= object->stream.size();
         if (++group.taken == group.objects.size()) groups_.pop_front();
     } else if (wait == Wait::yes && !links_.empty()) {
         object = std::move(links_.front());

@@ -18,6 +18,7 @@
 #include <cstdint>
 #include <deque>
 #include <optional>
+#include <span>
 #include <string_view>
 #include <unordered_set>
 #include <utility>
@@ -26,18 +27,24 @@
 #include "base/crew.h"
 #include "base/rc.h"
 #include "filedata/fio.h"
+#include "reduction/lzw.h"
 #include "restore/restore_list.h"
 
 namespace zar {
 
-// An object's stream as fioWrite takes it.
+// An object's stream as it has come, deciphered but still compressed.
 struct KeptStream {
-    static constexpr std::size_t largest = 1 << 18;
+    static constexpr std::size_t largest = 1 << 20;
 
-    std::vector<std::uint8_t> bytes;
-    std::size_t dataAt = 0;  // the sender's marker stood there
+    struct Part {
+        std::vector<std::uint8_t> bytes;
+        bool compressed = false;
+    };
+    std::vector<Part> parts;  // with the sender's markers between them
 
-    Rc writeTo(fioHandle& file) const;
+    std::size_t size() const;
+    // `room` is for expanded data.
+    Rc writeTo(fioHandle& file, cmExpandObj& expander, std::span<std::uint8_t> room) const;
 };
 
 struct WholeObject {

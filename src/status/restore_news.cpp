@@ -408,7 +408,9 @@ Rc RestoreNewsHandler::failed(Id id) {
         ++counters_.objectsInspected;
         if (counts) ++counters_.objectsFailed;
     }
-    const bool byDestination = !whole || code == 122 || code == 287 || code == 150;
+    const bool concernsPlace =
+        code == rc::notFound || code == rc::notDirectory || code == rc::directoryNotMade;
+    const bool byDestination = !whole || concernsPlace || code == 122 || code == 287 || code == 150;
     const ObjectNames& names =
         byDestination && !info_.destination.ll.empty() ? info_.destination : info_.source;
     if (counts) tasklet_.logFailure(whole && code == 2 ? Rc(960) : code, names);

@@ -56,10 +56,26 @@ Rc writeAt(const FileHandle& file, std::uint64_t position, ByteView bytes) {
     return {};
 }
 
+// Appends the bytes. Pages of zeros are left out, all but the last: nothing lies there yet, so
+// the file reads as zeros without taking room for them. Sparse disk images live by it.
+Rc writeOn(const FileHandle& file, std::uint64_t position, ByteView bytes) {
+    constexpr std::size_t page = 4096;
+    static constexpr std::uint8_t zeros[page] = {};
+    std::size_t written = 0;
+    for (std::size_t at = (page - position % page) % page; at + page < bytes.size(); at += page) {
+        if (std::memcmp(bytes.data() + at, zeros, page) != 0) continue;
+        if (const Rc rc = writeAt(file, position + written, bytes.subspan(written, at - written));
+            rc.failed())
+            return rc;
+        written = at + page;
+    }
+    return writeAt(file, position + written, bytes.subspan(written));
+}
+
 // The disk begins with what is there while more comes, so that the sync finds little to do.
 Rc writeBehind(ContainerStore::Container& container, ByteView bytes) {
     container.reached = std::max(container.reached, container.written + bytes.size());
-    if (const Rc rc = writeAt(container.file, container.written, bytes); rc.failed()) return rc;
+    if (const Rc rc = writeOn(container.file, container.written, bytes); rc.failed()) return rc;
     container.written += bytes.size();
     const std::uint64_t waiting = container.written - container.leaving;
     if (waiting < writeBackSize) return {};

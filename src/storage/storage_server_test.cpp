@@ -1,6 +1,7 @@
 #include "storage/storage_server.h"
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 
 #include <algorithm>
 #include <filesystem>
@@ -89,6 +90,28 @@ TEST_F(StorageServerTest, objectsAreFoundAndComeBack) {
     EXPECT_EQ(contents, (std::vector<std::string>{"", "", "hello", "world", big, "other case"}));
     EXPECT_EQ(client->ends, (std::vector<int>{5, 5, 0, 0, 0, 0}));
     EXPECT_EQ(client->reason, 0);
+}
+
+TEST_F(StorageServerTest, zerosTakeNoRoom) {
+    const auto client = this->client();
+    const std::uint32_t fs = client->addFileSpace(u"fs");
+    std::string image(8'000'000, '\0');
+    image[5'000'000] = 'x';
+    EXPECT_EQ(client->begin(), Rc());
+    EXPECT_EQ(client->insert(fs, u"\\", u"image", ""), Rc());
+    for (std::size_t at = 0; at < image.size(); at += 1'000'000)
+        EXPECT_EQ(client->data(std::string_view(image).substr(at, 1'000'000)), Rc());
+    EXPECT_EQ(client->end(), 0);
+    EXPECT_GT(containerBytes(), image.size());
+    for (const auto& file : std::filesystem::directory_iterator(process.machine.linuxPath("storage/data"))) {
+        struct stat facts = {};
+        ASSERT_EQ(stat(file.path().c_str(), &facts), 0);
+        EXPECT_LT(facts.st_blocks * 512, 200'000);
+    }
+    const std::vector<FoundObject> found = client->find(fs, u"\\", u"image");
+    ASSERT_EQ(found.size(), 1u);
+    EXPECT_EQ(client->retrieve({found[0].id}), std::vector<std::string>{image});
+    EXPECT_EQ(client->ends, std::vector<int>{0});
 }
 
 TEST_F(StorageServerTest, onlyCommittedTransactionsAreSeen) {

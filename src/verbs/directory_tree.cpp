@@ -188,6 +188,21 @@ const DirFile* DirTree::dtFindEntry(std::u16string_view directory, std::u16strin
     return place != files.end() && order_.compare((*place)->name(), name) == 0 ? place->get() : nullptr;
 }
 
+const DirNode* DirTree::dtNextDir(const DirNode& directory) const {
+    if (!directory.directories_.empty()) return directory.directories_.front().get();
+    for (const DirNode* node = &directory; node->parent_; node = node->parent_) {
+        const std::vector<DirNodePtr>& siblings = node->parent_->directories_;
+        bool found;
+        const std::size_t next = childPlace(*node->parent_, node->name(), found) + 1;
+        if (next < siblings.size()) return siblings[next].get();
+    }
+    return nullptr;
+}
+
+std::u16string DirTree::dtPathOf(const DirNode& directory) {
+    return directory.parent_ ? dtPathOf(*directory.parent_).append(directory.name()) : std::u16string();
+}
+
 std::optional<std::u16string> DirTree::dtFindMissingdir(std::u16string_view path) const {
     const DirNode* node = root_.get();
     for (std::size_t start = 0; start < path.size();) {

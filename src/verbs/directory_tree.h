@@ -113,6 +113,10 @@ public:
     DirNode* dtFindDir(std::u16string_view path);  // null when it is not there
     const DirFile* dtFindEntry(std::u16string_view directory, std::u16string_view name);
 
+    // What follows a directory where each stands before those in it; null behind the last one.
+    const DirNode* dtNextDir(const DirNode& directory) const;
+    static std::u16string dtPathOf(const DirNode& directory);
+
     // The path up to the first directory that has no attributes; nothing when all have them.
     std::optional<std::u16string> dtFindMissingdir(std::u16string_view path) const;
 
