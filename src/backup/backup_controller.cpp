@@ -327,6 +327,7 @@ Rc QzcBackupController::openOwnSession(std::shared_ptr<SessionObject>& session) 
 }
 
 std::shared_ptr<SessionObject> QzcBackupController::openQuestionSession() {
+    if (limits_.sessions < 2) return nullptr;
     std::shared_ptr<SessionObject> own = new_SessionObject(run_.session->optionSet, Counted::no);
     if (!own) return nullptr;
     sessSetOpenInfo(*own, *openInfo_);

@@ -75,7 +75,8 @@ public:
     fileSpec_t bacGetRunFileSpec() const;  // that goes with it
     QzcTaskStatus& bacGetTaskStatus() { return *status_; }
 
-    // A session for questions alone, beside those that the options allow. Null when it can't be had.
+    // A session for questions alone, beside those that the options allow. Null when it can't be
+    // had, or when there shall be only one.
     std::shared_ptr<SessionObject> openQuestionSession();
 
 private:

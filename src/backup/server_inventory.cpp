@@ -1,6 +1,7 @@
 #include "backup/server_inventory.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "backup/backup_controller.h"
 #include "backup/object_news.h"
@@ -207,9 +208,9 @@ bool ServerInventory::takeAhead(const DirNode* directory, const Place& here) {
 }
 
 void ServerInventory::askAhead(const DirNode& directory) {
-    constexpr unsigned manyQuestions = 32;  // a session is worth its sign-on then
-    constexpr std::size_t mostAhead = 4;
-    if (++questions_ == manyQuestions) {
+    constexpr std::size_t manyDirectories = 32;  // a session is worth its sign-on then
+    constexpr std::size_t mostAhead = 64;
+    if (!std::exchange(asksAhead_, true) && tree_->dtCountDirs() >= manyDirectories) {
         aheadSession_ = ctx_.controller.openQuestionSession();
         if (aheadSession_) aheadSession_->policy = ctx_.session->policy;
     }

@@ -92,7 +92,8 @@ private:
     // session that has no other use. Its answers come in the order of the questions.
     std::shared_ptr<SessionObject> aheadSession_;
     std::deque<const DirNode*> askedAhead_;
-    unsigned questions_ = 0, missed_ = 0;
+    bool asksAhead_ = false;
+    unsigned missed_ = 0;
 
     std::unique_ptr<baCache> cache_;
     std::set<std::u16string, std::less<>> kept_;

@@ -516,7 +516,7 @@ private:
         const std::size_t last = word.size() - 1;
         const auto letter = [&](std::size_t at) { return word[at] & 0x1Fu; };
         const std::uint32_t hash = static_cast<std::uint32_t>(last) << 20 | letter(0) << 15 |
-                                   letter(last / 3) << 10 | letter(last * 2 / 3) << 5 | letter(last);
+                                   letter(last / 2) << 10 | letter(last - (last > 0)) << 5 | letter(last);
         std::size_t place = hash * 0x9E3779B1u >> (32 - bits);
         while (words_[place].length && !isWord(words_[place], word)) place = (place + 1) % words_.size();
         return place;

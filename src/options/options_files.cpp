@@ -10,7 +10,6 @@
 #include "base/strings.h"
 #include "base/threads.h"
 #include "base/trace.h"
-#include "base/words.h"
 #include "options/domain_names.h"
 #include "options/file_lines.h"
 #include "options/option_defaults.h"
@@ -42,8 +41,9 @@ std::u16string withSingleBlanks(std::u16string_view value) {
     return out.append(value.substr(quote));
 }
 
-bool needsSingleBlanks(std::u16string_view value) {
-    if (StrFindAscii(value, ' ') == npos && StrFindAscii(value, '\t') == npos) return false;
+bool needsSingleBlanks(const OptionRow& row, std::u16string_view value) {
+    // Where values are read word by word the blanks between them don't count.
+    if (!row.reading.callback && row.reading.form != OptionForm::plainText) return false;
     char16_t before = 0;
     for (const char16_t unit : value) {
         if (unit == u'"') break;
@@ -67,12 +67,10 @@ void settleDomain(clientOptions& options) {
 
 Rc readLine(OptionInput& input, const FileLine& line, PrescanOptions prescan) {
     if (!line.option) return refuseLine(input, line, rc::optionInvalid);
-    if (prescan == PrescanOptions::skip) {
-        const OptionRow* row = line.row();
-        if (row && row->note == OptionNote::prescan) return rc::success;
-    }
-    return needsSingleBlanks(line.value) ? processLine(input, line, withSingleBlanks(line.value))
-                                         : processLine(input, line);
+    const OptionRow* row = line.row();
+    if (prescan == PrescanOptions::skip && row && row->note == OptionNote::prescan) return rc::success;
+    return row && needsSingleBlanks(*row, line.value) ? processLine(input, line, withSingleBlanks(line.value))
+                                                      : processLine(input, line);
 }
 
 Rc readLines(OptionInput& input, ConfigFile& file, PrescanOptions prescan) {

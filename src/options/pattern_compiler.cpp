@@ -106,6 +106,11 @@ bool isBareShare(const mxMetaChars& set, std::u16string_view pattern) {
     return server + 1 < pattern.size() && pattern.find(set.dirDelimiter, server + 1) == npos;
 }
 
+// A place in the code, which is shorter than that.
+constexpr std::uint16_t place(std::size_t at) {
+    return static_cast<std::uint16_t>(at);
+}
+
 class Compiler {
 public:
     Compiler(const mxMetaChars& set, std::u16string_view pattern) : set_(set), pattern_(pattern) {}
@@ -125,12 +130,14 @@ public:
             if (const Rc rc = character(); rc.failed()) return rc;
         }
         endShare();
+        findTail();
         operation(MXOP_END);
         return used_ > longestPattern ? rc::patternTooLong : rc::success;
     }
 
     std::size_t minLength() const { return static_cast<std::size_t>(std::max(minLength_, 0)); }
     std::u16string_view code() const { return {code_.data(), size_}; }
+    const mxCompiledPattern::Hints& hints() const { return hints_; }
 
 private:
     // Most of a pattern are characters that mean themselves.
@@ -182,6 +189,8 @@ private:
     // A wildcard in front of the colon stands for any drive, and for a share as well.
     void anyVolume(char16_t wildcard) {
         code_[size_ - 1] = MXOP_VOLUME;
+        star_ = npos;
+        hints_.lastDirs = 0;  // a share holds delimiters
         minLength_ -= wildcard == set_.matchOne;
     }
 
@@ -210,8 +219,25 @@ private:
         return rc::success;
     }
 
+    // The literal that ends the pattern, and a star with nothing else behind it.
+    void findTail() {
+        std::size_t begin = size_;
+        if (literal_) {
+            const std::u16string_view tail(&code_[literal_ + 1], code_[literal_]);
+            hints_.tail = place(literal_ + 1);
+            hints_.tailLength = place(tail.size());
+            begin = tail.find(set_.dirDelimiter) == npos ? literal_ - 1 : npos;
+        }
+        if (star_ != npos && star_ + 1 == begin) hints_.lastStar = place(star_);
+    }
+
     void operation(char16_t word) {
         literal_ = 0;
+        if (word == MXOP_STAR) star_ = size_;
+        if (word == MXOP_ANYDIRS) {
+            hints_.lastDirs = place(size_);
+            hints_.levelsBehind = 0;
+        }
         if (hasRoom(2)) code_[size_++] = word;
     }
     void literal(std::u16string_view text) {
@@ -223,6 +249,8 @@ private:
         if (!hasRoom(2 * text.size())) return;
         code_[literal_] = static_cast<char16_t>(code_[literal_] + text.size());
         size_ += text.copy(&code_[size_], text.size());
+        if (hints_.lastDirs)
+            for (const char16_t unit : text) hints_.levelsBehind += unit == set_.dirDelimiter;
     }
     // Takes so many bytes, as limits count them. Once there is no room there is none for
     // anything else, and the pattern is too long.
@@ -246,6 +274,8 @@ private:
     std::size_t size_ = 0;
     std::size_t used_ = 4;
     std::size_t literal_ = 0;  // where the length of the literal stands that is being written
+    std::size_t star_ = npos;  // the last one
+    mxCompiledPattern::Hints hints_;
     std::size_t at_ = 0;
     int minLength_ = 0;
     bool bareShare_ = false;
@@ -263,40 +293,6 @@ void forEachOperation(std::u16string_view code, Visitor visit) {
         if (code[at] == MXOP_CLASS) next += 1u + 2u * code[at + 1];
         visit(at, next);
     }
-}
-
-// A place in the code, which is shorter than that.
-constexpr std::uint16_t place(std::size_t at) {
-    return static_cast<std::uint16_t>(at);
-}
-
-void findHints(mxCompiledPattern& compiled) {
-    const std::u16string_view code = compiled.code;
-    auto& hints = compiled.hints;
-    hints = {};
-    forEachOperation(code, [&](std::size_t at, std::size_t next) {
-        if (code[at] == MXOP_LITERAL) {
-            const std::u16string_view text = code.substr(at + 2, next - at - 2);
-            const char16_t delimiter = compiled.syntax->dirDelimiter;
-            const bool isTail = code[next] == MXOP_END;
-            if (isTail) {
-                hints.tail = place(at + 2);
-                hints.tailLength = place(text.size());
-            }
-            if (!isTail || text.find(delimiter) != npos) hints.lastStar = 0;
-            if (hints.lastDirs)
-                for (const char16_t unit : text) hints.levelsBehind += unit == delimiter;
-        } else if (code[at] == MXOP_ANYDIRS) {
-            hints.lastDirs = place(at);
-            hints.levelsBehind = 0;
-            hints.lastStar = 0;
-        } else if (code[at] == MXOP_STAR) {
-            hints.lastStar = place(at);
-        } else {
-            hints.lastStar = 0;
-            if (code[at] == MXOP_VOLUME) hints.lastDirs = 0;  // it may hold delimiters
-        }
-    });
 }
 
 }  // namespace
@@ -338,7 +334,7 @@ Rc mxCompile(std::u16string_view pattern, mxCompiledPattern& compiled, PatternMo
     compiled.syntax = &set;
     compiled.minLength = place(compiler.minLength());
     compiled.code = std::u16string(compiler.code());
-    findHints(compiled);
+    compiled.hints = compiler.hints();
     if (compiled.code[0] == MXOP_LITERAL)
         compiled.hints.volume = place(std::min<std::size_t>(volume.length, compiled.code[1]));
     return rc::success;

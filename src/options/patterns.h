@@ -58,7 +58,7 @@ struct mxCompiledPattern {
     std::uint16_t minLength = 0;  // of a name that matches
 
     // What spares the matcher most of its work; places are indexes of `code`.
-    struct {
+    struct Hints {
         std::uint16_t tail = 0, tailLength = 0;  // the literal that ends every name
         std::uint16_t lastStar = 0;              // the star with nothing but the tail behind it
         std::uint16_t lastDirs = 0;              // the last "...", and the delimiters behind it

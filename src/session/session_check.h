@@ -79,7 +79,8 @@ public:
     // opened again and the work begins anew. Without a restart the work's own failure is
     // the result.
     Rc run(const std::function<Rc()>& work);
-    // Every 500th call pings the server, unless somebody else uses the session.
+    // Every 500th call pings the server, unless somebody else uses the session or it was
+    // pinged within the last second: a server may be far away.
     Rc keepAlive();
     // Pings now, and opens the session again when it does not answer.
     Rc ping();
@@ -90,6 +91,7 @@ private:
     std::shared_ptr<SessionObject> session_;
     RestartNotify notify_;
     unsigned calls_ = 0;
+    std::chrono::steady_clock::time_point nextPing_;
 };
 
 // --- Sessions beside a given one that read backup sets ---

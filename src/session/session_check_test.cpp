@@ -104,8 +104,8 @@ TEST_F(SessionCheck, workIsRepeatedWhenItsConnectionBreaks) {
     EXPECT_EQ(keeper.run(hopeless), rc::connectionClosed);
     ASSERT_EQ(OpenSess(*session), Rc());
     peer.forget();
-    for (int i = 0; i < 1000; ++i) ASSERT_EQ(keeper.keepAlive(), Rc());
-    EXPECT_EQ(peer.count("Ping"), 2);
+    for (int i = 0; i < 5000; ++i) ASSERT_EQ(keeper.keepAlive(), Rc());
+    EXPECT_EQ(peer.count("Ping"), 1);
 }
 
 TEST_F(SessionCheck, theReplicaServesWhereTheServerFails) {

@@ -173,6 +173,9 @@ Rc SessionKeeper::ping() {
 Rc SessionKeeper::keepAlive() {
     if (++calls_ < callsBetweenPings) return {};
     calls_ = 0;
+    const auto now = std::chrono::steady_clock::now();
+    if (now < nextPing_) return {};
+    nextPing_ = now + std::chrono::seconds(1);
     const SessionLock lock(*session_, std::try_to_lock);
     return lock.held() ? ping() : rc::success;
 }

@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 
 #include <algorithm>
+#include <chrono>
 #include <filesystem>
 #include <functional>
 #include <map>
@@ -132,6 +133,9 @@ TEST_F(StorageServerTest, onlyCommittedTransactionsAreSeen) {
     EXPECT_EQ(other->store(fs, u"\\", u"refused", "c"), 11);
     EXPECT_EQ(other->store(fs, u"\\", u"next", "d"), 0);
     EXPECT_EQ(names(other->find(fs, u"\\", u"*")), u"\\kept \\next ");
+    // The lost client's session ends beside us.
+    const auto until = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+    while (containerBytes() >= 1000 && std::chrono::steady_clock::now() < until) std::this_thread::yield();
     EXPECT_LT(containerBytes(), 1000u);
 
     server.dropLineAt<verb::Ping>();
