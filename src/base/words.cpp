@@ -135,7 +135,9 @@ Rc StrGetQuotedToken(std::u16string_view& text, std::u16string_view& word) {
 }
 
 std::optional<bool> StrIsYes(std::u16string_view word) {
-    const auto isWord = [word](std::u16string_view each) { return StriCmp(word, each) == 0; };
+    const auto isWord = [word](std::u16string_view each) {
+        return word.size() == each.size() && StriCmp(word, each) == 0;
+    };
     if (std::any_of(std::begin(yes), std::end(yes), isWord)) return true;
     if (std::any_of(std::begin(no), std::end(no), isWord)) return false;
     return std::nullopt;

@@ -31,6 +31,17 @@ constexpr Language languages[] = {
     {"csy", "czech"},    {"hun", "hungarian"}, {"plk", "polish"}, {"rus", "russian"},
 };
 
+// The usual number: a few decimal digits, and nothing else.
+std::optional<std::int64_t> plainNumber(std::u16string_view text) {
+    if (text.empty() || text.size() > 9 || text[0] == u'0') return std::nullopt;
+    std::int64_t number = 0;
+    for (const char16_t unit : text) {
+        if (unit < u'0' || unit > u'9') return std::nullopt;
+        number = number * 10 + (unit - u'0');
+    }
+    return number;
+}
+
 }  // namespace
 
 Rc optReadWord(std::u16string_view& text, std::u16string_view& word) {
@@ -44,6 +55,10 @@ Rc optReadWord(std::u16string_view& text, std::u16string& word) {
 }
 
 std::optional<std::int64_t> optReadNumber(std::u16string_view& text) {
+    if (const std::optional<std::int64_t> number = plainNumber(text)) {
+        text = {};
+        return number;
+    }
     const std::u16string_view word = StrGetToken(text);
     std::size_t end = 0;
     const std::int64_t number = StrToI64(word, &end, 0);

@@ -27,10 +27,10 @@ Environment environment() {
     return read ? *read : envLoadVars();
 }
 
-// In the options file of a user, blanks between words count as one. Behind the
-// first double quote the value stays as it was written.
+// In the options file of a user, blanks between words count as one. From the first
+// quote on the value stays as it was written.
 std::u16string withSingleBlanks(std::u16string_view value) {
-    const std::size_t quote = std::min(value.find(u'"'), value.size());
+    const std::size_t quote = std::min(value.find_first_of(u"\"'"), value.size());
     std::u16string out;
     out.reserve(value.size());
     for (const char16_t unit : value.substr(0, quote)) {
@@ -46,7 +46,7 @@ bool needsSingleBlanks(const OptionRow& row, std::u16string_view value) {
     if (!row.reading.callback && row.reading.form != OptionForm::plainText) return false;
     char16_t before = 0;
     for (const char16_t unit : value) {
-        if (unit == u'"') break;
+        if (unit == u'"' || unit == u'\'') break;
         if (unit == u'\t' || (unit == u' ' && before == u' ')) return true;
         before = unit;
     }

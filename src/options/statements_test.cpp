@@ -113,6 +113,14 @@ TEST_F(Statements, keepTheirWords) {
     EXPECT_EQ(mxEntryText(newest()), u"dc::vapp::vm");
 }
 
+TEST_F(Statements, keepTheBlanksOfQuotedNames) {
+    EXPECT_EQ(readFile("EXCLUDE   \"C:\\my  files\\*\"\n"), rc::success);
+    EXPECT_EQ(mxEntryText(newest()), u"C:\\my  files\\*");
+    EXPECT_EQ(readFile("INCLUDE 'C:\\my  files\\*'   mc\n"), rc::success);
+    EXPECT_EQ(mxEntryText(newest()), u"C:\\my  files\\*");
+    EXPECT_EQ(newest().details().mgmtClass, u"MC");
+}
+
 TEST_F(Statements, ofFilesKnowWhereTheyStand) {
     machine_.write("ie.txt", "* list\nEXCLUDE *.tmp\nEXCLUDE.DIR \\temp\n");
     EXPECT_EQ(readFile("EXCLUDE.FILE *.o\nINCLEXCL C:\\ie.txt\nINCLEXCL C:\\ie.txt\nEXCLUDE *.log\n"),
