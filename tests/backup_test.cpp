@@ -393,6 +393,34 @@ TEST_F(Backup, knowsTheDirectoryThatWentBeforeItsTurn) {
     EXPECT_EQ(backUp(u"C:\\data\\").expired, 1U);
 }
 
+// A log file is hardly ever what it was when the walk passed.
+TEST_F(Backup, sendsWhatChangedSinceTheWalkWithoutAnAbort) {
+    struct Writer : TransactionSender {
+        Rc send(txnConCtx& ctx, txnSpec& spec) override {
+            for (const fs::path& path : files) std::ofstream(path, std::ios::app) << "another line\n";
+            return tlFlushTxnSpec(ctx, spec);
+        }
+        std::vector<fs::path> files;
+    } writer;
+    for (int i = 0; i < 40; ++i) {
+        const std::string name = "data/log" + std::to_string(i);
+        machine().write(name, "first line\n");
+        writer.files.emplace_back(machine().linuxPath(name));
+    }
+    RunSteps steps;
+    steps.senders[RequestType::incremental] = &writer;
+    const Present<RunSteps> present(steps);
+    std::atomic<int> inserts{0};
+    server.server().setWatch([&](const ReceivedVerb& verb, std::uint16_t&) {
+        inserts += verb.is<verb::BackInsNormEnhanced>() || verb.is<verb::BackInsEnhanced>();
+        return StorageServer::Intervention::none;
+    });
+    const Result result = backUp(u"C:\\data\\");
+    EXPECT_EQ(result.rc, Rc());
+    EXPECT_EQ(result.sent, 41U) << errorLog();
+    EXPECT_EQ(inserts, 41);
+}
+
 // What can't be read may still be there.
 TEST_F(Backup, expiresNothingThatItCannotSee) {
     for (const char* name : {"data/disk/x", "data/disk/sub/y", "data/other/z", "data/a"})

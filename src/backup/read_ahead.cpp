@@ -10,9 +10,9 @@
 namespace zar {
 namespace {
 
-constexpr std::uint64_t smallFile = 65536;
-constexpr std::size_t mostUnderWay = 64;  // 6 MB at most
-constexpr std::size_t filesOfOneJob = 8;
+constexpr std::uint64_t largestFile = 4 << 20;
+constexpr std::size_t mostFiles = 64, filesOfOneJob = 8;
+constexpr std::uint64_t mostBytes = 16 << 20, bytesOfOneJob = 256 << 10;
 
 }  // namespace
 
@@ -86,14 +86,16 @@ ReadAhead::~ReadAhead() {
 
 std::unique_ptr<ReadyData> ReadAhead::take(const TxnItem& item) {
     const auto index = static_cast<std::size_t>(&item - items_.data());
-    while (!underWay_.empty() && underWay_.front().index < index) {
-        finish(underWay_.front());
-        underWay_.pop_front();
-    }
+    while (!underWay_.empty() && underWay_.front().index < index) static_cast<void>(takeFirst());
     readOn(index + 1);
-    if (underWay_.empty() || underWay_.front().index != index) return nullptr;
-    finish(underWay_.front());
-    std::unique_ptr<ReadyData> data = std::move(underWay_.front().data);
+    return underWay_.empty() || underWay_.front().index != index ? nullptr : takeFirst();
+}
+
+std::unique_ptr<ReadyData> ReadAhead::takeFirst() {
+    Reading& reading = underWay_.front();
+    finish(reading);
+    std::unique_ptr<ReadyData> data = std::move(reading.data);
+    bytes_ -= items_[reading.index].attrib.fileSize;
     underWay_.pop_front();
     return data;
 }
@@ -102,18 +104,20 @@ std::unique_ptr<ReadyData> ReadAhead::take(const TxnItem& item) {
 bool ReadAhead::isReadAhead(const TxnItem& item) const {
     using enum AddCode;
     const bool ofKind = item.kind == backupFile || item.kind == backupDirectory || item.kind == backupLink;
-    return ofKind && item.state.isOpen() && item.attrib.fileSize <= smallFile &&
+    return ofKind && item.state.isOpen() && item.attrib.fileSize <= largestFile &&
            item.attrib.dep.hardLinksHash == 0 && fioCalcStreamSize(item.attrib) > 0;
 }
 
 // Keeps the crew busy with the files from `index` on.
 void ReadAhead::readOn(std::size_t index) {
     next_ = std::max(next_, index);
-    while (next_ < items_.size() && underWay_.size() + filesOfOneJob <= mostUnderWay) {
+    while (next_ < items_.size() && underWay_.size() + filesOfOneJob <= mostFiles && bytes_ < mostBytes) {
         std::array<Reading*, filesOfOneJob> job;
         std::size_t files = 0;
-        for (; next_ < items_.size() && files < filesOfOneJob; ++next_) {
+        const std::uint64_t enough = bytes_ + bytesOfOneJob;
+        for (; next_ < items_.size() && files < filesOfOneJob && bytes_ < enough; ++next_) {
             if (!isReadAhead(items_[next_])) continue;
+            bytes_ += items_[next_].attrib.fileSize;
             underWay_.emplace_back().index = next_;
             job[files++] = &underWay_.back();
         }

@@ -1,5 +1,6 @@
-// Reads, compresses and enciphers the small files of a transaction before their turn comes, with
-// a crew of threads, so that the consumer finds their verbs in memory and only sends.
+// Reads, compresses and enciphers the files of a transaction before their turn comes, with a crew
+// of threads, so that the consumer finds their verbs in memory and only sends. Large files are
+// left to him.
 //
 // What does not go smoothly is forgotten: a file that can't be opened or read, or that changes,
 // is read again by the consumer at its turn, and that is when somebody hears of it.
@@ -71,6 +72,7 @@ private:
     };
 
     bool isReadAhead(const TxnItem& item) const;
+    std::unique_ptr<ReadyData> takeFirst();
     void readOn(std::size_t index);
     void begin(std::span<Reading* const> readings);
     void finish(Reading& reading);
@@ -82,6 +84,7 @@ private:
     std::atomic<bool> stopped_{false};
     std::size_t next_ = 0;          // nothing from here on was begun
     std::deque<Reading> underWay_;  // in the order of the items
+    std::uint64_t bytes_ = 0;       // of the files under way
 };
 
 }  // namespace zar

@@ -63,7 +63,8 @@ protected:
 TEST_F(ReadAheadTest, givesTheVerbsThatEachFileWouldBeSentIn) {
     std::vector<TxnItem> items;
     for (std::size_t i = 0; i < 300; ++i) {
-        items.push_back(fileItem("f" + std::to_string(i), std::string(i * i % 70000, static_cast<char>(i))));
+        const std::size_t size = i % 50 == 5 ? i * 10000 : i * i % 70000;
+        items.push_back(fileItem("f" + std::to_string(i), std::string(size, static_cast<char>(i))));
         items.back().compress = i % 3 == 0;
         if (i % 4 == 0) items.back().encryption = {EncrAlg::aes128, true, {}};
     }

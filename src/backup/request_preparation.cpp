@@ -7,6 +7,7 @@
 #include "localdb/fs_statistics.h"
 #include "object/file_names.h"
 #include "options/statement_matching.h"
+#include "session/server_clock.h"
 #include "session/session_check.h"
 #include "session/session_functions.h"
 #include "system/file_subsystem.h"
@@ -71,8 +72,9 @@ Rc prepareFileSpace(baProducerCtx& ctx, baSpec& spec) {
     if (!atServer) return rc::unknownFileSpace;
     if (atServer->failOverWriteDelay != 0) return rc::fileSpaceWaits;
     // What changed since the last backup that came to its end, and while that one ran.
-    if (spec.dateSince.isZero())
-        spec.dateSince = std::min(atServer->backStartDate, atServer->backCompleteDate);
+    if (spec.opType == RequestType::incrByDate && spec.dateSince.isZero())
+        spec.dateSince =
+            ServerClock(session).toOurs(std::min(atServer->backStartDate, atServer->backCompleteDate));
     if (isOneOf(spec.opType, RequestType::incremental, RequestType::incrByDate)) {
         const FsIntegrity integrity = spec.srvCorrTable->ctCheckFSIntegrity(session, atServer->fsName);
         spec.isIntegral = integrity == FsIntegrity::isIntegral;

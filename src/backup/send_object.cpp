@@ -24,12 +24,13 @@ ObjType objTypeOf(const TxnItem& item) {
     return static_cast<ObjType>(rowOf(item.kind).objectType);
 }
 
-// A large file may have waited long since its attributes were read.
-Rc refreshLargeFile(TxnItem& item) {
-    constexpr std::uint64_t large = 104857600;
+// A file that was not read ahead may have changed since the walk. Found out only after the server has
+// heard of the object, that would cost the whole transaction.
+Rc refreshAttributes(TxnItem& item) {
     const bool mayChange =
         item.serialization != Serialization::none && item.serialization != Serialization::dynamic;
-    const bool wanted = mayChange && item.attrib.fileSize > large && item.kind != AddCode::backupMigrated;
+    const bool wanted = mayChange && !isDirectory(item.attrib) && fioCalcStreamSize(item.attrib) > 0 &&
+                        item.kind != AddCode::backupMigrated;
     return wanted || testFlag(TEST_ENABLEGETFILSIZE) ? rereadAttributes(item.fileSpec, item.attrib) : Rc();
 }
 
@@ -85,7 +86,8 @@ Rc sdSendObj(const SendContext& context, TxnItem& item, std::unique_ptr<ReadyDat
     const Verb verb = rowOf(item.kind).verb;
     if (verb != Verb::backIns && verb != Verb::backUpd) return rc::systemError;  // archives come later
 
-    if (const Rc rc = refreshLargeFile(item); rc.failed()) return rc;
+    if (!ready && verb == Verb::backIns)
+        if (const Rc rc = refreshAttributes(item); rc.failed()) return rc;
     markAttributes(item);
     fileSpec_t names = item.fileSpec;
 

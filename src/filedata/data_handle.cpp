@@ -2,6 +2,7 @@
 
 #include <array>
 #include <utility>
+#include <vector>
 
 #include "base/long_path.h"
 #include "base/messages.h"
@@ -14,6 +15,7 @@
 #include "platform/device_control.h"
 #include "platform/files.h"
 #include "platform/run_time_files.h"
+#include "platform/streams.h"
 #include "platform/time.h"
 #include "platform/unnamed_file.h"
 #include "platform/volumes.h"
@@ -187,6 +189,16 @@ void keepWritable(const DataHandle& object) {
         object.run->protectAtEnd(object.name, object.security);
 }
 
+// A directory that was there gets the named streams of the backup, and no others. Labels belong
+// to the place.
+void removeOldStreams(std::u16string_view directory) {
+    std::vector<NamedStream> streams;
+    DWORD ignored = listNamedStreams(directory, streams);
+    for (const NamedStream& stream : streams)
+        if (!stream.name.starts_with(u"security."))
+            uc_DeleteFile(std::u16string(directory) + u":" + stream.name, ignored);
+}
+
 }  // namespace
 
 DataHandle::~DataHandle() {
@@ -222,7 +234,10 @@ Rc DataHandle::create() {
     file = FileHandle(uc_CreateFile(name, access, 0, disposition, onObject, error));
     if (inUse(error)) return rc::fileInUse;
     if (error) return TransWin32RC(error, u"FileOpen(): CreateFile");
-    if (!directory) setCompression(*this);
+    if (directory)
+        removeOldStreams(name);
+    else
+        setCompression(*this);
     return {};
 }
 

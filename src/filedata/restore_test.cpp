@@ -1,6 +1,7 @@
 // What a restore does with streams and names that come from outside.
 #include <gtest/gtest.h>
 #include <sys/stat.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <thread>
@@ -315,6 +316,11 @@ TEST_F(Restore, makesObjectsWithoutAnyStream) {
     EXPECT_EQ(fs::status(linux("a/b/file")).permissions(), fs::status(linux("source")).permissions());
     EXPECT_EQ(attribOf(name("a/c/directory")).dep.ftLastWriteTime, file.dep.ftLastWriteTime);
     EXPECT_EQ(attribOf(name("a/c/directory")).dep.dwFileAttributes, directory.dep.dwFileAttributes);
+
+    // What the directory got meanwhile goes.
+    ASSERT_EQ(setxattr(linux("a/c/directory").c_str(), "user.later", "x", 1, 0), 0);
+    ASSERT_EQ(writeStream(name("a") + u"\\c\\directory", directory, {}), rc::success);
+    EXPECT_EQ(getxattr(linux("a/c/directory").c_str(), "user.later", nullptr, 0), -1);
 }
 
 TEST_F(Restore, keepsWhatWasWrittenIntoAHole) {

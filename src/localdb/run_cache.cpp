@@ -1,5 +1,7 @@
 #include "localdb/run_cache.h"
 
+#include <chrono>
+
 #include "base/files.h"
 #include "base/format.h"
 #include "base/private_files.h"
@@ -10,6 +12,8 @@
 #include "platform/process.h"
 
 namespace zar {
+
+using namespace std::chrono_literals;
 
 namespace {
 constexpr std::size_t usualKeyLength = 100;
@@ -31,11 +35,13 @@ Rc RunCache::begin(std::u16string_view fsName, std::u16string_view cacheDirLoc) 
     Rc rc;
     // The caches name every object of a file space, also those in private directories.
     // Another run may take away the empty directory, or a file that nobody has locked yet.
-    for (int tries = 0; tries < 20; ++tries) {
+    const auto until = std::chrono::steady_clock::now() + 5s;
+    do {
         rc = psCreatePrivateDir(directory_);
+        if (rc == rc::accessDenied || rc == rc::diskFull) break;
         if (rc.ok()) rc = dbOpen(file, {.createNew = true});
-        if (rc.ok() || rc == rc::dbDiskFull) break;
-    }
+    } while (rc.failed() && rc != rc::dbDiskFull && std::chrono::steady_clock::now() < until &&
+             psThreadDelay(1ms).ok());
     if (rc.failed()) {
         traceErrorMsg(TR_BACACHE, "%sInit(): '%s' can't be created, rc=%d.\n", name_, file, rc);
         return mapDBResult(rc);

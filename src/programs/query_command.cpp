@@ -12,6 +12,7 @@
 #include "programs/commands.h"
 #include "programs/shown_names.h"
 #include "programs/stored_folder.h"
+#include "session/server_clock.h"
 #include "settings/current_options.h"
 #include "system/operands.h"
 #include "verbs/backup_answers.h"
@@ -29,7 +30,7 @@ std::string classNameOf(const attrib_t& attrib) {
 class BackupList {
 public:
     BackupList(SessionObject& session, Console& console, const CommandOptions& options)
-        : session_(session), console_(console), options_(options) {}
+        : session_(session), console_(console), options_(options), clock_(session) {}
 
     Rc show(const fileSpec_t& spec) {
         fileSpace_ = spec.fs;
@@ -39,13 +40,15 @@ public:
                                            : options_.dirsOnly ? ObjType::directory
                                                                : ObjType::filesAndDirs,
                                 .objState = versions ? ObjState::any : ObjState::active,
-                                .pitDate = options_.pitDate.value_or(dsDate())};
+                                .pitDate = clock_.toTheirs(options_.pitDate.value_or(dsDate()))};
         if (Rc rc = cuBackQryEnh(session_, query); rc.failed()) return rc;
         BackupAnswers answers(session_);
         BackupObject object;
         Rc rc;
-        while ((rc = cuGetBackQryResp(answers, object)).ok())
-            if (isFromThen(object.record.insDate)) show(object);
+        while ((rc = cuGetBackQryResp(answers, object)).ok()) {
+            const dsDate date = clock_.toOurs(object.record.insDate);
+            if (isFromThen(date)) show(object, date);
+        }
         return rc == rc::finished || rc == Rc(noMatch) ? Rc() : rc;
     }
     std::size_t shown() const { return shown_; }
@@ -56,13 +59,13 @@ private:
                (!options_.toDate || date <= *options_.toDate);
     }
 
-    void show(const BackupObject& object) {
+    void show(const BackupObject& object, const dsDate& date) {
         if (shown_++ == 0)
             console_.say(
                 formatNarrow("%14s  %-19s  %-12s  %s  %s", "Size", "Backup date", "Class", "A/I", "Name"));
         const bool directory = (object.attrib.type & objectType::kind) == 2;
         console_.say(formatNarrow("%14s  %-19s  %-12s  %s    %s%s", utFormatByteCount(object.attrib.fileSize),
-                                  dateToString(object.record.insDate), classNameOf(object.attrib),
+                                  dateToString(date), classNameOf(object.attrib),
                                   object.record.isActive() ? "A" : "I",
                                   shownPath({fileSpace_, object.hl, object.ll}), directory ? "/" : ""));
     }
@@ -70,6 +73,7 @@ private:
     SessionObject& session_;
     Console& console_;
     const CommandOptions& options_;
+    const ServerClock clock_;
     std::u16string fileSpace_;
     std::size_t shown_ = 0;
 };
@@ -107,12 +111,13 @@ Rc queryFileSpaces(SessionObject& session, Console& console) {
         console.say("Nothing has been backed up yet.");
         return {};
     }
+    const ServerClock clock(session);
     console.say(" ID  Last whole backup    Type      File space");
     for (const ServerCorrEntryPtr& entry : table.ctGetSortedItems())
-        console.say(
-            formatNarrow("%3u  %-19s  %-8s  %s", entry->fsID,
-                         entry->backCompleteDate == dsDate() ? "-" : dateToString(entry->backCompleteDate),
-                         entry->fsType, entry->fsName));
+        console.say(formatNarrow(
+            "%3u  %-19s  %-8s  %s", entry->fsID,
+            entry->backCompleteDate.isZero() ? "-" : dateToString(clock.toOurs(entry->backCompleteDate)),
+            entry->fsType, entry->fsName));
     return {};
 }
 

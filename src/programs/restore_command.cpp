@@ -4,6 +4,7 @@
 #include "programs/interrupt.h"
 #include "programs/stored_folder.h"
 #include "restore/restore_controller.h"
+#include "session/server_clock.h"
 #include "settings/current_options.h"
 #include "system/operands.h"
 
@@ -14,6 +15,15 @@ namespace {
 bool hasDestination(const std::vector<std::string>& operands) {
     const std::string& last = operands.back();
     return operands.size() == 2 || (operands.size() > 2 && (last.ends_with('/') || last.ends_with('\\')));
+}
+
+// The dates were typed as those of this machine.
+void askInServersTime(SessionObject& session, CommandOptions& options) {
+    if (!options.pitDate && !options.fromDate && !options.toDate) return;
+    const SessionLock lock(session);
+    const ServerClock clock(session);
+    for (std::optional<dsDate>* date : {&options.pitDate, &options.fromDate, &options.toDate})
+        if (*date) *date = clock.toTheirs(**date);
 }
 
 void choose(const CommandOptions& options, restoreSpec& request) {
@@ -45,6 +55,8 @@ Rc restore(Client& client, Console& console, const CommandLine& line) {
     }
     std::shared_ptr<SessionObject> session;
     if (Rc rc = client.openSession(session); rc.failed()) return rc;
+    CommandOptions options = line.options;
+    askInServersTime(*session, options);
 
     RunOutput output(console);
     const StopAtInterrupt interrupt([&] { output.stop(); });
@@ -72,7 +84,7 @@ Rc restore(Client& client, Console& console, const CommandLine& line) {
         auto request = std::make_shared<restoreSpec>();
         request->initSpec(*session, source, target, RestoreFunc::restore);
         request->corrTable = table;
-        choose(line.options, *request);
+        choose(options, *request);
         request->subdir |= path.ends_with(u'\\');
         failure.note(controller.addRequest(std::move(request), LastOfUnit::no));
     }

@@ -1,0 +1,23 @@
+#include "session/server_clock.h"
+
+#include "base/dates.h"
+#include "session/server_questions.h"
+
+namespace zar {
+
+ServerClock::ServerClock(VerbParty& server) {
+    using Quarters = std::chrono::duration<std::int64_t, std::ratio<900>>;
+    ServerTime time;
+    if (cuGetServerTime(server, time).failed()) return;
+    // Time zones lie quarters of an hour apart. What is less is a clock that is wrong, or the way
+    // of the answer, and would make the same date look different each time.
+    ahead_ = std::chrono::round<Quarters>(
+        std::chrono::seconds(dateToTime(time.local) - dateToTime(dateGetCurrent())));
+}
+
+dsDate ServerClock::moved(const dsDate& date, std::chrono::seconds by) {
+    const bool isMoment = !date.isZero() && date != neverDate;
+    return isMoment && by.count() != 0 ? dateFromTime(dateToTime(date) + by.count()) : date;
+}
+
+}  // namespace zar

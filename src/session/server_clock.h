@@ -1,0 +1,25 @@
+// The dates that a server keeps are those of its own clock, which may stand in another time zone.
+#pragma once
+
+#include <chrono>
+
+#include "base/ds_date.h"
+#include "session/verb_party.h"
+
+namespace zar {
+
+class ServerClock {
+public:
+    // Asks. A server that doesn't tell is taken to be in our time zone.
+    explicit ServerClock(VerbParty& server);
+
+    dsDate toOurs(const dsDate& theirs) const { return moved(theirs, -ahead_); }
+    dsDate toTheirs(const dsDate& ours) const { return moved(ours, ahead_); }
+
+private:
+    static dsDate moved(const dsDate& date, std::chrono::seconds by);
+
+    std::chrono::seconds ahead_{0};
+};
+
+}  // namespace zar
