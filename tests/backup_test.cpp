@@ -358,6 +358,18 @@ TEST_F(Backup, knowsWhatIsInManyDirectories) {
     EXPECT_EQ(third.sent + third.expired + third.updated, 0U);
 }
 
+// Questions ahead and their answers don't wait for each other, however long the paths are.
+TEST_F(Backup, asksAheadForDirectoriesWithLongPaths) {
+    std::string path = "data/";
+    for (int i = 0; i < 18; ++i) path += std::string(200, 'p') + '/';
+    for (int directory = 0; directory < 200; ++directory)
+        for (int file = 0; file < 30; ++file)
+            machine().write(path + std::to_string(directory) + '/' + std::to_string(file), "");
+    ASSERT_EQ(backUp(u"C:\\data\\").failed, 0U);
+    const Result again = backUp(u"C:\\data\\");
+    EXPECT_EQ(again.sent + again.expired + again.updated, 0U);
+}
+
 // Backups of directories or files alone leave nothing behind that later ones would not find.
 TEST_F(Backup, ofFilesOrDirectoriesAloneKeepsTheTreeWhole) {
     const auto dirsOnly = [](baSpec& spec) { spec.noFiles = true; };

@@ -332,6 +332,7 @@ std::shared_ptr<SessionObject> QzcBackupController::openQuestionSession() {
     if (!own) return nullptr;
     sessSetOpenInfo(*own, *openInfo_);
     own->attr.child = true;
+    own->attr.extraBuffers = 4;  // questions and answers are on their way at once
     return checkSession(*own).ok() ? own : nullptr;
 }
 

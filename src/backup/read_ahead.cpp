@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cstring>
 #include <utility>
 
 #include "backup/object_source.h"
@@ -11,7 +12,7 @@ namespace zar {
 namespace {
 
 constexpr std::uint64_t largestFile = 4 << 20;
-constexpr std::size_t mostFiles = 64, filesOfOneJob = 8;
+constexpr std::size_t mostFiles = 128, filesOfOneJob = 16;
 constexpr std::uint64_t mostBytes = 16 << 20, bytesOfOneJob = 256 << 10;
 
 }  // namespace
@@ -67,7 +68,7 @@ Rc ReadyData::sendBy(DataVerbs& verbs) const {
         if (const Rc rc = verbs.sendMarker(marker); rc.failed()) return rc;
         std::span<std::uint8_t> room;
         if (const Rc rc = verbs.getRoom(room); rc.failed()) return rc;
-        std::ranges::copy(bytes, room.begin());
+        std::memcpy(room.data(), bytes.data(), bytes.size());
         verbs.add(bytes.size());
         if (const Rc rc = verbs.SendVerb(); rc.failed()) return rc;
     }

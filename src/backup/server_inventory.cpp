@@ -209,20 +209,26 @@ bool ServerInventory::takeAhead(const DirNode* directory, const Place& here) {
 
 void ServerInventory::askAhead(const DirNode& directory) {
     constexpr std::size_t manyDirectories = 32;  // a session is worth its sign-on then
-    constexpr std::size_t mostAhead = 64;
+    // A server that waits until its answers are taken reads no questions: all of them must find
+    // room on the way, also those with long paths.
+    constexpr std::size_t mostAhead = 64, mostCharacters = 16 * 1024;
     if (!std::exchange(asksAhead_, true) && tree_->dtCountDirs() >= manyDirectories) {
         aheadSession_ = ctx_.controller.openQuestionSession();
         if (aheadSession_) aheadSession_->policy = ctx_.session->policy;
     }
-    if (!aheadSession_ || askedAhead_.size() > mostAhead / 2) return;
+    if (!aheadSession_ || askedAhead_.size() > askAgainAt_) return;
+    const std::size_t before = askedAhead_.size();
+    std::size_t characters = 0;
     Rc rc;
-    while (rc.ok() && askedAhead_.size() < mostAhead) {
+    while (rc.ok() && askedAhead_.size() < mostAhead && characters < mostCharacters) {
         const DirNode* const next = tree_->dtNextDir(askedAhead_.empty() ? directory : *askedAhead_.back());
         if (!next) break;
         const Place place{DirTree::dtPathOf(*next), std::u16string(everyName)};
         rc = ask(*aheadSession_, ObjType::file, &place);
         askedAhead_.push_back(next);
+        characters += place.hl.size();
     }
+    askAgainAt_ = std::min(askedAhead_.size() - before, mostAhead / 2);
     if (rc.ok()) rc = aheadSession_->flushVerbs();
     if (rc.ok()) return;
     askedAhead_.clear();

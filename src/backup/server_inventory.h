@@ -92,6 +92,7 @@ private:
     // session that has no other use. Its answers come in the order of the questions.
     std::shared_ptr<SessionObject> aheadSession_;
     std::deque<const DirNode*> askedAhead_;
+    std::size_t askAgainAt_ = 0;  // when no more than these are left, all of them asked together
     bool asksAhead_ = false;
     unsigned missed_ = 0;
 
