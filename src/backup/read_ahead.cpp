@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
+#include <new>
 #include <utility>
 
 #include "backup/object_source.h"
@@ -128,13 +129,19 @@ void ReadAhead::readOn(std::size_t index) {
 
 void ReadAhead::begin(std::span<Reading* const> readings) {
     crew_.run([this, job = std::vector(readings.begin(), readings.end())] {
-        const ToolBox::Lease tools = tools_.borrow();
         for (Reading* reading : job) {
-            if (!stopped_) reading->data = ReadyData::of(items_[reading->index], rules_, *tools);
+            if (!stopped_) reading->data = read(items_[reading->index]);
             reading->done = true;
             reading->done.notify_one();
         }
     });
+}
+
+std::unique_ptr<ReadyData> ReadAhead::read(const TxnItem& item) const try {
+    const ToolBox::Lease tools = tools_.borrow();
+    return ReadyData::of(item, rules_, *tools);
+} catch (const std::bad_alloc&) {
+    return nullptr;  // sending it at its turn takes less
 }
 
 void ReadAhead::finish(Reading& reading) {

@@ -75,6 +75,7 @@ private:
     std::unique_ptr<ReadyData> takeFirst();
     void readOn(std::size_t index);
     void begin(std::span<Reading* const> readings);
+    std::unique_ptr<ReadyData> read(const TxnItem& item) const;
     void finish(Reading& reading);
 
     Crew& crew_;

@@ -1,6 +1,7 @@
 #include "filedata/directory_lists.h"
 
 #include <algorithm>
+#include <new>
 
 #include "base/global_rc.h"
 #include "base/log_file.h"
@@ -131,7 +132,7 @@ DirListing::DirListing(const DirRequest& wanted, DirEntryList* directories, DirE
     reader_.emplace(request_);
 }
 
-bool DirListing::next() {
+bool DirListing::next() try {
     if (!reader_) return false;
     rc_ = reader_->next(entry_);
     if (rc_.ok()) {
@@ -144,6 +145,11 @@ bool DirListing::next() {
     reader_.reset();
     for (DirEntryList* list : {directories_, files_})
         if (list) sortByName(request_, *list);
+    return false;
+} catch (const std::bad_alloc&) {
+    // An entry is missing now, whoever goes on.
+    reader_.reset();
+    rc_ = rc::noMemory;
     return false;
 }
 

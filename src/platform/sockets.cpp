@@ -15,6 +15,7 @@
 #include <cerrno>
 #include <climits>
 #include <cstring>
+#include <utility>
 
 #include "platform/errors.h"
 
@@ -394,6 +395,13 @@ int setsockopt(SOCKET socket, Option option, int value) {
             return setValue(socket, option, ::linger{value >= 0, std::max(value, 0)});
         case Option::error:
             return fail(WSAENOPROTOOPT);
+        case Option::keepAlive:
+            // The system would ask after two hours. Whoever waits for a machine that was started
+            // anew, or over a router that has forgotten the connection, knows after two minutes.
+            for (const auto& [name, wanted] :
+                 {std::pair(TCP_KEEPIDLE, 60), std::pair(TCP_KEEPINTVL, 15), std::pair(TCP_KEEPCNT, 4)})
+                ::setsockopt(number(socket), IPPROTO_TCP, name, &wanted, sizeof wanted);
+            return setValue(socket, option, value);
         default:
             return setValue(socket, option, value);
     }

@@ -1,6 +1,7 @@
 #include "restore/write_behind.h"
 
 #include <functional>
+#include <new>
 
 namespace zar {
 namespace {
@@ -25,6 +26,14 @@ Rc expandTo(fioHandle& file, ByteView packed, cmExpandObj& expander, std::span<s
         if (const Rc rc = fioWrite(file, room.first(room.size() - left.size())); rc.failed()) return rc;
     }
     return {};
+}
+
+// Those for which there is no memory come back as they are.
+void writeAll(std::span<WholeObject> objects) try {
+    cmExpandObj expander;
+    std::vector<std::uint8_t> room(1 << 16);
+    for (WholeObject& object : objects) write(object, expander, room);
+} catch (const std::bad_alloc&) {
 }
 
 }  // namespace
@@ -81,9 +90,7 @@ void WriteBehind::give(WholeObject object) {
 void WriteBehind::sendLast() {
     if (!std::exchange(lastIsOpen_, false)) return;
     crew_.run([&group = groups_.back()] {
-        cmExpandObj expander;
-        std::vector<std::uint8_t> room(1 << 16);
-        for (WholeObject& object : group.objects) write(object, expander, room);
+        writeAll(group.objects);
         group.written.store(true, std::memory_order_release);
     });
 }
