@@ -1,6 +1,7 @@
 #include "backup/commit_loop.h"
 
 #include <algorithm>
+#include <new>
 
 #include "backup/abort_handling.h"
 #include "backup/object_news.h"
@@ -452,9 +453,11 @@ Rc CommitLoop::tellStoreDate() {
 
 }  // namespace
 
-Rc tlFlushTxnSpec(txnConCtx& ctx, txnSpec& spec) {
+Rc tlFlushTxnSpec(txnConCtx& ctx, txnSpec& spec) try {
     if (spec.items.empty()) return spec.result = rc::proceed;
     return spec.result = CommitLoop(ctx, spec).PrivFlush();
+} catch (const std::bad_alloc&) {
+    return spec.result = rc::noMemory;
 }
 
 void tlReportFailedObjects(txnConCtx& ctx, txnSpec& spec, Rc why) {

@@ -1,5 +1,7 @@
 #include "backup/request_handler.h"
 
+#include <new>
+
 #include "backup/backup_controller.h"
 #include "backup/backup_walks.h"
 #include "backup/object_news.h"
@@ -132,7 +134,7 @@ Rc baProcessRequest(baProducerCtx& ctx, baSpec& spec) {
 
 }  // namespace
 
-Rc baRequestHandler(baProducerCtx& ctx, baSpec& spec) {
+Rc baRequestHandler(baProducerCtx& ctx, baSpec& spec) try {
     ZAR_TRACE(TR_GENERAL, "=========> Entering baRequestHandler(),  objectType = %u", spec.objType);
     if (const Rc rc = checkSessionOf(ctx); rc.failed()) return rc;
     if (isOneOf(spec.opType, RequestType::incremental, RequestType::incrByDate))
@@ -146,6 +148,8 @@ Rc baRequestHandler(baProducerCtx& ctx, baSpec& spec) {
         rc = baProcessRequest(ctx, spec);
     }
     return rc == rc::proceed ? rc::success : rc;
+} catch (const std::bad_alloc&) {
+    return rc::noMemory;
 }
 
 }  // namespace zar

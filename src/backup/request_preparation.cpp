@@ -74,7 +74,7 @@ Rc prepareFileSpace(baProducerCtx& ctx, baSpec& spec) {
     // What changed since the last backup that came to its end, and while that one ran.
     if (spec.opType == RequestType::incrByDate && spec.dateSince.isZero())
         spec.dateSince =
-            ServerClock(session).toOurs(std::min(atServer->backStartDate, atServer->backCompleteDate));
+            ServerClock(session).toOurClock(std::min(atServer->backStartDate, atServer->backCompleteDate));
     if (isOneOf(spec.opType, RequestType::incremental, RequestType::incrByDate)) {
         const FsIntegrity integrity = spec.srvCorrTable->ctCheckFSIntegrity(session, atServer->fsName);
         spec.isIntegral = integrity == FsIntegrity::isIntegral;

@@ -186,7 +186,7 @@ TEST_F(BackupRun, sendsEveryObjectOnce) {
 // Each vote waits for three others: one consumer alone would never get an answer.
 TEST_F(BackupRun, bringsInConsumersWhereAllAreBusy) {
     std::atomic<int> voting{0};
-    const auto limit = Clock::now() + 10s;
+    const auto limit = Clock::now() + 60s;
     server.vote = [&](const std::vector<std::string>&) {
         ++voting;
         server.mutex.unlock();

@@ -48,7 +48,9 @@ void Crew::wait() {
 
 void Crew::addThread() {
     ManagedThread thread;
-    if (BeginNamedThread(thread, name_, [this] { work(); }).ok()) threads_.push_back(std::move(thread));
+    const Rc rc = BeginNamedThread(
+        thread, name_, [this] { work(); }, ThreadLimit::helps);
+    if (rc.ok()) threads_.push_back(std::move(thread));
 }
 
 // A thread that is asked to stop leaves the rest to the owner.

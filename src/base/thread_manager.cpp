@@ -178,10 +178,11 @@ Rc thrdMgr::start(std::shared_ptr<thrdRecord>& record, std::u16string_view name,
     started->place.family = family_;
     started->place.name = name.substr(0, maxName);
     started->stop = std::stop_source();
-    started->counts = limit == ThreadLimit::counts;
+    started->counts = limit != ThreadLimit::exempt;
+    const std::uint32_t most = limit == ThreadLimit::helps ? maxWithHelpers : maxThreads;
     {
         const std::lock_guard lock(family_->mutex);
-        if (started->counts && family_->counted >= maxThreads) started = nullptr;
+        if (started->counts && family_->counted >= most) started = nullptr;
         if (started) {
             if (creator->place.family == family_) started->parent = creator;
             if (started->counts) ++family_->counted;
@@ -189,7 +190,7 @@ Rc thrdMgr::start(std::shared_ptr<thrdRecord>& record, std::u16string_view name,
         }
     }
     if (!started) {
-        traceErrorMsg(TR_THREAD, "Maximum number of threads exceeded.");
+        if (limit != ThreadLimit::helps) traceErrorMsg(TR_THREAD, "Maximum number of threads exceeded.");
         return rc::refused;
     }
     const std::int32_t index = started->place.index;

@@ -56,12 +56,13 @@ private:
 };
 
 // Whether a thread counts towards the limit. Session threads of a server are
-// limited by its sessions instead.
-enum class ThreadLimit { counts, exempt };
+// limited by its sessions instead. One that only helps another leaves some for those
+// that have to be, and nobody hears when there is none for it.
+enum class ThreadLimit { counts, helps, exempt };
 
 class thrdMgr {
 public:
-    static constexpr std::uint32_t maxThreads = 60;
+    static constexpr std::uint32_t maxThreads = 60, maxWithHelpers = 40;
     static constexpr std::size_t maxName = 32;  // longer names are cut
 
     // The calling thread becomes the main thread, named "main". It destroys the

@@ -34,6 +34,9 @@ TEST_F(Threads, refusesTheSixtyFirst) {
     std::vector<ManagedThread> workers(thrdMgr::maxThreads - 1);
     for (ManagedThread& worker : workers) ASSERT_TRUE(BeginNamedThread(worker, u"worker", untilStopped).ok());
     ManagedThread another;
+    workers.back() = {};
+    EXPECT_EQ(BeginNamedThread(another, u"helper", untilStopped, ThreadLimit::helps), rc::refused);
+    ASSERT_TRUE(BeginNamedThread(workers.back(), u"worker", untilStopped).ok());
     EXPECT_EQ(BeginNamedThread(another, u"one too many", untilStopped), rc::refused);
     EXPECT_FALSE(another.running());
     EXPECT_EQ(manager_.liveThreads(), thrdMgr::maxThreads);

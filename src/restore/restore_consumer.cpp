@@ -1,5 +1,7 @@
 #include "restore/restore_consumer.h"
 
+#include <new>
+
 #include "base/trace.h"
 #include "restore/restore_kinds.h"
 #include "session/session_check.h"
@@ -35,7 +37,7 @@ Rc QzcRestoreConsumer::HandleQueue() {
     }
 }
 
-Rc QzcRestoreConsumer::handle(restQueueEntry& entry) {
+Rc QzcRestoreConsumer::handle(restQueueEntry& entry) try {
     if (!restObj_) {
         std::shared_ptr<SessionObject> session;
         if (const Rc rc = SetupSession(session); rc.failed()) return rc;
@@ -56,6 +58,8 @@ Rc QzcRestoreConsumer::handle(restQueueEntry& entry) {
         if (const Rc rc = rpPreRestoreProcessing(*restObj_, *spec); rc.failed()) return rc;
     }
     return entry.done == LastOfUnit::yes ? finishUnit() : rc::success;
+} catch (const std::bad_alloc&) {
+    return rc::noMemory;
 }
 
 Rc QzcRestoreConsumer::finishUnit() {

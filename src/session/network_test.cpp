@@ -12,6 +12,7 @@
 #include "base/win32_rc.h"
 #include "session/tcp_connect.h"
 #include "session/test_server.h"
+#include "wire/data_verbs.h"
 #include "wire/server_verbs.h"
 #include "wire/sign_on_verbs.h"
 
@@ -225,6 +226,31 @@ TEST(Network, aSilentServerIsWaitedForWhileItGreetsOthers) {
     EXPECT_EQ(ask(client, verb::Ping(), answer), rc::connectionClosed);
     EXPECT_EQ(greeted, 2);
     released = true;
+}
+
+// Whoever has said that nothing more comes may still hold the line, and read no more.
+TEST(Network, aServerThatHasClosedIsNotWaitedFor) {
+    TestProcess process;
+    const winsock::SOCKET listener = winsock::socket(winsock::Family::ipv4);
+    winsock::Address address = *winsock::Address::parse("127.0.0.1");
+    ASSERT_EQ(winsock::bind(listener, address), 0);
+    ASSERT_EQ(winsock::listen(listener, 1), 0);
+    ASSERT_EQ(winsock::getsockname(listener, address), 0);
+    CommInfo info;
+    info.tcp.serverAddress = "127.0.0.1";
+    info.tcp.port = address.port;
+    CommObject client;
+    ASSERT_EQ(client.open(info), Rc());
+    const winsock::SOCKET held = winsock::accept(listener);
+    (void)winsock::shutdown(held, winsock::Closing::sending);
+    client.whenSilent(50ms, [](const std::stop_token&) { return true; });
+    const std::vector<std::uint8_t> bytes(30000);
+    verb::Data data;
+    data.data = bytes;
+    Rc rc;
+    while (rc.ok()) rc = send(client, data);
+    EXPECT_EQ(rc, rc::connectionClosed);
+    for (const winsock::SOCKET socket : {held, listener}) (void)winsock::closesocket(socket);
 }
 
 TEST(Network, aCrowdOfStrangersPushesOutItsEldest) {

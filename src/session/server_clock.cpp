@@ -9,10 +9,10 @@ ServerClock::ServerClock(VerbParty& server) {
     using Quarters = std::chrono::duration<std::int64_t, std::ratio<900>>;
     ServerTime time;
     if (cuGetServerTime(server, time).failed()) return;
+    difference_ = std::chrono::seconds(dateToTime(time.local) - dateToTime(dateGetCurrent()));
     // Time zones lie quarters of an hour apart. What is less is a clock that is wrong, or the way
     // of the answer, and would make the same date look different each time.
-    ahead_ = std::chrono::round<Quarters>(
-        std::chrono::seconds(dateToTime(time.local) - dateToTime(dateGetCurrent())));
+    ahead_ = std::chrono::round<Quarters>(difference_);
 }
 
 dsDate ServerClock::moved(const dsDate& date, std::chrono::seconds by) {

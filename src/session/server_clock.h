@@ -14,12 +14,14 @@ public:
     explicit ServerClock(VerbParty& server);
 
     dsDate toOurs(const dsDate& theirs) const { return moved(theirs, -ahead_); }
+    // As the two clocks go, right or wrong: for comparing with what happened here.
+    dsDate toOurClock(const dsDate& theirs) const { return moved(theirs, -difference_); }
     dsDate toTheirs(const dsDate& ours) const { return moved(ours, ahead_); }
 
 private:
     static dsDate moved(const dsDate& date, std::chrono::seconds by);
 
-    std::chrono::seconds ahead_{0};
+    std::chrono::seconds difference_{0}, ahead_{0};
 };
 
 }  // namespace zar

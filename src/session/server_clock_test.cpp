@@ -15,7 +15,7 @@ TEST(ServerClock, turnsDatesOfOtherTimeZonesIntoOurs) {
     struct {
         std::int64_t ahead;
         dsDate ours, theirs;
-    } const cases[] = {{0, evening, evening},       {-100, evening, evening},  // a clock that is slow
+    } const cases[] = {{0, evening, evening},       {-100, later, later},  // a clock that is slow
                        {zones + 3, evening, later}, {-zones - 3, later, evening},
                        {zones, dsDate(), dsDate()}, {zones, neverDate, neverDate}};
     TestProcess process;
@@ -34,6 +34,7 @@ TEST(ServerClock, turnsDatesOfOtherTimeZonesIntoOurs) {
         const ServerClock clock(*session);
         EXPECT_EQ(clock.toTheirs(c.ours), c.theirs);
         EXPECT_EQ(clock.toOurs(c.theirs), c.ours);
+        EXPECT_NEAR(dateToTime(clock.toOurClock(later)), dateToTime(later) - ahead, 1);
     }
 }
 

@@ -138,12 +138,19 @@ void TcpTransport::whenSilent(std::chrono::milliseconds limit,
     stillThere_ = std::move(stillThere);
 }
 
+// Then it takes nothing more either, even if something between the two still holds the line.
+bool TcpTransport::partnerHasClosed() const {
+    std::uint8_t next = 0;
+    return winsock::waitReady(socket_, Ready::toRead, 0s) == 1 &&
+           winsock::recv(socket_, {&next, 1}, true) == 0;
+}
+
 // Whether the call that has just failed is worth another try.
 bool TcpTransport::shouldRepeat() {
     const int error = winsock::WSAGetLastError();
     if (error != WSAEWOULDBLOCK) return error == WSAEINTR;
     const std::stop_token aborted = aborted_.get_token();
-    if (stillThere_ && stillThere_(aborted) && !aborted.stop_requested()) return true;
+    if (stillThere_ && !partnerHasClosed() && stillThere_(aborted) && !aborted.stop_requested()) return true;
     winsock::WSASetLastError(WSAETIMEDOUT);
     return false;
 }

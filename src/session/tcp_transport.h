@@ -60,6 +60,7 @@ private:
     int socketReceive(std::span<std::uint8_t> room);
     int socketSend(ByteView bytes);
     bool ready(winsock::Ready what) const;
+    bool partnerHasClosed() const;
     bool shouldRepeat();
     Rc failure(MessageNumber message, const char* operation);
 
