@@ -7,15 +7,16 @@ namespace {
 
 constexpr std::size_t mostAhead = 20'000;  // about 8 MB
 
-DirRequest withEvents(DirRequest request, DEventCollector& events) {
+DirRequest tellingOf(DirRequest request, DEventCollector& events, DirectoryFigures& figures) {
     request.events = &events;
+    request.figures = &figures;
     return request;
 }
 
 }  // namespace
 
 DirectoryReading::DirectoryReading(DirRequest request, EventReceiver* receiver)
-    : events(receiver), listing_(withEvents(std::move(request), events), &directories, &files) {}
+    : events(receiver), listing_(tellingOf(std::move(request), events, figures), &directories, &files) {}
 
 void DirectoryReading::readAhead(EntriesAhead& entries) {
     const std::lock_guard lock(mutex_);

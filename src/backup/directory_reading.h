@@ -26,6 +26,7 @@ public:
 
     DirEntryList directories, files;
     DEventCollector events;
+    DirectoryFigures figures;
 
 private:
     std::atomic<bool> isTaken_{false};

@@ -187,8 +187,7 @@ Rc OperandWalk::ProcRoot() {
 DirRequest OperandWalk::requestFor(const fileSpec_t& directory, bool isTop) const {
     return {.scan = {.directory = directory, .followLink = isTop},
             .rules = ctx_.session->policy->rules(),
-            .kind = kind_,
-            .statistics = spec_.fsStats.get()};
+            .kind = kind_};
 }
 
 // Lets the crew read a directory whose turn will come.
@@ -209,11 +208,14 @@ Rc OperandWalk::readDirectory(Listing& listing, bool isTop, ReadingPtr reading) 
         if (!reading) reading = std::make_shared<DirectoryReading>(std::move(request), scanEvents_.get());
         const Rc rc = reading->finish(entriesAhead_);
         listing = {std::move(reading->directories), std::move(reading->files)};
+        if (spec_.fsStats) spec_.fsStats->count(reading->figures);
         reading->events.replay(receivers);
         return rc;
     }
     DEventCollector events(scanEvents_.get());
+    DirectoryFigures figures;
     request.events = &events;
+    request.figures = &figures;
     request.scan.directory.ll = spec_.fileSpec.ll;
     request.scan.names = ScanRequest::Names::matching;
     Rc rc = fioGetDirEntries(request, spec_.subdirs ? nullptr : &listing.directories, &listing.files);
@@ -221,6 +223,7 @@ Rc OperandWalk::readDirectory(Listing& listing, bool isTop, ReadingPtr reading) 
         request.scan.names = ScanRequest::Names::all;
         rc = fioGetDirEntries(request, &listing.directories, nullptr);
     }
+    if (spec_.fsStats) spec_.fsStats->count(figures);
     events.replay(receivers);
     return rc;
 }
@@ -283,7 +286,6 @@ Rc OperandWalk::walkBelow(const DirEntryList& directories) {
     // Those behind the one at hand are read meanwhile.
     std::deque<std::pair<const DirEntry*, ReadingPtr>> begun;
     auto next = directories.begin();
-    const bool readsAhead = takesAllNames() && !spec_.fsStats;
     for (auto entry = directories.begin(); entry != directories.end(); ++entry) {
         if (!isEntered(*entry)) continue;
         ReadingPtr reading;
@@ -292,7 +294,7 @@ Rc OperandWalk::walkBelow(const DirEntryList& directories) {
             begun.pop_front();
         }
         for (next = std::max(next, entry + 1);
-             readsAhead && next != directories.end() && begun.size() < directoriesAhead; ++next)
+             takesAllNames() && next != directories.end() && begun.size() < directoriesAhead; ++next)
             if (isEntered(*next)) begun.emplace_back(next->get(), beginReading(pathOf(**next)));
 
         const std::u16string below = pathOf(**entry);

@@ -122,7 +122,6 @@ Rc baPrepareRequest(baProducerCtx& ctx, baSpec& spec) {
     if (spec.fullFs) {
         spec.fsStats = std::make_shared<FsStatistics>(spec.fileSpec.fs, ctx.session->options()->configDir);
         (void)spec.fsStats->load();
-        spec.fsStats->countPerDirectory = true;
     }
     return {};
 }

@@ -66,16 +66,14 @@ void sortByName(const DirRequest& request, DirEntryList& list) {
 DirReader::DirReader(DirRequest request) : request_(std::move(request)) {}
 
 void DirReader::count(const DirEntry& entry) const {
-    if (!request_.statistics) return;
-    FsStatistics& statistics = *request_.statistics;
+    if (!request_.figures) return;
+    DirectoryFigures& figures = *request_.figures;
     const std::u16string_view path = realPathOf(*scan_);
-    statistics.maxPath = std::max<std::uint64_t>(statistics.maxPath, path.size());
-    if (entry.isDirectory()) {
-        ++statistics.scannedDirs;
-        return;
-    }
-    ++statistics.scannedFiles;
-    if (statistics.countPerDirectory) statistics.countFile(path.substr(0, path.size() - entry.name.size()));
+    figures.longestPath = std::max<std::uint64_t>(figures.longestPath, path.size());
+    if (entry.isDirectory())
+        ++figures.directories;
+    else if (figures.files++ == 0)
+        figures.name = path.substr(0, path.size() - entry.name.size());
 }
 
 // False for an entry that stays out of the backup.

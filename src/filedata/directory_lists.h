@@ -28,8 +28,8 @@ struct DirRequest {
     ScanRequest scan;
     BindRulesPtr rules = {};  // none: nothing is excluded or bound
     OperationKind kind = OperationKind::incremental;
-    DEventCollector* events = nullptr;  // messages for the server
-    FsStatistics* statistics = nullptr;
+    DEventCollector* events = nullptr;    // messages for the server
+    DirectoryFigures* figures = nullptr;  // of everything in it
 };
 
 // rc::pathNotFound for a directory that does not exist, while its file space is there: what

@@ -63,8 +63,8 @@ TEST_F(Lists, areSortedAndBound) {
         machine_.write(name, "1");
     const BindRulesPtr bound = rules({{u"EXCLUDE", u"C:\\...\\*.tmp"}, {u"EXCLUDE.DIR", u"C:\\t\\cache"}});
     DirRequest request{.scan = {.directory = directory(u"\\t")}, .rules = bound};
-    FsStatistics statistics(u"C:", u"C:\\");
-    request.statistics = &statistics;
+    DirectoryFigures figures;
+    request.figures = &figures;
 
     DirEntryList directories, files;
     ASSERT_EQ(fioGetDirEntries(request, &directories, &files), rc::success);
@@ -75,9 +75,10 @@ TEST_F(Lists, areSortedAndBound) {
         EXPECT_EQ(entry->attrib.mcNum, 3u);
     }
     EXPECT_EQ(pbDecision(directories[0]->attrib), Decision::notExcluded);
-    EXPECT_EQ(statistics.scannedDirs, 3u);
-    EXPECT_EQ(statistics.scannedFiles, 6u);
-    EXPECT_EQ(statistics.maxPath, std::u16string_view(u"C:\\t\\cache").size());
+    EXPECT_EQ(figures.directories, 3u);
+    EXPECT_EQ(figures.files, 6u);
+    EXPECT_EQ(figures.name, u"C:\\t");
+    EXPECT_EQ(figures.longestPath, std::u16string_view(u"C:\\t\\cache").size());
 
     // An archive takes excluded directories; somebody may want to see them undecided.
     directories.clear();

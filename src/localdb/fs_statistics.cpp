@@ -1,5 +1,7 @@
 #include "localdb/fs_statistics.h"
 
+#include <algorithm>
+
 #include <cstdlib>
 #include <mutex>
 
@@ -131,15 +133,13 @@ bool FsStatistics::setString(std::u16string_view value, FsStatKey key) const {
     return !value.empty() && rowOf(key).kind == Kind::text && write(key, value);
 }
 
-void FsStatistics::countFile(std::u16string_view directory) {
-    if (!countPerDirectory) return;
-    if (directory != currentDir_) {
-        currentDir_ = directory;
-        currentCount_ = 0;
-    }
-    if (++currentCount_ <= maxDirCount) return;
-    maxDirCount = currentCount_;
-    maxDirName = currentDir_;
+void FsStatistics::count(const DirectoryFigures& directory) {
+    maxPath = std::max(maxPath, directory.longestPath);
+    scannedDirs += directory.directories;
+    scannedFiles += directory.files;
+    if (directory.files <= maxDirCount) return;
+    maxDirCount = directory.files;
+    maxDirName = directory.name;
 }
 
 }  // namespace zar

@@ -31,6 +31,13 @@ enum class FsStatKey : std::uint8_t {
     maxDirName,
 };
 
+// What a scan has found in one directory.
+struct DirectoryFigures {
+    std::u16string name;  // empty without files
+    std::uint32_t directories = 0, files = 0;
+    std::uint64_t longestPath = 0;
+};
+
 class FsStatistics {
 public:
     // The file lies in the given directory, else in the installation directory
@@ -61,12 +68,10 @@ public:
     std::uint64_t totalBackupData = 0, largestFileSize = 0;  // bytes
     std::uint64_t cacheDBSize = 0;
 
-    // Of the run alone; the directory scan counts them.
+    // Of the run alone.
     std::uint64_t longestDirName = 0;
     std::uint32_t scannedDirs = 0, scannedFiles = 0;
-    bool countPerDirectory = false;
-    // A file was found in a directory; files of one directory follow each other.
-    void countFile(std::u16string_view directory);
+    void count(const DirectoryFigures& directory);
 
 private:
     template <class Self, class Visitor>
@@ -76,8 +81,6 @@ private:
 
     std::u16string section_;
     std::u16string file_;
-    std::u16string currentDir_;
-    std::uint32_t currentCount_ = 0;
 };
 
 }  // namespace zar

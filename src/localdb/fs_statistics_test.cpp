@@ -13,8 +13,9 @@ TEST(FsStatistics, keepsTheFiguresOfEachFileSystem) {
     TestMachine machine;
     FsStatistics first(u"\\\\pc\\c$", u"C:\\"), second(u"\\\\pc\\d$", u"C:\\");
     EXPECT_EQ(first.load(), rc::notFound);
-    first.countPerDirectory = true;
-    for (const char16_t* directory : {u"\\a", u"\\b", u"\\b", u"\\c"}) first.countFile(directory);
+    first.count({.name = u"\\a", .files = 1});
+    first.count({.name = u"\\b", .files = 2});
+    first.count({.name = u"\\c", .files = 1});
     first.expiredObjs = 3'000'000'000;
     first.totalBackupData = 10'000'000'000'000;
     EXPECT_TRUE(first.save().ok());
