@@ -5,8 +5,6 @@
 #include "backup/stream_packer.h"
 #include "base/messages.h"
 #include "base/trace.h"
-#include "filedata/attribute_comparison.h"
-#include "filedata/attribute_reading.h"
 #include "object/file_names.h"
 #include "system/hard_links.h"
 

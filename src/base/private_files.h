@@ -9,7 +9,5 @@ namespace zar {
 
 // One that is there stays as it is. Missing directories above it are made as usual.
 Rc psCreatePrivateDir(std::u16string_view path);
-// An empty file, unless there is one.
-Rc psCreatePrivateFile(std::u16string_view path);
 
 }  // namespace zar

@@ -5,6 +5,7 @@
 #include "base/trace.h"
 #include "base/win32_rc.h"
 #include "options/option_messages.h"
+#include "options/option_processing.h"
 #include "platform/errors.h"
 #include "system/file_subsystem.h"
 #include "system/installation.h"
@@ -13,17 +14,6 @@ namespace zar {
 namespace {
 
 constexpr Rc errorLogNotOpened{427};
-
-// A log either wraps at a size or loses its old lines.
-Rc checkLogs(const clientOptions& options) {
-    const auto both = [](std::uint32_t maximum, const LogRetention& retention) {
-        return maximum != 0 && retention.days != LogRetention::forever;
-    };
-    if (both(options.errorLogMax, options.errorLogRetention)) return rc::errorLogConflict;
-    if (both(options.schedLogMax, options.schedLogRetention)) return rc::schedLogConflict;
-    if (both(options.hsmLogMax, options.hsmLogRetention)) return rc::hsmLogConflict;
-    return {};
-}
 
 Rc startAuditLog(Logs& logs, const clientOptions& options) {
     if (options.auditLogging == AuditLogging::off) return {};
@@ -78,7 +68,7 @@ LogsMember::~LogsMember() {
 
 Rc LogsMember::start(StartUp& startUp) {
     const clientOptions& options = startUp.options;
-    if (const Rc rc = checkLogs(options); rc.failed()) return rc;
+    if (const Rc rc = optCheckLogs(options); rc.failed()) return rc;
     startUp.report.messageGiven = true;
     if (utOpenLog(object_.error, options.errorLogName, errorLogSettings(options)).failed())
         return errorLogNotOpened;

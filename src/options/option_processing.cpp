@@ -86,17 +86,6 @@ void addOwnExcludes(OptionInput& input, FirstFailure& failure) {
     addStatements(input, StatementOrigin::generated, statements, failure);
 }
 
-// A log either wraps at a size or loses its old lines.
-Rc checkLogs(const clientOptions& options) {
-    const auto both = [](std::uint32_t maximum, const LogRetention& retention) {
-        return maximum != 0 && retention.days != LogRetention::forever;
-    };
-    if (both(options.errorLogMax, options.errorLogRetention)) return rc::errorLogConflict;
-    if (both(options.schedLogMax, options.schedLogRetention)) return rc::schedLogConflict;
-    if (both(options.hsmLogMax, options.hsmLogRetention)) return rc::hsmLogConflict;
-    return rc::success;
-}
-
 void settleDeduplication(clientOptions& options) {
     if (!options.deduplication) return;
     options.resourceUtilization = std::max(options.resourceUtilization, 2);
@@ -156,7 +145,7 @@ Rc settle(OptionInput& input) {
     if (const Rc rc = addSystemExcludes(input, statements); rc.failed()) return rc;
     addOwnExcludes(input, statements);
     optCheckLogDir(options.passwordDir, PathNames::directory);
-    if (const Rc rc = checkLogs(options); rc.failed()) return rc;
+    if (const Rc rc = optCheckLogs(options); rc.failed()) return rc;
     optSetLogsBesideErrorLog(options);
     if (const Rc rc = settleCluster(options); rc.failed()) return rc;
     settleDeduplication(options);
@@ -170,6 +159,16 @@ Rc settle(OptionInput& input) {
 }
 
 }  // namespace
+
+Rc optCheckLogs(const clientOptions& options) {
+    const auto both = [](std::uint32_t maximum, const LogRetention& retention) {
+        return maximum != 0 && retention.days != LogRetention::forever;
+    };
+    if (both(options.errorLogMax, options.errorLogRetention)) return rc::errorLogConflict;
+    if (both(options.schedLogMax, options.schedLogRetention)) return rc::schedLogConflict;
+    if (both(options.hsmLogMax, options.hsmLogRetention)) return rc::hsmLogConflict;
+    return rc::success;
+}
 
 Rc optProcessOptions(OptionInput& input, OptionFileKind kind, std::u16string_view name, std::uint16_t source,
                      PrescanOptions prescan) {

@@ -45,6 +45,9 @@ Rc optPostProcessOptions(OptionInput& input);
 // For the administrative client.
 void optPostProcessAdminOptions(clientOptions& options);
 
+// A log either wraps at a size or loses its old lines: rc::errorLogConflict and its neighbours.
+Rc optCheckLogs(const clientOptions& options);
+
 // Sorted without regard to case, each text once.
 void optSortUniqueList(std::vector<std::u16string>& texts);
 

@@ -350,10 +350,6 @@ DWORD setProcessSecurityPrivilege(std::u16string_view name) {
     return privilege ? zar::enabling(*privilege) : ERROR_NO_SUCH_PRIVILEGE;
 }
 
-DWORD resetProcessSecurityPrivilege(std::u16string_view name) {
-    return zar::privilegeNamed(name) ? ERROR_SUCCESS : ERROR_NO_SUCH_PRIVILEGE;
-}
-
 BOOL RunningAsAdministrator() {
     return geteuid() == 0;
 }

@@ -120,6 +120,5 @@ BOOL AdjustTokenPrivileges(HANDLE token, BOOL disableAll, const TOKEN_PRIVILEGES
 
 // The utility library's: 0 when the privilege is enabled now, else a Win32 error.
 DWORD setProcessSecurityPrivilege(std::u16string_view name);
-DWORD resetProcessSecurityPrivilege(std::u16string_view name);
 BOOL RunningAsAdministrator();
 BOOL RunningAsLocalSystemAcct();
