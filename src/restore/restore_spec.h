@@ -18,6 +18,7 @@
 #include <vector>
 
 #include "base/ds_date.h"
+#include "base/extras.h"
 #include "base/rc.h"
 #include "filedata/restore_run.h"
 #include "filespace/server_corr_table.h"
@@ -85,11 +86,6 @@ enum class PreservePath : std::uint8_t { none = 0, subtree = 1, complete = 2, no
 // The versions that a delete is about.
 enum class StateSelector : std::uint8_t { active = 0, inactive = 1, any = 2 };
 
-// What one kind of restore needs beyond this record: its room derives from it.
-struct RestoreKindInput {
-    virtual ~RestoreKindInput() = default;
-};
-
 struct restoreSpec {
     // Node and owner come from the session.
     void initSpec(const SessionObject& session, fileSpec_t source, std::optional<fileSpec_t> destination,
@@ -135,7 +131,7 @@ struct restoreSpec {
     bool vssGroupQuery = false;
     bool keepDuplicates = false;  // objects of a group: all of them, whatever their names
 
-    std::shared_ptr<RestoreKindInput> kindInput;
+    Extras extras;  // what one room alone understands of the request
 
     // --- Found out on the way ---
     std::u16string fsNameCopy;  // the file space as the server knows it
