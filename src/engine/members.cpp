@@ -13,6 +13,7 @@
 #include "filedata/fs_types.h"
 #include "filespace/known_names.h"
 #include "reduction/key_ring.h"
+#include "restore/restore_kind.h"
 #include "session/in_process.h"
 #include "session/session.h"
 #include "system/cluster.h"
@@ -52,6 +53,7 @@ constexpr MemberRow rows[] = {
     {Rank::rooms,    make<Holds<SessionTable>>},
     {Rank::rooms,    make<Holds<InProcessListeners>>},
     {Rank::rooms,    make<Holds<VirtualServerHost>>},
+    {Rank::rooms,    make<Holds<RestoreKinds>>},
     {Rank::settled,  make<SettledOptionsMember>},
 };
 // clang-format on

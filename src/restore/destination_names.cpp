@@ -47,7 +47,7 @@ bool isSound(const fileSpec_t& source, View hl, View ll) {
 }  // namespace
 
 Rc rpBuildOneFile(const restoreSpec& spec, View hl, View ll, RestoredName& destination) {
-    if (bringsObjects(spec.func) && !isSound(spec.srcFileSpec, hl, ll)) return rc::nameInvalid;
+    if (spec.bringsObjects && !isSound(spec.srcFileSpec, hl, ll)) return rc::nameInvalid;
     if (!spec.destFileSpec) {
         destination.hl = hl;
         destination.ll = ll;

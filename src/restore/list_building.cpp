@@ -10,6 +10,7 @@
 #include "object/file_names.h"
 #include "options/statement_matching.h"
 #include "restore/destination_names.h"
+#include "restore/restore_kind.h"
 #include "system/unc_names.h"
 #include "verbs/backup_queries.h"
 #include "verbs/directory_tree.h"
@@ -17,7 +18,6 @@
 namespace zar {
 namespace {
 
-constexpr ObjType groupLeaders{251};  // in queries
 constexpr unsigned answersBetweenNews = 1000;
 
 bool isDirectory(const attrib_t& attrib) {
@@ -46,7 +46,7 @@ private:
         ObjType type;
     };
     Rc ask(const Query& query, bool useTree);
-    Rc takeAnswers(bool useTree);
+    Rc takeAnswer(BackupObject& object, bool useTree);
     Rc take(BackupObject& object, bool useTree);
 
     bool isInWindow(const BackupObject& object) const;
@@ -78,10 +78,8 @@ Rc ListBuilder::build() {
     ZAR_TRACE(TR_RESTORE, "Issuing query for node:'%s' owner:'%s'\n", spec_.nodeName, spec_.ownerName);
     ZAR_TRACE(TR_RESTORE, "fsID: %lu\n\tfs:'%s' hl:'%s' ll:'%s'\n", source.fsID, source.fs, source.hl,
               source.ll);
-    const bool byId = spec_.func == RestoreFunc::deleteById;
-    const Rc first = ask({source.hl, source.ll, byId ? groupLeaders : restObj_.objType}, useTree_);
+    const Rc first = ask({source.hl, source.ll, restObj_.objType}, useTree_);
     if (nothingFoundIsFine(first).failed()) return first;
-    if (byId) return first;
 
     if (spec_.subdir) {
         std::u16string below = source.hl.str();
@@ -90,8 +88,7 @@ Rc ListBuilder::build() {
             rc.failed())
             return rc;
     }
-    if (spec_.func != RestoreFunc::restore && spec_.func != RestoreFunc::restoreUnlooked)
-        return spec_.objectsAdded ? rc::success : first;
+    if (!spec_.bringsObjects) return spec_.objectsAdded ? rc::success : first;
 
     if (spec_.dirPathEntries && !spec_.filesOnly && (!spec_.sysObjFlagB || !source.hl.empty()))
         if (const Rc rc = rpRestoreDirPath(); rc.failed()) return rc;
@@ -114,7 +111,7 @@ Rc ListBuilder::findEmptyFolder() {
 Rc ListBuilder::addKnown(BackupObject& object) {
     if (spec_.dirsOnly && !isDirectory(object.attrib)) return {};
     if (const Rc rc = take(object, false); rc.failed()) return rc;
-    return GetTopLevelDir2Restore();
+    return spec_.bringsObjects ? GetTopLevelDir2Restore() : rc::success;
 }
 
 // --- Answers ---
@@ -133,48 +130,41 @@ Rc ListBuilder::ask(const Query& query, bool useTree) {
         .versionId = spec_.versionId,
         .tocSetToken = spec_.corrTable ? spec_.corrTable->ctGetObjSetId() : 0,
     };
-    if (const Rc rc = cuBackQryEnh(*restObj_.sessP, question); rc.failed()) return rc;
-    return takeAnswers(useTree);
-}
-
-Rc ListBuilder::takeAnswers(bool useTree) {
-    BackupAnswers answers(*restObj_.sessP);
-    BackupObject object;
-    Rc rc;
-    while ((rc = cuGetBackQryResp(answers, object)).ok()) {
-        if (const Rc taken = take(object, useTree); taken.failed()) return taken;
-        if (++restObj_.notifyInfo.filesProcessed % answersBetweenNews == 0)
-            if (const Rc told = restObj_.report(RestoreNews::filesProcessed); told.failed()) return told;
-    }
-    if (rc != rc::finished) return rc;
+    RestoreKind* const kind = kindOf(spec_);
+    if (!kind) return rc::systemError;
+    std::size_t unreadable = 0;
+    const Rc rc = kind->query(
+        restObj_, spec_, question, [&](BackupObject& object) { return takeAnswer(object, useTree); },
+        unreadable);
+    if (rc.failed()) return rc;
     // Nobody knows their names: the request they belong to is named for them.
-    for (std::size_t i = 0; i < answers.skipped(); ++i) {
-        BackupObject unreadable;
-        unreadable.hl = spec_.srcFileSpec.hl.str();
-        unreadable.ll = spec_.srcFileSpec.ll.str();
-        if (const Rc told = tellFailed(unreadable, rc::attributesUndecodable); told.failed()) return told;
+    for (; unreadable > 0; --unreadable) {
+        BackupObject object;
+        object.hl = spec_.srcFileSpec.hl.str();
+        object.ll = spec_.srcFileSpec.ll.str();
+        if (const Rc told = tellFailed(object, rc::attributesUndecodable); told.failed()) return told;
     }
     return {};
 }
 
+Rc ListBuilder::takeAnswer(BackupObject& object, bool useTree) {
+    if (const Rc rc = take(object, useTree); rc.failed()) return rc;
+    const bool tells = ++restObj_.notifyInfo.filesProcessed % answersBetweenNews == 0;
+    return tells ? restObj_.report(RestoreNews::filesProcessed) : rc::success;
+}
+
 // Decides about one object. 0 to go on.
 Rc ListBuilder::take(BackupObject& object, bool useTree) {
-    if (spec_.func == RestoreFunc::deleteById) {
-        if (!object.isGroupLeader) return {};
-        destination_ = {object.hl, object.ll};
-        return add(object);
-    }
     if (!isInWindow(object)) return {};
     if (statements_ && statements_->restoreExcludes) rpCheckRestoreExclude(object);
 
     const Rc named = rpBuildOneFile(spec_, object.hl, object.ll, destination_);
     if (named.failed()) return tellFailed(object, named);
     if (isDirectory(object.attrib)) {
-        if (spec_.func == RestoreFunc::deleteBackup && spec_.stateSelector != StateSelector::any) return {};
         if (!rcCheckDirScope(spec_, object.hl, object.ll, destination_)) return {};
         if (useTree)
             if (const Rc rc = tree_.dtAddDir(object.hl + object.ll, object.attrib); rc.failed()) return rc;
-    } else if (Rc told; bringsObjects(spec_.func) && staysAsItIs(object, told)) {
+    } else if (Rc told; spec_.bringsObjects && staysAsItIs(object, told)) {
         spec_.objectsAdded = true;
         return told;
     }
@@ -306,7 +296,6 @@ Rc ListBuilder::AddRemainingDirs() {
 }  // namespace
 
 Rc rpBuildQueryList(restoreObj& restObj, restoreSpec& spec) {
-    if (isArchiveFunc(spec.func)) return rc::systemError;  // nobody asks for archived objects yet
     restObj.notifyInfo.filesProcessed = 0;
     return ListBuilder(restObj, spec).build();
 }

@@ -8,32 +8,15 @@
 #include "filedata/object_names.h"
 #include "filespace/registration.h"
 #include "object/file_names.h"
-#include "restore/batches.h"
 #include "restore/list_building.h"
-#include "restore/restore_kinds.h"
+#include "restore/restore_kind.h"
 #include "system/path_parsing.h"
 #include "wire/codes.h"
 
 namespace zar {
 namespace {
 
-const RestoreKind* kindOf(const restoreSpec& spec) {
-    const RestoreKinds& all = restoreKinds();
-    if (spec.noQryRestore) return all.noQuery.process ? &all.noQuery : nullptr;
-    const auto found = all.kinds.find(spec.func);
-    return found == all.kinds.end() ? nullptr : &found->second;
-}
-
-bool restoresList(const restoreSpec& spec) {
-    return !spec.noQryRestore &&
-           (spec.func == RestoreFunc::restore || spec.func == RestoreFunc::restoreUnlooked);
-}
-
-// These name no files.
-bool needsNoNames(RestoreFunc func) {
-    return func == RestoreFunc::groupware || func == RestoreFunc::unprepared ||
-           func >= RestoreFunc::reanimate;
-}
+using Names = RestoreKind::Names;
 
 // A destination for many objects is a directory, whether or not it was typed as one.
 void settleDestination(restoreSpec& spec) {
@@ -58,25 +41,14 @@ std::size_t findExistingDestPrefix(const fileSpec_t& place) {
 }
 
 void prepareForSpec(restoreObj& restObj, restoreSpec& spec) {
-    if (needsNoNames(spec.func)) return;
     fmResolveVolume(spec.srcFileSpec);
     if (spec.destFileSpec) settleDestination(spec);
-
-    if (spec.func == RestoreFunc::deleteBackup || spec.func == RestoreFunc::deleteImage) {
-        constexpr ObjState states[] = {ObjState::active, ObjState::inactive, ObjState::any};
-        restObj.objState = states[static_cast<std::size_t>(spec.stateSelector)];
-        spec.subdir |= spec.stateSelector == StateSelector::any;
-        spec.filesOnly |= !(spec.sysObjFlagB && spec.subdir);
-    } else {
-        spec.latest |= spec.inactive;
-        restObj.objState = spec.latest || spec.pitDate ? ObjState::any : ObjState::active;
-    }
     spec.followSymbolic = restObj.options->followSymbolic;
     restObj.objType = spec.vssGroupQuery ? ObjType::groupLeader
                       : spec.dirsOnly    ? ObjType::directory
                       : spec.filesOnly   ? ObjType::file
                                          : ObjType::filesAndDirs;
-    if (!bringsObjects(spec.func)) return;
+    if (!spec.bringsObjects) return;
     const fileSpec_t& place = spec.destFileSpec ? *spec.destFileSpec : spec.srcFileSpec;
     spec.destExistingLen = findExistingDestPrefix(place);
     spec.fileRun = std::make_shared<RestoreRun>(spec.destFileSpec ? fmGetPathName(place) : std::u16string());
@@ -97,42 +69,38 @@ Rc findFileSpace(restoreObj& restObj, restoreSpec& spec) {
 }  // namespace
 
 Rc rpSetupRestSpec(restoreObj& restObj, restoreSpec& spec) {
-    if (!restoresList(spec) && !kindOf(spec)) {
+    RestoreKind* const kind = kindOf(spec);
+    if (!kind) {
         ZAR_TRACE(
             TR_RESTORE,
             "%s(): restoreSpecP->func set to invalid value %d.  Aborting with rc=RC_SYSTEM_ERROR (131)\n",
             "rpSetupRestSpec", static_cast<std::uint32_t>(spec.func));
         return rc::systemError;
     }
-    switch (spec.func) {
-        case RestoreFunc::restore:
-        case RestoreFunc::retrieve:
-        case RestoreFunc::deleteArchive:
-        case RestoreFunc::legacyObject:
-        case RestoreFunc::retentionEvent:
-        case RestoreFunc::deleteBackup:
-        case RestoreFunc::vssComponent:
-            if (const Rc rc = findFileSpace(restObj, spec); rc.failed()) return rc;
-            break;
-        default:
-            break;
-    }
+    restObj.rpType = RestoreMode::restore;
+    spec.latest |= spec.inactive;
+    restObj.objState = spec.latest || spec.pitDate ? ObjState::any : ObjState::active;
+    if (const Rc rc = kind->setUp(restObj, spec); rc.failed()) return rc;
+    if (kind->names() == Names::none) return {};
+    if (kind->names() == Names::atServer)
+        if (const Rc rc = findFileSpace(restObj, spec); rc.failed()) return rc;
     prepareForSpec(restObj, spec);
     return {};
 }
 
 Rc rpPreRestoreProcessing(restoreObj& restObj, restoreSpec& spec) {
-    restObj.rpType = isArchiveFunc(spec.func) ? RestoreMode::retrieve : RestoreMode::restore;
-    if (spec.noQryRestore || rlType(spec.func) == RestoreListKind::images) return {};
+    RestoreKind* const kind = kindOf(spec);
+    if (!kind) return rc::systemError;
+    if (spec.noQryRestore) return {};
     if (spec.singleObject) {
         const Rc rc = rpAddFileEntry(restObj, spec, *spec.singleObject);
         return rc == Rc(abortNoMatch) ? rc::success : rc;
     }
-    if (!fioFsIsCaseSensitive(spec.srcFileSpec) && !spec.srcFileSpec.fileListEntry)
+    if (kind->names() != Names::none && !fioFsIsCaseSensitive(spec.srcFileSpec) &&
+        !spec.srcFileSpec.fileListEntry)
         fmUpperCaseNames(spec.srcFileSpec);
 
-    const RestoreKind* kind = kindOf(spec);
-    const Rc rc = kind && kind->buildList ? kind->buildList(restObj, spec) : rpBuildQueryList(restObj, spec);
+    const Rc rc = kind->buildList(restObj, spec);
     if (rc.failed() && rc != Rc(abortNoMatch)) return rc;
     if (!spec.objectsAdded) {
         if (!spec.srcFileSpec.fileListEntry) return {};
@@ -148,16 +116,8 @@ Rc rpPreRestoreProcessing(restoreObj& restObj, restoreSpec& spec) {
 
 Rc ProcessRequest(restoreObj& restObj, std::span<restoreSpec* const> unit) {
     if (unit.empty()) return {};
-    restoreSpec& spec = *unit.back();
-    const RestoreKind* kind = kindOf(spec);
-    if (kind && kind->process) return kind->process(restObj, unit);
-    if (!kind && !restoresList(spec)) return rc::systemError;
-    if (restObj.list.empty()) {
-        for (const restoreSpec* request : unit)
-            if (request->objectsAdded) return restObj.report(RestoreNews::finished);
-        return abortNoMatch;
-    }
-    return rpProcessRestList(restObj, spec);
+    RestoreKind* const kind = kindOf(*unit.back());
+    return kind ? kind->process(restObj, unit) : rc::systemError;
 }
 
 // --- Lists of requests ---

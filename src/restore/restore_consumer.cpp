@@ -3,7 +3,7 @@
 #include <new>
 
 #include "base/trace.h"
-#include "restore/restore_kinds.h"
+#include "restore/restore_kind.h"
 #include "session/session_check.h"
 #include "wire/codes.h"
 

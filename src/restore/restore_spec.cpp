@@ -41,25 +41,6 @@ RestoreListKind rlType(RestoreFunc func) {
     return at < listKinds.size() ? listKinds[at] : RestoreListKind::unprepared;
 }
 
-bool isArchiveFunc(RestoreFunc func) {
-    return func == RestoreFunc::retrieve || func == RestoreFunc::deleteArchive ||
-           func == RestoreFunc::retentionEvent;
-}
-
-bool bringsObjects(RestoreFunc func) {
-    switch (func) {
-        case RestoreFunc::deleteArchive:
-        case RestoreFunc::expire:
-        case RestoreFunc::deleteById:
-        case RestoreFunc::retentionEvent:
-        case RestoreFunc::deleteBackup:
-        case RestoreFunc::deleteImage:
-            return false;
-        default:
-            return true;
-    }
-}
-
 void restoreSpec::initSpec(const SessionObject& session, fileSpec_t source,
                            std::optional<fileSpec_t> destination, RestoreFunc function) {
     srcFileSpec = std::move(source);

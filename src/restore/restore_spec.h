@@ -75,11 +75,6 @@ enum class RestoreListKind : std::uint8_t {
 inline constexpr std::size_t restoreListKinds = 10;
 RestoreListKind rlType(RestoreFunc func);
 
-// Archived objects, not backed-up ones.
-bool isArchiveFunc(RestoreFunc func);
-// Objects come back to this machine; other functions change them at the server.
-bool bringsObjects(RestoreFunc func);
-
 // How much of the source's path is repeated below the destination.
 enum class PreservePath : std::uint8_t { none = 0, subtree = 1, complete = 2, noBase = 3 };
 
@@ -134,6 +129,7 @@ struct restoreSpec {
     Extras extras;  // what one room alone understands of the request
 
     // --- Found out on the way ---
+    bool bringsObjects = true;  // to this machine; a kind that changes them at the server says no
     std::u16string fsNameCopy;  // the file space as the server knows it
     bool useDirTree = false;
     bool objectsAdded = false;            // to the restore list, or decided otherwise

@@ -1,0 +1,65 @@
+#include "restore/restore_kind.h"
+
+#include <algorithm>
+
+#include "base/current.h"
+#include "restore/batches.h"
+#include "restore/list_building.h"
+#include "verbs/backup_answers.h"
+#include "wire/codes.h"
+
+namespace zar {
+namespace {
+
+struct UnlookedFiles final : RestoreKind {
+    Names names() const override { return Names::asTheyAre; }
+};
+
+RestoreKind files;
+UnlookedFiles unlookedFiles;
+
+}  // namespace
+
+// --- What files do ---
+
+Rc RestoreKind::query(restoreObj& restObj, const restoreSpec&, const BackupQuery& question, const Take& take,
+                      std::size_t& unreadable) {
+    if (const Rc rc = cuBackQryEnh(*restObj.sessP, question); rc.failed()) return rc;
+    BackupAnswers answers(*restObj.sessP);
+    BackupObject object;
+    Rc rc;
+    while ((rc = cuGetBackQryResp(answers, object)).ok())
+        if (const Rc taken = take(object); taken.failed()) return taken;
+    unreadable = answers.skipped();
+    return rc == rc::finished ? rc::success : rc;
+}
+
+Rc RestoreKind::buildList(restoreObj& restObj, restoreSpec& spec) {
+    return rpBuildQueryList(restObj, spec);
+}
+
+Rc RestoreKind::process(restoreObj& restObj, std::span<restoreSpec* const> unit) {
+    if (!restObj.list.empty()) return rpProcessRestList(restObj, *unit.back());
+    const bool settled = std::ranges::any_of(unit, &restoreSpec::objectsAdded);
+    return settled ? restObj.report(RestoreNews::finished) : Rc(abortNoMatch);
+}
+
+// --- All kinds ---
+
+RestoreKinds::RestoreKinds()
+    : kinds{{RestoreFunc::restore, &files}, {RestoreFunc::restoreUnlooked, &unlookedFiles}} {}
+
+const RestoreKinds& restoreKinds() {
+    static const RestoreKinds filesAlone;
+    const RestoreKinds* const joined = current<RestoreKinds>();
+    return joined ? *joined : filesAlone;
+}
+
+RestoreKind* kindOf(const restoreSpec& spec) {
+    const RestoreKinds& all = restoreKinds();
+    if (spec.noQryRestore) return all.noQuery;
+    const auto found = all.kinds.find(spec.func);
+    return found == all.kinds.end() ? nullptr : found->second;
+}
+
+}  // namespace zar

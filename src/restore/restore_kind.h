@@ -1,0 +1,66 @@
+// What a kind of restore does otherwise than files do. Its room derives from RestoreKind and
+// joins when the engine starts:
+//
+//     void ImageKinds::join(BackupKinds& backups, RestoreKinds& restores) {
+//         restores.kinds[RestoreFunc::image] = &restore_;
+//     }
+//
+// Several consumers use a kind at the same time: what belongs to one request stands in the
+// request's extras. A request of a kind that nobody joined is refused with 131.
+#pragma once
+
+#include <cstddef>
+#include <functional>
+#include <map>
+#include <span>
+
+#include "restore/restore_object.h"
+#include "restore/restore_spec.h"
+#include "verbs/backup_queries.h"
+
+namespace zar {
+
+struct RestoreKind {
+    virtual ~RestoreKind() = default;
+
+    // What the source names: objects of a file space that the server is asked for first, objects
+    // of one that nobody looks up, or nothing that could be a path.
+    enum class Names : std::uint8_t { atServer, asTheyAre, none };
+    virtual Names names() const { return Names::atServer; }
+
+    // Before anything is asked: settles what the request leaves open. The restore object's
+    // rpType and objState are set for backed-up objects by then, and may be changed here.
+    virtual Rc setUp(restoreObj&, restoreSpec&) { return {}; }
+
+    // One question of the request. `take` gets each answer and ends the query with a failure;
+    // `unreadable` counts those that nobody could read.
+    using Take = std::function<Rc(BackupObject&)>;
+    virtual Rc query(restoreObj& restObj, const restoreSpec& spec, const BackupQuery& question,
+                     const Take& take, std::size_t& unreadable);
+
+    // Fills the restore list. 2 when nothing matches.
+    virtual Rc buildList(restoreObj& restObj, restoreSpec& spec);
+
+    // Works the requests of a unit through; the last one says what is done. 2 when there was
+    // nothing to do.
+    virtual Rc process(restoreObj& restObj, std::span<restoreSpec* const> unit);
+};
+
+struct RestoreKinds {
+    RestoreKinds();  // files are there from the beginning
+
+    std::map<RestoreFunc, RestoreKind*> kinds;
+    RestoreKind* noQuery = nullptr;  // for every restore with noQryRestore
+    // Tells the server that all sessions of such a restore have ended. `result` is the run's.
+    std::function<Rc(restoreObj&, restoreSpec&, Rc result)> endNoQuery;
+    // A person chooses among the objects of the list. 4321 while there is none to ask.
+    std::function<Rc(restoreObj&, restoreSpec&)> choose;
+};
+
+// Those of the process, or files alone.
+const RestoreKinds& restoreKinds();
+
+// Null for a request that nobody understands.
+RestoreKind* kindOf(const restoreSpec& spec);
+
+}  // namespace zar
