@@ -1,73 +1,17 @@
 #include "storage/catalogue.h"
 
+#include <algorithm>
 #include <chrono>
 #include <utility>
 
 #include "base/dates.h"
 #include "base/files.h"
 #include "base/long_path.h"
+#include "platform/text.h"
+#include "storage/schema.h"
 
 namespace zar {
 namespace {
-
-constexpr std::int64_t applicationId = 0x5A415243;  // "ZARC"
-constexpr std::int64_t formatVersion = 1;
-
-// Ids of versions are given out once: clients keep them between a query and a
-// restore. Directories have rows of their own because most objects share theirs.
-constexpr const char* schema = R"(
-CREATE TABLE facts(name TEXT PRIMARY KEY, value INTEGER NOT NULL) WITHOUT ROWID;
-INSERT INTO facts VALUES('nextVersion', 1);
-
-CREATE TABLE nodes(
-    id INTEGER PRIMARY KEY, name TEXT NOT NULL UNIQUE, keys BLOB NOT NULL, contact TEXT NOT NULL,
-    platform TEXT NOT NULL, registered INTEGER NOT NULL, lastAccess INTEGER NOT NULL, keysSet INTEGER NOT NULL);
-
--- Those without a node are deleted; the clean-up removes what they hold.
-CREATE TABLE fileSpaces(
-    id INTEGER PRIMARY KEY AUTOINCREMENT, node INTEGER, name BLOB NOT NULL, type BLOB NOT NULL,
-    info BLOB NOT NULL, delimiter INTEGER NOT NULL, codePage INTEGER NOT NULL, occupancy INTEGER NOT NULL,
-    capacity INTEGER NOT NULL, backStart INTEGER NOT NULL, backComplete INTEGER NOT NULL,
-    imageDate INTEGER NOT NULL, deletion INTEGER NOT NULL, lastBackup INTEGER NOT NULL,
-    lastArchive INTEGER NOT NULL, lastMigration INTEGER NOT NULL, maxPathLength INTEGER NOT NULL,
-    objectCount INTEGER NOT NULL, entityName BLOB NOT NULL, entityType BLOB NOT NULL,
-    parentName BLOB NOT NULL, macAddress BLOB NOT NULL, entityInfo INTEGER NOT NULL,
-    protectSize INTEGER NOT NULL, UNIQUE(node, name));
-
-CREATE TABLE directories(
-    id INTEGER PRIMARY KEY, fileSpace INTEGER NOT NULL, path BLOB NOT NULL, UNIQUE(fileSpace, path));
-
-CREATE TABLE versions(
-    id INTEGER PRIMARY KEY, directory INTEGER NOT NULL, name BLOB NOT NULL, type INTEGER NOT NULL,
-    mgmtClass INTEGER NOT NULL, copyGroup INTEGER NOT NULL, inserted INTEGER NOT NULL, ended INTEGER,
-    container INTEGER, start INTEGER NOT NULL, length INTEGER NOT NULL, crc INTEGER NOT NULL,
-    flags INTEGER NOT NULL, owner BLOB NOT NULL, info BLOB NOT NULL);
-CREATE INDEX versionsByName ON versions(directory, name);
-CREATE INDEX versionsEnded ON versions(ended) WHERE ended IS NOT NULL;
-CREATE INDEX versionsInContainer ON versions(container, start) WHERE container IS NOT NULL;
-
-CREATE TABLE extras(
-    version INTEGER PRIMARY KEY, token BLOB NOT NULL, header BLOB NOT NULL, encryptionKey BLOB NOT NULL);
-CREATE TABLE members(
-    leader INTEGER NOT NULL, member INTEGER NOT NULL, type INTEGER NOT NULL, PRIMARY KEY(leader, member))
-    WITHOUT ROWID;
-CREATE INDEX membersByMember ON members(member);
-
--- Ids are never used again: a reader may still look for the container that had one.
-CREATE TABLE containers(
-    id INTEGER PRIMARY KEY AUTOINCREMENT, size INTEGER NOT NULL, live INTEGER NOT NULL);
-
-CREATE VIEW objects AS
-    SELECT v.id AS id, d.fileSpace AS fileSpace, v.type AS type, d.path AS path, v.name AS name,
-        v.mgmtClass AS mgmtClass, v.copyGroup AS copyGroup, v.owner AS owner, v.info AS info,
-        v.inserted AS inserted, v.ended AS ended, v.container AS container, v.start AS start,
-        v.length AS length, v.crc AS crc, v.flags AS flags, v.directory AS directory
-    FROM versions v CROSS JOIN directories d ON d.id = v.directory;
-)";
-
-std::vector<std::uint8_t> copied(ByteView bytes) {
-    return {bytes.begin(), bytes.end()};
-}
 
 void readNode(const SqlRows& row, StoredNode& node) {
     node.id = row.number(0);
@@ -127,8 +71,8 @@ Rc ObjectCatalogue::create(std::u16string_view path) {
         SqlDatabase sql;
         rc = sql.open(beside);
         if (rc.ok()) rc = sql.execute("PRAGMA synchronous = OFF; PRAGMA journal_mode = OFF; BEGIN");
-        if (rc.ok()) rc = sql.execute(schema);
-        if (rc.ok()) rc = sql.execute("PRAGMA application_id = 0x5A415243; PRAGMA user_version = 1; COMMIT");
+        if (rc.ok()) rc = schema::climb(sql, 0);
+        if (rc.ok()) rc = sql.execute("PRAGMA application_id = 0x5A415243; COMMIT");
         if (rc.ok()) rc = sql.execute("PRAGMA journal_mode = WAL");
     }
     if (rc.ok()) rc = psFileSync(file);
@@ -146,11 +90,25 @@ Rc ObjectCatalogue::open(std::u16string_view path) {
     if (rc.failed()) return rc;
     const auto version = sql_.value(rc, "PRAGMA user_version");
     if (rc.failed()) return rc;
-    if (application != applicationId || version < 1) return rc::dbCorrupt;
-    if (version > formatVersion) return rc::dbDownlevel;
-    return sql_.execute(
-        "PRAGMA synchronous = FULL; PRAGMA cache_size = -8192; PRAGMA temp_store = MEMORY; "
-        "PRAGMA wal_autocheckpoint = 4000");
+    if (application != schema::applicationId || version < 1) return rc::dbCorrupt;
+    if (version > schema::top) return rc::dbDownlevel;
+    if (const Rc set = sql_.execute("PRAGMA synchronous = FULL; PRAGMA cache_size = -8192; "
+                                    "PRAGMA temp_store = MEMORY; PRAGMA wal_autocheckpoint = 4000");
+        set.failed())
+        return set;
+    return version < schema::top ? upgrade() : rc::success;
+}
+
+Rc ObjectCatalogue::upgrade() {
+    SqlTransaction transaction(sql_);
+    if (transaction.begun().failed()) return transaction.begun();
+    // Another process may have been quicker.
+    Rc rc;
+    const auto version = sql_.value(rc, "PRAGMA user_version");
+    if (rc.failed()) return rc;
+    if (version >= schema::top) return version == schema::top ? rc::success : rc::dbDownlevel;
+    if (rc = schema::climb(sql_, *version); rc.failed()) return rc;
+    return transaction.commit();
 }
 
 // --- Nodes ---
@@ -244,6 +202,48 @@ Rc ObjectCatalogue::removeFileSpace(const StoredFileSpace& fileSpace, bool keepI
     if (const Rc rc = sql_.run("UPDATE fileSpaces SET node = NULL WHERE id = ?", emptied.id); rc.failed())
         return rc;
     return sql_.run("UPDATE directories SET fileSpace = ? WHERE fileSpace = ?", emptied.id, fileSpace.id);
+}
+
+// --- Management classes ---
+
+Rc ObjectCatalogue::readClasses(std::map<std::string, std::uint32_t>& numbers) {
+    numbers.clear();
+    SqlRows rows = sql_.query("SELECT name, number FROM classes");
+    while (rows.next()) numbers.emplace(rows.text(0), rows.number<std::uint32_t>(1));
+    return rows.result();
+}
+
+Rc ObjectCatalogue::numberClasses(PolicySet& policy) {
+    std::map<std::string, std::uint32_t> numbers;
+    if (const Rc rc = readClasses(numbers); rc.failed()) return rc;
+    const auto isNew = [&](const MgmtClass& mgmtClass) { return !numbers.contains(toUtf8(mgmtClass.name)); };
+    Rc stored;
+    if (std::ranges::any_of(policy.classes, isNew)) {
+        SqlTransaction transaction(sql_);
+        stored = transaction.begun();
+        if (const Rc rc = readClasses(numbers); rc.failed()) return rc;
+        // Versions of a catalogue without names know their classes by the order of the settings.
+        std::uint32_t last = 0;
+        if (!numbers.empty()) {
+            Rc rc;
+            last = static_cast<std::uint32_t>(sql_.value(rc,
+                                                         "SELECT max((SELECT max(number) FROM classes), "
+                                                         "(SELECT ifnull(max(mgmtClass), 0) FROM versions))")
+                                                  .value_or(0));
+            if (rc.failed()) return rc;
+        }
+        for (const MgmtClass& mgmtClass : policy.classes) {
+            if (!isNew(mgmtClass)) continue;
+            const std::string name = toUtf8(mgmtClass.name);
+            numbers.emplace(name, ++last);
+            if (stored.ok()) stored = sql_.run("INSERT INTO classes VALUES(?, ?)", last, name);
+        }
+        if (stored.ok()) stored = transaction.commit();
+    }
+    for (MgmtClass& mgmtClass : policy.classes) mgmtClass.number = numbers[toUtf8(mgmtClass.name)];
+    policy.defaultClassNumber = numbers[toUtf8(policy.defaultClassName)];
+    if (policy.defaultClass) policy.defaultClass->number = policy.defaultClassNumber;
+    return stored;
 }
 
 // --- Versions ---

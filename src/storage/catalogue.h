@@ -8,6 +8,7 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -17,6 +18,7 @@
 #include "base/bytes.h"
 #include "base/ds_date.h"
 #include "base/rc.h"
+#include "options/policy_set.h"
 #include "storage/sqlite.h"
 #include "wire/codes.h"
 
@@ -43,6 +45,10 @@ constexpr bool sameKind(ObjType a, ObjType b) {
         return type == ObjType::delta || type == ObjType::base ? ObjType::file : type;
     };
     return kind(a) == kind(b) || a == ObjType::wildcard || b == ObjType::wildcard;
+}
+
+inline std::vector<std::uint8_t> copied(ByteView bytes) {
+    return {bytes.begin(), bytes.end()};
 }
 
 using Seconds = std::int64_t;  // since 1970
@@ -103,9 +109,10 @@ struct StoredFileSpace {
 
 class ObjectCatalogue {
 public:
-    // Makes the database when there is none. 228 for a damaged one, 224 for one of a
-    // later version of this server; both stay as they are.
+    // Makes the database when there is none.
     static Rc create(std::u16string_view path);
+    // One of an earlier version of this server gets what it lacks. 228 for a damaged one, 224
+    // for one of a later version; both stay as they are.
     Rc open(std::u16string_view path);
 
     SqlDatabase& sql() { return sql_; }
@@ -124,11 +131,19 @@ public:
     // Its objects vanish at once; their rows and space go with the next clean-up.
     Rc removeFileSpace(const StoredFileSpace& fileSpace, bool keepItself);
 
+    // --- Management classes ---
+    // Gives each class of the policy its number. A name keeps it for ever, also while no settings
+    // have the class. After a failure the numbers are good for reading, and no other class has them.
+    Rc numberClasses(PolicySet& policy);
+
     // --- Versions ---
     Rc extras(std::uint64_t id, VersionExtras& extras);
     Rc memberships(std::uint64_t id, std::vector<Membership>& memberships);
 
 private:
+    Rc upgrade();
+    Rc readClasses(std::map<std::string, std::uint32_t>& numbers);
+
     SqlDatabase sql_;
 };
 

@@ -1,93 +1,18 @@
 #include "storage/client_session.h"
 
 #include <algorithm>
-#include <iterator>
 
 #include "base/format.h"
 #include "base/log_file.h"
 #include "base/trace.h"
 #include "options/node_name.h"
 #include "platform/text.h"
-#include "storage/change_verbs.h"
+#include "storage/verb_families.h"
 #include "wire/all_verbs.h"
 #include "wire/catalogue.h"
 
 namespace zar {
 namespace {
-
-enum class When : std::uint8_t {
-    always,
-    inTransaction,
-    registering,  // also while a new node has no name yet, in a transaction
-};
-
-struct VerbRow {
-    std::uint32_t code;
-    When when;
-    ClientSession::Handler handler;
-};
-
-// clang-format off
-constexpr VerbRow verbTable[] = {
-    {verb::Ping::code,                 When::always,        answers::ping},
-    {verb::TimeQry::code,              When::always,        answers::time},
-    {verb::EventLog::code,             When::always,        answers::noted},
-    {verb::DedupParmsQry::code,        When::always,        answers::dedupParameters},
-    {verb::ProxyNodeBegin::code,       When::always,        answers::proxyBegin},
-    {verb::ProxyNodeEnd::code,         When::always,        answers::proxyEnd},
-    {verb::ProxyNodeQry::code,         When::always,        answers::nothingFound},
-    {verb::QryNodes::code,             When::always,        answers::nothingFound},
-    {verb::SignOnAsAdmin::code,        When::always,        answers::administrator},
-
-    {verb::BeginTxn::code,             When::always,        answers::beginTxn},
-    {verb::BeginTxnEnhanced::code,     When::always,        answers::beginTxn},
-    {verb::EndTxn::code,               When::registering,   answers::endTxn},
-    {verb::EndTxnEnhanced::code,       When::registering,   answers::endTxnEnhanced},
-    {verb::Confirm::code,              When::inTransaction, answers::confirm},
-
-    {verb::OptQry::code,               When::inTransaction, answers::options},
-    {verb::PSQry::code,                When::inTransaction, answers::policySet},
-    {verb::FSQry::code,                When::inTransaction, answers::fileSpaces},
-    {verb::FSQryEnhanced::code,        When::inTransaction, answers::fileSpaces},
-    {verb::BackQry::code,              When::inTransaction, answers::backQuery},
-    {verb::BackQryEnhanced3::code,     When::inTransaction, answers::backQueryEnhanced},
-    {verb::BackQryGroups::code,        When::inTransaction, answers::groupQuery},
-    {verb::BackActiveQry::code,        When::inTransaction, answers::activeQuery},
-    {verb::ObjRtrv::code,              When::inTransaction, answers::retrieve},
-    {verb::ObjRtrvEnhanced::code,      When::inTransaction, answers::retrieve},
-
-    {verb::ArchQry::code,              When::inTransaction, answers::nothingFound},
-    {verb::ArchDescQry::code,          When::inTransaction, answers::nothingFound},
-    {verb::RestoreQry::code,           When::inTransaction, answers::nothingFound},
-    {verb::AuthQry::code,              When::inTransaction, answers::nothingFound},
-    {verb::ObjectSetQuery::code,       When::inTransaction, answers::nothingFound},
-    {verb::FSObjectSetQry::code,       When::inTransaction, answers::nothingFound},
-
-    {verb::BackIns::code,              When::inTransaction, answers::change},
-    {verb::BackInsEnhanced::code,      When::inTransaction, answers::change},
-    {verb::BackInsNorm::code,          When::inTransaction, answers::change},
-    {verb::BackInsNormEnhanced::code,  When::inTransaction, answers::change},
-    {verb::BackDel::code,              When::inTransaction, answers::change},
-    {verb::BackUpd::code,              When::inTransaction, answers::change},
-    {verb::BackRebind::code,           When::inTransaction, answers::change},
-    {verb::BackRename::code,           When::inTransaction, answers::change},
-    {verb::BackRenameEnhanced::code,   When::inTransaction, answers::change},
-    {verb::ObjectDel::code,            When::inTransaction, answers::change},
-    {verb::GroupHandler::code,         When::inTransaction, answers::change},
-    {verb::FSAdd::code,                When::inTransaction, answers::change},
-    {verb::FSDel::code,                When::inTransaction, answers::change},
-    {verb::FSUpd::code,                When::inTransaction, answers::change},
-    {verb::FSUpdEx::code,              When::inTransaction, answers::change},
-    {verb::FSUpdEnhanced::code,        When::inTransaction, answers::change},
-    {verb::VerUpd::code,               When::inTransaction, answers::change},
-    {verb::OpenReg::code,              When::registering,   answers::change},
-
-    {verb::Data::code,                 When::inTransaction, answers::data},
-    {verb::ExtData::code,              When::inTransaction, answers::data},
-    {verb::StreamMarker::code,         When::inTransaction, answers::data},
-    {verb::EndDataStream::code,        When::inTransaction, answers::data},
-};
-// clang-format on
 
 bool signsOff(const ReceivedVerb& verb) {
     return verb.is<verb::SignOff>() || verb.is<verb::SignOffEnhanced>();
@@ -122,18 +47,23 @@ void ClientSession::serve() {
 }
 
 Rc ClientSession::answer(const ReceivedVerb& verb) {
-    const auto row = std::ranges::find(verbTable, verb.code(), &VerbRow::code);
-    const bool known = row != std::end(verbTable);
-    const bool inTurn = known && (row->when == When::always || changes_->open());
-    const bool allowed = known && (node != 0 || row->when == When::registering || verb.is<verb::BeginTxn>() ||
-                                   verb.is<verb::BeginTxnEnhanced>());
-    if (!inTurn || !allowed) {
+    const auto [answer, change] = findServedVerb(verb.code());
+    const bool known = answer || change;
+    const When when = answer ? answer->when : change ? change->when : When::always;
+    const bool inTurn = when == When::always || changes_->open();
+    const bool allowed = node != 0 || when == When::registering || verb.is<verb::BeginTxn>() ||
+                         verb.is<verb::BeginTxnEnhanced>();
+    // A change is not looked at again before the commit.
+    const bool sound = !change || change->change.isSound(verb.view());
+    if (!known || !inTurn || !allowed || !sound) {
         (void)errorLogWrite(formatText(u"Node '%s' sent a verb that this server does not take here: %s.\n",
                                        signedOnAs.client.node, toUtf16(trVerbName(verb.code()))));
         line.breakOff();
         return rc::outOfSequence;
     }
-    return row->handler(*this, verb);
+    if (answer) return answer->handler(*this, verb);
+    changes_->record(*change, verb.view());
+    return {};
 }
 
 Rc ClientSession::endQuestion(std::uint16_t reason) {

@@ -1,6 +1,5 @@
-// One client's conversation with the server, from its sign-on to its end. A
-// table leads from each verb to the function that answers it; families of verbs
-// have files of their own.
+// One client's conversation with the server, from its sign-on to its end. What
+// answers each verb stands in the tables of verb_families.h.
 //
 // A handler's failure ends the conversation. What can't be done is answered by
 // EndTxn with a reason, and the conversation goes on.
@@ -30,8 +29,6 @@ public:
     void serve();
 
     // --- For handlers ---
-    using Handler = Rc (*)(ClientSession& session, const ReceivedVerb& verb);
-
     CommObject& line;
     ObjectStore& store;
     const std::shared_ptr<const StorageSettings> settings;
@@ -66,40 +63,5 @@ private:
     StoredNode record_;
     std::u16string platform_;
 };
-
-// --- Families ---
-namespace answers {
-
-// transaction_answers.cpp
-Rc beginTxn(ClientSession&, const ReceivedVerb&);
-Rc endTxn(ClientSession&, const ReceivedVerb&);
-Rc endTxnEnhanced(ClientSession&, const ReceivedVerb&);
-Rc confirm(ClientSession&, const ReceivedVerb&);
-Rc change(ClientSession&, const ReceivedVerb&);
-Rc data(ClientSession&, const ReceivedVerb&);
-
-// server_answers.cpp: about the server and its settings
-Rc ping(ClientSession&, const ReceivedVerb&);
-Rc time(ClientSession&, const ReceivedVerb&);
-Rc options(ClientSession&, const ReceivedVerb&);
-Rc policySet(ClientSession&, const ReceivedVerb&);
-Rc dedupParameters(ClientSession&, const ReceivedVerb&);
-Rc proxyBegin(ClientSession&, const ReceivedVerb&);
-Rc proxyEnd(ClientSession&, const ReceivedVerb&);
-Rc administrator(ClientSession&, const ReceivedVerb&);
-Rc noted(ClientSession&, const ReceivedVerb&);         // verbs without an answer
-Rc nothingFound(ClientSession&, const ReceivedVerb&);  // questions for what this server never has
-
-// object_answers.cpp: what the node has stored
-Rc fileSpaces(ClientSession&, const ReceivedVerb&);
-Rc backQuery(ClientSession&, const ReceivedVerb&);
-Rc backQueryEnhanced(ClientSession&, const ReceivedVerb&);
-Rc groupQuery(ClientSession&, const ReceivedVerb&);
-Rc activeQuery(ClientSession&, const ReceivedVerb&);
-
-// retrieval.cpp
-Rc retrieve(ClientSession&, const ReceivedVerb&);
-
-}  // namespace answers
 
 }  // namespace zar

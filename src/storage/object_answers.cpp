@@ -1,49 +1,14 @@
+// Questions for the versions of backed-up objects.
 #include <algorithm>
 #include <vector>
 
 #include "storage/client_session.h"
 #include "storage/object_query.h"
+#include "storage/verb_families.h"
 #include "wire/all_verbs.h"
 
-namespace zar::answers {
+namespace zar {
 namespace {
-
-// --- File spaces: three forms of the answer, each with the fields of the one before ---
-
-template <class Answer>
-Rc sendFileSpace(ClientSession& session, const StoredFileSpace& fs) {
-    Answer answer;
-    answer.fsName.setWire(fs.name);
-    answer.fsID = fs.id;
-    answer.fsType.setWire(fs.type);
-    answer.fsInfo = fs.info;
-    answer.dirDelimiter = static_cast<char>(fs.delimiter);
-    answer.codePage = fs.codePage;
-    answer.backStartDate = verbDate(fs.backStart);
-    answer.backCompleteDate = verbDate(fs.backComplete);
-    answer.occupancy = fs.occupancy;
-    answer.capacity = fs.capacity;
-    if constexpr (requires { answer.incrImageDate; }) {
-        answer.incrImageDate = verbDate(fs.imageDate);
-        answer.deletionDate = verbDate(fs.deletion);
-        answer.maxPathLength = fs.maxPathLength;
-        answer.objectCount = fs.objectCount;
-    }
-    if constexpr (requires { answer.lastBackOpDate; }) {
-        answer.lastBackOpDate = verbDate(fs.lastBackup);
-        answer.lastArchOpDate = verbDate(fs.lastArchive);
-        answer.lastSpMgOpDate = verbDate(fs.lastMigration);
-        answer.entityName.setWire(fs.entityName);
-        answer.entityType.setWire(fs.entityType);
-        answer.parentName.setWire(fs.parentName);
-        answer.entityInfoBitMap = fs.entityInfo;
-        answer.protectSize = fs.protectSize;
-        answer.macAddress.setWire(fs.macAddress);
-    }
-    return send(session.line, answer);
-}
-
-// --- Objects ---
 
 template <class Answer>
 void fill(Answer& answer, const StoredVersion& version) {
@@ -143,41 +108,6 @@ Rc objectQuestion(ClientSession& session, const ReceivedVerb& verb) {
     return answerObjects<Answer>(session, filterOf(question));
 }
 
-}  // namespace
-
-Rc fileSpaces(ClientSession& session, const ReceivedVerb& verb) {
-    ByteView name;
-    bool own = false;
-    if (const auto enhanced = readVerb<verb::FSQryEnhanced>(verb.view())) {
-        name = enhanced->fsName.wire();
-        own = session.isOwnNode(enhanced->node);
-    } else {
-        verb::FSQry question;
-        if (const Rc rc = verb.read(question); rc.failed()) return rc;
-        name = question.fsName.wire();
-        own = session.isOwnNode(question.node);
-    }
-    if (!own) return session.endQuestion(abortReason::noMatch);
-
-    CataloguePool::Lease catalogue;
-    std::vector<StoredFileSpace> all;
-    Rc rc = session.store.catalogues.borrow(catalogue);
-    if (rc.ok()) rc = catalogue->listFileSpaces(session.node, all);
-    if (rc.failed()) return session.endQuestion(abortReason::of(rc));
-    const NamePattern pattern(name);
-    const auto sendOne =
-        session.announces(ServerFunction::version7_1)  ? sendFileSpace<verb::FSQryRespEnhanced2>
-        : session.announces(ServerFunction::utf8Names) ? sendFileSpace<verb::FSQryRespEnhanced>
-                                                       : sendFileSpace<verb::FSQryResp>;
-    bool found = false;
-    for (const StoredFileSpace& fileSpace : all) {
-        if (!name.empty() && !pattern.matches(fileSpace.name)) continue;
-        if (const Rc sent = sendOne(session, fileSpace); sent.failed()) return sent;
-        found = true;
-    }
-    return session.endQuestion(found ? 0 : abortReason::noMatch);
-}
-
 Rc backQuery(ClientSession& session, const ReceivedVerb& verb) {
     return session.announces(ServerFunction::enhancedRestoreOrder)
                ? objectQuestion<verb::BackQry, verb::BackQryRespEnhanced2>(session, verb)
@@ -204,4 +134,15 @@ Rc activeQuery(ClientSession& session, const ReceivedVerb& verb) {
     return answerObjects<verb::BackActiveQryResp>(session, filter);
 }
 
-}  // namespace zar::answers
+constexpr AnswerRow answers[] = {
+    {verb::BackQry::code, When::inTransaction, backQuery},
+    {verb::BackQryEnhanced3::code, When::inTransaction, backQueryEnhanced},
+    {verb::BackQryGroups::code, When::inTransaction, groupQuery},
+    {verb::BackActiveQry::code, When::inTransaction, activeQuery},
+};
+
+}  // namespace
+
+extern const VerbFamily queryVerbs{answers};
+
+}  // namespace zar

@@ -24,10 +24,9 @@ const CopyGroup& ObjectChanges::rulesOf(std::uint32_t mgmtClass) const {
         group.versionsExists = group.versionsDeleted = group.retainExtra = group.retainOnly = noLimit;
         return group;
     }();
+    // A class that is gone from the settings may come back.
     const MgmtClass* const found = psqGetMCByNumber(&policy_, mgmtClass);
-    if (found && found->backup) return *found->backup;
-    // The class is gone from the policy: the default one holds.
-    return policy_.defaultClass && policy_.defaultClass->backup ? *policy_.defaultClass->backup : keepAll;
+    return found && found->backup ? *found->backup : keepAll;
 }
 
 Rc ObjectChanges::directoryOf(const ObjectKey& name, bool create, std::int64_t& directory) {

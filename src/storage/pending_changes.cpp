@@ -3,8 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "storage/change_verbs.h"
-#include "storage/object_changes.h"
+#include "storage/change_run.h"
 #include "storage/stored_verbs.h"
 
 namespace zar {
@@ -39,12 +38,12 @@ void PendingChanges::endStream() {
         recorded_.back().stream = writer_.end();
 }
 
-void PendingChanges::record(const VerbView& verb) {
+void PendingChanges::record(const ChangeRow& row, const VerbView& verb) {
     endStream();
-    inObject_ = isInsert(verb.code());
+    inObject_ = row.data == Data::follows;
     if (reason_ != 0) return;
     if (verbs_.size() + verb.size() > mostVerbBytes) return fail(abortReason::system);
-    recorded_.push_back({verbs_.size(), {}});
+    recorded_.push_back({verbs_.size(), &row, {}});
     verbs_.insert(verbs_.end(), verb.bytes().begin(), verb.bytes().end());
     if (inObject_ && writer_.open()) writer_.begin();
 }
@@ -97,14 +96,15 @@ std::uint16_t PendingChanges::commit(std::uint64_t& leader) {
             return abortReason::of(rc);
         SqlTransaction transaction(catalogue->sql());
         if (transaction.begun().failed()) return abortReason::of(transaction.begun());
-        ChangeVerbs changes(*catalogue, context_);
+        ChangeRun run(*catalogue, context_);
         for (const Recorded& recorded : recorded_) {
             const auto verb = VerbView::of(ByteView(verbs_).subspan(recorded.start));
-            if (const std::uint16_t refused = changes.carryOut(*verb, recorded.stream)) return refused;
+            run.stream = recorded.stream;
+            if (const std::uint16_t refused = recorded.row->change.carryOut(run, *verb)) return refused;
         }
-        if (const std::uint16_t refused = changes.finish()) return refused;
+        if (const Rc rc = run.objects.finish(); rc.failed()) return abortReason::of(rc);
         if (const Rc rc = transaction.commit(); rc.failed()) return abortReason::of(rc);
-        leader = changes.leader();
+        leader = run.leader;
         if (writer_.open()) writer_.keep();
         return 0;
     }();

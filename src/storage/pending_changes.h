@@ -17,6 +17,7 @@
 #include "storage/containers.h"
 #include "storage/object_store.h"
 #include "storage/storage_settings.h"
+#include "storage/verb_families.h"
 #include "vserver/server_sign_on.h"
 #include "wire/data_verbs.h"
 
@@ -47,8 +48,8 @@ public:
     void begin();
     bool open() const { return open_; }
 
-    // A verb that changes something; its header tells which.
-    void record(const VerbView& verb);
+    // A sound verb that changes something.
+    void record(const ChangeRow& row, const VerbView& verb);
     // Data of the object that was inserted last. 136 when there is none.
     Rc data(const VerbView& verb);
 
@@ -66,6 +67,7 @@ public:
 private:
     struct Recorded {
         std::size_t start = 0;  // in verbs_
+        const ChangeRow* row;
         StoredStream stream;
     };
 

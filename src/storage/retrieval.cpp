@@ -9,9 +9,10 @@
 #include "session/password_cipher.h"
 #include "storage/client_session.h"
 #include "storage/stored_verbs.h"
+#include "storage/verb_families.h"
 #include "wire/all_verbs.h"
 
-namespace zar::answers {
+namespace zar {
 namespace {
 
 constexpr std::uint8_t noData = 5;  // of EndObjData: the object never had any
@@ -182,8 +183,6 @@ private:
     std::uint32_t fileSpace_ = 0;  // known to be the node's
 };
 
-}  // namespace
-
 Rc retrieve(ClientSession& session, const ReceivedVerb& verb) {
     ObjectIds ids;
     Repository from{};
@@ -203,4 +202,13 @@ Rc retrieve(ClientSession& session, const ReceivedVerb& verb) {
     return session.endQuestion(reason);
 }
 
-}  // namespace zar::answers
+constexpr AnswerRow answers[] = {
+    {verb::ObjRtrv::code, When::inTransaction, retrieve},
+    {verb::ObjRtrvEnhanced::code, When::inTransaction, retrieve},
+};
+
+}  // namespace
+
+extern const VerbFamily retrievalVerbs{answers};
+
+}  // namespace zar

@@ -1,10 +1,12 @@
+// About the server and its settings.
 #include <vector>
 
 #include "base/dates.h"
 #include "storage/client_session.h"
+#include "storage/verb_families.h"
 #include "wire/all_verbs.h"
 
-namespace zar::answers {
+namespace zar {
 namespace {
 
 template <class Verb>
@@ -54,8 +56,6 @@ verb::ProxyNodeOpResp& answerOfSignOn(ClientSession& session, verb::ProxyNodeOpR
     answer.maxNumMP = 999;
     return answer;
 }
-
-}  // namespace
 
 Rc ping(ClientSession& session, const ReceivedVerb&) {
     return answerWith(session, verb::Ping());
@@ -130,12 +130,39 @@ Rc administrator(ClientSession& session, const ReceivedVerb&) {
     return answerWith(session, answer);
 }
 
+// For verbs without an answer.
 Rc noted(ClientSession&, const ReceivedVerb&) {
     return {};
 }
 
+// For questions about what this server never has.
 Rc nothingFound(ClientSession& session, const ReceivedVerb&) {
     return session.endQuestion(abortReason::noMatch);
 }
 
-}  // namespace zar::answers
+constexpr AnswerRow answers[] = {
+    {verb::Ping::code, When::always, ping},
+    {verb::TimeQry::code, When::always, time},
+    {verb::EventLog::code, When::always, noted},
+    {verb::DedupParmsQry::code, When::always, dedupParameters},
+    {verb::ProxyNodeBegin::code, When::always, proxyBegin},
+    {verb::ProxyNodeEnd::code, When::always, proxyEnd},
+    {verb::SignOnAsAdmin::code, When::always, administrator},
+    {verb::OptQry::code, When::inTransaction, options},
+    {verb::PSQry::code, When::inTransaction, policySet},
+
+    {verb::ProxyNodeQry::code, When::always, nothingFound},
+    {verb::QryNodes::code, When::always, nothingFound},
+    {verb::ArchQry::code, When::inTransaction, nothingFound},
+    {verb::ArchDescQry::code, When::inTransaction, nothingFound},
+    {verb::RestoreQry::code, When::inTransaction, nothingFound},
+    {verb::AuthQry::code, When::inTransaction, nothingFound},
+    {verb::ObjectSetQuery::code, When::inTransaction, nothingFound},
+    {verb::FSObjectSetQry::code, When::inTransaction, nothingFound},
+};
+
+}  // namespace
+
+extern const VerbFamily serverVerbs{answers};
+
+}  // namespace zar

@@ -24,6 +24,27 @@ struct StorageServer::State {
         : store(directory, given.containerSize),
           settings(std::make_shared<StorageSettings>(std::move(given))) {}
 
+    Rc open() {
+        if (const Rc rc = store.open(); rc.failed()) return rc;
+        std::lock_guard lock(mutex);
+        if (!std::exchange(inForce, true)) settings = numbered(*settings);
+        return {};
+    }
+    // The catalogue knows the classes by number.
+    std::shared_ptr<const StorageSettings> numbered(StorageSettings given) {
+        CataloguePool::Lease catalogue;
+        Rc rc = store.catalogues.borrow(catalogue);
+        if (rc.ok()) rc = catalogue->numberClasses(given.policy);
+        if (rc.failed())
+            (void)errorLogWrite(
+                formatNarrow("The storage server could not store its management classes, rc = %d.\n", rc));
+        return std::make_shared<const StorageSettings>(std::move(given));
+    }
+    void set(StorageSettings given) {
+        std::lock_guard lock(mutex);
+        settings =
+            inForce ? numbered(std::move(given)) : std::make_shared<const StorageSettings>(std::move(given));
+    }
     std::shared_ptr<const StorageSettings> current() const {
         std::lock_guard lock(mutex);
         return settings;
@@ -76,6 +97,7 @@ struct StorageServer::State {
     mutable std::mutex mutex;  // guards settings, watch and, beside the clean-up, the acceptors
     ObjectStore store;
     std::shared_ptr<const StorageSettings> settings;
+    bool inForce = false;  // since the store was opened
     Watch watch;
     std::vector<std::unique_ptr<AcceptorObj>> acceptors;
     ManagedThread maintenance;
@@ -90,7 +112,7 @@ StorageServer::~StorageServer() {
 }
 
 Rc StorageServer::open() {
-    return state_->store.open();
+    return state_->open();
 }
 
 Rc StorageServer::listenInProcess(std::u16string_view name) {
@@ -120,11 +142,11 @@ void StorageServer::stop() {
     state_->maintenance = {};  // asks it and waits
     state_->acceptors.clear();
     state_->store.close();
+    state_->inForce = false;
 }
 
 void StorageServer::setSettings(StorageSettings settings) {
-    std::lock_guard lock(state_->mutex);
-    state_->settings = std::make_shared<StorageSettings>(std::move(settings));
+    state_->set(std::move(settings));
 }
 
 StorageSettings StorageServer::settings() const {

@@ -35,20 +35,17 @@ MgmtClass classThatKeeps(std::u16string_view name, std::uint16_t exists, std::ui
 
 void makeDefault(PolicySet& policy, const MgmtClass& mgmtClass) {
     policy.defaultClassName = mgmtClass.name;
-    policy.defaultClassNumber = mgmtClass.number;
     policy.defaultClass = mgmtClass;
     policy.defaultClass->name = u"DEFAULT";
 }
 
-void addClass(PolicySet& policy, MgmtClass mgmtClass, bool isDefault) {
+// The catalogue numbers them.
+void addClass(PolicySet& policy, const MgmtClass& mgmtClass, bool isDefault) {
     const auto same = std::ranges::find(policy.classes, mgmtClass.name, &MgmtClass::name);
-    if (same != policy.classes.end()) {
-        mgmtClass.number = same->number;
+    if (same != policy.classes.end())
         *same = mgmtClass;
-    } else {
-        mgmtClass.number = static_cast<std::uint32_t>(policy.classes.size() + 1);
+    else
         policy.classes.push_back(mgmtClass);
-    }
     if (isDefault || mgmtClass.name == policy.defaultClassName) makeDefault(policy, mgmtClass);
 }
 

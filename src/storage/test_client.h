@@ -138,7 +138,8 @@ public:
         insert.objType = type;
         insert.hl = hl;
         insert.ll = ll;
-        insert.mgmtClass = insert.copyGroup = 1;
+        insert.mgmtClass = mgmtClass;
+        insert.copyGroup = 1;
         const std::uint8_t info[30] = {11, 9, 22};
         insert.objInfo = info;
         if (const Rc rc = send(line, insert, Unicode::yes); rc.failed()) return rc;
@@ -227,6 +228,7 @@ public:
         return contents;
     }
 
+    std::uint32_t mgmtClass = 1;  // of the objects that it stores
     std::uint16_t limit = 0;
     std::uint64_t leader = 0;
     int reason = 0;

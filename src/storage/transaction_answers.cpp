@@ -1,8 +1,9 @@
-#include "storage/change_verbs.h"
+// Transactions, and the data in them.
 #include "storage/client_session.h"
+#include "storage/verb_families.h"
 #include "wire/all_verbs.h"
 
-namespace zar::answers {
+namespace zar {
 namespace {
 
 // Votes of clients beyond commit and abort: the server may keep its answer back
@@ -17,15 +18,6 @@ std::uint16_t finish(ClientSession& session, Vote vote, std::uint16_t clientReas
     changes.forget();
     return clientReason != 0 ? clientReason : abortReason::byClient;
 }
-
-// Whether every field of the verb lies inside it: a verb that was kept is not
-// looked at again before the commit.
-template <class... Verbs>
-bool isSound(const VerbView& view, VerbList<Verbs...>) {
-    return ((view.is<Verbs>() && readVerb<Verbs>(view)) || ...);
-}
-
-}  // namespace
 
 Rc beginTxn(ClientSession& session, const ReceivedVerb&) {
     session.changes().begin();
@@ -55,19 +47,26 @@ Rc confirm(ClientSession& session, const ReceivedVerb&) {
     return session.line.flushVerbs();
 }
 
-Rc change(ClientSession& session, const ReceivedVerb& verb) {
-    if (!isSound(verb.view(), ChangeVerbList())) {
-        session.line.breakOff();
-        return rc::outOfSequence;
-    }
-    session.changes().record(verb.view());
-    return {};
-}
-
 Rc data(ClientSession& session, const ReceivedVerb& verb) {
     const Rc rc = session.changes().data(verb.view());
     if (rc.failed()) session.line.breakOff();
     return rc;
 }
 
-}  // namespace zar::answers
+constexpr AnswerRow answers[] = {
+    {verb::BeginTxn::code, When::always, beginTxn},
+    {verb::BeginTxnEnhanced::code, When::always, beginTxn},
+    {verb::EndTxn::code, When::registering, endTxn},
+    {verb::EndTxnEnhanced::code, When::registering, endTxnEnhanced},
+    {verb::Confirm::code, When::inTransaction, confirm},
+    {verb::Data::code, When::inTransaction, data},
+    {verb::ExtData::code, When::inTransaction, data},
+    {verb::StreamMarker::code, When::inTransaction, data},
+    {verb::EndDataStream::code, When::inTransaction, data},
+};
+
+}  // namespace
+
+extern const VerbFamily transactionVerbs{answers};
+
+}  // namespace zar

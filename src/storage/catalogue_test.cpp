@@ -1,0 +1,172 @@
+// The catalogue over the years: older ones go up the ladder, classes keep their numbers.
+#include "storage/catalogue.h"
+
+#include <gtest/gtest.h>
+#include <signal.h>
+#include <sqlite3.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <filesystem>
+
+#include "base/format.h"
+#include "session/test_server.h"
+#include "storage/containers.h"
+#include "storage/schema.h"
+#include "storage/test_client.h"
+#include "storage/test_server.h"
+
+namespace zar {
+namespace {
+
+// --- The ladder ---
+
+constexpr int oldObjects = 300;
+
+std::string contentOf(int number) {
+    return "what object " + std::to_string(number) + " held";
+}
+
+// A store as the first version of this server left it.
+void makeFirstStore(const TestProcess& process) {
+    const std::string folder = process.machine.linuxPath("storage");
+    std::filesystem::create_directories(folder + "/data");
+    process.machine.write("storage/catalogue.db", "");
+    SqlDatabase sql;
+    ASSERT_EQ(sql.open(u"C:\\storage\\catalogue.db"), Rc());
+    ASSERT_EQ(schema::climb(sql, 0, 1), Rc());
+    ASSERT_EQ(sql.execute("PRAGMA application_id = 0x5A415243; PRAGMA journal_mode = WAL; BEGIN;"
+                          "INSERT INTO nodes VALUES(1, 'TESTNODE', x'', '', '', 0, 0, 0);"
+                          "INSERT INTO fileSpaces VALUES(1, 1, x'6673', x'', x'', 92, 0, 0, 0, 0, 0, 0, 0, 0,"
+                          "0, 0, 0, 0, x'', x'', x'', x'', 0, 0);"
+                          "INSERT INTO directories VALUES(1, 1, x'5c')"),
+              Rc());
+    std::string data;
+    for (int i = 0; i < oldObjects; ++i) {
+        const std::string name = std::to_string(i), content = contentOf(i);
+        verb::Data verb;
+        verb.data = {reinterpret_cast<const std::uint8_t*>(content.data()), content.size()};
+        std::vector<std::uint8_t> room(1000);
+        ASSERT_EQ(writeVerb(verb, room), Rc());
+        const ByteView bytes = ByteView(room).first(VerbView::of(room)->size());
+        ASSERT_EQ(sql.run("INSERT INTO versions VALUES(?, 1, ?, 1, 2, 1, 1, ?, 1, ?, ?, ?, 0, x'', x'')",
+                          i + 1, ByteView(reinterpret_cast<const std::uint8_t*>(name.data()), name.size()),
+                          i % 3 == 0 ? std::optional(secondsNow()) : std::nullopt, data.size(), bytes.size(),
+                          streamChecksum(bytes, 0)),
+                  Rc());
+        data.append(bytes.begin(), bytes.end());
+    }
+    ASSERT_EQ(sql.run("INSERT INTO containers VALUES(1, ?1, ?1)", data.size()), Rc());
+    ASSERT_EQ(sql.execute("UPDATE facts SET value = 301; COMMIT"), Rc());
+    process.machine.write("storage/data/00000001", data);
+}
+
+std::int64_t versionOfCatalogue() {
+    SqlDatabase sql;
+    Rc rc = sql.open(u"C:\\storage\\catalogue.db");
+    return sql.value(rc, "PRAGMA user_version").value_or(0);
+}
+
+TEST(Catalogue, anOldOneKeepsEveryVersion) {
+    TestProcess process;
+    makeFirstStore(process);
+    TestStorageServer server;
+    EXPECT_EQ(versionOfCatalogue(), schema::top);
+    StorageTestClient client;
+    ASSERT_EQ(client.open(server.commInfo()), Rc());
+    EXPECT_EQ(server.server().expire(), Rc());
+    for (int i = 0; i < oldObjects; ++i)
+        EXPECT_EQ(client.retrieve({static_cast<std::uint64_t>(i + 1)}),
+                  std::vector<std::string>{contentOf(i)});
+    // New versions come on top of the old ones.
+    EXPECT_EQ(client.store(1, u"\\", u"new", "data"), 0);
+    EXPECT_EQ(client.retrieve({301}), std::vector<std::string>{"data"});
+}
+
+// Ends the process after as many steps of SQLite as ZAR_KILL_AFTER says.
+int countDown(void* left) {
+    if (--*static_cast<int*>(left) < 0) raise(SIGKILL);
+    return 0;
+}
+
+int watchSteps(sqlite3* database, char**, const void*) {
+    static int left = std::atoi(std::getenv("ZAR_KILL_AFTER"));
+    sqlite3_progress_handler(database, 1, countDown, &left);
+    return SQLITE_OK;
+}
+
+TEST(Catalogue, DISABLED_openUntilKilled) {
+    const char* const folder = std::getenv("ZAR_KILL_FOLDER");
+    if (!folder) return;
+    sqlite3_auto_extension(reinterpret_cast<void (*)()>(watchSteps));
+    Machine machine(std::string(folder) + "/machine");
+    Present<Machine> present(machine);
+    ObjectCatalogue catalogue;
+    EXPECT_EQ(catalogue.open(u"C:\\storage\\catalogue.db"), Rc());
+}
+
+TEST(Catalogue, aKillOnTheLadderLeavesItOldOrNew) {
+    TestProcess process;
+    makeFirstStore(process);
+    int kills = 0;
+    for (int steps = 1; versionOfCatalogue() < schema::top; steps += 1 + steps / 3) {
+        const pid_t child = fork();
+        if (child == 0) {
+            setenv("ZAR_KILL_FOLDER", process.machine.folder().c_str(), 1);
+            setenv("ZAR_KILL_AFTER", std::to_string(steps).c_str(), 1);
+            execl("/proc/self/exe", "storage_test", "--gtest_also_run_disabled_tests",
+                  "--gtest_filter=Catalogue.DISABLED_openUntilKilled", "--gtest_brief=1", nullptr);
+            _exit(1);
+        }
+        int status = 0;
+        ASSERT_EQ(waitpid(child, &status, 0), child);
+        kills += WIFSIGNALED(status);
+        const std::int64_t version = versionOfCatalogue();
+        EXPECT_TRUE(version == 1 || version == schema::top) << version;
+    }
+    EXPECT_GT(kills, 3);
+    StorageServer server(TestStorageServer::directory);
+    EXPECT_EQ(server.open(), Rc());
+}
+
+// --- Management classes ---
+
+TEST(Catalogue, editedSettingsThinNothing) {
+    TestProcess process;
+    const auto settingsOf = [&](const char* lines) {
+        process.machine.write("server.opt", lines);
+        StorageSettings settings;
+        std::u16string problem;
+        EXPECT_EQ(readStorageSettings(u"C:\\server.opt", settings, problem), Rc()) << toUtf8(problem);
+        return settings;
+    };
+    const char* const many = "CLASS MANY 9 9 NOLIMIT NOLIMIT\n";
+    const char* const one = "CLASS ONE 1 1 NOLIMIT NOLIMIT\n";
+    const std::string first = std::string(many) + one, swapped = std::string(one) + many;
+
+    TestStorageServer server(settingsOf(first.c_str()));
+    const auto numberOfMany = [&] {
+        const StorageSettings settings = server.server().settings();
+        return psqGetMCByName(&settings.policy, u"MANY")->number;
+    };
+    const std::uint32_t number = numberOfMany();
+    StorageTestClient client;
+    ASSERT_EQ(client.open(server.commInfo()), Rc());
+    const std::uint32_t fs = client.addFileSpace(u"fs");
+    client.mgmtClass = number;
+    for (int i = 0; i < 6; ++i) EXPECT_EQ(client.store(fs, u"\\", u"f", std::to_string(i)), 0);
+
+    // Two lines swapped; a class removed, and its place taken; no settings at all.
+    for (const std::string& lines : {swapped, one + std::string("CLASS OTHER 1 1 0 0\n"), std::string()}) {
+        server.server().setSettings(settingsOf(lines.c_str()));
+        StorageTestClient later;
+        ASSERT_EQ(later.open(server.commInfo()), Rc());
+        EXPECT_EQ(server.server().expire(), Rc());
+        EXPECT_EQ(later.find(fs, u"\\", u"f", ObjState::any).size(), 6u) << lines;
+    }
+    server.server().setSettings(settingsOf(many));
+    EXPECT_EQ(numberOfMany(), number);
+}
+
+}  // namespace
+}  // namespace zar

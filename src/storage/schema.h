@@ -1,0 +1,84 @@
+// The tables of the catalogue, as a ladder. Each subject that keeps something of its own in
+// the catalogue adds a step to it; a step that was once in use never changes.
+//
+// Steps add tables, and columns with defaults. None rewrites the rows of versions: there may
+// be millions, and clients wait.
+#pragma once
+
+#include <cstdint>
+#include <iterator>
+
+#include "base/rc.h"
+
+namespace zar {
+
+class SqlDatabase;
+
+namespace schema {
+
+constexpr std::int64_t applicationId = 0x5A415243;  // "ZARC"
+
+inline constexpr const char* ladder[] = {
+    // 1. Ids of versions are given out once: clients keep them between a query and a restore.
+    // Directories have rows of their own because most objects share theirs.
+    R"(
+CREATE TABLE facts(name TEXT PRIMARY KEY, value INTEGER NOT NULL) WITHOUT ROWID;
+INSERT INTO facts VALUES('nextVersion', 1);
+
+CREATE TABLE nodes(
+    id INTEGER PRIMARY KEY, name TEXT NOT NULL UNIQUE, keys BLOB NOT NULL, contact TEXT NOT NULL,
+    platform TEXT NOT NULL, registered INTEGER NOT NULL, lastAccess INTEGER NOT NULL, keysSet INTEGER NOT NULL);
+
+-- Those without a node are deleted; the clean-up removes what they hold.
+CREATE TABLE fileSpaces(
+    id INTEGER PRIMARY KEY AUTOINCREMENT, node INTEGER, name BLOB NOT NULL, type BLOB NOT NULL,
+    info BLOB NOT NULL, delimiter INTEGER NOT NULL, codePage INTEGER NOT NULL, occupancy INTEGER NOT NULL,
+    capacity INTEGER NOT NULL, backStart INTEGER NOT NULL, backComplete INTEGER NOT NULL,
+    imageDate INTEGER NOT NULL, deletion INTEGER NOT NULL, lastBackup INTEGER NOT NULL,
+    lastArchive INTEGER NOT NULL, lastMigration INTEGER NOT NULL, maxPathLength INTEGER NOT NULL,
+    objectCount INTEGER NOT NULL, entityName BLOB NOT NULL, entityType BLOB NOT NULL,
+    parentName BLOB NOT NULL, macAddress BLOB NOT NULL, entityInfo INTEGER NOT NULL,
+    protectSize INTEGER NOT NULL, UNIQUE(node, name));
+
+CREATE TABLE directories(
+    id INTEGER PRIMARY KEY, fileSpace INTEGER NOT NULL, path BLOB NOT NULL, UNIQUE(fileSpace, path));
+
+CREATE TABLE versions(
+    id INTEGER PRIMARY KEY, directory INTEGER NOT NULL, name BLOB NOT NULL, type INTEGER NOT NULL,
+    mgmtClass INTEGER NOT NULL, copyGroup INTEGER NOT NULL, inserted INTEGER NOT NULL, ended INTEGER,
+    container INTEGER, start INTEGER NOT NULL, length INTEGER NOT NULL, crc INTEGER NOT NULL,
+    flags INTEGER NOT NULL, owner BLOB NOT NULL, info BLOB NOT NULL);
+CREATE INDEX versionsByName ON versions(directory, name);
+CREATE INDEX versionsEnded ON versions(ended) WHERE ended IS NOT NULL;
+CREATE INDEX versionsInContainer ON versions(container, start) WHERE container IS NOT NULL;
+
+CREATE TABLE extras(
+    version INTEGER PRIMARY KEY, token BLOB NOT NULL, header BLOB NOT NULL, encryptionKey BLOB NOT NULL);
+CREATE TABLE members(
+    leader INTEGER NOT NULL, member INTEGER NOT NULL, type INTEGER NOT NULL, PRIMARY KEY(leader, member))
+    WITHOUT ROWID;
+CREATE INDEX membersByMember ON members(member);
+
+-- Ids are never used again: a reader may still look for the container that had one.
+CREATE TABLE containers(
+    id INTEGER PRIMARY KEY AUTOINCREMENT, size INTEGER NOT NULL, live INTEGER NOT NULL);
+
+CREATE VIEW objects AS
+    SELECT v.id AS id, d.fileSpace AS fileSpace, v.type AS type, d.path AS path, v.name AS name,
+        v.mgmtClass AS mgmtClass, v.copyGroup AS copyGroup, v.owner AS owner, v.info AS info,
+        v.inserted AS inserted, v.ended AS ended, v.container AS container, v.start AS start,
+        v.length AS length, v.crc AS crc, v.flags AS flags, v.directory AS directory
+    FROM versions v CROSS JOIN directories d ON d.id = v.directory;
+)",
+
+    // 2. Management classes: versions know theirs by number, and settings name them.
+    "CREATE TABLE classes(number INTEGER PRIMARY KEY, name TEXT NOT NULL UNIQUE);",
+};
+constexpr std::int64_t top = std::size(ladder);
+
+// Runs the steps above the one that the catalogue stands on, up to `until`. The caller's
+// transaction makes them one.
+Rc climb(SqlDatabase& sql, std::int64_t from, std::int64_t until = top);
+
+}  // namespace schema
+}  // namespace zar
