@@ -17,6 +17,7 @@
 #include "engine/test_engine.h"
 #include "filespace/known_names.h"
 #include "restore/restore_controller.h"
+#include "restore/restore_kind.h"
 #include "session/session_check.h"
 #include "storage/test_server.h"
 #include "system/operands.h"
@@ -391,6 +392,48 @@ TEST_F(Restore, findsAnEmptyFolder) {
     remove("data");
     EXPECT_EQ(restore(u"C:\\data\\hollow\\").rc, Rc());
     EXPECT_EQ(tree("data/hollow"), before);
+}
+
+// Keeps what it restores in the test's memory.
+struct Shelf final : RestoreKind {
+    struct Place final : ObjectPlace {
+        explicit Place(std::string& onShelf) : shelf(onShelf) {}
+        Rc open(const restListEntry&, OpenMode) override { return {}; }
+        Rc write(ByteView bytes) override {
+            data.append(bytes.begin(), bytes.end());
+            return {};
+        }
+        Rc close(bool& stands) override {
+            shelf = std::move(data);
+            stands = true;
+            return {};
+        }
+        std::string& shelf;
+        std::string data;
+    };
+    std::unique_ptr<ObjectPlace> placeOf(const restListEntry& entry) override {
+        return std::make_unique<Place>(objects[toUtf8(entry.ll)]);
+    }
+    std::map<std::string, std::string> objects;
+};
+
+TEST_F(Restore, bringsObjectsWhereverTheirKindKeepsThem) {
+    const std::string large = std::string(3'000'000, 'x') + "the end";
+    machine().write("data/small", "a few bytes");
+    machine().write("data/large", large);
+    ASSERT_EQ(backUp(u"C:\\data\\"), Rc());
+    Shelf shelf;
+    current<RestoreKinds>()->kinds[RestoreFunc::groupware] = &shelf;
+    const Result result = restore(u"C:\\data\\*", u"C:\\out\\", [](restoreSpec& spec) {
+        spec.func = RestoreFunc::groupware;
+        spec.filesOnly = true;
+    });
+    EXPECT_EQ(result.rc, Rc()) << engine.shown();
+    EXPECT_EQ(result.restored, 2U);
+    ASSERT_EQ(shelf.objects.size(), 2U);
+    EXPECT_NE(shelf.objects["\\small"].find("a few bytes"), std::string::npos);
+    EXPECT_NE(shelf.objects["\\large"].find(large), std::string::npos);
+    EXPECT_FALSE(machine().exists("out"));
 }
 
 TEST_F(Restore, tellsThatThereIsNothing) {

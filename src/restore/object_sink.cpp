@@ -4,9 +4,9 @@
 #include <utility>
 
 #include "base/trace.h"
-#include "filedata/attribute_setting.h"
 #include "object/file_names.h"
 #include "restore/object_questions.h"
+#include "restore/restore_kind.h"
 
 namespace zar {
 namespace {
@@ -34,7 +34,8 @@ ObjectSink::ObjectSink(restoreObj& restObj)
 void ObjectSink::begin(const restListEntry& entry, Secret ownKey, Keep keep) {
     abandon();
     entry_ = &entry;
-    keeps_ = keep == Keep::inMemory;
+    if (RestoreKind* const kind = kindOf(*entry.spec)) place_ = kind->placeOf(entry);
+    keeps_ = keep == Keep::inMemory && !place_;
     transformer_.begin(std::move(ownKey), keeps_ ? Expansion::later : Expansion::now);
     told_ = false;
     md5_.reset();
@@ -43,7 +44,8 @@ void ObjectSink::begin(const restListEntry& entry, Secret ownKey, Keep keep) {
 }
 
 void ObjectSink::abandon() {
-    file_.reset();
+    place_.reset();
+    open_ = false;
     stream_ = {};
     keeps_ = false;
     entry_ = nullptr;
@@ -56,17 +58,17 @@ Rc ObjectSink::data(ByteView bytes) {
 }
 
 Rc ObjectSink::fileData(ByteView bytes) {
-    if (!file_) {
+    if (!open_) {
         transformer_.beginPlain();
         if (const Rc rc = open(); rc.failed()) return rc;
     }
-    if (const Rc rc = fioStartFileDataBlock(*file_, bytes.size()); rc.failed()) return settleWriting(rc);
+    if (const Rc rc = place_->plainDataBegins(bytes.size()); rc.failed()) return settleWriting(rc);
     return transformer_.put(bytes);
 }
 
 Rc ObjectSink::partBegins() {
     if (const Rc rc = transformer_.finish(); rc.failed()) return rc;
-    if (file_) return fioResetHandleMarkers(*file_);
+    if (open_) return place_->partBegins();
     if (!stream_.parts.empty()) stream_.parts.emplace_back();
     return {};
 }
@@ -78,9 +80,9 @@ Rc ObjectSink::write(ByteView bytes) {
         if (const Rc rc = sha1_->DigestData(bytes); rc.failed()) return rc;
     if (md5_)
         if (const Rc rc = md5_->DigestData(bytes); rc.failed()) return rc;
-    if (!file_)
+    if (!open_)
         if (const Rc rc = open(); rc.failed()) return rc;
-    const Rc rc = fioWrite(*file_, bytes);
+    const Rc rc = place_->write(bytes);
     return rc.ok() ? rc : settleWriting(rc);
 }
 
@@ -97,15 +99,16 @@ Rc ObjectSink::keep(ByteView bytes) {
 
 Rc ObjectSink::open() {
     keeps_ = false;
+    if (!place_) place_ = std::make_unique<FilePlace>();
     Rc rc = restoreAnswer::retry;
     for (int i = 0; rc == restoreAnswer::retry && i < mostOpenings; ++i) {
         if (const Rc answer = restObj_.report(RestoreNews::restoring); answer.failed()) return answer;
-        rc = fioOpen(getDestFileSpec(*entry_), &entry_->attrib, openModeFor(restObj_.replaceAnswer), file_,
-                     entry_->spec->fileRun.get());
+        rc = place_->open(*entry_, openModeFor(restObj_.replaceAnswer));
         if (rc.failed()) rc = settleOpening(rc);
     }
     if (rc.failed()) return rc;
-    rc = stream_.writeTo(*file_, restObj_.expander, restObj_.dataBuffer);
+    open_ = true;
+    rc = stream_.writeTo(*place_, restObj_.expander, restObj_.dataBuffer);
     return rc.ok() ? rc : settleWriting(rc);
 }
 
@@ -195,16 +198,16 @@ Rc ObjectSink::completeWithoutData() {
     constexpr std::uint32_t reparsePoint = 0x400;
     const attrib_t& attrib = entry_->attrib;
     const bool holdsData = !entry_->isDirectory() && attrib.fileSize != 0;
-    if (file_ || holdsData || attrib.dep.dwFileAttributes & reparsePoint) return noDataStored;
+    if (open_ || holdsData || attrib.dep.dwFileAttributes & reparsePoint) return noDataStored;
     transformer_.beginPlain();
     return complete();
 }
 
 Rc ObjectSink::put() {
-    if (!file_)
+    if (!open_)
         if (const Rc rc = open(); rc.failed()) return rc;
     bool stands = false;
-    const Rc rc = fioClose(file_, &stands);
+    const Rc rc = place_->close(stands);
     return stands ? closed(rc) : settleWriting(rc);
 }
 
@@ -222,15 +225,14 @@ Rc ObjectSink::putAfter(WholeObject object) {
 
 // It stands; `rc` tells whether something about it could not be set.
 Rc ObjectSink::closed(Rc rc) {
-    if (rc == rc::replacedAtRestart) restObj_.setSysStateResult(SysStateResult::restored);
-    // Who may not give files away restores them as his own.
-    if (rc == rc::privilegeNotHeld || rc == rc::replacedAtRestart) rc = rc::success;
+    if (rc == rc::replacedAtRestart) {
+        restObj_.setSysStateResult(SysStateResult::restored);
+        rc = {};
+    }
     if (rc.failed()) return reported(rc);
-
-    const attrib_t& attrib = entry_->attrib;
-    if (restObj_.options->enable8dot3NameSupport) fioSetFileShortName(getDestFileSpec(*entry_), &attrib);
+    const std::uint64_t size = entry_->attrib.fileSize;
     abandon();
-    return restObj_.report(RestoreNews::restored, {}, attrib.fileSize);
+    return restObj_.report(RestoreNews::restored, {}, size);
 }
 
 }  // namespace zar

@@ -7,20 +7,21 @@
 //     rc = sink.complete();           all of it has come and is what was sent
 //     rc = sink.put();                it stands at its place, and the user knows
 //
-// It is opened with its first bytes, or a small one when it is complete; whoever is in the way is
+// It is opened with its first bytes, or a small file when it is complete; whoever is in the way is
 // asked about then. Every failure ends the object: abandon() it, and nothing of it remains. See
-// fio.h for what happens to the one that was there before.
+// object_place.h for what takes the bytes.
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <optional>
 
 #include "base/bytes.h"
 #include "base/rc.h"
 #include "base/secret.h"
-#include "filedata/fio.h"
 #include "reduction/digest.h"
 #include "restore/data_transformer.h"
+#include "restore/object_place.h"
 #include "restore/restore_object.h"
 #include "restore/write_behind.h"
 #include "wire/dedup_verbs.h"
@@ -74,7 +75,8 @@ private:
     restoreObj& restObj_;
     DataTransformer transformer_;
     const restListEntry* entry_ = nullptr;
-    fioHandlePtr file_;
+    std::unique_ptr<ObjectPlace> place_;  // null: a file, which is not opened yet
+    bool open_ = false;
     bool keeps_ = false;
     KeptStream stream_;  // what came before it was opened
     bool told_ = false;

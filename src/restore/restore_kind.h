@@ -12,8 +12,10 @@
 #include <cstddef>
 #include <functional>
 #include <map>
+#include <memory>
 #include <span>
 
+#include "restore/object_place.h"
 #include "restore/restore_object.h"
 #include "restore/restore_spec.h"
 #include "verbs/backup_queries.h"
@@ -40,6 +42,9 @@ struct RestoreKind {
 
     // Fills the restore list. 2 when nothing matches.
     virtual Rc buildList(restoreObj& restObj, restoreSpec& spec);
+
+    // Takes the data of an object of the list. None: a file does.
+    virtual std::unique_ptr<ObjectPlace> placeOf(const restListEntry&) { return nullptr; }
 
     // Works the requests of a unit through; the last one says what is done. 2 when there was
     // nothing to do.

@@ -10,20 +10,19 @@ constexpr std::size_t mostBytes = 32 << 20;  // in memory
 constexpr std::size_t groupBytes = 1 << 20, groupSize = 128;
 
 void write(WholeObject& object, cmExpandObj& expander, std::span<std::uint8_t> room) {
-    const restListEntry& entry = *object.entry;
-    fioHandlePtr file;
-    object.rc = fioOpen(getDestFileSpec(entry), &entry.attrib, object.mode, file, entry.spec->fileRun.get());
-    if (object.rc.ok()) object.rc = object.stream.writeTo(*file, expander, room);
-    if (object.rc.ok()) object.rc = fioClose(file, &object.stands);
+    FilePlace place;
+    object.rc = place.open(*object.entry, object.mode);
+    if (object.rc.ok()) object.rc = object.stream.writeTo(place, expander, room);
+    if (object.rc.ok()) object.rc = place.close(object.stands);
 }
 
-Rc expandTo(fioHandle& file, ByteView packed, cmExpandObj& expander, std::span<std::uint8_t> room) {
+Rc expandTo(ObjectPlace& place, ByteView packed, cmExpandObj& expander, std::span<std::uint8_t> room) {
     expander.init();
     CmStatus status = CmStatus::needInput;
     while (status != CmStatus::finished) {
         std::span<std::uint8_t> left = room;
         if (const Rc rc = expander.process(packed, left, status); rc.failed()) return rc;
-        if (const Rc rc = fioWrite(file, room.first(room.size() - left.size())); rc.failed()) return rc;
+        if (const Rc rc = place.write(room.first(room.size() - left.size())); rc.failed()) return rc;
     }
     return {};
 }
@@ -44,12 +43,11 @@ std::size_t KeptStream::size() const {
     return size;
 }
 
-Rc KeptStream::writeTo(fioHandle& file, cmExpandObj& expander, std::span<std::uint8_t> room) const {
+Rc KeptStream::writeTo(ObjectPlace& place, cmExpandObj& expander, std::span<std::uint8_t> room) const {
     for (const Part& part : parts) {
         if (&part != &parts.front())
-            if (const Rc rc = fioResetHandleMarkers(file); rc.failed()) return rc;
-        const Rc rc =
-            part.compressed ? expandTo(file, part.bytes, expander, room) : fioWrite(file, part.bytes);
+            if (const Rc rc = place.partBegins(); rc.failed()) return rc;
+        const Rc rc = part.compressed ? expandTo(place, part.bytes, expander, room) : place.write(part.bytes);
         if (rc.failed()) return rc;
     }
     return {};

@@ -26,8 +26,8 @@
 
 #include "base/crew.h"
 #include "base/rc.h"
-#include "filedata/fio.h"
 #include "reduction/lzw.h"
+#include "restore/object_place.h"
 #include "restore/restore_list.h"
 
 namespace zar {
@@ -44,7 +44,7 @@ struct KeptStream {
 
     std::size_t size() const;
     // `room` is for expanded data.
-    Rc writeTo(fioHandle& file, cmExpandObj& expander, std::span<std::uint8_t> room) const;
+    Rc writeTo(ObjectPlace& place, cmExpandObj& expander, std::span<std::uint8_t> room) const;
 };
 
 struct WholeObject {
@@ -52,7 +52,7 @@ struct WholeObject {
     OpenMode mode = OpenMode::writeNew;
     KeptStream stream;
 
-    // --- What fioClose said ---
+    // --- What FilePlace::close said ---
     Rc rc{};
     bool stands = false;
 };

@@ -1,0 +1,21 @@
+#include "restore/object_place.h"
+
+#include "filedata/attribute_setting.h"
+#include "settings/current_options.h"
+
+namespace zar {
+
+Rc FilePlace::open(const restListEntry& entry, OpenMode mode) {
+    entry_ = &entry;
+    return fioOpen(getDestFileSpec(entry), &entry.attrib, mode, file_, entry.spec->fileRun.get());
+}
+
+Rc FilePlace::close(bool& stands) {
+    Rc rc = fioClose(file_, &stands);
+    if (rc == rc::privilegeNotHeld) rc = {};  // who may not give files away restores them as his own
+    if (rc.ok() && optGetCurrentOptions()->enable8dot3NameSupport)
+        fioSetFileShortName(getDestFileSpec(*entry_), &entry_->attrib);
+    return rc;
+}
+
+}  // namespace zar

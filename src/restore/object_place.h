@@ -1,0 +1,51 @@
+// Where the data of one restored object goes: a file, and whatever else a kind of restore names
+// in RestoreKind::placeOf. Its bytes come deciphered and expanded, in pieces of any size.
+//
+//     rc = place.open(entry, mode);
+//     rc = place.write(bytes);
+//     rc = place.partBegins();       where the sender put a marker
+//     rc = place.close(stands);
+//
+// One that goes before close leaves nothing of the object, and keeps what was there before.
+// After a failure of open the user may have been asked, and it is called again.
+#pragma once
+
+#include <cstdint>
+
+#include "base/bytes.h"
+#include "base/rc.h"
+#include "filedata/fio.h"
+#include "restore/restore_list.h"
+
+namespace zar {
+
+class ObjectPlace {
+public:
+    virtual ~ObjectPlace() = default;
+
+    // rc::alreadyExists, rc::fileInUse and rc::diskFull are asked about, as `mode` is: it says
+    // what may become of an object that is there.
+    virtual Rc open(const restListEntry& entry, OpenMode mode) = 0;
+    virtual Rc write(ByteView bytes) = 0;
+    virtual Rc partBegins() { return {}; }
+    // The next bytes are so many of the object's own, without a description in front.
+    virtual Rc plainDataBegins(std::uint64_t) { return {}; }
+    // Ends the object whatever it answers. `stands`: it is there with all its data, even if the
+    // result tells that something about it could not be set.
+    virtual Rc close(bool& stands) = 0;
+};
+
+class FilePlace final : public ObjectPlace {
+public:
+    Rc open(const restListEntry& entry, OpenMode mode) override;
+    Rc write(ByteView bytes) override { return fioWrite(*file_, bytes); }
+    Rc partBegins() override { return fioResetHandleMarkers(*file_); }
+    Rc plainDataBegins(std::uint64_t size) override { return fioStartFileDataBlock(*file_, size); }
+    Rc close(bool& stands) override;
+
+private:
+    const restListEntry* entry_ = nullptr;
+    fioHandlePtr file_;
+};
+
+}  // namespace zar
