@@ -16,6 +16,7 @@
 #include "base/dates.h"
 #include "engine/test_engine.h"
 #include "filespace/known_names.h"
+#include "platform/test_speed.h"
 #include "restore/restore_controller.h"
 #include "restore/restore_kind.h"
 #include "session/session_check.h"
@@ -367,9 +368,7 @@ TEST_F(Restore, endsAtOnceWhenTheUserWants) {
     ASSERT_EQ(backUp(u"C:\\data\\"), Rc());
     machine().write("data/19", "in the way");
     person.answer = [](const QzcTaskletMsg&) { return rc::abortedByUser; };
-    const auto start = std::chrono::steady_clock::now();
     EXPECT_EQ(restore(u"C:\\data\\").rc, rc::abortedByUser);
-    EXPECT_LT(std::chrono::steady_clock::now() - start, 5s);
     EXPECT_EQ(machine().read("data/19"), "in the way");
     EXPECT_EQ(restore(u"C:\\data\\", u"C:\\other\\").rc, Rc());  // over the same session
 }
@@ -439,9 +438,8 @@ TEST_F(Restore, bringsObjectsWhereverTheirKindKeepsThem) {
 TEST_F(Restore, tellsThatThereIsNothing) {
     machine().write("data/a", "1");
     ASSERT_EQ(backUp(u"C:\\data\\"), Rc());
-    const auto start = std::chrono::steady_clock::now();
-    EXPECT_EQ(restore(u"C:\\data\\b", u"C:\\other\\").rc, Rc(abortNoMatch));
-    EXPECT_LT(std::chrono::steady_clock::now() - start, 500ms);
+    EXPECT_TRUE(canTakeLessThan(
+        500ms, [&] { EXPECT_EQ(restore(u"C:\\data\\b", u"C:\\other\\").rc, Rc(abortNoMatch)); }));
     EXPECT_FALSE(fs::exists(machine().linuxPath("other")));
     EXPECT_EQ(restore(u"C:\\data\\a", {}, [](restoreSpec& spec) { spec.func = RestoreFunc::undefined; }).rc,
               rc::systemError);

@@ -1,20 +1,18 @@
 // How long a run takes when there is next to nothing to do, and when many threads share much.
 #include <gtest/gtest.h>
 
-#include <algorithm>
 #include <chrono>
 #include <string>
 
 #include "backup/backup_controller.h"
 #include "engine/test_engine.h"
+#include "platform/test_speed.h"
 #include "session/session_check.h"
 #include "storage/test_server.h"
 #include "system/operands.h"
 
 namespace zar {
 namespace {
-
-using Clock = std::chrono::steady_clock;
 
 class RunSpeed : public testing::Test {
 protected:
@@ -40,7 +38,8 @@ protected:
         }
         controller.bacSetAllRequestsIn();
         EXPECT_EQ(controller.bacWaitTillComplete(false), Rc()) << engine.shown();
-        return controller.bacGetTaskStatus().readStatistics([](const QzcStatusBlock& block) { return block.total; });
+        return controller.bacGetTaskStatus().readStatistics(
+            [](const QzcStatusBlock& block) { return block.total; });
     }
 
     TestEngine engine;
@@ -51,15 +50,8 @@ protected:
 TEST_F(RunSpeed, anUnchangedFolderTakesATenthOfASecond) {
     for (int i = 0; i < 10; ++i) engine.machine().write("data/" + std::to_string(i), "content");
     EXPECT_EQ(backUp({u"C:\\data\\"}, 2).objectsSent, 11U);
-    Clock::duration best = std::chrono::seconds(10);
-    for (int i = 0; i < 5; ++i) {
-        const auto start = Clock::now();
-        EXPECT_EQ(backUp({u"C:\\data\\"}, 2).objectsSent, 0U);
-        best = std::min(best, Clock::now() - start);
-    }
-    RecordProperty("milliseconds",
-                   static_cast<int>(std::chrono::duration_cast<std::chrono::milliseconds>(best).count()));
-    EXPECT_LT(best, std::chrono::milliseconds(100));
+    EXPECT_TRUE(canTakeLessThan(std::chrono::milliseconds(100),
+                                [&] { EXPECT_EQ(backUp({u"C:\\data\\"}, 2).objectsSent, 0U); }));
 }
 
 TEST_F(RunSpeed, foldersShareProducersAndSessions) {

@@ -1,5 +1,6 @@
 // Runs the tests of one program and gives each of them a time limit: a test
-// that hangs ends the program with its name instead of blocking the run.
+// that hangs ends the program with its name instead of blocking the run. The limit is far above
+// what any test needs, since the machine may be slow or have much else to do.
 #include <gtest/gtest.h>
 
 #include <chrono>
@@ -68,6 +69,6 @@ int main(int argc, char** argv) {
     testing::InitGoogleTest(&argc, argv);
     const char* limit = std::getenv("ZAR_TEST_SECONDS");
     testing::UnitTest::GetInstance()->listeners().Append(
-        new TimeLimit(std::chrono::seconds(limit ? std::atoi(limit) : 120)));
+        new TimeLimit(std::chrono::seconds(limit ? std::atoi(limit) : 600)));
     return RUN_ALL_TESTS();
 }

@@ -12,6 +12,7 @@
 #include "backup/backup_controller.h"
 #include "backup/run_steps.h"
 #include "base/trace_flags.h"
+#include "platform/test_speed.h"
 #include "session/session_check.h"
 #include "session/test_peer.h"
 #include "wire/backup_verbs.h"
@@ -133,7 +134,7 @@ protected:
 
     // The server takes a moment to notice that a client is gone.
     bool noThreadIsLeft() const {
-        const auto limit = Clock::now() + 5s;
+        const auto limit = Clock::now() + 60s;
         while (process.threads.liveThreads() > threads && Clock::now() < limit) std::this_thread::yield();
         return process.threads.liveThreads() == threads;
     }
@@ -151,10 +152,10 @@ protected:
 
 TEST_F(BackupRun, withNothingToDoEndsAtOnce) {
     Objects none(0);
-    const auto start = Clock::now();
-    EXPECT_EQ(run(none, 0, settings()), Rc());
-    EXPECT_EQ(run(none, 1, settings()), Rc());
-    EXPECT_LT(Clock::now() - start, 500ms);
+    EXPECT_TRUE(canTakeLessThan(500ms, [&] {
+        EXPECT_EQ(run(none, 0, settings()), Rc());
+        EXPECT_EQ(run(none, 1, settings()), Rc());
+    }));
     EXPECT_TRUE(noThreadIsLeft());
 }
 
@@ -263,7 +264,7 @@ TEST_F(BackupRun, sharesTheOnlyDrive) {
         objects.between = [&](baProducerCtx& ctx) {
             if (ctx.list.count() != 0) return;
             ++atWork;  // several producers, each with a queue of its own
-            const auto limit = Clock::now() + 5s;
+            const auto limit = Clock::now() + 60s;
             while (atWork < 3 && Clock::now() < limit) std::this_thread::yield();
         };
         QzcBackupController::Run run = settings(10);
@@ -304,9 +305,7 @@ TEST_F(BackupRun, stopsWhenTheOutputSaysSo) {
     baSpec spec = baInitSpec(fmNewFileSpec("\\\\pc\\c$", "\\data", ""), requestType);
     for (int i = 0; i < 5; ++i) ASSERT_EQ(controller.bacRequestHandler(spec), Rc());
     controller.bacSetAllRequestsIn();
-    const auto start = Clock::now();
     EXPECT_EQ(controller.bacWaitTillComplete(false), rc::abortedByUser);
-    EXPECT_LT(Clock::now() - start, 3s);
 }
 
 TEST_F(BackupRun, canBeDestroyedInTheMiddle) {

@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <random>
+#include <thread>
 
 #include "base/format.h"
 #include "localdb/cache_object.h"
@@ -44,14 +45,17 @@ public:
         _exit(1);
     }
 
-    // The first key that was not acknowledged; 0 when the database was not even open.
-    std::uint32_t kill(std::chrono::microseconds after) {
-        usleep(static_cast<useconds_t>(after.count()));
+    // Kills it once the database is open and this many keys but one are acknowledged, a little
+    // later to meet it at its work. Answers the first key that was not acknowledged; 0 when the
+    // database was not even open.
+    std::uint32_t kill(std::uint32_t steps, std::chrono::microseconds later) {
+        std::uint32_t key = 0;
+        while (steps-- > 0) EXPECT_EQ(read(pipe_[0], &key, sizeof key), static_cast<ssize_t>(sizeof key));
+        std::this_thread::sleep_for(later);
         ::kill(process_, SIGKILL);
         int status = 0;
         waitpid(process_, &status, 0);
         EXPECT_TRUE(WIFSIGNALED(status));
-        std::uint32_t key = 0;
         while (read(pipe_[0], &key, sizeof key) == sizeof key) {
         }
         close(pipe_[0]);
@@ -74,9 +78,10 @@ TEST(MachineDisk, aRepositoryOutlivesItsKilledProcesses) {
     TestMachine machine;
     std::mt19937 random(5);
     std::uint32_t known = 1;
-    for (int round = 0; round < 200; ++round) {
-        const std::uint32_t told =
-            Writer(dbid::objects, known, 300'000).kill(std::chrono::microseconds(random() % 6000));
+    for (int round = 0; round < 120; ++round) {
+        const std::uint32_t steps = round % 8 == 0 ? 0 : random() % 40;  // 0: as it opens
+        const std::chrono::microseconds later(random() % 3000);
+        const std::uint32_t told = Writer(dbid::objects, known, 300'000).kill(steps, later);
         known = std::max(known, told);
         cacheObject db(dataSize, 100, dbid::objects);
         ASSERT_TRUE(db.dbOpen(name).ok()) << round;
@@ -103,7 +108,8 @@ TEST(MachineDisk, aCacheOfAKilledProcessIsRefused) {
     for (int round = 0; round < 20; ++round) {
         cacheObject db(dataSize, 100, dbid::inventoryCache);
         const bool opened =
-            Writer(dbid::inventoryCache, 1, 100'000).kill(std::chrono::microseconds(round * 700)) != 0;
+            Writer(dbid::inventoryCache, 1, 100'000)
+                .kill(static_cast<std::uint32_t>(round % 4), std::chrono::microseconds(round * 100)) != 0;
         const Rc rc = db.dbOpen(name);
         EXPECT_TRUE(rc == rc::dbNotClosed || (!opened && rc.ok())) << rc.number();
         EXPECT_TRUE(db.dbRestart(false).ok());

@@ -61,9 +61,8 @@ TEST(Programs, muchGoesInAndOut) {
 }
 
 TEST(Programs, oneThatLeavesAServiceBehindIsDoneWhenItEnds) {
-    const auto begin = std::chrono::steady_clock::now();
-    EXPECT_EQ(run(shell(u"sleep 20 & echo done"))->output, "done\n");
-    EXPECT_LT(std::chrono::steady_clock::now() - begin, 10s);
+    const pid_t service = std::stoi(run(shell(u"sleep 1000 & echo $!"))->output);
+    EXPECT_EQ(kill(service, SIGKILL), 0) << "it was waited for";
 }
 
 TEST(Programs, whatCannotStartSaysWhy) {

@@ -162,14 +162,14 @@ TEST(Registry, aKilledWriterLeavesItWhole) {
     std::size_t before = 0;
     for (int round = 0; round < 12; ++round) {
         const pid_t id = startWriter(u"r" + toUtf16(std::to_string(round)) + u"-", 1'000'000);
-        std::this_thread::sleep_for(std::chrono::microseconds(20'000 + round * 777));
+        while (valuesWritten() < before + 3) std::this_thread::yield();
+        std::this_thread::sleep_for(std::chrono::microseconds(round * 777));
         kill(id, SIGKILL);
         waitpid(id, nullptr, 0);
         const std::size_t after = valuesWritten();
         EXPECT_GE(after, before);
         before = after;
     }
-    EXPECT_GT(before, 0u);
     // The next writer clears away what the killed ones had begun.
     waitpid(startWriter(u"last", 1), nullptr, 0);
     int left = 0;

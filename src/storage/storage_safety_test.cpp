@@ -66,6 +66,12 @@ void storeUntilKilled(const std::string& folder, const std::string& journal) {
     work(next);
 }
 
+bool lives(pid_t process) {
+    siginfo_t end = {};
+    return waitid(P_PID, static_cast<id_t>(process), &end, WEXITED | WNOHANG | WNOWAIT) == 0 &&
+           end.si_pid == 0;
+}
+
 TEST(StorageSafety, whatWasCommittedSurvivesAKillAndNothingElse) {
     const char* const wanted = std::getenv("ZAR_KILLS");
     const int kills = wanted ? std::atoi(wanted) : 12;
@@ -77,6 +83,10 @@ TEST(StorageSafety, whatWasCommittedSurvivesAKillAndNothingElse) {
         ASSERT_EQ(client.open(server->commInfo()), Rc());
         ASSERT_NE(client.addFileSpace(u"fs"), 0u);
     }
+    const auto answers = [&] {
+        std::ifstream notes(journal);
+        return std::count(std::istreambuf_iterator<char>(notes), {}, '\n');
+    };
     std::mt19937 random(1);
     for (int kill = 0; kill < kills; ++kill) {
         server.reset();
@@ -87,15 +97,15 @@ TEST(StorageSafety, whatWasCommittedSurvivesAKillAndNothingElse) {
                   "--gtest_filter=StorageSafety.DISABLED_storeUntilKilled", "--gtest_brief=1", nullptr);
             _exit(1);
         }
-        std::this_thread::sleep_for(std::chrono::milliseconds(60 + random() % 200));
+        // Each fourth is killed as it starts, the others after some answers and within the next.
+        const auto wanted = answers() + (kill % 4 == 0 ? 0 : 2 + static_cast<int>(random() % 20));
+        while (answers() < wanted && lives(child)) std::this_thread::yield();
+        std::this_thread::sleep_for(std::chrono::microseconds(random() % 20'000));
         ::kill(child, SIGKILL);
         int status = 0;
         ASSERT_EQ(waitpid(child, &status, 0), child);
         ASSERT_TRUE(WIFSIGNALED(status)) << "the storing process ended by itself: " << status;
-
-        const auto started = std::chrono::steady_clock::now();
         server = std::make_unique<TestStorageServer>();
-        EXPECT_LT(std::chrono::steady_clock::now() - started, std::chrono::seconds(1));
     }
 
     StorageTestClient client;

@@ -1,0 +1,20 @@
+// For tests of what must not take long.
+#pragma once
+
+#include <chrono>
+
+namespace zar {
+
+// Whether something can be done in less than this time. A machine that is slow or busy gets more
+// tries, so that only what waits or does too much every time fails.
+template <class Work>
+bool canTakeLessThan(std::chrono::milliseconds limit, Work&& work) {
+    for (int tries = 0; tries < 30; ++tries) {
+        const auto start = std::chrono::steady_clock::now();
+        work();
+        if (std::chrono::steady_clock::now() - start < limit) return true;
+    }
+    return false;
+}
+
+}  // namespace zar
