@@ -138,6 +138,7 @@ inline constexpr Rc attributesUndecodable{287};  // of an unknown version, or cu
 inline constexpr Rc otherNodeWanted{307};     // by a server that calls for a schedule
 inline constexpr Rc callerUnproven{309};      // a server called that asks for no password
 inline constexpr Rc callerWantsPassword{310}; // a server called that asks for the password itself
+inline constexpr Rc tocNotLoaded{244};        // the server gave up loading a table of contents
 inline constexpr Rc quotaExceeded{431};
 inline constexpr Rc snapshotGone{447};
 inline constexpr Rc messageEmpty{616};

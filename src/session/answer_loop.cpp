@@ -39,12 +39,22 @@ Rc AnswerLoop::next() {
     while (true) {
         if (Rc rc = party_.receiveVerb(verb_); rc.failed()) return finish(rc);
         if (Rc result; endsTransaction(verb_, result)) return finish(result.ok() ? rc::finished : result);
-        if (!verb_.is<verb::Confirm>()) return {};
-        confirmRefused_ |= confirm_.answer != ConfirmAnswer::yes;
-        const Rc rc = confirm_.numbered ? cuConfirmRespNum(party_, confirm_.answer, 1)
-                                        : cuConfirmResp(party_, confirm_.answer);
-        if (rc.failed()) return finish(rc);
+        Rc answered;
+        if (verb_.is<verb::Confirm>())
+            answered = confirm();
+        else if (!confirm_.otherQuestions || !confirm_.otherQuestions(verb_, answered))
+            return {};
+        if (answered.failed()) {
+            party_.breakOff();
+            return finish(answered);
+        }
     }
+}
+
+Rc AnswerLoop::confirm() {
+    confirmRefused_ |= confirm_.answer != ConfirmAnswer::yes;
+    return confirm_.numbered ? cuConfirmRespNum(party_, confirm_.answer, 1)
+                             : cuConfirmResp(party_, confirm_.answer);
 }
 
 Rc AnswerLoop::refuse(std::uint32_t wanted) {

@@ -12,6 +12,8 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
+#include <utility>
 
 #include "base/rc.h"
 #include "session/transaction.h"
@@ -23,11 +25,15 @@ namespace zar {
 struct ConfirmPolicy {
     ConfirmAnswer answer = ConfirmAnswer::yes;
     bool numbered = false;  // by ConfirmRespNum: queries of backup sets
+    // Answers the server's other questions; false for a verb that is none. A failure ends the
+    // conversation, for the server would wait.
+    std::function<bool(const ReceivedVerb& verb, Rc& result)> otherQuestions = {};
 };
 
 class AnswerLoop {
 public:
-    explicit AnswerLoop(VerbParty& party, ConfirmPolicy confirm = {}) : party_(party), confirm_(confirm) {}
+    explicit AnswerLoop(VerbParty& party, ConfirmPolicy confirm = {})
+        : party_(party), confirm_(std::move(confirm)) {}
     ~AnswerLoop();
     AnswerLoop(const AnswerLoop&) = delete;
     AnswerLoop& operator=(const AnswerLoop&) = delete;
@@ -52,6 +58,7 @@ public:
 
 private:
     Rc finish(Rc rc);
+    Rc confirm();
 
     VerbParty& party_;
     const ConfirmPolicy confirm_;

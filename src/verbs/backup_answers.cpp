@@ -6,7 +6,9 @@
 #include "base/format.h"
 #include "base/log_file.h"
 #include "base/trace_diagnostics.h"
+#include "verbs/answer_records.h"
 #include "verbs/network_attributes.h"
+#include "wire/archive_verbs.h"
 #include "wire/query_verbs.h"
 
 namespace zar {
@@ -29,13 +31,6 @@ void nameByVersion(std::u16string& name, const dsDate& date) {
                        date.hour, date.minute, date.second, ending);
 }
 
-RestoreOrder orderOf(const RestoreOrder& order) {
-    return order;
-}
-RestoreOrder orderOf(std::uint64_t order) {
-    return {0, 0, 0, static_cast<std::uint32_t>(order >> 32), static_cast<std::uint32_t>(order)};
-}
-
 std::string textOf(const dsDate& date) {
     return formatNarrow("%04d-%02d-%02d %02d:%02d:%02d", date.year(), date.month, date.day, date.hour,
                         date.minute, date.second);
@@ -55,6 +50,14 @@ const char* kindName(ObjType type) {
         default:
             return "AGGR";
     }
+}
+
+template <class Verb>
+constexpr const char* receiverOf() {
+    return requires(Verb verb) {
+        verb.descr;
+    }
+    ? "cuGetArchQryResp" : "cuGetBackQryResp";
 }
 
 }  // namespace
@@ -90,37 +93,20 @@ Rc BackupAnswers::takeNames(const Text<VF_HL>& hl, const Text<VF_LL>& ll, Backup
 // rc::nameTooLong for an object that has to be skipped.
 template <class Verb>
 Rc BackupAnswers::take(const Verb& verb, BackupObject& object) {
+    qryRespObj_t& record = object.record;
+    takeRecord(verb, record, members_);
     object.fsID = 0;
     object.attrib = {};
     object.baseAttrib.reset();
     object.mediaClass = 0;
     object.isGroupLeader = false;
     object.objInfo = verb.objInfo;
-    qryRespObj_t& record = object.record;
-    std::vector<GroupMember> members = std::move(record.groupMembers);  // keeps its memory
-    members.clear();
-    record = {};
-
-    record.insDate = verb.insDate;
-    record.objState = ObjState::active;
     if constexpr (requires { verb.versId; }) {
         object.fsID = verb.fsID;
         object.mediaClass = verb.mediaClass;
-        record.objId = verb.versId;
-        record.objState = verb.objState;
-        record.expDate = verb.expDate;
-        record.objType = verb.objType;
-        record.restoreOrder = orderOf(verb.restoreOrder);
     }
-    if constexpr (requires { verb.groupType; }) {
-        object.isGroupLeader = verb.isGroupLeader != 0;
-        record.groupType = verb.groupType;
-        record.groupObjId = verb.groupObjId;
-        if (record.isDelta()) record.baseRestoreOrder = verb.baseRestoreOrder;
-        if (members_)
-            for (std::size_t i = 0; i < verb.groupInfo.size(); ++i) members.push_back(verb.groupInfo[i]);
-    }
-    record.groupMembers = std::move(members);
+    if constexpr (requires { verb.isGroupLeader; }) object.isGroupLeader = verb.isGroupLeader != 0;
+    if constexpr (requires { verb.descr; }) object.description = verb.descr.text(rules_);
 
     if (Rc rc = takeNames(verb.hl, verb.ll, object); rc.failed()) {
         (void)trMsgPrintfIf(TR_VERBINFO, 14056, u"", object.hl, object.ll);
@@ -129,14 +115,12 @@ Rc BackupAnswers::take(const Verb& verb, BackupObject& object) {
     bind(verb.mgmtClass, verb.copyGroup, object.attrib);
     if (Rc rc = NetToAttrib(verb.objInfo, object.attrib); rc == rc::attributesUnreadable) {
         if (object.attrib.type == newerFormat) {
-            ZAR_TRACE(TR_SESSION,
-                      "cuGetBackQryResp: Unknown objInfo header format: fsID = %lu, hl = %s, ll = %s\n",
-                      object.fsID, object.hl, object.ll);
+            ZAR_TRACE(TR_SESSION, "%s: Unknown objInfo header format: fsID = %lu, hl = %s, ll = %s\n",
+                      receiverOf<Verb>(), object.fsID, object.hl, object.ll);
             return {};
         }
-        (void)errorLogWrite(
-            formatNarrow("cuGetBackQryResp(): Unknown attribs format for '%s%s', fsID:%lu, skipping\n",
-                         object.hl, object.ll, object.fsID));
+        (void)errorLogWrite(formatNarrow("%s(): Unknown attribs format for '%s%s', fsID:%lu, skipping\n",
+                                         receiverOf<Verb>(), object.hl, object.ll, object.fsID));
         return rc;
     }
     if constexpr (requires { verb.baseObjInfo; }) {
@@ -152,6 +136,38 @@ Rc BackupAnswers::take(const Verb& verb, BackupObject& object) {
     if (testFlag(TEST_GETALLVERSIONS) && record.objType == ObjType::file)
         nameByVersion(object.ll, record.insDate);
     if (traceOn(TR_VERBINFO) || traceOn(TR_ARVEX)) trace(object, verb.owner.text(rules_));
+    return {};
+}
+
+template <class Verb>
+Rc BackupAnswers::takeRecon(const Verb& verb, BackupObject& object) {
+    object = {};
+    object.action = verb.action;
+    qryRespObj_t& record = object.record;
+    record.objId = verb.objId;
+    record.restoreOrder = verb.restoreOrder;
+    ByteView baseInfo;
+    if constexpr (requires { verb.groupType; }) {
+        record.objType = verb.objType;
+        record.groupType = verb.groupType;
+        record.groupObjId = verb.groupObjId;
+        if (record.isDelta()) {
+            record.baseRestoreOrder = verb.baseRestoreOrder;
+            baseInfo = verb.baseObjInfo;
+        }
+    }
+    if (Rc rc = takeNames(verb.hl, verb.ll, object); rc.failed()) return rc;
+    if (verb.action == reconNameOnly) return {};
+
+    object.objInfo = verb.objInfo;
+    Rc rc = NetToAttrib(verb.objInfo, object.attrib);
+    if (rc != rc::attributesUnreadable && record.isDelta())
+        rc = NetToAttrib(baseInfo, object.baseAttrib.emplace());
+    if (rc == rc::attributesUnreadable) {
+        (void)trMsgPrintfIf(TR_SESSION, 20729, object.fsID, object.hl, object.ll);
+        return rc;
+    }
+    if (appType_ != applTypeApi) CnvtName(verb.objInfo, object.hl, object.ll);
     return {};
 }
 
@@ -182,29 +198,50 @@ template <class Verb>
 bool BackupAnswers::takeIf(BackupObject& object, Rc& result) {
     if (!answers_.verb().is<Verb>()) return false;
     Verb verb;
-    result = answers_.verb().read(verb).ok() ? take(verb, object) : answers_.refuse(Verb::code);
+    if (answers_.verb().read(verb).failed())
+        result = answers_.refuse(Verb::code);
+    else if constexpr (requires { verb.action; })
+        result = takeRecon(verb, object);
+    else
+        result = take(verb, object);
     return true;
 }
 
-Rc cuGetBackQryResp(BackupAnswers& answers, BackupObject& object) {
+struct BackupAnswers::Notes {
+    MessageNumber aborted, unexpected;
+};
+
+template <class Newest, class... Older>
+Rc BackupAnswers::next(BackupObject& object, const Notes& notes) {
     while (true) {
-        if (Rc rc = answers.answers_.next(); rc.failed()) {
+        if (Rc rc = answers_.next(); rc.failed()) {
             const bool aborted = rc.number() > 0 && rc != rc::finished && rc != Rc(abortNoMatch);
-            if (aborted) (void)trMsgPrintfIf(TR_SESSION, 20731, rc);
+            if (aborted) (void)trMsgPrintfIf(TR_SESSION, notes.aborted, rc);
             return rc;
         }
         Rc rc;
-        const bool known = answers.takeIf<verb::BackQryRespEnhanced3>(object, rc) ||
-                           answers.takeIf<verb::BackActiveQryResp>(object, rc) ||
-                           answers.takeIf<verb::BackQryRespEnhanced2>(object, rc) ||
-                           answers.takeIf<verb::BackQryResp>(object, rc);
-        if (!known) {
-            (void)trMsgPrintfIf(TR_SESSION, 20732);
-            return answers.answers_.refuse(verb::BackQryRespEnhanced3::code);
+        if (!takeIf<Newest>(object, rc) && !(takeIf<Older>(object, rc) || ...)) {
+            (void)trMsgPrintfIf(TR_SESSION, notes.unexpected);
+            return answers_.refuse(Newest::code);
         }
         if (rc != rc::attributesUnreadable && rc != rc::nameTooLong) return rc;
-        ++answers.skipped_;
+        ++skipped_;
     }
+}
+
+Rc cuGetBackQryResp(BackupAnswers& answers, BackupObject& object) {
+    return answers.next<verb::BackQryRespEnhanced3, verb::BackActiveQryResp, verb::BackQryRespEnhanced2,
+                        verb::BackQryResp>(object, {.aborted = 20731, .unexpected = 20732});
+}
+
+Rc cuGetArchQryResp(BackupAnswers& answers, BackupObject& object) {
+    return answers.next<verb::ArchQryRespEnhanced2, verb::ArchQryResp>(
+        object, {.aborted = 20725, .unexpected = 20726});
+}
+
+Rc cuGetPitReconQryResp(BackupAnswers& answers, BackupObject& object) {
+    return answers.next<verb::PITReconQryRespEnh, verb::PITReconQryResp>(
+        object, {.aborted = 20731, .unexpected = 20732});
 }
 
 }  // namespace zar

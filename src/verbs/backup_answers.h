@@ -1,4 +1,4 @@
-// What the server answers to a query for backup objects: one object for each call.
+// What the server answers to a query for objects, backed up or archived: one for each call.
 //
 //     if (Rc rc = cuBackQryEnh(session, {.spec = spec, .objType = ObjType::file}); rc.failed()) return rc;
 //     BackupAnswers answers(session);
@@ -57,7 +57,9 @@ struct BackupObject {
     qryRespObj_t record;
     std::uint8_t mediaClass = 0;
     bool isGroupLeader = false;
-    ByteView objInfo;  // the attributes as they came; good until the next answer
+    std::u16string description;  // of an archived object
+    std::uint8_t action = 0;     // that a reconciliation asks for
+    ByteView objInfo;            // the attributes as they came; good until the next answer
 };
 
 class BackupAnswers {
@@ -72,11 +74,18 @@ public:
 
 private:
     friend Rc cuGetBackQryResp(BackupAnswers& answers, BackupObject& object);
+    friend Rc cuGetArchQryResp(BackupAnswers& answers, BackupObject& object);
+    friend Rc cuGetPitReconQryResp(BackupAnswers& answers, BackupObject& object);
 
+    struct Notes;  // the messages of one kind of query
+    template <class Newest, class... Older>
+    Rc next(BackupObject& object, const Notes& notes);
     template <class Verb>
     bool takeIf(BackupObject& object, Rc& result);
     template <class Verb>
     Rc take(const Verb& verb, BackupObject& object);
+    template <class Verb>
+    Rc takeRecon(const Verb& verb, BackupObject& object);
     Rc takeNames(const Text<VF_HL>& hl, const Text<VF_LL>& ll, BackupObject& object);
     void bind(std::uint32_t mgmtClass, std::uint32_t copyGroup, attrib_t& attrib);
     void trace(const BackupObject& object, std::u16string_view owner) const;
@@ -94,5 +103,10 @@ private:
 // rc::finished after the last object; abortNoMatch (2) when there is none, or the reason of
 // the server's abort; 136 for a verb that doesn't belong here, which ends the conversation.
 Rc cuGetBackQryResp(BackupAnswers& answers, BackupObject& object);
+Rc cuGetArchQryResp(BackupAnswers& answers, BackupObject& object);
+
+// Answers to cuPitReconQry. With the action reconNameOnly an object has no attributes.
+Rc cuGetPitReconQryResp(BackupAnswers& answers, BackupObject& object);
+inline constexpr std::uint8_t reconNameOnly = 1;
 
 }  // namespace zar

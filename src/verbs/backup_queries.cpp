@@ -41,7 +41,7 @@ void fill(Verb& verb, const BackupQuery& query, const QueryNames& names, const c
     verb.hl.wildcards = verb.ll.wildcards = query.wildcards;
     verb.copyGroup = query.copyGroup;
     verb.mgmtClass = query.mgmtClass;
-    verb.owner = query.owner.empty() ? std::u16string_view(u"*") : query.owner;
+    verb.owner = orAll(query.owner);
     verb.objState = query.pitDate.isZero() ? query.objState : ObjState::any;
     verb.ordering = query.ordering;
     verb.pitRestDate = query.pitDate;

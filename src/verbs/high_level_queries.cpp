@@ -28,13 +28,15 @@ BackupQuery queryOf(const VersionQuery& query, ObjType objType) {
             .ordering = query.ordering};
 }
 
+using Receiver = Rc (*)(BackupAnswers&, BackupObject&);
+
 // Reads all answers and keeps the newest that is early enough and accepted.
-Rc findNewest(BackupAnswers& answers, const dsDate& notAfter,
+Rc findNewest(BackupAnswers& answers, Receiver receive, const dsDate& notAfter,
               const std::function<bool(const BackupObject&)>& accept, FoundVersion& newest) {
     newest = {};
     BackupObject object;
     Rc rc;
-    while ((rc = cuGetBackQryResp(answers, object)).ok()) {
+    while ((rc = receive(answers, object)).ok()) {
         const qryRespObj_t& record = object.record;
         const bool accepted = accept(object);  // looks at all of them
         if (!accepted || (!notAfter.isZero() && record.insDate > notAfter)) continue;
@@ -60,7 +62,7 @@ Rc hlQryNewestBackup(SessionObject& session, const VersionQuery& query, FoundVer
     if (Rc rc = cuBackQry(session, queryOf(query, ObjType::filesAndDirs)); rc.failed()) return rc;
     BackupAnswers answers(session);
     return findNewest(
-        answers, query.notAfter, [](const BackupObject&) { return true; }, newest);
+        answers, cuGetBackQryResp, query.notAfter, [](const BackupObject&) { return true; }, newest);
 }
 
 Rc hlQryObjList(SessionObject& session, const VersionQuery& query, GroupCheck group, FoundVersion& newest) {
@@ -72,7 +74,7 @@ Rc hlQryObjList(SessionObject& session, const VersionQuery& query, GroupCheck gr
     bool belongs = group.kind != GroupCheck::Kind::member;
     BackupAnswers answers(session, BackupAnswers::Members::yes);
     const Rc rc = findNewest(
-        answers, query.notAfter,
+        answers, cuGetBackQryResp, query.notAfter,
         [&](const BackupObject& object) {
             if (group.kind == GroupCheck::Kind::ledBy && object.record.groupObjId != group.groupId)
                 belongs = false;
@@ -94,9 +96,17 @@ Rc hlQryObjectVersion(SessionObject& session, const VersionQuery& query, std::ui
     if (Rc rc = cuBackQry(session, question); rc.failed()) return rc;
     BackupAnswers answers(session, BackupAnswers::Members::yes);
     const Rc rc = findNewest(
-        answers, query.notAfter, [&](const BackupObject& object) { return isMember(object, groupId); },
-        version);
+        answers, cuGetBackQryResp, query.notAfter,
+        [&](const BackupObject& object) { return isMember(object, groupId); }, version);
     return rc.failed() || version.found() ? rc : Rc(abortNoMatch);
+}
+
+Rc hlQryNewestArchive(SessionObject& session, const ArchiveQuery& query, FoundVersion& newest) {
+    newest = {};
+    if (Rc rc = cuArchQry(session, query); rc.failed()) return rc;
+    BackupAnswers answers(session);
+    return findNewest(
+        answers, cuGetArchQryResp, {}, [](const BackupObject&) { return true; }, newest);
 }
 
 // --- Objects by name ---
@@ -142,8 +152,34 @@ bool isOwnNode(const SessionObject& session, std::u16string_view node) {
 
 }  // namespace
 
+// Archives keep every directory as an object, so one question brings them all.
+static Rc archivedDirs(SessionObject& session, const ServerDirQuery& query, DirTree& tree,
+                       std::size_t& skipped) {
+    fileSpec_t spec = query.spec;
+    const std::u16string delimiter(1, spec.space->dirDelimiter);
+    const bool all = spec.hl.empty() || spec.hl == delimiter;
+    spec.hl = all ? u"*" : std::u16string(spec.hl) + delimiter + u"*";
+    spec.ll = u"*";
+    const ArchiveQuery question{
+        .spec = spec, .objType = ObjType::directory, .node = query.node, .owner = query.owner, .ordering = 2};
+    if (Rc rc = cuArchQry(session, question); rc.failed()) return rc;
+    BackupAnswers answers(session);
+    BackupObject object;
+    Rc rc;
+    while ((rc = cuGetArchQryResp(answers, object)).ok())
+        if (Rc added = tree.dtAddDir(object.hl); added.failed()) return added;
+    skipped = answers.skipped();
+    return endOf(rc);
+}
+
 Rc hlQryServerDirs(SessionObject& session, const ServerDirQuery& query, DirTree& tree, std::size_t* skipped) {
     (void)trMsgPrintfIf(TR_DIROPS, 21901);
+    if (query.archived) {
+        std::size_t unreadable = 0;
+        const Rc rc = archivedDirs(session, query, tree, unreadable);
+        if (skipped) *skipped = unreadable;
+        return rc;
+    }
     const std::u16string delimiter(1, query.spec.space->dirDelimiter);
     const bool all = query.spec.hl.empty() || query.spec.hl == delimiter;
     const std::u16string everywhereBelow = all ? u"*" : std::u16string(query.spec.hl) + delimiter + u"*";

@@ -15,6 +15,7 @@
 #include "object/attributes.h"
 #include "object/file_spec.h"
 #include "session/session.h"
+#include "verbs/archive_queries.h"
 #include "verbs/backup_answers.h"
 #include "verbs/directory_tree.h"
 #include "wire/codes.h"
@@ -56,6 +57,9 @@ Rc hlQryObjList(SessionObject& session, const VersionQuery& query, GroupCheck gr
 Rc hlQryObjectVersion(SessionObject& session, const VersionQuery& query, std::uint64_t groupId,
                       FoundVersion& version);
 
+// The newest archived version within the query's range of dates; results as hlQryNewestBackup.
+Rc hlQryNewestArchive(SessionObject& session, const ArchiveQuery& query, FoundVersion& newest);
+
 // --- Objects that were queried at once, to be found by name ---
 
 using ServerObjectTable = std::multimap<std::uint32_t, FoundVersion>;
@@ -71,6 +75,7 @@ struct ServerDirQuery {
     ObjState objState = ObjState::active;
     std::u16string_view node = {}, owner = {};
     dsDate pitDate = {};
+    bool archived = false;  // the directories of archives, in place of those of backups
 };
 // Fills the tree with the server's directories. Asks for them alone where everybody's objects
 // may be seen; else for all files, whose paths then stand without attributes. 2 when the

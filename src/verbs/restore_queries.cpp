@@ -51,10 +51,6 @@ struct Pattern {
     std::u16string hl, ll;
 };
 
-std::u16string_view orAll(std::u16string_view owner) {
-    return owner.empty() ? std::u16string_view(u"*") : owner;
-}
-
 template <class Verb>
 Rc sendRestore(SessionObject& session, const NoQueryRestoreRequest& request, bool withAgent) {
     const Pattern pattern(session, request.spec, Verb::code == verb::NoQueryRestoreEnh::code);

@@ -30,6 +30,11 @@ struct ServerName {
     std::u16string hl, ll;
 };
 
+// Queries that name nobody ask for everybody's objects.
+inline std::u16string_view orAll(std::u16string_view owner) {
+    return owner.empty() ? std::u16string_view(u"*") : owner;
+}
+
 // Paths of the system state keep the case of what follows a "|".
 void upperSystemStatePath(std::u16string& path, const fileSpec_t& spec, std::uint32_t appType);
 

@@ -11,17 +11,29 @@
 #include <utility>
 #include <vector>
 
+#include "base/format.h"
 #include "base/trace_flags.h"
 #include "session/session_check.h"
 #include "session/sign_on.h"
 #include "session/test_peer.h"
+#include "wire/archive_verbs.h"
 #include "wire/backup_verbs.h"
 #include "wire/data_verbs.h"
 #include "wire/filespace_verbs.h"
+#include "wire/object_set_verbs.h"
 #include "wire/query_verbs.h"
+#include "wire/remote_op_verbs.h"
 #include "wire/restore_verbs.h"
 
 namespace zar {
+
+// Digits of a verb's bytes, with spaces between its fields.
+inline std::string hex(std::string_view fields) {
+    std::string digits;
+    for (const char c : fields)
+        if (c != ' ') digits += c;
+    return digits;
+}
 
 class Conversation {
 public:
@@ -29,9 +41,14 @@ public:
         using namespace verb;
         keep<BackIns, BackInsEnhanced, BackInsNorm, BackInsNormEnhanced, BackDel, BackUpd, BackRebind,
              BackRename, BackRenameEnhanced, GroupHandler, StreamMarker, EndDataStream, FSAdd, FSDel, FSUpd,
-             FSUpdEx, FSUpdEnhanced, NoQueryRestore, NoQueryRestoreEnh, ObjectNoQueryRestore>();
+             FSUpdEx, FSUpdEnhanced, NoQueryRestore, NoQueryRestoreEnh, ObjectNoQueryRestore, ArchIns,
+             ArchInsNorm, ArchDel, ArchUpd, ArchRename, ObjectSignal, GetVolumeInfoResp, ImageObjRtrv,
+             RemoteRefNDMPBck, RemoteRefNDMPRst, RemoteDataRef>();
         answer<BackActiveQry, BackQry, BackQryEnhanced3, BackQryGroups, PITReconQry, FSQry, FSQryEnhanced,
-               RestoreQry, CancelRestore>();
+               RestoreQry, CancelRestore, ArchQry, ArchDescQry, ObjectDescQry, ObjectSetQuery,
+               ObjectSetContentsQuery, FSObjectSetQry, ObjectSetforFSQuery, QryAuthNodes, QryRemoteFS,
+               RemoteOpQry, RemoteOpCancel>();
+        answerAlone<LoadToc, RemoteOpInit, RemoteOpEndDef, RemoteOpProgress>();
         session_ = peer.session();
         EXPECT_EQ(OpenSess(*session_), Rc());
         EXPECT_EQ(checkSession(*session_, CheckFor::options), Rc());
@@ -78,6 +95,13 @@ public:
         settle();
         return last_.size();
     }
+    // The last verb as it came, in hexadecimal digits.
+    std::string bytes() {
+        settle();
+        std::string text;
+        for (const std::uint8_t byte : last_) text += formatNarrow("%02X", byte);
+        return text;
+    }
     // How many came since this was last asked.
     int count() {
         settle();
@@ -104,17 +128,31 @@ private:
         }),
          ...);
     }
+    Rc sendAnswers(TestPeer::Client& client, std::size_t most) {
+        while (!answers.empty() && most-- > 0) {
+            BufferLease buffer = client.connection.getBuffer();
+            if (!buffer) return rc::commEnded;
+            std::memcpy(buffer.room().data(), answers.front().data(), answers.front().size());
+            answers.erase(answers.begin());
+            if (Rc rc = client.connection.sendVerb(std::move(buffer)); rc.failed()) return rc;
+        }
+        return {};
+    }
     template <class... Questions>
     void answer() {
         (peer.on<Questions>([this](TestPeer::Client& client, const ReceivedVerb& verb) {
             remember(verb);
-            for (const Bytes& answer : std::exchange(answers, {})) {
-                BufferLease buffer = client.connection.getBuffer();
-                if (!buffer) return rc::commEnded;
-                std::memcpy(buffer.room().data(), answer.data(), answer.size());
-                if (Rc rc = client.connection.sendVerb(std::move(buffer)); rc.failed()) return rc;
-            }
+            if (Rc rc = sendAnswers(client, answers.size()); rc.failed()) return rc;
             return TestPeer::endQuery(client, std::exchange(vote, Vote::commit), std::exchange(reason, 0));
+        }),
+         ...);
+    }
+    // These have one answer and no end.
+    template <class... Questions>
+    void answerAlone() {
+        (peer.on<Questions>([this](TestPeer::Client& client, const ReceivedVerb& verb) {
+            remember(verb);
+            return sendAnswers(client, 1);
         }),
          ...);
     }

@@ -1,0 +1,53 @@
+// Objects that other applications stored at the server through their programming interface:
+// what they know of an object stands in its attribute block in a form of their own.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/bytes.h"
+#include "base/rc.h"
+#include "object/attributes.h"
+#include "session/answer_loop.h"
+#include "session/session.h"
+#include "verbs/backup_answers.h"
+
+namespace zar {
+
+struct apiObjInfo_t {
+    std::vector<std::uint8_t> content;  // the application's own part
+    std::uint64_t sizeEstimate = 0;
+    bool compressed = false, clientDedup = false;
+    bool ownKey = false;  // encrypted with a key that only the client has
+    EncrAlg encryption = EncrAlg::none;
+    std::uint8_t build = 0, mod = 0;
+};
+// 122 for a block of an unknown version or of another kind of client, and for one whose parts
+// don't fit into it.
+Rc ApiNetToAttrib(ByteView block, apiObjInfo_t& info);
+
+struct ApiObject {
+    std::uint32_t fsID = 0;
+    std::u16string hl, ll, owner;
+    std::u16string description;  // of an archived object
+    std::uint32_t copyGroup = 0;
+    std::uint32_t mgmtClassNumber = 0;
+    std::shared_ptr<const MgmtClass> mgmtClass;
+    std::uint8_t mediaClass = 0;
+    qryRespObj_t record;
+    apiObjInfo_t info;
+    std::optional<apiObjInfo_t> baseInfo;  // of the base of an image's delta
+    bool isGroupLeader = false;
+    std::uint8_t tocStatus = 0;
+};
+
+// One object for each call, after cuArchQry or a query for backup objects; rc::finished at the
+// end. 122 ends the call for an object whose block can't be read, not the conversation.
+Rc apicuGetArchQryResp(AnswerLoop& answers, SessionObject& session, ApiObject& object);
+Rc apicuGetBackQryResp(AnswerLoop& answers, SessionObject& session, ApiObject& object,
+                       BackupAnswers::Members members = BackupAnswers::Members::no);
+
+}  // namespace zar

@@ -1,0 +1,63 @@
+// Changes to archived objects that the server has. Each version is an object of its own,
+// known by its id. The verbs stand in a transaction, one or many.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <string_view>
+
+#include "base/bytes.h"
+#include "base/rc.h"
+#include "session/session.h"
+#include "verbs/backup_updates.h"
+#include "wire/codes.h"
+#include "wire/names.h"
+
+namespace zar {
+
+Rc cuArchDel(SessionObject& session, std::uint64_t versionId);
+
+// What an update changes; bits.
+namespace archiveUpdate {
+inline constexpr std::uint16_t owner = 0x1, attributes = 0x2, description = 0x4;
+// Another archive with the same description holds the object as well: it is kept as long.
+inline constexpr std::uint16_t renew = 0x8;
+}  // namespace archiveUpdate
+
+struct ArchiveUpdate {
+    std::uint64_t versionId = 0;
+    std::uint16_t actions = 0;  // archiveUpdate
+    std::u16string_view owner = {}, description = {};
+    ByteView objInfo = {};
+    Unicode unicode = Unicode::yes;  // of the file space
+};
+// 58 for a server before version 3.1.2.1.
+Rc cuArchUpd(SessionObject& session, const ArchiveUpdate& update);
+// In a transaction of its own.
+Rc hlArchUpdate(SessionObject& session, const ArchiveUpdate& update);
+
+struct ArchiveRename {
+    std::uint64_t versionId = 0;
+    std::uint32_t fsID = 0;
+    ObjType objType = ObjType::file;
+    ObjectName to;
+    Unicode unicode = Unicode::yes;
+    char16_t delimiter = u'\\';
+};
+// 58 for an old server.
+Rc cuArchRename(SessionObject& session, const ArchiveRename& rename);
+
+// Tells what decides about the retention of archived objects.
+enum class RetentionSignal : std::uint8_t {
+    event = 1,  // the event has come that their retention waits for
+    hold = 2,   // nothing may delete them
+    release = 3,
+};
+// One verb holds as many ids as a transaction may have objects, and never more than
+// mostSignalled: callers split longer lists. 109 for more and for an unknown signal, 58 for
+// an old server.
+Rc cuSignalObj(SessionObject& session, RetentionSignal signal, std::span<const std::uint64_t> versionIds);
+inline constexpr std::size_t mostSignalled = 8187;
+
+}  // namespace zar
