@@ -96,7 +96,10 @@ Rc ObjectCatalogue::open(std::u16string_view path) {
                                     "PRAGMA temp_store = MEMORY; PRAGMA wal_autocheckpoint = 4000");
         set.failed())
         return set;
-    return version < schema::top ? upgrade() : rc::success;
+    if (version == schema::top) return {};
+    if (sql_.canWrite()) return upgrade();
+    if (rc = sql_.copyToMemory(); rc.ok()) rc = upgrade();
+    return rc.ok() ? sql_.execute("PRAGMA query_only = ON") : rc;
 }
 
 Rc ObjectCatalogue::upgrade() {
@@ -322,6 +325,7 @@ Rc CataloguePool::borrow(Lease& lease) {
 }
 
 void CataloguePool::giveBack(std::unique_ptr<ObjectCatalogue> catalogue) {
+    if (!catalogue->sql().canWrite()) return;  // the next one may find room again
     std::lock_guard lock(mutex_);
     if (free_.size() < 8) free_.push_back(std::move(catalogue));
 }

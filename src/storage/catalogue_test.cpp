@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 #include <signal.h>
 #include <sqlite3.h>
+#include <sys/mount.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -81,6 +82,25 @@ TEST(Catalogue, anOldOneKeepsEveryVersion) {
     // New versions come on top of the old ones.
     EXPECT_EQ(client.store(1, u"\\", u"new", "data"), 0);
     EXPECT_EQ(client.retrieve({301}), std::vector<std::string>{"data"});
+}
+
+TEST(Catalogue, anOldOneIsReadFromADiskThatIsReadOnly) {
+    TestProcess process;
+    const std::string folder = process.machine.linuxPath("storage");
+    std::filesystem::create_directories(folder);
+    if (mount("tmpfs", folder.c_str(), "tmpfs", 0, "size=20m") != 0) GTEST_SKIP() << "no right to mount";
+    makeFirstStore(process);
+    ASSERT_EQ(mount(nullptr, folder.c_str(), nullptr, MS_REMOUNT | MS_RDONLY, nullptr), 0);
+    {
+        CataloguePool pool(u"C:\\storage\\catalogue.db");
+        CataloguePool::Lease catalogue;
+        ASSERT_EQ(pool.borrow(catalogue), Rc());
+        Rc rc;
+        EXPECT_EQ(catalogue->sql().value(rc, "SELECT count(*) FROM versions, classes"), 0);
+        EXPECT_EQ(catalogue->sql().value(rc, "SELECT count(*) FROM versions"), oldObjects);
+        EXPECT_EQ(catalogue->sql().run("DELETE FROM versions"), rc::dbCannotOpen);
+    }
+    EXPECT_EQ(umount(folder.c_str()), 0);
 }
 
 // Ends the process after as many steps of SQLite as ZAR_KILL_AFTER says.

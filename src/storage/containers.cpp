@@ -133,25 +133,6 @@ bool ContainerStore::empty() const {
     return reader.error() == 0;
 }
 
-Rc ContainerStore::recover(ObjectCatalogue& catalogue) {
-    DirectoryReader reader;
-    DirectoryEntry entry;
-    if (reader.open(directory_) != 0) return lastFailure();
-    while (reader.next(entry)) {
-        const std::uint32_t id = numberOf(entry.name);
-        if (id == 0) continue;
-        Rc rc;
-        const auto size = catalogue.sql().value(rc, "SELECT size FROM containers WHERE id = ?", id);
-        if (rc.failed()) return rc;
-        if (size && entry.size <= static_cast<std::uint64_t>(*size)) continue;
-        std::unique_ptr<Container> container;
-        rc = take(catalogue, id, container);  // cuts what does not count
-        if (rc == rc::notFound && container) rc = remove(std::move(container));
-        if (rc.failed() && rc != rc::fileInUse && rc != rc::notFound) return rc;
-    }
-    return reader.error() == 0 ? rc::success : TransWin32RC(reader.error(), u"containers");
-}
-
 Rc ContainerStore::take(ObjectCatalogue& catalogue, std::uint32_t id, std::unique_ptr<Container>& container) {
     {
         std::lock_guard lock(mutex_);

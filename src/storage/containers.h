@@ -37,9 +37,6 @@ public:
     ContainerStore(const ContainerStore&) = delete;
     ContainerStore& operator=(const ContainerStore&) = delete;
 
-    // Removes what writers left behind that did not end in order. Others may work
-    // meanwhile, in this process and elsewhere.
-    Rc recover(ObjectCatalogue& catalogue);
     // Whether there is no container at all. A directory that can't be read may hold some.
     bool empty() const;
 

@@ -30,7 +30,6 @@ Rc ObjectStore::open() {
     }
     CataloguePool::Lease catalogue;
     if (const Rc rc = catalogues.borrow(catalogue); rc.failed()) return rc;
-    if (const Rc rc = containers.recover(*catalogue); rc.failed()) return rc;
     open_ = true;
     return {};
 }

@@ -6,6 +6,7 @@
 #include "base/format.h"
 #include "base/log_file.h"
 #include "platform/path_map.h"
+#include "storage/catalogue_file.h"
 
 namespace zar {
 
@@ -38,19 +39,59 @@ std::string_view SqlRows::text(int column) const {
     return {reinterpret_cast<const char*>(view.data()), view.size()};
 }
 
-Rc SqlDatabase::open(std::u16string_view path) {
+int SqlDatabase::connect(const char* file, const char* fileSystem) {
     close();
-    const LinuxPath name(path);
-    if (name.error() != 0) return rc::pathNotFound;
-    const int code =
-        sqlite3_open_v2(name.c_str(), &handle_, SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX, nullptr);
-    if (code != SQLITE_OK) {
-        const Rc rc = failure(code);
-        close();
-        return rc;
-    }
+    const int code = sqlite3_open_v2(file, &handle_, SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX, fileSystem);
+    if (code != SQLITE_OK) return code;
     sqlite3_extended_result_codes(handle_, 1);
     sqlite3_busy_timeout(handle_, 60'000);
+    return SQLITE_OK;
+}
+
+Rc SqlDatabase::open(std::u16string_view path) {
+    const LinuxPath name(path);
+    if (name.error() != 0) return rc::pathNotFound;
+    constexpr const char* firstLook = "SELECT count(*) FROM sqlite_schema";
+    const auto look = [&](const char* before) {
+        const int code = sqlite3_exec(handle_, before, nullptr, nullptr, nullptr);
+        return code == SQLITE_OK ? sqlite3_exec(handle_, firstLook, nullptr, nullptr, nullptr) : code;
+    };
+    int code = connect(name.c_str(), catalogueFile::forAll());
+    if (code == SQLITE_OK) {
+        int reserved = catalogueFile::reservedBytes;
+        sqlite3_file_control(handle_, nullptr, SQLITE_FCNTL_RESERVE_BYTES, &reserved);
+        code = look("");
+    }
+    const Rc why = code == SQLITE_OK ? rc::success : meaningOf(code);
+    const bool readable =
+        why == rc::diskFull || why == rc::ioFailure || why == rc::dbCannotOpen || why == rc::accessDenied;
+    if (readable) {
+        code = connect(name.c_str(), catalogueFile::onlyToRead());
+        if (code == SQLITE_OK) code = look("PRAGMA locking_mode = EXCLUSIVE");
+        whyReadOnly_ = why;
+    }
+    if (code == SQLITE_OK) return {};
+    const Rc rc = failure(code);
+    close();
+    return rc;
+}
+
+Rc SqlDatabase::copyToMemory() {
+    sqlite3* copy = nullptr;
+    int code = sqlite3_open_v2(":memory:", &copy, SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX, nullptr);
+    if (code == SQLITE_OK) {
+        sqlite3_backup* const copying = sqlite3_backup_init(copy, "main", handle_, "main");
+        if (copying) sqlite3_backup_step(copying, -1);
+        code = copying ? sqlite3_backup_finish(copying) : sqlite3_errcode(copy);
+    }
+    if (code != SQLITE_OK) {
+        sqlite3_close_v2(copy);
+        return failure(code);
+    }
+    const Rc why = whyReadOnly_;
+    close();
+    handle_ = copy;
+    whyReadOnly_ = why;
     return {};
 }
 
@@ -59,6 +100,7 @@ void SqlDatabase::close() {
     prepared_.clear();
     sqlite3_close_v2(handle_);
     handle_ = nullptr;
+    whyReadOnly_ = {};
 }
 
 Rc SqlDatabase::execute(const char* statements) {
@@ -103,8 +145,16 @@ void SqlDatabase::bindText(sqlite3_stmt* statement, int column, std::string_view
 }
 
 Rc SqlDatabase::failure(int code) const {
+    const Rc rc = meaningOf(code);
+    if (rc == rc::accessDenied && !canWrite()) return whyReadOnly_;
     const char* const text = handle_ ? sqlite3_errmsg(handle_) : sqlite3_errstr(code);
     (void)errorLogWrite(formatNarrow("The storage server's catalogue: %s (%d)\n", text, code));
+    return rc;
+}
+
+Rc SqlDatabase::meaningOf(int code) {
+    if (code == SQLITE_IOERR_DATA) return rc::dbCorrupt;  // a checksum
+    if (code == SQLITE_IOERR_SHMSIZE) return rc::diskFull;
     switch (code & 0xFF) {
         case SQLITE_FULL:
             return rc::diskFull;

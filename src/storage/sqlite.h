@@ -66,9 +66,14 @@ public:
     SqlDatabase(const SqlDatabase&) = delete;
     SqlDatabase& operator=(const SqlDatabase&) = delete;
 
-    Rc open(std::u16string_view path);  // an empty file is a new database
+    // An empty file is a new database. Where nothing can be written, it is opened to be read;
+    // changes then fail with the reason.
+    Rc open(std::u16string_view path);
     void close();
     bool isOpen() const { return handle_ != nullptr; }
+    bool canWrite() const { return whyReadOnly_.ok(); }
+    // Goes on with a copy that may be changed, and is forgotten with this object.
+    Rc copyToMemory();
 
     // Several statements without values.
     Rc execute(const char* statements);
@@ -124,6 +129,8 @@ private:
     sqlite3_stmt* prepare(const char* statement, Rc& rc);
     Rc finish(sqlite3_stmt* statement);
     Rc failure(int code) const;
+    int connect(const char* file, const char* fileSystem);
+    static Rc meaningOf(int code);
 
     template <class T>
     static void bind(sqlite3_stmt* statement, int column, const T& value, Lifetime lifetime) {
@@ -144,6 +151,7 @@ private:
     static void bindText(sqlite3_stmt* statement, int column, std::string_view text, Lifetime lifetime);
 
     sqlite3* handle_ = nullptr;
+    Rc whyReadOnly_;
     std::mutex* writers_ = nullptr;
     std::unordered_map<const char*, sqlite3_stmt*> prepared_;
 };

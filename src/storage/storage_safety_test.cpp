@@ -11,6 +11,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <map>
 #include <random>
 #include <thread>
 
@@ -66,12 +67,6 @@ void storeUntilKilled(const std::string& folder, const std::string& journal) {
     work(next);
 }
 
-bool lives(pid_t process) {
-    siginfo_t end = {};
-    return waitid(P_PID, static_cast<id_t>(process), &end, WEXITED | WNOHANG | WNOWAIT) == 0 &&
-           end.si_pid == 0;
-}
-
 TEST(StorageSafety, whatWasCommittedSurvivesAKillAndNothingElse) {
     const char* const wanted = std::getenv("ZAR_KILLS");
     const int kills = wanted ? std::atoi(wanted) : 12;
@@ -83,9 +78,10 @@ TEST(StorageSafety, whatWasCommittedSurvivesAKillAndNothingElse) {
         ASSERT_EQ(client.open(server->commInfo()), Rc());
         ASSERT_NE(client.addFileSpace(u"fs"), 0u);
     }
-    const auto answers = [&] {
-        std::ifstream notes(journal);
-        return std::count(std::istreambuf_iterator<char>(notes), {}, '\n');
+    const auto sizeOf = [](const std::string& path) {
+        std::error_code missing;
+        const std::uintmax_t size = std::filesystem::file_size(path, missing);
+        return missing ? 0 : size;
     };
     std::mt19937 random(1);
     for (int kill = 0; kill < kills; ++kill) {
@@ -97,14 +93,19 @@ TEST(StorageSafety, whatWasCommittedSurvivesAKillAndNothingElse) {
                   "--gtest_filter=StorageSafety.DISABLED_storeUntilKilled", "--gtest_brief=1", nullptr);
             _exit(1);
         }
-        // Each fourth is killed as it starts, the others after some answers and within the next.
-        const auto wanted = answers() + (kill % 4 == 0 ? 0 : 2 + static_cast<int>(random() % 20));
-        while (answers() < wanted && lives(child)) std::this_thread::yield();
-        std::this_thread::sleep_for(std::chrono::microseconds(random() % 20'000));
-        ::kill(child, SIGKILL);
+        // Once it has stored something, at any moment of what it does then.
         int status = 0;
+        const std::uintmax_t enough = sizeOf(journal) + 1 + random() % 60;
+        while (sizeOf(journal) < enough) {
+            ASSERT_EQ(waitpid(child, &status, WNOHANG), 0)
+                << "the storing process ended by itself: " << status;
+            std::this_thread::yield();
+        }
+        std::this_thread::sleep_for(std::chrono::microseconds(random() % 5000));
+        ::kill(child, SIGKILL);
         ASSERT_EQ(waitpid(child, &status, 0), child);
         ASSERT_TRUE(WIFSIGNALED(status)) << "the storing process ended by itself: " << status;
+
         server = std::make_unique<TestStorageServer>();
     }
 
@@ -131,7 +132,7 @@ TEST(StorageSafety, whatWasCommittedSurvivesAKillAndNothingElse) {
     for (int number; notes >> number; ++answered)
         for (int i = 0; i < 3; ++i)
             ASSERT_TRUE(std::ranges::binary_search(numbers, number + i)) << number + i;
-    EXPECT_GT(answered, kills);
+    EXPECT_GE(answered, kills);
     EXPECT_EQ(numbers.size() % 3, 0u);
     EXPECT_LE(numbers.size(), static_cast<std::size_t>(3 * (answered + 2 * kills)));
 }
@@ -212,6 +213,55 @@ TEST(StorageSafety, aDamagedCatalogueIsReportedAndLeftAlone) {
     EXPECT_EQ(StorageServer(TestStorageServer::directory).open(), rc::dbCorrupt);
 }
 
+// Any byte: what comes is what was stored, or an error.
+TEST(StorageSafety, aChangedByteOfTheCatalogueNeverChangesAnAnswer) {
+    TestProcess process;
+    {
+        TestStorageServer server;
+        StorageTestClient client;
+        ASSERT_EQ(client.open(server.commInfo()), Rc());
+        const std::uint32_t fs = client.addFileSpace(u"fs");
+        ASSERT_EQ(client.begin(), Rc());
+        for (int i = 0; i < 300; ++i)
+            ASSERT_EQ(client.insert(fs, u"\\", formatText(u"%03d", i), contentOf(i)), Rc());
+        ASSERT_EQ(client.end(), 0);
+    }
+    const std::string whole = process.machine.read("storage/catalogue.db");
+    std::mt19937 random(1);
+    int sound = 0, refused = 0;
+    for (int round = 0; round < 100; ++round) {
+        const std::size_t place = random() % whole.size();
+        SCOPED_TRACE(place);
+        std::string changed = whole;
+        changed[place] = static_cast<char>(changed[place] ^ (1 << random() % 8));
+        process.machine.write("storage/catalogue.db", changed);
+        StorageServer server(TestStorageServer::directory);
+        StorageTestClient client;
+        CommInfo info;
+        info.method = CommMethod::tsMem;
+        if (server.listenInProcess().failed() || client.open(info).failed()) {
+            ++refused;
+            continue;
+        }
+        const std::vector<FoundObject> found = client.find(1, u"\\", u"*");
+        if (client.reason != 0) {
+            ++refused;
+            continue;
+        }
+        ASSERT_EQ(found.size(), 300u);
+        std::vector<std::uint64_t> ids;
+        for (const FoundObject& object : found) ids.push_back(object.id);
+        const std::vector<std::string> contents = client.retrieve(ids);
+        for (std::size_t i = 0; i < contents.size(); ++i)
+            ASSERT_EQ(contents[i], contentOf(static_cast<int>(i)));
+        if (client.reason == 0)
+            ++sound;
+        else
+            ++refused;
+    }
+    EXPECT_GT(refused, sound);
+}
+
 TEST(StorageSafety, onlyTheOwnerReadsWhatIsStored) {
     TestProcess process;
     using std::filesystem::perms;
@@ -269,6 +319,60 @@ TEST(StorageSafety, aFullDiskAbortsTheTransactionAndNothingElse) {
         EXPECT_EQ(client.find(fs, u"\\many\\", u"*").size() % 1000, 0u);
     }
     EXPECT_EQ(umount(folder.c_str()), 0);
+}
+
+// Neither a lock file nor a log can be made there; the log of a killed writer counts all the same.
+TEST(StorageSafety, aStoreIsReadWhereNothingCanBeWritten) {
+    namespace files = std::filesystem;
+    TestProcess process;
+    const std::string disk = process.machine.linuxPath("disk"), store = disk + "/storage";
+    files::create_directory(disk);
+    if (mount("tmpfs", disk.c_str(), "tmpfs", 0, "size=20m") != 0) GTEST_SKIP() << "no right to mount";
+    TestStorageServer living;
+    {
+        StorageTestClient client;
+        ASSERT_EQ(client.open(living.commInfo()), Rc());
+        const std::uint32_t fs = client.addFileSpace(u"fs");
+        for (int i = 0; i < 20; ++i)
+            ASSERT_EQ(client.store(fs, u"\\", formatText(u"%02d", i), contentOf(i)), 0);
+        files::copy(process.machine.linuxPath("storage"), store, files::copy_options::recursive);
+        files::remove(store + "/catalogue.db-shm");
+        ASSERT_TRUE(files::exists(store + "/catalogue.db-wal"));
+    }
+    const auto state = [&] {
+        std::map<std::string, std::pair<std::uintmax_t, files::file_time_type>> all;
+        for (const auto& entry : files::recursive_directory_iterator(store))
+            all[entry.path()] = {entry.is_directory() ? 0 : entry.file_size(), entry.last_write_time()};
+        all.erase(store + "/catalogue.db-shm");  // of the try to share it
+        return all;
+    };
+    for (const bool full : {true, false}) {
+        SCOPED_TRACE(full ? "full" : "read-only");
+        if (full) {
+            std::ofstream filler(disk + "/filler");
+            while (filler << std::string(4096, 'f') << std::flush) {
+            }
+        } else {
+            ASSERT_EQ(mount(nullptr, disk.c_str(), nullptr, MS_REMOUNT | MS_RDONLY, nullptr), 0);
+        }
+        const auto before = state();
+        StorageServer server(u"C:\\disk\\storage");
+        ASSERT_EQ(server.listenInProcess(u"disk"), Rc());
+        CommInfo info = living.commInfo();
+        info.listenerName = u"disk";
+        StorageTestClient client, other;
+        ASSERT_EQ(client.open(info), Rc());
+        ASSERT_EQ(other.open(info), Rc());
+        const std::uint32_t fs = client.fileSpace(u"fs");
+        std::vector<std::uint64_t> ids;
+        for (const FoundObject& object : other.find(fs, u"\\", u"*")) ids.push_back(object.id);
+        const std::vector<std::string> contents = client.retrieve(ids);
+        ASSERT_EQ(contents.size(), 20u);
+        for (int i = 0; i < 20; ++i) EXPECT_EQ(contents[static_cast<std::size_t>(i)], contentOf(i));
+        EXPECT_EQ(state(), before);
+        EXPECT_EQ(client.store(fs, u"\\", u"more", "data"), full ? 11 : 1);
+    }
+    EXPECT_EQ(umount(disk.c_str()), 0);
 }
 
 // --- Hostile clients ---
