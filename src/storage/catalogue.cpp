@@ -4,6 +4,7 @@
 #include <chrono>
 #include <utility>
 
+#include "base/crc32.h"
 #include "base/dates.h"
 #include "base/files.h"
 #include "base/long_path.h"
@@ -179,7 +180,7 @@ Rc ObjectCatalogue::saveFileSpace(StoredFileSpace& fs) {
         "ON CONFLICT(id) DO UPDATE SET name = excluded.name, type = excluded.type, info = excluded.info, "
         "delimiter = excluded.delimiter, codePage = excluded.codePage, occupancy = excluded.occupancy, "
         "capacity = excluded.capacity, backStart = excluded.backStart, backComplete = excluded.backComplete, "
-        "imageDate = excluded.imageDate, deletion = excluded.deletion, lastBackup = excluded.lastBackup, "
+        "imageDate = excluded.imageDate, lastBackup = excluded.lastBackup, "
         "lastArchive = excluded.lastArchive, lastMigration = excluded.lastMigration, "
         "maxPathLength = excluded.maxPathLength, objectCount = excluded.objectCount, "
         "entityName = excluded.entityName, entityType = excluded.entityType, parentName = "
@@ -193,6 +194,10 @@ Rc ObjectCatalogue::saveFileSpace(StoredFileSpace& fs) {
         fs.protectSize);
     if (rc.ok() && fs.id == 0) fs.id = static_cast<std::uint32_t>(sql_.lastRow());
     return rc;
+}
+
+Rc ObjectCatalogue::noteDeletion(std::uint32_t fileSpace, Seconds now) {
+    return sql_.run("UPDATE fileSpaces SET deletion = ? WHERE id = ?", now, fileSpace);
 }
 
 Rc ObjectCatalogue::removeFileSpace(const StoredFileSpace& fileSpace, bool keepItself) {
@@ -214,6 +219,13 @@ Rc ObjectCatalogue::readClasses(std::map<std::string, std::uint32_t>& numbers) {
     SqlRows rows = sql_.query("SELECT name, number FROM classes");
     while (rows.next()) numbers.emplace(rows.text(0), rows.number<std::uint32_t>(1));
     return rows.result();
+}
+
+Rc ObjectCatalogue::enact(PolicySet& policy) {
+    FirstFailure failure;
+    failure.note(numberClasses(policy));
+    failure.note(dateActivation(policy));
+    return failure.result();
 }
 
 Rc ObjectCatalogue::numberClasses(PolicySet& policy) {
@@ -247,6 +259,27 @@ Rc ObjectCatalogue::numberClasses(PolicySet& policy) {
     policy.defaultClassNumber = numbers[toUtf8(policy.defaultClassName)];
     if (policy.defaultClass) policy.defaultClass->number = policy.defaultClassNumber;
     return stored;
+}
+
+// Clients look at everything again after a new policy. The first one is as old as it says.
+Rc ObjectCatalogue::dateActivation(PolicySet& policy) {
+    PolicySet undated = policy;
+    undated.activation = {};
+    const std::int64_t sum = crc32c(psqWritePolicyData(undated), 0);
+    Rc rc;
+    const auto known = sql_.value(rc, "SELECT value FROM facts WHERE name = 'policy'");
+    if (rc.ok() && known != sum) {
+        SqlTransaction transaction(sql_);
+        rc = transaction.begun();
+        if (rc.ok()) rc = sql_.run("INSERT OR REPLACE INTO facts VALUES('policy', ?)", sum);
+        if (rc.ok() && known)
+            rc = sql_.run("INSERT OR REPLACE INTO facts VALUES('policyActivation', ?)", secondsNow());
+        if (rc.ok()) rc = transaction.commit();
+    }
+    if (rc.failed()) return rc;
+    const auto date = sql_.value(rc, "SELECT value FROM facts WHERE name = 'policyActivation'");
+    if (date) policy.activation = verbDate(*date);
+    return rc;
 }
 
 // --- Versions ---

@@ -126,15 +126,18 @@ public:
     // --- File spaces of a node ---
     Rc findFileSpace(std::uint32_t id, StoredFileSpace& fileSpace);
     Rc listFileSpaces(std::int64_t node, std::vector<StoredFileSpace>& fileSpaces);
-    // 108 when the node has one of that name.
+    // 108 when the node has one of that name. The date of the last deletion stays as it is.
     Rc saveFileSpace(StoredFileSpace& fileSpace);
+    // Something that it held is gone: clients compare everything again.
+    Rc noteDeletion(std::uint32_t fileSpace, Seconds now);
     // Its objects vanish at once; their rows and space go with the next clean-up.
     Rc removeFileSpace(const StoredFileSpace& fileSpace, bool keepItself);
 
     // --- Management classes ---
-    // Gives each class of the policy its number. A name keeps it for ever, also while no settings
-    // have the class. After a failure the numbers are good for reading, and no other class has them.
-    Rc numberClasses(PolicySet& policy);
+    // The policy comes into force: it gets its date, and each class its number. A name keeps
+    // that for ever, also while no settings have the class. After a failure the numbers are good
+    // for reading, and no other class has them.
+    Rc enact(PolicySet& policy);
 
     // --- Versions ---
     Rc extras(std::uint64_t id, VersionExtras& extras);
@@ -142,6 +145,8 @@ public:
 
 private:
     Rc upgrade();
+    Rc numberClasses(PolicySet& policy);
+    Rc dateActivation(PolicySet& policy);
     Rc readClasses(std::map<std::string, std::uint32_t>& numbers);
 
     SqlDatabase sql_;

@@ -170,6 +170,9 @@ TEST(Catalogue, editedSettingsThinNothing) {
         return psqGetMCByName(&settings.policy, u"MANY")->number;
     };
     const std::uint32_t number = numberOfMany();
+    const dsDate activation = server.server().settings().policy.activation;
+    server.server().setSettings(settingsOf(first.c_str()));
+    EXPECT_EQ(server.server().settings().policy.activation, activation);
     StorageTestClient client;
     ASSERT_EQ(client.open(server.commInfo()), Rc());
     const std::uint32_t fs = client.addFileSpace(u"fs");
@@ -183,6 +186,7 @@ TEST(Catalogue, editedSettingsThinNothing) {
         ASSERT_EQ(later.open(server.commInfo()), Rc());
         EXPECT_EQ(server.server().expire(), Rc());
         EXPECT_EQ(later.find(fs, u"\\", u"f", ObjState::any).size(), 6u) << lines;
+        EXPECT_GT(server.server().settings().policy.activation, activation);
     }
     server.server().setSettings(settingsOf(many));
     EXPECT_EQ(numberOfMany(), number);

@@ -41,7 +41,7 @@ TEST(ClientSessions, learnTheOptionsAndThePolicyOfTheServer) {
     const PolicySetPtr policy = session->policy->psqGetPolicySet();
     ASSERT_TRUE(policy);
     EXPECT_EQ(policy->domainName, u"STANDARD");
-    EXPECT_EQ(policy->defaultClass->backup->versionsExists, 2);
+    EXPECT_EQ(policy->defaultClass->backup->retainOnly, 365);
 
     EXPECT_EQ(OpenSess(*newSession("wrong")), rc::authenticationFailure);
 }

@@ -110,7 +110,8 @@ std::uint16_t fsDel(ChangeRun& run, const verb::FSDel& verb) {
     StoredFileSpace* fileSpace = nullptr;
     if (const std::uint16_t refused = run.own(verb.fsID, fileSpace)) return refused;
     const bool keepItself = verb.repository == Repository::backup;
-    const Rc rc = run.catalogue.removeFileSpace(*fileSpace, keepItself);
+    Rc rc = run.catalogue.removeFileSpace(*fileSpace, keepItself);
+    if (rc.ok()) rc = run.catalogue.noteDeletion(fileSpace->id, run.now);
     run.forgetFileSpaces();
     return rc.ok() ? 0 : abortReason::of(rc);
 }

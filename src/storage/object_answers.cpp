@@ -1,5 +1,6 @@
 // Questions for the versions of backed-up objects.
 #include <algorithm>
+#include <array>
 #include <vector>
 
 #include "storage/client_session.h"
@@ -9,6 +10,20 @@
 
 namespace zar {
 namespace {
+
+// Where the data lies: read in this order, containers are read from front to back. Directories
+// come before all others.
+void setOrder(std::array<std::uint32_t, 5>& order, const StoredVersion& version) {
+    if (version.name.type == ObjType::directory) return;
+    const StoredStream& stream = version.stream;
+    order = {0, 0, stream.container, static_cast<std::uint32_t>(stream.start >> 32),
+             static_cast<std::uint32_t>(stream.start)};
+}
+void setOrder(std::uint64_t& order, const StoredVersion& version) {
+    if (version.name.type == ObjType::directory) return;
+    constexpr std::uint64_t most = 0xFFFFFFFF;
+    order = std::uint64_t{version.stream.container} << 32 | std::min(version.stream.start, most);
+}
 
 template <class Answer>
 void fill(Answer& answer, const StoredVersion& version) {
@@ -27,6 +42,7 @@ void fill(Answer& answer, const StoredVersion& version) {
         answer.mediaClass = onDisk;
         answer.objState = version.active() ? ObjState::active : ObjState::inactive;
         answer.expDate = verbDate(version.ended);
+        setOrder(answer.restoreOrder, version);
     }
 }
 

@@ -360,19 +360,26 @@ Rc ObjectChanges::removeFromDirectory(std::int64_t directory) {
 
 // --- By id ---
 
-Rc ObjectChanges::checkOwned(std::uint64_t id, std::int64_t node) {
+Rc ObjectChanges::fileSpaceOf(std::uint64_t id, std::int64_t node, std::uint32_t& fileSpace) {
     Rc rc = writeNewRows();
     if (rc.failed()) return rc;
-    const auto owner = sql_.value(rc,
-                                  "SELECT f.node FROM versions v JOIN directories d ON d.id = v.directory "
-                                  "JOIN fileSpaces f ON f.id = d.fileSpace WHERE v.id = ?",
-                                  id);
-    if (rc.failed()) return rc;
-    return owner == node ? rc::success : rc::notFound;
+    const auto found = sql_.value(rc,
+                                  "SELECT f.id FROM versions v JOIN directories d ON d.id = v.directory "
+                                  "JOIN fileSpaces f ON f.id = d.fileSpace WHERE v.id = ? AND f.node = ?",
+                                  id, node);
+    fileSpace = static_cast<std::uint32_t>(found.value_or(0));
+    return found || rc.failed() ? rc : rc::notFound;
+}
+
+Rc ObjectChanges::checkOwned(std::uint64_t id, std::int64_t node) {
+    std::uint32_t fileSpace = 0;
+    return fileSpaceOf(id, node, fileSpace);
 }
 
 Rc ObjectChanges::remove(std::uint64_t id, std::int64_t node) {
-    if (const Rc rc = checkOwned(id, node); rc.failed()) return rc;
+    std::uint32_t fileSpace = 0;
+    if (const Rc rc = fileSpaceOf(id, node, fileSpace); rc.failed()) return rc;
+    if (const Rc rc = catalogue_.noteDeletion(fileSpace, now_); rc.failed()) return rc;
     return removeVersionById(id);
 }
 

@@ -33,7 +33,7 @@ struct NewVersion {
 class ObjectChanges {
 public:
     ObjectChanges(ObjectCatalogue& catalogue, const PolicySet& policy, Seconds now)
-        : sql_(catalogue.sql()), policy_(policy), now_(now) {}
+        : catalogue_(catalogue), sql_(catalogue.sql()), policy_(policy), now_(now) {}
 
     // The active version becomes inactive, and this one takes its place.
     Rc insert(const NewVersion& version, std::uint64_t& id);
@@ -97,8 +97,10 @@ private:
     Rc removeAlone(const Kept& version, std::vector<std::uint64_t>& orphans);
     Rc findVersion(std::uint64_t id, std::optional<Kept>& version);
     Rc flag(std::uint64_t id, std::uint8_t flags, bool on);
+    Rc fileSpaceOf(std::uint64_t id, std::int64_t node, std::uint32_t& fileSpace);
     const CopyGroup& rulesOf(std::uint32_t mgmtClass) const;
 
+    ObjectCatalogue& catalogue_;
     SqlDatabase& sql_;
     const PolicySet& policy_;
     const Seconds now_;

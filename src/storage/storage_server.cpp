@@ -27,23 +27,22 @@ struct StorageServer::State {
     Rc open() {
         if (const Rc rc = store.open(); rc.failed()) return rc;
         std::lock_guard lock(mutex);
-        if (!std::exchange(inForce, true)) settings = numbered(*settings);
+        if (!std::exchange(inForce, true)) settings = enacted(*settings);
         return {};
     }
-    // The catalogue knows the classes by number.
-    std::shared_ptr<const StorageSettings> numbered(StorageSettings given) {
+    std::shared_ptr<const StorageSettings> enacted(StorageSettings given) {
         CataloguePool::Lease catalogue;
         Rc rc = store.catalogues.borrow(catalogue);
-        if (rc.ok()) rc = catalogue->numberClasses(given.policy);
+        if (rc.ok()) rc = catalogue->enact(given.policy);
         if (rc.failed())
             (void)errorLogWrite(
-                formatNarrow("The storage server could not store its management classes, rc = %d.\n", rc));
+                formatNarrow("The storage server could not store its policy, rc = %d.\n", rc));
         return std::make_shared<const StorageSettings>(std::move(given));
     }
     void set(StorageSettings given) {
         std::lock_guard lock(mutex);
         settings =
-            inForce ? numbered(std::move(given)) : std::make_shared<const StorageSettings>(std::move(given));
+            inForce ? enacted(std::move(given)) : std::make_shared<const StorageSettings>(std::move(given));
     }
     std::shared_ptr<const StorageSettings> current() const {
         std::lock_guard lock(mutex);

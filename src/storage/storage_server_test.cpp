@@ -32,6 +32,14 @@ protected:
         EXPECT_EQ(client->open(server.commInfo(), who), Rc());
         return client;
     }
+    // For the class of the test clients' objects, from the next session on.
+    void keepVersions(const char* howMany) {
+        process.machine.write("server.opt", std::string("CLASS STANDARD ") + howMany);
+        StorageSettings settings = server.server().settings();
+        std::u16string problem;
+        EXPECT_EQ(readStorageSettings(u"C:\\server.opt", settings, problem), Rc());
+        server.server().setSettings(settings);
+    }
     std::uint64_t containerBytes() const {
         std::uint64_t bytes = 0;
         for (const auto& file :
@@ -144,6 +152,7 @@ TEST_F(StorageServerTest, onlyCommittedTransactionsAreSeen) {
 }
 
 TEST_F(StorageServerTest, aTransactionSeesItsOwnChanges) {
+    keepVersions("2 1 30 60");
     const auto client = this->client();
     const std::uint32_t fs = client->addFileSpace(u"fs");
     const auto insert = [&](std::u16string_view hl, std::u16string_view ll, const char* content) {
@@ -185,6 +194,7 @@ TEST_F(StorageServerTest, aTransactionSeesItsOwnChanges) {
 }
 
 TEST_F(StorageServerTest, versionsAreThinnedAndTheirSpaceComesBack) {
+    keepVersions("2 1 30 60");
     const auto client = this->client();
     const std::uint32_t fs = client->addFileSpace(u"fs");
     for (int version = 1; version <= 5; ++version)
@@ -290,7 +300,7 @@ TEST_F(StorageServerTest, daysEndVersionsToo) {
     const struct {
         int days;
         std::size_t versions;
-    } cases[] = {{29, 3}, {31, 2}, {59, 2}, {61, 1}};  // 30 for one of several, 60 for the last
+    } cases[] = {{59, 3}, {61, 2}, {364, 2}, {366, 1}};  // 60 for one of several, 365 for the last
     SqlDatabase sql;
     ASSERT_EQ(sql.open(u"C:\\storage\\catalogue.db"), Rc());
     for (const auto& c : cases) {
@@ -400,6 +410,20 @@ TEST_F(StorageServerTest, changesWithoutData) {
     EXPECT_EQ(client->change(rename), 0);
     EXPECT_EQ(names(client->find(fs, u"\\", u"*")), u"\\b ");
     EXPECT_EQ(client->retrieve({client->find(fs, u"\\", u"b").at(0).id}), std::vector<std::string>{"1"});
+
+    const auto deletionDate = [&] {
+        StoredFileSpace fileSpace;
+        ObjectCatalogue catalogue;
+        EXPECT_EQ(catalogue.open(u"C:\\storage\\catalogue.db"), Rc());
+        EXPECT_EQ(catalogue.findFileSpace(fs, fileSpace), Rc());
+        return fileSpace.deletion;
+    };
+    EXPECT_EQ(deletionDate(), 0);
+    verb::ObjectDel one;
+    one.repository = Repository::backup;
+    one.versId = client->find(fs, u"\\", u"b", ObjState::inactive).at(0).id;
+    EXPECT_EQ(client->change(one), 0);
+    EXPECT_NE(deletionDate(), 0);
 
     verb::FSDel del;
     del.fsID = fs;

@@ -15,6 +15,8 @@
 namespace zar {
 namespace {
 
+constexpr std::uint16_t noLimit = 0xFFFF;
+
 MgmtClass classThatKeeps(std::u16string_view name, std::uint16_t exists, std::uint16_t deleted,
                          std::uint16_t extra, std::uint16_t only) {
     MgmtClass mgmtClass;
@@ -27,7 +29,7 @@ MgmtClass classThatKeeps(std::u16string_view name, std::uint16_t exists, std::ui
     backup.versionsDeleted = deleted;
     backup.retainExtra = extra;
     backup.retainOnly = only;
-    backup.serialization = 2;  // shared static
+    backup.serialization = 3;  // shared dynamic: the last try counts, also of a file in use
     backup.copyMode = 1;       // modified
     backup.destination = u"BACKUPPOOL";
     return mgmtClass;
@@ -72,7 +74,7 @@ bool readNumber(const std::u16string& word, T& number) {
 
 bool readDays(const std::u16string& word, std::uint16_t& number) {
     if (capitals(word) == u"NOLIMIT") {
-        number = 0xFFFF;
+        number = noLimit;
         return true;
     }
     return readNumber(word, number) && number < 10'000;
@@ -179,7 +181,7 @@ PolicySet standardPolicy() {
     policy.graceArchiveRetention = 365;
     policy.unknownClass.name = u"<Unknown>";
     policy.graceClass.name = u"<Grace Period>";
-    addClass(policy, classThatKeeps(u"STANDARD", 2, 1, 30, 60), true);
+    addClass(policy, classThatKeeps(u"STANDARD", noLimit, noLimit, 60, 365), true);
     return policy;
 }
 

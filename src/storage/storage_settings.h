@@ -18,8 +18,8 @@ namespace zar {
 // less than this is spoken to in the older forms of the verbs.
 ServerFunctions servedFunctions();
 
-// Domain STANDARD: a default class that keeps 2 versions, 1 of them after the
-// deletion, for 30 and 60 days.
+// Domain STANDARD: a default class that keeps every version for 60 days after it was replaced,
+// and the last one of a deleted file for a year.
 PolicySet standardPolicy();
 
 // A node that may act for another one.
