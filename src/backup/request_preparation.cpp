@@ -84,13 +84,23 @@ Rc prepareFileSpace(baProducerCtx& ctx, baSpec& spec) {
     return {};
 }
 
-// INCLUDE.FS may say for one file space how it is compared.
+// The statement of the innermost folder on the way to what is backed up.
+const ieEntry* includeFsOf(const clientOptions& options, const std::u16string& volume,
+                           std::u16string_view folder) {
+    if (!options.inclExcl) return nullptr;
+    while (true) {
+        const std::u16string name = volume + std::u16string(folder) + u"\\IE_FS\\IE_FS";
+        const ieEntry* entry = mxFindOptionEntry(*options.inclExcl, name, IeKind::fs, matchCase());
+        if (entry || folder.empty()) return entry;
+        folder = folder.substr(0, std::min(folder.rfind(u'\\'), folder.size()));
+    }
+}
+
+// INCLUDE.FS may say for one file space, or a folder of it, how it is compared.
 void baHandleFileSpaceInclExcl(const clientOptions& options, baSpec& spec) {
     std::u16string volume = fmGetRealVolume(spec.fileSpec);
     if (volume.empty()) volume = fmGetRealFsName(spec.fileSpec);
-    const auto entry = options.inclExcl ? mxFindOptionEntry(*options.inclExcl, volume + u"\\IE_FS\\IE_FS",
-                                                            IeKind::fs, matchCase())
-                                        : nullptr;
+    const ieEntry* entry = includeFsOf(options, volume, spec.fileSpec.hl.view());
     if (entry && entry->details().imageOptions) {
         const ieImageOptions& own = *entry->details().imageOptions;
         if (own.given(OptionId::memoryEfficientBackup)) {

@@ -7,6 +7,7 @@
 #include "base/win32_rc.h"
 #include "engine/start_options.h"
 #include "platform/files.h"
+#include "platform/links.h"
 
 namespace zar {
 namespace {
@@ -43,8 +44,11 @@ Rc MachineMember::start(StartUp& startUp) {
 Rc EnvironmentMember::start(StartUp& startUp) {
     object_ = envLoadVars();
     const std::u16string home = windowsPathOf(engineHome(startUp.settings));
-    if (!object_.zarDir) object_.zarDir = home;
-    if (!object_.zarLog) object_.zarLog = home;
+    for (auto* directory : {&object_.zarDir, &object_.zarLog}) {
+        // A walk meets the directory by its real name.
+        *directory = followLinks(directory->value_or(home));
+        if ((*directory)->size() > 3 && (*directory)->ends_with(u'\\')) (*directory)->pop_back();
+    }
     return {};
 }
 

@@ -11,13 +11,13 @@ namespace zar {
 
 Rc optErrorLogNameCallback(OptionValue& value) {
     std::u16string name;
-    if (const Rc rc = optReadWord(value.text, name); rc.failed()) return rc;
+    if (const Rc rc = optReadPath(value.text, name); rc.failed()) return rc;
     if (name.empty() || name.size() > static_cast<std::size_t>(value.row.reading.maximum)) {
         nlPrintf(11340, name);
         nlPrintf(11341, value.options().errorLogName);
         return rc::success;
     }
-    if (value.store()) value.options().errorLogName = optTypedPath(name);
+    if (value.store()) value.options().errorLogName = name;
     return rc::success;
 }
 

@@ -4,12 +4,25 @@
 
 #include "base/current.h"
 #include "base/display_names.h"
+#include "options/patterns.h"
+#include "system/unc_names.h"
 
 namespace zar {
 namespace {
 
+// "C:" and "\\pc1\c$" have no case. Folders below them have the one of the file system.
+bool isSame(std::u16string_view a, std::u16string_view b) {
+    const auto volume = [](std::u16string_view name) {
+        const auto parts = splitUncName(name);
+        return parts ? name.size() - parts->rest.size() : std::min(name.size(), std::size_t{2});
+    };
+    const std::size_t length = volume(a);
+    return length == volume(b) && strStrCmpFS(a.substr(0, length), b.substr(0, length)) == 0 &&
+           strCmpByCase(a.substr(length), b.substr(length), matchCase() == MatchCase::exact) == 0;
+}
+
 bool contains(const NameList& names, std::u16string_view name) {
-    return std::ranges::any_of(names, [&](const std::u16string& n) { return strStrCmpFS(n, name) == 0; });
+    return std::ranges::any_of(names, [&](const std::u16string& known) { return isSame(known, name); });
 }
 
 }  // namespace
@@ -37,6 +50,13 @@ void optRemoveExcludedDomains(clientOptions& options) {
     });
     domain.explicitNames -= static_cast<std::size_t>(gone);
     optRemoveExcludedDomains(domain.excluded, domain.names);
+}
+
+NameList optBackupDomain(const clientOptions& options) {
+    clientOptions own = options;
+    if (own.domain.keywords & domainKeyword::allLocal) optExpandLocalDomains(own, DomainKind::incremental);
+    optRemoveExcludedDomains(own);
+    return own.domain.names;
 }
 
 void optExpandLocalDomains(clientOptions& options, DomainKind kind) {

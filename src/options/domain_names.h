@@ -25,7 +25,7 @@ public:
     virtual std::vector<LocalFileSystem> list() = 0;  // without the drives of other cluster nodes
 };
 
-// Adds a name at the end unless it is there, whatever its case.
+// Adds a name at the end unless it is there.
 void optAddUniqueName(NameList& names, std::u16string_view name);
 
 // Adds a name that the user gave to DOMAIN, in front of what ALL-LOCAL stands for.
@@ -34,6 +34,9 @@ void optAddDomain(clientOptions& options, std::u16string_view name);
 void optRemoveExcludedDomains(const NameList& excluded, NameList& names);
 // The same for the names of DOMAIN and what DOMAIN excludes.
 void optRemoveExcludedDomains(clientOptions& options);
+
+// What an incremental backup covers when the command names nothing.
+NameList optBackupDomain(const clientOptions& options);
 
 // Puts the machine's local file systems in place of the ones that ALL-LOCAL stood for before.
 enum class DomainKind : std::uint8_t { incremental, image };

@@ -82,10 +82,10 @@ Rc readText(OptionValue& value) {
     if (reading.form == OptionForm::plainText || reading.form == OptionForm::slashText) {
         text = value.text;
         if (reading.form == OptionForm::slashText && !text.starts_with(u'/')) return rc::optionInvalid;
-    } else if (const Rc rc = optReadWord(value.text, text); rc.failed()) {
+    } else if (const Rc rc = reading.path ? optReadPath(value.text, text) : optReadWord(value.text, text);
+               rc.failed()) {
         return rc;
     }
-    if (reading.path) text = optTypedPath(text);
     if (reading.upperCase) StrUprAscii(text);
 
     const auto length = static_cast<std::int64_t>(text.size());

@@ -13,6 +13,7 @@
 #include "options/node_name.h"
 #include "options/option_lines.h"
 #include "options/replication.h"
+#include "platform/links.h"
 #include "system/cluster.h"
 #include "system/system_excludes.h"
 
@@ -73,15 +74,16 @@ void addOwnExcludes(OptionInput& input, FirstFailure& failure) {
     const clientOptions& options = input.options;
     if (options.appType == ProgramType::api) return;
     std::vector<std::u16string> statements;
-    if (!options.traceFile.empty()) {
-        statements.push_back(u"EXCLUDE \"" + options.traceFile + u'"');
-        statements.push_back(u"EXCLUDE.ARCHIVE \"" + options.traceFile + u'"');
-    }
+    const auto exclude = [&](std::u16string_view option, const std::u16string& path) {
+        if (!path.empty())
+            statements.push_back(std::u16string(option) + u" \"" + mxQuotePath(followLinks(path)) + u'"');
+    };
+    exclude(u"EXCLUDE", options.traceFile);
+    exclude(u"EXCLUDE.ARCHIVE", options.traceFile);
     for (const std::u16string* log : {&options.errorLogName, &options.schedLogName, &options.auditLogName})
-        if (!log->empty()) statements.push_back(u"EXCLUDE \"" + *log + u'"');
+        exclude(u"EXCLUDE", *log);
     const Environment* environment = current<Environment>();
-    if (environment && environment->zarDir)
-        statements.push_back(u"EXCLUDE.DIR \"" + *environment->zarDir + u"\\storage\"");
+    if (environment && environment->zarDir) exclude(u"EXCLUDE.DIR", *environment->zarDir + u"\\storage");
     statements.push_back(u"EXCLUDE.DIR \\...\\.KrvCacheDir");
     addStatements(input, StatementOrigin::generated, statements, failure);
 }

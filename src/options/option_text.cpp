@@ -126,6 +126,13 @@ std::u16string optTypedPath(std::u16string_view text) {
     return path.empty() ? std::u16string(text) : path;
 }
 
+Rc optReadPath(std::u16string_view text, std::u16string& path) {
+    const bool quoted = text.starts_with(u'"') || text.starts_with(u'\'');
+    if (const Rc rc = quoted ? optReadWord(text, path) : rc::success; rc.failed()) return rc;
+    path = optTypedPath(quoted ? std::u16string_view(path) : text);
+    return rc::success;
+}
+
 std::u16string optTypedPattern(std::u16string_view text) {
     if (!text.starts_with(u'/')) return std::u16string(text);
     const auto isPlain = [](std::u16string_view name) {

@@ -49,6 +49,8 @@ std::u16string optCommasToBlanks(std::u16string_view text);
 
 // A Linux path becomes the engine's; anything else stays.
 std::u16string optTypedPath(std::u16string_view text);
+// A value that is one path; blanks belong to it with and without quotes around them.
+Rc optReadPath(std::u16string_view text, std::u16string& path);
 // The same for a pattern, whose wildcards stay.
 std::u16string optTypedPattern(std::u16string_view text);
 

@@ -176,6 +176,11 @@ TEST_F(OptionsFiles, domainsNameWhatIsBackedUp) {
     optExpandLocalDomains(options_, DomainKind::incremental);  // again, without doubles
     EXPECT_EQ(domain.names.size(), 3u);
 
+    EXPECT_EQ(optBackupDomain(options_), (NameList{d, u"SYSTEMSTATE"}));
+
+    EXPECT_EQ(readUser("DOMAIN C:\\Music c:\\music C:\\music\n"), rc::success);
+    EXPECT_EQ(optBackupDomain(options_), (NameList{c + u"\\Music", c + u"\\music"}));
+
     EXPECT_EQ(readUser("DOMAIN e:\\\\ wrong\n"), rc::optionInvalid);
     EXPECT_EQ(optCommasToBlanks(u"a,\"b,c\",'d,e'"), u"a \"b,c\" 'd,e'");
 }

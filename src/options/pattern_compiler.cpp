@@ -130,7 +130,7 @@ public:
             if (const Rc rc = character(); rc.failed()) return rc;
         }
         endShare();
-        findTail();
+        findTail(volume.length);
         operation(MXOP_END);
         return used_ > longestPattern ? rc::patternTooLong : rc::success;
     }
@@ -220,11 +220,12 @@ private:
     }
 
     // The literal that ends the pattern, and a star with nothing else behind it.
-    void findTail() {
+    void findTail(std::size_t volume) {
         std::size_t begin = size_;
         if (literal_) {
-            const std::u16string_view tail(&code_[literal_ + 1], code_[literal_]);
-            hints_.tail = place(literal_ + 1);
+            std::u16string_view tail(&code_[literal_ + 1], code_[literal_]);
+            if (literal_ == 1) tail.remove_prefix(std::min(volume, tail.size()));  // it has no case
+            hints_.tail = place(static_cast<std::size_t>(tail.data() - code_.data()));
             hints_.tailLength = place(tail.size());
             begin = tail.find(set_.dirDelimiter) == npos ? literal_ - 1 : npos;
         }
@@ -338,6 +339,17 @@ Rc mxCompile(std::u16string_view pattern, mxCompiledPattern& compiled, PatternMo
     if (compiled.code[0] == MXOP_LITERAL)
         compiled.hints.volume = place(std::min<std::size_t>(volume.length, compiled.code[1]));
     return rc::success;
+}
+
+std::u16string mxQuotePath(std::u16string_view path) {
+    std::u16string pattern;
+    for (std::size_t at = 0; at < path.size(); ++at) {
+        const char16_t unit = path[at];
+        const bool anyDirs = unit == u'.' && at > 0 && path[at - 1] == u'\\' && path.substr(at, 3) == u"...";
+        const bool special = anyDirs || unit == u'*' || unit == u'?' || unit == u'[';
+        pattern += special ? std::u16string{u'[', unit, u']'} : std::u16string(1, unit);
+    }
+    return pattern;
 }
 
 std::u16string mxDisplayPattern(const mxCompiledPattern& pattern) {

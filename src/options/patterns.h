@@ -75,6 +75,9 @@ inline constexpr std::size_t longestPattern = 12000;
 Rc mxCompile(std::u16string_view pattern, mxCompiledPattern& compiled,
              PatternMode mode = PatternMode::windows);
 
+// The pattern that matches this path and no other.
+std::u16string mxQuotePath(std::u16string_view path);
+
 // As people read it: relative patterns with what they stand for in front, ranges spelled out.
 std::u16string mxDisplayPattern(const mxCompiledPattern& pattern);
 

@@ -157,6 +157,8 @@ TEST_F(Patterns, matchWholeNames) {
         {u"c:\\*.*.*", u"c:\\a.b.c", true, true},
         {u"c:\\\xE4*", u"c:\\\xC4x", true, false},
         {u"c:\\dir\\*", u"C:\\dir\\x", true, true},  // drives and shares have no case
+        {u"c:\\dir\\x", u"C:\\dir\\x", true, true},
+        {u"\\\\SRV\\Sh\\x", u"\\\\srv\\sh\\x", true, true},
         {u"\\\\SRV\\Sh\\*", u"\\\\srv\\sh\\x", true, true},
         {u"\\\\SRV\\Sh\\d\\*", u"\\\\srv\\sh\\D\\x", true, false},
     };
@@ -255,6 +257,17 @@ TEST_F(Patterns, findDirectoriesOnTheWay) {
         ASSERT_EQ(mxCompile(c.pattern, pattern), rc::success);
         EXPECT_EQ(mxMatchPrefix(pattern, c.name, MatchCase::exact), c.match)
             << toUtf8(c.pattern) << " against " << toUtf8(c.name);
+    }
+}
+
+TEST_F(Patterns, ofQuotedPathsMatchNothingElse) {
+    for (const char16_t* path : {u"C:\\home\\a [b]", u"C:\\[x", u"C:\\a]", u"C:\\...\\x", u"C:\\what?*"}) {
+        mxCompiledPattern pattern;
+        ASSERT_EQ(mxCompile(mxQuotePath(path), pattern), rc::success) << toUtf8(path);
+        EXPECT_TRUE(mxMatch(pattern, path, MatchCase::exact)) << toUtf8(path);
+        for (const char16_t* other : {u"C:\\home\\a b", u"C:\\x", u"C:\\y\\x", u"C:\\whatever"})
+            EXPECT_FALSE(mxMatch(pattern, other, MatchCase::exact))
+                << toUtf8(path) << " and " << toUtf8(other);
     }
 }
 

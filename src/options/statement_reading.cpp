@@ -81,12 +81,20 @@ std::u16string_view withoutOuterQuotes(const OptionValue& value) {
     return inner.find_first_of(u"\"'") == npos ? value.text : inner;
 }
 
+bool isBelowDrive(std::u16string_view pattern) {
+    return pattern.size() > 3 && pattern[1] == u':' && pattern[2] == u'\\';
+}
+
 Rc Statement::readPattern() {
     rest_ = withoutOuterQuotes(value_);
     if (const Rc rc = optReadWord(rest_, pattern_); rc.failed()) return rc;
     if (pattern_.empty() || pattern_.size() > longestText) return rc::optionInvalid;
     if (isVolume() && pattern_.find(u'=') != npos) return rc::optionInvalid;  // no volume was named
-    if (isPath() && pattern_.starts_with(u'/')) rewrite(optTypedPattern(pattern_));
+    const bool isDrive = entry_.kind == IeKind::fs && pattern_.find_first_of(u"*?[") == npos;
+    if (isPath() && pattern_.starts_with(u'/'))
+        rewrite(isDrive ? optTypedPath(pattern_) : optTypedPattern(pattern_));
+    // What is mounted below a drive is a part of its file space: it is left out as a folder.
+    if (entry_.kind == IeKind::fs && !includes() && isBelowDrive(pattern_)) entry_.kind = IeKind::dir;
     // Directories are matched by their names, which have no backslash behind them.
     if (entry_.kind == IeKind::dir && pattern_.size() > 3 && pattern_.ends_with(u'\\'))
         pattern_.remove_suffix(1);
@@ -178,6 +186,7 @@ Rc Statement::add() {
 
 void Statement::nameWholeVolume() {
     constexpr std::u16string_view everything = u"\\*\\*";
+    if (pattern_.ends_with(u'\\')) pattern_.remove_suffix(1);
     const std::size_t at = pattern_.find(everything);
     if (at == npos || at + everything.size() != pattern_.size())
         rewrite(std::u16string(pattern_).append(everything));
@@ -232,11 +241,10 @@ Rc mxIECallBack(OptionValue& value) {
 }
 
 Rc mxInclExclFileCallBack(OptionValue& value) {
-    std::u16string name;
-    if (const Rc rc = optReadWord(value.text, name); rc.failed()) return rc;
-    if (name.empty()) return rc::invalidParameter;
+    std::u16string path;
+    if (const Rc rc = optReadPath(value.text, path); rc.failed()) return rc;
+    if (path.empty()) return rc::invalidParameter;
     if (!value.store()) return rc::success;
-    const std::u16string path = optTypedPath(name);
 
     ieListAnchor& anchor = editStatements(value.input);
     const bool known = std::ranges::find(anchor.inclExclFiles, path) != anchor.inclExclFiles.end();

@@ -113,6 +113,18 @@ TEST_F(Statements, keepTheirWords) {
     EXPECT_EQ(mxEntryText(newest()), u"dc::vapp::vm");
 }
 
+TEST_F(Statements, ofFileSpacesTakeFoldersAsPeopleMeanThem) {
+    EXPECT_EQ(set(u"INCLUDE.FS", toUtf16(machine_.linuxPath("")) + u" MEMORYEFFICIENTBACKUP=YES"),
+              rc::success);
+    EXPECT_TRUE(mxFindOptionEntry(*anchor(), u"C:\\IE_FS\\IE_FS", IeKind::fs, MatchCase::exact));
+    machine_.write("mnt/data/f", "");
+    EXPECT_EQ(set(u"EXCLUDE.FS", toUtf16(machine_.linuxPath("mnt/data"))), rc::success);
+    EXPECT_EQ(set(u"EXCLUDE.FS", u"C:"), rc::success);
+    EXPECT_EQ(anchor()->fsList.size(), 1u);
+    ASSERT_EQ(anchor()->dirList.size(), 1u);
+    EXPECT_TRUE(mxMatch(anchor()->dirList.begin()->pattern, u"C:\\mnt\\data", MatchCase::exact));
+}
+
 TEST_F(Statements, keepTheBlanksOfQuotedNames) {
     EXPECT_EQ(readFile("EXCLUDE   \"C:\\my  files\\*\"\n"), rc::success);
     EXPECT_EQ(mxEntryText(newest()), u"C:\\my  files\\*");
@@ -140,6 +152,12 @@ TEST_F(Statements, ofFilesKnowWhereTheyStand) {
     EXPECT_EQ(input_.error.lineNumber, 2u);
     EXPECT_EQ(input_.error.option, u"TCPPORT");
     EXPECT_EQ(input_.origin, StatementOrigin::optionsFile);
+
+    machine_.write("my ie.txt", "EXCLUDE *.bak\n");
+    for (const char* quote : {"", "\"", "'"}) {
+        EXPECT_EQ(readFile("INCLEXCL " + std::string(quote) + "C:\\my ie.txt" + quote + "\n"), rc::success);
+        EXPECT_EQ(mxEntryText(newest()), u"*\\...\\*.bak");
+    }
 
     EXPECT_EQ(readFile("INCLEXCL C:\\missing.txt\n"), rc::optionInvalid);
     EXPECT_EQ(input_.error.rc, rc::inclExclFileMissing);

@@ -26,14 +26,38 @@ bool makeDirectories(const std::string& path) {
     }
 }
 
-std::u16string cleanComputerName(std::u16string_view given) {
-    std::u16string name;
-    for (const char16_t c : given.substr(0, given.find(u'.'))) {
-        const bool plain = (c >= u'a' && c <= u'z') || (c >= u'A' && c <= u'Z') || (c >= u'0' && c <= u'9') ||
-                           c == u'-' || c == u'_';
-        if (plain && name.size() < longestComputerName) name += upperCase(c);
-    }
-    return name;
+std::u16string checksumOf(std::u16string_view text) {
+    constexpr std::size_t length = 6;
+    std::uint64_t hash = 0xCBF29CE484222325;  // FNV-1a
+    for (const char16_t c : text) hash = (hash ^ c) * 0x100000001B3;
+    std::u16string letters;
+    for (hash ^= hash >> 32; letters.size() < length; hash >>= 5)
+        letters += u"ABCDEFGHIJKLMNOPQRSTUVWXYZ234567"[hash % 32];
+    return letters;
+}
+
+// A host's name as Windows has them. One that loses something on the way ends in a checksum of
+// the whole: two machines with the same beginning must not become one.
+std::u16string computerNameOf(std::u16string_view host) {
+    std::u16string whole, name;
+    for (const char16_t c : host) whole += upperCase(c);
+    for (const char16_t c : std::u16string_view(whole).substr(0, whole.find(u'.')))
+        if ((c >= u'A' && c <= u'Z') || (c >= u'0' && c <= u'9') || c == u'-' || c == u'_') name += c;
+    if (name == whole && name.size() <= longestComputerName) return name;
+    if (name.empty()) name = u"LINUX";
+    const std::u16string end = u"-" + checksumOf(whole);
+    return name.substr(0, longestComputerName - end.size()) + end;
+}
+
+std::u16string hostName() {
+    char host[256] = "";
+    gethostname(host, sizeof host - 1);
+    std::string name = host;
+    if (name.empty()) name = "linux";
+    // Many machines have this one.
+    std::string id;
+    if (name.starts_with("localhost") && readWholeFile("/etc/machine-id", id) == 0) name += "." + id;
+    return toUtf16(name);
 }
 
 bool writeAll(int file, std::string_view content) {
@@ -67,7 +91,7 @@ std::u16string Machine::computerName() const {
 }
 
 bool Machine::setComputerName(std::u16string_view name) {
-    const std::u16string clean = cleanComputerName(name);
+    const std::u16string clean = computerNameOf(name);
     if (clean.empty() || replaceFile(file("computer-name"), toUtf8(clean) + "\n") != 0) return false;
     computerName_ = clean;
     return true;
@@ -78,13 +102,10 @@ void Machine::readComputerName() {
     DWORD failed = readWholeFile(file("computer-name"), text);
     if (!failed) {
         text.resize(std::min(text.find('\n'), text.size()));
-        computerName_ = cleanComputerName(toUtf16(text));
+        computerName_ = computerNameOf(toUtf16(text));
         if (!computerName_.empty()) return;
     }
-    char host[256] = "";
-    gethostname(host, sizeof host - 1);
-    computerName_ = cleanComputerName(toUtf16(host));
-    if (computerName_.empty()) computerName_ = u"LINUX";
+    computerName_ = computerNameOf(hostName());
     // A name that is there but can't be read now must not be lost.
     if (!failed || failed == ERROR_FILE_NOT_FOUND)
         failed = replaceFile(file("computer-name"), toUtf8(computerName_) + "\n");

@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <filesystem>
+#include <set>
 
 #include "platform/errors.h"
 #include "platform/test_machine.h"
@@ -231,9 +232,37 @@ TEST(Machine, keepsItsNameAndDrives) {
         EXPECT_TRUE(first.saveDrives());
     }
     Machine second(directory);
-    EXPECT_EQ(second.computerName(), u"A-VERY-LONG-HOS");
+    EXPECT_TRUE(second.computerName().starts_with(u"A-VERY-L-")) << toUtf8(second.computerName());
     EXPECT_EQ(second.paths().drive(u'X')->directory, "/srv/data");
     EXPECT_EQ(Machine("/proc/nothing/here").error(), ERROR_FILE_NOT_FOUND);
+}
+
+TEST(Machine, hasANameOfItsOwn) {
+    const struct {
+        const char16_t *host, *name;  // no name: a shortened one
+    } cases[] = {
+        {u"pc-1", u"PC-1"},
+        {u"fifteen-letters", u"FIFTEEN-LETTERS"},
+        {u"fifteen-letters-1", nullptr},
+        {u"fifteen-letters-2", nullptr},
+        {u"www.north.example.org", nullptr},
+        {u"www.south.example.org", nullptr},
+        {u"b\u00FCro", nullptr},
+        {u"bro", u"BRO"},
+        {u"\u4E8B\u52A1\u6240", nullptr},
+    };
+    TestMachine box;
+    std::set<std::u16string> names;
+    for (const auto& c : cases) {
+        EXPECT_TRUE(box.machine().setComputerName(c.host));
+        const std::u16string name = box.machine().computerName();
+        EXPECT_TRUE(names.insert(name).second) << toUtf8(name);
+        EXPECT_LE(name.size(), 15u) << toUtf8(name);
+        if (c.name) {
+            EXPECT_EQ(name, c.name);
+        }
+        EXPECT_EQ(Machine(box.machine().directory()).computerName(), name);
+    }
 }
 
 TEST(Machine, keepsWhatItCannotRead) {

@@ -1,6 +1,7 @@
 #include "backup/backup_controller.h"
 #include "base/win32_rc.h"
 #include "object/file_names.h"
+#include "options/domain_names.h"
 #include "options/statement_matching.h"
 #include "platform/files.h"
 #include "programs/commands.h"
@@ -54,7 +55,7 @@ std::vector<std::u16string> operandsOf(const CommandLine& line) {
     for (const std::string& typed : line.operands) operands.push_back(enginePath(typed));
     if (!operands.empty()) return operands;
     const Options options = optGetCurrentOptions();
-    for (std::u16string name : options->domain.names) {
+    for (std::u16string name : optBackupDomain(*options)) {
         if (!name.ends_with(u'\\')) name += u'\\';
         if (!isExcludedFromDomain(*options, name)) operands.push_back(std::move(name));
     }

@@ -9,18 +9,19 @@ namespace zar {
 
 // --- The keys of the process ---
 
-std::uint32_t KeyRing::add(const Secret& text, bool valid) {
+std::uint32_t KeyRing::add(const Secret& text, bool valid, KeyUse use) {
     const pkMutexGuard hold(mutex_);
     const std::uint32_t id = entries_.empty() ? 1 : entries_.back().id + 1;
-    entries_.push_back({id, text, valid});
+    entries_.push_back({id, text, use, valid});
     ZAR_TRACE(TR_ENCRYPT, "PutKeyOnRing(): placed key(%d) on encrypt key ring.", id);
     return id;
 }
 
-std::uint32_t KeyRing::next(std::uint32_t id, Secret& text) const {
+std::uint32_t KeyRing::next(std::uint32_t id, KeyUse use, Secret& text) const {
     const pkMutexGuard hold(mutex_);
-    const auto found =
-        std::find_if(entries_.begin(), entries_.end(), [=](const Entry& e) { return e.id > id; });
+    const auto found = std::find_if(entries_.begin(), entries_.end(), [=](const Entry& e) {
+        return e.id > id && (e.valid || use == KeyUse::oldData || e.use == use);
+    });
     if (found == entries_.end()) {
         text.clear();
         return 0;
@@ -34,16 +35,16 @@ bool KeyRing::empty() const {
     return entries_.empty();
 }
 
-void KeyRing::setValid(const Secret& text) {
+bool KeyRing::setValid(const Secret& text) {
     const pkMutexGuard hold(mutex_);
     const auto found =
         std::find_if(entries_.begin(), entries_.end(), [&](const Entry& e) { return e.text == text; });
     if (found == entries_.end()) {
         ZAR_TRACE(TR_ENCRYPT, "keySetKeyValid(): can't find input key.");
-        return;
+        return false;
     }
     ZAR_TRACE(TR_ENCRYPT, "keySetKeyValid(): mark key(%d) valid.", found->id);
-    found->valid = true;
+    return !std::exchange(found->valid, true);
 }
 
 void KeyRing::purge() {
@@ -60,14 +61,14 @@ bool KeyRing::beginMigration() {
 
 // --- A walk over them ---
 
-keyRingObj::keyRingObj(KeyOwner owner, KeysSaved saved, MayPrompt mayPrompt)
-    : owner_(std::move(owner)), saved_(saved), mayPrompt_(mayPrompt) {}
+keyRingObj::keyRingObj(KeyOwner owner, KeysSaved saved, MayPrompt mayPrompt, KeyUse use)
+    : owner_(std::move(owner)), saved_(saved), mayPrompt_(mayPrompt), use_(use) {}
 
 Secret keyRingObj::keyGetKeyFromRing() {
     KeyRing* const ring = current<KeyRing>();
     if (!ring) return {};
     if (at_ == 0) readSavedKeys(*ring, false);
-    at_ = ring->next(at_, key_);
+    at_ = ring->next(at_, use_, key_);
     return key_;
 }
 
@@ -82,9 +83,7 @@ void keyRingObj::readSavedKeys(KeyRing& ring, bool migrate) {
     ZAR_TRACE(TR_ENCRYPT, "ReadLocalEncryptKey(): got %d keys from getPassword(), rc = %d.", keys.size(), rc);
     if (rc.failed()) return;
     for (const Secret& key : keys) {
-        if (key.empty()) continue;
-        ring.add(key, true);
-        loadedFromStore_ = true;
+        if (!key.empty()) ring.add(key, true, use_);
     }
 }
 
@@ -92,15 +91,20 @@ Rc keyRingObj::keyAddKeyToRing(const Secret& key) {
     KeyRing* const ring = current<KeyRing>();
     if (!ring || key.empty()) return rc::encryptionKeyMissing;
     if (key.size() > longestKeyText) return rc::invalidParameter;
-    at_ = ring->add(key, false);
+    at_ = ring->add(key, false, use_);
     key_ = key;
-    // One that is entered because no saved key fitted belongs to old data: new data keeps its key.
-    EncryptKeyStore* const store = current<EncryptKeyStore>();
-    if (saved_ == KeysSaved::yes && store && !loadedFromStore_) {
-        [[maybe_unused]] const Rc rc = store->writeEncryptKey(owner_, key);
-        ZAR_TRACE(TR_ENCRYPT, "WriteLocalEncryptKey(): wrote encrypt key to local storage; rc=%d", rc);
-    }
+    if (use_ == KeyUse::newData) save(key);
     return {};
+}
+
+// One that is entered because no saved key fitted belongs to old data: new data keeps its key.
+void keyRingObj::save(const Secret& key) const {
+    EncryptKeyStore* const store = current<EncryptKeyStore>();
+    std::vector<Secret> saved;
+    if (saved_ == KeysSaved::no || !store || store->readEncryptKeys(owner_, false, saved) != rc::noPassword)
+        return;
+    [[maybe_unused]] const Rc rc = store->writeEncryptKey(owner_, key);
+    ZAR_TRACE(TR_ENCRYPT, "WriteLocalEncryptKey(): wrote encrypt key to local storage; rc=%d", rc);
 }
 
 Rc keyRingObj::keyAskForKey(const KeyPrompt& prompt, Secret& key) {
@@ -114,7 +118,8 @@ Rc keyRingObj::keyAskForKey(const KeyPrompt& prompt, Secret& key) {
 }
 
 void keyRingObj::keySetKeyValid() {
-    if (KeyRing* const ring = current<KeyRing>(); ring && at_ != 0) ring->setValid(key_);
+    KeyRing* const ring = current<KeyRing>();
+    if (ring && at_ != 0 && ring->setValid(key_) && use_ == KeyUse::oldData) save(key_);
 }
 
 void keyRingObj::keyPurgeKeyRing() {
@@ -124,7 +129,7 @@ void keyRingObj::keyPurgeKeyRing() {
 }
 
 keyRingObj keyRingObj::keyDupKeyRing(KeyOwner owner) const {
-    return {std::move(owner), saved_, mayPrompt_};
+    return {std::move(owner), saved_, mayPrompt_, use_};
 }
 
 void migrateEncryptKey(const KeyOwner& owner, KeysSaved saved) {

@@ -44,17 +44,22 @@ public:
 // Asks the user for a key text and answers 0 or rc::proceed when he gave one.
 using KeyPrompt = std::function<Rc(Secret& key)>;
 
+// What somebody enters for old data may be mistyped: until it has deciphered something it is
+// neither saved nor given to new data.
+enum class KeyUse : bool { newData, oldData };
+
 // The keys of the process; the engine holds it from start to end (Present). While none is
 // in place, no key is known.
 class KeyRing {
 public:
     // Any thread may call.
-    std::uint32_t add(const Secret& text, bool valid);
-    // The first entry behind the one with this id, which need not exist any more: its id and
-    // text, or 0 and an empty text at the end.
-    std::uint32_t next(std::uint32_t id, Secret& text) const;
+    std::uint32_t add(const Secret& text, bool valid, KeyUse use = KeyUse::newData);
+    // The first entry for this use behind the one with this id, which need not exist any more:
+    // its id and text, or 0 and an empty text at the end.
+    std::uint32_t next(std::uint32_t id, KeyUse use, Secret& text) const;
     bool empty() const;
-    void setValid(const Secret& text);
+    // True when nobody knew it before.
+    bool setValid(const Secret& text);
     // Drops what was never proven, but for the newest key.
     void purge();
 
@@ -68,6 +73,7 @@ private:
     struct Entry {
         std::uint32_t id;
         Secret text;
+        KeyUse use;  // that it was entered for
         bool valid;  // it fitted data, or came from the store
     };
     mutable pkMutex mutex_;
@@ -80,21 +86,21 @@ enum class MayPrompt : bool { no, yes };  // no for a service
 
 class keyRingObj {
 public:
-    keyRingObj(KeyOwner owner, KeysSaved saved, MayPrompt mayPrompt);
+    keyRingObj(KeyOwner owner, KeysSaved saved, MayPrompt mayPrompt, KeyUse use = KeyUse::newData);
 
     // The next key, or an empty one at the end; the call after that begins anew. On an empty
     // ring the saved keys are read first.
     Secret keyGetKeyFromRing();
 
-    // Puts a key that was entered on the ring, where the walk then stands, and saves it when
-    // keys are saved. rc::encryptionKeyMissing for an empty one, 109 for one that is too long.
+    // Puts a key that was entered on the ring, where the walk then stands, and saves one for new
+    // data when keys are saved. rc::encryptionKeyMissing for an empty one, 109 for one that is too long.
     Rc keyAddKeyToRing(const Secret& key);
 
     // Asks for a key and adds it. Without a prompt, without leave to use it, and for an empty
     // answer: rc::encryptionKeyMissing. Any other answer is handed back.
     Rc keyAskForKey(const KeyPrompt& prompt, Secret& key);
 
-    // The key at which the walk stands has deciphered data.
+    // The key at which the walk stands has deciphered data; one that was entered is saved now.
     void keySetKeyValid();
 
     // Begins the walk anew and drops keys that were never proven, but for the newest.
@@ -108,13 +114,14 @@ public:
 private:
     friend void migrateEncryptKey(const KeyOwner& owner, KeysSaved saved);
     void readSavedKeys(KeyRing& ring, bool migrate);
+    void save(const Secret& key) const;
 
     KeyOwner owner_;
     KeysSaved saved_;
     MayPrompt mayPrompt_;
+    KeyUse use_;
     std::uint32_t at_ = 0;
     Secret key_;  // at which the walk stands
-    bool loadedFromStore_ = false;
 };
 
 // For a session that opens with the option MIGRATEENCRYPTKEY: once in a process, moves the

@@ -24,8 +24,9 @@ public:
 
 class KeyRingTest : public testing::Test {
 protected:
-    static keyRingObj walk(KeysSaved saved = KeysSaved::no, MayPrompt prompt = MayPrompt::yes) {
-        return {{u"node", u"server"}, saved, prompt};
+    static keyRingObj walk(KeysSaved saved = KeysSaved::no, MayPrompt prompt = MayPrompt::yes,
+                           KeyUse use = KeyUse::newData) {
+        return {{u"node", u"server"}, saved, prompt, use};
     }
     static std::string next(keyRingObj& ring) { return std::string(ring.keyGetKeyFromRing().reveal()); }
     static void add(keyRingObj& ring, std::string_view key) {
@@ -87,6 +88,17 @@ TEST_F(KeyRingTest, savesAndFindsKeysInTheStore) {
     keyRingObj unsaved = walk(KeysSaved::no);
     add(unsaved, "B");
     EXPECT_EQ(store_.saved.size(), 2u);
+}
+
+TEST_F(KeyRingTest, aKeyMistypedForOldDataIsNeitherSavedNorUsedForNew) {
+    keyRingObj restore = walk(KeysSaved::yes, MayPrompt::yes, KeyUse::oldData), backup = walk(KeysSaved::yes);
+    add(restore, "mistyped");
+    EXPECT_TRUE(store_.saved.empty());
+    EXPECT_EQ(next(backup), "");
+    add(restore, "right");
+    restore.keySetKeyValid();
+    EXPECT_EQ(store_.saved, std::vector<Secret>{Secret("right")});
+    EXPECT_EQ(next(backup), "right");
 }
 
 TEST_F(KeyRingTest, onlyRealAnswersBecomeKeys) {

@@ -22,7 +22,8 @@ std::shared_ptr<keyRingObj> newKeyRing(const SessionObject& session) {
         options->encryptKey == EncryptKey::save && options->passwordAccess == PasswordAccess::generate;
     return std::make_shared<keyRingObj>(
         KeyOwner{session.attr.names.authorizingNode(), session.attr.serverName},
-        saved ? KeysSaved::yes : KeysSaved::no, options->runAsService ? MayPrompt::no : MayPrompt::yes);
+        saved ? KeysSaved::yes : KeysSaved::no, options->runAsService ? MayPrompt::no : MayPrompt::yes,
+        KeyUse::oldData);
 }
 
 }  // namespace

@@ -260,7 +260,7 @@ Rc cuSignOn(SessionObject& session) {
     signOn.anyMatchChar = matchChar(attr, attr.anyMatchChar);
     signOn.exactMatchChar = matchChar(attr, attr.exactMatchChar);
     signOn.funcMap = attr.clientFunctions;
-    if (!attr.largeVerbs) signOn.funcMap.set(ClientFunction::dynamicNodeTypes, false);
+    if (!attr.largeVerbs) signOn.funcMap.set(ClientFunction::extendedData, false);
     return send(session, signOn);
 }
 

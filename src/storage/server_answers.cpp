@@ -2,6 +2,7 @@
 #include <vector>
 
 #include "base/dates.h"
+#include "options/patterns.h"
 #include "storage/client_session.h"
 #include "storage/verb_families.h"
 #include "wire/all_verbs.h"
@@ -39,7 +40,8 @@ std::vector<ServerOption> optionsFor(const ClientSession& session) {
     std::vector<ServerOption> options = session.settings->options;
     const bool here = !session.line.inProcess() && session.line.partnerAddress() == session.line.ownAddress();
     if (here)
-        options.push_back({OptionId::inclExcl, true, u"EXCLUDE.DIR \"" + session.store.directory() + u'"'});
+        options.push_back(
+            {OptionId::inclExcl, true, u"EXCLUDE.DIR \"" + mxQuotePath(session.store.directory()) + u'"'});
     return options;
 }
 

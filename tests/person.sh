@@ -1,0 +1,39 @@
+# What scripts that use the programs as a person does have in common: . person.sh BIN
+set -u
+bin=$(realpath "$1")
+top=$(mktemp -d /tmp/zar-programs.XXXXXX)
+server=
+trap '[ -z "$server" ] || kill $server; rm -rf "$top"' EXIT
+cd "$top" || exit 1
+export ZAR_HOME=$top/home
+failures=0
+
+# holds WHAT COMMAND...: the command succeeds
+holds() {
+    local what=$1
+    shift
+    "$@" && return
+    echo "FAILED: $what"
+    sed 's/^/    /' said
+    failures=$((failures + 1))
+}
+# ends STATUS ARGUMENTS...: zarc ends so; what it says stands in the file "said"
+ends() {
+    timeout 300 "$bin/zarc" "${@:2}" >said 2>&1 </dev/null
+    local status=$?
+    [ $status = "$1" ] || echo "zarc ${*:2}: status $status, not $1" >>said
+    [ $status = "$1" ]
+}
+says() { [ "$(grep -c -- "$1" said)" = "${2:-1}" ]; }
+
+# serve FOLDER OPTION...: a server that $server names and "${to[@]}" leads to
+serve() {
+    local port
+    for port in $(shuf -i 20000-32000 -n 5); do
+        "$bin/zarserver" "$@" -port=$port >served 2>&1 &
+        server=$!
+        while [ ! -s served ]; do sleep 0.05; done
+        grep -q Serving served && break  # else somebody has the port
+    done
+    to=(-tcpserveraddress=127.0.0.1 -tcpport=$port)
+}
