@@ -13,8 +13,9 @@
 #include <string>
 
 #include "backup/backup_controller.h"
+#include "backup/backup_kind.h"
+#include "backup/backup_walks.h"
 #include "backup/commit_loop.h"
-#include "backup/run_steps.h"
 #include "engine/test_engine.h"
 #include "filedata/test_objects.h"
 #include "platform/mounts.h"
@@ -384,9 +385,14 @@ TEST_F(Backup, ofFilesOrDirectoriesAloneKeepsTheTreeWhole) {
     EXPECT_EQ(atServer(), (std::multiset<std::string>{"/data/", "/data/a"}));
 }
 
+// For tests that meddle between the walk and the sending.
+struct Incremental : BackupKind {
+    Rc walk(baProducerCtx& ctx, baSpec& spec) override { return baIncremental(ctx, spec); }
+};
+
 // Where a file went without its directory, nobody would notice later that both are gone.
 TEST_F(Backup, knowsTheDirectoryThatWentBeforeItsTurn) {
-    struct Remover : TransactionSender {
+    struct Remover : Incremental {
         explicit Remover(std::string path) : path(std::move(path)) {}
         Rc send(txnConCtx& ctx, txnSpec& spec) override {
             fs::remove_all(path);
@@ -396,9 +402,9 @@ TEST_F(Backup, knowsTheDirectoryThatWentBeforeItsTurn) {
     } remover(machine().linuxPath("data/build"));
     machine().write("data/build/a.o", "x");
     {
-        RunSteps steps;
-        steps.senders[RequestType::incremental] = &remover;
-        const Present<RunSteps> present(steps);
+        BackupKinds kinds;
+        kinds.kinds[RequestType::incremental] = &remover;
+        const Present<BackupKinds> present(kinds);
         EXPECT_EQ(backUp(u"C:\\data\\").failed, 1U);
         EXPECT_EQ(atServer(), (std::multiset<std::string>{"/data/", "/data/build/"}));
     }
@@ -407,7 +413,7 @@ TEST_F(Backup, knowsTheDirectoryThatWentBeforeItsTurn) {
 
 // A log file is hardly ever what it was when the walk passed.
 TEST_F(Backup, sendsWhatChangedSinceTheWalkWithoutAnAbort) {
-    struct Writer : TransactionSender {
+    struct Writer : Incremental {
         Rc send(txnConCtx& ctx, txnSpec& spec) override {
             for (const fs::path& path : files) std::ofstream(path, std::ios::app) << "another line\n";
             return tlFlushTxnSpec(ctx, spec);
@@ -419,9 +425,9 @@ TEST_F(Backup, sendsWhatChangedSinceTheWalkWithoutAnAbort) {
         machine().write(name, "first line\n");
         writer.files.emplace_back(machine().linuxPath(name));
     }
-    RunSteps steps;
-    steps.senders[RequestType::incremental] = &writer;
-    const Present<RunSteps> present(steps);
+    BackupKinds kinds;
+    kinds.kinds[RequestType::incremental] = &writer;
+    const Present<BackupKinds> present(kinds);
     std::atomic<int> inserts{0};
     server.server().setWatch([&](const ReceivedVerb& verb, std::uint16_t&) {
         inserts += verb.is<verb::BackInsNormEnhanced>() || verb.is<verb::BackInsEnhanced>();
@@ -565,7 +571,7 @@ TEST_F(Backup, runsWithoutAComparison) {
     EXPECT_EQ(backUp(u"C:\\data\\", RequestType::incrByDate, since).sent, 2U);  // and its directory
     EXPECT_EQ(backUp(u"C:\\data\\", RequestType::selective).sent, 3U);
     EXPECT_EQ(backUp(u"C:\\data\\o*", RequestType::selective).sent, 2U);
-    EXPECT_EQ(backUp(u"C:\\data\\", RequestType::archive).rc, rc::systemError);
+    EXPECT_EQ(backUp(u"C:\\data\\", RequestType::image).rc, rc::notOffered);
 }
 
 // A backup that was broken off has sent less than it began with.

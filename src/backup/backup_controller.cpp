@@ -1,8 +1,10 @@
 #include "backup/backup_controller.h"
 
+#include <ranges>
+
+#include "backup/backup_kind.h"
 #include "backup/performance_monitor.h"
 #include "backup/request_completion.h"
-#include "backup/run_steps.h"
 #include "backup/transaction_consumer.h"
 #include "backup/transaction_producer.h"
 #include "base/trace.h"
@@ -83,7 +85,7 @@ Rc QzcBackupController::bacInit(const Run& run) {
 
 Rc QzcBackupController::bacRequestHandler(baSpec& spec) {
     if (!status_ || aborted_ || finished_) return rc::abortedByUser;
-    auto copy = std::make_unique<baSpec>(spec);
+    auto copy = std::make_shared<baSpec>(spec);
     copy->controller = this;
     copy->specId = ++specIdCounter_;
     ++openRequests_;
@@ -91,23 +93,15 @@ Rc QzcBackupController::bacRequestHandler(baSpec& spec) {
         if (--controller->openRequests_ == 0) controller->changed();
     });
 
-    Rc result;
-    if (SnapshotStep* snapshot = runSteps().snapshot;
-        snapshot && spec.opType != RequestType::monitorProcess) {
-        result = snapshot->baHandleSnapshotPreProcess(*copy, *run_.session);
-        if (result.failed() && spec.opType == RequestType::snapDiff) {
-            // The request falls back to another way and tells why.
-            copy->preProcRc = spec.preProcRc = std::exchange(result, Rc());
-            spec.snapdiffFailReason = copy->snapdiffFailReason;
-        }
-    }
+    FirstFailure result;
+    for (RequestStep* step : backupKinds().steps) result.note(step->queued(*copy, *run_.session));
     if (copy->vssMark) ++markedRequests_;
     ++waitingRequests_;
     ZAR_TRACE(TR_GENERAL, "bacRequestHandler adding baSpecID: %d to the baSpecQueue for processing.",
               copy->specId);
     const Rc queued = baSpecQ_.insert(std::move(copy));
     if (queued.failed()) --waitingRequests_;
-    return queued.failed() ? queued : result;
+    return queued.failed() ? queued : result.result();
 }
 
 void QzcBackupController::bacSetAllRequestsIn() {
@@ -125,7 +119,7 @@ Rc QzcBackupController::bacWaitTillComplete(bool printFinalStats) {
     if (!finished_ || !allRequestsIn_) return rc == rc::proceed ? rc::success : rc;
 
     joinThreads();
-    if (SnapshotStep* snapshot = runSteps().snapshot) bacSetRunRc(snapshot->shutdownSnapshot(), {});
+    for (RequestStep* step : std::views::reverse(backupKinds().steps)) bacSetRunRc(step->runEnds(), {});
     (void)status_->ccMsgLoop(finished_, false);
     if (printFinalStats) status_->ccFinalStats();
     return bacGetRunRc();
@@ -284,7 +278,7 @@ bool QzcBackupController::takesNow(const baSpec& spec) {
 
 void QzcBackupController::dropRequests() {
     while (true) {
-        const QueueEntry<std::unique_ptr<baSpec>> entry = baSpecQ_.flushing();
+        const QueueEntry<std::shared_ptr<baSpec>> entry = baSpecQ_.flushing();
         if (entry.isNone()) return;
         if (entry.hasValue()) --waitingRequests_;
     }
@@ -316,6 +310,7 @@ Rc QzcBackupController::openOwnSession(std::shared_ptr<SessionObject>& session) 
     }
     if (!own) return {};
     sessSetOpenInfo(*own, *openInfo_);
+    own->policy = run_.session->policy;  // classes are known by the numbers of the run
     own->attr.child = true;
     own->attr.takeParentAffinity = own->options()->deduplication;
     const Rc rc = checkSession(*own);

@@ -83,7 +83,7 @@ private:
     friend class QzcTxnProducer;
     friend class QzcTxnConsumer;
     friend class QzcBaPerformanceMonitor;
-    using SpecQueue = FifoQueue<std::unique_ptr<baSpec>>;
+    using SpecQueue = FifoQueue<std::shared_ptr<baSpec>>;
     using Lock = std::unique_lock<std::mutex>;
 
     // --- For the workers ---

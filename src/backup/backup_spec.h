@@ -8,13 +8,13 @@
 //     if (Rc rc = controller.bacRequestHandler(spec); rc.failed()) return rc;
 #pragma once
 
-#include <array>
 #include <cstdint>
 #include <memory>
 #include <string>
 #include <string_view>
 
 #include "base/ds_date.h"
+#include "base/extras.h"
 #include "base/rc.h"
 #include "object/attributes.h"
 #include "object/file_spec.h"
@@ -63,20 +63,7 @@ constexpr bool isOneOf(RequestType type, Types... types) {
     return ((type == types) || ...);
 }
 
-enum class JournalState : std::uint32_t { valid = 0, invalidActive = 1, inactive = 2 };
 enum class InventoryMode : std::uint8_t { wholeFileSpace = 1, perDirectory = 2 };
-
-// What another room keeps for its requests: shadow copies, groups, images, virtual
-// machines. It derives a class of its own, and finds it again at every step.
-struct RequestExtension {
-    virtual ~RequestExtension() = default;
-};
-
-// The image settings of a request; `mode` 2 stands for none.
-struct ImageBlock {
-    std::uint8_t mode = 2;
-    std::array<std::uint8_t, 6> settings{};
-};
 
 // Management classes and copy groups for the two destinations of a group's objects.
 struct GroupVals {
@@ -104,7 +91,6 @@ struct baSpec {
 
     // Archives
     std::u16string archDesc;
-    bool archDelete = false;   // local files go once the archive is safe
     std::uint8_t txnMode = 0;  // 1: files only, for servers that can (V2ARCHIVE)
 
     // Options as they were when the record was made
@@ -114,9 +100,6 @@ struct baSpec {
 
     // The change journal
     bool journaled = true;  // may be used; cleared when it can't
-    JournalState journalState = JournalState::inactive;
-    bool jbbRenameSpec = false;  // follows the rename of a directory
-    bool jbbFullFs = false;
 
     // Found out by the request's preparation
     bool isIntegral = true;  // the file space is the one that the server knows
@@ -128,18 +111,11 @@ struct baSpec {
     std::shared_ptr<ClientCorrTable> cliCorrTable;
     std::shared_ptr<FsStatistics> fsStats;
 
-    // Lists and passes
-    bool newTxnList = true;
-    std::u16string fileListEntry;
-    bool hsmMigrPass = false, hsmNextPass = true;
-
     // Transactions of the request
     struct {
-        std::uint32_t systemGroup = 0;            // its objects go as one system-object group
-        std::array<std::uint8_t, 4> scanTypes{};  // of that group
-        bool peerGroup = false;                   // they become members of a group, led by `leader`
+        std::uint32_t systemGroup = 0;  // its objects go as one system-object group
+        bool peerGroup = false;         // they become members of a group, led by `leader`
         bool stopAtFailure = false;
-        std::uint32_t dataFlag = 0;
         std::shared_ptr<const fileSpec_t> leader;
         std::shared_ptr<const attrib_t> leaderAttrib;
     } funcSpec;
@@ -157,17 +133,15 @@ struct baSpec {
     // Snapshots: whether one is wanted and must be had
     std::uint8_t snapState = 0;
     bool snapRequired = false;
-    std::uint8_t backupDest = 0;  // 1 local only, 2 server only, 3 both
-    bool vssMark = false;         // from here on specifications are taken in their order
-    Rc preProcRc;                 // why a snapshot-difference request can't run
-    Rc snapdiffRc;
+    std::uint8_t backupDest = 0;        // 1 local only, 2 server only, 3 both
+    bool vssMark = false;               // from here on specifications are taken in their order
+    Rc preProcRc;                       // why a snapshot-difference request can't run
     std::u16string snapdiffFailReason;  // the first one
 
-    ImageBlock imageBlock;
-    std::u16string specText;
-    std::shared_ptr<RequestExtension> extension;
+    Extras extras;  // what one room alone understands of the request
 
-    // Set by the controller in its copy
+    // Set by the controller, whose copy lives from the queue to the request's end. Who prepares it
+    // writes into it until its first transaction is on its way; then several threads read it.
     QzcBackupController* controller = nullptr;
     std::uint32_t specId = 0;
     std::shared_ptr<const void> openRequest;  // the run goes on while one of these lives

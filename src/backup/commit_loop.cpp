@@ -4,9 +4,9 @@
 #include <new>
 
 #include "backup/abort_handling.h"
+#include "backup/backup_kind.h"
 #include "backup/object_news.h"
 #include "backup/read_ahead.h"
-#include "backup/run_steps.h"
 #include "backup/send_object.h"
 #include "base/dates.h"
 #include "base/log_file.h"
@@ -22,7 +22,6 @@
 #include "session/transaction.h"
 #include "verbs/backup_updates.h"
 #include "verbs/file_space_verbs.h"
-#include "wire/archive_verbs.h"
 
 namespace zar {
 namespace {
@@ -40,14 +39,6 @@ bool isCommunicationFailure(Rc rc) {
 
 void delayForTest(TestFlag flag) {
     if (testFlag(flag)) (void)psThreadDelay(std::chrono::milliseconds(testFlagNumber(flag)));
-}
-
-// A directory, a file, or 255 for both.
-ObjType objTypeOf(const attrib_t& attrib) {
-    if (attrib.type == 255) return ObjType::filesAndDirs;
-    const bool isDirectory = (attrib.type & objectType::kind) == 2 &&
-                             (attrib.type & objectType::linkKind) != objectType::symbolicLink;
-    return isDirectory ? ObjType::directory : ObjType::file;
 }
 
 // A file that changed while it was read counts as sent where its copy group lets it.
@@ -78,7 +69,11 @@ Rc deleteArchivedFile(const TxnItem& item) {
 class CommitLoop {
 public:
     CommitLoop(txnConCtx& ctx, txnSpec& spec)
-        : ctx_(ctx), spec_(spec), funcSpec_(*spec.funcSpec), session_(*ctx.session) {}
+        : ctx_(ctx),
+          spec_(spec),
+          funcSpec_(*spec.funcSpec),
+          kind_(*kindOf(funcSpec_.request.opType)),
+          session_(*ctx.session) {}
 
     Rc PrivFlush();
 
@@ -116,13 +111,8 @@ private:
 
     SendContext sendContext(const Round& round) const {
         const auto& group = funcSpec_.request.funcSpec;
-        return {ctx_.session,
-                *ctx_.tasklet,
-                *ctx_.confirm,
-                funcSpec_,
-                round.packing,
-                ctx_.tools,
-                group.peerGroup ? group.leader.get() : nullptr};
+        return {ctx_.session,  *ctx_.tasklet, *ctx_.confirm, funcSpec_,
+                round.packing, ctx_.tools,    kind_,         group.peerGroup ? group.leader.get() : nullptr};
     }
     Rc tell(BackupNews news, const TxnItem& item) {
         return ctx_.tasklet->ccBackStatusCallbackRoutine(news, eventOf(item, &funcSpec_));
@@ -131,6 +121,7 @@ private:
     txnConCtx& ctx_;
     txnSpec& spec_;
     funcSpecInfo& funcSpec_;
+    BackupKind& kind_;
     SessionObject& session_;
     std::size_t open_ = 0;  // objects neither committed nor given up
 };
@@ -279,33 +270,11 @@ Rc CommitLoop::settleSent(Round& round, TxnItem& item, bool& stopHere) {
 }
 
 Rc CommitLoop::sendIt(Round& round, TxnItem& item) {
-    using Verb = AddCodeRow::Verb;
-    const auto told = [&item](Rc rc) {
-        item.verbSent = rc.ok();
-        return rc;
-    };
-    switch (rowOf(item.kind).verb) {
-        case Verb::backIns:
-        case Verb::archIns:
-        case Verb::archInsOrBackIns:
-        case Verb::backUpd:
-        case Verb::archUpd:
-            return sdSendObj(sendContext(round), item, round.readAhead.take(item));
-        case Verb::backDel:
-            return told(cuBackDel(session_, item.fileSpec, objTypeOf(item.attrib), item.attrib.cgNum));
-        case Verb::archDel: {
-            verb::ArchDel del;
-            del.versId = item.objectId;
-            return told(send(session_, del));
-        }
-        case Verb::backRebind:
-            return told(cuBackRebind(session_, item.fileSpec, objTypeOf(item.attrib), item.attrib.cgNum,
-                                     item.newMgmtClass));
-        case Verb::none:
-            break;
+    if (rowOf(item.kind).verb == AddCodeRow::Verb::none) {
+        ZAR_TRACE(TR_TXN, "PrivFlush - Invalid kind %d", static_cast<int>(item.kind));
+        return rc::systemError;
     }
-    ZAR_TRACE(TR_TXN, "PrivFlush - Invalid kind %d", static_cast<int>(item.kind));
-    return rc::systemError;
+    return sdSendObj(sendContext(round), item, round.readAhead.take(item));
 }
 
 // Reports an object that failed. The object is done with that.
@@ -313,7 +282,7 @@ Rc CommitLoop::giveUp(TxnItem& item) {
     const Rc answer = tell(BackupNews::failed, item);
     item.state.finish();
     --open_;
-    for (ObjectFollower* follower : runSteps().followers) follower->failed(ctx_, funcSpec_, item);
+    for (ObjectFollower* follower : backupKinds().followers) follower->failed(ctx_, funcSpec_, item);
     if (answer == rc::abortedByUser) return answer;
     return funcSpec_.request.funcSpec.stopAtFailure ? item.status : Rc(rc::proceed);
 }
@@ -383,7 +352,7 @@ void CommitLoop::objectCommitted(TxnItem& item) {
     if (row.deletesLocal) event.localDelete = deleteArchivedFile(item);
     if (item.kind == AddCode::backupFile && funcSpec_.request.resetArchAttr)
         fioResetArchiveAttribute(item.fileSpec, item.attrib);
-    for (ObjectFollower* follower : runSteps().followers) follower->committed(ctx_, funcSpec_, item);
+    for (ObjectFollower* follower : backupKinds().followers) follower->committed(ctx_, funcSpec_, item);
     (void)ctx_.tasklet->ccBackStatusCallbackRoutine(BackupNews::committed, event);
 
     if (row.countsBytes) {

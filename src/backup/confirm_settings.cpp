@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "backup/run_steps.h"
+#include "backup/backup_kind.h"
 #include "base/trace.h"
 #include "session/session_functions.h"
 #include "session/transaction.h"
@@ -37,7 +37,7 @@ Rc dsConfirmSettings::confirmWhenDue(SessionObject& session) {
     confirmedOnce_ = true;
     ++txnCount_;
     ++totalCount_;
-    for (ObjectFollower* follower : runSteps().followers) follower->keepAlive();
+    backupKinds().keepAlive();
     const Rc rc = cuConfirm(session);
     ZAR_TRACE(TR_CONFIRM, "cuConfirm: rc=%d.\n", rc);
     due_ = now + interval_;

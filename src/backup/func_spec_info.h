@@ -1,9 +1,10 @@
-// funcSpecInfo is what the transactions of one request share: the request as it
-// was prepared, its result, and the count that tells when the last one is done.
-// The producer makes it; whoever finishes the last transaction completes the request.
+// funcSpecInfo is what the transactions of one request share: the request, its result, and the count that
+// tells when the last one is done. The producer makes it; whoever finishes the last transaction completes the
+// request.
 #pragma once
 
 #include <atomic>
+#include <cstddef>
 #include <cstdint>
 #include <memory>
 #include <mutex>
@@ -16,9 +17,15 @@ namespace zar {
 
 class funcSpecInfo {
 public:
-    explicit funcSpecInfo(const baSpec& prepared) : request(prepared) {}
+    explicit funcSpecInfo(std::shared_ptr<const baSpec> prepared)
+        : request_(std::move(prepared)), request(*request_) {}
 
-    const baSpec request;
+private:
+    const std::shared_ptr<const baSpec> request_;
+
+public:
+    const baSpec& request;
+    std::size_t stepsBegun = 0;  // so many of the run's steps let it begin, and are to end it
 
     // --- Result; any thread ---
 

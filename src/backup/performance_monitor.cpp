@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "backup/run_steps.h"
+#include "backup/backup_kind.h"
 #include "base/trace.h"
 
 namespace zar {
@@ -93,7 +93,7 @@ void QzcBaPerformanceMonitor::startConsumer(const TxnSlotPtr& slot) {
 }
 
 void QzcBaPerformanceMonitor::evaluate() {
-    for (ObjectFollower* follower : runSteps().followers) follower->keepAlive();
+    backupKinds().keepAlive();
     for (const TxnSlotPtr& slot : controller_.txnQueues_.slots()) evaluate(slot);
     evaluateRequests();
 }

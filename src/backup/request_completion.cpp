@@ -5,8 +5,8 @@
 #include <span>
 
 #include "backup/backup_controller.h"
+#include "backup/backup_kind.h"
 #include "backup/object_news.h"
-#include "backup/run_steps.h"
 #include "base/trace.h"
 #include "filespace/attribute_updates.h"
 #include "filespace/client_corr_table.h"
@@ -39,8 +39,6 @@ Rc updateFileSpace(SessionObject& session, const funcSpecInfo& funcSpec) {
     const auto tell = [&](std::uint64_t action) {
         return fsUpdateAndQuery(session, request.fileSpec.fsID, request.fileSpec.fs, action);
     };
-    if (isOneOf(request.opType, RequestType::image, RequestType::imageOffline))
-        return tell(fsUpdate::incrementalImage);
     if (!request.fsUpdateStart) return {};
     if (!request.fsUpdateEnd || funcSpec.failCount == 0)
         if (const Rc rc = tell(fsUpdate::backupCompleted); rc.failed()) return rc;
@@ -72,12 +70,15 @@ void GroupPostProcess(QzcBackupController& controller, const funcSpecInfo& funcS
     (void)controller.bacRequestHandler(redriven);
 }
 
-bool reportsItsEnd(const funcSpecInfo& funcSpec) {
-    const baSpec& request = funcSpec.request;
-    if (request.funcSpecVal) return false;
-    using enum RequestType;
-    return !isOneOf(request.opType, groupSelective, groupIncremental, groupList, relational, vmFull,
-                    vmIncremental, vmFullOfVApp, vmIncrementalOfVApp, vmScan, hyperVFull, hyperVIncremental);
+// All steps that let the request begin, whatever the others answer.
+void endSteps(txnConCtx& ctx, funcSpecInfo& funcSpec, bool failed) {
+    const std::vector<RequestStep*>& steps = backupKinds().steps;
+    while (funcSpec.stepsBegun > 0) {
+        const Rc rc = steps[--funcSpec.stepsBegun]->ends(ctx, funcSpec, failed);
+        if (!isFailure(rc)) continue;
+        ++funcSpec.failCount;
+        funcSpec.noteResult(rc);
+    }
 }
 
 void completeRequest(txnConCtx& ctx, funcSpecInfo& funcSpec) {
@@ -85,22 +86,16 @@ void completeRequest(txnConCtx& ctx, funcSpecInfo& funcSpec) {
     const bool alive = ctx.session && !aborted && funcSpec.rc().ok() && checkSession(*ctx.session).ok();
     const baSpec& request = funcSpec.request;
 
-    if (SnapshotStep* snapshot = runSteps().snapshot; snapshot && !request.isRedrive) {
-        const Rc rc = snapshot->CleanUpSnapshot(funcSpec, funcSpec.rc().failed() || aborted);
-        if (rc.failed()) {
-            ++funcSpec.failCount;
-            funcSpec.noteResult(rc);
-        }
-    }
+    endSteps(ctx, funcSpec, funcSpec.rc().failed() || aborted);
+    BackupKind* const kind = kindOf(request.opType);
     if (alive && funcSpec.rc().ok()) {
-        for (RequestCompletion* completion : runSteps().completions)
-            funcSpec.noteResult(completion->requestDone(ctx, funcSpec));
+        if (kind) funcSpec.noteResult(kind->complete(ctx, funcSpec));
         if (funcSpec.workDone && funcSpec.rc().ok())
             funcSpec.noteResult(updateFileSpace(*ctx.session, funcSpec));
         if (request.funcSpecVal && funcSpec.failCount == 0 && funcSpec.rc().ok())
             GroupPostProcess(ctx.controller, funcSpec);
     }
-    if (reportsItsEnd(funcSpec)) {
+    if (kind && kind->reportsItsEnd() && !request.funcSpecVal) {
         StatusChange end;
         end.subCode = aborted ? 32 : 8;
         end.selector = static_cast<std::uint32_t>(funcSpec.rc().number());

@@ -3,12 +3,9 @@
 #include <new>
 
 #include "backup/backup_controller.h"
-#include "backup/backup_walks.h"
+#include "backup/backup_kind.h"
 #include "backup/object_news.h"
 #include "backup/request_preparation.h"
-#include "backup/run_steps.h"
-#include "base/log_file.h"
-#include "base/messages.h"
 #include "base/trace.h"
 #include "filespace/attribute_updates.h"
 #include "object/file_names.h"
@@ -18,65 +15,6 @@
 namespace zar {
 namespace {
 
-// Requests that are one object, with a sender of its own.
-struct OneObjectRequest {
-    RequestType type;
-    AddCode code;
-    ListKind list;
-};
-constexpr OneObjectRequest oneObjectRequests[] = {
-    {RequestType::image, AddCode::image, ListKind::image},
-    {RequestType::imageOffline, AddCode::image, ListKind::image},
-    {RequestType::nas, AddCode::nas, ListKind::nas},
-    {RequestType::nasDifferential, AddCode::nas, ListKind::nas},
-    {RequestType::monitorProcess, AddCode::monitorProcess, ListKind::monitor},
-    {RequestType::groupware, AddCode::groupware, ListKind::backup},
-    {RequestType::relational, AddCode::relational, ListKind::backup},
-    {RequestType::vmFull, AddCode::virtualMachine, ListKind::backup},
-    {RequestType::vmIncremental, AddCode::virtualMachine, ListKind::backup},
-    {RequestType::vmFullOfVApp, AddCode::virtualMachine, ListKind::backup},
-    {RequestType::vmIncrementalOfVApp, AddCode::virtualMachine, ListKind::backup},
-    {RequestType::vmScan, AddCode::virtualMachine, ListKind::backup},
-    {RequestType::hyperVFull, AddCode::virtualMachine, ListKind::backup},
-    {RequestType::hyperVIncremental, AddCode::virtualMachine, ListKind::backup},
-};
-
-Rc sendAsOneObject(baProducerCtx& ctx, baSpec& spec) {
-    if (runSteps().senders.contains(spec.opType))
-        for (const OneObjectRequest& request : oneObjectRequests) {
-            if (request.type != spec.opType) continue;
-            spec.requestDone = true;
-            ctx.list.tlBegin(spec);
-            ctx.list.tlSetListKind(request.list);
-            ctx.list.tlSetSendMode(spec.txnMode);
-            return ctx.list.tlBackImage(request.code);
-        }
-    ZAR_TRACE(TR_GENERAL, "baProcessRequest(): nobody runs requests of type %u.", spec.opType);
-    return rc::notOffered;
-}
-
-Rc dispatch(baProducerCtx& ctx, baSpec& spec) {
-    const auto runner = runSteps().runners.find(spec.opType);
-    if (runner != runSteps().runners.end()) return runner->second->run(ctx, spec);
-    constexpr std::uint8_t localOnly = 1;
-    const bool isLocal = spec.backupDest == localOnly;
-    switch (spec.opType) {
-        case RequestType::incremental:
-        case RequestType::groupIncremental:
-            return isLocal ? Rc() : baIncremental(ctx, spec);
-        case RequestType::incrByDate:
-            return baPartIncremental(ctx, spec);
-        case RequestType::selective:
-        case RequestType::groupSelective:
-        case RequestType::groupList:
-            return isLocal ? Rc() : baSelective(ctx, spec);
-        case RequestType::archive:
-            return rc::systemError;  // comes with the verbs for archives
-        default:
-            return sendAsOneObject(ctx, spec);
-    }
-}
-
 // Reports that the request as a whole has failed. The run goes on with the others.
 Rc failRequest(baProducerCtx& ctx, const baSpec& spec, Rc why) {
     const Rc answer = reportFailed(*ctx.tasklet, ctx.list.tlGetFuncSpecInfo().get(), spec.fileSpec, why);
@@ -84,26 +22,22 @@ Rc failRequest(baProducerCtx& ctx, const baSpec& spec, Rc why) {
     return answer == rc::abortedByUser ? answer : rc::proceed;
 }
 
-void tell(baProducerCtx& ctx, const std::u16string& text) {
-    StatusChange news;
-    news.subCode = 11;
-    news.text = text;
-    (void)ctx.tasklet->ccMsgStatus(news);
+// Each step that lets the request begin is to end it.
+Rc beginSteps(baProducerCtx& ctx, baSpec& spec) {
+    for (RequestStep* step : backupKinds().steps) {
+        const Rc rc = step->begins(ctx, spec);
+        if (rc == rc::proceed) return rc;
+        if (rc.failed()) return failRequest(ctx, spec, rc);
+        ++ctx.list.tlGetFuncSpecInfo()->stepsBegun;
+    }
+    return {};
 }
 
-// rc::proceed when the request needs a snapshot that can't be had.
-Rc takeSnapshot(baProducerCtx& ctx, baSpec& spec) {
-    constexpr std::uint8_t takenBefore = 3;
-    SnapshotStep* const snapshot = runSteps().snapshot;
-    if (!snapshot || spec.fileSpec.groupLeader) return {};
-    const Rc rc = snapshot->baHandleSnapshot(ctx, spec);
-    if (rc.ok() || rc == rc::noSnapshotWanted || spec.snapState >= takenBefore) return {};
-    if (spec.snapRequired) {
-        tell(ctx, nlMsgTextLogW(1327, fmGetFullName(spec.fileSpec), rc));
-        return failRequest(ctx, spec, rc);
-    }
-    tell(ctx, nlMsgTextLogW(1377, spec.fileSpec.fs));
-    return {};
+Rc walk(baProducerCtx& ctx, baSpec& spec, BackupKind& kind) {
+    Rc rc;
+    for (RequestStep* step : backupKinds().steps)
+        if (step->walks(ctx, spec, rc)) return rc;
+    return kind.walk(ctx, spec);
 }
 
 Rc checkSessionOf(baProducerCtx& ctx) {
@@ -114,18 +48,17 @@ Rc checkSessionOf(baProducerCtx& ctx) {
     return ctx.session->policy->psqGetPolicySet() ? Rc() : checkSession(*ctx.session, CheckFor::options);
 }
 
-Rc baProcessRequest(baProducerCtx& ctx, baSpec& spec) {
-    ctx.list.tlCreateFuncSpecInfo(spec);
+Rc baProcessRequest(baProducerCtx& ctx, const std::shared_ptr<baSpec>& request, BackupKind& kind) {
+    baSpec& spec = *request;
+    ctx.list.tlCreateFuncSpecInfo(request);
     Rc rc;
     if (spec.fsUpdateStart) {
         const auto lock = ctx.list.tlLockSessionTimed();
         rc = fsUpdateAndQuery(*ctx.session, spec.fileSpec.fsID, spec.fileSpec.fs, fsUpdate::backupStarts);
     }
     ctx.list.tlSetCompression(spec.compression, spec.compressAlways);
-    if (rc.ok()) rc = takeSnapshot(ctx, spec);
-    if (rc.ok()) rc = dispatch(ctx, spec);
-    if (rc == rc::notOffered || (rc == rc::systemError && spec.opType == RequestType::archive))
-        rc = failRequest(ctx, spec, rc);
+    if (rc.ok()) rc = beginSteps(ctx, spec);
+    if (rc.ok()) rc = walk(ctx, spec, kind);
     if (rc.failed() && rc != rc::proceed) ctx.list.tlSetFuncSpecRC(rc);
     if (rc.ok()) baUpdateFsStatistics(ctx, spec);
     const Rc ended = ctx.list.tlEndFuncSpec(spec.requestDone);
@@ -134,18 +67,20 @@ Rc baProcessRequest(baProducerCtx& ctx, baSpec& spec) {
 
 }  // namespace
 
-Rc baRequestHandler(baProducerCtx& ctx, baSpec& spec) try {
+Rc baRequestHandler(baProducerCtx& ctx, const std::shared_ptr<baSpec>& request) try {
+    baSpec& spec = *request;
     ZAR_TRACE(TR_GENERAL, "=========> Entering baRequestHandler(),  objectType = %u", spec.objType);
     if (const Rc rc = checkSessionOf(ctx); rc.failed()) return rc;
     if (isOneOf(spec.opType, RequestType::incremental, RequestType::incrByDate))
         spec.fsUpdateStart = spec.fullFs;
-    spec.journaled = false;  // while nobody keeps a journal
-    Rc rc = baPrepareRequest(ctx, spec);
+    BackupKind* const kind = kindOf(spec.opType);
+    if (!kind) ZAR_TRACE(TR_GENERAL, "baRequestHandler(): nobody runs requests of type %u.", spec.opType);
+    Rc rc = kind ? baPrepareRequest(ctx, spec, *kind) : rc::notOffered;
     if (rc.failed() && rc != rc::abortedByUser) {
         ZAR_TRACE(TR_GENERAL, "baPrepareRequest(): '%s', rc = %d", fmGetFullName(spec.fileSpec), rc);
         rc = failRequest(ctx, spec, rc);
     } else if (rc.ok()) {
-        rc = baProcessRequest(ctx, spec);
+        rc = baProcessRequest(ctx, request, *kind);
     }
     return rc == rc::proceed ? rc::success : rc;
 } catch (const std::bad_alloc&) {

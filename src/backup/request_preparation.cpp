@@ -1,5 +1,6 @@
 #include "backup/request_preparation.h"
 
+#include "backup/backup_kind.h"
 #include "base/trace.h"
 #include "filespace/attribute_updates.h"
 #include "filespace/registration.h"
@@ -15,14 +16,6 @@
 
 namespace zar {
 namespace {
-
-bool isOfFileSystem(const baSpec& spec) {
-    constexpr std::uint32_t ordinary[] = {1, 2, 4, 0x100000};
-    using enum RequestType;
-    return std::ranges::find(ordinary, spec.objType) != std::end(ordinary) &&
-           !isOneOf(spec.opType, nas, nasDifferential, monitorProcess, groupware, relational, vmFull,
-                    vmIncremental, vmFullOfVApp, vmIncrementalOfVApp, vmScan, hyperVFull, hyperVIncremental);
-}
 
 // The longest names that the server takes.
 Rc checkLengths(SessionObject& session, const baSpec& spec) {
@@ -115,25 +108,25 @@ void baHandleFileSpaceInclExcl(const clientOptions& options, baSpec& spec) {
 
 }  // namespace
 
-Rc baPrepareRequest(baProducerCtx& ctx, baSpec& spec) {
+Rc baPrepareRequest(baProducerCtx& ctx, baSpec& spec, BackupKind& kind) {
     ZAR_TRACE(TR_GENERAL, "=========> Entering baPrepareRequest(),  objectType = %u", spec.objType);
     const auto lock = ctx.list.tlLockSessionTimed();
     if (const Rc rc = checkLengths(*ctx.session, spec); rc.failed()) return rc;
     psSetFsInfoBackupFlag(sessTestFuncMap(*ctx.session, ServerFunction::objectGroups));
-    if (!isOfFileSystem(spec)) return {};
+    if (!kind.hasFileSpace()) return kind.prepare(ctx, spec);
 
     SessionKeeper keeper(ctx.session, ctx.list.restartNotify());
     if (const Rc rc = keeper.run([&] { return prepareFileSpace(ctx, spec); }); rc.failed()) return rc;
     if (spec.opType != RequestType::incremental) {
         spec.diskCacheMethod = false;
-        return {};
+        return kind.prepare(ctx, spec);
     }
     baHandleFileSpaceInclExcl(*ctx.session->options(), spec);
     if (spec.fullFs) {
         spec.fsStats = std::make_shared<FsStatistics>(spec.fileSpec.fs, ctx.session->options()->configDir);
         (void)spec.fsStats->load();
     }
-    return {};
+    return kind.prepare(ctx, spec);
 }
 
 void baUpdateFsStatistics(baProducerCtx& ctx, baSpec& spec) {

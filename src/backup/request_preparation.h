@@ -6,8 +6,10 @@
 
 namespace zar {
 
+struct BackupKind;
+
 // Fills the fields of `spec` that its preparation finds out. After a failure the request can't run.
-Rc baPrepareRequest(baProducerCtx& ctx, baSpec& spec);
+Rc baPrepareRequest(baProducerCtx& ctx, baSpec& spec, BackupKind& kind);
 
 // Remembers what the walk of a whole file space has counted, here and at the server.
 void baUpdateFsStatistics(baProducerCtx& ctx, baSpec& spec);

@@ -10,7 +10,7 @@
 #include <string>
 
 #include "backup/backup_controller.h"
-#include "backup/run_steps.h"
+#include "backup/backup_kind.h"
 #include "base/trace_flags.h"
 #include "platform/test_speed.h"
 #include "session/session_check.h"
@@ -23,7 +23,7 @@ namespace {
 using namespace std::chrono_literals;
 using Clock = std::chrono::steady_clock;
 
-constexpr RequestType requestType = RequestType::monitorProcess;  // nothing is asked before it runs
+constexpr RequestType requestType = RequestType::monitorProcess;
 
 // What the server has of each object, and how it votes.
 class ObjectServer {
@@ -74,10 +74,11 @@ public:
 };
 
 // Walks nothing: each request has so many objects.
-class Objects : public RequestRunner {
+class Objects : public BackupKind {
 public:
     explicit Objects(int count) : count_(count) {}
-    Rc run(baProducerCtx& ctx, baSpec& spec) override {
+    bool hasFileSpace() const override { return false; }
+    Rc walk(baProducerCtx& ctx, baSpec& spec) override {
         spec.requestDone = true;
         ctx.list.tlBegin(spec);
         fileSpec_t object = spec.fileSpec;
@@ -118,7 +119,7 @@ protected:
     }
     // Hands in the requests and waits for the end.
     Rc run(Objects& objects, int requests, const QzcBackupController::Run& settings) {
-        steps.runners[requestType] = &objects;
+        kinds.kinds[requestType] = &objects;
         QzcBackupController controller;
         if (Rc rc = controller.bacInit(settings); rc.failed()) return rc;
         for (int i = 0; i < requests; ++i) {
@@ -142,8 +143,8 @@ protected:
     TestProcess process;
     SessionTable sessions;
     Present<SessionTable> sessionsPresent{sessions};
-    RunSteps steps;
-    Present<RunSteps> stepsPresent{steps};
+    BackupKinds kinds;
+    Present<BackupKinds> kindsPresent{kinds};
     ObjectServer server;
     std::shared_ptr<SessionObject> session;
     TaskletCounters total;
@@ -289,6 +290,29 @@ TEST_F(BackupRun, goesOnAfterTheLineWasCut) {
     for (const auto& [name, times] : server.committed) ASSERT_EQ(times, 1) << name;
 }
 
+TEST_F(BackupRun, triesAgainByTheSameSenderAndMakesTheGroupWhole) {
+    struct : Objects {
+        using Objects::Objects;
+        Rc send(txnConCtx& ctx, txnSpec& spec) override {
+            return tries++ == 0 ? rc::newSessionWanted : Objects::send(ctx, spec);
+        }
+        int tries = 0;
+    } objects{2};
+    objects.between = [](baProducerCtx& ctx) { ctx.list.tlAddQueuedId(7, 99); };
+    std::vector<std::uint64_t> assigned;
+    server.peer.on<verb::GroupHandler>([&](TestPeer::Client&, const ReceivedVerb& received) {
+        verb::GroupHandler group;
+        if (Rc rc = received.read(group); rc.failed()) return rc;
+        const std::lock_guard lock(server.mutex);
+        for (std::size_t i = 0; i < group.objList.size(); ++i) assigned.push_back(group.leaderId);
+        return Rc();
+    });
+    EXPECT_EQ(run(objects, 1, settings()), Rc());
+    EXPECT_EQ(objects.tries, 2);
+    EXPECT_EQ(server.committed.size(), 2u);
+    EXPECT_EQ(assigned, (std::vector<std::uint64_t>{99, 99}));
+}
+
 struct Stopper : QzcStatusOutput {
     std::atomic<bool> stop{false};
     Rc ccOutputProgress(const QzcStatusBlock&) override { return stop ? rc::abortedByUser : rc::proceed; }
@@ -298,7 +322,7 @@ TEST_F(BackupRun, stopsWhenTheOutputSaysSo) {
     Stopper output;
     Objects endless(1 << 30);
     endless.between = [&](baProducerCtx&) { output.stop = true; };
-    steps.runners[requestType] = &endless;
+    kinds.kinds[requestType] = &endless;
     QzcBackupController controller;
     controller.bacSetStatusOutput(&output, {false, false});
     ASSERT_EQ(controller.bacInit(settings()), Rc());
@@ -313,7 +337,7 @@ TEST_F(BackupRun, canBeDestroyedInTheMiddle) {
     std::promise<void> begun;
     std::once_flag once;
     endless.between = [&](baProducerCtx&) { std::call_once(once, [&] { begun.set_value(); }); };
-    steps.runners[requestType] = &endless;
+    kinds.kinds[requestType] = &endless;
     {
         QzcBackupController controller;
         ASSERT_EQ(controller.bacInit(settings(10)), Rc());

@@ -1,7 +1,10 @@
 #include "backup/send_object.h"
 
+#include <optional>
 #include <utility>
+#include <vector>
 
+#include "backup/backup_kind.h"
 #include "backup/file_data_sender.h"
 #include "backup/sent_attributes.h"
 #include "base/trace.h"
@@ -20,7 +23,10 @@ bool isDirectory(const attrib_t& attrib) {
 }
 
 ObjType objTypeOf(const TxnItem& item) {
+    constexpr std::uint8_t fileOrDirectory = 255;
+    if (item.attrib.type == fileOrDirectory) return ObjType::filesAndDirs;
     if (isDirectory(item.attrib)) return ObjType::directory;
+    if (rowOf(item.kind).objectType == 0) return ObjType::file;
     return static_cast<ObjType>(rowOf(item.kind).objectType);
 }
 
@@ -58,11 +64,6 @@ void leaveOutStreams(depAttrib_t& dep) {
     dep = std::move(seen);
 }
 
-bool isOfGroup(const baSpec& request) {
-    using enum RequestType;
-    return isOneOf(request.opType, groupSelective, groupIncremental, groupList);
-}
-
 // The server has the object by its old names, and gives it the new ones.
 Rc renameAtServer(SessionObject& session, const TxnItem& item, const fileSpec_t& names) {
     if (item.newHl.empty() && item.newLl.empty()) return {};
@@ -82,50 +83,35 @@ Rc renameAtServer(SessionObject& session, const TxnItem& item, const fileSpec_t&
 
 Rc sdSendObj(const SendContext& context, TxnItem& item, std::unique_ptr<ReadyData> ready) {
     using Verb = AddCodeRow::Verb;
-    SessionObject& session = *context.session;
-    const Verb verb = rowOf(item.kind).verb;
-    if (verb != Verb::backIns && verb != Verb::backUpd) return rc::systemError;  // archives come later
-
-    if (!ready && verb == Verb::backIns)
+    const AddCodeRow& row = rowOf(item.kind);
+    const bool describes = row.hasData || row.verb == Verb::backUpd || row.verb == Verb::archUpd;
+    if (!ready && row.hasData)
         if (const Rc rc = refreshAttributes(item); rc.failed()) return rc;
-    markAttributes(item);
+    if (describes) markAttributes(item);
+
     fileSpec_t names = item.fileSpec;
-
-    if (verb == Verb::backUpd) {
-        const std::vector<std::uint8_t> objInfo = objInfoOf(item.attrib, names);
-        const Rc rc = cuBackUpd(session, {.spec = names,
-                                          .objType = objTypeOf(item),
-                                          .copyGroup = item.attrib.cgNum,
-                                          .owner = u"",
-                                          .objInfo = objInfo});
-        item.verbSent = rc.ok();
-        return rc.ok() ? renameAtServer(session, item, names) : rc;
+    ObjectHeader header{.names = names, .type = objTypeOf(item)};
+    std::optional<FileDataSender> data;
+    if (row.hasData) {
+        header.sizeEstimate = sizeEstimateOf(item);
+        data.emplace(context, item, std::move(ready));
+        const Rc opened = header.sizeEstimate != 0 ? data->open() : Rc();
+        if (isGoneDirectory(opened, item)) {
+            leaveOutStreams(item.attrib.dep);
+            header.sizeEstimate = 0;
+        } else if (opened.failed()) {
+            return opened;
+        }
     }
-
-    std::uint64_t estimate = sizeEstimateOf(item);
-    FileDataSender data(context, item, std::move(ready));
-    const Rc opened = estimate != 0 ? data.open() : Rc();
-    if (isGoneDirectory(opened, item)) {
-        leaveOutStreams(item.attrib.dep);
-        estimate = 0;
-    } else if (opened.failed()) {
-        return opened;
-    }
-    const std::vector<std::uint8_t> objInfo = objInfoOf(item.attrib, names);
-    const Rc inserted = cuBackIns(session, {.spec = names,
-                                            .objType = objTypeOf(item),
-                                            .mgmtClass = item.attrib.mcNum,
-                                            .copyGroup = item.attrib.cgNum,
-                                            .objInfo = objInfo,
-                                            .sizeEstimate = estimate,
-                                            .mountWait = item.mountWait,
-                                            .leader = context.peerLeader,
-                                            .fsNameInPath = isOfGroup(context.funcSpec.request)});
-    item.verbSent = inserted.ok();
-    if (inserted.failed()) return inserted;
-    if (estimate != 0)
-        if (const Rc rc = data.SendFileData(); rc.failed()) return rc;
-    return renameAtServer(session, item, names);
+    const std::vector<std::uint8_t> objInfo =
+        describes ? objInfoOf(item.attrib, names) : std::vector<std::uint8_t>();
+    header.objInfo = objInfo;
+    const Rc told = context.kind.tellServer(context, item, header);
+    item.verbSent = told.ok();
+    if (told.failed()) return told;
+    if (header.sizeEstimate != 0)
+        if (const Rc rc = data->SendFileData(); rc.failed()) return rc;
+    return renameAtServer(*context.session, item, names);
 }
 
 Rc sdSendGroupLeader(const SendContext& context, const fileSpec_t& leader, const attrib_t& attrib,

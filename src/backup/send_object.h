@@ -3,6 +3,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <span>
 
 #include "backup/confirm_settings.h"
 #include "backup/packing_tools.h"
@@ -14,6 +15,16 @@
 
 namespace zar {
 
+struct BackupKind;
+
+// What the server is told of an object beside its policy.
+struct ObjectHeader {
+    const fileSpec_t& names;
+    ObjType type = ObjType::file;
+    std::span<const std::uint8_t> objInfo = {};
+    std::uint64_t sizeEstimate = 0;  // none: no data follows
+};
+
 // What holds for all objects of a transaction.
 struct SendContext {
     std::shared_ptr<SessionObject> session;  // with its lock held and a transaction open
@@ -22,10 +33,11 @@ struct SendContext {
     const funcSpecInfo& funcSpec;
     const PackingRules& packing;
     ToolBox& tools;
+    BackupKind& kind;
     const fileSpec_t* peerLeader = nullptr;  // members of its group take its file space
 };
 
-// For the codes whose row names an insert or update verb. Fills the item's byte counts,
+// For the codes whose row names a verb. Fills the item's byte counts,
 // verbSent once the server knows of the object, and changedWhileRead. The result:
 // 153 it changed while it was read, 155 it grew when compressed, 101 the run ends.
 // `ready`: its data, where that was read before its turn.

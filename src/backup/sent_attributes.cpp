@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "backup/run_steps.h"
+#include "backup/backup_kind.h"
 #include "base/bytes.h"
 #include "base/case_map.h"
 #include "filedata/attribute_reading.h"
@@ -34,7 +34,7 @@ void markAttributes(TxnItem& item) {
     setBits(attrib.flags, serversKey, item.encryption.on() && item.encryption.transparent);
     attrib.encrAlg = item.encryption.algorithm;
     setBits(attrib.flags2, attribFlag2::realFSInHL, item.fileSpec.realFSInHl);
-    setBits(attrib.flags2, attribFlag2::clientDedup, item.dedup && runSteps().makeDedup);
+    setBits(attrib.flags2, attribFlag2::clientDedup, item.dedup && backupKinds().makeDedup);
 }
 
 Rc rereadAttributes(const fileSpec_t& spec, attrib_t& attrib) {

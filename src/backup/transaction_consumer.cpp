@@ -1,9 +1,9 @@
 #include "backup/transaction_consumer.h"
 
+#include "backup/backup_kind.h"
 #include "backup/commit_loop.h"
 #include "backup/object_news.h"
 #include "backup/request_completion.h"
-#include "backup/run_steps.h"
 #include "base/log_file.h"
 #include "base/messages.h"
 #include "base/trace.h"
@@ -103,12 +103,15 @@ QzcTxnConsumer::Next QzcTxnConsumer::handle(txnSpecPtr spec, std::optional<Sessi
             return Next::goOn;
         }
     }
-    const auto& senders = runSteps().senders;
-    const auto sender = senders.find(spec->funcSpec->request.opType);
-    spec->result = sender != senders.end() && !spec->items.empty() ? sender->second->send(ctx_, *spec)
-                                                                   : tlFlushTxnSpec(ctx_, *spec);
-    if (spec->result == rc::proceed && !spec->idList.empty()) GroupAssign(ctx_, *spec);
+    send(*spec);
     return HandleRcPrivFlush(std::move(spec), lock);
+}
+
+// For the first time or again.
+void QzcTxnConsumer::send(txnSpec& spec) {
+    BackupKind* const kind = kindOf(spec.funcSpec->request.opType);
+    spec.result = kind && !spec.items.empty() ? kind->send(ctx_, spec) : rc::proceed;
+    if (spec.result == rc::proceed && !spec.idList.empty()) GroupAssign(ctx_, spec);
 }
 
 // What becomes of a transaction after it was sent, or was not.
@@ -140,7 +143,7 @@ QzcTxnConsumer::Next QzcTxnConsumer::HandleRcPrivFlush(txnSpecPtr spec, std::opt
             tlPostProcessTxnSpec(ctx_, std::move(spec), why);
             return Next::goOn;
         }
-        (void)tlFlushTxnSpec(ctx_, *spec);
+        send(*spec);
     }
 }
 
@@ -199,8 +202,8 @@ Rc QzcTxnConsumer::openSession() {
     if (!session) session = beside_;
     if (!session) return rc.failed() ? rc : rc::limitReached;
     ctx_.use(session);
-    if (session != beside_ && ctx_.options->deduplication && runSteps().makeDedup)
-        ctx_.dedup = runSteps().makeDedup(*session);
+    if (session != beside_ && ctx_.options->deduplication && backupKinds().makeDedup)
+        ctx_.dedup = backupKinds().makeDedup(*session);
     return {};
 }
 

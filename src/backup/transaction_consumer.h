@@ -35,6 +35,7 @@ private:
     Next HandleQueue();
     Rc nextEntry(Entry& entry, std::optional<SessionLock>& lock);
     Next handle(txnSpecPtr spec, std::optional<SessionLock>& lock);
+    void send(txnSpec& spec);
     Next HandleRcPrivFlush(txnSpecPtr spec, std::optional<SessionLock>& lock);
     std::optional<Next> leaveToOthers(txnSpecPtr& spec, std::optional<SessionLock>& lock);
     Next passOn(txnSpecPtr spec);

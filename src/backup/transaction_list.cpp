@@ -50,9 +50,9 @@ txnList::~txnList() {
 
 // --- The request ---
 
-void txnList::tlCreateFuncSpecInfo(const baSpec& prepared) {
+void txnList::tlCreateFuncSpecInfo(std::shared_ptr<const baSpec> request) {
     if (funcSpec_) (void)tlEndFuncSpec(false);
-    funcSpec_ = std::make_shared<funcSpecInfo>(prepared);
+    funcSpec_ = std::make_shared<funcSpecInfo>(std::move(request));
 }
 
 Rc txnList::tlGetFuncSpecRC() const {

@@ -41,7 +41,7 @@ public:
     // --- The request, from its preparation to its end ---
 
     // Makes the record that all transactions of the request share.
-    void tlCreateFuncSpecInfo(const baSpec& prepared);
+    void tlCreateFuncSpecInfo(std::shared_ptr<const baSpec> request);
     const funcSpecPtr& tlGetFuncSpecInfo() const { return funcSpec_; }
     Rc tlGetFuncSpecRC() const;
     void tlSetFuncSpecRC(Rc rc);

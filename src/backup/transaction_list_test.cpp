@@ -35,7 +35,7 @@ protected:
         queue = std::make_shared<TxnQueue>();
         list = std::make_unique<txnList>(session, status->ccAddTasklet(session));
         list->tlSetTxnQueue(queue);
-        list->tlCreateFuncSpecInfo(spec);
+        list->tlCreateFuncSpecInfo(std::make_shared<const baSpec>(spec));
         list->tlBegin(spec);
     }
     ~TransactionList() override {

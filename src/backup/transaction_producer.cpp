@@ -1,7 +1,9 @@
 #include "backup/transaction_producer.h"
 
+#include <algorithm>
+
+#include "backup/backup_kind.h"
 #include "backup/request_handler.h"
-#include "backup/run_steps.h"
 #include "base/trace.h"
 
 namespace zar {
@@ -51,7 +53,7 @@ Rc QzcTxnProducer::openSession() {
 
 void QzcTxnProducer::HandleQueue(baProducerCtx& ctx) {
     while (true) {
-        QueueEntry<std::unique_ptr<baSpec>> entry;
+        QueueEntry<std::shared_ptr<baSpec>> entry;
         if (controller_.baSpecQ_.get(entry).failed()) {  // the thread is asked to stop
             return;
         }
@@ -64,15 +66,15 @@ void QzcTxnProducer::HandleQueue(baProducerCtx& ctx) {
     }
 }
 
-void QzcTxnProducer::handle(baProducerCtx& ctx, std::unique_ptr<baSpec> spec) {
-    // All volumes of a run go into one snapshot.
-    if (runSteps().snapshot) controller_.waitForAllRequests();
+void QzcTxnProducer::handle(baProducerCtx& ctx, std::shared_ptr<baSpec> spec) {
+    if (std::ranges::any_of(backupKinds().steps, &RequestStep::wantsAllRequests))
+        controller_.waitForAllRequests();
     if (!controller_.takesNow(*spec)) {
         ++controller_.waitingRequests_;
         (void)controller_.baSpecQ_.insert(std::move(spec));
         return;
     }
-    const Rc rc = baRequestHandler(ctx, *spec);
+    const Rc rc = baRequestHandler(ctx, spec);
     ZAR_TRACE(TR_THREAD, "Producer: request %u ended with rc: %d", spec->specId, rc);
     if (rc.ok()) return;
     controller_.bacSetRunRc(rc, spec->fileSpec);

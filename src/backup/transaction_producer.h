@@ -20,7 +20,7 @@ public:
 private:
     Rc openSession();
     void HandleQueue(baProducerCtx& ctx);
-    void handle(baProducerCtx& ctx, std::unique_ptr<baSpec> spec);
+    void handle(baProducerCtx& ctx, std::shared_ptr<baSpec> spec);
 
     QzcBackupController& controller_;
     std::shared_ptr<SessionObject> session_;

@@ -1,6 +1,7 @@
 // Everything that the engine starts and stops. A room that keeps something for the
 // process adds a line: Holds<T> for an object, Holds<T, Interface> for an answer to a
 // lower room's interface, or a member of its own where starting can fail.
+#include "backup/backup_kind.h"
 #include "base/memory_pool.h"
 #include "base/national_formats.h"
 #include "base/shutdown.h"
@@ -53,6 +54,7 @@ constexpr MemberRow rows[] = {
     {Rank::rooms,    make<Holds<SessionTable>>},
     {Rank::rooms,    make<Holds<InProcessListeners>>},
     {Rank::rooms,    make<Holds<VirtualServerHost>>},
+    {Rank::rooms,    make<Holds<BackupKinds>>},
     {Rank::rooms,    make<Holds<RestoreKinds>>},
     {Rank::settled,  make<SettledOptionsMember>},
 };

@@ -1,0 +1,99 @@
+// What takes part in a backup run, and joins when the engine starts:
+//
+//     void ImageKinds::join(BackupKinds& backups, RestoreKinds& restores) {
+//         backups.kinds[RequestType::image] = &backup_;
+//     }
+//
+// A BackupKind backs up one kind of object. What it does not say, it does as files do; threads,
+// sessions, retries, groups and reports are the run's. A RequestStep takes part in every kind:
+// snapshots, the change journal, local versions. Several threads use a kind or a step at the same
+// time: what belongs to one request stands in the request's extras.
+#pragma once
+
+#include <functional>
+#include <map>
+#include <memory>
+#include <vector>
+
+#include "backup/consumer_context.h"
+#include "backup/producer_context.h"
+#include "backup/send_object.h"
+#include "backup/transaction_spec.h"
+
+namespace zar {
+
+struct BackupKind {
+    virtual ~BackupKind() = default;
+
+    // --- On a producer's thread ---
+
+    // The source names a file space, which is looked up at the server and registered first.
+    virtual bool hasFileSpace() const { return true; }
+    // What must be known beyond the file space.
+    virtual Rc prepare(baProducerCtx&, baSpec&) { return {}; }
+    // Puts what is to be sent into transactions, and sets requestDone once there is work.
+    virtual Rc walk(baProducerCtx& ctx, baSpec& spec) = 0;
+
+    // --- On a consumer's thread, with the session's lock held ---
+
+    // Sends a whole transaction, for the first time or again. rc::proceed: what became of each
+    // object was told. Other results are judged by the run, which may call again.
+    virtual Rc send(txnConCtx& ctx, txnSpec& spec);
+    // One object's verb. Its data follows, where it has some.
+    virtual Rc tellServer(const SendContext& context, TxnItem& item, const ObjectHeader& header);
+    // After the last transaction of a request without failures.
+    virtual Rc complete(txnConCtx&, funcSpecInfo&) { return {}; }
+    // People hear of its end as a request's.
+    virtual bool reportsItsEnd() const { return true; }
+};
+
+// Steps begin in the order in which they joined and end in the opposite one, also after a failure.
+struct RequestStep {
+    virtual ~RequestStep() = default;
+
+    // On the caller's thread, before the request is queued. It is queued whatever this answers.
+    virtual Rc queued(baSpec&, SessionObject&) { return {}; }
+    // No request of the run begins before all are queued.
+    virtual bool wantsAllRequests() const { return false; }
+    // Before the walk. A failure is told and ends the request; rc::proceed ends it without a word.
+    virtual Rc begins(baProducerCtx&, baSpec&) { return {}; }
+    // True: it knew what has changed and did the walk's work, with this result.
+    virtual bool walks(baProducerCtx&, baSpec&, Rc& /*result*/) { return false; }
+    // Every transaction is done. Only for requests that it let begin.
+    virtual Rc ends(txnConCtx&, funcSpecInfo&, bool /*failed*/) { return {}; }
+    virtual Rc runEnds() { return {}; }
+    // From time to time while there is nothing to do.
+    virtual void keepAlive() {}
+};
+
+// Hears of each object.
+struct ObjectFollower {
+    virtual ~ObjectFollower() = default;
+    virtual void committed(txnConCtx&, const funcSpecInfo&, const TxnItem&) {}
+    virtual void failed(txnConCtx&, const funcSpecInfo&, const TxnItem&) {}
+};
+
+struct BackupKinds {
+    BackupKinds();  // files are there from the beginning
+
+    std::map<RequestType, BackupKind*> kinds;
+    std::vector<RequestStep*> steps;
+    std::vector<ObjectFollower*> followers;
+    // For a consumer with a session of its own; null when the server has no part in it.
+    std::function<std::unique_ptr<ConsumerDedup>(SessionObject&)> makeDedup;
+
+    void keepAlive() const {
+        for (RequestStep* step : steps) step->keepAlive();
+    }
+};
+
+// Those of the process, or files alone.
+const BackupKinds& backupKinds();
+
+// Null for a request that nobody understands: it is refused.
+BackupKind* kindOf(RequestType type);
+
+// For kinds that send a request as one object.
+Rc walkAsOneObject(baProducerCtx& ctx, baSpec& spec, AddCode code, ListKind list = ListKind::backup);
+
+}  // namespace zar

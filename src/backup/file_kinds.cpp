@@ -1,0 +1,109 @@
+// Files are kinds like all others. What the base class does, is what files do.
+#include "backup/backup_kind.h"
+#include "backup/backup_walks.h"
+#include "backup/commit_loop.h"
+#include "base/current.h"
+#include "base/trace.h"
+#include "verbs/backup_inserts.h"
+#include "verbs/backup_updates.h"
+
+namespace zar {
+namespace {
+
+using Walk = Rc (*)(baProducerCtx&, baSpec&);
+
+class FileKind : public BackupKind {
+public:
+    explicit FileKind(Walk walk) : walk_(walk) {}
+    Rc walk(baProducerCtx& ctx, baSpec& spec) override { return walk_(ctx, spec); }
+
+private:
+    const Walk walk_;
+};
+
+BackupInsert insertOf(const SendContext& context, const TxnItem& item, const ObjectHeader& header) {
+    return {.spec = header.names,
+            .objType = header.type,
+            .mgmtClass = item.attrib.mcNum,
+            .copyGroup = item.attrib.cgNum,
+            .objInfo = header.objInfo,
+            .sizeEstimate = header.sizeEstimate,
+            .mountWait = item.mountWait,
+            .leader = context.peerLeader};
+}
+
+// Members of a group, which may have come from several file spaces. Its end is told, not theirs.
+class GroupedFileKind final : public FileKind {
+public:
+    using FileKind::FileKind;
+    bool reportsItsEnd() const override { return false; }
+    Rc tellServer(const SendContext& context, TxnItem& item, const ObjectHeader& header) override {
+        if (rowOf(item.kind).verb != AddCodeRow::Verb::backIns)
+            return FileKind::tellServer(context, item, header);
+        BackupInsert insert = insertOf(context, item, header);
+        insert.fsNameInPath = true;
+        return cuBackIns(*context.session, insert);
+    }
+};
+
+FileKind incremental(baIncremental), byDate(baPartIncremental), selective(baSelective);
+GroupedFileKind groupedIncremental(baIncremental), groupedSelective(baSelective);
+
+}  // namespace
+
+BackupKinds::BackupKinds()
+    : kinds{{RequestType::incremental, &incremental},
+            {RequestType::incrByDate, &byDate},
+            {RequestType::selective, &selective},
+            {RequestType::groupIncremental, &groupedIncremental},
+            {RequestType::groupSelective, &groupedSelective},
+            {RequestType::groupList, &groupedSelective}} {}
+
+const BackupKinds& backupKinds() {
+    static const BackupKinds filesAlone;
+    const BackupKinds* const joined = current<BackupKinds>();
+    return joined ? *joined : filesAlone;
+}
+
+BackupKind* kindOf(RequestType type) {
+    const auto& kinds = backupKinds().kinds;
+    const auto found = kinds.find(type);
+    return found == kinds.end() ? nullptr : found->second;
+}
+
+Rc BackupKind::send(txnConCtx& ctx, txnSpec& spec) {
+    return tlFlushTxnSpec(ctx, spec);
+}
+
+Rc BackupKind::tellServer(const SendContext& context, TxnItem& item, const ObjectHeader& header) {
+    using Verb = AddCodeRow::Verb;
+    SessionObject& session = *context.session;
+    const std::uint32_t copyGroup = item.attrib.cgNum;
+    switch (rowOf(item.kind).verb) {
+        case Verb::backIns:
+            return cuBackIns(session, insertOf(context, item, header));
+        case Verb::backUpd:
+            return cuBackUpd(session, {.spec = header.names,
+                                       .objType = header.type,
+                                       .copyGroup = copyGroup,
+                                       .owner = u"",
+                                       .objInfo = header.objInfo});
+        case Verb::backDel:
+            return cuBackDel(session, header.names, header.type, copyGroup);
+        case Verb::backRebind:
+            return cuBackRebind(session, header.names, header.type, copyGroup, item.newMgmtClass);
+        default:
+            ZAR_TRACE(TR_TXN, "Nobody sends objects of kind %d here.", static_cast<int>(item.kind));
+            return rc::systemError;
+    }
+}
+
+Rc walkAsOneObject(baProducerCtx& ctx, baSpec& spec, AddCode code, ListKind list) {
+    spec.requestDone = true;
+    ctx.list.tlBegin(spec);
+    ctx.list.tlSetListKind(list);
+    ctx.list.tlSetSendMode(spec.txnMode);
+    return ctx.list.tlBackImage(code);
+}
+
+}  // namespace zar
