@@ -66,6 +66,7 @@ inline constexpr Rc dbNoMemory{12};
 inline constexpr Rc dbUnusable{13};           // not open, or open for reading only
 inline constexpr Rc dbBadCall{22};            // an empty key, a record of another size
 inline constexpr Rc dbDiskFull{28};
+inline constexpr Rc objectHeld{49};           // an archive: nobody may delete it
 inline constexpr Rc passwordExpired{52};
 inline constexpr Rc nodeUnknown{53};          // to the server
 inline constexpr Rc serverTooOld{58};         // for what was asked

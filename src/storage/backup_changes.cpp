@@ -4,8 +4,8 @@
 #include <utility>
 #include <vector>
 
-#include "session/password_cipher.h"
 #include "storage/change_run.h"
+#include "storage/inserted_versions.h"
 #include "storage/verb_families.h"
 #include "wire/all_verbs.h"
 
@@ -13,30 +13,6 @@ namespace zar {
 namespace {
 
 // --- Inserts ---
-
-template <class Verb>
-std::uint16_t insertByNumber(ChangeRun& run, const Verb& verb, NewVersion& version) {
-    StoredFileSpace* fileSpace = nullptr;
-    if (const std::uint16_t refused = run.own(verb.fsID, fileSpace)) return refused;
-    version.name.fileSpace = fileSpace->id;
-    version.mgmtClass = verb.mgmtClass;
-    version.copyGroup = verb.copyGroup;
-    return 0;
-}
-
-template <class Verb>
-std::uint16_t insertByName(ChangeRun& run, const Verb& verb, NewVersion& version) {
-    StoredFileSpace* fileSpace = nullptr;
-    if (const std::uint16_t refused = run.ownByName(verb.fsName.wire(), fileSpace)) return refused;
-    version.name.fileSpace = fileSpace->id;
-    const PolicySet& policy = run.context.settings.policy;
-    const MgmtClass* mgmtClass = psqGetMCByName(&policy, verb.mgmtClassName.text(TextRules()));
-    if (!mgmtClass) mgmtClass = psqGetMCByName(&policy, {});
-    if (!mgmtClass) return abortReason::system;
-    version.mgmtClass = mgmtClass->number;
-    version.copyGroup = mgmtClass->backup ? mgmtClass->backup->number : 0;
-    return 0;
-}
 
 std::uint16_t insert(ChangeRun& run, NewVersion& version) {
     const bool leads = (run.group.action == GroupAction::begin && run.leader == 0) ||
@@ -65,19 +41,9 @@ std::uint16_t insert(ChangeRun& run, NewVersion& version) {
     return rc.ok() ? 0 : abortReason::of(rc);
 }
 
-template <class Verb>
-NewVersion versionOf(const Verb& verb, const StoredStream& stream) {
-    NewVersion version;
-    version.name = {0, verb.objType, verb.hl.wire(), verb.ll.wire()};
-    version.owner = verb.owner.wire();
-    version.info = verb.objInfo;
-    version.stream = stream;
-    return version;
-}
-
 std::uint16_t backIns(ChangeRun& run, const verb::BackIns& verb) {
     NewVersion version = versionOf(verb, run.stream);
-    const std::uint16_t refused = insertByNumber(run, verb, version);
+    const std::uint16_t refused = placeByNumber(run, verb, version);
     return refused ? refused : insert(run, version);
 }
 
@@ -85,13 +51,13 @@ std::uint16_t backInsEnhanced(ChangeRun& run, const verb::BackInsEnhanced& verb)
     NewVersion version = versionOf(verb, run.stream);
     version.extras.recognitionToken = copied(verb.recogToken);
     version.extras.clientHeader = copied(verb.clientDataHdr);
-    const std::uint16_t refused = insertByNumber(run, verb, version);
+    const std::uint16_t refused = placeByNumber(run, verb, version);
     return refused ? refused : insert(run, version);
 }
 
 std::uint16_t backInsNorm(ChangeRun& run, const verb::BackInsNorm& verb) {
     NewVersion version = versionOf(verb, run.stream);
-    const std::uint16_t refused = insertByName(run, verb, version);
+    const std::uint16_t refused = placeByName(run, verb, version);
     return refused ? refused : insert(run, version);
 }
 
@@ -99,19 +65,9 @@ std::uint16_t backInsNormEnhanced(ChangeRun& run, const verb::BackInsNormEnhance
     NewVersion version = versionOf(verb, run.stream);
     version.extras.recognitionToken = copied(verb.recogToken);
     version.extras.clientHeader = copied(verb.clientDataHdr);
-    if (!verb.clientEncrKey.bytes.empty()) {
-        // It came under the session's key, which ends with the session.
-        const ServerSession& session = run.context.session;
-        Secret key = verb.clientEncrKey.secret();
-        if (!session.key.empty() &&
-            sessionCipher(CipherMode::decrypt, session.cipherType, session.key, verb.clientEncrKey.bytes, key)
-                .failed())
-            return abortReason::damagedData;
-        if (run.context.store.vault.seal(key, version.extras.encryptionKey).failed())
-            return abortReason::system;
-    }
+    if (const std::uint16_t refused = keepObjectKey(run, verb.clientEncrKey, version)) return refused;
     if (verb.groupObjId != 0) version.group = Membership{verb.groupType, verb.groupObjId};
-    const std::uint16_t refused = insertByName(run, verb, version);
+    const std::uint16_t refused = placeByName(run, verb, version);
     return refused ? refused : insert(run, version);
 }
 

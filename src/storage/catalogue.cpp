@@ -200,16 +200,21 @@ Rc ObjectCatalogue::noteDeletion(std::uint32_t fileSpace, Seconds now) {
     return sql_.run("UPDATE fileSpaces SET deletion = ? WHERE id = ?", now, fileSpace);
 }
 
-Rc ObjectCatalogue::removeFileSpace(const StoredFileSpace& fileSpace, bool keepItself) {
-    if (!keepItself) return sql_.run("UPDATE fileSpaces SET node = NULL WHERE id = ?", fileSpace.id);
-    // What it holds goes to a deleted one.
+Rc ObjectCatalogue::removeFileSpace(const StoredFileSpace& fileSpace) {
+    const Rc rc = sql_.run("DELETE FROM accessRules WHERE fileSpace = ?", fileSpace.id);
+    return rc.ok() ? sql_.run("UPDATE fileSpaces SET node = NULL WHERE id = ?", fileSpace.id) : rc;
+}
+
+// What it holds goes to a deleted one.
+Rc ObjectCatalogue::emptyFileSpace(const StoredFileSpace& fileSpace, Repository repository) {
     StoredFileSpace emptied = fileSpace;
     emptied.id = 0;
     emptied.name.insert(emptied.name.begin(), std::uint8_t{0});
     if (const Rc rc = saveFileSpace(emptied); rc.failed()) return rc;
     if (const Rc rc = sql_.run("UPDATE fileSpaces SET node = NULL WHERE id = ?", emptied.id); rc.failed())
         return rc;
-    return sql_.run("UPDATE directories SET fileSpace = ? WHERE fileSpace = ?", emptied.id, fileSpace.id);
+    return sql_.run("UPDATE directories SET fileSpace = ? WHERE fileSpace = ? AND repository = ?", emptied.id,
+                    fileSpace.id, repository);
 }
 
 // --- Management classes ---
@@ -297,6 +302,7 @@ StoredVersion readVersion(const SqlRows& row) {
     version.stream = {row.number<std::uint32_t>(11), row.number<std::uint64_t>(12),
                       row.number<std::uint64_t>(13), row.number<std::uint32_t>(14)};
     version.flags = row.number<std::uint8_t>(15);
+    version.name.repository = row.number<Repository>(16);
     return version;
 }
 

@@ -36,6 +36,7 @@ struct ObjectKey {
     std::uint32_t fileSpace = 0;
     ObjType type{};
     ByteView hl, ll;
+    Repository repository = Repository::backup;  // or archive: the same name in both is two objects
 };
 
 // Files, and the differences that are stored in their place, are versions of one
@@ -131,7 +132,9 @@ public:
     // Something that it held is gone: clients compare everything again.
     Rc noteDeletion(std::uint32_t fileSpace, Seconds now);
     // Its objects vanish at once; their rows and space go with the next clean-up.
-    Rc removeFileSpace(const StoredFileSpace& fileSpace, bool keepItself);
+    Rc removeFileSpace(const StoredFileSpace& fileSpace);
+    // Those of one repository only.
+    Rc emptyFileSpace(const StoredFileSpace& fileSpace, Repository repository);
 
     // --- Management classes ---
     // The policy comes into force: it gets its date, and each class its number. A name keeps

@@ -81,12 +81,6 @@ bool ClientSession::isOwnNode(const TextValue& name) const {
     return cuExtractVchar(VF_NODE, name.wire(), asked, line.textRules()).ok() && asked == nodeName;
 }
 
-Rc ClientSession::ownFileSpace(ObjectCatalogue& catalogue, std::uint32_t id,
-                               StoredFileSpace& fileSpace) const {
-    if (const Rc rc = catalogue.findFileSpace(id, fileSpace); rc.failed()) return rc;
-    return fileSpace.node == node ? rc::success : rc::notFound;
-}
-
 Rc ClientSession::actFor(std::u16string_view name) {
     const std::u16string& own = signedOnAs.client.node;
     const auto allows = [&](const ProxyRight& right) { return right.agent == own && right.target == name; };
@@ -132,7 +126,8 @@ void ClientSession::admit(const ClientFacts& client, verb::SignOnResp& answer, v
     answer.platform = std::u16string_view(platform_);
     answer.regMethod = settings->openRegistration ? yes : no;
     answer.compression = answer.encryption = asClientWants;
-    answer.archDel = answer.backDel = settings->backupDelete ? yes : no;
+    answer.archDel = settings->archiveDelete ? yes : no;
+    answer.backDel = settings->backupDelete ? yes : no;
     answer.disasterBackDel = no;
     answer.authentication = settings->authentication ? 1 : 0;
     answer.txnGroupLimit = settings->txnGroupLimit;

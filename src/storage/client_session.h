@@ -42,8 +42,6 @@ public:
     Rc endQuestion(std::uint16_t reason);
     // Whether a question may ask for this node; an empty name is the session's own.
     bool isOwnNode(const TextValue& name) const;
-    // The file space when it belongs to the session's node.
-    Rc ownFileSpace(ObjectCatalogue& catalogue, std::uint32_t id, StoredFileSpace& fileSpace) const;
 
     // Goes on as this node; the next transaction is its own. An empty name ends that.
     Rc actFor(std::u16string_view name);

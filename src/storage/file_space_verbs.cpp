@@ -4,6 +4,7 @@
 #include "storage/change_run.h"
 #include "storage/client_session.h"
 #include "storage/name_pattern.h"
+#include "storage/read_rights.h"
 #include "storage/verb_families.h"
 #include "wire/all_verbs.h"
 
@@ -46,23 +47,21 @@ Rc sendFileSpace(ClientSession& session, const StoredFileSpace& fs) {
 }
 
 Rc fileSpaces(ClientSession& session, const ReceivedVerb& verb) {
-    ByteView name;
-    bool own = false;
-    if (const auto enhanced = readVerb<verb::FSQryEnhanced>(verb.view())) {
-        name = enhanced->fsName.wire();
-        own = session.isOwnNode(enhanced->node);
-    } else {
-        verb::FSQry question;
-        if (const Rc rc = verb.read(question); rc.failed()) return rc;
-        name = question.fsName.wire();
-        own = session.isOwnNode(question.node);
+    verb::FSQryEnhanced question;
+    if (verb.read(question).failed()) {
+        verb::FSQry older;
+        if (const Rc rc = verb.read(older); rc.failed()) return rc;
+        question.node = older.node;
+        question.fsName = older.fsName;
     }
-    if (!own) return session.endQuestion(abortReason::noMatch);
-
+    const ByteView name = question.fsName.wire();
     CataloguePool::Lease catalogue;
+    ReadRights rights;
     std::vector<StoredFileSpace> all;
     Rc rc = session.store.catalogues.borrow(catalogue);
-    if (rc.ok()) rc = catalogue->listFileSpaces(session.node, all);
+    if (rc.ok()) rc = rights.find(session, *catalogue, question.node);
+    if (rc == rc::notFound) return session.endQuestion(abortReason::noMatch);
+    if (rc.ok()) rc = catalogue->listFileSpaces(rights.node(), all);
     if (rc.failed()) return session.endQuestion(abortReason::of(rc));
     const NamePattern pattern(name);
     const auto sendOne =
@@ -72,6 +71,7 @@ Rc fileSpaces(ClientSession& session, const ReceivedVerb& verb) {
     bool found = false;
     for (const StoredFileSpace& fileSpace : all) {
         if (!name.empty() && !pattern.matches(fileSpace.name)) continue;
+        if (!rights.seesFileSpace(fileSpace.id)) continue;
         if (const Rc sent = sendOne(session, fileSpace); sent.failed()) return sent;
         found = true;
     }
@@ -104,14 +104,36 @@ std::uint16_t fsAdd(ChangeRun& run, const verb::FSAdd& verb) {
     return rc.ok() ? 0 : rc == rc::alreadyExists ? abortReason::fileSpaceExists : abortReason::of(rc);
 }
 
+// Archives that are held stay, and so does what they lie in.
+std::uint16_t checkArchives(ChangeRun& run, std::uint32_t fileSpace) {
+    Rc rc;
+    const auto held = run.catalogue.sql().value(rc,
+                                                "SELECT 1 FROM archives a JOIN versions v ON v.id = "
+                                                "a.version JOIN directories d ON d.id = v.directory "
+                                                "WHERE a.held AND d.fileSpace = ? LIMIT 1",
+                                                fileSpace);
+    if (rc.failed()) return abortReason::of(rc);
+    if (held) return abortReason::held;
+    const auto any = run.catalogue.sql().value(
+        rc, "SELECT 1 FROM directories WHERE fileSpace = ? AND repository = ? LIMIT 1", fileSpace,
+        Repository::archive);
+    if (rc.failed()) return abortReason::of(rc);
+    return any && !run.context.settings.archiveDelete ? abortReason::notServed : std::uint16_t{0};
+}
+
 std::uint16_t fsDel(ChangeRun& run, const verb::FSDel& verb) {
-    if (!run.context.settings.backupDelete) return abortReason::notServed;
-    if (verb.repository == Repository::archive) return abortReason::noMatch;
+    const bool one = verb.repository == Repository::backup || verb.repository == Repository::archive;
+    if (verb.repository != Repository::archive && !run.context.settings.backupDelete)
+        return abortReason::notServed;
     StoredFileSpace* fileSpace = nullptr;
     if (const std::uint16_t refused = run.own(verb.fsID, fileSpace)) return refused;
-    const bool keepItself = verb.repository == Repository::backup;
-    Rc rc = run.catalogue.removeFileSpace(*fileSpace, keepItself);
-    if (rc.ok()) rc = run.catalogue.noteDeletion(fileSpace->id, run.now);
+    if (verb.repository != Repository::backup)
+        if (const std::uint16_t refused = checkArchives(run, fileSpace->id)) return refused;
+    Rc rc = one ? run.catalogue.emptyFileSpace(*fileSpace, verb.repository)
+                : run.catalogue.removeFileSpace(*fileSpace);
+    // Backups by date would take it for kept.
+    if (rc.ok() && verb.repository != Repository::archive)
+        rc = run.catalogue.noteDeletion(fileSpace->id, run.now);
     run.forgetFileSpaces();
     return rc.ok() ? 0 : abortReason::of(rc);
 }

@@ -188,6 +188,32 @@ Rc removeExpired(ObjectStore& store, const PolicySet& policy) {
     return rc::abortedByUser;
 }
 
+Rc removeOldArchives(ObjectStore& store, const PolicySet& policy) {
+    CataloguePool::Lease catalogue;
+    if (const Rc rc = store.catalogues.borrow(catalogue); rc.failed()) return rc;
+    while (!threadStopRequested()) {
+        std::size_t removed = 0;
+        const Rc rc = changeObjects(*catalogue, policy, [&](ObjectChanges& changes) -> Rc {
+            std::vector<std::uint64_t> ids;
+            {
+                // Asked inside the transaction: somebody may want to hold them.
+                SqlRows rows = catalogue->sql().query(
+                    "SELECT version FROM archives WHERE lastDay <= ? AND daysAfterEvent IS NULL AND held = 0 "
+                    "LIMIT ?",
+                    secondsNow(), stepVersions);
+                while (rows.next()) ids.push_back(rows.number<std::uint64_t>(0));
+                if (rows.result().failed()) return rows.result();
+            }
+            for (const std::uint64_t id : ids)
+                if (const Rc gone = changes.removeArchived(id); gone.failed()) return gone;
+            removed = ids.size();
+            return {};
+        });
+        if (rc.failed() || removed == 0) return rc;
+    }
+    return rc::abortedByUser;
+}
+
 Rc reclaimSpace(ObjectStore& store, const PolicySet& policy) {
     CataloguePool::Lease catalogue;
     if (const Rc rc = store.catalogues.borrow(catalogue); rc.failed()) return rc;

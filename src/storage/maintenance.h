@@ -16,6 +16,8 @@ namespace zar {
 Rc removeDeletedFileSpaces(ObjectStore& store, const PolicySet& policy);
 // Looks at every version that the shortest retention would end: once an hour is enough.
 Rc removeExpired(ObjectStore& store, const PolicySet& policy);
+// Those whose last day is over.
+Rc removeOldArchives(ObjectStore& store, const PolicySet& policy);
 
 // Moves what still counts out of the containers that hold the most dead bytes,
 // until less than a twentieth of all is dead.

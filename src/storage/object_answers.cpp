@@ -5,6 +5,7 @@
 
 #include "storage/client_session.h"
 #include "storage/object_query.h"
+#include "storage/read_rights.h"
 #include "storage/verb_families.h"
 #include "wire/all_verbs.h"
 
@@ -64,12 +65,14 @@ Rc addGroups(ObjectCatalogue& catalogue, const StoredVersion& version, verb::Bac
 }
 
 template <class Answer>
-Rc answerObjects(ClientSession& session, const ObjectFilter& filter) {
+Rc answerObjects(ClientSession& session, const TextValue& node, const ObjectFilter& filter) {
     CataloguePool::Lease catalogue;
+    ReadRights rights;
     Rc rc = session.store.catalogues.borrow(catalogue);
+    if (rc.ok()) rc = rights.find(session, *catalogue, node);
     StoredFileSpace fileSpace;
     // 0 asks for all file spaces, which only a leader or an id can narrow down.
-    if (rc.ok() && filter.fileSpace != 0) rc = session.ownFileSpace(*catalogue, filter.fileSpace, fileSpace);
+    if (rc.ok() && filter.fileSpace != 0) rc = rights.fileSpace(*catalogue, filter.fileSpace, fileSpace);
     if (rc == rc::notFound || (rc.ok() && filter.fileSpace == 0 && filter.leader == 0 && filter.id == 0))
         return session.endQuestion(abortReason::noMatch);
     if (rc.failed()) return session.endQuestion(abortReason::of(rc));
@@ -81,8 +84,9 @@ Rc answerObjects(ClientSession& session, const ObjectFilter& filter) {
         std::vector<Membership> memberships;
         std::vector<GroupMember> members;
         while (query.next(version)) {
+            if (!rights.sees(version.name)) continue;
             if (version.name.fileSpace != fileSpace.id) {
-                const Rc owned = session.ownFileSpace(*catalogue, version.name.fileSpace, fileSpace);
+                const Rc owned = rights.fileSpace(*catalogue, version.name.fileSpace, fileSpace);
                 if (owned == rc::notFound) continue;
                 if (owned.failed()) return session.endQuestion(abortReason::of(owned));
             }
@@ -120,8 +124,7 @@ template <class Question, class Answer>
 Rc objectQuestion(ClientSession& session, const ReceivedVerb& verb) {
     Question question;
     if (const Rc rc = verb.read(question); rc.failed()) return rc;
-    if (!session.isOwnNode(question.node)) return session.endQuestion(abortReason::noMatch);
-    return answerObjects<Answer>(session, filterOf(question));
+    return answerObjects<Answer>(session, question.node, filterOf(question));
 }
 
 Rc backQuery(ClientSession& session, const ReceivedVerb& verb) {
@@ -147,7 +150,7 @@ Rc activeQuery(ClientSession& session, const ReceivedVerb& verb) {
     filter.type = question.objType;
     filter.hl = filter.ll = all;
     filter.state = ObjState::active;
-    return answerObjects<verb::BackActiveQryResp>(session, filter);
+    return answerObjects<verb::BackActiveQryResp>(session, Text<VF_NODE>(), filter);
 }
 
 constexpr AnswerRow answers[] = {

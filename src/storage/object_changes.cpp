@@ -30,24 +30,28 @@ const CopyGroup& ObjectChanges::rulesOf(std::uint32_t mgmtClass) const {
 }
 
 Rc ObjectChanges::directoryOf(const ObjectKey& name, bool create, std::int64_t& directory) {
-    if (lastDirectory_ != 0 && lastFileSpace_ == name.fileSpace && std::ranges::equal(lastPath_, name.hl)) {
+    if (lastDirectory_ != 0 && lastFileSpace_ == name.fileSpace && lastRepository_ == name.repository &&
+        std::ranges::equal(lastPath_, name.hl)) {
         directory = lastDirectory_;
         return {};
     }
     Rc rc;
-    const auto found = sql_.value(rc, "SELECT id FROM directories WHERE fileSpace = ? AND path = ?",
-                                  name.fileSpace, name.hl);
+    const auto found =
+        sql_.value(rc, "SELECT id FROM directories WHERE fileSpace = ? AND repository = ? AND path = ?",
+                   name.fileSpace, name.repository, name.hl);
     if (rc.failed()) return rc;
     if (found) {
         directory = *found;
     } else {
         if (!create) return rc::notFound;
-        if (rc = sql_.run("INSERT INTO directories VALUES(NULL, ?, ?)", name.fileSpace, name.hl); rc.failed())
-            return rc;
+        rc = sql_.run("INSERT INTO directories VALUES(NULL, ?, ?, ?)", name.fileSpace, name.hl,
+                      name.repository);
+        if (rc.failed()) return rc;
         directory = sql_.lastRow();
         newDirectory_ = {directory, {}};
     }
     lastFileSpace_ = name.fileSpace;
+    lastRepository_ = name.repository;
     lastPath_.assign(name.hl.begin(), name.hl.end());
     lastDirectory_ = directory;
     return {};
@@ -104,15 +108,12 @@ Rc ObjectChanges::writeNewRows() {
     return failure.result();
 }
 
-Rc ObjectChanges::insert(const NewVersion& version, std::uint64_t& id) {
-    std::int64_t directory = 0;
-    if (const Rc rc = directoryOf(version.name, true, directory); rc.failed()) return rc;
-    const ByteView name = version.name.ll;
-    const bool isFirst = newDirectory_.id == directory && isBefore(newDirectory_.lastName, name);
+Rc ObjectChanges::endActive(std::int64_t directory, const ObjectKey& name) {
+    const bool isFirst = newDirectory_.id == directory && isBefore(newDirectory_.lastName, name.ll);
     if (isFirst) {
-        newDirectory_.lastName = name;
+        newDirectory_.lastName = name.ll;
         versions_.clear();
-    } else if (const Rc rc = versionsOf(directory, name, version.name.type, versions_); rc.failed()) {
+    } else if (const Rc rc = versionsOf(directory, name.ll, name.type, versions_); rc.failed()) {
         return rc;
     }
     for (Kept& before : versions_) {
@@ -122,6 +123,14 @@ Rc ObjectChanges::insert(const NewVersion& version, std::uint64_t& id) {
             rc.failed())
             return rc;
     }
+    return {};
+}
+
+Rc ObjectChanges::insert(const NewVersion& version, std::uint64_t& id) {
+    std::int64_t directory = 0;
+    if (const Rc rc = directoryOf(version.name, true, directory); rc.failed()) return rc;
+    if (!version.archive)
+        if (const Rc rc = endActive(directory, version.name); rc.failed()) return rc;
 
     if (nextVersion_ == 0) {
         Rc rc;
@@ -163,6 +172,9 @@ Rc ObjectChanges::insert(const NewVersion& version, std::uint64_t& id) {
         rc = sql_.run("INSERT INTO members VALUES(?, ?, ?)", version.group->leader, id, version.group->type);
         if (rc.failed()) return rc;
     }
+    if (const auto& archive = version.archive)
+        return sql_.run("INSERT INTO archives VALUES(?, ?, ?, ?, 0)", id, archive->description,
+                        archive->lastDay, archive->daysAfterEvent);
     versions_.insert(versions_.begin(),
                      {id, version.name.type, version.mgmtClass, 0, stream.container, stream.length, flags});
     return thin(versions_);
@@ -341,7 +353,7 @@ Rc ObjectChanges::findVersion(std::uint64_t id, std::optional<Kept>& version) {
     return {};
 }
 
-// Clients wait for the end of the transaction.
+// Clients wait for the end of the transaction. A directory holds archives or none.
 Rc ObjectChanges::removeFromDirectory(std::int64_t directory) {
     constexpr std::size_t most = 1000;
     if (const Rc rc = writeNewRows(); rc.failed()) return rc;
@@ -352,7 +364,7 @@ Rc ObjectChanges::removeFromDirectory(std::int64_t directory) {
         if (rows.result().failed()) return rows.result();
     }
     for (const std::uint64_t id : ids)
-        if (const Rc rc = removeVersionById(id); rc.failed()) return rc;
+        if (const Rc rc = removeArchived(id); rc.failed()) return rc;
     if (ids.size() == most) return {};
     lastDirectory_ = 0;
     return sql_.run("DELETE FROM directories WHERE id = ?", directory);
@@ -381,6 +393,17 @@ Rc ObjectChanges::remove(std::uint64_t id, std::int64_t node) {
     if (const Rc rc = fileSpaceOf(id, node, fileSpace); rc.failed()) return rc;
     if (const Rc rc = catalogue_.noteDeletion(fileSpace, now_); rc.failed()) return rc;
     return removeVersionById(id);
+}
+
+Rc ObjectChanges::removeArchived(std::uint64_t id) {
+    const Rc rc = removeVersionById(id);
+    return rc.ok() ? sql_.run("DELETE FROM archives WHERE version = ?", id) : rc;
+}
+
+Rc ObjectChanges::moveArchived(std::uint64_t id, const ObjectKey& to) {
+    std::int64_t directory = 0;
+    if (const Rc rc = directoryOf(to, true, directory); rc.failed()) return rc;
+    return sql_.run("UPDATE versions SET directory = ?, name = ? WHERE id = ?", directory, to.ll, id);
 }
 
 Rc ObjectChanges::flag(std::uint64_t id, std::uint8_t flags, bool on) {

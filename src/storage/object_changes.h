@@ -20,6 +20,13 @@
 
 namespace zar {
 
+// What an archive has beside a backup: see the table of that name.
+struct ArchiveFacts {
+    ByteView description;
+    std::optional<Seconds> lastDay;
+    std::optional<std::uint16_t> daysAfterEvent;
+};
+
 struct NewVersion {
     ObjectKey name;
     std::uint32_t mgmtClass = 0, copyGroup = 0;
@@ -28,6 +35,7 @@ struct NewVersion {
     std::optional<Membership> group;         // a member of that leader's group
     std::optional<std::uint8_t> leadsGroup;  // of this type
     VersionExtras extras;
+    std::optional<ArchiveFacts> archive;  // nothing replaces it, and it replaces nothing
 };
 
 class ObjectChanges {
@@ -49,6 +57,9 @@ public:
     // These answer 104 when the node has no version of that id.
     Rc checkOwned(std::uint64_t id, std::int64_t node);
     Rc remove(std::uint64_t id, std::int64_t node);
+    // Of an archive, whoever owns it.
+    Rc removeArchived(std::uint64_t id);
+    Rc moveArchived(std::uint64_t id, const ObjectKey& to);
 
     Rc addMembers(std::uint64_t leader, std::uint8_t type, std::span<const std::uint64_t> members,
                   std::int64_t node);
@@ -89,6 +100,8 @@ private:
     // Whoever looks for versions by anything but their name calls this before.
     Rc writeNewRows();
     Rc versionsOf(std::int64_t directory, ByteView name, ObjType type, std::vector<Kept>& versions);
+    // The active version, if any, becomes inactive.
+    Rc endActive(std::int64_t directory, const ObjectKey& name);
     Rc activeVersion(const ObjectKey& name, std::int64_t& directory, std::uint64_t& id);
     Rc thin(std::vector<Kept>& versions);
     // With the members of its group that are in no other one, and those of theirs.
@@ -108,6 +121,7 @@ private:
     std::uint64_t nextVersion_ = 0;
     std::map<std::uint32_t, Account> containers_;
     std::uint32_t lastFileSpace_ = 0;  // most objects lie where the one before them does
+    Repository lastRepository_{};
     std::vector<std::uint8_t> lastPath_;
     std::int64_t lastDirectory_ = 0;
     std::vector<Kept> versions_;

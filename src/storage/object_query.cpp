@@ -32,13 +32,14 @@ bool matchesType(ObjType asked, const StoredVersion& version) {
 
 ObjectQuery::ObjectQuery(ObjectCatalogue& catalogue, const ObjectFilter& filter)
     : sql_(catalogue.sql()), filter_(filter), hl_(filter.hl), ll_(filter.ll), owner_(filter.owner) {
-    if (filter.id != 0 || filter.leader != 0) return;
+    if (byKey()) return;
     assign(name_, ll_.prefix());
     assign(path_, hl_.prefix());
     if (!hl_.isExact()) return;
-    directory_ = sql_.value(rc_, "SELECT id FROM directories WHERE fileSpace = ? AND path = ?",
-                            filter.fileSpace, ByteView(path_))
-                     .value_or(0);
+    directory_ =
+        sql_.value(rc_, "SELECT id FROM directories WHERE fileSpace = ? AND repository = ? AND path = ?",
+                   filter.fileSpace, filter.repository, ByteView(path_))
+            .value_or(0);
     atEnd_ = directory_ == 0;
 }
 
@@ -82,7 +83,7 @@ void ObjectQuery::readPage() {
 }
 
 bool ObjectQuery::nextMatch(StoredVersion& version) {
-    const bool inOnePlace = filter_.id != 0 || filter_.leader != 0 || hl_.isExact();
+    const bool inOnePlace = byKey() || hl_.isExact();
     while (rc_.ok()) {
         if (!versions_) {
             if (!inOnePlace && directory_ == 0 && !nextDirectory()) return false;
@@ -106,12 +107,13 @@ bool ObjectQuery::nextDirectory() {
         const auto end = behind(hl_.prefix());
         directories_.emplace(
             end ? sql_.query(
-                      "SELECT id, path FROM directories WHERE fileSpace = ? AND path >= ? AND path < ? "
-                      "ORDER BY path",
-                      filter_.fileSpace, ByteView(path_), ByteView(*end))
+                      "SELECT id, path FROM directories WHERE fileSpace = ? AND repository = ? AND path >= ? "
+                      "AND path < ? ORDER BY path",
+                      filter_.fileSpace, filter_.repository, ByteView(path_), ByteView(*end))
                 : sql_.query(
-                      "SELECT id, path FROM directories WHERE fileSpace = ? AND path >= ? ORDER BY path",
-                      filter_.fileSpace, ByteView(path_)));
+                      "SELECT id, path FROM directories WHERE fileSpace = ? AND repository = ? AND path >= ? "
+                      "ORDER BY path",
+                      filter_.fileSpace, filter_.repository, ByteView(path_)));
     }
     while (directories_->next()) {
         const ByteView path = directories_->bytes(1);
@@ -136,6 +138,11 @@ SqlRows ObjectQuery::versionsBehind() {
             "SELECT o.* FROM members m CROSS JOIN objects o ON o.id = m.member WHERE m.leader = ? "
             "AND m.member > ? ORDER BY m.member",
             filter_.leader, id_);
+    if (!filter_.description.empty())
+        return sql_.query(
+            "SELECT o.* FROM archives a CROSS JOIN objects o ON o.id = a.version WHERE a.description = ? "
+            "AND a.version > ? ORDER BY a.version",
+            filter_.description, id_);
     if (ll_.isExact())
         return sql_.query("SELECT * FROM objects WHERE directory = ? AND name = ? AND id > ? ORDER BY id",
                           directory_, name, id_);
@@ -149,6 +156,7 @@ SqlRows ObjectQuery::versionsBehind() {
 }
 
 bool ObjectQuery::matches(const StoredVersion& version) const {
+    if (version.name.repository != filter_.repository) return false;
     if (filter_.fileSpace != 0 && version.name.fileSpace != filter_.fileSpace) return false;
     if (!matchesType(filter_.type, version)) return false;
     if (filter_.at != 0) {
@@ -157,7 +165,7 @@ bool ObjectQuery::matches(const StoredVersion& version) const {
         return false;
     }
     if (!filter_.owner.empty() && !owner_.matchesAll() && !owner_.matches(version.owner)) return false;
-    const bool byKey = filter_.id != 0 || filter_.leader != 0;  // then names need not be given
+    const bool byKey = this->byKey();  // then names need not be given
     const auto fits = [byKey](const NamePattern& pattern, ByteView given, ByteView name) {
         return (byKey && given.empty()) || pattern.matches(name);
     };

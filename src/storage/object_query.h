@@ -22,11 +22,13 @@ struct ObjectFilter {
     std::uint32_t fileSpace = 0;
     ObjType type = ObjType::wildcard;
     ByteView hl, ll;  // patterns
-    ByteView owner;   // a pattern; empty for any
+    Repository repository = Repository::backup;
+    ByteView owner;  // a pattern; empty for any
     ObjState state = ObjState::any;
     Seconds at = 0;            // versions that were active at that moment; 0: whatever the state says
     std::uint64_t id = 0;      // this version only
     std::uint64_t leader = 0;  // members of this group only; names are patterns still
+    ByteView description;      // archives with exactly this one, in all file spaces if need be
 };
 
 class ObjectQuery {
@@ -44,6 +46,8 @@ private:
         StoredVersion version;
     };
 
+    // Found by what it belongs to, not by its name.
+    bool byKey() const { return filter_.id != 0 || filter_.leader != 0 || !filter_.description.empty(); }
     void readPage();
     bool nextMatch(StoredVersion& version);
     bool nextDirectory();

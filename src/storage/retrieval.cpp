@@ -8,6 +8,7 @@
 #include "base/log_file.h"
 #include "session/password_cipher.h"
 #include "storage/client_session.h"
+#include "storage/read_rights.h"
 #include "storage/stored_verbs.h"
 #include "storage/verb_families.h"
 #include "wire/all_verbs.h"
@@ -66,9 +67,19 @@ private:
         if (itsFileSpace == fileSpace_) return {};
         StoredFileSpace fileSpace;
         const Rc rc = catalogue_->findFileSpace(itsFileSpace, fileSpace);
-        if (rc.ok() && fileSpace.node != session_.node) return rc::accessDenied;
+        if (rc.ok() && fileSpace.node != session_.node) return checkGrant(id, fileSpace.node);
         if (rc.ok()) fileSpace_ = fileSpace.id;
         return rc;
+    }
+
+    // Another node's object: it may let this one read it.
+    Rc checkGrant(std::uint64_t id, std::int64_t node) {
+        if (granted_.node() != node)
+            if (const Rc rc = granted_.find(session_, *catalogue_, node); rc.failed())
+                return rc == rc::notFound ? rc::accessDenied : rc;
+        SqlRows row = catalogue_->sql().query("SELECT * FROM objects WHERE id = ?", id);
+        if (!row.next()) return row.result().failed() ? row.result() : rc::notFound;
+        return granted_.sees(readVersion(row).name) ? rc::success : rc::accessDenied;
     }
 
     // What lies right behind the first one and is asked for next.
@@ -181,6 +192,7 @@ private:
     CataloguePool::Lease catalogue_;
     ContainerStore::Reader reader_;
     std::uint32_t fileSpace_ = 0;  // known to be the node's
+    ReadRights granted_;           // of the last other node
 };
 
 Rc retrieve(ClientSession& session, const ReceivedVerb& verb) {
@@ -195,8 +207,7 @@ Rc retrieve(ClientSession& session, const ReceivedVerb& verb) {
         ids = question.versIdList;
         from = question.repository;
     }
-    if (from == Repository::archive || from == Repository::disasterBackup)
-        return session.endQuestion(abortReason::noMatch);
+    if (from == Repository::disasterBackup) return session.endQuestion(abortReason::noMatch);
     std::uint16_t reason = 0;
     if (const Rc rc = Retrieval(session).send(ids, reason); rc.failed()) return rc;
     return session.endQuestion(reason);

@@ -73,6 +73,39 @@ CREATE VIEW objects AS
 
     // 2. Management classes: versions know theirs by number, and settings name them.
     "CREATE TABLE classes(number INTEGER PRIMARY KEY, name TEXT NOT NULL UNIQUE);",
+
+    // 3. Archives lie in directories of their own, where nothing replaces or thins them: 11 is the
+    // number of the repository of backups. An archive may go after its last day, none is for ever,
+    // unless it is held or waits for an event first.
+    R"(
+DROP VIEW objects;
+CREATE TABLE placed(
+    id INTEGER PRIMARY KEY, fileSpace INTEGER NOT NULL, path BLOB NOT NULL,
+    repository INTEGER NOT NULL DEFAULT 11, UNIQUE(fileSpace, repository, path));
+INSERT INTO placed SELECT id, fileSpace, path, 11 FROM directories;
+DROP TABLE directories;
+ALTER TABLE placed RENAME TO directories;
+CREATE VIEW objects AS
+    SELECT v.id AS id, d.fileSpace AS fileSpace, v.type AS type, d.path AS path, v.name AS name,
+        v.mgmtClass AS mgmtClass, v.copyGroup AS copyGroup, v.owner AS owner, v.info AS info,
+        v.inserted AS inserted, v.ended AS ended, v.container AS container, v.start AS start,
+        v.length AS length, v.crc AS crc, v.flags AS flags, d.repository AS repository,
+        v.directory AS directory
+    FROM versions v CROSS JOIN directories d ON d.id = v.directory;
+
+CREATE TABLE archives(
+    version INTEGER PRIMARY KEY, description BLOB NOT NULL, lastDay INTEGER, daysAfterEvent INTEGER,
+    held INTEGER NOT NULL DEFAULT 0);
+CREATE INDEX archivesByDescription ON archives(description);
+CREATE INDEX archivesByDay ON archives(lastDay) WHERE lastDay IS NOT NULL;
+
+-- What other nodes may read. File space 0: in all of them.
+CREATE TABLE accessRules(
+    number INTEGER PRIMARY KEY AUTOINCREMENT, node INTEGER NOT NULL, repository INTEGER NOT NULL,
+    reader BLOB NOT NULL, owner BLOB NOT NULL, fileSpace INTEGER NOT NULL, path BLOB NOT NULL,
+    name BLOB NOT NULL, codePage INTEGER NOT NULL);
+CREATE INDEX accessRulesOfNode ON accessRules(node);
+)",
 };
 constexpr std::int64_t top = std::size(ladder);
 

@@ -4,6 +4,7 @@
 #include "base/dates.h"
 #include "options/patterns.h"
 #include "storage/client_session.h"
+#include "storage/read_rights.h"
 #include "storage/verb_families.h"
 #include "wire/all_verbs.h"
 
@@ -51,7 +52,8 @@ verb::ProxyNodeOpResp& answerOfSignOn(ClientSession& session, verb::ProxyNodeOpR
     answer.nodeName = std::u16string_view(session.nodeName);
     answer.platform = std::u16string_view(session.signedOnAs.client.platform);
     answer.compression = answer.encryption = asClientWants;
-    answer.archDel = answer.backDel = session.settings->backupDelete ? yes : no;
+    answer.archDel = session.settings->archiveDelete ? yes : no;
+    answer.backDel = session.settings->backupDelete ? yes : no;
     answer.disasterBackDel = answer.autofsrename = no;
     answer.txnGroupLimit = session.settings->txnGroupLimit;
     answer.subfileBackup = 1;  // no
@@ -91,7 +93,13 @@ Rc options(ClientSession& session, const ReceivedVerb&) {
 Rc policySet(ClientSession& session, const ReceivedVerb& verb) {
     verb::PSQry question;
     if (const Rc rc = verb.read(question); rc.failed()) return rc;
-    if (!session.isOwnNode(question.node)) return session.endQuestion(abortReason::noMatch);
+    // Whoever may read another node's objects sees their classes.
+    if (!session.isOwnNode(question.node)) {
+        CataloguePool::Lease catalogue;
+        Rc rc = session.store.catalogues.borrow(catalogue);
+        if (rc.ok()) rc = ReadRights().find(session, *catalogue, question.node);
+        if (rc.failed()) return session.endQuestion(abortReason::noMatch);
+    }
     const Rc rc = sendItems(psqWritePolicyData(session.settings->policy), [&](ByteView piece) {
         verb::PSQryResp answer;
         answer.psData = piece;
@@ -155,10 +163,7 @@ constexpr AnswerRow answers[] = {
 
     {verb::ProxyNodeQry::code, When::always, nothingFound},
     {verb::QryNodes::code, When::always, nothingFound},
-    {verb::ArchQry::code, When::inTransaction, nothingFound},
-    {verb::ArchDescQry::code, When::inTransaction, nothingFound},
     {verb::RestoreQry::code, When::inTransaction, nothingFound},
-    {verb::AuthQry::code, When::inTransaction, nothingFound},
     {verb::ObjectSetQuery::code, When::inTransaction, nothingFound},
     {verb::FSObjectSetQry::code, When::inTransaction, nothingFound},
 };

@@ -84,6 +84,7 @@ struct StorageServer::State {
             failure.note(removeDeletedFileSpaces(store, now->policy));
             if (std::chrono::steady_clock::now() >= nextExpiry) {
                 failure.note(removeExpired(store, now->policy));
+                failure.note(removeOldArchives(store, now->policy));
                 nextExpiry = std::chrono::steady_clock::now() + std::chrono::hours(1);
             }
             failure.note(reclaimSpace(store, now->policy));
@@ -201,6 +202,7 @@ Rc StorageServer::expire() {
     FirstFailure failure;
     failure.note(removeDeletedFileSpaces(state_->store, state_->current()->policy));
     failure.note(removeExpired(state_->store, state_->current()->policy));
+    failure.note(removeOldArchives(state_->store, state_->current()->policy));
     return failure.result();
 }
 

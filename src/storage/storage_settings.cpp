@@ -32,6 +32,13 @@ MgmtClass classThatKeeps(std::u16string_view name, std::uint16_t exists, std::ui
     backup.serialization = 3;  // shared dynamic: the last try counts, also of a file in use
     backup.copyMode = 1;       // modified
     backup.destination = u"BACKUPPOOL";
+
+    CopyGroup& archive = mgmtClass.archive.emplace();
+    archive.name = u"STANDARD";
+    archive.number = 1;
+    archive.retainVersion = 365;
+    archive.serialization = 2;
+    archive.destination = u"ARCHIVEPOOL";
     return mgmtClass;
 }
 
@@ -99,6 +106,22 @@ bool readClass(const std::vector<std::u16string>& words, PolicySet& policy) {
     return true;
 }
 
+// ARCHIVE class days [EVENT least]
+bool readArchive(const std::vector<std::u16string>& words, PolicySet& policy) {
+    if (words.size() != 3 && words.size() != 5) return false;
+    const auto found = std::ranges::find(policy.classes, capitals(words[1]), &MgmtClass::name);
+    if (found == policy.classes.end()) return false;
+    MgmtClass mgmtClass = *found;
+    CopyGroup& archive = *mgmtClass.archive;
+    archive.retentionInit = words.size() == 5 ? retentionFromEvent : retentionFromCreation;
+    if (!readDays(words[2], archive.retainVersion)) return false;
+    if (words.size() == 5 &&
+        (capitals(words[3]) != u"EVENT" || !readDays(words[4], archive.retentionMinimum)))
+        return false;
+    addClass(policy, mgmtClass, false);
+    return true;
+}
+
 // OPTION name value, FORCEOPTION name value
 bool readOption(std::u16string_view line, const std::vector<std::u16string>& words, bool force,
                 std::vector<ServerOption>& options) {
@@ -119,6 +142,7 @@ bool readLine(std::u16string_view line, StorageSettings& settings) {
     if (words.empty()) return true;
     const std::u16string name = capitals(words[0]);
     if (name == u"CLASS") return readClass(words, settings.policy);
+    if (name == u"ARCHIVE") return readArchive(words, settings.policy);
     if (name == u"OPTION") return readOption(line, words, false, settings.options);
     if (name == u"FORCEOPTION") return readOption(line, words, true, settings.options);
     if (name == u"PROXY") {
@@ -135,6 +159,7 @@ bool readLine(std::u16string_view line, StorageSettings& settings) {
     if (name == u"REGISTRATION") return readSwitch(value, settings.openRegistration);
     if (name == u"AUTHENTICATION") return readSwitch(value, settings.authentication);
     if (name == u"BACKDELETE") return readSwitch(value, settings.backupDelete);
+    if (name == u"ARCHDELETE") return readSwitch(value, settings.archiveDelete);
     if (name == u"TXNGROUPMAX")
         return readNumber(value, settings.txnGroupLimit) && settings.txnGroupLimit > 0;
     if (name == u"COMMTIMEOUT") return readNumber(value, settings.commTimeout) && settings.commTimeout > 0;
@@ -160,6 +185,7 @@ ServerFunctions servedFunctions() {
             signOnEnhanced2,
             longLowLevel,
             version5_2,
+            version5_2_2,
             version5_3,
             aes,
             version5_4,

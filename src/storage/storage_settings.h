@@ -19,8 +19,11 @@ namespace zar {
 ServerFunctions servedFunctions();
 
 // Domain STANDARD: a default class that keeps every version for 60 days after it was replaced,
-// and the last one of a deleted file for a year.
+// the last one of a deleted file for a year, and archives as long.
 PolicySet standardPolicy();
+
+// How a copy group counts the days of archives: its `retentionInit`.
+inline constexpr std::uint8_t retentionFromCreation = 0, retentionFromEvent = 1;
 
 // A node that may act for another one.
 struct ProxyRight {
@@ -36,6 +39,7 @@ struct StorageSettings {
 
     bool openRegistration = true;        // strangers may register a node of their own
     bool backupDelete = true;            // nodes may delete versions and file spaces of their own
+    bool archiveDelete = true;           // and archives before their last day
     bool authentication = true;          // off: whoever names a node is believed
     std::uint16_t txnGroupLimit = 4096;  // objects in one transaction
     std::uint32_t commTimeout = 60;      // seconds; clients confirm more often than that
@@ -48,9 +52,12 @@ struct StorageSettings {
 //
 //     SERVERNAME name              TXNGROUPMAX objects       REGISTRATION open | closed
 //     BACKDELETE yes | no          COMMTIMEOUT seconds       RECLAIMINTERVAL seconds
-//     AUTHENTICATION on | off
+//     ARCHDELETE yes | no          AUTHENTICATION on | off
 //     CLASS name versions deletedVersions extraDays onlyDays [DEFAULT]
 //                                  a management class; NOLIMIT stands for any number
+//     ARCHIVE class days [EVENT least]
+//                                  how long archives of a class are kept; with EVENT the days
+//                                  count from its event on, and all stay for the least ones
 //     OPTION name value            for every client, FORCEOPTION also against its own value
 //     PROXY agent target           the first node may act for the second
 Rc readStorageSettings(std::u16string_view path, StorageSettings& settings, std::u16string& problem);

@@ -58,6 +58,11 @@ namespace groupType {
 inline constexpr std::uint8_t none = 0, delta = 1, peer = 2, imageDelta = 3, attr = 4;
 }
 
+// Whether the days of an archive count yet.
+namespace retention {
+inline constexpr std::uint8_t runs = 1, waitsForEvent = 2;
+}
+
 std::string_view cuMediaClassName(std::uint8_t mediaClass);
 
 // The code page of file spaces that keep their names as Unicode.
