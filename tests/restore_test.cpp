@@ -4,10 +4,12 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <filesystem>
 #include <functional>
 #include <map>
+#include <optional>
 #include <string>
 #include <thread>
 #include <vector>
@@ -19,6 +21,8 @@
 #include "platform/test_speed.h"
 #include "restore/restore_controller.h"
 #include "restore/restore_kind.h"
+#include "session/in_process.h"
+#include "session/prompts.h"
 #include "session/session_check.h"
 #include "storage/test_server.h"
 #include "system/operands.h"
@@ -126,6 +130,9 @@ protected:
         if (result.rc = controller.init(run); result.rc.failed()) return result;
         controller.getGlobalData().replaceMode = replaceMode;
         if (result.rc = controller.addRequest(spec, LastOfUnit::yes); result.rc.failed()) return result;
+        wantAnotherSession = [&] {
+            return controller.signalMonitor({.spec = spec, .retCode = {}, .additional = true});
+        };
         controller.setShutdownMark();
         result.rc = controller.waitTillComplete(false);
         controller.getTaskStatus().readStatistics([&](const QzcStatusBlock& block) {
@@ -172,6 +179,7 @@ protected:
     std::shared_ptr<SessionObject> session;
     Person person;
     Replace replaceMode = Replace::prompt;
+    std::function<Rc()> wantAnotherSession;  // for the restore at hand, while it runs
 };
 
 TEST_F(Restore, bringsATreeBackAsItWas) {
@@ -381,6 +389,35 @@ TEST_F(Restore, goesOnWhereTheLineWasLost) {
     const Result result = restore(u"C:\\data\\", u"C:\\other\\");
     EXPECT_EQ(result.rc, Rc()) << engine.shown();
     EXPECT_EQ(tree("other/data"), before);
+}
+
+// Hears that somebody wants another session.
+struct Doorman final : SessionPrompts {
+    void notice(SessionObject&, SessionNotice what) override {
+        if (what == SessionNotice::connecting) asked = true;
+    }
+    std::atomic<bool> asked{false};
+};
+
+TEST_F(Restore, doesWithoutAFurtherSession) {
+    machine().write("data/a", "stored");
+    ASSERT_EQ(backUp(u"C:\\data\\"), Rc());
+    machine().write("data/a", "local");
+    Doorman doorman;
+    const Present<SessionPrompts> present(doorman);
+    InProcessListeners nobody;
+    std::optional<Present<InProcessListeners>> closed;
+    person.answer = [&](const QzcTaskletMsg& message) {
+        if (message.msgID != TaskletMsgId::fileExists) return rc::proceed;
+        if (!closed) {
+            closed.emplace(nobody);
+            EXPECT_EQ(wantAnotherSession(), Rc());
+            while (!doorman.asked) std::this_thread::yield();
+        }
+        return restoreAnswer::replace;
+    };
+    EXPECT_EQ(restore(u"C:\\data\\").rc, Rc()) << engine.shown();
+    EXPECT_EQ(machine().read("data/a"), "stored");
 }
 
 TEST_F(Restore, findsAnEmptyFolder) {

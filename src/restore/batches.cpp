@@ -1,21 +1,15 @@
 #include "restore/batches.h"
 
-#include <algorithm>
-#include <deque>
 #include <span>
-#include <unordered_map>
-#include <utility>
 #include <vector>
 
 #include "base/trace.h"
 #include "filedata/attribute_reading.h"
 #include "filedata/attribute_setting.h"
-#include "filedata/object_access.h"
 #include "object/file_names.h"
-#include "platform/directory_reader.h"
-#include "platform/errors.h"
-#include "restore/failure_actions.h"
-#include "restore/receiving.h"
+#include "restore/batch_answer.h"
+#include "restore/next_batch.h"
+#include "restore/object_questions.h"
 #include "session/object_requests.h"
 #include "session/server_questions.h"
 #include "session/session_check.h"
@@ -24,15 +18,14 @@
 namespace zar {
 namespace {
 
-constexpr std::size_t mostObjects = 4094;  // whose ids fit into a small verb
-constexpr int mostTries = 5;               // without any progress
+constexpr int mostTries = 5;  // without any progress
 
-constexpr Rc waitChosen = 911, skipOnce = 910, skipAlways = 912;  // answers about a volume
+constexpr Rc mountNeeded = 9, dataUnavailable = 14, nullSymlink = 180;  // the server's reasons
+constexpr Rc waitChosen = 911, skipOnce = 910, skipAlways = 912;        // answers about a volume
 
 class ListRun {
 public:
-    ListRun(restoreObj& restObj, const restoreSpec& spec)
-        : restObj_(restObj), spec_(spec), list_(restObj.list) {}
+    ListRun(restoreObj& restObj, const restoreSpec& spec) : restObj_(restObj), spec_(spec), next_(restObj) {}
 
     Rc run();
 
@@ -40,35 +33,27 @@ private:
     using Batch = std::vector<restListEntry*>;
 
     Rc restoreAll();
-    Rc nextBatch(Batch& batch);
-    bool isInTheWay(const restListEntry& entry);
     Rc rpRestoreBatch(Batch batch);
     Rc oneByOne(const Batch& batch);
     Rc restoreAlone(restListEntry& entry);
     Rc rpRestoreListEntry(restListEntry& entry);
     Rc settleExisting(const restListEntry& entry);
-    Rc request(std::span<restListEntry* const> batch, ReceiveOutcome& outcome);
+    Rc request(std::span<restListEntry* const> batch, BatchAnswer& answer);
     Rc reopen(Rc why);
-    Rc tellFailed(const restListEntry& entry, Rc why, const ReceiveOutcome& outcome);
+    Rc settle(const BatchAnswer& answer);
+    Rc settle(const ObjectFailure& failure);
+    Rc waitForVolume(restListEntry& entry);
+    Rc tellFailed(const restListEntry& entry, Rc why, std::uint64_t bytes = 0);
     void setDirectoryTimes();
     Rc tellStatistics();
 
     restoreObj& restObj_;
     const restoreSpec& spec_;
-    const RestoreList& list_;
-    std::size_t at_ = 0;
-    struct Taken {
-        restListEntry entry;
-        std::size_t place;
-    };
-    std::deque<Taken> taken_;               // what the batch at hand points to
-    std::vector<std::size_t> directories_;  // those that were restored
-    bool tried_ = false;
-    std::unordered_map<const char16_t*, bool> wasEmpty_;  // by the list's one copy of a path
+    NextBatch next_;
 };
 
 Rc ListRun::run() {
-    const restListEntry first = list_.entry(0);
+    const restListEntry first = restObj_.list.entry(0);
     rpSetEntryNotifyInfo(restObj_, first);
     if (restObj_.notify(RestoreNews::processingStarts) == rc::abortedByUser) return rc::nothingTried;
     constexpr std::uint32_t systemObjects = 2620384;
@@ -79,7 +64,7 @@ Rc ListRun::run() {
     FirstFailure result;
     result.note(restoreAll());
     setDirectoryTimes();
-    if (!tried_) return rc::nothingTried;
+    if (!next_.triedAny()) return rc::nothingTried;
     if (!isCommFailure(result.result())) result.note(tellStatistics());
     if (result.result() != rc::abortedByUser && !spec_.srcFileSpec.fileListEntry)
         result.note(restObj_.report(RestoreNews::finished, result.result()));
@@ -87,87 +72,30 @@ Rc ListRun::run() {
 }
 
 Rc ListRun::restoreAll() {
-    while (at_ < list_.count()) {
-        Batch batch;
-        Rc rc = nextBatch(batch);
-        if (rc.ok()) rc = batch.size() > 1 ? rpRestoreBatch(std::move(batch)) : oneByOne(batch);
-        for (const Taken& taken : taken_)
-            if (taken.entry.restored && taken.entry.isDirectory()) directories_.push_back(taken.place);
-        if (rc.failed()) return rc;
+    while (next_.take()) {
+        for (const restListEntry* entry : next_.undecodable())
+            if (const Rc rc = tellFailed(*entry, rc::attributesUndecodable); rc.failed()) return rc;
+        const Batch& batch = next_.batch();
+        if (const Rc rc = batch.size() > 1 ? rpRestoreBatch(batch) : oneByOne(batch); rc.failed()) return rc;
     }
     return {};
 }
 
-// As many objects as one request may ask for. Those that need a decision come alone.
-Rc ListRun::nextBatch(Batch& batch) {
-    const std::size_t most = std::clamp<std::size_t>(restObj_.sessP->attr.txnGroupLimit, 1, mostObjects);
-    const bool excludes = restObj_.options->inclExcl && restObj_.options->inclExcl->restoreExcludes;
-    std::uint64_t bytes = 0;
-    restObj_.notifyInfo.attrib = nullptr;
-    taken_.clear();
-    for (; at_ < list_.count() && batch.size() < most; ++at_) {
-        if (list_.isIgnored(at_)) continue;
-        restListEntry& entry = taken_.emplace_back(list_.entry(at_), at_).entry;
-        tried_ = true;
-        if (excludes && (entry.attrib.flags & attribFlag::decision) == 0) {
-            entry.ignore = true;
-            continue;
-        }
-        if (fioIsDepAttribUnusable(entry.attrib) || (entry.attrib.flags & attribFlag::unknownFormat)) {
-            entry.ignore = true;
-            if (const Rc rc = tellFailed(entry, rc::attributesUndecodable, {}); rc.failed()) return rc;
-            continue;
-        }
-        bytes += entry.attrib.fileSize;
-        const bool alone = isInTheWay(entry);
-        if (!batch.empty() && (alone || bytes > restObj_.options->txnByteLimit)) break;
-        batch.push_back(&entry);
-        if (!alone) continue;
-        ++at_;
-        break;
-    }
-    return {};
-}
-
-// A local file that somebody must be asked about, or that stays.
-bool ListRun::isInTheWay(const restListEntry& entry) {
-    if (restObj_.shared.globalData->answerAtStart() != ReplaceAnswer::ask || entry.isDirectory())
-        return false;
-    // A directory that was empty before this restore is looked at once.
-    const auto [known, isNew] = wasEmpty_.try_emplace(entry.destHl.data());
-    if (isNew) {
-        DirectoryReader reader;
-        DirectoryEntry first;
-        const DWORD error = reader.open(fmGetPathName(getDestFileSpec(entry)));
-        known->second = error == ERROR_PATH_NOT_FOUND || (!error && !reader.next(first) && !reader.error());
-    }
-    return !known->second && fioCheckFileAccess(getDestFileSpec(entry)) != rc::notFound;
-}
+// --- Requests ---
 
 Rc ListRun::rpRestoreBatch(Batch batch) {
     for (int tries = 0; !batch.empty() && tries < mostTries; ++tries) {
-        ReceiveOutcome outcome;
-        const Rc rc = request(batch, outcome);
-        if (std::erase_if(batch, [](const restListEntry* entry) { return entry->ignore; }) > 0) tries = 0;
+        BatchAnswer answer(restObj_, batch);
+        const Rc rc = request(batch, answer);
         rcResetReplaceAnswer(restObj_);
-        if (rc.ok()) break;  // what did not come is asked for again by itself
-        if (isCommFailure(rc)) {
-            if (const Rc reopened = reopen(rc); reopened.failed()) return reopened;
-            continue;
+        if (const Rc settled = settle(answer); settled.failed()) return settled;
+        if (std::erase_if(batch, [](const restListEntry* entry) { return entry->ignore; }) > 0) tries = 0;
+        if (!isCommFailure(rc)) {
+            ZAR_TRACE(TR_RESTORE, "rpRestoreBatch(): rc = %d, %d objects left\n", rc, batch.size());
+            if (rc.failed() && verdictOn(rc, MetAt::batch) == Verdict::stop) return rc;
+            break;  // what did not come is asked for again by itself
         }
-        ZAR_TRACE(TR_RESTORE, "rpRestoreBatch(): rc = %d, %d objects left\n", rc, batch.size());
-        const BatchAction action = batchActionFor(rc);
-        if (action == BatchAction::stop) return rc;
-        if (action == BatchAction::alone) break;
-
-        restListEntry& failed = outcome.current ? *outcome.current : *batch.front();
-        const Rc told = tellFailed(failed, rc, outcome);
-        if (told.failed()) return told;
-        if (outcome.current) {
-            failed.ignore = true;
-            std::erase(batch, &failed);
-        }
-        break;
+        if (const Rc reopened = reopen(rc); reopened.failed()) return reopened;
     }
     return oneByOne(batch);
 }
@@ -191,44 +119,24 @@ Rc ListRun::restoreAlone(restListEntry& entry) {
     }
     rcResetReplaceAnswer(restObj_);
     entry.ignore = true;
-    return rc == restoreAnswer::retry ? tellFailed(entry, rc, {}) : rc;
+    return rc == restoreAnswer::retry ? tellFailed(entry, rc) : rc;
 }
 
 // 0 when the list goes on, restored or not; restoreAnswer::retry to try the object again.
 Rc ListRun::rpRestoreListEntry(restListEntry& entry) {
     rpSetEntryNotifyInfo(restObj_, entry);
-    const Rc settled = settleExisting(entry);
-    if (settled.failed()) return settled == restoreAnswer::skip ? rc::success : settled;
+    const Rc existing = settleExisting(entry);
+    if (existing.failed()) return existing == restoreAnswer::skip ? rc::success : existing;
 
-    ReceiveOutcome outcome;
-    restListEntry* const batch[] = {&entry};
-    Rc rc = request(batch, outcome);
-    if (rc.ok() && entry.ignore) return {};
+    restListEntry* const only[] = {&entry};
+    BatchAnswer answer(restObj_, only);
+    Rc rc = request(only, answer);
+    if (!answer.failures().empty()) return settle(answer);
+    if (isCommFailure(rc)) return rc;
+    if (entry.ignore)
+        return rc.failed() && verdictOn(rc, MetAt::alone) == Verdict::stop ? rc : rc::success;  // it stands
     if (rc.ok()) rc = abortNoMatch;  // the server committed without having sent it
-    ZAR_TRACE(TR_RESTORE, "rpRestoreListEntry(): '%s%s%s', rc = %d\n", entry.fs, entry.hl, entry.ll, rc);
-    switch (objectActionFor(rc)) {
-        case ObjectAction::stop:
-            return rc;
-        case ObjectAction::passOver:
-        case ObjectAction::report:
-            return tellFailed(entry, rc, outcome);
-        case ObjectAction::reportAndStop: {
-            const Rc told = tellFailed(entry, rc, outcome);
-            return told.failed() ? told : rc;
-        }
-        case ObjectAction::mountWait: {
-            if (entry.mountWait) return tellFailed(entry, rc, outcome);  // it was told to wait
-            const Rc answer = rpHandleMountWait(restObj_, rc);
-            if (answer != rc::waitForVolume) return answer == restoreAnswer::skip ? rc::success : answer;
-            entry.mountWait = true;
-            return restoreAnswer::retry;
-        }
-        case ObjectAction::dataUnavailable:
-            return restObj_.report(RestoreNews::dataUnavailable, rc);
-        case ObjectAction::nullSymlink:
-            return restObj_.report(RestoreNews::nullSymlink, rc);
-    }
-    return rc;
+    return settle({&entry, {.rc = rc}, verdictOn(rc, MetAt::alone)});
 }
 
 // 0 to restore the object, restoreAnswer::skip to leave the local one alone.
@@ -258,7 +166,7 @@ Rc ListRun::settleExisting(const restListEntry& entry) {
 }
 
 // One transaction: the server ends it with the last object.
-Rc ListRun::request(std::span<restListEntry* const> batch, ReceiveOutcome& outcome) {
+Rc ListRun::request(std::span<restListEntry* const> batch, BatchAnswer& answer) {
     std::vector<std::uint64_t> ids;
     ids.reserve(batch.size());
     for (const restListEntry* entry : batch) ids.push_back(entry->versId);
@@ -273,7 +181,7 @@ Rc ListRun::request(std::span<restListEntry* const> batch, ReceiveOutcome& outco
     if (const Rc rc = setId ? cuObjRtrvEnhanced(session, question, setId) : cuObjRtrv(session, question);
         rc.failed())
         return rc;
-    const Rc rc = ReceiveAndProcessVerbs(restObj_, batch, outcome);
+    const Rc rc = answer.receive();
     if (!isCommFailure(rc)) session.sendCachedEvents();
     return rc;
 }
@@ -289,17 +197,49 @@ Rc ListRun::reopen(Rc why) {
     return rc == rc::noRestart ? why : rc;
 }
 
-Rc ListRun::tellFailed(const restListEntry& entry, Rc why, const ReceiveOutcome& outcome) {
-    if (outcome.told) return {};
-    rpSetEntryNotifyInfo(restObj_, entry);
-    return restObj_.report(RestoreNews::failed, why, outcome.bytes);
+// --- Failures ---
+
+// 0 when the list goes on.
+Rc ListRun::settle(const BatchAnswer& answer) {
+    for (const ObjectFailure& failure : answer.failures())
+        if (const Rc rc = settle(failure); rc.failed()) return rc;
+    return {};
 }
+
+Rc ListRun::settle(const ObjectFailure& failure) {
+    restListEntry& entry = *failure.entry;
+    const Rc why = failure.result.rc;
+    ZAR_TRACE(TR_RESTORE, "'%s%s%s' failed, rc = %d\n", entry.fs, entry.hl, entry.ll, why);
+    if (failure.verdict == Verdict::alone) return {};
+    if (failure.verdict == Verdict::again && why != mountNeeded) return why;
+    if (failure.verdict == Verdict::again && !entry.mountWait) return waitForVolume(entry);
+    if (!failure.result.known && why != rc::abortedByUser)
+        if (const Rc told = tellFailed(entry, why, failure.result.bytes); told.failed()) return told;
+    return failure.verdict == Verdict::stop ? why : rc::success;
+}
+
+Rc ListRun::waitForVolume(restListEntry& entry) {
+    const Rc answer = rpHandleMountWait(restObj_, mountNeeded);
+    if (answer != rc::waitForVolume) return answer == restoreAnswer::skip ? rc::success : answer;
+    entry.mountWait = true;
+    return restoreAnswer::retry;
+}
+
+Rc ListRun::tellFailed(const restListEntry& entry, Rc why, std::uint64_t bytes) {
+    rpSetEntryNotifyInfo(restObj_, entry);
+    const RestoreNews news = why == dataUnavailable ? RestoreNews::dataUnavailable
+                             : why == nullSymlink   ? RestoreNews::nullSymlink
+                                                    : RestoreNews::failed;
+    return restObj_.report(news, why, bytes);
+}
+
+// --- The end ---
 
 // Whatever was written into a directory since it was made has changed its date.
 void ListRun::setDirectoryTimes() {
     constexpr std::uint32_t reparsePoint = 0x400;
-    for (const std::size_t place : directories_) {
-        const restListEntry entry = list_.entry(place);
+    for (const std::size_t place : next_.directories()) {
+        const restListEntry entry = restObj_.list.entry(place);
         if (entry.attrib.dep.dwFileAttributes & reparsePoint) continue;
         const fileSpec_t directory = getDestFileSpec(entry);
         if (!entry.spec->fileRun || !entry.spec->fileRun->mayWrite(fmGetFullName(directory))) continue;

@@ -1,8 +1,6 @@
 #include "restore/failure_actions.h"
 
 #include <algorithm>
-#include <cstdint>
-#include <span>
 
 #include "base/trace.h"
 #include "session/comm_object.h"
@@ -10,119 +8,96 @@
 namespace zar {
 namespace {
 
-template <class Action>
 struct Row {
     std::int32_t from, to;
-    Action action;
+    Verdict verdicts[4];  // by MetAt
 };
+
+constexpr Verdict goOn = Verdict::goOn, again = Verdict::again, alone = Verdict::alone, stop = Verdict::stop;
+constexpr Verdict none{255};  // of its own
 
 // clang-format off
-constexpr Row<BatchAction> batchRows[] = {
-    {-250, -250, BatchAction::alone},
-    {1, 1,       BatchAction::stop},
-    {2, 2,       BatchAction::alone},
-    {3, 3,       BatchAction::stop},
-    {4, 5,       BatchAction::alone},
-    {6, 8,       BatchAction::stop},
-    {9, 10,      BatchAction::alone},
-    {11, 13,     BatchAction::stop},
-    {14, 15,     BatchAction::alone},
-    {101, 101,   BatchAction::stop},
-    {105, 112,   BatchAction::alone},
-    {116, 119,   BatchAction::alone},
-    {122, 122,   BatchAction::alone},
-    {126, 126,   BatchAction::stop},
-    {127, 130,   BatchAction::alone},
-    {137, 137,   BatchAction::alone},
-    {143, 143,   BatchAction::alone},
-    {144, 144,   BatchAction::giveUpObject},
-    {150, 150,   BatchAction::alone},
-    {159, 159,   BatchAction::giveUpObject},
-    {164, 166,   BatchAction::alone},
-    {167, 167,   BatchAction::giveUpObject},
-    {176, 176,   BatchAction::alone},
-    {196, 196,   BatchAction::excluded},
-    {197, 197,   BatchAction::giveUpObject},
-    {204, 204,   BatchAction::giveUpObject},
-    {209, 209,   BatchAction::giveUpObject},
-    {236, 236,   BatchAction::giveUpObject},
-    {274, 274,   BatchAction::alone},
-    {288, 288,   BatchAction::giveUpObject},
-    {440, 440,   BatchAction::alone},
-    {645, 645,   BatchAction::alone},
-    {935, 935,   BatchAction::giveUpObject},
-    {4580, 4580, BatchAction::giveUpObject},
-    {4581, 4581, BatchAction::askToGoOn},
-    {4583, 4584, BatchAction::giveUpObject},
-    {5801, 5802, BatchAction::askToGoOn},
-    {5804, 5804, BatchAction::askToGoOn},
-    {6300, 6300, BatchAction::giveUpObject},
-};
-
-constexpr Row<ObjectAction> objectRows[] = {
-    {-250, -250, ObjectAction::passOver},
-    {1, 1,       ObjectAction::stop},
-    {2, 2,       ObjectAction::report},
-    {3, 4,       ObjectAction::stop},
-    {5, 5,       ObjectAction::passOver},
-    {6, 8,       ObjectAction::stop},
-    {9, 9,       ObjectAction::mountWait},
-    {10, 13,     ObjectAction::stop},
-    {14, 14,     ObjectAction::dataUnavailable},
-    {15, 15,     ObjectAction::stop},
-    {101, 101,   ObjectAction::stop},
-    {104, 104,   ObjectAction::stop},
-    {105, 107,   ObjectAction::passOver},
-    {108, 108,   ObjectAction::report},
-    {109, 110,   ObjectAction::passOver},
-    {111, 111,   ObjectAction::stop},
-    {112, 112,   ObjectAction::passOver},
-    {116, 119,   ObjectAction::passOver},
-    {122, 122,   ObjectAction::passOver},
-    {126, 127,   ObjectAction::stop},
-    {128, 130,   ObjectAction::passOver},
-    {137, 137,   ObjectAction::passOver},
-    {143, 143,   ObjectAction::stop},
-    {144, 144,   ObjectAction::report},
-    {150, 150,   ObjectAction::passOver},
-    {159, 159,   ObjectAction::report},
-    {164, 166,   ObjectAction::passOver},
-    {167, 167,   ObjectAction::report},
-    {176, 176,   ObjectAction::passOver},
-    {180, 180,   ObjectAction::nullSymlink},
-    {196, 197,   ObjectAction::report},
-    {204, 204,   ObjectAction::report},
-    {209, 209,   ObjectAction::report},
-    {236, 236,   ObjectAction::report},
-    {274, 274,   ObjectAction::passOver},
-    {288, 288,   ObjectAction::report},
-    {440, 440,   ObjectAction::passOver},
-    {645, 645,   ObjectAction::stop},
-    {935, 935,   ObjectAction::report},
-    {4580, 4584, ObjectAction::report},
-    {5801, 5802, ObjectAction::reportAndStop},
-    {5804, 5804, ObjectAction::reportAndStop},
-    {6300, 6300, ObjectAction::report},
+constexpr Row rows[] = {
+    // codes       place  batch  alone  stream
+    {-250, -250,   {none,  alone, goOn,  goOn}},
+    {1, 1,         {none,  stop,  stop,  none}},
+    {2, 2,         {none,  alone, goOn,  none}},
+    {3, 3,         {none,  stop,  stop,  none}},
+    {4, 4,         {none,  alone, stop,  none}},
+    {5, 5,         {none,  alone, goOn,  goOn}},
+    {6, 8,         {none,  stop,  stop,  none}},
+    {9, 9,         {none,  alone, again, none}},
+    {10, 10,       {none,  alone, stop,  none}},
+    {11, 13,       {none,  stop,  stop,  none}},
+    {14, 14,       {none,  alone, goOn,  none}},
+    {15, 15,       {none,  alone, stop,  none}},
+    {40, 40,       {none,  none,  none,  goOn}},
+    {101, 101,     {stop,  stop,  stop,  stop}},
+    {102, 102,     {stop,  none,  none,  none}},
+    {104, 104,     {none,  none,  stop,  goOn}},
+    {105, 107,     {none,  alone, goOn,  goOn}},
+    {108, 108,     {alone, alone, goOn,  goOn}},
+    {109, 110,     {none,  alone, goOn,  goOn}},
+    {111, 111,     {none,  alone, stop,  none}},
+    {112, 112,     {none,  alone, goOn,  none}},
+    {116, 119,     {none,  alone, goOn,  goOn}},
+    {122, 122,     {alone, alone, goOn,  goOn}},
+    {126, 126,     {none,  stop,  stop,  none}},
+    {127, 127,     {none,  alone, stop,  none}},
+    {128, 128,     {none,  alone, goOn,  goOn}},
+    {129, 130,     {alone, alone, goOn,  goOn}},
+    {137, 137,     {none,  alone, goOn,  goOn}},
+    {143, 143,     {alone, alone, again, none}},
+    {144, 144,     {none,  goOn,  goOn,  goOn}},
+    {150, 150,     {alone, alone, goOn,  goOn}},
+    {159, 159,     {none,  goOn,  goOn,  goOn}},
+    {164, 164,     {none,  alone, goOn,  goOn}},
+    {165, 165,     {alone, alone, goOn,  goOn}},
+    {166, 166,     {none,  alone, goOn,  goOn}},
+    {167, 167,     {none,  goOn,  goOn,  goOn}},
+    {172, 172,     {none,  none,  none,  goOn}},
+    {176, 176,     {alone, alone, goOn,  goOn}},
+    {180, 180,     {none,  none,  goOn,  none}},
+    {196, 197,     {none,  goOn,  goOn,  goOn}},
+    {204, 204,     {none,  goOn,  goOn,  goOn}},
+    {207, 207,     {none,  none,  none,  goOn}},
+    {209, 209,     {none,  goOn,  goOn,  goOn}},
+    {236, 236,     {none,  goOn,  goOn,  goOn}},
+    {274, 274,     {none,  alone, goOn,  goOn}},
+    {285, 285,     {none,  none,  none,  goOn}},
+    {287, 287,     {none,  none,  none,  goOn}},
+    {288, 288,     {none,  goOn,  goOn,  goOn}},
+    {435, 435,     {none,  none,  none,  goOn}},
+    {440, 440,     {none,  alone, goOn,  goOn}},
+    {645, 645,     {none,  alone, stop,  none}},
+    {933, 933,     {none,  none,  none,  goOn}},
+    {935, 935,     {none,  goOn,  goOn,  goOn}},
+    {991, 991,     {none,  none,  none,  goOn}},
+    {4221, 4221,   {none,  none,  none,  goOn}},
+    {4580, 4581,   {none,  goOn,  goOn,  goOn}},
+    {4582, 4582,   {none,  none,  goOn,  goOn}},
+    {4583, 4584,   {none,  goOn,  goOn,  goOn}},
+    {5751, 5751,   {none,  none,  none,  goOn}},
+    {5801, 5802,   {none,  goOn,  stop,  none}},
+    {5804, 5804,   {none,  goOn,  stop,  none}},
+    {6300, 6300,   {none,  goOn,  goOn,  goOn}},
 };
 // clang-format on
 
-template <class Action>
-Action find(std::span<const Row<Action>> rows, Rc rc, Action testing) {
-    const std::int32_t number = rc.number();
-    const auto row = std::ranges::find_if(
-        rows, [number](const Row<Action>& row) { return number >= row.from && number <= row.to; });
-    if (row != rows.end()) return row->action;
-    return testFlag(TEST_CONTINUERESTORE) && !isCommFailure(rc) ? testing : Action::stop;
-}
-
 }  // namespace
 
-BatchAction batchActionFor(Rc rc) {
-    return find<BatchAction>(batchRows, rc, BatchAction::alone);
-}
-
-ObjectAction objectActionFor(Rc rc) {
-    return find<ObjectAction>(objectRows, rc, ObjectAction::passOver);
+// A code without a verdict ends the restore, but for those of a place: there are as many as the
+// machine has errors, and the other objects have places of their own.
+Verdict verdictOn(Rc rc, MetAt where) {
+    const std::int32_t code = rc.number();
+    const Row* const row = std::ranges::find_if(rows, [code](const Row& each) { return code <= each.to; });
+    if (row != std::end(rows) && code >= row->from) {
+        const Verdict verdict = row->verdicts[static_cast<std::size_t>(where)];
+        if (verdict != none) return verdict;
+    }
+    if (where == MetAt::place) return Verdict::goOn;
+    if (!testFlag(TEST_CONTINUERESTORE) || isCommFailure(rc)) return Verdict::stop;
+    return where == MetAt::batch ? Verdict::alone : Verdict::goOn;
 }
 
 }  // namespace zar

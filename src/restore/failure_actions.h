@@ -1,30 +1,27 @@
-// What a failure means for the rest of a restore, by its return code.
+// What a failure means for the rest of a restore, by its return code and by where it was met.
+// The one place that judges: whoever meets a failure returns its code, and tells nobody.
 #pragma once
+
+#include <cstdint>
 
 #include "base/rc.h"
 
 namespace zar {
 
-// Of a batch.
-enum class BatchAction : std::uint8_t {
-    stop,          // it ends the list
-    alone,         // the objects that are left are tried one by one
-    giveUpObject,  // the object at hand is given up, the others are tried one by one
-    excluded,      // reported, and no failure
-    askToGoOn,     // reported; the answer decides
+enum class MetAt : std::uint8_t {
+    place,   // where the object goes
+    batch,   // the server's answer to a request for several
+    alone,   // and for a single one
+    stream,  // what the server sends when it works through a restore by itself
 };
-BatchAction batchActionFor(Rc rc);
 
-// Of an object by itself.
-enum class ObjectAction : std::uint8_t {
-    stop,
-    passOver,         // the next object
-    report,           // reported, then the next object
-    reportAndStop,    // unless the answer is another
-    mountWait,        // the server needs a volume
-    dataUnavailable,  // reported as such
-    nullSymlink,
+enum class Verdict : std::uint8_t {
+    goOn,   // without the object, which is reported
+    again,  // the same request
+    alone,  // the object, or each that is left, is asked for by itself
+    stop,   // the restore ends with the code
 };
-ObjectAction objectActionFor(Rc rc);
+
+Verdict verdictOn(Rc rc, MetAt where);
 
 }  // namespace zar

@@ -37,7 +37,6 @@ void ObjectSink::begin(const restListEntry& entry, Secret ownKey, Keep keep) {
     if (RestoreKind* const kind = kindOf(*entry.spec)) place_ = kind->placeOf(entry);
     keeps_ = keep == Keep::inMemory && !place_;
     transformer_.begin(std::move(ownKey), keeps_ ? Expansion::later : Expansion::now);
-    told_ = false;
     md5_.reset();
     sha1_.reset();
     serverMd5_ = {};
@@ -49,6 +48,7 @@ void ObjectSink::abandon() {
     stream_ = {};
     keeps_ = false;
     entry_ = nullptr;
+    failedAtPlace_ = userDecided_ = false;
 }
 
 // --- Data ---
@@ -62,7 +62,7 @@ Rc ObjectSink::fileData(ByteView bytes) {
         transformer_.beginPlain();
         if (const Rc rc = open(); rc.failed()) return rc;
     }
-    if (const Rc rc = place_->plainDataBegins(bytes.size()); rc.failed()) return settleWriting(rc);
+    if (const Rc rc = atPlace(place_->plainDataBegins(bytes.size())); rc.failed()) return rc;
     return transformer_.put(bytes);
 }
 
@@ -82,8 +82,7 @@ Rc ObjectSink::write(ByteView bytes) {
         if (const Rc rc = md5_->DigestData(bytes); rc.failed()) return rc;
     if (!open_)
         if (const Rc rc = open(); rc.failed()) return rc;
-    const Rc rc = place_->write(bytes);
-    return rc.ok() ? rc : settleWriting(rc);
+    return atPlace(place_->write(bytes));
 }
 
 Rc ObjectSink::keep(ByteView bytes) {
@@ -103,45 +102,24 @@ Rc ObjectSink::open() {
     Rc rc = restoreAnswer::retry;
     for (int i = 0; rc == restoreAnswer::retry && i < mostOpenings; ++i) {
         if (const Rc answer = restObj_.report(RestoreNews::restoring); answer.failed()) return answer;
-        rc = place_->open(*entry_, openModeFor(restObj_.replaceAnswer));
-        if (rc.failed()) rc = settleOpening(rc);
+        rc = atPlace(place_->open(*entry_, openModeFor(restObj_.replaceAnswer)));
     }
     if (rc.failed()) return rc;
     open_ = true;
-    rc = stream_.writeTo(*place_, restObj_.expander, restObj_.dataBuffer);
-    return rc.ok() ? rc : settleWriting(rc);
+    return atPlace(stream_.writeTo(*place_, restObj_.expander, restObj_.dataBuffer));
 }
 
-Rc ObjectSink::settleOpening(Rc why) {
-    ZAR_TRACE(TR_RESTORE, "'%s' can't be opened: rc = %d\n", fmGetFullName(getDestFileSpec(*entry_)), why);
-    switch (questionAbout(why)) {
-        case Question::inUse: {
-            const Rc answer = rcHandleFileInUse(restObj_);
-            told_ = answer == restoreAnswer::skipped;
-            return answer;
-        }
-        case Question::noRoom: {
-            const Rc answer = rcHandleWriteError(restObj_, why);
-            told_ = answer == restoreAnswer::skipped;
-            return answer;
-        }
-        case Question::none:
-            break;
-    }
-    // Whether to replace an object is decided before it is asked for.
-    return why == rc::alreadyExists || why == rc::noMemory ? why : reported(why);
-}
-
-// What was written is lost with the failure, so "again" asks the server for the object again.
-Rc ObjectSink::settleWriting(Rc why) {
-    return questionAbout(why) == Question::none ? why : settleOpening(why);
-}
-
-// The object is given up, and the others go on.
-Rc ObjectSink::reported(Rc why) {
-    const Rc answer = restObj_.report(RestoreNews::failed, why);
-    told_ = answer.ok();
-    return answer.failed() ? answer : why;
+// What was written is lost with a failure: restoreAnswer::retry asks the server for the object again.
+Rc ObjectSink::atPlace(Rc rc) {
+    failedAtPlace_ = rc.failed();
+    if (rc.ok()) return rc;
+    ZAR_TRACE(TR_RESTORE, "'%s' can't be written: rc = %d\n", fmGetFullName(getDestFileSpec(*entry_)), rc);
+    const Question question = questionAbout(rc);
+    if (question == Question::none) return rc;
+    const Rc answer =
+        question == Question::inUse ? rcHandleFileInUse(restObj_) : rcHandleWriteError(restObj_, rc);
+    userDecided_ = answer != restoreAnswer::retry;
+    return answer;
 }
 
 // --- Chunks and their digests ---
@@ -203,12 +181,12 @@ Rc ObjectSink::completeWithoutData() {
     return complete();
 }
 
-Rc ObjectSink::put() {
+Rc ObjectSink::put(bool& stands) {
+    stands = false;
     if (!open_)
         if (const Rc rc = open(); rc.failed()) return rc;
-    bool stands = false;
     const Rc rc = place_->close(stands);
-    return stands ? closed(rc) : settleWriting(rc);
+    return stands ? rc : atPlace(rc);
 }
 
 KeptStream ObjectSink::release() {
@@ -217,22 +195,9 @@ KeptStream ObjectSink::release() {
     return stream;
 }
 
-Rc ObjectSink::putAfter(WholeObject object) {
-    begin(*object.entry);
-    stream_ = std::move(object.stream);
-    return object.stands ? closed(object.rc) : put();
-}
-
-// It stands; `rc` tells whether something about it could not be set.
-Rc ObjectSink::closed(Rc rc) {
-    if (rc == rc::replacedAtRestart) {
-        restObj_.setSysStateResult(SysStateResult::restored);
-        rc = {};
-    }
-    if (rc.failed()) return reported(rc);
-    const std::uint64_t size = entry_->attrib.fileSize;
-    abandon();
-    return restObj_.report(RestoreNews::restored, {}, size);
+void ObjectSink::resume(const restListEntry& entry, KeptStream stream) {
+    begin(entry);
+    stream_ = std::move(stream);
 }
 
 }  // namespace zar

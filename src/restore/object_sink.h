@@ -5,11 +5,12 @@
 //     rc = sink.data(bytes);          in pieces of any size
 //     rc = sink.partBegins();         where the sender has put a marker
 //     rc = sink.complete();           all of it has come and is what was sent
-//     rc = sink.put();                it stands at its place, and the user knows
+//     rc = sink.put(stands);          it is at its place
 //
-// It is opened with its first bytes, or a small file when it is complete; whoever is in the way is
-// asked about then. Every failure ends the object: abandon() it, and nothing of it remains. See
-// object_place.h for what takes the bytes.
+// It is opened with its first bytes, or a small file when it is complete. The user is asked about
+// who is in the way, and about a full disk; other failures are for whoever asked for the object. Every
+// failure ends the object: abandon() it, and nothing of it remains. See object_place.h for what takes the
+// bytes.
 #pragma once
 
 #include <cstdint>
@@ -35,9 +36,6 @@ public:
     // With Keep::inMemory, for one of several, the object is not opened before it is complete.
     enum class Keep : bool { no, inMemory };
     void begin(const restListEntry& entry, Secret ownKey = {}, Keep keep = Keep::no);
-    bool active() const { return entry_ != nullptr; }
-    // After a failure: it was reported, or is what the user wants.
-    bool told() const { return told_; }
 
     Rc data(ByteView bytes);
     Rc fileData(ByteView bytes);  // a piece of the file without anything in front
@@ -50,14 +48,18 @@ public:
     Rc complete();
     // The server has no data for it: right for an empty file or a plain directory.
     Rc completeWithoutData();
-    Rc put();
+    Rc put(bool& stands);  // `stands` as from ObjectPlace::close
     void abandon();
 
-    // A complete object that was not opened may be written by somebody else. What became of it
-    // there is told here, and one that does not stand is put now.
+    // --- After a failure, until it is abandoned ---
+    bool failedAtPlace() const { return failedAtPlace_; }
+    bool userDecided() const { return userDecided_; }
+
+    // A complete object that was not opened may be written by somebody else. One that could not
+    // be written there comes back, and is put here.
     bool isInMemory() const { return keeps_; }
     KeptStream release();
-    Rc putAfter(WholeObject object);
+    void resume(const restListEntry& entry, KeptStream stream);
 
     bool isCompressed() const { return transformer_.isCompressed(); }
 
@@ -65,10 +67,7 @@ private:
     Rc write(ByteView bytes);
     Rc keep(ByteView bytes);
     Rc open();
-    Rc closed(Rc rc);
-    Rc settleOpening(Rc why);
-    Rc settleWriting(Rc why);
-    Rc reported(Rc why);
+    Rc atPlace(Rc rc);
     Rc checkDigest();
     Rc endChunk();
 
@@ -79,7 +78,7 @@ private:
     bool open_ = false;
     bool keeps_ = false;
     KeptStream stream_;  // what came before it was opened
-    bool told_ = false;
+    bool failedAtPlace_ = false, userDecided_ = false;
 
     std::optional<Digest> md5_;              // of all bytes since the first chunk
     std::optional<Sha1Value> sha1Expected_;  // for the trace: of the chunk at hand

@@ -1,23 +1,14 @@
 #include "restore/receiving.h"
 
+#include <algorithm>
 #include <chrono>
 #include <optional>
 #include <utility>
 
-#include "base/format.h"
-#include "base/log_file.h"
 #include "base/trace.h"
-#include "restore/failure_actions.h"
-#include "restore/object_questions.h"
 #include "restore/object_sink.h"
-#include "session/answer_loop.h"
-#include "session/transaction.h"
-#include "verbs/object_keys.h"
-#include "wire/catalogue.h"
 #include "wire/data_verbs.h"
 #include "wire/dedup_verbs.h"
-#include "wire/object_set_verbs.h"
-#include "wire/transaction_verbs.h"
 
 namespace zar {
 namespace {
@@ -26,26 +17,27 @@ using Clock = std::chrono::steady_clock;
 
 class ReceiveLoop {
 public:
-    ReceiveLoop(restoreObj& restObj, std::span<restListEntry* const> batch, ReceiveOutcome& outcome)
+    ReceiveLoop(restoreObj& restObj, ExpectedObjects& expected)
         : restObj_(restObj),
           session_(*restObj.sessP),
-          batch_(batch),
-          outcome_(outcome),
+          expected_(expected),
           sink_(restObj),
           behind_(restObj.writers) {}
 
     Rc run();
 
 private:
-    Rc receive();
     Rc take(const VerbView& verb);
-    std::optional<Rc> endOfTransaction(const VerbView& verb);
-    Rc stop(Rc why);
+    Rc takeBetween(const VerbView& verb);
+    Rc answerEnds(Rc result);
 
-    Rc begin(std::uint64_t id, ByteView keyField = {});
+    Rc begin(NextObject next);
     Rc data(ByteView bytes);
     Rc end(std::uint8_t reason);
-    Rc ended(Rc rc);
+    Rc put();
+
+    void enter(restListEntry& entry, ReplaceAnswer replace);
+    Rc restored(Rc missing);
     Rc settle(Rc rc);
 
     Rc takeWritten(WriteBehind::Wait wait);
@@ -53,68 +45,32 @@ private:
 
     restoreObj& restObj_;
     SessionObject& session_;
-    const std::span<restListEntry* const> batch_;
-    ReceiveOutcome& outcome_;
+    ExpectedObjects& expected_;
 
     ObjectSink sink_;
     WriteBehind behind_;
     restListEntry* current_ = nullptr;  // the object whose verbs come; null: they are passed over
-    std::size_t next_ = 0;              // the server keeps the order of the request
-    Rc failure_;                        // of a request's only object
-    double waited_ = 0;                 // microseconds for the verb at hand
+    std::uint64_t bytes_ = 0;           // of its data
+    bool over_ = false;
+    double waited_ = 0;  // microseconds for the verb at hand
 };
 
 Rc ReceiveLoop::run() {
-    const Rc rc = receive();
+    Rc rc;
+    ReceivedVerb verb;
+    while (rc.ok() && !over_) {
+        const auto start = Clock::now();
+        rc = session_.receiveVerb(verb);
+        waited_ = std::chrono::duration<double, std::micro>(Clock::now() - start).count();
+        if (rc.ok()) rc = take(verb.view());
+    }
+    if (rc.failed()) ZAR_TRACE(TR_RESTORE, "ReceiveAndProcessVerbs(): ends, rc = %d\n", rc);
+    sink_.abandon();
     leaveWritten();
     return rc;
 }
 
-Rc ReceiveLoop::receive() {
-    ReceivedVerb verb;
-    while (true) {
-        const auto start = Clock::now();
-        if (const Rc rc = session_.receiveVerb(verb); rc.failed()) {
-            outcome_.current = current_;
-            return rc;
-        }
-        waited_ = std::chrono::duration<double, std::micro>(Clock::now() - start).count();
-        if (const std::optional<Rc> ended = endOfTransaction(verb.view())) return *ended;
-        if (const Rc rc = take(verb.view()); rc.failed()) return stop(rc);
-    }
-}
-
-// The first failure counts: the server's reason may only follow from it.
-std::optional<Rc> ReceiveLoop::endOfTransaction(const VerbView& verb) {
-    Rc result;
-    verb::EndTxn end;
-    verb::EndTxnEnhanced enhanced;
-    if (readVerb(verb, end).ok())
-        result = voteResult(end.vote, end.abortReasonCode);
-    else if (readVerb(verb, enhanced).ok())
-        result = voteResult(enhanced.vote, enhanced.abortReasonCode);
-    else
-        return std::nullopt;
-    if (result.failed() && !outcome_.current) outcome_.current = current_;
-    if (result.ok() && current_) result = settle(rc::writeFailed);  // in the middle of an object
-    if (result.ok()) result = takeWritten(WriteBehind::Wait::yes);
-    return failure_.failed() ? failure_ : result;
-}
-
-// The rest of the answer is of no use to anybody.
-Rc ReceiveLoop::stop(Rc why) {
-    ZAR_TRACE(TR_RESTORE, "ReceiveAndProcessVerbs(): stops, rc = %d\n", why);
-    if (!outcome_.current) outcome_.current = current_;
-    sink_.abandon();
-    if (isCommFailure(why)) return why;
-    if (why == rc::abortedByUser)
-        session_.breakOff();
-    else
-        (void)cuSkipToEndTxn(session_);
-    return why;
-}
-
-// A failure is one of the request; those of an object end in settle.
+// A failure is one of the answer; those of an object end in settle.
 Rc ReceiveLoop::take(const VerbView& verb) {
     switch (verb.code()) {
         case verb::Data::code:
@@ -125,19 +81,8 @@ Rc ReceiveLoop::take(const VerbView& verb) {
             return rc::outOfSequence;
         case verb::PartialObjData::code:
         case verb::PartialObjDataEnh::code:
-            outcome_.bytes += verb.body().size();
+            bytes_ += verb.body().size();
             return current_ ? settle(sink_.fileData(verb.body())) : rc::success;
-
-        case verb::BeginObjData::code:
-            if (const auto object = readVerb<verb::BeginObjData>(verb)) return begin(object->versId);
-            return rc::outOfSequence;
-        case verb::BeginObjDataEnhanced::code:
-            if (const auto object = readVerb<verb::BeginObjDataEnhanced>(verb))
-                return begin(object->versId, object->clientEncrKey.bytes);
-            return rc::outOfSequence;
-        case verb::ObjectInsNorm::code:
-            if (const auto object = readVerb<verb::ObjectInsNorm>(verb)) return begin(object->objId);
-            return rc::outOfSequence;
         case verb::EndObjData::code:
             if (const auto object = readVerb<verb::EndObjData>(verb)) return end(object->abortReasonCode);
             return rc::outOfSequence;
@@ -155,47 +100,48 @@ Rc ReceiveLoop::take(const VerbView& verb) {
             if (const auto stream = readVerb<verb::EndDataStream>(verb))
                 return current_ ? settle(sink_.setServerDigest(stream->MD5Value)) : rc::success;
             return rc::outOfSequence;
-
-        case verb::Confirm::code:
-            return cuConfirmResp(session_, ConfirmAnswer::yes);
-        case verb::ObjectSetInsNorm::code:
-            return {};
         default:
-            (void)errorLogWrite(formatNarrow("Out of sequence verb received: verb: %X (%s)\n", verb.code(),
-                                             trVerbName(verb.code())));
-            return rc::systemError;
+            return takeBetween(verb);
     }
+}
+
+Rc ReceiveLoop::takeBetween(const VerbView& verb) {
+    NextObject next;
+    const Rc rc = expected_.begin(verb, next);
+    if (next.step == NextObject::Step::answerEnds) return answerEnds(rc);
+    return rc.ok() && next.step == NextObject::Step::begins ? begin(std::move(next)) : rc;
+}
+
+// The first failure counts: the server's reason may only follow from it.
+Rc ReceiveLoop::answerEnds(Rc result) {
+    over_ = true;
+    if (result.ok() && current_) result = settle(rc::writeFailed);  // in the middle of an object
+    return result.ok() ? takeWritten(WriteBehind::Wait::yes) : result;
 }
 
 // --- Objects ---
 
-Rc ReceiveLoop::begin(std::uint64_t id, ByteView keyField) {
+Rc ReceiveLoop::begin(NextObject next) {
     if (current_)
         if (const Rc rc = settle(rc::writeFailed); rc.failed()) return rc;  // the one before has no end
-    for (std::size_t i = 0; i < batch_.size() && !current_; ++i, ++next_) {
-        restListEntry* const entry = batch_[next_ % batch_.size()];
-        if (!entry->ignore && entry->versId == id) current_ = entry;
-    }
-    if (!current_) {
-        ZAR_TRACE(TR_RESTORE, "ReceiveAndProcessVerbs(): object %llu was not asked for\n", id);
-        return rc::systemError;
-    }
-    const bool small = batch_.size() > 1 && mayBeWrittenBehind(*current_);
-    if (current_->isDirectory() || behind_.isTaken(*current_)) {
-        restListEntry* const entry = std::exchange(current_, nullptr);
+    if (!next.entry) return {};
+    if (next.entry->isDirectory() || behind_.isTaken(*next.entry))
         if (const Rc rc = takeWritten(WriteBehind::Wait::yes); rc.failed()) return rc;
-        current_ = entry;
-    }
-    rpSetEntryNotifyInfo(restObj_, *current_);
-    if (batch_.size() > 1) rcResetReplaceAnswer(restObj_);  // the user was asked about a single one
-    Secret ownKey;
-    const Rc rc = keyField.empty() ? rc::success : cuTakeObjectKey(session_, keyField, ownKey);
-    sink_.begin(*current_, std::move(ownKey), small ? ObjectSink::Keep::inMemory : ObjectSink::Keep::no);
-    return settle(rc);
+    enter(*next.entry, next.replace);
+    const bool kept = next.mayWait && mayBeWrittenBehind(*next.entry);
+    sink_.begin(*current_, std::move(next.ownKey), kept ? ObjectSink::Keep::inMemory : ObjectSink::Keep::no);
+    return {};
+}
+
+void ReceiveLoop::enter(restListEntry& entry, ReplaceAnswer replace) {
+    current_ = &entry;
+    bytes_ = 0;
+    rpSetEntryNotifyInfo(restObj_, entry);
+    restObj_.replaceAnswer = replace;
 }
 
 Rc ReceiveLoop::data(ByteView bytes) {
-    outcome_.bytes += bytes.size();
+    bytes_ += bytes.size();
     if (!current_) return {};
     if (const Rc rc = settle(sink_.data(bytes)); rc.failed() || !current_) return rc;
     constexpr std::uint32_t written = 1, compressed = 3;
@@ -209,73 +155,68 @@ Rc ReceiveLoop::end(std::uint8_t reason) {
     const Rc rc = reason == 0        ? sink_.complete()
                   : reason == noData ? sink_.completeWithoutData()
                                      : Rc(reason);
-    if (rc.failed() || !sink_.isInMemory()) return ended(rc.ok() ? sink_.put() : rc);
-    behind_.give({std::exchange(current_, nullptr), openModeFor(restObj_.replaceAnswer), sink_.release()});
+    if (rc.failed()) return settle(rc);
+    if (!sink_.isInMemory()) return put();
+    behind_.give({std::exchange(current_, nullptr), restObj_.replaceAnswer, sink_.release()});
     return takeWritten(WriteBehind::Wait::no);
 }
 
-Rc ReceiveLoop::ended(Rc rc) {
-    if (sink_.active()) return settle(rc);
-    // It stands; what failed is the news of it.
-    current_->restored = current_->ignore = true;
-    current_ = nullptr;
-    return rc;
+Rc ReceiveLoop::put() {
+    bool stands = false;
+    const Rc rc = sink_.put(stands);
+    return stands ? restored(rc) : settle(rc);
 }
+
+// `missing` tells of something that could not be set.
+Rc ReceiveLoop::restored(Rc missing) {
+    restListEntry& entry = *std::exchange(current_, nullptr);
+    const std::uint64_t size = entry.attrib.fileSize;
+    sink_.abandon();
+    if (missing == rc::replacedAtRestart) {
+        restObj_.setSysStateResult(SysStateResult::restored);
+        missing = {};
+    }
+    const Rc rc = expected_.end(entry, {.rc = missing, .bytes = bytes_, .stands = true});
+    return rc.ok() && missing.ok() ? restObj_.report(RestoreNews::restored, {}, size) : rc;
+}
+
+// An object that failed leaves nothing behind, and the others go on: the server sends them anyway.
+Rc ReceiveLoop::settle(Rc rc) {
+    if (rc.ok()) return {};
+    restListEntry& entry = *std::exchange(current_, nullptr);
+    const ObjectResult result{
+        .rc = rc, .bytes = bytes_, .atPlace = sink_.failedAtPlace(), .known = sink_.userDecided()};
+    ZAR_TRACE(TR_RESTORE, "ReceiveAndProcessVerbs(): '%s%s%s', rc = %d\n", entry.fs, entry.hl, entry.ll, rc);
+    sink_.abandon();
+    return expected_.end(entry, result);
+}
+
+// --- Objects that others have written ---
 
 Rc ReceiveLoop::takeWritten(WriteBehind::Wait wait) {
     while (std::optional<WholeObject> object = behind_.take(wait)) {
-        current_ = object->entry;
-        rpSetEntryNotifyInfo(restObj_, *current_);
-        rcResetReplaceAnswer(restObj_);
-        if (const Rc rc = ended(sink_.putAfter(std::move(*object))); rc.failed()) return rc;
+        // An answer for all may have come since.
+        enter(*object->entry, std::max(object->replace, restObj_.shared.globalData->answerAtStart()));
+        bytes_ = object->stream.size();
+        if (!object->stands) sink_.resume(*current_, std::move(object->stream));
+        if (const Rc rc = object->stands ? restored(object->rc) : put(); rc.failed()) return rc;
     }
     return {};
 }
 
-// When the request ended before its time: what stands is not to be asked for again.
+// When the answer ended before its time: what stands is not to be asked for again.
 void ReceiveLoop::leaveWritten() {
     while (std::optional<WholeObject> object = behind_.take(WriteBehind::Wait::yes)) {
-        restListEntry& entry = *object->entry;
         if (!object->stands) continue;
-        rpSetEntryNotifyInfo(restObj_, entry);
-        static_cast<void>(sink_.putAfter(std::move(*object)));
-        entry.ignore = true;
-        entry.restored = !sink_.active();
-        sink_.abandon();
+        enter(*object->entry, object->replace);
+        static_cast<void>(restored(object->rc));
     }
-}
-
-// An object that failed leaves nothing behind, and the others of the request go on: the
-// server sends them anyway.
-Rc ReceiveLoop::settle(Rc rc) {
-    if (rc.ok()) return {};
-    restListEntry& entry = *std::exchange(current_, nullptr);
-    ZAR_TRACE(TR_RESTORE, "ReceiveAndProcessVerbs(): '%s%s%s', rc = %d, told %d\n", entry.fs, entry.hl,
-              entry.ll, rc, sink_.told());
-    sink_.abandon();
-    if (sink_.told()) {
-        entry.ignore = true;
-        return {};
-    }
-    outcome_.current = &entry;
-    if (rc == rc::abortedByUser) return rc;
-    if (batch_.size() == 1) {
-        failure_ = rc;
-        return {};
-    }
-    const BatchAction action = batchActionFor(rc);
-    if (action == BatchAction::stop) return rc;
-    outcome_.current = nullptr;
-    if (action == BatchAction::alone) return {};
-    entry.ignore = true;
-    return restObj_.report(RestoreNews::failed, rc);
 }
 
 }  // namespace
 
-Rc ReceiveAndProcessVerbs(restoreObj& restObj, std::span<restListEntry* const> batch,
-                          ReceiveOutcome& outcome) {
-    return ReceiveLoop(restObj, batch, outcome).run();
+Rc ReceiveAndProcessVerbs(restoreObj& restObj, ExpectedObjects& expected) {
+    return ReceiveLoop(restObj, expected).run();
 }
 
 }  // namespace zar

@@ -1,32 +1,50 @@
-// The answer to one request for objects: data verbs, object by object, which are written to
-// their places.
+// What the server sends for a restore: data verbs, object by object, which go to their places.
+// Which objects those are, and when there are no more, knows whoever asked for them.
 #pragma once
 
 #include <cstdint>
-#include <span>
 
 #include "base/rc.h"
+#include "base/secret.h"
 #include "restore/restore_list.h"
 #include "restore/restore_object.h"
+#include "wire/header.h"
 
 namespace zar {
 
-// What the caller learns besides the result.
-struct ReceiveOutcome {
-    restListEntry* current = nullptr;  // the entry at which a failure happened; null: between two
-    bool told = false;                 // that failure was reported, or is the user's own choice
-    std::uint64_t bytes = 0;           // of data that came
+// What a verb means that is neither data nor the end of an object.
+struct NextObject {
+    enum class Step : std::uint8_t { none, begins, answerEnds };
+    Step step = Step::none;
+
+    // --- Of an object that begins ---
+    restListEntry* entry = nullptr;  // stays until its end was told; null: its data is passed over
+    Secret ownKey;                   // that came with it
+    ReplaceAnswer replace = ReplaceAnswer::ask;
+    bool mayWait = false;  // a small file may be written together with others
 };
 
-// After cuObjRtrv, for the entries that it asked for. Entries that are done, one way or the
-// other, are marked `ignore`; one that the server never sent is not, and that is the caller's
-// to find. 0 when the server committed, else the first failure.
-//
-// Whatever it answers: no object is open any more, none is left half written, and the
-// server's transaction has been read to its end while the session lives. After
-// rc::abortedByUser nobody waits for the rest of a large object: the session is closed
-// (breakOff) instead, and the next checkSession opens it again.
-Rc ReceiveAndProcessVerbs(restoreObj& restObj, std::span<restListEntry* const> batch,
-                          ReceiveOutcome& outcome);
+// What became of an object.
+struct ObjectResult {
+    Rc rc;
+    std::uint64_t bytes = 0;  // that came for it
+    bool stands = false;      // it is at its place; `rc` is then about something beside its data
+    bool atPlace = false;     // the failure was met there, not in what the server sent
+    bool known = false;       // to the user, who was asked
+};
+
+class ExpectedObjects {
+public:
+    virtual ~ExpectedObjects() = default;
+
+    // With answerEnds the result is the server's. Any other failure, here and of end, is a reason
+    // to read no further.
+    virtual Rc begin(const VerbView& verb, NextObject& next) = 0;
+    virtual Rc end(restListEntry& entry, const ObjectResult& result) = 0;
+};
+
+// 0 when the answer came to a good end, else what ended it. No object is open any more then, none
+// is left half written, and the end of each that stands was told.
+Rc ReceiveAndProcessVerbs(restoreObj& restObj, ExpectedObjects& expected);
 
 }  // namespace zar

@@ -1,4 +1,4 @@
-#include "restore/receiving.h"
+#include "restore/batch_answer.h"
 
 #include <algorithm>
 #include <filesystem>
@@ -7,6 +7,7 @@
 #include "filedata/test_objects.h"
 #include "reduction/cipher.h"
 #include "reduction/digest.h"
+#include "restore/batches.h"
 #include "session/object_requests.h"
 #include "verbs/test_conversation.h"
 #include "wire/dedup_verbs.h"
@@ -37,7 +38,8 @@ protected:
                 std::ranges::copy(verb, buffer.room().begin());
                 if (const Rc rc = client.connection.sendVerb(std::move(buffer)); rc.failed()) return rc;
             }
-            return TestPeer::endQuery(client);
+            return abortReason_ ? TestPeer::endQuery(client, Vote::abort, abortReason_)
+                                : TestPeer::endQuery(client);
         });
         spec_.srcFileSpec = specOf(u"C:\\src\\x");
         spec_.destFileSpec = specOf(u"C:\\dst\\x");
@@ -151,6 +153,7 @@ protected:
     }
     std::size_t metadataSize(const Stream&) const { return dataAt_; }
 
+    // What ended the answer, or became of a single object.
     Rc receive() {
         restoreObj restObj(sessionOf(), RestoreMode::restore, notify_, shared_);
         std::vector<restListEntry*> batch;
@@ -162,10 +165,11 @@ protected:
         SessionObject& session = line_.session();
         EXPECT_EQ(cuBeginTxn(session), Rc());
         EXPECT_EQ(cuObjRtrv(session, {.ids = ids}), Rc());
-        outcome_ = {};
-        const Rc rc = ReceiveAndProcessVerbs(restObj, batch, outcome_);
+        BatchAnswer answer(restObj, batch);
+        const Rc rc = answer.receive();
+        failures_ = answer.failures();
         sent_.clear();
-        return rc;
+        return rc.ok() && batch.size() == 1 && !failures_.empty() ? failures_.front().result.rc : rc;
     }
     std::shared_ptr<SessionObject> sessionOf() {
         return {std::shared_ptr<SessionObject>(), &line_.session()};
@@ -184,12 +188,13 @@ protected:
     KeyRing keys_;
     Present<KeyRing> keysPresent_{keys_};
     std::vector<Bytes> sent_;
+    std::uint16_t abortReason_ = 0;
     restoreSpec spec_;
     SharedByRun shared_;
     std::deque<restListEntry> entries_;
     std::deque<std::u16string> names_;
     std::size_t dataAt_ = 0;
-    ReceiveOutcome outcome_;
+    std::vector<ObjectFailure> failures_;
 
     std::vector<std::pair<RestoreNews, std::uint32_t>> news_;  // without progress
     std::map<RestoreNews, Rc> answers_;
@@ -280,7 +285,7 @@ TEST_F(Receiving, keepsTheOldFileWhenTheNewOneIsNotWhole) {
     saysObject(1, cut, plain);
     sent_.pop_back();
     EXPECT_EQ(receive(), rc::writeFailed);
-    EXPECT_EQ(outcome_.current, &entries_[0]);
+    EXPECT_EQ(failures_.front().entry, &entries_[0]);
     EXPECT_EQ(machine().read("dst/cut"), "old");
 }
 
@@ -397,7 +402,9 @@ TEST_F(Receiving, asksAboutFilesThatDenyIt) {
     EXPECT_EQ(receive(), Rc());
     EXPECT_TRUE(entries_[0].ignore && entries_[1].ignore);
     EXPECT_FALSE(entries_[0].restored || entries_[1].restored);
-    EXPECT_EQ(count(RestoreNews::failed), 1);
+    ASSERT_EQ(failures_.size(), 2U);
+    EXPECT_TRUE(failures_[0].result.known);  // the user was asked about the first one
+    EXPECT_FALSE(failures_[1].result.known);
 }
 
 TEST_F(Receiving, theLastOfSeveralForOnePlaceStays) {
@@ -426,6 +433,17 @@ TEST_F(Receiving, whatWasWrittenIsNotFetchedAgain) {
     EXPECT_TRUE(receive().failed());
     for (const restListEntry& entry : entries_) EXPECT_TRUE(entry.restored && entry.ignore);
     EXPECT_EQ(filesInDestination(), files);
+}
+
+TEST_F(Receiving, tellsNothingBadOfWhatStands) {
+    saysObject(1, source("a", "1"), {.name = ""});
+    saysObject(2, source("b", "2"), {.name = ""});
+    abortReason_ = 197;  // that of an object, when there is none left
+    restoreObj restObj(sessionOf(), RestoreMode::restore, notify_, shared_);
+    for (const restListEntry& entry : entries_) ASSERT_EQ(restObj.list.rpAdd(entry), Rc());
+    EXPECT_EQ(rpProcessRestList(restObj, spec_), Rc());
+    EXPECT_EQ(count(RestoreNews::restored), 2);
+    EXPECT_EQ(count(RestoreNews::failed), 0);
 }
 
 TEST_F(Receiving, withstandsAnyVerbs) {

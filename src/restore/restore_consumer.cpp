@@ -27,7 +27,9 @@ Rc QzcRestoreConsumer::HandleQueue() {
         if (controller_.conQueue_->get(entry).failed()) return {};  // the thread is asked to stop
         if (entry.isStop()) return {};
         if (!entry.hasValue()) continue;
-        Rc rc = controller_.isAborted() ? rc::abortedByUser : handle(*entry);
+        Rc rc = controller_.isAborted() ? rc::abortedByUser : getReady();
+        if (rc.ok() && !restObj_) return controller_.giveBack(std::move(*entry));
+        if (rc.ok()) rc = handle(*entry);
         if (rc == Rc(abortNoMatch) || rc == rc::nothingTried) {  // other requests may find something
             controller_.setRunRc(rc);
             rc = {};
@@ -37,13 +39,18 @@ Rc QzcRestoreConsumer::HandleQueue() {
     }
 }
 
+Rc QzcRestoreConsumer::getReady() try {
+    if (restObj_) return {};
+    std::shared_ptr<SessionObject> session;
+    if (const Rc rc = SetupSession(session); rc.failed() || !session) return rc;
+    tasklet_ = controller_.status_->ccAddTasklet(session);
+    restObj_ = controller_.newRestoreObj(std::move(session), tasklet_);
+    return {};
+} catch (const std::bad_alloc&) {
+    return rc::noMemory;
+}
+
 Rc QzcRestoreConsumer::handle(restQueueEntry& entry) try {
-    if (!restObj_) {
-        std::shared_ptr<SessionObject> session;
-        if (const Rc rc = SetupSession(session); rc.failed()) return rc;
-        tasklet_ = controller_.status_->ccAddTasklet(session);
-        restObj_ = controller_.newRestoreObj(std::move(session), tasklet_);
-    }
     const SessionLock lock(*restObj_->sessP);
     if (entry.endRequest) {
         const auto& tellServer = restoreKinds().endNoQuery;
@@ -75,14 +82,15 @@ Rc QzcRestoreConsumer::finishUnit() {
     return rc.failed() ? rc : told;
 }
 
-// The first consumer works over the caller's session, others have their own. One that gets
-// none ends quietly while others live.
+// The first consumer works over the caller's session, others have their own. One that gets none
+// leaves its work to the others while there are any.
 Rc QzcRestoreConsumer::SetupSession(std::shared_ptr<SessionObject>& session) {
     if (!controller_.takeFirstSession() && !controller_.run_.sharedOnly) {
         const Rc rc = controller_.openOwnSession(session);
         if (rc.ok()) return {};
-        ZAR_TRACE(TR_RESTORE, "SetupSession: CheckSession for new session failed.\n");
-        if (controller_.consumers() > 1) return rc;
+        ZAR_TRACE(TR_RESTORE, "SetupSession: CheckSession for new session failed, rc = %d.\n", rc);
+        session.reset();
+        if (controller_.consumers() > 1) return {};
     }
     session = controller_.run_.session;
     const SessionLock lock(*session);

@@ -16,6 +16,7 @@ public:
 
 private:
     Rc HandleQueue();
+    Rc getReady();  // without a restore object afterwards: others have to do the work
     Rc handle(restQueueEntry& entry);
     Rc finishUnit();
     Rc SetupSession(std::shared_ptr<SessionObject>& session);

@@ -181,6 +181,12 @@ void QzcRestoreController::entryDone() {
     changed();
 }
 
+Rc QzcRestoreController::giveBack(restQueueEntry entry) {
+    const Rc rc = conQueue_->push(std::move(entry));
+    if (rc.failed()) entryDone();
+    return rc;
+}
+
 void QzcRestoreController::consumerLeft() {
     --consumers_;
     changed();

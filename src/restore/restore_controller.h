@@ -108,6 +108,7 @@ private:
     // --- For the workers ---
     Rc queue(restQueueEntry entry);
     void entryDone();
+    Rc giveBack(restQueueEntry entry);  // to another consumer, in front of all others
     void consumerLeft();
     Rc openOwnSession(std::shared_ptr<SessionObject>& session);
     bool takeFirstSession() { return !firstSessionTaken_.exchange(true); }

@@ -7,6 +7,7 @@
 #include "restore/destination_names.h"
 #include "restore/failure_actions.h"
 #include "restore/restart_list.h"
+#include "status/restore_event.h"
 
 namespace zar {
 namespace {
@@ -146,12 +147,23 @@ TEST(RestartEntries, readTheirOptionsWithinBounds) {
 }
 
 TEST(Failures, endTheListOnlyWhenTheyConcernAll) {
-    EXPECT_EQ(batchActionFor(rc::abortedByUser), BatchAction::stop);
-    EXPECT_EQ(batchActionFor(rc::alreadyExists), BatchAction::alone);
-    EXPECT_EQ(batchActionFor(rc::streamNotCreated), BatchAction::giveUpObject);
-    EXPECT_EQ(batchActionFor(300), BatchAction::stop);
-    EXPECT_EQ(objectActionFor(rc::accessDenied), ObjectAction::passOver);
-    EXPECT_EQ(objectActionFor(9), ObjectAction::mountWait);
+    struct {
+        Rc rc;
+        Verdict place, batch, alone, stream;
+    } const cases[] = {
+        {rc::abortedByUser, Verdict::stop, Verdict::stop, Verdict::stop, Verdict::stop},
+        {rc::accessDenied, Verdict::goOn, Verdict::alone, Verdict::goOn, Verdict::goOn},
+        {rc::alreadyExists, Verdict::alone, Verdict::alone, Verdict::goOn, Verdict::goOn},
+        {rc::notDirectory, Verdict::goOn, Verdict::stop, Verdict::stop, Verdict::stop},
+        {restoreAnswer::retry, Verdict::alone, Verdict::alone, Verdict::again, Verdict::stop},
+        {300, Verdict::goOn, Verdict::stop, Verdict::stop, Verdict::stop},  // without a row
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(verdictOn(c.rc, MetAt::place), c.place) << c.rc.number();
+        EXPECT_EQ(verdictOn(c.rc, MetAt::batch), c.batch) << c.rc.number();
+        EXPECT_EQ(verdictOn(c.rc, MetAt::alone), c.alone) << c.rc.number();
+        EXPECT_EQ(verdictOn(c.rc, MetAt::stream), c.stream) << c.rc.number();
+    }
 }
 
 }  // namespace

@@ -2,7 +2,7 @@
 // owner takes the next ones from the server.
 //
 //     WriteBehind behind(crew);
-//     behind.give({entry, mode, std::move(stream)});
+//     behind.give({entry, replace, std::move(stream)});
 //     while (std::optional<WholeObject> object = behind.take(Wait::no)) ...
 //
 // A directory takes one new name at a time, so neighbours go to the same thread. Links change the
@@ -27,6 +27,7 @@
 #include "base/crew.h"
 #include "base/rc.h"
 #include "reduction/lzw.h"
+#include "restore/global_data.h"
 #include "restore/object_place.h"
 #include "restore/restore_list.h"
 
@@ -49,7 +50,7 @@ struct KeptStream {
 
 struct WholeObject {
     restListEntry* entry = nullptr;
-    OpenMode mode = OpenMode::writeNew;
+    ReplaceAnswer replace = ReplaceAnswer::ask;
     KeptStream stream;
 
     // --- What FilePlace::close said ---

@@ -1,0 +1,76 @@
+#include "restore/next_batch.h"
+
+#include <algorithm>
+
+#include "filedata/attribute_reading.h"
+#include "filedata/object_access.h"
+#include "object/file_names.h"
+#include "platform/directory_reader.h"
+#include "platform/errors.h"
+
+namespace zar {
+
+static constexpr std::size_t mostObjects = 4094;  // whose ids fit into a small verb
+
+bool NextBatch::take() {
+    const std::size_t most = std::clamp<std::size_t>(restObj_.sessP->attr.txnGroupLimit, 1, mostObjects);
+    const bool excludes = restObj_.options->inclExcl && restObj_.options->inclExcl->restoreExcludes;
+    std::uint64_t bytes = 0;
+    noteDirectories();
+    restObj_.notifyInfo.attrib = nullptr;
+    batch_.clear();
+    undecodable_.clear();
+    for (; at_ < list_.count() && batch_.size() < most; ++at_) {
+        if (list_.isIgnored(at_)) continue;
+        restListEntry& entry = taken_.emplace_back(list_.entry(at_), at_).entry;
+        triedAny_ = true;
+        if (excludes && (entry.attrib.flags & attribFlag::decision) == 0) {
+            taken_.pop_back();
+            continue;
+        }
+        if (isUndecodable(entry)) {
+            undecodable_.push_back(&entry);
+            continue;
+        }
+        bytes += entry.attrib.fileSize;
+        const bool alone = isInTheWay(entry);
+        if (!batch_.empty() && (alone || bytes > restObj_.options->txnByteLimit)) break;
+        batch_.push_back(&entry);
+        if (!alone) continue;
+        ++at_;
+        break;
+    }
+    return !taken_.empty();
+}
+
+bool NextBatch::isUndecodable(const restListEntry& entry) const {
+    return fioIsDepAttribUnusable(entry.attrib) || (entry.attrib.flags & attribFlag::unknownFormat);
+}
+
+// A local file that somebody must be asked about, or that stays.
+bool NextBatch::isInTheWay(const restListEntry& entry) {
+    if (restObj_.shared.globalData->answerAtStart() != ReplaceAnswer::ask || entry.isDirectory())
+        return false;
+    // A directory that was empty before this restore is looked at once.
+    const auto [known, isNew] = wasEmpty_.try_emplace(entry.destHl.data());
+    if (isNew) {
+        DirectoryReader reader;
+        DirectoryEntry first;
+        const DWORD error = reader.open(fmGetPathName(getDestFileSpec(entry)));
+        known->second = error == ERROR_PATH_NOT_FOUND || (!error && !reader.next(first) && !reader.error());
+    }
+    return !known->second && fioCheckFileAccess(getDestFileSpec(entry)) != rc::notFound;
+}
+
+void NextBatch::noteDirectories() {
+    for (const Taken& taken : taken_)
+        if (taken.entry.restored && taken.entry.isDirectory()) directories_.push_back(taken.place);
+    taken_.clear();
+}
+
+const std::vector<std::size_t>& NextBatch::directories() {
+    noteDirectories();
+    return directories_;
+}
+
+}  // namespace zar

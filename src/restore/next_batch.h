@@ -1,0 +1,53 @@
+// What a restore asks the server for next: as many objects of its list as one request may name.
+// An object that needs a decision of the user comes alone.
+//
+//     NextBatch next(restObj);
+//     while (next.take()) ask(next.batch());
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <deque>
+#include <unordered_map>
+#include <vector>
+
+#include "restore/restore_object.h"
+
+namespace zar {
+
+class NextBatch {
+public:
+    explicit NextBatch(restoreObj& restObj) : restObj_(restObj), list_(restObj.list) {}
+
+    // False at the end of the list. The entries of the batch before go.
+    bool take();
+    const std::vector<restListEntry*>& batch() const { return batch_; }
+    // Met on the way, and nothing that could be restored: nobody knows their attributes.
+    const std::vector<const restListEntry*>& undecodable() const { return undecodable_; }
+
+    // Of the whole list: something was wanted, if only to find it excluded.
+    bool triedAny() const { return triedAny_; }
+    // Places in the list of the directories that were restored. There is no batch afterwards.
+    const std::vector<std::size_t>& directories();
+
+private:
+    bool isUndecodable(const restListEntry& entry) const;
+    bool isInTheWay(const restListEntry& entry);
+    void noteDirectories();
+
+    restoreObj& restObj_;
+    const RestoreList& list_;
+    std::size_t at_ = 0;
+    struct Taken {
+        restListEntry entry;
+        std::size_t place;
+    };
+    std::deque<Taken> taken_;  // what the batch points to
+    std::vector<restListEntry*> batch_;
+    std::vector<const restListEntry*> undecodable_;
+    std::vector<std::size_t> directories_;
+    bool triedAny_ = false;
+    std::unordered_map<const char16_t*, bool> wasEmpty_;  // by the list's one copy of a path
+};
+
+}  // namespace zar
