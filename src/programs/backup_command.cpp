@@ -4,6 +4,7 @@
 #include "options/domain_names.h"
 #include "options/statement_matching.h"
 #include "platform/files.h"
+#include "programs/client.h"
 #include "programs/commands.h"
 #include "programs/interrupt.h"
 #include "session/session.h"
@@ -62,10 +63,7 @@ std::vector<std::u16string> operandsOf(const CommandLine& line) {
     return operands;
 }
 
-}  // namespace
-
-Rc backUp(Client& client, Console& console, const CommandLine& line) {
-    const bool selective = line.command == "selective";
+Rc run(Client& client, Console& console, const CommandLine& line, bool selective) {
     std::shared_ptr<SessionObject> session;
     if (Rc rc = client.openSession(session); rc.failed()) return rc;
 
@@ -92,8 +90,8 @@ Rc backUp(Client& client, Console& console, const CommandLine& line) {
     for (const std::u16string& operand : operands) {
         baSpec request;
         Rc rc = requestFor(operand, !line.operands.empty(), selective, request);
-        request.noFiles = line.options.dirsOnly;
-        request.noDirs = line.options.filesOnly;
+        request.noFiles = line.options.has(u"DIRSONLY");
+        request.noDirs = line.options.has(u"FILESONLY");
         if (rc.ok()) rc = controller.bacRequestHandler(request);
         if (rc.failed()) console.fail(rc, operand);
         failure.note(rc);
@@ -101,6 +99,16 @@ Rc backUp(Client& client, Console& console, const CommandLine& line) {
     controller.bacSetAllRequestsIn();
     failure.note(controller.bacWaitTillComplete());
     return failure.result();
+}
+
+}  // namespace
+
+Rc backUp(Client& client, Console& console, const CommandLine& line) {
+    return run(client, console, line, false);
+}
+
+Rc backUpSelected(Client& client, Console& console, const CommandLine& line) {
+    return run(client, console, line, true);
 }
 
 }  // namespace zar

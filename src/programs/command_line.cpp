@@ -10,11 +10,10 @@
 #include "platform/links.h"
 #include "platform/path_map.h"
 #include "platform/text.h"
+#include "programs/commands.h"
 
 namespace zar {
 namespace {
-
-constexpr std::string_view commands[] = {"help", "incremental", "query", "restore", "selective", "version"};
 
 std::string lowered(std::string_view text) {
     std::string result(text);
@@ -38,127 +37,112 @@ bool isSwitch(std::u16string_view name) {
     return row && row->reading.form == OptionForm::yesNo;
 }
 
-std::optional<PreservePath> preservePathOf(std::string_view value) {
-    constexpr std::pair<std::string_view, PreservePath> words[] = {{"subtree", PreservePath::subtree},
-                                                                   {"complete", PreservePath::complete},
-                                                                   {"nobase", PreservePath::noBase},
-                                                                   {"none", PreservePath::none}};
-    for (const auto& [word, path] : words)
-        if (value.size() >= 2 && word.starts_with(lowered(value))) return path;
-    return std::nullopt;
+std::vector<std::string_view> wordsOf(std::string_view text) {
+    std::vector<std::string_view> words;
+    while (!text.empty()) {
+        const std::size_t end = std::min(text.find(' '), text.size());
+        words.push_back(text.substr(0, end));
+        text.remove_prefix(std::min(end + 1, text.size()));
+    }
+    return words;
 }
 
-bool belongsTo(std::string_view command, std::u16string_view option) {
-    if (command == "restore") return option != u"DETAIL";
-    if (command == "query") return option != u"LATEST" && option != u"IFNEWER" && option != u"PRESERVEPATH";
-    return option == u"FILESONLY" || option == u"DIRSONLY";
-}
+}  // namespace
 
-// Reads the options that only commands know. False for any other.
+// --- Options of commands ---
+
+// Reads the options that only commands know.
 class CommandOptionReader {
 public:
     explicit CommandOptionReader(CommandLine& line) : line_(line), options_(line.options) {}
 
+    // False for an option that is none of a command.
     bool read(const CommandLine::Setting& option) {
         const OptionName* name = optGetOptionName(toUtf16(option.name));
         if (!name || name->kind != OptionName::Kind::command) return false;
-        const std::u16string_view known = name->name;
-        read_.push_back({known, option.name});
-        if (known == u"INACTIVE")
-            options_.inactive = true;
-        else if (known == u"LATEST")
-            options_.latest = true;
-        else if (known == u"IFNEWER")
-            options_.ifNewer = true;
-        else if (known == u"FILESONLY")
-            options_.filesOnly = true;
-        else if (known == u"DIRSONLY")
-            options_.dirsOnly = true;
-        else if (known == u"DETAIL")
-            options_.detail = true;
-        else if (known == u"PITDATE")
-            read(option, dateParse, options_.pitDate);
-        else if (known == u"FROMDATE")
-            read(option, dateParse, options_.fromDate);
-        else if (known == u"TODATE")
-            read(option, dateParse, options_.toDate);
-        else if (known == u"PITTIME")
-            read(option, timeParse, pitTime_);
-        else if (known == u"FROMTIME")
-            read(option, timeParse, fromTime_);
-        else if (known == u"TOTIME")
-            read(option, timeParse, toTime_);
-        else if (known == u"PRESERVEPATH") {
-            options_.preservePath = preservePathOf(option.value);
-            if (!options_.preservePath) refuse(option);
-        } else {
-            refuseForCommand(option.name);
-        }
+        options_.given_[optNameOfId(name->id)] = option.value;
+        typed_[optNameOfId(name->id)] = option.name;
         return true;
     }
 
-    // A date without a time means the whole day.
     void finish() {
-        for (const auto& [known, typed] : read_)
-            if (!line_.command.empty() && !belongsTo(line_.command, known)) refuseForCommand(typed);
-        complete(options_.pitDate, pitTime_, true);
-        complete(options_.fromDate, fromTime_, false);
-        complete(options_.toDate, toTime_, true);
+        if (!line_.command) return;
+        const std::vector<std::string_view> own = wordsOf(line_.command->options);
+        for (const auto& [name, typed] : typed_)
+            if (std::ranges::find(own, toUtf8(name)) == own.end())
+                line_.problem = "-" + typed + " does not belong to this command.";
+        complete(options_.pitDate, u"PITDATE", u"PITTIME", true);
+        complete(options_.fromDate, u"FROMDATE", u"FROMTIME", false);
+        complete(options_.toDate, u"TODATE", u"TOTIME", true);
     }
 
 private:
-    void refuseForCommand(const std::string& typed) {
-        line_.problem = "-" + typed + " does not belong to this command.";
-    }
-    void refuse(const CommandLine::Setting& option) {
-        line_.problem = "\"" + option.value + "\" is no value for -" + option.name + ".";
-    }
     // `parse` is dateParse or timeParse.
-    void read(const CommandLine::Setting& option, DateParse (*parse)(std::string_view, dsDate&),
-              std::optional<dsDate>& moment) {
+    std::optional<dsDate> read(std::u16string_view name, DateParse (*parse)(std::string_view, dsDate&)) {
         dsDate given;
-        if (parse(option.value, given) != DateParse::valid) return refuse(option);
-        moment = given;
+        if (!options_.has(name)) return std::nullopt;
+        if (parse(options_.value(name), given) == DateParse::valid) return given;
+        line_.problem = "\"" + options_.value(name) + "\" is no value for -" + typed_[name] + ".";
+        return std::nullopt;
     }
-    static void complete(std::optional<dsDate>& date, const std::optional<dsDate>& time, bool endOfDay) {
+    void complete(std::optional<dsDate>& moment, std::u16string_view dateName, std::u16string_view timeName,
+                  bool endOfDay) {
+        const std::optional<dsDate> date = read(dateName, dateParse), time = read(timeName, timeParse);
         if (!date && !time) return;
         dsHostDate whole = dateToHost(date.value_or(dateGetCurrent()));
         const dsHostDate given = dateToHost(time.value_or(dsDate()));
         whole.hour = time ? given.hour : endOfDay ? 23 : 0;
         whole.minute = time ? given.minute : endOfDay ? 59 : 0;
         whole.second = time ? given.second : endOfDay ? 59 : 0;
-        date = dateFromHost(whole);
+        moment = dateFromHost(whole);
     }
 
     CommandLine& line_;
     CommandOptions& options_;
-    std::vector<std::pair<std::u16string_view, std::string>> read_;  // by their whole names, as typed
-    std::optional<dsDate> pitTime_, fromTime_, toTime_;
+    std::map<std::u16string_view, std::string> typed_;  // names as they were typed
 };
 
-}  // namespace
+std::string CommandOptions::value(std::u16string_view name) const {
+    const auto found = given_.find(name);
+    return found == given_.end() ? std::string() : found->second;
+}
+
+// --- The line ---
+
+bool isCommand(const Command& command, std::span<const std::string> words) {
+    const std::vector<std::string_view> own = wordsOf(command.words);
+    return words.size() <= own.size() &&
+           std::ranges::equal(words, std::span(own).first(words.size()),
+                              [](const std::string& typed, std::string_view word) {
+                                  return !typed.empty() && word.starts_with(lowered(typed));
+                              });
+}
 
 CommandLine readCommandLine(const std::vector<std::string>& arguments) {
     CommandLine line;
     CommandOptionReader reader(line);
+    std::vector<std::string>& words = line.operands;
     for (const std::string& argument : arguments) {
         if (argument.size() > 1 && argument.front() == '-') {
             const CommandLine::Setting option = splitOption(argument);
             if (!reader.read(option)) line.settings.push_back(option);
-        } else if (line.command.empty()) {
-            const std::string word = lowered(argument);
-            const auto known = std::ranges::find_if(
-                commands, [&](std::string_view command) { return command.starts_with(word); });
-            if (known == std::end(commands)) {
-                line.problem = "There is no command \"" + argument + "\"; 'zarc help' lists them.";
-                return line;
-            }
-            line.command = *known;
         } else {
-            line.operands.push_back(argument);
+            words.push_back(argument);
         }
     }
-    reader.finish();
+    if (words.empty()) return line;
+    for (const Command& command : allCommands()) {
+        const std::size_t count = wordsOf(command.words).size();
+        if (words.size() < count || !isCommand(command, std::span(words).first(count))) continue;
+        line.command = &command;
+        words.erase(words.begin(), words.begin() + static_cast<std::ptrdiff_t>(count));
+        reader.finish();
+        return line;
+    }
+    line.problem = "There is no command \"" + words.front() + "\"; 'zarc help' lists them.";
+    for (const Command& command : allCommands())
+        if (isCommand(command, std::span(words).first(1)))
+            line.problem = "Say more: 'zarc help " + words.front() + "' tells what can follow.";
     return line;
 }
 

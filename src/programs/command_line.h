@@ -3,7 +3,9 @@
 // say what a command does, like -inactive, are kept here.
 #pragma once
 
+#include <map>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -11,22 +13,28 @@
 #include "base/ds_date.h"
 #include "base/rc.h"
 #include "options/option_engine.h"
-#include "restore/restore_spec.h"
 
 namespace zar {
 
-struct CommandOptions {
+struct Command;
+
+// What was given of the command's own options.
+class CommandOptions {
+public:
+    // Days with their times: "-pitdate=DATE -pittime=TIME". A date without a time means the whole day.
     std::optional<dsDate> pitDate, fromDate, toDate;
-    bool inactive = false;
-    bool latest = false;
-    bool ifNewer = false;
-    bool filesOnly = false, dirsOnly = false;
-    bool detail = false;
-    std::optional<PreservePath> preservePath;
+
+    // By whole names in capitals.
+    bool has(std::u16string_view name) const { return given_.contains(name); }
+    std::string value(std::u16string_view name) const;  // as it was typed
+
+private:
+    friend class CommandOptionReader;
+    std::map<std::u16string_view, std::string> given_;
 };
 
 struct CommandLine {
-    std::string command;  // whole, though it may be typed short; empty when none was given
+    const Command* command = nullptr;  // none was given
     std::vector<std::string> operands;
     CommandOptions options;
 
@@ -40,6 +48,9 @@ struct CommandLine {
 };
 
 CommandLine readCommandLine(const std::vector<std::string>& arguments);
+
+// Whether the command begins with these words, which may be cut down.
+bool isCommand(const Command& command, std::span<const std::string> words);
 
 // Gives the settings to the engine while it starts. Tells about one that is wrong.
 Rc applySettings(const std::vector<CommandLine::Setting>& settings, OptionInput& input);

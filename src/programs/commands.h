@@ -1,15 +1,41 @@
-// The commands of the client program. Each answers the first failure; what it has
-// to say about it, it has said.
+// The commands of the client program. Each is a row of the table in commands.cpp and a function
+// in a file of its own. What a command has to say about a failure, it has said; it answers the
+// first one.
 #pragma once
 
-#include "programs/client.h"
-#include "programs/command_line.h"
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "base/rc.h"
 
 namespace zar {
 
+class Client;
+class Console;
+struct CommandLine;
+
+struct Command {
+    // As it is typed. Each word may be cut down; what several commands begin with means the first.
+    std::string_view words;
+    std::string_view operands;  // behind the words in its usage
+    std::string_view options;   // of commands, by their whole names, that it takes
+    std::string_view help;
+    // Null for what needs no engine and is done by the program itself.
+    Rc (*run)(Client& client, Console& console, const CommandLine& line);
+};
+
+std::span<const Command> allCommands();
+
+// Of one command, of all that begin with these words, or a list of all of them.
+void showHelp(Console& console, std::span<const std::string> words);
+
 Rc backUp(Client& client, Console& console, const CommandLine& line);
+Rc backUpSelected(Client& client, Console& console, const CommandLine& line);
 Rc restore(Client& client, Console& console, const CommandLine& line);
-Rc query(Client& client, Console& console, const CommandLine& line);
-void help(Console& console, std::string_view command);  // empty: all commands
+Rc queryBackup(Client& client, Console& console, const CommandLine& line);
+Rc queryFileSpaces(Client& client, Console& console, const CommandLine& line);
+Rc queryOptions(Client& client, Console& console, const CommandLine& line);
+Rc queryInclExcl(Client& client, Console& console, const CommandLine& line);
 
 }  // namespace zar

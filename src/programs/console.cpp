@@ -211,6 +211,22 @@ Rc RunOutput::answerDenied(const QzcTaskletMsgFileError& question) {
     }
 }
 
+// Yes or no to a text. Nobody there means no.
+Rc RunOutput::answerPlain(const QzcTaskletMsg& question) {
+    if (question.text.empty()) return restoreAnswer::skip;
+    const std::string text = shownMessage(question.text);
+    if (!inputIsTerminal()) {
+        console_.say(text);
+        return restoreAnswer::skip;
+    }
+    while (true) {
+        const std::optional<std::string> answer = console_.ask(text + " (yes, no)");
+        if (!answer) return rc::abortedByUser;
+        if (answer->starts_with('y')) return rc::proceed;
+        if (answer->starts_with('n')) return restoreAnswer::skip;
+    }
+}
+
 Rc RunOutput::answerKey(QzcTaskletMsgKey& question) {
     if (noKey_ || !inputIsTerminal()) return rc::encryptionKeyMissing;
     // A wrong letter in a new key would lock the backup for ever.
@@ -263,8 +279,10 @@ Rc RunOutput::ccOutputMsg(const QzcStatusBlock&, QzcTaskletMsg& message) {
             message.answer = rc::abortedByUser;
             break;
         default:
-            // Questions about tapes, keys and volumes: nobody can answer them here.
-            if (message.wantsAnswer) message.answer = restoreAnswer::skip;
+            if (message.wantsAnswer)
+                message.answer = answerPlain(message);
+            else if (!message.text.empty())
+                console_.say(shownMessage(message.text));
             break;
     }
     return rc::proceed;

@@ -62,6 +62,7 @@ private:
     Rc answerExisting(const QzcTaskletMsgFileError& question);
     Rc answerDenied(const QzcTaskletMsgFileError& question);
     Rc answerKey(QzcTaskletMsgKey& question);
+    Rc answerPlain(const QzcTaskletMsg& question);
 
     Console& console_;
     std::set<std::string> told_;  // an object may fail twice, when it is read and when it is entered

@@ -9,6 +9,7 @@
 #include "options/policy_set.h"
 #include "options/statement_display.h"
 #include "platform/text.h"
+#include "programs/client.h"
 #include "programs/commands.h"
 #include "programs/shown_names.h"
 #include "programs/stored_folder.h"
@@ -34,11 +35,11 @@ public:
 
     Rc show(const fileSpec_t& spec) {
         fileSpace_ = spec.fs;
-        const bool versions = options_.inactive || options_.pitDate;
+        const bool versions = options_.has(u"INACTIVE") || options_.pitDate;
         const BackupQuery query{.spec = spec,
-                                .objType = options_.filesOnly  ? ObjType::file
-                                           : options_.dirsOnly ? ObjType::directory
-                                                               : ObjType::filesAndDirs,
+                                .objType = options_.has(u"FILESONLY")  ? ObjType::file
+                                           : options_.has(u"DIRSONLY") ? ObjType::directory
+                                                                       : ObjType::filesAndDirs,
                                 .objState = versions ? ObjState::any : ObjState::active,
                                 .pitDate = clock_.toTheirs(options_.pitDate.value_or(dsDate()))};
         if (Rc rc = cuBackQryEnh(session_, query); rc.failed()) return rc;
@@ -78,18 +79,38 @@ private:
     std::size_t shown_ = 0;
 };
 
-Rc queryBackup(SessionObject& session, Console& console, const CommandLine& line) {
-    if (line.operands.size() < 2) {
+// Signed on, for one question after the other.
+class Questions {
+public:
+    explicit Questions(Client& client) : opened_(client.openSession(session_)) {
+        if (opened_.ok()) lock_.emplace(*session_);
+    }
+    Rc opened() const { return opened_; }
+    SessionObject& session() const { return *session_; }
+
+private:
+    std::shared_ptr<SessionObject> session_;
+    const Rc opened_;
+    std::optional<SessionLock> lock_;
+};
+
+}  // namespace
+
+Rc queryBackup(Client& client, Console& console, const CommandLine& line) {
+    if (line.operands.empty()) {
         console.fail("Which path? For example: zarc query backup \"/home/anna/*\"");
         return rc::invalidParameter;
     }
+    const Questions questions(client);
+    if (questions.opened().failed()) return questions.opened();
+    SessionObject& session = questions.session();
     ServerCorrTable table;
     ServerFileSpaces server(table, session);
     BackupList list(session, console, line.options);
     FirstFailure failure;
-    for (std::size_t i = 1; i < line.operands.size(); ++i) {
+    for (const std::string& typed : line.operands) {
         fileSpec_t spec;
-        std::u16string path = enginePath(line.operands[i]);
+        std::u16string path = enginePath(typed);
         Rc rc = parseRestOperand(path, server, spec);
         if (rc.ok() && isStoredFolder(session, spec)) rc = parseRestOperand(path += u'\\', server, spec);
         failure.note(rc);
@@ -104,7 +125,10 @@ Rc queryBackup(SessionObject& session, Console& console, const CommandLine& line
     return failure.result();
 }
 
-Rc queryFileSpaces(SessionObject& session, Console& console) {
+Rc queryFileSpaces(Client& client, Console& console, const CommandLine&) {
+    const Questions questions(client);
+    if (questions.opened().failed()) return questions.opened();
+    SessionObject& session = questions.session();
     ServerCorrTable table;
     if (Rc rc = table.ctGetTable(session); rc.failed()) return rc;
     if (table.ctGetCount() == 0) {
@@ -121,38 +145,20 @@ Rc queryFileSpaces(SessionObject& session, Console& console) {
     return {};
 }
 
-void queryOptions(Console& console) {
+Rc queryOptions(Client&, Console& console, const CommandLine&) {
     const Options options = optGetCurrentOptions();
     for (const OptionName& name : optAllNames()) {
         if (name.id == OptionId::none) continue;
         const std::u16string value = optShownValue(*options, name.id);
         if (!value.empty()) console.say(formatNarrow("%-30s %s", name.name, value));
     }
+    return {};
 }
 
-}  // namespace
-
-Rc query(Client& client, Console& console, const CommandLine& line) {
-    const std::string subject = line.operands.empty() ? "" : line.operands.front();
-    const auto asks = [&](std::string_view word) { return !subject.empty() && word.starts_with(subject); };
-    if (asks("options")) {
-        queryOptions(console);
-        return {};
-    }
-    if (asks("inclexcl")) {
-        mxShowInclExcl(*optGetCurrentOptions(), InclExclQuery::both,
-                       line.options.detail ? EntryDetails::yes : EntryDetails::no, stdout);
-        return {};
-    }
-    if (!asks("backup") && !asks("filespace")) {
-        console.fail("Query what?");
-        help(console, "query");
-        return rc::invalidParameter;
-    }
-    std::shared_ptr<SessionObject> session;
-    if (Rc rc = client.openSession(session); rc.failed()) return rc;
-    const SessionLock lock(*session);
-    return asks("backup") ? queryBackup(*session, console, line) : queryFileSpaces(*session, console);
+Rc queryInclExcl(Client&, Console&, const CommandLine& line) {
+    mxShowInclExcl(*optGetCurrentOptions(), InclExclQuery::both,
+                   line.options.has(u"DETAIL") ? EntryDetails::yes : EntryDetails::no, stdout);
+    return {};
 }
 
 }  // namespace zar

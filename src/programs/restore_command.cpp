@@ -1,5 +1,7 @@
+#include "base/strings.h"
 #include "filespace/known_names.h"
 #include "filespace/server_corr_table.h"
+#include "programs/client.h"
 #include "programs/commands.h"
 #include "programs/interrupt.h"
 #include "programs/stored_folder.h"
@@ -26,17 +28,27 @@ void askInServersTime(SessionObject& session, CommandOptions& options) {
         if (*date) *date = clock.toTheirs(**date);
 }
 
+std::optional<PreservePath> preservePathOf(std::string_view value) {
+    constexpr std::pair<std::string_view, PreservePath> words[] = {{"subtree", PreservePath::subtree},
+                                                                   {"complete", PreservePath::complete},
+                                                                   {"nobase", PreservePath::noBase},
+                                                                   {"none", PreservePath::none}};
+    for (const auto& [word, path] : words)
+        if (value.size() >= 2 && StriCmp(value, word.substr(0, value.size())) == 0) return path;
+    return std::nullopt;
+}
+
 void choose(const CommandOptions& options, restoreSpec& request) {
     request.subdir = optGetCurrentOptions()->subdir;
-    request.inactive = options.inactive;
-    request.latest = options.latest;
-    request.restoreIfNewer = options.ifNewer;
-    request.filesOnly = options.filesOnly;
-    request.dirsOnly = options.dirsOnly;
+    request.inactive = options.has(u"INACTIVE");
+    request.latest = options.has(u"LATEST");
+    request.restoreIfNewer = options.has(u"IFNEWER");
+    request.filesOnly = options.has(u"FILESONLY");
+    request.dirsOnly = options.has(u"DIRSONLY");
     request.pitDate = options.pitDate;
     request.fromDate = options.fromDate;
     request.toDate = options.toDate;
-    if (options.preservePath) request.preservePath = *options.preservePath;
+    request.preservePath = preservePathOf(options.value(u"PRESERVEPATH")).value_or(request.preservePath);
 }
 
 }  // namespace
@@ -45,7 +57,12 @@ Rc restore(Client& client, Console& console, const CommandLine& line) {
     std::vector<std::string> sources = line.operands;
     if (sources.empty()) {
         console.fail("Restore what?");
-        help(console, "restore");
+        const std::string command = "restore";
+        showHelp(console, {&command, 1});
+        return rc::invalidParameter;
+    }
+    if (line.options.has(u"PRESERVEPATH") && !preservePathOf(line.options.value(u"PRESERVEPATH"))) {
+        console.fail("-preservepath is subtree, complete, nobase or none.");
         return rc::invalidParameter;
     }
     std::u16string destination;

@@ -3,18 +3,13 @@
 
 #include "base/global_rc.h"
 #include "base/product.h"
+#include "programs/client.h"
 #include "programs/commands.h"
 #include "programs/interrupt.h"
 
 namespace {
 
 using namespace zar;
-
-Rc run(Client& client, Console& console, const CommandLine& line) {
-    if (line.command == "restore") return restore(client, console, line);
-    if (line.command == "query") return query(client, console, line);
-    return backUp(client, console, line);
-}
 
 // The process return code, which every message has raised; a failure without one is an error.
 int exitStatus(Rc rc) {
@@ -33,11 +28,12 @@ int main(int argc, char** argv) {
         std::fprintf(stderr, "%s\n", line.problem.c_str());
         return 12;
     }
-    if (line.command.empty() || line.command == "help") {
-        help(console, line.operands.empty() ? "" : line.operands.front());
+    const std::string_view command = line.command ? line.command->words : "help";
+    if (command == "help") {
+        showHelp(console, line.operands);
         return 0;
     }
-    if (line.command == "version") {
+    if (command == "version") {
         std::printf("%s %s\n", std::string(productName).c_str(), std::string(productVersion).c_str());
         return 0;
     }
@@ -45,7 +41,7 @@ int main(int argc, char** argv) {
     Client client(console);
     if (Rc rc = client.start(line, arguments); rc.failed()) return 12;
     const StopAtInterrupt atOnce({});  // while a session is opened, say
-    const Rc rc = run(client, console, line);
+    const Rc rc = line.command->run(client, console, line);
     console.conclude(rc);
     return exitStatus(rc);
 }

@@ -64,6 +64,7 @@ private:
     std::shared_ptr<Message> question(Id id) {
         auto message = std::make_shared<Message>(tasklet_.shared_from_this(), id);
         message->value = value_;
+        message->text = info_.messageText;
         return message;
     }
     Rc askPlain(Id id) { return tasklet_.ask(question<QzcTaskletMsgPrompt>(id)); }

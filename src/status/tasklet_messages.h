@@ -93,6 +93,7 @@ struct QzcTaskletMsg {
     std::uint16_t subKind = 0;     // of reopen messages and remote operations; 6 for a wait to show only
     std::uint16_t statusKind = 0;  // what the sender does now
     std::uint32_t value = 0;       // a return code or an argument of the event
+    std::u16string text;           // for an output that does not know the code: to be shown, or asked
 
     // A question: the output puts the answer here, and how long the person took.
     bool wantsAnswer = false;
@@ -108,7 +109,7 @@ struct QzcTaskletMsgName : QzcTaskletMsg {
 struct QzcTaskletMsgStatus : QzcTaskletMsgName {
     using QzcTaskletMsgName::QzcTaskletMsgName;
     std::array<std::uint32_t, 4> arguments{};
-    std::u16string text, secondText;
+    std::u16string secondText;
     std::u16string systemObjectName;
     std::u16string extraName;
     std::uint32_t number = 0;
@@ -177,7 +178,6 @@ struct QzcTaskletMsgFailed : QzcTaskletMsgName {
     using QzcTaskletMsgName::QzcTaskletMsgName;
     Rc failure;
     std::u16string shownName;
-    std::u16string text;
     std::uint32_t statusArgument = 0;
     std::uint16_t objectType = 0;
     std::uint32_t detail = 0;
