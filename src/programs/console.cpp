@@ -159,6 +159,8 @@ void RunOutput::tellFailure(Rc rc, const ObjectNames& names) {
 }
 
 Rc RunOutput::answerExisting(const QzcTaskletMsgFileError& question) {
+    const bool same = question.localSize == question.serverSize && question.localDate == question.serverDate;
+    if (same) return restoreAnswer::replace;
     const std::string name = shownPath({u"", u"", question.displayName});
     if (!inputIsTerminal()) {
         console_.say(name + " exists and stays as it is. With -replace=all it is replaced.");

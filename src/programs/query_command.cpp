@@ -12,7 +12,7 @@
 #include "programs/client.h"
 #include "programs/commands.h"
 #include "programs/shown_names.h"
-#include "programs/stored_folder.h"
+#include "programs/stored_objects.h"
 #include "session/server_clock.h"
 #include "settings/current_options.h"
 #include "system/operands.h"
@@ -112,7 +112,8 @@ Rc queryBackup(Client& client, Console& console, const CommandLine& line) {
         fileSpec_t spec;
         std::u16string path = enginePath(typed);
         Rc rc = parseRestOperand(path, server, spec);
-        if (rc.ok() && isStoredFolder(session, spec)) rc = parseRestOperand(path += u'\\', server, spec);
+        if (rc.ok() && storedAs(session, spec) == Stored::folder)
+            rc = parseRestOperand(path += u'\\', server, spec);
         failure.note(rc);
         if (rc.failed() || spec.fsID == 0) continue;  // nothing of that file space was ever backed up
         failure.note(list.show(spec));

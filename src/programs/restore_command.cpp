@@ -1,10 +1,11 @@
 #include "base/strings.h"
 #include "filespace/known_names.h"
 #include "filespace/server_corr_table.h"
+#include "platform/files.h"
 #include "programs/client.h"
 #include "programs/commands.h"
 #include "programs/interrupt.h"
-#include "programs/stored_folder.h"
+#include "programs/stored_objects.h"
 #include "restore/restore_controller.h"
 #include "session/server_clock.h"
 #include "settings/current_options.h"
@@ -13,10 +14,25 @@
 namespace zar {
 namespace {
 
-// Of two operands the second is the destination; of more, the last if it is a folder.
-bool hasDestination(const std::vector<std::string>& operands) {
-    const std::string& last = operands.back();
-    return operands.size() == 2 || (operands.size() > 2 && (last.ends_with('/') || last.ends_with('\\')));
+// As cp has it: what ends in a separator or is a folder here takes the others.
+bool isFolderHere(const std::string& typed) {
+    if (typed.ends_with('/') || typed.ends_with('\\')) return true;
+    const DWORD attributes = GetFileAttributesW(enginePath(typed).c_str());
+    return attributes != INVALID_FILE_ATTRIBUTES && (attributes & FILE_ATTRIBUTE_DIRECTORY);
+}
+
+// One operand, looked up at the server.
+struct Source {
+    fileSpec_t spec;
+    std::u16string path;
+    Stored stored = Stored::nothing;
+};
+Rc find(SessionObject& session, KnownFileSpaces& server, const std::string& typed, Source& source) {
+    source.path = enginePath(typed);
+    if (const Rc rc = parseRestOperand(source.path, server, source.spec); rc.failed()) return rc;
+    source.stored = storedAs(session, source.spec);
+    return source.stored == Stored::folder ? parseRestOperand(source.path += u'\\', server, source.spec)
+                                           : rc::success;
 }
 
 // The dates were typed as those of this machine.
@@ -66,14 +82,46 @@ Rc restore(Client& client, Console& console, const CommandLine& line) {
         return rc::invalidParameter;
     }
     std::u16string destination;
-    if (hasDestination(sources)) {
+    if (sources.size() > 1 && isFolderHere(sources.back())) {
         destination = enginePath(sources.back());
+        if (!destination.ends_with(u'\\')) destination += u'\\';
         sources.pop_back();
     }
     std::shared_ptr<SessionObject> session;
     if (Rc rc = client.openSession(session); rc.failed()) return rc;
     CommandOptions options = line.options;
     askInServersTime(*session, options);
+
+    // All are looked up before the first request runs over the same session.
+    auto table = std::make_shared<ServerCorrTable>();
+    ServerFileSpaces server(*table, *session);
+    FirstFailure failure;
+    std::vector<std::shared_ptr<restoreSpec>> requests;
+    for (const std::string& typed : sources) {
+        Source source;
+        std::optional<fileSpec_t> target;
+        Rc rc = find(*session, server, typed, source);
+        const bool isLast = &typed == &sources.back();
+        if (rc.ok() && source.stored == Stored::nothing && isLast && sources.size() > 1) {
+            console.fail("\"" + typed +
+                         "\" is no folder here, and not in the backup. Nothing was restored.\n" +
+                         "A new folder to restore into is typed with a / at its end: " + typed + "/");
+            return rc::notFound;
+        }
+        if (rc.ok() && !destination.empty())
+            rc = parseDestOperand(destination, &source.spec, target.emplace());
+        if (rc.failed()) {
+            console.fail(rc, source.path);
+            failure.note(rc);
+            continue;
+        }
+        auto request = std::make_shared<restoreSpec>();
+        request->initSpec(*session, source.spec, target, RestoreFunc::restore);
+        request->corrTable = table;
+        choose(options, *request);
+        request->subdir |= source.path.ends_with(u'\\');
+        requests.push_back(std::move(request));
+    }
 
     RunOutput output(console);
     const StopAtInterrupt interrupt([&] { output.stop(); });
@@ -82,29 +130,8 @@ Rc restore(Client& client, Console& console, const CommandLine& line) {
     QzcRestoreController::Run run;
     run.session = session;
     if (Rc rc = controller.init(run); rc.failed()) return rc;
-
-    auto table = std::make_shared<ServerCorrTable>();
-    ServerFileSpaces server(*table, *session);
-    FirstFailure failure;
-    for (const std::string& typed : sources) {
-        fileSpec_t source;
-        std::optional<fileSpec_t> target;
-        std::u16string path = enginePath(typed);
-        Rc rc = parseRestOperand(path, server, source);
-        if (rc.ok() && isStoredFolder(*session, source)) rc = parseRestOperand(path += u'\\', server, source);
-        if (rc.ok() && !destination.empty()) rc = parseDestOperand(destination, &source, target.emplace());
-        if (rc.failed()) {
-            console.fail(rc, path);
-            failure.note(rc);
-            continue;
-        }
-        auto request = std::make_shared<restoreSpec>();
-        request->initSpec(*session, source, target, RestoreFunc::restore);
-        request->corrTable = table;
-        choose(options, *request);
-        request->subdir |= path.ends_with(u'\\');
+    for (std::shared_ptr<restoreSpec>& request : requests)
         failure.note(controller.addRequest(std::move(request), LastOfUnit::no));
-    }
     failure.note(controller.queueDoneToken());
     controller.setShutdownMark();
     failure.note(controller.waitTillComplete());
