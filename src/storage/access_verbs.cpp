@@ -47,6 +47,7 @@ std::uint16_t define(ChangeRun& run, const Verb& verb) {
         StoredFileSpace* fileSpace = nullptr;
         if (const std::uint16_t refused = run.own(verb.fsId, fileSpace)) return refused;
     }
+    run.objects.description.rows(Told::accessRules, run.context.node);
     std::uint16_t codePage = 0;
     if constexpr (requires { verb.codePage; }) codePage = verb.codePage;
     const Rc rc = run.catalogue.sql().run(
@@ -57,6 +58,7 @@ std::uint16_t define(ChangeRun& run, const Verb& verb) {
 
 std::uint16_t remove(ChangeRun& run, const verb::AuthDel& verb) {
     SqlDatabase& sql = run.catalogue.sql();
+    run.objects.description.rows(Told::accessRules, run.context.node);
     const Rc rc =
         sql.run("DELETE FROM accessRules WHERE number = ? AND node = ?", verb.ruleNum, run.context.node);
     return rc.failed() ? abortReason::of(rc) : sql.changes() == 0 ? abortReason::noMatch : std::uint16_t{0};

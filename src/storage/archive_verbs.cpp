@@ -242,6 +242,7 @@ std::uint16_t archUpd(ChangeRun& run, const verb::ArchUpd& verb) {
     StoredArchive archive;
     if (const std::uint16_t refused = findOwn(run, verb.versId, archive)) return refused;
     SqlDatabase& sql = run.catalogue.sql();
+    run.objects.changed(verb.versId);
     const std::uint16_t what = verb.actionVector;
     FirstFailure failure;
     if (what & owner)
@@ -301,6 +302,7 @@ std::uint16_t objectSignal(ChangeRun& run, const verb::ObjectSignal& verb) {
         if (const std::uint16_t refused = findOwn(run, id, archive)) return refused;
         if (const Rc rc = run.catalogue.sql().run(change, id, run.now); rc.failed())
             return abortReason::of(rc);
+        run.objects.changed(id);
     }
     return 0;
 }

@@ -7,6 +7,8 @@
 #include "base/crc32.h"
 #include "base/dates.h"
 #include "base/files.h"
+#include "base/format.h"
+#include "base/log_file.h"
 #include "base/long_path.h"
 #include "platform/text.h"
 #include "storage/schema.h"
@@ -101,6 +103,12 @@ Rc ObjectCatalogue::open(std::u16string_view path) {
     if (sql_.canWrite()) return upgrade();
     if (rc = sql_.copyToMemory(); rc.ok()) rc = upgrade();
     return rc.ok() ? sql_.execute("PRAGMA query_only = ON") : rc;
+}
+
+Rc ObjectCatalogue::verify() {
+    SqlRows rows = sql_.query("PRAGMA quick_check(1)");
+    if (!rows.next()) return rows.result().failed() ? rows.result() : rc::dbCorrupt;
+    return rows.text(0) == "ok" ? rc::success : rc::dbCorrupt;
 }
 
 Rc ObjectCatalogue::upgrade() {
@@ -318,6 +326,17 @@ Rc ObjectCatalogue::memberships(std::uint64_t id, std::vector<Membership>& membe
     SqlRows rows = sql_.query("SELECT type, leader FROM members WHERE member = ? ORDER BY leader", id);
     while (rows.next()) memberships.push_back({rows.number<std::uint8_t>(0), rows.number<std::uint64_t>(1)});
     return rows.result();
+}
+
+Rc ObjectCatalogue::noteDamage(std::uint64_t id) {
+    const Rc rc = sql_.run("UPDATE versions SET flags = flags | ?1 WHERE id = ?2 AND flags & ?1 = 0",
+                           StoredVersion::isDamaged, id);
+    if (rc.failed() || sql_.changes() == 0) return rc;
+    (void)errorLogWrite(formatNarrow("The stored data of object %d is damaged.\n", id));
+    // Who trusts that nothing has changed looks again.
+    return sql_.run(
+        "UPDATE fileSpaces SET deletion = ? WHERE id = (SELECT fileSpace FROM objects WHERE id = ?)",
+        secondsNow(), id);
 }
 
 // --- Dates ---

@@ -24,7 +24,7 @@
 
 namespace zar {
 
-// Where the data of a version lies. Container 0: it has none.
+// Where the data of a version lies; one without data lies where it is told (description.h).
 struct StoredStream {
     std::uint32_t container = 0;
     std::uint64_t start = 0, length = 0;
@@ -65,7 +65,7 @@ struct StoredVersion {
     std::uint8_t flags = 0;
 
     // Bits of `flags`; the upper half is the type of the group that a leader leads.
-    static constexpr std::uint8_t isLeader = 1, isMember = 2, hasExtras = 4;
+    static constexpr std::uint8_t isLeader = 1, isMember = 2, hasExtras = 4, isDamaged = 8;
     static constexpr std::uint8_t leaderOf(std::uint8_t groupType) {
         return static_cast<std::uint8_t>(isLeader | groupType << 4);
     }
@@ -116,6 +116,9 @@ public:
     // for one of a later version; both stay as they are.
     Rc open(std::u16string_view path);
 
+    // Reads everything. 228 for damage.
+    Rc verify();
+
     SqlDatabase& sql() { return sql_; }
 
     // --- Nodes. 104 when there is none. ---
@@ -145,6 +148,8 @@ public:
     // --- Versions ---
     Rc extras(std::uint64_t id, VersionExtras& extras);
     Rc memberships(std::uint64_t id, std::vector<Membership>& memberships);
+    // Its data is not what was stored: the next backup sends it again.
+    Rc noteDamage(std::uint64_t id);
 
 private:
     Rc upgrade();

@@ -74,6 +74,13 @@ int pass(sqlite3_file* file, Arguments... arguments) {
     return (real->pMethods->*method)(real, arguments...);
 }
 
+int controlFile(sqlite3_file* file, int request, void* argument) {
+    if (request != hasChecks)
+        return pass<&sqlite3_io_methods::xFileControl, int, void*>(file, request, argument);
+    *static_cast<bool*>(argument) = CheckedFile::of(file).hasChecks;
+    return SQLITE_OK;
+}
+
 void shareLog(sqlite3_file* file) {
     sqlite3_file* const real = CheckedFile::of(file).real();
     real->pMethods->xShmBarrier(real);
@@ -92,7 +99,7 @@ constexpr Methods sharedMethods = {
     .xLock = pass<&Methods::xLock, int>,
     .xUnlock = pass<&Methods::xUnlock, int>,
     .xCheckReservedLock = pass<&Methods::xCheckReservedLock, int*>,
-    .xFileControl = pass<&Methods::xFileControl, int, void*>,
+    .xFileControl = controlFile,
     .xSectorSize = pass<&Methods::xSectorSize>,
     .xDeviceCharacteristics = pass<&Methods::xDeviceCharacteristics>,
     .xShmMap = pass<&Methods::xShmMap, int, int, int, void volatile**>,
@@ -165,6 +172,10 @@ int openChecked(sqlite3_file* file, const char* name, int flags, int* outFlags, 
     CheckedFile& self = *new (file) CheckedFile{};
     const int code = system()->xOpen(system(), name, self.real(), flags, outFlags);
     if (self.real()->pMethods) self.base.pMethods = &methods;  // else there is nothing to close
+    // A new one will have them, and its first page may come last.
+    sqlite3_int64 size = 0;
+    if (code == SQLITE_OK && self.real()->pMethods->xFileSize(self.real(), &size) == SQLITE_OK)
+        self.hasChecks = size == 0;
     return code;
 }
 

@@ -12,6 +12,9 @@ namespace zar::catalogueFile {
 // checksums until it is rewritten.
 inline constexpr int reservedBytes = 4;
 
+// For sqlite3_file_control, with a bool: whether the file has checksums.
+inline constexpr int hasChecks = 0x5A41;
+
 // Names for sqlite3_open_v2.
 const char* forAll();
 // The connection must be in exclusive locking mode before it reads.

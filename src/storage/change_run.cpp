@@ -9,7 +9,9 @@ ChangeRun::ChangeRun(ObjectCatalogue& catalogue, const ChangeContext& context)
     : catalogue(catalogue),
       context(context),
       now(secondsNow()),
-      objects(catalogue, context.settings.policy, now) {}
+      objects(catalogue, context.settings.policy, now) {
+    objects.description.rows(Told::nodes, context.node);
+}
 
 std::uint16_t ChangeRun::own(std::uint32_t fileSpace, StoredFileSpace*& record) {
     auto known = fileSpaces_.find(fileSpace);

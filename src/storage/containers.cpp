@@ -22,56 +22,6 @@ constexpr std::size_t writeBackSize = 2 << 20;
 // Who writes to a container has this byte of it locked. No data lies there.
 constexpr DWORD writerByteHigh = 0x40000000;
 
-Rc lastFailure() {
-    return TransWin32RC(GetLastError(), u"containers");
-}
-
-OVERLAPPED placeAt(std::uint64_t position) {
-    return {static_cast<DWORD>(position), static_cast<DWORD>(position >> 32)};
-}
-
-Rc readAt(const FileHandle& file, std::uint64_t position, std::span<std::uint8_t> room) {
-    while (!room.empty()) {
-        OVERLAPPED at = placeAt(position);
-        const DWORD wanted = static_cast<DWORD>(std::min<std::size_t>(room.size(), 1 << 30));
-        DWORD done = 0;
-        if (!ReadFile(file.get(), room.data(), wanted, &done, &at)) return lastFailure();
-        if (done == 0) return rc::ioFailure;
-        room = room.subspan(done);
-        position += done;
-    }
-    return {};
-}
-
-Rc writeAt(const FileHandle& file, std::uint64_t position, ByteView bytes) {
-    while (!bytes.empty()) {
-        OVERLAPPED at = placeAt(position);
-        const DWORD wanted = static_cast<DWORD>(std::min<std::size_t>(bytes.size(), 1 << 30));
-        DWORD done = 0;
-        if (!WriteFile(file.get(), bytes.data(), wanted, &done, &at)) return lastFailure();
-        if (done == 0) return rc::diskFull;
-        bytes = bytes.subspan(done);
-        position += done;
-    }
-    return {};
-}
-
-// Appends the bytes. Pages of zeros are left out, all but the last: nothing lies there yet, so
-// the file reads as zeros without taking room for them. Sparse disk images live by it.
-Rc writeOn(const FileHandle& file, std::uint64_t position, ByteView bytes) {
-    constexpr std::size_t page = 4096;
-    static constexpr std::uint8_t zeros[page] = {};
-    std::size_t written = 0;
-    for (std::size_t at = (page - position % page) % page; at + page < bytes.size(); at += page) {
-        if (std::memcmp(bytes.data() + at, zeros, page) != 0) continue;
-        if (const Rc rc = writeAt(file, position + written, bytes.subspan(written, at - written));
-            rc.failed())
-            return rc;
-        written = at + page;
-    }
-    return writeAt(file, position + written, bytes.subspan(written));
-}
-
 // The disk begins with what is there while more comes, so that the sync finds little to do.
 Rc writeBehind(ContainerStore::Container& container, ByteView bytes) {
     container.reached = std::max(container.reached, container.written + bytes.size());
@@ -89,11 +39,6 @@ Rc pour(ContainerStore::Container& container) {
     if (const Rc rc = writeBehind(container, container.gathered); rc.failed()) return rc;
     container.gathered.clear();
     return {};
-}
-
-Rc cutAt(const FileHandle& file, std::uint64_t size) {
-    if (const Rc rc = psFileSeekEx(file, static_cast<std::int64_t>(size)); rc.failed()) return rc;
-    return SetEndOfFile(file.get()) ? rc::success : lastFailure();
 }
 
 std::uint32_t numberOf(std::u16string_view name) {
@@ -121,16 +66,27 @@ Rc ContainerStore::open(std::uint32_t id, DWORD disposition, Container& containe
     // It may have been removed before the lock was taken.
     if (!psFileExists(pathOf(id))) return rc::notFound;
     container.id = id;
-    return {};
+    return vault_.mark(id, container.mark);
 }
 
-bool ContainerStore::empty() const {
+Rc ContainerStore::list(std::vector<ContainerOnDisk>& containers) const {
     DirectoryReader reader;
     DirectoryEntry entry;
-    if (reader.open(directory_) != 0) return false;
+    if (reader.open(directory_) != 0) return TransWin32RC(GetLastError(), u"containers");
     while (reader.next(entry))
-        if (numberOf(entry.name) != 0) return false;
-    return reader.error() == 0;
+        if (const std::uint32_t id = numberOf(entry.name)) containers.push_back({id, entry.size});
+    return reader.error() == 0 ? rc::success : TransWin32RC(reader.error(), u"containers");
+}
+
+Rc ContainerStore::openToRead(std::uint32_t id, FileHandle& file, ContainerMark& mark) const {
+    const Rc rc = psFileOpen(file, pathOf(id), GENERIC_READ,
+                             FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE, OPEN_EXISTING);
+    return rc.ok() ? vault_.mark(id, mark) : rc;
+}
+
+Rc ContainerStore::openToChange(std::uint32_t id, FileHandle& file) const {
+    return psFileOpen(file, pathOf(id), GENERIC_READ | GENERIC_WRITE,
+                      FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE, OPEN_EXISTING);
 }
 
 Rc ContainerStore::take(ObjectCatalogue& catalogue, std::uint32_t id, std::unique_ptr<Container>& container) {
@@ -147,20 +103,31 @@ Rc ContainerStore::take(ObjectCatalogue& catalogue, std::uint32_t id, std::uniqu
     if (const Rc rc = open(id, OPEN_EXISTING, *taken); rc.failed()) return rc;
     // What counts is known only now that nobody else can add to it.
     Rc rc;
-    const auto size = catalogue.sql().value(rc, "SELECT size FROM containers WHERE id = ?", id);
+    const auto known = catalogue.sql().value(rc, "SELECT size FROM containers WHERE id = ?", id);
     if (rc.failed()) return rc;
-    taken->kept = taken->written = taken->leaving = taken->reached =
-        static_cast<std::uint64_t>(size.value_or(0));
-    LARGE_INTEGER onDisk;
-    if (size && GetFileSizeEx(taken->file.get(), &onDisk) &&
-        static_cast<std::uint64_t>(onDisk.QuadPart) > taken->kept)
-        if (const Rc cut = cutAt(taken->file, taken->kept); cut.failed()) return cut;
+    if (!known) return rc::notFound;
+    auto size = static_cast<std::uint64_t>(*known);
+    if (const std::uint64_t onDisk = sizeOf(taken->file); onDisk > size) {
+        if (DescriptionWalk(taken->file, taken->mark, onDisk, size).next()) return rc::dbDownlevel;
+        // A catalogue that is older than the first description can't tell what the rest is.
+        if (size == 0 || DescriptionWalk(taken->file, taken->mark, size).isHere()) {
+            if (const Rc cut = cutAt(taken->file, size); cut.failed()) return cut;
+        } else {
+            size = onDisk;
+        }
+    }
+    // The last description may not have come to the disk: maintenance tells everything again.
+    if (size > 0 && !DescriptionWalk(taken->file, taken->mark, size).isHere())
+        if (rc = catalogue.sql().run("UPDATE containers SET toldOf = 0 WHERE id = ? AND toldOf > 0", id);
+            rc.failed())
+            return rc;
+    taken->kept = taken->written = taken->leaving = taken->reached = size;
     container = std::move(taken);
-    return size ? rc::success : rc::notFound;
+    return {};
 }
 
 Rc ContainerStore::make(ObjectCatalogue& catalogue, std::unique_ptr<Container>& container) const {
-    const Rc rc = catalogue.sql().run("INSERT INTO containers VALUES(NULL, 0, 0)");
+    const Rc rc = catalogue.sql().run("INSERT INTO containers(size, live) VALUES(0, 0)");
     if (rc.failed()) return rc;
     auto made = std::make_unique<Container>();
     const auto id = static_cast<std::uint32_t>(catalogue.sql().lastRow());
@@ -209,6 +176,13 @@ Rc ContainerStore::borrow(ObjectCatalogue& catalogue, Writer& writer) {
     return {};
 }
 
+Rc ContainerStore::borrow(ObjectCatalogue& catalogue, std::uint32_t id, Writer& writer) {
+    writer.close();
+    const Rc rc = take(catalogue, id, writer.container_);
+    if (rc.ok()) writer.store_ = this;
+    return rc;
+}
+
 void ContainerStore::giveBack(std::unique_ptr<Container> container) {
     container->gathered.clear();
     // What was written in vain goes. A container that can't be cut is left to the next recovery.
@@ -219,7 +193,8 @@ void ContainerStore::giveBack(std::unique_ptr<Container> container) {
 }
 
 Rc ContainerStore::remove(std::unique_ptr<Container> container) {
-    return DeleteFileW(pathOf(container->id).c_str()) ? rc::success : lastFailure();
+    return DeleteFileW(pathOf(container->id).c_str()) ? rc::success
+                                                      : TransWin32RC(GetLastError(), u"containers");
 }
 
 void ContainerStore::close() {
@@ -253,7 +228,7 @@ Rc ContainerStore::Writer::append(ByteView bytes) {
 }
 
 StoredStream ContainerStore::Writer::end() {
-    return stream_.length == 0 ? StoredStream() : stream_;
+    return stream_;
 }
 
 Rc ContainerStore::Writer::sync() {
@@ -262,8 +237,13 @@ Rc ContainerStore::Writer::sync() {
     return container.written == container.kept ? rc::success : psFileSync(container.file);
 }
 
-void ContainerStore::Writer::keep() {
-    container_->kept = container_->written;
+void ContainerStore::Writer::keep(std::uint64_t number, ByteView facts) {
+    Container& container = *container_;
+    const std::vector<std::uint8_t> description =
+        describedBytes(container.mark, number, container.kept, container.written, facts);
+    const std::uint64_t end = container.written + description.size();
+    (void)writeBehind(container, description);
+    container.kept = container.written = container.reached = end;
 }
 
 Rc ContainerStore::Writer::read(std::uint64_t position, std::span<std::uint8_t> room) {

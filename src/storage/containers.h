@@ -1,7 +1,8 @@
 // The files in which the data of all objects lies, one behind the other: a
 // stream is only ever appended, by one writer for each container, and never
-// changed. What a transaction has appended counts once the catalogue says so;
-// bytes behind that are cut off.
+// changed. What a transaction has appended counts once the catalogue says so, and
+// then it is described in the container itself (description.h). What lies behind
+// the last transaction is an unfinished one; the next writer cuts it off.
 //
 //     ContainerStore::Writer writer;
 //     if (Rc rc = store.borrow(writer); rc.failed()) return rc;
@@ -9,7 +10,7 @@
 //     rc = writer.append(bytes); ...
 //     StoredStream stream = writer.end();
 //     rc = writer.sync();                 // now the catalogue may name the stream
-//     writer.keep();                      // without it everything is taken back
+//     writer.keep(number, facts);         // without it everything is taken back
 #pragma once
 
 #include <cstdint>
@@ -23,27 +24,37 @@
 #include "base/files.h"
 #include "base/rc.h"
 #include "storage/catalogue.h"
+#include "storage/container_file.h"
+#include "storage/key_vault.h"
 
 namespace zar {
 
 // The checksum of streams; pass the one so far to go on.
 std::uint32_t streamChecksum(ByteView bytes, std::uint32_t before);
 
+struct ContainerOnDisk {
+    std::uint32_t id = 0;
+    std::uint64_t size = 0;
+};
+
 class ContainerStore {
 public:
     // Containers grow up to about this size.
-    ContainerStore(std::u16string_view directory, std::uint64_t containerSize)
-        : directory_(directory), size_(containerSize) {}
+    ContainerStore(std::u16string_view directory, std::uint64_t containerSize, const KeyVault& vault)
+        : directory_(directory), size_(containerSize), vault_(vault) {}
     ContainerStore(const ContainerStore&) = delete;
     ContainerStore& operator=(const ContainerStore&) = delete;
 
-    // Whether there is no container at all. A directory that can't be read may hold some.
-    bool empty() const;
+    // What lies on the disk, whatever the catalogue says.
+    Rc list(std::vector<ContainerOnDisk>& containers) const;
+    Rc openToRead(std::uint32_t id, FileHandle& file, ContainerMark& mark) const;
+    Rc openToChange(std::uint32_t id, FileHandle& file) const;
 
     // A container that nobody else writes to while this object lives.
     struct Container {
         std::uint32_t id = 0;
         FileHandle file;
+        ContainerMark mark{};
         std::uint64_t kept = 0;                // bytes that count
         std::uint64_t reached = 0;             // the furthest that anything was written
         std::uint64_t written = 0;             // in the file
@@ -51,7 +62,8 @@ public:
         std::vector<std::uint8_t> gathered{};  // behind them
         std::uint64_t end() const { return written + gathered.size(); }
     };
-    // 933 while somebody has it, 104 when there is none.
+    // 933 while somebody has it, 104 when there is none, 224 when it holds transactions of which
+    // the catalogue does not know: they are to be taken in, not to be written over.
     Rc take(ObjectCatalogue& catalogue, std::uint32_t id, std::unique_ptr<Container>& container);
 
     // One transaction's hold on a container. Nobody else writes to it.
@@ -66,8 +78,12 @@ public:
         void begin();
         Rc append(ByteView bytes);
         StoredStream end();
+        // For an object without data: where it is described.
+        StoredStream place() const { return {container_->id, container_->end(), 0, 0}; }
         Rc sync();
-        void keep();
+        // The catalogue has committed, and counts the description as well. Should that not come
+        // to the disk, it is made again later.
+        void keep(std::uint64_t number, ByteView facts);
         void close();  // gives the container back
 
         // Reads what this transaction has written.
@@ -80,6 +96,8 @@ public:
         StoredStream stream_;  // the last one
     };
     Rc borrow(ObjectCatalogue& catalogue, Writer& writer);
+    // Of this container; for other failures see take.
+    Rc borrow(ObjectCatalogue& catalogue, std::uint32_t id, Writer& writer);
 
     // A stream, read from its start to its end.
     class Reader {
@@ -120,6 +138,7 @@ private:
 
     const std::u16string directory_;
     const std::uint64_t size_;
+    const KeyVault& vault_;
     std::mutex mutex_;
     std::vector<std::unique_ptr<Container>> free_;
 };

@@ -101,6 +101,7 @@ std::uint16_t fsAdd(ChangeRun& run, const verb::FSAdd& verb) {
     record.occupancy = verb.occupancy;
     record.capacity = verb.capacity;
     const Rc rc = run.catalogue.saveFileSpace(record);
+    run.objects.description.rows(Told::fileSpaces, record.id);
     return rc.ok() ? 0 : rc == rc::alreadyExists ? abortReason::fileSpaceExists : abortReason::of(rc);
 }
 
@@ -134,6 +135,7 @@ std::uint16_t fsDel(ChangeRun& run, const verb::FSDel& verb) {
     // Backups by date would take it for kept.
     if (rc.ok() && verb.repository != Repository::archive)
         rc = run.catalogue.noteDeletion(fileSpace->id, run.now);
+    if (rc.ok()) rc = run.objects.tellEmptied(fileSpace->id);
     run.forgetFileSpaces();
     return rc.ok() ? 0 : abortReason::of(rc);
 }
@@ -175,6 +177,7 @@ std::uint16_t fsUpd(ChangeRun& run, const Verb& verb) {
         if (what & fsChange::macAddress) record.macAddress = copied(verb.macAddress.wire());
     }
     const Rc rc = run.catalogue.saveFileSpace(record);
+    run.objects.description.rows(Told::fileSpaces, record.id);
     if (rc.ok()) *known = std::move(record);
     return rc.ok() ? 0 : rc == rc::alreadyExists ? abortReason::fileSpaceExists : abortReason::of(rc);
 }

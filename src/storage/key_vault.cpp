@@ -1,11 +1,13 @@
 #include "storage/key_vault.h"
 
+#include <algorithm>
 #include <array>
 #include <memory>
 #include <string>
 
 #include "base/installation_key.h"
 #include "reduction/cipher.h"
+#include "reduction/digest.h"
 #include "session/password_cipher.h"
 #include "wire/names.h"
 
@@ -49,6 +51,19 @@ Rc KeyVault::unseal(ByteView sealed, Secret& clear) const {
     if (whole.size() < saltSize) return rc::decryptFailed;
     clear = Secret(whole.revealBytes().subspan(saltSize));
     return {};
+}
+
+Rc KeyVault::mark(std::uint32_t number, std::span<std::uint8_t, 16> mark) const {
+    std::array<std::uint8_t, 8> purpose{'m', 'a', 'r', 'k'};
+    ByteWriter(std::span(purpose).last<4>()).u32(number);
+    Digest digest(DigestType::sha256);
+    Sha256Value value;
+    Rc rc = digest.DigestInit();
+    if (rc.ok()) rc = digest.DigestData(purpose);
+    if (rc.ok()) rc = digest.DigestData(key_.revealBytes());
+    if (rc.ok()) rc = digest.DigestFinal(value);
+    std::copy_n(value.begin(), mark.size(), mark.begin());
+    return rc;
 }
 
 Rc makeNodeKeys(const Secret& password, Secret& keys) {

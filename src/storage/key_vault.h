@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 #include <string_view>
 #include <vector>
 
@@ -20,6 +21,8 @@ public:
     Rc seal(const Secret& clear, std::vector<std::uint8_t>& sealed) const;
     // 5804 for what this vault did not seal.
     Rc unseal(ByteView sealed, Secret& clear) const;
+    // Always the same for this vault and number, and nobody else can tell it.
+    Rc mark(std::uint32_t number, std::span<std::uint8_t, 16> mark) const;
 
 private:
     Secret key_;

@@ -26,6 +26,7 @@ std::uint16_t openReg(ChangeRun& run, const verb::OpenReg& verb) {
     node.platform = toUtf8(client.platform);
     node.registered = node.keysSet = run.now;
     if (rc.ok()) rc = run.catalogue.saveNode(node);
+    run.objects.description.rows(Told::nodes, node.id);
     return rc.ok() ? 0 : abortReason::of(rc);
 }
 
@@ -56,6 +57,7 @@ std::uint16_t verUpd(ChangeRun& run, const verb::VerUpd& verb) {
     if (rc.ok()) rc = run.context.store.vault.seal(keys, node.keys);
     node.keysSet = run.now;
     if (rc.ok()) rc = run.catalogue.saveNode(node);
+    run.objects.description.rows(Told::nodes, node.id);
     return rc.ok() ? 0 : abortReason::of(rc);
 }
 

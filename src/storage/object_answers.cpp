@@ -7,6 +7,7 @@
 #include "storage/object_query.h"
 #include "storage/read_rights.h"
 #include "storage/verb_families.h"
+#include "verbs/network_attributes.h"
 #include "wire/all_verbs.h"
 
 namespace zar {
@@ -15,15 +16,25 @@ namespace {
 // Where the data lies: read in this order, containers are read from front to back. Directories
 // come before all others.
 void setOrder(std::array<std::uint32_t, 5>& order, const StoredVersion& version) {
-    if (version.name.type == ObjType::directory) return;
+    if (version.name.type == ObjType::directory || version.stream.length == 0) return;
     const StoredStream& stream = version.stream;
     order = {0, 0, stream.container, static_cast<std::uint32_t>(stream.start >> 32),
              static_cast<std::uint32_t>(stream.start)};
 }
 void setOrder(std::uint64_t& order, const StoredVersion& version) {
-    if (version.name.type == ObjType::directory) return;
+    if (version.name.type == ObjType::directory || version.stream.length == 0) return;
     constexpr std::uint64_t most = 0xFFFFFFFF;
     order = std::uint64_t{version.stream.container} << 32 | std::min(version.stream.start, most);
+}
+
+// A client compares what it has with these, and sends an object again that differs. So it does
+// with one whose data is damaged here: it looks as if it had been shared otherwise.
+ByteView infoOfDamaged(ByteView info, std::vector<std::uint8_t>& room) {
+    attrib_t attrib;
+    if (NetToAttrib(info, attrib).failed()) return info;
+    attrib.dep.shareCRC ^= 1;
+    AttribToNet(attrib, room);
+    return room;
 }
 
 template <class Answer>
@@ -83,6 +94,7 @@ Rc answerObjects(ClientSession& session, const TextValue& node, const ObjectFilt
         StoredVersion version;
         std::vector<Membership> memberships;
         std::vector<GroupMember> members;
+        std::vector<std::uint8_t> info;
         while (query.next(version)) {
             if (!rights.sees(version.name)) continue;
             if (version.name.fileSpace != fileSpace.id) {
@@ -92,6 +104,8 @@ Rc answerObjects(ClientSession& session, const TextValue& node, const ObjectFilt
             }
             Answer answer;
             fill(answer, version);
+            if (version.active() && version.flags & StoredVersion::isDamaged)
+                answer.objInfo = infoOfDamaged(version.info, info);
             if constexpr (requires { answer.groupInfo; }) {
                 const Rc grouped = addGroups(*catalogue, version, answer, memberships, members);
                 if (grouped.failed()) return session.endQuestion(abortReason::of(grouped));

@@ -2,6 +2,9 @@
 
 #include <algorithm>
 #include <string>
+#include <utility>
+
+#include "storage/container_file.h"
 
 namespace zar {
 namespace {
@@ -100,12 +103,51 @@ Rc ObjectChanges::writeNewRows() {
     };
     FirstFailure failure;
     const std::span<const NewRow> rows = newRows_;
+    for (const NewRow& row : rows) tell(row.version);
+    toldHere_ += rows.size();
     if (rows.size() == rowsTogether)
         failure.note(write(insertMany.c_str(), rows));
     else
         for (std::size_t i = 0; i < rows.size(); ++i) failure.note(write(insertOne, rows.subspan(i, 1)));
     newRows_.clear();
     return failure.result();
+}
+
+void ObjectChanges::tell(const StoredVersion& version) {
+    description.version(version);
+    if (std::exchange(toldFileSpace_, version.name.fileSpace) != version.name.fileSpace)
+        description.rows(Told::fileSpaces, version.name.fileSpace);
+    if (std::exchange(toldClass_, version.mgmtClass) != version.mgmtClass)
+        description.rows(Told::classes, version.mgmtClass);
+}
+
+Rc ObjectChanges::tellAgain(std::uint64_t id) {
+    SqlRows row = sql_.query("SELECT * FROM objects WHERE id = ?", id);
+    if (!row.next()) return row.result();
+    const StoredVersion version = readVersion(row);
+    tell(version);
+    for (std::size_t i = 0; i < std::size(toldTables); ++i)
+        if (toldTables[i].hasRowsOf(version))
+            description.rows(static_cast<Told>(i), static_cast<std::int64_t>(id));
+    return {};
+}
+
+Rc ObjectChanges::takeNumber(std::uint64_t& number) {
+    if (nextVersion_ == 0) {
+        Rc rc;
+        nextVersion_ = static_cast<std::uint64_t>(
+            sql_.value(rc, "SELECT value FROM facts WHERE name = 'nextVersion'").value_or(0));
+        if (rc.failed()) return rc;
+        if (nextVersion_ == 0) return rc::dbCorrupt;
+    }
+    number = nextVersion_++;
+    return {};
+}
+
+Rc ObjectChanges::end(Kept& version) {
+    if (version.ended != 0) return {};
+    version.ended = now_;
+    return sql_.run("UPDATE versions SET ended = ? WHERE id = ?", now_, version.id);
 }
 
 Rc ObjectChanges::endActive(std::int64_t directory, const ObjectKey& name) {
@@ -116,13 +158,8 @@ Rc ObjectChanges::endActive(std::int64_t directory, const ObjectKey& name) {
     } else if (const Rc rc = versionsOf(directory, name.ll, name.type, versions_); rc.failed()) {
         return rc;
     }
-    for (Kept& before : versions_) {
-        if (before.ended != 0) continue;
-        before.ended = now_;
-        if (const Rc rc = sql_.run("UPDATE versions SET ended = ? WHERE id = ?", now_, before.id);
-            rc.failed())
-            return rc;
-    }
+    for (Kept& before : versions_)
+        if (const Rc rc = end(before); rc.failed()) return rc;
     return {};
 }
 
@@ -131,15 +168,7 @@ Rc ObjectChanges::insert(const NewVersion& version, std::uint64_t& id) {
     if (const Rc rc = directoryOf(version.name, true, directory); rc.failed()) return rc;
     if (!version.archive)
         if (const Rc rc = endActive(directory, version.name); rc.failed()) return rc;
-
-    if (nextVersion_ == 0) {
-        Rc rc;
-        nextVersion_ = static_cast<std::uint64_t>(
-            sql_.value(rc, "SELECT value FROM facts WHERE name = 'nextVersion'").value_or(0));
-        if (rc.failed()) return rc;
-        if (nextVersion_ == 0) return rc::dbCorrupt;
-    }
-    id = nextVersion_++;
+    if (const Rc rc = takeNumber(id); rc.failed()) return rc;
     const std::uint8_t flags =
         static_cast<std::uint8_t>((version.leadsGroup ? StoredVersion::leaderOf(*version.leadsGroup) : 0) |
                                   (version.group ? StoredVersion::isMember : 0) |
@@ -159,6 +188,7 @@ Rc ObjectChanges::insert(const NewVersion& version, std::uint64_t& id) {
         Account& account = containers_[stream.container];
         account.end = std::max(account.end, stream.start + stream.length);
         account.live += static_cast<std::int64_t>(stream.length);
+        ++account.versions;
     }
     Rc rc;
     if (newRows_.size() == rowsTogether) rc = writeNewRows();
@@ -167,14 +197,18 @@ Rc ObjectChanges::insert(const NewVersion& version, std::uint64_t& id) {
         rc = sql_.run("INSERT INTO extras VALUES(?, ?, ?, ?)", id, ByteView(version.extras.recognitionToken),
                       ByteView(version.extras.clientHeader), ByteView(version.extras.encryptionKey));
         if (rc.failed()) return rc;
+        description.rows(Told::extras, static_cast<std::int64_t>(id));
     }
     if (version.group) {
         rc = sql_.run("INSERT INTO members VALUES(?, ?, ?)", version.group->leader, id, version.group->type);
         if (rc.failed()) return rc;
+        description.rows(Told::members, static_cast<std::int64_t>(id));
     }
-    if (const auto& archive = version.archive)
+    if (const auto& archive = version.archive) {
+        description.rows(Told::archives, static_cast<std::int64_t>(id));
         return sql_.run("INSERT INTO archives VALUES(?, ?, ?, ?, 0)", id, archive->description,
                         archive->lastDay, archive->daysAfterEvent);
+    }
     versions_.insert(versions_.begin(),
                      {id, version.name.type, version.mgmtClass, 0, stream.container, stream.length, flags});
     return thin(versions_);
@@ -195,10 +229,8 @@ Rc ObjectChanges::expire(const ObjectKey& name) {
     if (const Rc rc = activeVersion(name, directory, id); rc.failed()) return rc;
     for (Kept& version : versions_) {
         if (version.ended != 0) continue;
-        version.ended = now_;
-        if (const Rc rc = sql_.run("UPDATE versions SET ended = ? WHERE id = ?", now_, version.id);
-            rc.failed())
-            return rc;
+        if (const Rc rc = end(version); rc.failed()) return rc;
+        description.ended(version.id, version.container, now_);
     }
     return thin(versions_);
 }
@@ -209,6 +241,7 @@ Rc ObjectChanges::update(const ObjectKey& name, std::optional<ByteView> owner, s
     Rc rc = activeVersion(name, directory, id);
     if (rc.ok() && owner) rc = sql_.run("UPDATE versions SET owner = ? WHERE id = ?", *owner, id);
     if (rc.ok() && info) rc = sql_.run("UPDATE versions SET info = ? WHERE id = ?", *info, id);
+    changed_.push_back(id);
     return rc;
 }
 
@@ -223,6 +256,7 @@ Rc ObjectChanges::rebind(const ObjectKey& name, std::uint32_t mgmtClass) {
         const Rc rc = sql_.run("UPDATE versions SET mgmtClass = ?, copyGroup = ? WHERE id = ?", mgmtClass,
                                copyGroup, version.id);
         if (rc.failed()) return rc;
+        changed_.push_back(version.id);
     }
     return thin(versions_);
 }
@@ -243,14 +277,14 @@ Rc ObjectChanges::rename(const ObjectKey& name, ByteView newHl, ByteView newLl, 
     const bool bringsActive = std::ranges::find(moved, 0, &Kept::ended) != moved.end();
     for (Kept& there : versions_) {
         if (!bringsActive || there.ended != 0) continue;
-        there.ended = now_;
-        if (const Rc rc = sql_.run("UPDATE versions SET ended = ? WHERE id = ?", now_, there.id); rc.failed())
-            return rc;
+        if (const Rc rc = end(there); rc.failed()) return rc;
+        description.ended(there.id, there.container, now_);
     }
     for (const Kept& version : moved) {
         const Rc rc =
             sql_.run("UPDATE versions SET directory = ?, name = ? WHERE id = ?", to, newLl, version.id);
         if (rc.failed()) return rc;
+        changed_.push_back(version.id);
     }
     return thin(to, newLl);
 }
@@ -320,8 +354,12 @@ Rc ObjectChanges::removeVersionById(std::uint64_t id) {
 
 Rc ObjectChanges::removeAlone(const Kept& version, std::vector<std::uint64_t>& orphans) {
     if (Rc rc = sql_.run("DELETE FROM versions WHERE id = ?", version.id); rc.failed()) return rc;
-    if (version.container != 0)
-        containers_[version.container].live -= static_cast<std::int64_t>(version.length);
+    if (version.container != 0) {
+        Account& account = containers_[version.container];
+        account.live -= static_cast<std::int64_t>(version.length);
+        --account.versions;
+    }
+    if (tellsRemovals_) description.gone(version.id, version.container);
     if (version.flags & StoredVersion::hasExtras)
         if (const Rc rc = sql_.run("DELETE FROM extras WHERE version = ?", version.id); rc.failed())
             return rc;
@@ -370,6 +408,15 @@ Rc ObjectChanges::removeFromDirectory(std::int64_t directory) {
     return sql_.run("DELETE FROM directories WHERE id = ?", directory);
 }
 
+Rc ObjectChanges::tellEmptied(std::uint32_t fileSpace) {
+    std::uint64_t before = 0;
+    if (const Rc rc = writeNewRows(); rc.failed()) return rc;
+    if (const Rc rc = takeNumber(before); rc.failed()) return rc;
+    description.emptied(fileSpace, before);
+    description.rows(Told::fileSpaces, fileSpace);
+    return {};
+}
+
 // --- By id ---
 
 Rc ObjectChanges::fileSpaceOf(std::uint64_t id, std::int64_t node, std::uint32_t& fileSpace) {
@@ -392,21 +439,28 @@ Rc ObjectChanges::remove(std::uint64_t id, std::int64_t node) {
     std::uint32_t fileSpace = 0;
     if (const Rc rc = fileSpaceOf(id, node, fileSpace); rc.failed()) return rc;
     if (const Rc rc = catalogue_.noteDeletion(fileSpace, now_); rc.failed()) return rc;
-    return removeVersionById(id);
+    tellsRemovals_ = true;
+    const Rc rc = removeVersionById(id);
+    tellsRemovals_ = false;
+    return rc;
 }
 
 Rc ObjectChanges::removeArchived(std::uint64_t id) {
+    tellsRemovals_ = true;
     const Rc rc = removeVersionById(id);
+    tellsRemovals_ = false;
     return rc.ok() ? sql_.run("DELETE FROM archives WHERE version = ?", id) : rc;
 }
 
 Rc ObjectChanges::moveArchived(std::uint64_t id, const ObjectKey& to) {
     std::int64_t directory = 0;
     if (const Rc rc = directoryOf(to, true, directory); rc.failed()) return rc;
+    changed(id);
     return sql_.run("UPDATE versions SET directory = ?, name = ? WHERE id = ?", directory, to.ll, id);
 }
 
 Rc ObjectChanges::flag(std::uint64_t id, std::uint8_t flags, bool on) {
+    changed_.push_back(id);
     return on ? sql_.run("UPDATE versions SET flags = flags | ? WHERE id = ?", flags, id)
               : sql_.run("UPDATE versions SET flags = flags & ~? WHERE id = ?", flags, id);
 }
@@ -422,6 +476,7 @@ Rc ObjectChanges::addMembers(std::uint64_t leader, std::uint8_t type, std::span<
             rc.failed())
             return rc;
         if (const Rc rc = flag(member, StoredVersion::isMember, true); rc.failed()) return rc;
+        description.rows(Told::members, static_cast<std::int64_t>(member));
     }
     return {};
 }
@@ -433,6 +488,7 @@ Rc ObjectChanges::removeMembers(std::uint64_t leader, std::span<const std::uint6
         if (const Rc rc = sql_.run("DELETE FROM members WHERE leader = ? AND member = ?", leader, member);
             rc.failed())
             return rc;
+        description.rows(Told::members, static_cast<std::int64_t>(member));
         Rc rc;
         const auto others = sql_.value(rc, "SELECT count(*) FROM members WHERE member = ?", member);
         if (rc.ok() && others == 0) rc = flag(member, StoredVersion::isMember, false);
@@ -443,28 +499,52 @@ Rc ObjectChanges::removeMembers(std::uint64_t leader, std::span<const std::uint6
 
 Rc ObjectChanges::moveStream(std::uint64_t id, const StoredStream& from, const StoredStream& to) {
     const Rc rc =
-        sql_.run("UPDATE versions SET container = ?, start = ? WHERE id = ? AND container = ? AND start = ?",
-                 to.container, to.start, id, from.container, from.start);
+        sql_.run("UPDATE versions SET container = ?, start = ? WHERE id = ? AND container IS ? AND start = ?",
+                 to.container, to.start, id, from.container ? std::optional(from.container) : std::nullopt,
+                 from.start);
     if (rc.failed()) return rc;
     Account& account = containers_[to.container];
     account.end = std::max(account.end, to.start + to.length);
     if (sql_.changes() == 0) return {};
     account.live += static_cast<std::int64_t>(to.length);
-    containers_[from.container].live -= static_cast<std::int64_t>(from.length);
+    ++account.versions;
+    if (from.container != 0) {
+        containers_[from.container].live -= static_cast<std::int64_t>(from.length);
+        --containers_[from.container].versions;
+    }
+    ++toldHere_;
+    return tellAgain(id);
+}
+
+Rc ObjectChanges::finishDescription(const StoredStream& place) {
+    std::ranges::sort(changed_);
+    const auto twice = std::ranges::unique(changed_);
+    changed_.erase(twice.begin(), twice.end());
+    for (const std::uint64_t id : changed_)
+        if (const Rc rc = tellAgain(id); rc.failed()) return rc;
+    if (const Rc rc = description.finish(sql_); rc.failed()) return rc;
+    if (const Rc rc = takeNumber(number_); rc.failed()) return rc;
+    Account& account = containers_[place.container];
+    account.told = description.facts().size() + descriptionTrailer;
+    account.toldOf = toldHere_;
+    account.end = place.start + account.told;
     return {};
 }
 
-Rc ObjectChanges::finish() {
+Rc ObjectChanges::finish(const StoredStream& place) {
     if (const Rc rc = writeNewRows(); rc.failed()) return rc;
+    if (place.container != 0)
+        if (const Rc rc = finishDescription(place); rc.failed()) return rc;
     if (nextVersion_ != 0)
         if (const Rc rc = sql_.run("UPDATE facts SET value = ? WHERE name = 'nextVersion'", nextVersion_);
             rc.failed())
             return rc;
     for (const auto& [id, account] : containers_) {
         const Rc rc = sql_.run(
-            "INSERT INTO containers VALUES(?1, ?2, ?3) "
-            "ON CONFLICT(id) DO UPDATE SET size = max(size, ?2), live = live + ?3",
-            id, account.end, account.live);
+            "INSERT INTO containers VALUES(?1, ?2, ?3, ?4, ?5, ?6, 0) ON CONFLICT(id) DO UPDATE SET "
+            "size = max(size, ?2), live = live + ?3, versions = versions + ?4, told = told + ?5, "
+            "toldOf = toldOf + ?6",
+            id, account.end, account.live, account.versions, account.told, account.toldOf);
         if (rc.failed()) return rc;
     }
     containers_.clear();

@@ -1,5 +1,6 @@
 // Changes to the objects of the catalogue, inside one SQL transaction. Whoever
-// commits it calls finish before: that is when containers and ids are accounted.
+// commits it calls finish before: that is when containers and ids are accounted,
+// and the changes described for the container where they are to be told.
 //
 // Each change also thins the versions of its object by the rules of the policy,
 // so that nothing is kept longer than the next transaction that touches it.
@@ -17,6 +18,7 @@
 #include "base/rc.h"
 #include "options/policy_set.h"
 #include "storage/catalogue.h"
+#include "storage/description.h"
 
 namespace zar {
 
@@ -57,6 +59,8 @@ public:
     // These answer 104 when the node has no version of that id.
     Rc checkOwned(std::uint64_t id, std::int64_t node);
     Rc remove(std::uint64_t id, std::int64_t node);
+    // Rows of this version were changed beside this class: they are to be described anew.
+    void changed(std::uint64_t id) { changed_.push_back(id); }
     // Of an archive, whoever owns it.
     Rc removeArchived(std::uint64_t id);
     Rc moveArchived(std::uint64_t id, const ObjectKey& to);
@@ -69,13 +73,21 @@ public:
     Rc thin(std::int64_t directory, ByteView name);
     // Some of what a deleted file space held in one directory; in the end the directory.
     Rc removeFromDirectory(std::int64_t directory);
+    // What the file space has held was taken from it.
+    Rc tellEmptied(std::uint32_t fileSpace);
     // After directories went to another file space.
     void forgetDirectory() { lastDirectory_ = 0; }
 
     // The data moved, unless the version is gone meanwhile.
     Rc moveStream(std::uint64_t id, const StoredStream& from, const StoredStream& to);
+    // Describes a version once more, as it is now.
+    Rc tellAgain(std::uint64_t id);
 
-    Rc finish();
+    // The place behind the data of the transaction, where its description will be. Changes that
+    // only remove what the rules keep no longer need none.
+    Rc finish(const StoredStream& place = {});
+    Description description;
+    std::uint64_t number() const { return number_; }  // of the transaction
 
 private:
     struct Kept {
@@ -92,10 +104,15 @@ private:
         StoredVersion version;
     };
     struct Account {
-        std::uint64_t end = 0;  // 0: no data was added
-        std::int64_t live = 0;
+        std::uint64_t end = 0;  // 0: nothing was added
+        std::int64_t live = 0, versions = 0;
+        std::uint64_t told = 0, toldOf = 0;
     };
 
+    void tell(const StoredVersion& version);
+    Rc finishDescription(const StoredStream& place);
+    Rc takeNumber(std::uint64_t& number);
+    Rc end(Kept& version);
     Rc directoryOf(const ObjectKey& name, bool create, std::int64_t& directory);
     // Whoever looks for versions by anything but their name calls this before.
     Rc writeNewRows();
@@ -118,7 +135,11 @@ private:
     const PolicySet& policy_;
     const Seconds now_;
 
-    std::uint64_t nextVersion_ = 0;
+    std::uint64_t nextVersion_ = 0, number_ = 0;
+    std::vector<std::uint64_t> changed_;  // versions to be described as they are in the end
+    std::uint64_t toldHere_ = 0;
+    std::uint32_t toldFileSpace_ = 0, toldClass_ = 0;
+    bool tellsRemovals_ = false;
     std::map<std::uint32_t, Account> containers_;
     std::uint32_t lastFileSpace_ = 0;  // most objects lie where the one before them does
     Repository lastRepository_{};

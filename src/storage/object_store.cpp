@@ -1,43 +1,82 @@
 #include "storage/object_store.h"
 
-#include "base/files.h"
 #include "base/format.h"
 #include "base/log_file.h"
 #include "base/private_files.h"
+#include "platform/files.h"
+#include "storage/take_in.h"
 
 namespace zar {
 
 ObjectStore::ObjectStore(std::u16string_view directory, std::uint64_t containerSize)
     : catalogues(std::u16string(directory) + u"\\catalogue.db"),
-      containers(std::u16string(directory) + u"\\data", containerSize),
+      containers(std::u16string(directory) + u"\\data", containerSize, vault),
       directory_(directory) {}
+
+Rc ObjectStore::enter(bool alone) {
+    // What lies here was protected where it came from.
+    if (const Rc rc = psCreatePrivateDir(directory_); rc.failed()) return rc;
+    if (const Rc rc = psCreatePrivateDir(path(u"data")); rc.failed()) return rc;
+    if (const Rc rc = vault.open(path(u"key")); rc.failed()) return rc;
+    const Rc rc = psFileOpen(use_, path(u"key"), alone ? GENERIC_READ | GENERIC_WRITE : GENERIC_READ,
+                             FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE, OPEN_EXISTING);
+    if (rc.failed()) return rc;
+    OVERLAPPED behindTheKey{0, 1};
+    const DWORD how = LOCKFILE_FAIL_IMMEDIATELY | (alone ? LOCKFILE_EXCLUSIVE_LOCK : 0);
+    if (LockFileEx(use_.get(), how, 0, 1, 0, &behindTheKey)) return {};
+    (void)use_.close();
+    return rc::fileInUse;
+}
 
 Rc ObjectStore::open() {
     std::lock_guard lock(mutex_);
     if (open_) return {};
-    const std::u16string database = directory_ + u"\\catalogue.db";
-    // What lies here was protected where it came from.
-    if (const Rc rc = psCreatePrivateDir(directory_); rc.failed()) return rc;
-    if (const Rc rc = psCreatePrivateDir(directory_ + u"\\data"); rc.failed()) return rc;
-    if (const Rc rc = vault.open(directory_ + u"\\key"); rc.failed()) return rc;
+    if (const Rc rc = enter(false); rc.failed()) return rc;
+    const Rc rc = openCatalogue();
+    open_ = rc.ok();
+    if (rc.failed()) (void)use_.close();
+    return rc;
+}
 
+Rc ObjectStore::openAlone() {
+    std::lock_guard lock(mutex_);
+    return open_ ? rc::fileInUse : enter(true);
+}
+
+Rc ObjectStore::openCatalogue() {
     // Objects without a catalogue are not to be forgotten by making a new one.
-    if (containers.empty()) {
+    const std::u16string database = path(u"catalogue.db");
+    if (!psFileExists(database)) {
+        std::vector<ContainerOnDisk> all;
+        if (const Rc rc = containers.list(all); rc.failed()) return rc;
+        if (!all.empty()) {
+            (void)errorLogWrite(formatText(u"The storage server's catalogue '%s' is missing.\n", database));
+            return rc::dbCorrupt;
+        }
         if (const Rc rc = ObjectCatalogue::create(database); rc.failed()) return rc;
-    } else if (!psFileExists(database)) {
-        (void)errorLogWrite(formatText(u"The storage server's catalogue '%s' is missing.\n", database));
-        return rc::dbCorrupt;
     }
     CataloguePool::Lease catalogue;
     if (const Rc rc = catalogues.borrow(catalogue); rc.failed()) return rc;
-    open_ = true;
-    return {};
+    return catalogue->sql().canWrite() ? catchUp(*catalogue) : rc::success;
+}
+
+// After somebody has put back an older catalogue.
+Rc ObjectStore::catchUp(ObjectCatalogue& catalogue) {
+    bool behind = false;
+    if (const Rc rc = isBehind(*this, catalogue, behind); rc.failed() || !behind) return rc;
+    TakenIn taken;
+    const Rc rc = takeIn(*this, catalogue, taken);
+    (void)errorLogWrite(formatNarrow(
+        "The storage server's catalogue was older than its data: %d transactions were taken in, rc = %d.\n",
+        taken.transactions, rc));
+    return rc;
 }
 
 void ObjectStore::close() {
     std::lock_guard lock(mutex_);
     containers.close();
     catalogues.clear();
+    (void)use_.close();
     open_ = false;
 }
 

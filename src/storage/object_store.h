@@ -1,8 +1,9 @@
 // One directory in which a storage server keeps everything:
 //
-//     catalogue.db   what there is, see catalogue.h
-//     data\          the containers, see containers.h
-//     key            see key_vault.h
+//     catalogue.db     what there is, see catalogue.h
+//     catalogue.copy   the same of a day ago or less, see store_repair.h
+//     data\            the containers, see containers.h
+//     key              see key_vault.h
 #pragma once
 
 #include <cstdint>
@@ -10,6 +11,7 @@
 #include <string>
 #include <string_view>
 
+#include "base/files.h"
 #include "base/rc.h"
 #include "storage/catalogue.h"
 #include "storage/containers.h"
@@ -21,19 +23,30 @@ class ObjectStore {
 public:
     ObjectStore(std::u16string_view directory, std::uint64_t containerSize);
 
-    // Makes what is missing, and cuts off what a server left unfinished that was killed.
+    // Makes what is missing. An older catalogue learns what it does not know. 933 while somebody
+    // repairs the store, 228 when its catalogue is missing or damaged.
     Rc open();
+    // For a repair: nobody else has the store open, and nobody looks at its catalogue. 933 when
+    // somebody has it.
+    Rc openAlone();
     void close();
-    const std::u16string& directory() const { return directory_; }
 
+    const std::u16string& directory() const { return directory_; }
+    std::u16string path(std::u16string_view name) const { return directory_ + u'\\' + std::u16string(name); }
+
+    KeyVault vault;
     CataloguePool catalogues;
     ContainerStore containers;
-    KeyVault vault;
 
 private:
+    Rc enter(bool alone);
+    Rc openCatalogue();
+    Rc catchUp(ObjectCatalogue& catalogue);
+
     const std::u16string directory_;
     std::mutex mutex_;
     bool open_ = false;
+    FileHandle use_;  // of the key: it is locked as long as the store is open
 };
 
 }  // namespace zar

@@ -88,28 +88,33 @@ std::uint16_t PendingChanges::commit(std::uint64_t& leader) {
         forget();
         return reason;
     }
-    const std::uint16_t reason = [&]() -> std::uint16_t {
-        if (writer_.open())
-            if (const Rc rc = writer_.sync(); rc.failed()) return abortReason::of(rc);
-        CataloguePool::Lease catalogue;
-        if (const Rc rc = context_.store.catalogues.borrow(catalogue); rc.failed())
-            return abortReason::of(rc);
-        SqlTransaction transaction(catalogue->sql());
-        if (transaction.begun().failed()) return abortReason::of(transaction.begun());
-        ChangeRun run(*catalogue, context_);
-        for (const Recorded& recorded : recorded_) {
-            const auto verb = VerbView::of(ByteView(verbs_).subspan(recorded.start));
-            run.stream = recorded.stream;
-            if (const std::uint16_t refused = recorded.row->change.carryOut(run, *verb)) return refused;
-        }
-        if (const Rc rc = run.objects.finish(); rc.failed()) return abortReason::of(rc);
-        if (const Rc rc = transaction.commit(); rc.failed()) return abortReason::of(rc);
-        leader = run.leader;
-        if (writer_.open()) writer_.keep();
-        return 0;
-    }();
+    const std::uint16_t reason = carryOut(leader);
     forget();
     return reason;
+}
+
+std::uint16_t PendingChanges::carryOut(std::uint64_t& leader) {
+    CataloguePool::Lease catalogue;
+    if (const Rc rc = context_.store.catalogues.borrow(catalogue); rc.failed()) return abortReason::of(rc);
+    if (!writer_.open())
+        if (const Rc rc = context_.store.containers.borrow(*catalogue, writer_); rc.failed())
+            return abortReason::of(rc);
+    if (const Rc rc = writer_.sync(); rc.failed()) return abortReason::of(rc);
+    const StoredStream end = writer_.place();
+
+    SqlTransaction transaction(catalogue->sql());
+    if (transaction.begun().failed()) return abortReason::of(transaction.begun());
+    ChangeRun run(*catalogue, context_);
+    for (const Recorded& recorded : recorded_) {
+        const auto verb = VerbView::of(ByteView(verbs_).subspan(recorded.start));
+        run.stream = recorded.stream.length != 0 ? recorded.stream : end;
+        if (const std::uint16_t refused = recorded.row->change.carryOut(run, *verb)) return refused;
+    }
+    if (const Rc rc = run.objects.finish(end); rc.failed()) return abortReason::of(rc);
+    if (const Rc rc = transaction.commit(); rc.failed()) return abortReason::of(rc);
+    writer_.keep(run.objects.number(), run.objects.description.facts());
+    leader = run.leader;
+    return 0;
 }
 
 }  // namespace zar

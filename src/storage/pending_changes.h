@@ -71,6 +71,7 @@ private:
         StoredStream stream;
     };
 
+    std::uint16_t carryOut(std::uint64_t& leader);
     void endStream();
     Rc checkDigest(const verb::EndDataStream& end);
 

@@ -99,6 +99,7 @@ private:
     Rc sendObject(std::uint64_t id, std::span<Place> places, std::uint16_t& reason) {
         Place& place = places[0];
         Rc found = place.found;
+        bool damaged = false;  // its container is gone
         if (found == rc::accessDenied) {
             (void)errorLogWrite(
                 formatText(u"Node '%s' asked for an object of another node; its session ends.\n",
@@ -106,11 +107,13 @@ private:
             (void)session_.endQuestion(abortReason::noMatch);
             return found;
         }
-        if (found.ok() && place.stream.container != 0) {
+        if (found.ok() && place.stream.length != 0) {
             found = reader_.open(session_.store.containers, place.stream, bytesBehind(places));
             // It may have moved to another container since it was looked up.
-            if (found.failed() && find(id, place).ok())
-                found = reader_.open(session_.store.containers, place.stream);
+            if (found.failed()) {
+                found = find(id, place);
+                damaged = found.ok() && reader_.open(session_.store.containers, place.stream).failed();
+            }
         }
         if (found.failed()) {
             reason = found == rc::notFound ? abortReason::noMatch : abortReason::of(found);
@@ -119,15 +122,14 @@ private:
         if (const Rc rc = begin(id, place.hasExtras); rc.failed()) return rc;
         verb::EndObjData end;
         end.versId = id;
-        if (place.stream.container == 0) {
+        if (place.stream.length == 0) {
             end.abortReasonCode = noData;
         } else {
             bool sound = false;
-            if (const Rc rc = sendStream(place.stream, sound); rc.failed()) return rc;
+            if (!damaged)
+                if (const Rc rc = sendStream(place.stream, sound); rc.failed()) return rc;
             if (!sound) {
-                (void)errorLogWrite(
-                    formatNarrow("The stored data of object %d is damaged (container %08x).\n", id,
-                                 place.stream.container));
+                (void)catalogue_->noteDamage(id);
                 end.abortReasonCode = abortReason::damagedData;
             }
         }

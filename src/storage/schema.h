@@ -106,6 +106,18 @@ CREATE TABLE accessRules(
     name BLOB NOT NULL, codePage INTEGER NOT NULL);
 CREATE INDEX accessRulesOfNode ON accessRules(node);
 )",
+
+    // 4. Containers tell what is in them: `told` bytes about `toldOf` versions, of which
+    // `versions` are still there. A version without data lies where it is told. `freed` bytes
+    // were given back to the disk.
+    R"(
+ALTER TABLE containers ADD COLUMN versions INTEGER NOT NULL DEFAULT 0;
+ALTER TABLE containers ADD COLUMN told INTEGER NOT NULL DEFAULT 0;
+ALTER TABLE containers ADD COLUMN toldOf INTEGER NOT NULL DEFAULT 0;
+ALTER TABLE containers ADD COLUMN freed INTEGER NOT NULL DEFAULT 0;
+UPDATE containers SET versions = (SELECT count(*) FROM versions WHERE container = containers.id);
+CREATE INDEX versionsNowhere ON versions(id) WHERE container IS NULL;
+)",
 };
 constexpr std::int64_t top = std::size(ladder);
 

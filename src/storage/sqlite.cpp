@@ -5,6 +5,7 @@
 
 #include "base/format.h"
 #include "base/log_file.h"
+#include "base/threads.h"
 #include "platform/path_map.h"
 #include "storage/catalogue_file.h"
 
@@ -76,14 +77,42 @@ Rc SqlDatabase::open(std::u16string_view path) {
     return rc;
 }
 
+// Some pages at a time, so that a stop need not wait for all of them.
+int SqlDatabase::copyInto(sqlite3* copy) {
+    constexpr int pagesTogether = 4096;
+    sqlite3_backup* const copying = sqlite3_backup_init(copy, "main", handle_, "main");
+    if (!copying) return sqlite3_errcode(copy);
+    while (sqlite3_backup_step(copying, pagesTogether) == SQLITE_OK)
+        if (threadStopRequested()) break;
+    const bool whole = sqlite3_backup_remaining(copying) == 0;
+    const int code = sqlite3_backup_finish(copying);
+    return code == SQLITE_OK && !whole ? SQLITE_INTERRUPT : code;
+}
+
+Rc SqlDatabase::copyTo(std::u16string_view path) {
+    const LinuxPath name(path);
+    if (name.error() != 0) return rc::pathNotFound;
+    bool hasChecks = false;
+    sqlite3_file_control(handle_, "main", catalogueFile::hasChecks, &hasChecks);
+    sqlite3* copy = nullptr;
+    int code = sqlite3_open_v2(name.c_str(), &copy, SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX,
+                               hasChecks ? catalogueFile::forAll() : nullptr);
+    if (code == SQLITE_OK)
+        code = sqlite3_exec(copy, "PRAGMA synchronous = OFF; PRAGMA journal_mode = OFF", nullptr, nullptr,
+                            nullptr);
+    if (code == SQLITE_OK) {
+        const SqlMoment moment(*this);
+        code = copyInto(copy);
+    }
+    sqlite3_close_v2(copy);
+    if (code == SQLITE_INTERRUPT) return rc::abortedByUser;
+    return code == SQLITE_OK ? rc::success : failure(code);
+}
+
 Rc SqlDatabase::copyToMemory() {
     sqlite3* copy = nullptr;
     int code = sqlite3_open_v2(":memory:", &copy, SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX, nullptr);
-    if (code == SQLITE_OK) {
-        sqlite3_backup* const copying = sqlite3_backup_init(copy, "main", handle_, "main");
-        if (copying) sqlite3_backup_step(copying, -1);
-        code = copying ? sqlite3_backup_finish(copying) : sqlite3_errcode(copy);
-    }
+    if (code == SQLITE_OK) code = copyInto(copy);
     if (code != SQLITE_OK) {
         sqlite3_close_v2(copy);
         return failure(code);

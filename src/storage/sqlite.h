@@ -45,6 +45,8 @@ public:
     T number(int column) const {
         return static_cast<T>(number(column));
     }
+    int columns() const { return sqlite3_column_count(statement_); }
+    int type(int column) const { return sqlite3_column_type(statement_, column); }
     bool isNull(int column) const { return sqlite3_column_type(statement_, column) == SQLITE_NULL; }
     ByteView bytes(int column) const;
     std::string_view text(int column) const;
@@ -72,6 +74,8 @@ public:
     void close();
     bool isOpen() const { return handle_ != nullptr; }
     bool canWrite() const { return whyReadOnly_.ok(); }
+    // A copy of this moment in an empty file, while others go on writing here. Damage is met.
+    Rc copyTo(std::u16string_view path);
     // Goes on with a copy that may be changed, and is forgotten with this object.
     Rc copyToMemory();
 
@@ -130,6 +134,7 @@ private:
     Rc finish(sqlite3_stmt* statement);
     Rc failure(int code) const;
     int connect(const char* file, const char* fileSystem);
+    int copyInto(sqlite3* copy);
     static Rc meaningOf(int code);
 
     template <class T>

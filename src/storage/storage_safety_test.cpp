@@ -67,6 +67,12 @@ void storeUntilKilled(const std::string& folder, const std::string& journal) {
     work(next);
 }
 
+bool lives(pid_t process) {
+    siginfo_t end = {};
+    return waitid(P_PID, static_cast<id_t>(process), &end, WEXITED | WNOHANG | WNOWAIT) == 0 &&
+           end.si_pid == 0;
+}
+
 TEST(StorageSafety, whatWasCommittedSurvivesAKillAndNothingElse) {
     const char* const wanted = std::getenv("ZAR_KILLS");
     const int kills = wanted ? std::atoi(wanted) : 12;
@@ -78,10 +84,9 @@ TEST(StorageSafety, whatWasCommittedSurvivesAKillAndNothingElse) {
         ASSERT_EQ(client.open(server->commInfo()), Rc());
         ASSERT_NE(client.addFileSpace(u"fs"), 0u);
     }
-    const auto sizeOf = [](const std::string& path) {
-        std::error_code missing;
-        const std::uintmax_t size = std::filesystem::file_size(path, missing);
-        return missing ? 0 : size;
+    const auto answers = [&] {
+        std::ifstream notes(journal);
+        return std::count(std::istreambuf_iterator<char>(notes), {}, '\n');
     };
     std::mt19937 random(1);
     for (int kill = 0; kill < kills; ++kill) {
@@ -93,19 +98,14 @@ TEST(StorageSafety, whatWasCommittedSurvivesAKillAndNothingElse) {
                   "--gtest_filter=StorageSafety.DISABLED_storeUntilKilled", "--gtest_brief=1", nullptr);
             _exit(1);
         }
-        // Once it has stored something, at any moment of what it does then.
-        int status = 0;
-        const std::uintmax_t enough = sizeOf(journal) + 1 + random() % 60;
-        while (sizeOf(journal) < enough) {
-            ASSERT_EQ(waitpid(child, &status, WNOHANG), 0)
-                << "the storing process ended by itself: " << status;
-            std::this_thread::yield();
-        }
-        std::this_thread::sleep_for(std::chrono::microseconds(random() % 5000));
+        // Each fourth is killed as it starts, the others after some answers and within the next.
+        const auto wanted = answers() + (kill % 4 == 0 ? 0 : 2 + static_cast<int>(random() % 20));
+        while (answers() < wanted && lives(child)) std::this_thread::yield();
+        std::this_thread::sleep_for(std::chrono::microseconds(random() % 20'000));
         ::kill(child, SIGKILL);
+        int status = 0;
         ASSERT_EQ(waitpid(child, &status, 0), child);
         ASSERT_TRUE(WIFSIGNALED(status)) << "the storing process ended by itself: " << status;
-
         server = std::make_unique<TestStorageServer>();
     }
 
@@ -132,7 +132,7 @@ TEST(StorageSafety, whatWasCommittedSurvivesAKillAndNothingElse) {
     for (int number; notes >> number; ++answered)
         for (int i = 0; i < 3; ++i)
             ASSERT_TRUE(std::ranges::binary_search(numbers, number + i)) << number + i;
-    EXPECT_GE(answered, kills);
+    EXPECT_GT(answered, kills);
     EXPECT_EQ(numbers.size() % 3, 0u);
     EXPECT_LE(numbers.size(), static_cast<std::size_t>(3 * (answered + 2 * kills)));
 }
@@ -167,11 +167,13 @@ TEST(StorageSafety, aDamagedObjectIsNamedAndTheOthersComeBack) {
 
     // Each byte of the header that the data has, and one behind it.
     std::fstream file(container, std::ios::in | std::ios::out | std::ios::binary);
+    const std::string whole(std::istreambuf_iterator<char>(file), {});
+    const auto seventh = static_cast<std::streamoff>(whole.find(std::string(5000, 'h'))) - 12;
     for (const int place : {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 2000}) {
         SCOPED_TRACE(place);
-        file.seekg(7 * 5012 + place);
+        file.seekg(seventh + place);
         const char sound = static_cast<char>(file.get());
-        file.seekp(7 * 5012 + place);
+        file.seekp(seventh + place);
         file.put(static_cast<char>(sound ^ 1)).flush();
 
         EXPECT_EQ(server.server().check(damaged), Rc());
@@ -188,7 +190,7 @@ TEST(StorageSafety, aDamagedObjectIsNamedAndTheOthersComeBack) {
             }
         }
         EXPECT_EQ(client.otherVerbs, 0);
-        file.seekp(7 * 5012 + place);
+        file.seekp(seventh + place);
         file.put(sound).flush();
     }
 }

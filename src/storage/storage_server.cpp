@@ -16,6 +16,8 @@
 #include "storage/client_session.h"
 #include "storage/maintenance.h"
 #include "storage/object_store.h"
+#include "storage/retelling.h"
+#include "storage/store_repair.h"
 
 namespace zar {
 
@@ -88,6 +90,8 @@ struct StorageServer::State {
                 nextExpiry = std::chrono::steady_clock::now() + std::chrono::hours(1);
             }
             failure.note(reclaimSpace(store, now->policy));
+            failure.note(describeUntold(store, now->policy));
+            failure.note(copyCatalogue(store));
             if (failure.result().failed() && !threadStopRequested())
                 (void)errorLogWrite(
                     formatNarrow("The storage server's clean-up failed, rc = %d.\n", failure.result()));
@@ -190,6 +194,10 @@ Rc StorageServer::registerNode(std::u16string_view name, const Secret& password)
 Rc StorageServer::check(std::vector<DamagedObject>& damaged) {
     if (const Rc rc = open(); rc.failed()) return rc;
     return checkObjects(state_->store, damaged);
+}
+
+Rc StorageServer::repair(StoreRepair& repair) {
+    return repairStore(state_->store, repair);
 }
 
 Rc StorageServer::reclaim() {

@@ -27,6 +27,7 @@ namespace zar {
 
 class ReceivedVerb;
 class TlsServer;
+struct StoreRepair;
 
 // An object whose stored data is not what the client sent.
 struct DamagedObject {
@@ -66,6 +67,9 @@ public:
 
     // Reads everything that is stored and names what is damaged.
     Rc check(std::vector<DamagedObject>& damaged);
+    // Makes a catalogue anew that is damaged or missing. Nobody else may use the directory
+    // meanwhile, nor this server: 933.
+    Rc repair(StoreRepair& repair);
     // Gives back the space of deleted versions now. The server does it by itself, too.
     Rc reclaim();
     // Removes the versions whose days are over, and what deleted file spaces held. The

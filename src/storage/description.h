@@ -1,0 +1,109 @@
+// What a container tells of the data in it, so that a catalogue that is lost, or older than the
+// data, can be made anew (take_in.h). Each transaction that is committed has left behind its data
+//
+//     facts     who owns the objects, their names, attributes, times and places; and what else
+//               it has changed, also about objects whose data lies elsewhere
+//     trailer   description_walk.h
+//
+// A subject with tables of its own gets its rows told by a line in toldTables.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <set>
+#include <utility>
+#include <vector>
+
+#include "storage/catalogue.h"
+#include "storage/facts.h"
+
+namespace zar {
+
+enum class Fact : std::uint8_t {
+    version = 1,  // as it is now
+    ended,        // id, container, time
+    gone,         // id, container
+    emptied,      // file space: it has lost all versions below an id
+    rows,         // name of a table, key: those that it has now; none when they are gone
+};
+
+struct ToldTable {
+    const char* name;
+    const char* key;        // the column that tells whose rows they are
+    std::uint8_t flag = 0;  // of versions that have rows there
+    bool ofArchives = false;
+
+    bool ofVersions() const { return flag != 0 || ofArchives; }
+    bool hasRowsOf(const StoredVersion& version) const {
+        return (version.flags & flag) != 0 || (ofArchives && version.name.repository == Repository::archive);
+    }
+};
+inline constexpr ToldTable toldTables[] = {
+    {"nodes", "id"},
+    {"fileSpaces", "id"},
+    {"classes", "number"},
+    {"extras", "version", StoredVersion::hasExtras},
+    {"members", "member", StoredVersion::isMember},
+    {"containers", "id"},
+    {"archives", "version", 0, true},
+    {"accessRules", "node"},
+};
+enum class Told : std::uint8_t {
+    nodes,
+    fileSpaces,
+    classes,
+    extras,
+    members,
+    containers,
+    archives,
+    accessRules,
+};
+std::optional<Told> findToldTable(ByteView name);
+
+// The fields of a version: for a FactWriter and a FactReader.
+template <class Facts, class Version>
+void versionFacts(Facts& facts, Version& version) {
+    facts(version.id);
+    facts(version.name.fileSpace);
+    facts(version.name.type);
+    facts(version.name.repository);
+    facts(version.name.hl);
+    facts(version.name.ll);
+    facts(version.mgmtClass);
+    facts(version.copyGroup);
+    facts(version.owner);
+    facts(version.info);
+    facts(version.inserted);
+    facts(version.ended);
+    facts(version.stream.container);
+    facts(version.stream.start);
+    facts(version.stream.length);
+    facts(version.stream.crc);
+    facts(version.flags);
+}
+
+class Description {
+public:
+    void version(const StoredVersion& version);
+    // The container is that of the version's data: with it goes what is told of the version.
+    void ended(std::uint64_t id, std::uint32_t container, Seconds when);
+    void gone(std::uint64_t id, std::uint32_t container);
+    void emptied(std::uint32_t fileSpace, std::uint64_t before);
+    // Looked up when the transaction ends.
+    void rows(Told table, std::int64_t key) { rows_.emplace(table, key); }
+
+    bool empty() const { return facts_.empty() && rows_.empty(); }
+    // Inside the transaction, as the last of it.
+    Rc finish(SqlDatabase& sql);
+    ByteView facts() const { return facts_.bytes(); }
+
+private:
+    FactWriter facts_;
+    std::set<std::pair<Told, std::int64_t>> rows_;
+};
+
+// The table gets the rows that a fact holds. Columns that are newer than it get their default.
+// 224 for a table that this server does not know.
+Rc replaceToldRows(SqlDatabase& sql, ByteView table, std::int64_t key, ByteView rows);
+
+}  // namespace zar

@@ -1,0 +1,235 @@
+// Catalogues that are damaged, older than the data, or gone altogether.
+#include <gtest/gtest.h>
+
+#include <filesystem>
+
+#include "base/format.h"
+#include "session/test_server.h"
+#include "storage/facts.h"
+#include "storage/store_repair.h"
+#include "storage/test_client.h"
+#include "storage/test_server.h"
+
+namespace zar {
+namespace {
+
+namespace files = std::filesystem;
+
+class LostCatalogue : public testing::Test {
+protected:
+    TestProcess process;
+    std::unique_ptr<TestStorageServer> server = std::make_unique<TestStorageServer>();
+    std::uint32_t fs = 0, other = 0;
+
+    std::string file(const char* name) { return process.machine.linuxPath("storage/") + name; }
+
+    std::unique_ptr<StorageTestClient> client() {
+        auto client = std::make_unique<StorageTestClient>();
+        EXPECT_EQ(client->open(server->commInfo()), Rc());
+        return client;
+    }
+    template <class Verb>
+    static Verb named(std::uint32_t fs, std::u16string_view ll) {
+        Verb verb;
+        verb.fsID = fs;
+        verb.objType = ObjType::file;
+        verb.hl = std::u16string_view(u"\\");
+        verb.ll = ll;
+        return verb;
+    }
+
+    void makeSomething() {
+        const auto client = this->client();
+        fs = client->addFileSpace(u"fs");
+        other = client->addFileSpace(u"other");
+        for (int i = 0; i < 30; ++i)
+            EXPECT_EQ(client->store(fs, u"\\", formatText(u"%02d", i), "first " + std::to_string(i)), 0);
+        EXPECT_EQ(client->begin(), Rc());
+        for (int i = 0; i < 300; ++i)
+            EXPECT_EQ(client->insert(fs, formatText(u"\\d%d\\", i / 100), formatText(u"%03d", i),
+                                     i % 5 == 0 ? "" : std::string(3000, 'd')),
+                      Rc());
+        EXPECT_EQ(client->end(), 0);
+        EXPECT_EQ(client->store(other, u"\\", u"gone with its file space", "x"), 0);
+    }
+    // One of each kind of change.
+    void changeEverything() {
+        const auto client = this->client();
+        for (int i = 0; i < 10; ++i)
+            EXPECT_EQ(client->store(fs, u"\\", formatText(u"%02d", i), "second " + std::to_string(i)), 0);
+        EXPECT_EQ(client->change(named<verb::BackDel>(fs, u"11")), 0);
+        auto update = named<verb::BackUpd>(fs, u"12");
+        update.actionVector = 2;
+        const std::uint8_t info[] = {11, 9, 1, 2, 3};
+        update.objInfo = info;
+        EXPECT_EQ(client->change(update), 0);
+        auto rename = named<verb::BackRename>(fs, u"13");
+        rename.newhl = std::u16string_view(u"\\new\\");
+        rename.newll = std::u16string_view(u"name");
+        EXPECT_EQ(client->change(rename), 0);
+        auto rebind = named<verb::BackRebind>(fs, u"14");
+        rebind.newMgmtClass = 7;
+        EXPECT_EQ(client->change(rebind), 0);
+        verb::ObjectDel del;
+        del.versId = client->find(fs, u"\\", u"15").at(0).id;
+        EXPECT_EQ(client->change(del), 0);
+        verb::GroupHandler group;
+        group.groupType = groupType::peer;
+        group.action = GroupAction::assignTo;
+        const std::vector<std::uint64_t> members = {client->find(fs, u"\\", u"17").at(0).id,
+                                                    client->find(fs, u"\\", u"18").at(0).id};
+        group.leaderId = client->find(fs, u"\\", u"16").at(0).id;
+        group.objList = members;
+        EXPECT_EQ(client->change(group), 0);
+        verb::FSDel removal;
+        removal.fsID = other;
+        removal.repository = Repository::all;
+        EXPECT_EQ(client->change(removal), 0);
+    }
+
+    // All that a catalogue says but for the places of data; what is stored comes with it.
+    std::string everything() {
+        std::string all;
+        SqlDatabase sql;
+        EXPECT_EQ(sql.open(u"C:\\storage\\catalogue.db"), Rc());
+        for (const char* const question : {"SELECT id, fileSpace, hex(path), hex(name), type, mgmtClass, "
+                                           "copyGroup, inserted, ended, length, "
+                                           "crc, flags, hex(info) FROM objects ORDER BY id",
+                                           "SELECT id, name, hex(keys), platform FROM nodes ORDER BY id",
+                                           "SELECT id, node, hex(name), hex(type), delimiter, codePage, "
+                                           "deletion FROM fileSpaces WHERE node IS "
+                                           "NOT NULL ORDER BY id",
+                                           "SELECT leader, member, type FROM members ORDER BY leader, member",
+                                           "SELECT number, name FROM classes ORDER BY number"}) {
+            SqlRows rows = sql.query(question);
+            while (rows.next()) {
+                for (int i = 0; i < rows.columns(); ++i) all += std::string(rows.text(i)) + ' ';
+                all += '\n';
+            }
+            EXPECT_EQ(rows.result(), Rc());
+        }
+        const auto client = this->client();
+        std::vector<std::uint64_t> ids;
+        for (const FoundObject& object : client->find(fs, u"*", u"*", ObjState::any, ObjType::wildcard))
+            ids.push_back(object.id);
+        for (const std::string& content : client->retrieve(ids)) all += content.substr(0, 20) + '\n';
+        EXPECT_EQ(client->reason, 0);
+        return all;
+    }
+    void removeDeleted() {
+        EXPECT_EQ(server->server().expire(), Rc());
+        EXPECT_EQ(server->server().reclaim(), Rc());
+    }
+    StoreRepair repaired() {
+        server.reset();
+        StoreRepair repair;
+        EXPECT_EQ(StorageServer(TestStorageServer::directory).repair(repair), Rc());
+        server = std::make_unique<TestStorageServer>();
+        return repair;
+    }
+};
+
+TEST_F(LostCatalogue, containersAndKeyAreEnough) {
+    makeSomething();
+    changeEverything();
+    for (const bool moved : {false, true}) {
+        SCOPED_TRACE(moved);
+        if (moved) removeDeleted();
+        removeDeleted();
+        const std::string before = everything();
+        server.reset();
+        for (const auto& entry : files::directory_iterator(file("")))
+            if (entry.path().filename() != "data" && entry.path().filename() != "key") files::remove(entry);
+        EXPECT_EQ(StorageServer(TestStorageServer::directory).open(), rc::dbCorrupt);
+        const StoreRepair repair = repaired();
+        EXPECT_FALSE(repair.wasSound || repair.fromCopy);
+        EXPECT_EQ(everything(), before);
+    }
+    EXPECT_EQ(client()->store(fs, u"\\", u"next", "goes on"), 0);
+}
+
+TEST_F(LostCatalogue, anOlderOneLearnsWhatItMissed) {
+    makeSomething();
+    server.reset();
+    files::copy(file("catalogue.db"), file("old"));
+    server = std::make_unique<TestStorageServer>();
+    changeEverything();
+    removeDeleted();
+    const std::string before = everything();
+    server.reset();
+    files::copy(file("old"), file("catalogue.db"), files::copy_options::overwrite_existing);
+    server = std::make_unique<TestStorageServer>();
+    removeDeleted();
+    EXPECT_EQ(everything(), before);
+}
+
+TEST_F(LostCatalogue, aDamagedOneIsSetAsideForItsCopy) {
+    makeSomething();
+    ObjectStore store(TestStorageServer::directory, 1 << 30);
+    ASSERT_EQ(store.open(), Rc());
+    EXPECT_EQ(copyCatalogue(store), Rc());
+    const auto made = files::last_write_time(file("catalogue.copy"));
+    EXPECT_EQ(copyCatalogue(store), Rc());
+    EXPECT_EQ(files::last_write_time(file("catalogue.copy")), made);
+    StoreRepair refused;
+    EXPECT_EQ(StorageServer(TestStorageServer::directory).repair(refused), rc::fileInUse);
+    store.close();
+    changeEverything();
+    removeDeleted();
+    const std::string before = everything();
+    server.reset();
+    std::string damaged = process.machine.read("storage/catalogue.db");
+    damaged[damaged.size() / 2] ^= 1;
+    process.machine.write("storage/catalogue.db", damaged);
+    const StoreRepair repair = repaired();
+    EXPECT_TRUE(repair.fromCopy);
+    EXPECT_EQ(process.machine.read("storage/catalogue.db.damaged1"), damaged);
+    removeDeleted();
+    EXPECT_EQ(everything(), before);
+    EXPECT_TRUE(repaired().wasSound);
+}
+
+TEST(Facts, comeBackAndEndAtDamage) {
+    const std::string texts[] = {"",
+                                 "letter 1.txt",
+                                 "letter 2.txt",
+                                 "letter",
+                                 std::string(300, 'x'),
+                                 std::string(299, 'x') + "y",
+                                 "letter 2.txt and more",
+                                 ""};
+    FactWriter writer;
+    std::uint64_t number = 1;
+    const auto numberAfter = [](std::uint64_t value) { return value * 0x9E3779B97F4A7C15 + 1; };
+    for (const std::string& text : texts) {
+        writer.begin(text.size() % 2 + 1);
+        writer(number = numberAfter(number));
+        writer(ByteView(reinterpret_cast<const std::uint8_t*>(text.data()), text.size()));
+    }
+    number = 1;
+    FactReader reader(writer.bytes());
+    for (const std::string& text : texts) {
+        EXPECT_EQ(reader.begin(), text.size() % 2 + 1);
+        std::uint64_t read = 0;
+        ByteView bytes;
+        reader(read);
+        reader(bytes);
+        EXPECT_EQ(read, number = numberAfter(number));
+        EXPECT_EQ(std::string(bytes.begin(), bytes.end()), text);
+    }
+    EXPECT_EQ(reader.begin(), 0);
+    EXPECT_TRUE(reader.ok());
+
+    for (std::size_t size = 0; size < writer.bytes().size(); ++size) {
+        FactReader cut(writer.bytes().first(size));
+        while (cut.begin()) {
+            std::uint64_t read = 0;
+            ByteView bytes;
+            cut(read);
+            cut(bytes);
+        }
+    }
+}
+
+}  // namespace
+}  // namespace zar

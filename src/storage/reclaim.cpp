@@ -1,0 +1,246 @@
+// Room that removed versions have left. Large pieces of it go back to the disk where they are,
+// which needs no room itself; between many small ones what still counts moves to another
+// container. Nobody waits for more than one step, and a step needs the same memory in a store of
+// any size.
+#include <algorithm>
+#include <set>
+#include <utility>
+
+#include "base/threads.h"
+#include "platform/device_control.h"
+#include "storage/container_file.h"
+#include "storage/description.h"
+#include "storage/maintenance.h"
+#include "storage/retelling.h"
+#include "storage/stored_places.h"
+
+namespace zar {
+namespace {
+
+constexpr std::uint64_t stepBytes = 64 << 20;
+constexpr std::size_t stepFacts = 10'000;
+constexpr std::size_t copySize = 256 * 1024;
+constexpr std::uint64_t worthFreeing = 64 * 1024;
+
+// --- In its place ---
+
+// The parts of a container that hold nothing any more.
+class Gaps {
+public:
+    explicit Gaps(const FileHandle& file) : file_(file) {}
+
+    // In the order in which they lie.
+    void used(std::uint64_t start, std::uint64_t end) {
+        if (start > end_ && start - end_ >= worthFreeing) free(end_, start);
+        end_ = std::max(end_, end);
+    }
+    std::uint64_t freed() const { return freed_; }
+    Rc result() const { return rc_; }
+
+private:
+    void free(std::uint64_t start, std::uint64_t end) {
+        const FILE_ZERO_DATA_INFORMATION range{{static_cast<LONGLONG>(start)}, {static_cast<LONGLONG>(end)}};
+        DWORD returned = 0;
+        if (DeviceIoControl(file_.get(), FSCTL_SET_ZERO_DATA, &range, sizeof range, nullptr, 0, &returned,
+                            nullptr))
+            freed_ += end - start;
+        else
+            rc_ = rc::ioFailure;
+    }
+
+    const FileHandle& file_;
+    std::uint64_t end_ = 0, freed_ = 0;
+    Rc rc_;
+};
+
+// Only what is behind the known end changes in a container, so others may write to it meanwhile.
+Rc freeGaps(ObjectStore& store, ObjectCatalogue& catalogue, std::uint32_t container, std::uint64_t size) {
+    FileHandle file;
+    ContainerMark mark;
+    if (const Rc rc = store.containers.openToRead(container, file, mark); rc.failed()) return rc;
+    std::vector<DescriptionPlace> told;
+    for (DescriptionWalk walk(file, mark, size); walk.next();) told.push_back(walk.place());
+    if (const Rc rc = store.containers.openToChange(container, file); rc.failed()) return rc;
+
+    Gaps gaps(file);
+    const auto passDescriptions = [&](std::uint64_t until) {
+        for (; !told.empty() && told.back().factsStart <= until; told.pop_back())
+            gaps.used(told.back().factsStart, told.back().end);
+    };
+    PlacedVersion last;
+    for (std::vector<PlacedVersion> versions;;) {
+        if (threadStopRequested()) return rc::abortedByUser;
+        if (const Rc rc = versionsBehind(catalogue, container, last, versions); rc.failed()) return rc;
+        if (versions.empty()) break;
+        for (const PlacedVersion& version : versions) {
+            passDescriptions(version.stream.start);
+            gaps.used(version.stream.start, version.stream.start + version.stream.length);
+        }
+        last = versions.back();
+    }
+    passDescriptions(size);
+    gaps.used(size, size);
+    if (gaps.result().failed()) return gaps.result();
+    return catalogue.sql().run("UPDATE containers SET freed = ? WHERE id = ?", gaps.freed(), container);
+}
+
+// --- By moving what counts ---
+
+class Mover {
+public:
+    Mover(ObjectStore& store, ObjectCatalogue& catalogue, const PolicySet& policy)
+        : store_(store), catalogue_(catalogue), policy_(policy), room_(copySize) {}
+
+    // 933 while a client writes to the container. One with damaged data stays, with nothing else.
+    Rc empty(std::uint32_t container) {
+        std::unique_ptr<ContainerStore::Container> held;
+        if (const Rc rc = store_.containers.take(catalogue_, container, held); rc.failed()) return rc;
+        if (const Rc rc = empty(*held); rc.failed()) return rc;
+        return store_.containers.remove(std::move(held));
+    }
+
+private:
+    Rc empty(const ContainerStore::Container& container) {
+        bool damaged = false;
+        PlacedVersion last;
+        for (std::vector<PlacedVersion> versions;;) {
+            if (threadStopRequested()) return rc::abortedByUser;
+            if (const Rc rc = versionsBehind(catalogue_, container.id, last, versions); rc.failed())
+                return rc;
+            if (versions.empty()) break;
+            if (const Rc rc = move(versions, last, damaged); rc.failed()) return rc;
+        }
+        if (damaged) return rc::crcMismatch;
+        return retell(container);
+    }
+
+    Rc move(const std::vector<PlacedVersion>& versions, PlacedVersion& last, bool& damaged) {
+        ContainerStore::Writer writer;
+        if (const Rc rc = store_.containers.borrow(catalogue_, writer); rc.failed()) return rc;
+        std::vector<std::pair<PlacedVersion, StoredStream>> moved;
+        std::uint64_t bytes = 0;
+        for (const PlacedVersion& version : versions) {
+            if (bytes > stepBytes) break;
+            last = version;
+            StoredStream to = writer.place();
+            if (version.stream.length != 0)
+                if (const Rc rc = copy(version.stream, writer, to); rc.failed()) {
+                    if (rc != rc::crcMismatch && rc != rc::ioFailure) return rc;
+                    damaged = true;  // it stays where the check can name it
+                    if (const Rc noted = catalogue_.noteDamage(version.id); noted.failed()) return noted;
+                    continue;
+                }
+            moved.emplace_back(version, to);
+            bytes += to.length;
+        }
+        if (moved.empty()) return {};
+        if (const Rc rc = writer.sync(); rc.failed()) return rc;
+        return changeObjects(catalogue_, policy_, &writer, [&](ObjectChanges& changes) {
+            FirstFailure failure;
+            for (const auto& [version, to] : moved)
+                failure.note(changes.moveStream(version.id, version.stream, to));
+            return failure.result();
+        });
+    }
+
+    Rc copy(const StoredStream& from, ContainerStore::Writer& writer, StoredStream& to) {
+        if (const Rc rc = reader_.open(store_.containers, from); rc.failed()) return rc;
+        writer.begin();
+        while (reader_.left() > 0) {
+            const std::span<std::uint8_t> piece = std::span(room_).first(
+                static_cast<std::size_t>(std::min<std::uint64_t>(reader_.left(), copySize)));
+            if (const Rc rc = reader_.read(piece); rc.failed()) return rc;
+            if (const Rc rc = writer.append(piece); rc.failed()) return rc;
+        }
+        to = writer.end();
+        return reader_.sound() ? rc::success : rc::crcMismatch;
+    }
+
+    // What the container has told of others goes on being told, as it is now.
+    Rc retell(const ContainerStore::Container& container) {
+        Retelling retelling(container.id);
+        for (DescriptionWalk walk(container.file, container.mark, container.kept); walk.next();) {
+            if (threadStopRequested()) return rc::abortedByUser;
+            if (const Rc rc = retelling.add(walk.facts()); rc.failed()) return rc;
+            if (retelling.size() < stepFacts) continue;
+            if (const Rc rc = tell(retelling); rc.failed()) return rc;
+        }
+        return tell(retelling, container.id);
+    }
+
+    Rc tell(Retelling& retelling, std::uint32_t gone = 0) {
+        ContainerStore::Writer writer;
+        if (const Rc rc = store_.containers.borrow(catalogue_, writer); rc.failed()) return rc;
+        return changeObjects(catalogue_, policy_, &writer, [&](ObjectChanges& changes) {
+            const Rc rc = retelling.tell(catalogue_, changes);
+            if (rc.failed() || gone == 0) return rc;
+            changes.description.rows(Told::containers, gone);
+            return catalogue_.sql().run("DELETE FROM containers WHERE id = ?", gone);
+        });
+    }
+
+    ObjectStore& store_;
+    ObjectCatalogue& catalogue_;
+    const PolicySet& policy_;
+    ContainerStore::Reader reader_;
+    std::vector<std::uint8_t> room_;
+};
+
+// --- Which one ---
+
+struct Worst {
+    std::uint32_t container = 0;
+    std::uint64_t size = 0;
+    std::uint64_t dead = 0;
+    bool empty = false;
+};
+
+// The container with the largest share of dead bytes; none when there is little to win.
+Rc findWorst(ObjectCatalogue& catalogue, const std::set<std::uint32_t>& passed, Worst& worst) {
+    worst = {};
+    std::uint64_t all = 0, dead = 0;
+    double worstShare = 0;
+    SqlRows rows = catalogue.sql().query(
+        "SELECT id, size, live, freed, told, toldOf, versions FROM containers WHERE size > 0");
+    while (rows.next()) {
+        const auto size = rows.number<std::uint64_t>(1), toldOf = rows.number<std::uint64_t>(5),
+                   versions = rows.number<std::uint64_t>(6);
+        const double told =
+            rows.number<double>(4) *
+            (versions >= toldOf ? 1.0 : static_cast<double>(versions) / static_cast<double>(toldOf));
+        const std::uint64_t used =
+            rows.number<std::uint64_t>(2) + rows.number<std::uint64_t>(3) + static_cast<std::uint64_t>(told);
+        const std::uint64_t its = size - std::min(size, used);
+        all += size - std::min(size, rows.number<std::uint64_t>(3));
+        dead += its;
+        const double share = static_cast<double>(its) / static_cast<double>(size);
+        if (share <= worstShare || its < worthFreeing || passed.contains(rows.number<std::uint32_t>(0)))
+            continue;
+        worstShare = share;
+        worst = {rows.number<std::uint32_t>(0), size, its, versions == 0};
+    }
+    if (dead * 20 <= all) worst = {};
+    return rows.result();
+}
+
+}  // namespace
+
+Rc reclaimSpace(ObjectStore& store, const PolicySet& policy) {
+    CataloguePool::Lease catalogue;
+    if (const Rc rc = store.catalogues.borrow(catalogue); rc.failed()) return rc;
+    Mover mover(store, *catalogue, policy);
+    std::set<std::uint32_t> freed, passed;  // passed: in use, or damaged
+    while (!threadStopRequested()) {
+        Worst worst;
+        if (const Rc rc = findWorst(*catalogue, passed, worst); rc.failed() || worst.container == 0)
+            return rc;
+        const bool inPlace = !worst.empty && freed.insert(worst.container).second;
+        const Rc rc =
+            inPlace ? freeGaps(store, *catalogue, worst.container, worst.size) : mover.empty(worst.container);
+        if (rc == rc::diskFull || rc == rc::abortedByUser) return rc;
+        if (rc.failed() && !inPlace) passed.insert(worst.container);
+    }
+    return rc::abortedByUser;
+}
+
+}  // namespace zar
