@@ -271,7 +271,7 @@ Rc psFileCheckPathCase(std::u16string_view base, std::u16string_view path, std::
 
 std::u16string psGetAccessibleTempName(std::u16string_view directory, std::u16string_view fileName,
                                        bool inUse) {
-    constexpr std::size_t longestName = 255;
+    constexpr std::size_t longestName = 255;  // bytes
     constexpr std::size_t numbersLength = 18;
     static std::atomic<std::uint32_t> calls{0};
 
@@ -281,7 +281,7 @@ std::u16string psGetAccessibleTempName(std::u16string_view directory, std::u16st
         const std::uint64_t milliseconds = (theClock().wall() - unixEpoch) / (stepsPerSecond / 1000);
         std::u16string name =
             formatText(u"%s.%lu.%lu.%.2x", marker, milliseconds / 1000, milliseconds % 1000, call);
-        if (fileName.size() + numbersLength + marker.size() < longestName)
+        if (toUtf8(fileName).size() + numbersLength + marker.size() < longestName)
             name.append(1, u'.').append(fileName);
         if (!psFileExists(std::u16string(directory).append(name))) return name;
         ZAR_TRACE(TR_GENERAL, "psGetAccessibleTempName(): File %s exists\n", name);

@@ -62,6 +62,11 @@ LogSettings schedLogSettings(const clientOptions& options) {
             .pruneFile = u"zarsched.pru"};
 }
 
+void NoticesToPeople::notice(std::u16string_view text) {
+    nlOutputMsg(Severity::W, std::u16string(text) + u"\n");
+    (void)errorLogWrite(text);
+}
+
 LogsMember::~LogsMember() {
     for (logFileObj* log : {&object_.error, &object_.schedule, &object_.audit}) closeLog(*log);
 }

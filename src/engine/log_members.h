@@ -17,10 +17,10 @@ public:
     Rc start(StartUp& startUp) override;
 };
 
-// What the platform layer has to tell goes to the error log.
-class NoticesToLog : public PlatformNotices {
+// What the platform layer has to tell is shown and goes to the error log.
+class NoticesToPeople : public PlatformNotices {
 public:
-    void notice(std::u16string_view text) override { (void)errorLogWrite(text); }
+    void notice(std::u16string_view text) override;
 };
 
 }  // namespace zar

@@ -47,7 +47,7 @@ constexpr MemberRow rows[] = {
     {Rank::threads,  make<Holds<thrdMgr>>},
     {Rank::logs,     make<PrescanMember>},
     {Rank::logs,     make<LogsMember>},
-    {Rank::logs,     make<Holds<NoticesToLog, PlatformNotices>>},
+    {Rank::logs,     make<Holds<NoticesToPeople, PlatformNotices>>},
     {Rank::rooms,    make<Holds<FsTypes>>},
     {Rank::rooms,    make<Holds<KeyRing>>},
     {Rank::rooms,    make<PasswordMember>},

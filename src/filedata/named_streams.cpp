@@ -74,6 +74,8 @@ private:
     std::size_t pieceDone_ = 0;
 
     FileHandle stream_;
+    std::u16string streamName_, firstLeftOut_;
+    std::uint32_t leftOut_ = 0;
     std::uint64_t dataLeft_ = 0;
 
     Expect expect_ = Expect::mainHeader;
@@ -223,7 +225,8 @@ Rc NamedStreams::makeStream(bool narrow) {
     if (name.empty()) return rc::streamDamaged;
     constexpr std::u16string_view notInNames(u"\0\\/:", 4);
     if (name.find_first_of(notInNames) != name.npos) return rc::streamNotCreated;
-    if (openStream(object_, name, GENERIC_WRITE, CREATE_ALWAYS, stream_).failed()) leaveOut();
+    streamName_ = std::move(name);
+    if (openStream(object_, streamName_, GENERIC_WRITE, CREATE_ALWAYS, stream_).failed()) leaveOut();
     expect_ = Expect::data;
     return dataLeft_ ? Rc() : endStream();
 }
@@ -232,28 +235,28 @@ Rc NamedStreams::endStream() {
     magicSeen_ = 0;
     expect_ = ++finished_ == count_ ? Expect::nothing : Expect::streamHeader;
     pieceSize_ = streamHeaderSize;
-    if (!stream_.isOpen()) return {};
-    const Rc rc = stream_.close();
-    if (rc != rc::accessDenied) return rc;
-    leaveOut();
+    if (stream_.isOpen() && stream_.close().failed()) leaveOut();
+    if (expect_ == Expect::nothing && leftOut_) nlPrintf(2629, object_.name, leftOut_, firstLeftOut_);
     return {};
 }
 
-// The file system may know no streams, or not this one from this user. The object comes back
-// without it.
+// The file system may know no streams, not this one from this user, or have no room for it. The
+// object comes back without it, and without half of it.
 void NamedStreams::leaveOut() {
     stream_ = FileHandle();
-    nlPrintf(2628, object_.name);
+    DWORD error = 0;
+    uc_DeleteFile(object_.nameNow() + u":" + streamName_, error);
+    if (leftOut_++ == 0) firstLeftOut_ = streamName_;
 }
 
 Rc NamedStreams::writeData(ByteView bytes) {
     warnOfMagic(bytes);
-    auto done = static_cast<DWORD>(bytes.size());
-    if (stream_.isOpen() &&
-        !WriteFile(stream_.get(), bytes.data(), static_cast<DWORD>(bytes.size()), &done, nullptr))
-        return TransWin32RC(GetLastError(), u"NTNamedStreamWrite(): WriteFile");
-    if (done != bytes.size()) return rc::diskFull;
-    dataLeft_ -= done;
+    const auto size = static_cast<DWORD>(bytes.size());
+    DWORD done = 0;
+    const bool written =
+        !stream_.isOpen() || (WriteFile(stream_.get(), bytes.data(), size, &done, nullptr) && done == size);
+    if (!written) leaveOut();
+    dataLeft_ -= size;
     return dataLeft_ ? Rc() : endStream();
 }
 

@@ -4,12 +4,15 @@
 
 #include <algorithm>
 
+#include "platform/error_texts.h"
 #include "platform/files.h"
+#include "platform/machine.h"
 #include "platform/named_streams.h"
 #include "platform/open_file.h"
 #include "platform/posix_security.h"
 #include "platform/reparse.h"
 #include "platform/streams.h"
+#include "platform/text.h"
 
 using namespace zar;
 
@@ -40,10 +43,12 @@ private:
     bool begin();
     bool take(std::span<const BYTE> bytes);
     bool finish(bool processSecurity);
+    void leaveOut();
     bool isCollected() const { return kind_ == BACKUP_SECURITY_DATA || kind_ == BACKUP_REPARSE_DATA; }
 
     std::shared_ptr<DiskFile> file_;
     std::shared_ptr<OpenFile> target_;  // where the data goes; none: nowhere
+    std::u16string stream_;             // its name, for a named one
     Step step_ = Step::header;
     std::vector<BYTE> collected_;
     std::vector<BYTE> protection_;
@@ -71,18 +76,28 @@ bool WriteContext::begin() {
     if (kind_ == BACKUP_DATA || kind_ == BACKUP_SPARSE_BLOCK) {
         if (file_->type() == S_IFREG) target_ = file_;
     } else if (kind_ == BACKUP_ALTERNATE_DATA) {
-        std::u16string name;
+        std::u16string& name = stream_;
+        name.clear();
         for (std::size_t at = 0; at + 1 < nameSize_; at += 2)
             name += static_cast<char16_t>(number(collected_, at, 2));
         if (name.starts_with(u':')) name.erase(0, 1);
         name.resize(std::min(name.find(u':'), name.size()));
         bool existed = false;
         target_ = openNamedStream(file_, name, CREATE_ALWAYS, true, existed);
-        // A file system without streams loses them; people were told.
-        if (!target_ && GetLastError() != ERROR_NOT_SUPPORTED) return false;
+        if (!target_) leaveOut();
     }
     collected_.clear();
     return true;
+}
+
+// The object comes back without a stream that can't be kept here, and without half of one.
+void WriteContext::leaveOut() {
+    const DWORD error = GetLastError();
+    target_ = nullptr;
+    (void)removeNamedStream(file_->object(), stream_);
+    if (Machine* machine = current<Machine>(); machine && error != ERROR_NOT_SUPPORTED)
+        machine->noticeOnce(toUtf16(file_->object().currentPath() + " comes back without its attribute \"") +
+                            stream_ + u"\": " + toUtf16(errorText(error)));
 }
 
 bool WriteContext::take(std::span<const BYTE> bytes) {
@@ -90,7 +105,11 @@ bool WriteContext::take(std::span<const BYTE> bytes) {
     if (isCollected()) collected_.insert(collected_.end(), bytes.begin(), bytes.end());
     if (!target_) return true;
     DWORD count = 0;
-    if (!target_->writeAt(bytes, count, &at_)) return false;
+    if (!target_->writeAt(bytes, count, &at_)) {
+        if (kind_ != BACKUP_ALTERNATE_DATA) return false;
+        leaveOut();
+        return true;
+    }
     at_ += count;
     return true;
 }
@@ -107,7 +126,7 @@ bool WriteContext::finish(bool processSecurity) {
     std::uint64_t position = 0;
     if (ends && !(target_->seek(static_cast<std::int64_t>(at_), FILE_BEGIN, position) && target_->cutHere()))
         return false;
-    if (target_ && kind_ == BACKUP_ALTERNATE_DATA) error = target_->lastClose();
+    if (target_ && kind_ == BACKUP_ALTERNATE_DATA && target_->lastClose()) leaveOut();
     // At once, so that nobody else reads the data; and again behind it, for a write takes
     // set-id bits away.
     const bool protects = kind_ == BACKUP_SECURITY_DATA || ends;

@@ -109,34 +109,54 @@ BOOL FindNextFileNameW(HANDLE handle, DWORD* length, WCHAR* linkName) {
 namespace zar {
 namespace {
 
-// Whether a path is the directory or lies in it; both without links.
-bool isWithin(std::string_view path, std::string_view directory) {
-    if (directory == "/") return true;
-    return path.starts_with(directory) && (path.size() == directory.size() || path[directory.size()] == '/');
+Descriptor openDirectory(const char* path, int from = AT_FDCWD) {
+    return Descriptor(openat(from, path, O_PATH | O_DIRECTORY | O_CLOEXEC));
+}
+
+// Whether a directory is the other one or lies in it, whatever names lead there.
+bool isWithin(Descriptor directory, const Descriptor& top) {
+    struct stat wanted, here, above;
+    if (fstat(top.number(), &wanted) != 0 || fstat(directory.number(), &here) != 0) return false;
+    const auto same = [](const struct stat& a, const struct stat& b) {
+        return a.st_dev == b.st_dev && a.st_ino == b.st_ino;
+    };
+    while (!same(here, wanted)) {
+        directory = openDirectory("..", directory.number());
+        if (!directory.open() || fstat(directory.number(), &above) != 0 || same(above, here)) return false;
+        here = above;
+    }
+    return true;
+}
+
+// The name of a path that lies below the directory; nothing for another one.
+std::u16string_view nameBelow(std::u16string_view base, std::u16string_view path) {
+    while (base.ends_with(u'\\')) base.remove_suffix(1);
+    const bool below = path.size() > base.size() + 1 && path.starts_with(base) && path[base.size()] == u'\\';
+    return below ? path.substr(base.size() + 1) : std::u16string_view();
 }
 
 }  // namespace
 
 bool staysBelow(std::u16string_view base, std::u16string_view path) {
-    const LinuxPath top(base), below(path);
-    if (top.error() || below.error()) return false;
-    const std::string_view directory = top.view() == "/" ? std::string_view() : top.view();
-    if (!below.view().starts_with(directory) || below.view().size() <= directory.size() ||
-        below.view()[directory.size()] != '/')
-        return false;
-    if (directory.empty()) return true;  // nothing leads out of the root
-
-    char real[PATH_MAX], found[PATH_MAX];
-    if (!realpath(top.c_str(), real)) return errno == ENOENT;  // nothing is there yet that could lead away
+    const LinuxPath top(base);
+    if (top.error()) return false;
+    const std::u16string_view name = nameBelow(base, path);
+    if (name.empty()) return false;
+    if (top.view() == "/") return true;  // nothing leads out of the root
+    const Descriptor directory = openDirectory(top.c_str());
+    if (!directory.open()) return errno == ENOENT;  // nothing is there yet that could lead away
     // Directories that are missing will be made; the deepest one that exists decides.
-    std::string parent(below.view());
-    while (true) {
-        parent.resize(parent.rfind('/'));
-        if (parent.size() <= directory.size()) return true;
-        if (realpath(parent.c_str(), found)) return isWithin(found, real);
+    const std::size_t baseEnd = path.size() - name.size();
+    for (std::size_t end = path.rfind(u'\\'); end >= baseEnd; end = path.rfind(u'\\', end - 1)) {
+        const LinuxPath parent(path.substr(0, end));
+        if (parent.error() == ERROR_PATH_NOT_FOUND) continue;
+        if (parent.error()) return false;
+        if (Descriptor found = openDirectory(parent.c_str()); found.open())
+            return isWithin(std::move(found), directory);
         struct stat link;
         if (errno != ENOENT || lstat(parent.c_str(), &link) == 0) return false;
     }
+    return true;
 }
 
 std::u16string followLinks(std::u16string_view path) {

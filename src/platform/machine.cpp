@@ -139,8 +139,7 @@ bool Machine::saveDrives() const {
 void Machine::noticeOnce(std::u16string_view text) {
     {
         const std::lock_guard lock(noticesMutex_);
-        if (std::find(notices_.begin(), notices_.end(), text) != notices_.end()) return;
-        notices_.emplace_back(text);
+        if (!notices_.emplace(text).second) return;
     }
     if (PlatformNotices* people = current<PlatformNotices>()) people->notice(text);
 }

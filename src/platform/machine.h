@@ -16,7 +16,7 @@
 #include <mutex>
 #include <string>
 #include <string_view>
-#include <vector>
+#include <unordered_set>
 
 #include "platform/current.h"
 #include "platform/path_map.h"
@@ -69,7 +69,7 @@ private:
     std::u16string computerName_;
     std::atomic<bool> caseSensitive_{true};
     std::mutex noticesMutex_;
-    std::vector<std::u16string> notices_;
+    std::unordered_set<std::u16string> notices_;
     std::unique_ptr<LinkIndex> links_;
     std::unique_ptr<MountMemory> mounts_;
 };

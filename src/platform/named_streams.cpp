@@ -10,10 +10,12 @@
 #include <cstdio>
 #include <utility>
 
+#include "platform/error_texts.h"
 #include "platform/extras.h"
 #include "platform/files.h"
 #include "platform/machine.h"
 #include "platform/path_map.h"
+#include "platform/text.h"
 
 namespace zar {
 namespace {
@@ -318,6 +320,13 @@ int readAttributeNames(const ObjectRef& object, std::string& names) {
     }
 }
 
+// What can't be read of an attribute must not keep the file itself from travelling.
+static void noticeUnreadable(const ObjectRef& object, const std::string& attribute, DWORD error) {
+    if (Machine* machine = current<Machine>())
+        machine->noticeOnce(toUtf16(object.currentPath() + " goes without its attribute \"" + attribute +
+                                    "\", which can't be read: " + std::string(errorText(error))));
+}
+
 DWORD listNamedStreams(const ObjectRef& object, std::vector<NamedStream>& streams) {
     streams.clear();
     std::string names;
@@ -332,17 +341,21 @@ DWORD listNamedStreams(const ObjectRef& object, std::vector<NamedStream>& stream
             if (!isStream(attribute)) continue;
             bool owned = false;
             struct stat facts = {};
-            // One whose bytes are lost is listed all the same: reading it then tells.
-            stat(storePath(largeFileOf(object, attribute, owned)).c_str(), &facts);
-            streams.push_back({streamOfAttribute(attribute), static_cast<std::uint64_t>(facts.st_size), {}});
+            // It may have been written by another user or on another machine.
+            if (stat(storePath(largeFileOf(object, attribute, owned)).c_str(), &facts) != 0)
+                noticeUnreadable(object, attribute, errorFromErrno(errno));
+            else
+                streams.push_back(
+                    {streamOfAttribute(attribute), static_cast<std::uint64_t>(facts.st_size), {}});
         } else if (isStream(name)) {
             if (!value) value = std::make_unique_for_overwrite<BYTE[]>(largestAttribute);
             const ssize_t size = object.attribute(name.c_str(), value.get(), largestAttribute);
-            if (size < 0 && errno == ENODATA) continue;
-            if (size < 0) return errorFromErrno(errno);
-            streams.push_back({streamOfAttribute(name),
-                               static_cast<std::uint64_t>(size),
-                               {value.get(), value.get() + size}});
+            if (size >= 0)
+                streams.push_back({streamOfAttribute(name),
+                                   static_cast<std::uint64_t>(size),
+                                   {value.get(), value.get() + size}});
+            else if (errno != ENODATA)
+                noticeUnreadable(object, name, errorFromErrno(errno));
         }
     }
     std::sort(streams.begin(), streams.end(), [](const auto& a, const auto& b) { return a.name < b.name; });
@@ -377,9 +390,7 @@ std::shared_ptr<OpenFile> openNamedStream(std::shared_ptr<DiskFile> file, std::u
     return error ? nullptr : stream;
 }
 
-DWORD removeNamedStream(const ObjectRef& object, std::u16string_view name) {
-    std::string attribute;
-    if (!attributeOfStream(name, attribute)) return ERROR_INVALID_NAME;
+static DWORD removeStreamAttribute(const ObjectRef& object, const std::string& attribute) {
     bool owned = false;
     const std::string stored = largeFileOf(object, attribute, owned);
     const std::string held = stored.empty() ? attribute : largeNameOf(attribute);
@@ -388,13 +399,24 @@ DWORD removeNamedStream(const ObjectRef& object, std::u16string_view name) {
     return 0;
 }
 
+DWORD removeNamedStream(const ObjectRef& object, std::u16string_view name) {
+    std::string attribute;
+    return attributeOfStream(name, attribute) ? removeStreamAttribute(object, attribute) : ERROR_INVALID_NAME;
+}
+
 DWORD removeNamedStreams(const ObjectRef& object) {
-    std::vector<NamedStream> streams;
-    DWORD error = listNamedStreams(object, streams);
-    for (const NamedStream& stream : streams) {
-        const DWORD failed = removeNamedStream(object, stream.name);
+    std::string names;
+    if (const int failed = readAttributeNames(object, names))
+        return failed == ENOTSUP ? 0 : errorFromErrno(failed);
+    DWORD error = 0;
+    for (std::string_view rest = names; !rest.empty();) {
+        std::string_view name = rest.substr(0, rest.find('\0'));
+        rest.remove_prefix(std::min(name.size() + 1, rest.size()));
+        if (name.starts_with(largeStreamAttribute)) name.remove_prefix(largeStreamAttribute.size());
+        if (!isStream(name)) continue;
+        const DWORD failed = removeStreamAttribute(object, std::string(name));
         // A security module may keep its label on the file.
-        if (failed && !error && !stream.name.starts_with(u"security.")) error = failed;
+        if (failed && !error && !isLabel(name)) error = failed;
     }
     return error;
 }
