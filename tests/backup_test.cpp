@@ -84,7 +84,8 @@ protected:
         QzcBackupController controller;
         controller.bacSetStatusOutput(&failures, {false, false});
         QzcBackupController::Run run;
-        run.session = session;
+        run.session = run.sharedSess = session;
+        run.consumersOwnSession = true;
         if (result.rc = controller.bacInit(run); result.rc.failed()) return result;
         if (result.rc = controller.bacRequestHandler(spec); result.rc.failed()) return result;
         controller.bacSetAllRequestsIn();
@@ -606,6 +607,26 @@ TEST_F(Backup, rebindsWhatBelongsToAnotherClassNow) {
     const Result result = backUp(u"C:\\data\\");
     EXPECT_GE(result.rebound, 2U);
     EXPECT_EQ(result.sent + result.updated, 0U);
+}
+
+class BackupWithClass : public Backup {
+protected:
+    BackupWithClass() : Backup("INCLUDE *.doc LONGER\n") {}
+};
+
+// The sessions that send know the classes by the numbers of the one that walks.
+TEST_F(BackupWithClass, bindsFilesOnce) {
+    StorageSettings settings = server.server().settings();
+    MgmtClass longer = settings.policy.classes.front();
+    longer.name = u"LONGER";
+    longer.number = 7;
+    settings.policy.classes.push_back(longer);
+    server.server().setSettings(settings);
+    session = newSession();
+    for (const char* name : {"data/a.doc", "data/b", "data/sub/c.doc"}) machine().write(name, "text");
+    EXPECT_EQ(backUp(u"C:\\data\\").sent, 5U);
+    const Result again = backUp(u"C:\\data\\");
+    EXPECT_EQ(again.sent + again.rebound + again.updated, 0U);
 }
 
 // Whole file spaces, with each of the ways to hold what the server has.

@@ -16,6 +16,7 @@
 #include <vector>
 
 #include "backup/consumer_context.h"
+#include "backup/object_source.h"
 #include "backup/producer_context.h"
 #include "backup/send_object.h"
 #include "backup/transaction_spec.h"
@@ -41,6 +42,8 @@ struct BackupKind {
     virtual Rc send(txnConCtx& ctx, txnSpec& spec);
     // One object's verb. Its data follows, where it has some.
     virtual Rc tellServer(const SendContext& context, TxnItem& item, const ObjectHeader& header);
+    // Where its data comes from. None: a file.
+    virtual std::unique_ptr<ObjectSource> sourceOf(const TxnItem&) { return nullptr; }
     // After the last transaction of a request without failures.
     virtual Rc complete(txnConCtx&, funcSpecInfo&) { return {}; }
     // People hear of its end as a request's.

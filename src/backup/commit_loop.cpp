@@ -80,10 +80,10 @@ public:
 private:
     // One server transaction.
     struct Round {
-        Round(txnConCtx& ctx, const txnSpec& spec)
+        Round(txnConCtx& ctx, const txnSpec& spec, BackupKind& kind)
             : transaction(*ctx.session),
               packing(packingRulesFor(*ctx.session, spec.compressAlways)),
-              readAhead(ctx.readers, ctx.tools, packing, spec.items) {}
+              readAhead(ctx.readers, ctx.tools, packing, kind, spec.items) {}
         Transaction transaction;
         const PackingRules packing;
         ReadAhead readAhead;
@@ -161,7 +161,7 @@ Rc CommitLoop::PrivFlush2() {
               spec_.byteTotal);
     while (open_ > 0) {
         const std::size_t before = open_;
-        Round round(ctx_, spec_);
+        Round round(ctx_, spec_, kind_);
         ctx_.confirm->startTransaction();
         ctx_.mountAsked = false;
         if (const Rc rc = PFtxnListLoop(round); isFailure(rc)) return rc;

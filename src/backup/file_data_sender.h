@@ -14,9 +14,10 @@ namespace zar {
 
 class FileDataSender {
 public:
-    FileDataSender(const SendContext& context, TxnItem& item, std::unique_ptr<ReadyData> ready)
-        : context_(context), item_(item), ready_(std::move(ready)) {}
+    FileDataSender(const SendContext& context, TxnItem& item, std::unique_ptr<ReadyData> ready);
 
+    // A file that is read at its turn may have changed since the walk.
+    bool readsFile() const { return !ready_ && !own_; }
     // Before the server hears of the object: one that can't be opened costs no transaction.
     Rc open();
     // The result is that of sdSendObj. Fills the byte counts of the item.
@@ -24,13 +25,14 @@ public:
 
 private:
     Rc sendNow();
-    Rc settleChange();
+    ObjectSource& source() { return own_ ? *own_ : file_; }
 
     const SendContext& context_;
     TxnItem& item_;
     std::unique_ptr<ReadyData> ready_;
     ToolBox::Lease tools_;
-    ObjectSource source_;
+    const std::unique_ptr<ObjectSource> own_;  // of a kind that does not send files
+    FileSource file_;
 };
 
 }  // namespace zar

@@ -1,5 +1,7 @@
 #include "backup/object_source.h"
 
+#include "backup/sent_attributes.h"
+#include "base/messages.h"
 #include "base/trace.h"
 #include "object/file_names.h"
 
@@ -16,7 +18,7 @@ bool mayChange(const TxnItem& item) {
 
 }  // namespace
 
-Rc ObjectSource::open(const TxnItem& item) {
+Rc FileSource::open(const TxnItem& item) {
     const OpenMode mode =
         item.serialization == Serialization::staticCopy ? OpenMode::readStatic : OpenMode::read;
     const Rc rc = fioOpen(item.fileSpec, &item.attrib, mode, file_);
@@ -24,9 +26,23 @@ Rc ObjectSource::open(const TxnItem& item) {
     return rc;
 }
 
-Rc ObjectSource::close(const TxnItem& item, bool& changed) {
+Rc FileSource::close(const TxnItem& item, bool& changed) {
     changed = mayChange(item) && fioChangedWhileRead(*file_);
     return fioClose(file_);
+}
+
+// A file that changed is sent again, with the attributes that it has now.
+Rc FileSource::settleChange(TxnItem& item) {
+    const fileSpec_t& spec = item.fileSpec;
+    const std::uint64_t sizeBefore = item.attrib.fileSize;
+    const Rc rc = rereadAttributes(spec, item.attrib);
+    if (rc == rc::notFound || rc == rc::pathNotFound) return rc::readFailed;
+    if (rc.failed()) return rc;
+    ZAR_TRACE(TR_GENERAL, "SendFileData: File has changed, returning RC_FILE_CHANGING for file: %s\n",
+              fmGetFullName(spec));
+    if (item.serialization == Serialization::sharedStatic && item.attrib.fileSize < sizeBefore)
+        (void)nlMsgTextLog(1829, fmGetRealFullName(spec));
+    return rc::fileChanging;
 }
 
 }  // namespace zar

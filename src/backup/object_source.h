@@ -1,5 +1,12 @@
-// Where the bytes of an object that is sent come from: its data stream, and afterwards the
-// answer to whether it is still what its attributes say.
+// Where the bytes of an object that is sent come from: a file, and whatever else a kind of backup
+// names in BackupKind::sourceOf.
+//
+//     rc = source.open(item);                   nothing has been told to the server yet
+//     rc = source.read(room, count, marker);    until rc::finished, without bytes
+//     rc = source.close(item, changed);         it is still what its attributes say, or changed
+//     rc = source.settleChange(item);           its attributes are those of today
+//
+// The bytes are compressed and enciphered behind it.
 #pragma once
 
 #include <cstddef>
@@ -14,13 +21,24 @@ namespace zar {
 
 class ObjectSource {
 public:
-    Rc open(const TxnItem& item);
-    // As fioRead.
-    Rc read(std::span<std::uint8_t> room, std::size_t& count, sendMarkerState& marker) {
+    virtual ~ObjectSource() = default;
+
+    virtual Rc open(const TxnItem& item) = 0;
+    // Files say in `marker` where their second part begins. Others may leave it alone.
+    virtual Rc read(std::span<std::uint8_t> room, std::size_t& count, sendMarkerState& marker) = 0;
+    virtual Rc close(const TxnItem& item, bool& changed) = 0;
+    // rc::fileChanging: the object is sent again, as often as its copy group lets it.
+    virtual Rc settleChange(TxnItem&) { return rc::fileChanging; }
+};
+
+class FileSource final : public ObjectSource {
+public:
+    Rc open(const TxnItem& item) override;
+    Rc read(std::span<std::uint8_t> room, std::size_t& count, sendMarkerState& marker) override {
         return fioRead(*file_, room, count, &marker);
     }
-    // After the last read. It tells whether the object changed since its attributes were read.
-    Rc close(const TxnItem& item, bool& changed);
+    Rc close(const TxnItem& item, bool& changed) override;
+    Rc settleChange(TxnItem& item) override;
 
 private:
     fioHandlePtr file_;

@@ -6,7 +6,7 @@
 #include <new>
 #include <utility>
 
-#include "backup/object_source.h"
+#include "backup/backup_kind.h"
 #include "filedata/object_access.h"
 
 namespace zar {
@@ -27,7 +27,7 @@ std::unique_ptr<ReadyData> ReadyData::of(const TxnItem& item, const PackingRules
                                          PackingTools& tools) {
     constexpr std::size_t description = 2048;  // what most objects have besides their data
     const std::size_t read = item.attrib.fileSize + description;
-    ObjectSource source;
+    FileSource source;
     if (source.open(item).failed()) return nullptr;
     std::unique_ptr<ReadyData> data(new ReadyData(rules.verbCapacity, read + read / 2));  // it may grow
     StreamPacker packer(rules, tools, item, source, *data);
@@ -78,8 +78,9 @@ Rc ReadyData::sendBy(DataVerbs& verbs) const {
 
 // --- Who reads what, and when ---
 
-ReadAhead::ReadAhead(Crew& crew, ToolBox& tools, const PackingRules& rules, std::span<const TxnItem> items)
-    : crew_(crew), tools_(tools), rules_(rules), items_(items) {}
+ReadAhead::ReadAhead(Crew& crew, ToolBox& tools, const PackingRules& rules, BackupKind& kind,
+                     std::span<const TxnItem> items)
+    : crew_(crew), tools_(tools), rules_(rules), kind_(kind), items_(items) {}
 
 ReadAhead::~ReadAhead() {
     stopped_ = true;
@@ -107,7 +108,7 @@ bool ReadAhead::isReadAhead(const TxnItem& item) const {
     using enum AddCode;
     const bool ofKind = item.kind == backupFile || item.kind == backupDirectory || item.kind == backupLink;
     return ofKind && item.state.isOpen() && item.attrib.fileSize <= largestFile &&
-           item.attrib.dep.hardLinksHash == 0 && fioCalcStreamSize(item.attrib) > 0;
+           item.attrib.dep.hardLinksHash == 0 && fioCalcStreamSize(item.attrib) > 0 && !kind_.sourceOf(item);
 }
 
 // Keeps the crew busy with the files from `index` on.

@@ -22,6 +22,8 @@
 
 namespace zar {
 
+struct BackupKind;
+
 // The data verbs of an object that did not change while it was read.
 class ReadyData final : private DataVerbs {
 public:
@@ -56,7 +58,8 @@ private:
 class ReadAhead {
 public:
     // Rules and items stay as they are until the end of this object.
-    ReadAhead(Crew& crew, ToolBox& tools, const PackingRules& rules, std::span<const TxnItem> items);
+    ReadAhead(Crew& crew, ToolBox& tools, const PackingRules& rules, BackupKind& kind,
+              std::span<const TxnItem> items);
     ~ReadAhead();
     ReadAhead(const ReadAhead&) = delete;
     ReadAhead& operator=(const ReadAhead&) = delete;
@@ -81,6 +84,7 @@ private:
     Crew& crew_;
     ToolBox& tools_;
     const PackingRules& rules_;
+    BackupKind& kind_;
     const std::span<const TxnItem> items_;
     std::atomic<bool> stopped_{false};
     std::size_t next_ = 0;          // nothing from here on was begun

@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "backup/backup_kind.h"
 #include "filedata/test_trees.h"
 
 namespace zar {
@@ -69,7 +70,7 @@ TEST_F(ReadAheadTest, givesTheVerbsThatEachFileWouldBeSentIn) {
         if (i % 4 == 0) items.back().encryption = {EncrAlg::aes128, true, {}};
     }
     std::size_t readBefore = 0;
-    ReadAhead ahead(crew_, tools_, rules_, items);
+    ReadAhead ahead(crew_, tools_, rules_, *kindOf(RequestType::incremental), items);
     for (std::size_t i = 0; i < items.size(); i += i % 7 == 0 ? 3 : 1) {
         const std::unique_ptr<ReadyData> ready = ahead.take(items[i]);
         if (!ready) continue;
@@ -78,7 +79,7 @@ TEST_F(ReadAheadTest, givesTheVerbsThatEachFileWouldBeSentIn) {
         ASSERT_EQ(ready->sendBy(before), rc::success);
 
         PackingTools tools;
-        ObjectSource source;
+        FileSource source;
         ASSERT_EQ(source.open(items[i]), rc::success);
         StreamPacker packer(rules_, tools, items[i], source, now);
         ASSERT_EQ(packer.pack(), rc::success);

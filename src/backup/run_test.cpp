@@ -313,6 +313,30 @@ TEST_F(BackupRun, triesAgainByTheSameSenderAndMakesTheGroupWhole) {
     EXPECT_EQ(assigned, (std::vector<std::uint64_t>{99, 99}));
 }
 
+// Who sends a kind's transaction sends it again, too, and its group is complete in the end.
+TEST_F(BackupRun, triesAgainByTheSameSender) {
+    struct Grouped : Objects {
+        Grouped() : Objects(1) {
+            between = [](baProducerCtx& ctx) { ctx.list.tlAddQueuedId(7, 5); };
+        }
+        Rc send(txnConCtx& ctx, txnSpec& spec) override {
+            return ++tries == 1 ? rc::newSessionWanted : BackupKind::send(ctx, spec);
+        }
+        std::atomic<int> tries{0};
+    } objects;
+    std::vector<std::uint64_t> members;
+    server.peer.on<verb::GroupHandler>([&](TestPeer::Client&, const ReceivedVerb& received) {
+        verb::GroupHandler group;
+        const Rc rc = received.read(group);
+        for (std::size_t i = 0; i < group.objList.size(); ++i) members.push_back(group.objList[i]);
+        return rc;
+    });
+    EXPECT_EQ(run(objects, 1, settings()), Rc());
+    EXPECT_EQ(objects.tries, 2);
+    EXPECT_EQ(server.committed.size(), 1U);
+    EXPECT_EQ(members, std::vector<std::uint64_t>{7});
+}
+
 struct Stopper : QzcStatusOutput {
     std::atomic<bool> stop{false};
     Rc ccOutputProgress(const QzcStatusBlock&) override { return stop ? rc::abortedByUser : rc::proceed; }

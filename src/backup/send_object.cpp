@@ -85,16 +85,18 @@ Rc sdSendObj(const SendContext& context, TxnItem& item, std::unique_ptr<ReadyDat
     using Verb = AddCodeRow::Verb;
     const AddCodeRow& row = rowOf(item.kind);
     const bool describes = row.hasData || row.verb == Verb::backUpd || row.verb == Verb::archUpd;
-    if (!ready && row.hasData)
-        if (const Rc rc = refreshAttributes(item); rc.failed()) return rc;
+    std::optional<FileDataSender> data;
+    if (row.hasData) {
+        data.emplace(context, item, std::move(ready));
+        if (data->readsFile())
+            if (const Rc rc = refreshAttributes(item); rc.failed()) return rc;
+    }
     if (describes) markAttributes(item);
 
     fileSpec_t names = item.fileSpec;
     ObjectHeader header{.names = names, .type = objTypeOf(item)};
-    std::optional<FileDataSender> data;
     if (row.hasData) {
         header.sizeEstimate = sizeEstimateOf(item);
-        data.emplace(context, item, std::move(ready));
         const Rc opened = header.sizeEstimate != 0 ? data->open() : Rc();
         if (isGoneDirectory(opened, item)) {
             leaveOutStreams(item.attrib.dep);

@@ -28,8 +28,8 @@ Rc StreamPacker::pack() {
 
 // True when what was read last begins a part.
 bool StreamPacker::partBegins() {
-    if (!marker_.markerProtocol) return !std::exchange(begun_, true);
-    return marker_.metadataMarker || marker_.dataMarker;
+    const bool isFirst = !std::exchange(begun_, true);
+    return isFirst || (marker_.markerProtocol && (marker_.metadataMarker || marker_.dataMarker));
 }
 
 void StreamPacker::putHeader(std::span<std::uint8_t> room) const {
@@ -52,7 +52,8 @@ Rc StreamPacker::packPlain() {
         std::span<std::uint8_t> room;
         if (const Rc rc = verbs_.getRoom(room); rc.failed()) return rc;
         // Only a read tells that a part begins; the header stands in front of its bytes.
-        const bool mayBegin = marker_.markerProtocol ? marker_.part != sendMarkerState::Part::data : !begun_;
+        const bool mayBegin =
+            !begun_ || (marker_.markerProtocol && marker_.part == sendMarkerState::Part::metadata);
         const std::size_t reserved = mayBegin ? headerSize : 0;
         std::size_t count = 0;
         const Rc rc = read(room.subspan(reserved), count);

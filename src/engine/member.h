@@ -11,6 +11,9 @@
 
 namespace zar {
 
+struct BackupKinds;
+struct RestoreKinds;
+
 // What the members share while they start.
 struct StartUp {
     const EngineSettings& settings;
@@ -35,6 +38,14 @@ protected:
 
 private:
     Present<Interface> present_{object_};
+};
+
+// A room that has kinds of backup or restore, or steps in them. It gives a class with
+// `void join(BackupKinds&, RestoreKinds&)`, whose object keeps them until the engine's end.
+template <class Kinds>
+class Joins : public Holds<Kinds> {
+public:
+    Joins() { this->object_.join(*current<BackupKinds>(), *current<RestoreKinds>()); }
 };
 
 // When a member starts. Those of one rank start in the order of the list.

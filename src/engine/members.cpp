@@ -1,6 +1,7 @@
 // Everything that the engine starts and stops. A room that keeps something for the
 // process adds a line: Holds<T> for an object, Holds<T, Interface> for an answer to a
-// lower room's interface, or a member of its own where starting can fail.
+// lower room's interface, Joins<T> for kinds of backup and restore below those of files, or a
+// member of its own where starting can fail.
 #include "backup/backup_kind.h"
 #include "base/memory_pool.h"
 #include "base/national_formats.h"
