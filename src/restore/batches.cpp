@@ -73,8 +73,8 @@ Rc ListRun::run() {
 
 Rc ListRun::restoreAll() {
     while (next_.take()) {
-        for (const restListEntry* entry : next_.undecodable())
-            if (const Rc rc = tellFailed(*entry, rc::attributesUndecodable); rc.failed()) return rc;
+        for (const NextBatch::Refused& refused : next_.refused())
+            if (const Rc rc = tellFailed(*refused.entry, refused.why); rc.failed()) return rc;
         const Batch& batch = next_.batch();
         if (const Rc rc = batch.size() > 1 ? rpRestoreBatch(batch) : oneByOne(batch); rc.failed()) return rc;
     }

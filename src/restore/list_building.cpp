@@ -1,6 +1,7 @@
 #include "restore/list_building.h"
 
 #include <algorithm>
+#include <optional>
 #include <utility>
 
 #include "base/trace.h"
@@ -53,6 +54,7 @@ private:
     bool staysAsItIs(const BackupObject& object, Rc& told);
     Rc tellSkipped(const BackupObject& object, const attrib_t& local);
     Rc tellFailed(const BackupObject& object, Rc why);
+    Rc tellRequestFailed(Rc why);
     void fillNews(const BackupObject& object);
     void rpCheckRestoreExclude(BackupObject& object);
     Rc add(const BackupObject& object);
@@ -70,7 +72,9 @@ private:
     const std::shared_ptr<const ieListAnchor> statements_;
     const bool useTree_;
     DirTree tree_;
-    RestoredName destination_;  // of the answer at hand
+    RestoredName destination_;         // of the answer at hand
+    bool passesDirectories_ = false;   // those that objects need, whatever their dates
+    std::optional<bool> allExcluded_;  // that were asked for; none: there was nothing to decide
 };
 
 Rc ListBuilder::build() {
@@ -89,12 +93,14 @@ Rc ListBuilder::build() {
             return rc;
     }
     if (!spec_.bringsObjects) return spec_.objectsAdded ? rc::success : first;
+    if (allExcluded_ == true)
+        if (const Rc told = tellRequestFailed(rc::excludedFromBackup); told.failed()) return told;
 
     if (spec_.dirPathEntries && !spec_.filesOnly && (!spec_.sysObjFlagB || !source.hl.empty()))
         if (const Rc rc = rpRestoreDirPath(); rc.failed()) return rc;
     if (useTree_ && !spec_.objectsAdded && source.ll == u"\\*" && !source.hl.empty())
         if (const Rc rc = findEmptyFolder(); rc.failed()) return rc;
-    if (useTree_ ? spec_.objectsAdded : !source.hl.empty())
+    if (spec_.objectsAdded && (useTree_ || !source.hl.empty()))
         if (const Rc rc = useTree_ ? AddRemainingDirs() : GetTopLevelDir2Restore(); rc.failed()) return rc;
     return source.fileListEntry ? first : rc::success;
 }
@@ -138,12 +144,8 @@ Rc ListBuilder::ask(const Query& query, bool useTree) {
         unreadable);
     if (rc.failed()) return rc;
     // Nobody knows their names: the request they belong to is named for them.
-    for (; unreadable > 0; --unreadable) {
-        BackupObject object;
-        object.hl = spec_.srcFileSpec.hl.str();
-        object.ll = spec_.srcFileSpec.ll.str();
-        if (const Rc told = tellFailed(object, rc::attributesUndecodable); told.failed()) return told;
-    }
+    for (; unreadable > 0; --unreadable)
+        if (const Rc told = tellRequestFailed(rc::attributesUndecodable); told.failed()) return told;
     return {};
 }
 
@@ -155,7 +157,7 @@ Rc ListBuilder::takeAnswer(BackupObject& object, bool useTree) {
 
 // Decides about one object. 0 to go on.
 Rc ListBuilder::take(BackupObject& object, bool useTree) {
-    if (!isInWindow(object)) return {};
+    if (!passesDirectories_ && !isInWindow(object)) return {};
     if (statements_ && statements_->restoreExcludes) rpCheckRestoreExclude(object);
 
     const Rc named = rpBuildOneFile(spec_, object.hl, object.ll, destination_);
@@ -218,6 +220,13 @@ Rc ListBuilder::tellFailed(const BackupObject& object, Rc why) {
     return told;
 }
 
+Rc ListBuilder::tellRequestFailed(Rc why) {
+    BackupObject object;
+    object.hl = spec_.srcFileSpec.hl.str();
+    object.ll = spec_.srcFileSpec.ll.str();
+    return tellFailed(object, why);
+}
+
 // The decision goes into the object's flags: none left means excluded.
 void ListBuilder::rpCheckRestoreExclude(BackupObject& object) {
     fileSpec_t named = spec_.srcFileSpec;
@@ -226,9 +235,10 @@ void ListBuilder::rpCheckRestoreExclude(BackupObject& object) {
     std::u16string name = fmGetRealFullName(named);
     if (LocalName local; psGetNonUncName(name, local).ok()) name = std::move(local.path);
     const MatchCase rule = NameOrder(named).isCaseSensitive() ? MatchCase::exact : MatchCase::ignore;
+    const bool excluded = mxMatchOptionList(*statements_, name, IeKind::restore, rule) == IeMode::exclude;
     object.attrib.flags &= ~attribFlag::decision;
-    if (mxMatchOptionList(*statements_, name, IeKind::restore, rule) != IeMode::exclude)
-        object.attrib.flags |= includedForRestore;
+    if (!excluded) object.attrib.flags |= includedForRestore;
+    if (!passesDirectories_) allExcluded_ = excluded && allExcluded_.value_or(true);
 }
 
 Rc ListBuilder::add(const BackupObject& object) {
@@ -265,7 +275,10 @@ Rc ListBuilder::addDirectory(std::u16string_view hl, std::u16string_view ll, Exi
         fioCheckFileAccess(destinationSpec(spec_, destination_.hl, destination_.ll)) != rc::notFound)
         return {};
     ZAR_TRACE(TR_RESTORE, "GetTopLevelDir2Restore(): issuing backup query for %s%s\n", hl, ll);
-    return nothingFoundIsFine(ask({hl, ll, ObjType::directory}, false));
+    passesDirectories_ = true;
+    const Rc rc = ask({hl, ll, ObjType::directory}, false);
+    passesDirectories_ = false;
+    return nothingFoundIsFine(rc);
 }
 
 // Those along the source's path, the nearest first, as far as the request reaches.

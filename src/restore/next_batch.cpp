@@ -19,7 +19,7 @@ bool NextBatch::take() {
     noteDirectories();
     restObj_.notifyInfo.attrib = nullptr;
     batch_.clear();
-    undecodable_.clear();
+    refused_.clear();
     for (; at_ < list_.count() && batch_.size() < most; ++at_) {
         if (list_.isIgnored(at_)) continue;
         restListEntry& entry = taken_.emplace_back(list_.entry(at_), at_).entry;
@@ -28,8 +28,8 @@ bool NextBatch::take() {
             taken_.pop_back();
             continue;
         }
-        if (isUndecodable(entry)) {
-            undecodable_.push_back(&entry);
+        if (const Rc why = check(entry); why.failed()) {
+            refused_.push_back({&entry, why});
             continue;
         }
         bytes += entry.attrib.fileSize;
@@ -43,8 +43,11 @@ bool NextBatch::take() {
     return !taken_.empty();
 }
 
-bool NextBatch::isUndecodable(const restListEntry& entry) const {
-    return fioIsDepAttribUnusable(entry.attrib) || (entry.attrib.flags & attribFlag::unknownFormat);
+Rc NextBatch::check(const restListEntry& entry) {
+    if (entry.placeTaken) return rc::alreadyExists;
+    const bool undecodable =
+        fioIsDepAttribUnusable(entry.attrib) || (entry.attrib.flags & attribFlag::unknownFormat);
+    return undecodable ? rc::attributesUndecodable : rc::success;
 }
 
 // A local file that somebody must be asked about, or that stays.

@@ -22,8 +22,12 @@ public:
     // False at the end of the list. The entries of the batch before go.
     bool take();
     const std::vector<restListEntry*>& batch() const { return batch_; }
-    // Met on the way, and nothing that could be restored: nobody knows their attributes.
-    const std::vector<const restListEntry*>& undecodable() const { return undecodable_; }
+    // Met on the way, and nothing that the server could be asked for.
+    struct Refused {
+        const restListEntry* entry;
+        Rc why;
+    };
+    const std::vector<Refused>& refused() const { return refused_; }
 
     // Of the whole list: something was wanted, if only to find it excluded.
     bool triedAny() const { return triedAny_; }
@@ -31,7 +35,7 @@ public:
     const std::vector<std::size_t>& directories();
 
 private:
-    bool isUndecodable(const restListEntry& entry) const;
+    static Rc check(const restListEntry& entry);
     bool isInTheWay(const restListEntry& entry);
     void noteDirectories();
 
@@ -44,7 +48,7 @@ private:
     };
     std::deque<Taken> taken_;  // what the batch points to
     std::vector<restListEntry*> batch_;
-    std::vector<const restListEntry*> undecodable_;
+    std::vector<Refused> refused_;
     std::vector<std::size_t> directories_;
     bool triedAny_ = false;
     std::unordered_map<const char16_t*, bool> wasEmpty_;  // by the list's one copy of a path

@@ -1,7 +1,9 @@
 #include "restore/restore_list.h"
 
 #include <algorithm>
+#include <array>
 #include <new>
+#include <set>
 #include <span>
 
 #include "base/trace.h"
@@ -13,6 +15,13 @@ namespace {
 
 using Object = RestoreList::Object;
 using Objects = std::span<Object*>;
+using Place = std::array<std::u16string_view, 3>;
+
+Place placeOf(const Object& object) {
+    const RestoreList::Directory& directory = *object.directory;
+    return {directory.destFs, directory.destHl,
+            object.destLl ? std::u16string_view(object.destLl) : object.ll};
+}
 
 // The newest version of a name comes first. Spellings that differ are different objects where
 // the file space says so; there their versions must not mix.
@@ -25,7 +34,9 @@ public:
         // The list keeps one copy of each directory name.
         const std::u16string_view hlA = a.directory->hl, hlB = b.directory->hl;
         const int directories = hlA.data() == hlB.data() ? 0 : order_.compare(hlA, hlB);
-        return directories ? directories : order_.compare(a.ll, b.ll);
+        if (directories) return directories;
+        const int objects = order_.compare(a.ll, b.ll);
+        return objects || a.directory->spec == b.directory->spec ? objects : destinations(a, b);
     }
     bool operator()(const Object* a, const Object* b) const {
         const int order = names(*a, *b);
@@ -33,6 +44,11 @@ public:
     }
 
 private:
+    // Two requests may want one object at two places.
+    static int destinations(const Object& a, const Object& b) {
+        return placeOf(a) == placeOf(b) ? 0 : placeOf(a) < placeOf(b) ? -1 : 1;
+    }
+
     const NameOrder& order_;
 };
 
@@ -42,7 +58,7 @@ bool hasOrder(const Object& entry) {
 
 // As the server reads its volumes. Directories without a place there come before all others.
 void SortRestList(Objects entries) {
-    std::ranges::sort(entries, [](const Object* a, const Object* b) {
+    std::ranges::stable_sort(entries, [](const Object* a, const Object* b) {
         if (a->restoreOrder != b->restoreOrder) return a->restoreOrder < b->restoreOrder;
         return !hasOrder(*a) && a->isDirectory && !b->isDirectory;
     });
@@ -55,7 +71,7 @@ void MakeUnique(Objects entries, const ByName& order, bool directoriesOnly) {
     for (Object* entry : entries) {
         if (previous && order.names(*previous, *entry) != 0) kept = nullptr;
         previous = entry;
-        if (kept && (!directoriesOnly || entry->isDirectory))
+        if (kept && (!directoriesOnly || entry->isDirectory || entry->versId == kept->versId))
             entry->ignore = true;
         else if (!kept && !entry->ignore)
             kept = entry;
@@ -168,6 +184,7 @@ restListEntry RestoreList::entry(std::size_t place) const {
     entry.mountWait = object.mountWait;
     entry.hasDestination = directory.hasDestination;
     entry.ignore = object.ignore;
+    entry.placeTaken = object.placeTaken;
     return entry;
 }
 
@@ -176,11 +193,15 @@ void RestoreList::order(const Order& how) {
     const NameOrder names(objects_.front()->directory->spec->srcFileSpec);
     const ByName byName(names);
     const Objects objects(objects_);
-    if (how.latest || how.retrieve) {
+    const restoreSpec* const first = directories_.front().spec;
+    const bool overlap =
+        std::ranges::any_of(directories_, [first](const Directory& each) { return each.spec != first; });
+    if (how.latest || how.retrieve || overlap) {
         std::ranges::sort(objects, byName);  // rpSortUnique
         if (!how.latest || !how.keepDuplicates) MakeUnique(objects, byName, !how.latest);
         traceList("rpSortUnique", objects);
     }
+    if (first->destFileSpec && (overlap || first->preservePath == PreservePath::none)) findTakenPlaces();
     if (how.systemObjects) {
         SysObjSortRestList(objects);
     } else {
@@ -189,6 +210,13 @@ void RestoreList::order(const Order& how) {
     }
     if (!how.keepDuplicates) MakeUnique(objects, byName, true);
     traceList("SortRestList", objects);
+}
+
+// Of several files for one place the first that was asked for gets it.
+void RestoreList::findTakenPlaces() {
+    std::set<Place> places;
+    for (Object& object : stored_)
+        if (!object.ignore && !object.isDirectory) object.placeTaken = !places.insert(placeOf(object)).second;
 }
 
 void RestoreList::clear() {

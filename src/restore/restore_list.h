@@ -44,6 +44,7 @@ struct restListEntry {
     bool active = false;
     bool mountWait = false;       // the server is to wait for a volume to be mounted
     bool hasDestination = false;  // another place than its own
+    bool placeTaken = false;      // by another object of the list
 
     // Nothing (more) is to be done: a duplicate, restored, skipped, or reported as failed.
     bool ignore = false;
@@ -66,7 +67,8 @@ public:
     bool isIgnored(std::size_t place) const { return objects_[place]->ignore; }
     restListEntry entry(std::size_t place) const;
 
-    // Marks older versions and doubles, and sorts. `latest`: of each name the newest version only.
+    // Marks older versions, doubles and objects without a place of their own, and sorts. `latest`: of each
+    // name the newest version only.
     struct Order {
         bool latest = false;
         bool retrieve = false;
@@ -110,6 +112,7 @@ public:
         dsDate insDate;
         ObjType objType;
         bool isDirectory, active, mountWait, ignore;
+        bool placeTaken = false;
     };
 
 private:
@@ -118,6 +121,7 @@ private:
         htTable table{&pool};  // file spaces and directories, which repeat
     };
     const Directory& directoryOf(const restListEntry& entry);
+    void findTakenPlaces();
     std::u16string_view own(std::u16string_view text);
 
     std::unique_ptr<Texts> texts_;

@@ -18,18 +18,21 @@ struct Object {
     int year = 2020;
     std::uint32_t order = 0;
     bool directory = false;
+    const char16_t* destHl = u"";
 };
 
 class RestoreLists : public testing::Test {
 protected:
     RestoreLists() { spec.srcFileSpec.space.edit().bIsFSCaseSensitive = true; }
 
-    void add(const Object& object) {
+    void add(const Object& object) { add(object, spec); }
+    void add(const Object& object, restoreSpec& request) {
         restListEntry entry;
-        entry.spec = &spec;
+        entry.spec = &request;
         entry.fsID = 1;
         entry.hl = object.hl;
         entry.ll = entry.destLl = object.ll;
+        entry.destHl = object.destHl;
         entry.insDate = dsDate(static_cast<std::uint16_t>(object.year), 1, 1);
         entry.restoreOrder[4] = object.order;
         entry.attrib.type = object.directory ? objectType::directory : objectType::file;
@@ -71,6 +74,20 @@ TEST_F(RestoreLists, followsTheServersOrderWithDirectoriesInFront) {
     add({u"\\a", u"\\b", 2020, 0, true});
     add({u"\\a", u"\\b", 2020, 0, true});  // two queries have brought it
     EXPECT_EQ(order({}), "\\a 2020 \\a\\b 2020 \\a\\b\\c 2020 \\a\\other 2020 \\a\\file 2020 ");
+}
+
+TEST_F(RestoreLists, bringsObjectsOnceToEachPlaceThatWasAskedFor) {
+    restoreSpec other = spec;
+    spec.destFileSpec = other.destFileSpec = spec.srcFileSpec;
+    add({.hl = u"\\a\\b", .ll = u"\\f", .destHl = u"\\a\\b"});
+    add({.hl = u"\\a\\b", .ll = u"\\g", .destHl = u"\\a\\b"});
+    add({.hl = u"\\a\\b", .ll = u"\\f", .destHl = u"\\a\\b"}, other);  // it is on its way there
+    add({.hl = u"\\a\\b", .ll = u"\\g", .destHl = u"\\b"}, other);
+    add({.hl = u"\\c", .ll = u"\\f", .destHl = u"\\a\\b"}, other);  // another one, for the same place
+    EXPECT_EQ(order({}), "\\a\\b\\f 2020 \\a\\b\\g 2020 \\a\\b\\g 2020 \\c\\f 2020 ");
+    int taken = 0;
+    for (std::size_t i = 0; i < list.count(); ++i) taken += list.entry(i).placeTaken;
+    EXPECT_EQ(taken, 1);
 }
 
 TEST_F(RestoreLists, takesNothingWhileItIsInUse) {

@@ -409,8 +409,8 @@ Rc RestoreNewsHandler::failed(Id id) {
         ++counters_.objectsInspected;
         if (counts) ++counters_.objectsFailed;
     }
-    const bool concernsPlace =
-        code == rc::notFound || code == rc::notDirectory || code == rc::directoryNotMade;
+    const bool concernsPlace = code == rc::notFound || code == rc::alreadyExists ||
+                               code == rc::notDirectory || code == rc::directoryNotMade;
     const bool byDestination = !whole || concernsPlace || code == 122 || code == 287 || code == 150;
     const ObjectNames& names =
         byDestination && !info_.destination.ll.empty() ? info_.destination : info_.source;
