@@ -73,10 +73,10 @@ Rc run(Client& client, Console& console, const CommandLine& line, bool selective
         return rc::invalidParameter;
     }
 
-    RunOutput output(console);
+    RunOutput output(console, client.store());
     const StopAtInterrupt interrupt([&] { output.stop(); });
     QzcBackupController controller;
-    controller.bacSetStatusOutput(&output, {});
+    controller.bacSetStatusOutput(&output, {.console = wantedDetail() == Detail::verbose});
     const RunKind kind = selective ? RunKind::selective : RunKind::incremental;
     QzcBackupController::Run run;
     run.session = session;

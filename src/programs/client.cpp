@@ -2,6 +2,7 @@
 
 #include "base/environment.h"
 #include "options/node_name.h"
+#include "platform/text.h"
 #include "programs/shown_names.h"
 #include "session/password_utilities.h"
 #include "session/session_check.h"
@@ -53,8 +54,21 @@ Rc Client::start(const CommandLine& line, std::vector<std::string> arguments) {
     return rc;
 }
 
+namespace {
+
+std::u16string ownStorage() {
+    return current<Environment>()->zarDir.value_or(u"") + u"\\storage";
+}
+
+}  // namespace
+
+std::string Client::store() const {
+    return server_ ? "in " + shownPath(ownStorage())
+                   : "on " + toUtf8(optGetCurrentOptions()->tcpServerAddress);
+}
+
 Rc Client::startOwnServer() {
-    server_.emplace(current<Environment>()->zarDir.value_or(u"") + u"\\storage");
+    server_.emplace(ownStorage());
     Secret password;
     if (Rc rc = localServerPassword(password); rc.failed()) return rc;
     if (Rc rc = server_->listenInProcess(); rc.failed()) return rc;

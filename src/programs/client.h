@@ -26,6 +26,8 @@ public:
     Rc start(const CommandLine& line, std::vector<std::string> arguments);
     // Signed on, when it succeeds.
     Rc openSession(std::shared_ptr<SessionObject>& session);
+    // Where the backups are: "in /home/anna/.zar/storage", "on backup.example.org".
+    std::string store() const;
 
 private:
     Rc startOwnServer();

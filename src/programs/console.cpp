@@ -31,6 +31,13 @@ std::string utf8Of(char32_t character) {
 
 }  // namespace
 
+Detail wantedDetail() {
+    const Options options = optGetCurrentOptions();
+    const auto given = [&](OptionId id) { return options->setBy[static_cast<std::size_t>(id)] != 0; };
+    if (!options->verbose) return Detail::quiet;
+    return given(OptionId::verbose) ? Detail::verbose : Detail::usual;
+}
+
 void Console::endProgress() {
     const std::lock_guard lock(screen_);
     if (shown_ == 0) return;
@@ -137,7 +144,7 @@ std::optional<Secret> Console::askNewSecret(std::string_view question) {
 
 Rc RunOutput::ccOutputProgress(const QzcStatusBlock& block) {
     if (stopped_) return rc::abortedByUser;
-    if (!optGetCurrentOptions()->verbose) return rc::proceed;
+    if (detail_ == Detail::quiet) return rc::proceed;
     std::string now;
     for (const QzcMiniStat& worker : block.workers)
         if (!worker.names.ll.empty()) now = shownPath(worker.names);
@@ -148,8 +155,37 @@ Rc RunOutput::ccOutputProgress(const QzcStatusBlock& block) {
     return rc::proceed;
 }
 
-void RunOutput::ccOutputFinalStats(const QzcStatusBlock&) {
+// Five lines that matter. With VERBOSE the run's own statistics follow.
+void RunOutput::ccOutputFinalStats(const QzcStatusBlock& block) {
     console_.endProgress();
+    if (detail_ != Detail::usual) return;
+    const TaskletCounters& total = block.total;
+    const bool brings = isOneOf(block.operation, RunKind::restore, RunKind::retrieve);
+    const auto line = [this](std::string_view what, const auto& value) {
+        console_.say(formatNarrow("%-17s %s", what, value));
+    };
+    const std::string seconds = formatNarrow("%.1f s", block.elapsedTime / 1e6);
+    if (brings) {
+        line("Restored:", utFormatUInt32(total.objectsSent));
+        line("Received:", utFormatByteCount(total.bytesTransferred));
+        line("Time:", seconds);
+        line("Backups:", store_);
+        line("Restored to:", destination_.empty() ? std::string("where it was") : destination_);
+    } else {
+        line("Looked at:", utFormatUInt32(total.objectsInspected));
+        std::string changed = toUtf8(utFormatUInt32(total.objectsSent));
+        if (const std::uint32_t gone = total.objectsExpired + total.objectsDeleted; gone != 0)
+            changed += formatNarrow(" (%s gone or excluded now)", utFormatUInt32(gone));
+        line("New or changed:", changed);
+        line("Sent and stored:", utFormatByteCount(total.bytesTransferred));
+        line("Time:", seconds);
+        line("Backups:", store_);
+    }
+    if (total.objectsFailed != 0) line("Failed:", utFormatUInt32(total.objectsFailed));
+}
+
+void RunOutput::tellObject(const ObjectNames& names) {
+    if (detail_ == Detail::verbose && !names.ll.empty()) console_.say(shownPath(names));
 }
 
 void RunOutput::tellFailure(Rc rc, const ObjectNames& names) {
@@ -255,6 +291,10 @@ Rc RunOutput::ccOutputMsg(const QzcStatusBlock&, QzcTaskletMsg& message) {
             tellFailure(failure.failure, failure.names);  // logged and counted already
             break;
         }
+        case TaskletMsgId::sent:
+        case TaskletMsgId::restored:
+            tellObject(static_cast<const QzcTaskletMsgName&>(message).names);
+            break;
         case TaskletMsgId::reopen:
         case TaskletMsgId::restoreReopen:
             if (message.subKind == QzcTaskletMsgReopen::begins && lostSessions_++ == 0)

@@ -9,6 +9,7 @@
 #include <set>
 #include <string>
 #include <string_view>
+#include <utility>
 
 #include "session/prompts.h"
 #include "status/status_output.h"
@@ -46,10 +47,17 @@ private:
     std::set<std::int32_t> told_;  // codes of objects that failed
 };
 
+// How much a run tells: with QUIET problems only, with VERBOSE each object and all statistics.
+enum class Detail : std::uint8_t { quiet, usual, verbose };
+Detail wantedDetail();
+
 // The news and questions of a run.
 class RunOutput : public QzcStatusOutput {
 public:
-    explicit RunOutput(Console& console) : console_(console) {}
+    // `store` is where the backups are, "in /srv/storage" or "on HOST"; `destination` where a
+    // restore puts things, empty for their old places.
+    RunOutput(Console& console, std::string store, std::string destination = {})
+        : console_(console), store_(std::move(store)), destination_(std::move(destination)) {}
 
     Rc ccOutputMsg(const QzcStatusBlock& block, QzcTaskletMsg& message) override;
     Rc ccOutputProgress(const QzcStatusBlock& block) override;
@@ -64,7 +72,11 @@ private:
     Rc answerKey(QzcTaskletMsgKey& question);
     Rc answerPlain(const QzcTaskletMsg& question);
 
+    void tellObject(const ObjectNames& names);
+
     Console& console_;
+    const std::string store_, destination_;
+    const Detail detail_ = wantedDetail();
     std::set<std::string> told_;  // an object may fail twice, when it is read and when it is entered
     std::atomic<bool> stopped_{false};
     bool noKey_ = false;  // the person has none, and is not asked again

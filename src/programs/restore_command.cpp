@@ -5,6 +5,7 @@
 #include "programs/client.h"
 #include "programs/commands.h"
 #include "programs/interrupt.h"
+#include "programs/shown_names.h"
 #include "programs/stored_objects.h"
 #include "restore/restore_controller.h"
 #include "session/server_clock.h"
@@ -123,10 +124,10 @@ Rc restore(Client& client, Console& console, const CommandLine& line) {
         requests.push_back(std::move(request));
     }
 
-    RunOutput output(console);
+    RunOutput output(console, client.store(), destination.empty() ? "" : shownPath(destination));
     const StopAtInterrupt interrupt([&] { output.stop(); });
     QzcRestoreController controller;
-    controller.setStatusOutput(&output, {});
+    controller.setStatusOutput(&output, {.console = wantedDetail() == Detail::verbose});
     QzcRestoreController::Run run;
     run.session = session;
     if (Rc rc = controller.init(run); rc.failed()) return rc;
