@@ -57,8 +57,8 @@ std::uint16_t define(ChangeRun& run, const Verb& verb) {
 }
 
 std::uint16_t remove(ChangeRun& run, const verb::AuthDel& verb) {
-    SqlDatabase& sql = run.catalogue.sql();
     run.objects.description.rows(Told::accessRules, run.context.node);
+    SqlDatabase& sql = run.catalogue.sql();
     const Rc rc =
         sql.run("DELETE FROM accessRules WHERE number = ? AND node = ?", verb.ruleNum, run.context.node);
     return rc.failed() ? abortReason::of(rc) : sql.changes() == 0 ? abortReason::noMatch : std::uint16_t{0};

@@ -233,6 +233,7 @@ std::uint16_t archDel(ChangeRun& run, const verb::ArchDel& verb) {
     StoredArchive archive;
     if (const std::uint16_t refused = findOwn(run, verb.versId, archive)) return refused;
     if (archive.held) return abortReason::held;
+    run.objects.tellRemovals();
     const Rc rc = run.objects.removeArchived(verb.versId);
     return rc.ok() ? 0 : abortReason::of(rc);
 }
@@ -241,8 +242,8 @@ std::uint16_t archUpd(ChangeRun& run, const verb::ArchUpd& verb) {
     constexpr std::uint16_t owner = 1, attributes = 2, description = 4, renew = 8;
     StoredArchive archive;
     if (const std::uint16_t refused = findOwn(run, verb.versId, archive)) return refused;
+    run.objects.tellChanged(verb.versId);
     SqlDatabase& sql = run.catalogue.sql();
-    run.objects.changed(verb.versId);
     const std::uint16_t what = verb.actionVector;
     FirstFailure failure;
     if (what & owner)
@@ -300,9 +301,9 @@ std::uint16_t objectSignal(ChangeRun& run, const verb::ObjectSignal& verb) {
         const std::uint64_t id = verb.versIdList[i];
         StoredArchive archive;
         if (const std::uint16_t refused = findOwn(run, id, archive)) return refused;
+        run.objects.tellChanged(id);
         if (const Rc rc = run.catalogue.sql().run(change, id, run.now); rc.failed())
             return abortReason::of(rc);
-        run.objects.changed(id);
     }
     return 0;
 }

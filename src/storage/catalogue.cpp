@@ -339,6 +339,14 @@ Rc ObjectCatalogue::noteDamage(std::uint64_t id) {
         secondsNow(), id);
 }
 
+Rc ObjectCatalogue::forgetDamage(std::uint64_t id) {
+    Rc rc;
+    const auto noted =
+        sql_.value(rc, "SELECT flags & ? FROM versions WHERE id = ?", StoredVersion::isDamaged, id);
+    if (rc.failed() || noted.value_or(0) == 0) return rc;
+    return sql_.run("UPDATE versions SET flags = flags & ~? WHERE id = ?", StoredVersion::isDamaged, id);
+}
+
 // --- Dates ---
 
 dsDate verbDate(Seconds time) {

@@ -150,6 +150,7 @@ public:
     Rc memberships(std::uint64_t id, std::vector<Membership>& memberships);
     // Its data is not what was stored: the next backup sends it again.
     Rc noteDamage(std::uint64_t id);
+    Rc forgetDamage(std::uint64_t id);
 
 private:
     Rc upgrade();

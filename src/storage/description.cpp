@@ -12,7 +12,7 @@ namespace {
 // --- Statements for each table. SqlDatabase knows them by their address: they stay for ever. ---
 
 struct Statements {
-    std::string select, remove;
+    std::string select, remove, removeLost;
 };
 
 const Statements& statementsFor(Told table) {
@@ -21,7 +21,9 @@ const Statements& statementsFor(Told table) {
         for (std::size_t i = 0; i < made.size(); ++i) {
             const std::string name = toldTables[i].name,
                               where = std::string(" WHERE ") + toldTables[i].key + " = ?";
-            made[i] = {"SELECT * FROM " + name + where, "DELETE FROM " + name + where};
+            made[i] = {
+                "SELECT * FROM " + name + where, "DELETE FROM " + name + where,
+                "DELETE FROM " + name + " WHERE " + toldTables[i].key + " NOT IN (SELECT id FROM versions)"};
         }
         return made;
     }();
@@ -118,9 +120,10 @@ void Description::gone(std::uint64_t id, std::uint32_t container) {
     facts_(container);
 }
 
-void Description::emptied(std::uint32_t fileSpace, std::uint64_t before) {
+void Description::emptied(std::uint32_t fileSpace, Repository repository, std::uint64_t before) {
     facts_.begin(Fact::emptied);
     facts_(fileSpace);
+    facts_(repository);
     facts_(before);
 }
 
@@ -154,6 +157,15 @@ Rc replaceToldRows(SqlDatabase& sql, ByteView name, std::int64_t key, ByteView r
         if (rc.failed()) return rc;
     }
     return reader.ok() ? rc::success : rc::dbCorrupt;
+}
+
+Rc removeLostRows(SqlDatabase& sql) {
+    for (std::size_t i = 0; i < std::size(toldTables); ++i) {
+        if (!toldTables[i].has) continue;
+        const Rc rc = sql.run(statementsFor(static_cast<Told>(i)).removeLost.c_str());
+        if (rc.failed()) return rc;
+    }
+    return {};
 }
 
 }  // namespace zar

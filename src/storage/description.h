@@ -23,40 +23,39 @@ enum class Fact : std::uint8_t {
     version = 1,  // as it is now
     ended,        // id, container, time
     gone,         // id, container
-    emptied,      // file space: it has lost all versions below an id
+    emptied,      // file space, repository: it has lost all versions below an id
     rows,         // name of a table, key: those that it has now; none when they are gone
 };
 
 struct ToldTable {
     const char* name;
-    const char* key;        // the column that tells whose rows they are
-    std::uint8_t flag = 0;  // of versions that have rows there
-    bool ofArchives = false;
-
-    bool ofVersions() const { return flag != 0 || ofArchives; }
-    bool hasRowsOf(const StoredVersion& version) const {
-        return (version.flags & flag) != 0 || (ofArchives && version.name.repository == Repository::archive);
-    }
+    const char* key;  // the column that tells whose rows they are
+    // For rows that belong to versions: which have some.
+    bool (*has)(const StoredVersion&) = nullptr;
 };
 inline constexpr ToldTable toldTables[] = {
     {"nodes", "id"},
     {"fileSpaces", "id"},
     {"classes", "number"},
-    {"extras", "version", StoredVersion::hasExtras},
-    {"members", "member", StoredVersion::isMember},
     {"containers", "id"},
-    {"archives", "version", 0, true},
     {"accessRules", "node"},
+    {"extras", "version",
+     [](const StoredVersion& version) { return (version.flags & StoredVersion::hasExtras) != 0; }},
+    {"members", "member",
+     [](const StoredVersion& version) { return (version.flags & StoredVersion::isMember) != 0; }},
+    {"archives", "version",
+     [](const StoredVersion& version) { return version.name.repository == Repository::archive; }},
 };
+// The same, for who asks for one.
 enum class Told : std::uint8_t {
     nodes,
     fileSpaces,
     classes,
+    containers,
+    accessRules,
     extras,
     members,
-    containers,
-    archives,
-    accessRules,
+    archives
 };
 std::optional<Told> findToldTable(ByteView name);
 
@@ -65,8 +64,8 @@ template <class Facts, class Version>
 void versionFacts(Facts& facts, Version& version) {
     facts(version.id);
     facts(version.name.fileSpace);
-    facts(version.name.type);
     facts(version.name.repository);
+    facts(version.name.type);
     facts(version.name.hl);
     facts(version.name.ll);
     facts(version.mgmtClass);
@@ -88,7 +87,7 @@ public:
     // The container is that of the version's data: with it goes what is told of the version.
     void ended(std::uint64_t id, std::uint32_t container, Seconds when);
     void gone(std::uint64_t id, std::uint32_t container);
-    void emptied(std::uint32_t fileSpace, std::uint64_t before);
+    void emptied(std::uint32_t fileSpace, Repository repository, std::uint64_t before);
     // Looked up when the transaction ends.
     void rows(Told table, std::int64_t key) { rows_.emplace(table, key); }
 
@@ -105,5 +104,7 @@ private:
 // The table gets the rows that a fact holds. Columns that are newer than it get their default.
 // 224 for a table that this server does not know.
 Rc replaceToldRows(SqlDatabase& sql, ByteView table, std::int64_t key, ByteView rows);
+// Rows of versions that are gone go as well.
+Rc removeLostRows(SqlDatabase& sql);
 
 }  // namespace zar

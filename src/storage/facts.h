@@ -22,7 +22,7 @@ namespace zar {
 
 class FactHistory {
 protected:
-    static constexpr std::size_t kinds = 8, fields = 20;
+    static constexpr std::size_t kinds = 8, fields = 24;
     struct Last {
         std::array<std::uint64_t, fields> numbers{};
         std::array<std::vector<std::uint8_t>, fields> texts;

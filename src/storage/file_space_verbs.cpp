@@ -135,7 +135,8 @@ std::uint16_t fsDel(ChangeRun& run, const verb::FSDel& verb) {
     // Backups by date would take it for kept.
     if (rc.ok() && verb.repository != Repository::archive)
         rc = run.catalogue.noteDeletion(fileSpace->id, run.now);
-    if (rc.ok()) rc = run.objects.tellEmptied(fileSpace->id);
+    if (rc.ok()) rc = run.objects.tellEmptied(fileSpace->id, one ? verb.repository : Repository::all);
+    run.objects.description.rows(Told::accessRules, run.context.node);
     run.forgetFileSpaces();
     return rc.ok() ? 0 : abortReason::of(rc);
 }

@@ -9,6 +9,8 @@
 #include "storage/store_repair.h"
 #include "storage/test_client.h"
 #include "storage/test_server.h"
+#include "wire/access_verbs.h"
+#include "wire/archive_verbs.h"
 
 namespace zar {
 namespace {
@@ -81,10 +83,48 @@ protected:
         group.leaderId = client->find(fs, u"\\", u"16").at(0).id;
         group.objList = members;
         EXPECT_EQ(client->change(group), 0);
+        archive();
         verb::FSDel removal;
         removal.fsID = other;
         removal.repository = Repository::all;
         EXPECT_EQ(client->change(removal), 0);
+    }
+
+    // Three archives: one gets another description, one is held, one goes. And a rule.
+    void archive() {
+        const auto client = this->client();
+        SqlDatabase sql;
+        EXPECT_EQ(sql.open(u"C:\\storage\\catalogue.db"), Rc());
+        std::vector<std::uint64_t> ids;
+        for (const char16_t* const name : {u"1", u"2", u"3"}) {
+            auto insert = named<verb::ArchIns>(fs, name);
+            insert.mgmtClass = 1;
+            insert.descr = std::u16string_view(u"for ever");
+            EXPECT_EQ(client->begin(), Rc());
+            EXPECT_EQ(send(client->line, insert, Unicode::yes), Rc());
+            EXPECT_EQ(client->data("archived"), Rc());
+            EXPECT_EQ(client->end(), 0);
+            Rc rc;
+            ids.push_back(
+                static_cast<std::uint64_t>(sql.value(rc, "SELECT max(version) FROM archives").value_or(0)));
+        }
+        verb::ArchUpd update;
+        update.versId = ids[0];
+        update.actionVector = 4;
+        update.descr = std::u16string_view(u"for a day");
+        EXPECT_EQ(client->change(update), 0);
+        verb::ObjectSignal hold;
+        hold.signalType = 2;
+        const std::vector<std::uint64_t> held = {ids[1]};
+        hold.versIdList = held;
+        EXPECT_EQ(client->change(hold), 0);
+        verb::ArchDel del;
+        del.versId = ids[2];
+        EXPECT_EQ(client->change(del), 0);
+        verb::AuthDef rule;
+        rule.repository = Repository::archive;
+        rule.node = std::u16string_view(u"FRIEND");
+        EXPECT_EQ(client->change(rule), 0);
     }
 
     // All that a catalogue says but for the places of data; what is stored comes with it.
@@ -92,15 +132,17 @@ protected:
         std::string all;
         SqlDatabase sql;
         EXPECT_EQ(sql.open(u"C:\\storage\\catalogue.db"), Rc());
-        for (const char* const question : {"SELECT id, fileSpace, hex(path), hex(name), type, mgmtClass, "
-                                           "copyGroup, inserted, ended, length, "
-                                           "crc, flags, hex(info) FROM objects ORDER BY id",
-                                           "SELECT id, name, hex(keys), platform FROM nodes ORDER BY id",
-                                           "SELECT id, node, hex(name), hex(type), delimiter, codePage, "
-                                           "deletion FROM fileSpaces WHERE node IS "
-                                           "NOT NULL ORDER BY id",
-                                           "SELECT leader, member, type FROM members ORDER BY leader, member",
-                                           "SELECT number, name FROM classes ORDER BY number"}) {
+        for (const char* const question :
+             {"SELECT id, fileSpace, repository, hex(path), hex(name), type, mgmtClass, "
+              "copyGroup, inserted, ended, length, "
+              "crc, flags, hex(info) FROM objects ORDER BY id",
+              "SELECT id, name, hex(keys), platform FROM nodes ORDER BY id",
+              "SELECT id, node, hex(name), hex(type), delimiter, codePage, "
+              "deletion FROM fileSpaces WHERE node IS "
+              "NOT NULL ORDER BY id",
+              "SELECT leader, member, type FROM members ORDER BY leader, member",
+              "SELECT number, name FROM classes ORDER BY number", "SELECT * FROM accessRules ORDER BY number",
+              "SELECT version, hex(description), lastDay, held FROM archives ORDER BY version"}) {
             SqlRows rows = sql.query(question);
             while (rows.next()) {
                 for (int i = 0; i < rows.columns(); ++i) all += std::string(rows.text(i)) + ' ';

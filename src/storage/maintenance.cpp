@@ -4,18 +4,13 @@
 #include <set>
 #include <utility>
 
-#include "base/format.h"
-#include "base/log_file.h"
 #include "base/threads.h"
-#include "platform/text.h"
 #include "storage/stored_places.h"
-#include "wire/names.h"
 
 namespace zar {
 namespace {
 
 constexpr std::size_t stepVersions = 1000;
-constexpr std::size_t copySize = 256 * 1024;
 constexpr Seconds day = 24 * 60 * 60;
 
 std::uint16_t fewestDays(const PolicySet& policy) {
@@ -24,12 +19,6 @@ std::uint16_t fewestDays(const PolicySet& policy) {
         if (mgmtClass.backup)
             days = std::min({days, mgmtClass.backup->retainExtra, mgmtClass.backup->retainOnly});
     return days;
-}
-
-std::u16string nameText(ByteView name) {
-    std::u16string text;
-    (void)cuExtractVchar(VF_HL, name, text, TextRules().with(Unicode::byMarker));
-    return text;
 }
 
 }  // namespace
@@ -112,60 +101,6 @@ Rc removeOldArchives(ObjectStore& store, const PolicySet& policy) {
         if (rc.failed() || removed == 0) return rc;
     }
     return rc::abortedByUser;
-}
-
-Rc checkObjects(ObjectStore& store, std::vector<DamagedObject>& damaged) {
-    damaged.clear();
-    CataloguePool::Lease catalogue;
-    if (const Rc rc = store.catalogues.borrow(catalogue); rc.failed()) return rc;
-    std::vector<std::uint32_t> containers;
-    {
-        SqlRows rows = catalogue->sql().query("SELECT id FROM containers WHERE size > 0 ORDER BY id");
-        while (rows.next()) containers.push_back(rows.number<std::uint32_t>(0));
-        if (rows.result().failed()) return rows.result();
-    }
-    std::vector<std::uint8_t> room(copySize);
-    ContainerStore::Reader reader;
-    const auto isSound = [&](const StoredStream& stream) {
-        if (reader.open(store.containers, stream).failed()) return false;
-        while (reader.left() > 0)
-            if (reader.read(std::span(room).first(std::min<std::uint64_t>(reader.left(), copySize))).failed())
-                return false;
-        return reader.sound();
-    };
-    const auto report = [&](const PlacedVersion& version) -> Rc {
-        SqlRows rows = catalogue->sql().query("SELECT * FROM objects WHERE id = ?", version.id);
-        if (!rows.next()) return rows.result();  // deleted meanwhile
-        const StoredVersion now = readVersion(rows);
-        // Or moved: then its data was read and found sound.
-        if (now.stream.container != version.stream.container || now.stream.start != version.stream.start)
-            return {};
-        DamagedObject object;
-        object.id = version.id;
-        object.name = nameText(now.name.hl) + nameText(now.name.ll);
-        object.container = store.containers.pathOf(now.stream.container);
-        StoredFileSpace fileSpace;
-        StoredNode node;
-        if (catalogue->findFileSpace(now.name.fileSpace, fileSpace).ok()) {
-            object.fileSpace = nameText(fileSpace.name);
-            if (catalogue->findNode(fileSpace.node, node).ok()) object.node = toUtf16(node.name);
-        }
-        damaged.push_back(std::move(object));
-        return {};
-    };
-    for (const std::uint32_t container : containers) {
-        PlacedVersion last;
-        for (std::vector<PlacedVersion> versions;; last = versions.back()) {
-            if (const Rc rc = versionsBehind(*catalogue, container, last, versions); rc.failed()) return rc;
-            if (versions.empty()) break;
-            for (const PlacedVersion& version : versions) {
-                if (threadStopRequested()) return rc::abortedByUser;
-                if (version.stream.length == 0 || isSound(version.stream)) continue;
-                if (const Rc rc = report(version); rc.failed()) return rc;
-            }
-        }
-    }
-    return {};
 }
 
 }  // namespace zar

@@ -127,7 +127,7 @@ Rc ObjectChanges::tellAgain(std::uint64_t id) {
     const StoredVersion version = readVersion(row);
     tell(version);
     for (std::size_t i = 0; i < std::size(toldTables); ++i)
-        if (toldTables[i].hasRowsOf(version))
+        if (toldTables[i].has && toldTables[i].has(version))
             description.rows(static_cast<Told>(i), static_cast<std::int64_t>(id));
     return {};
 }
@@ -408,11 +408,11 @@ Rc ObjectChanges::removeFromDirectory(std::int64_t directory) {
     return sql_.run("DELETE FROM directories WHERE id = ?", directory);
 }
 
-Rc ObjectChanges::tellEmptied(std::uint32_t fileSpace) {
+Rc ObjectChanges::tellEmptied(std::uint32_t fileSpace, Repository repository) {
     std::uint64_t before = 0;
     if (const Rc rc = writeNewRows(); rc.failed()) return rc;
     if (const Rc rc = takeNumber(before); rc.failed()) return rc;
-    description.emptied(fileSpace, before);
+    description.emptied(fileSpace, repository, before);
     description.rows(Told::fileSpaces, fileSpace);
     return {};
 }
@@ -439,23 +439,19 @@ Rc ObjectChanges::remove(std::uint64_t id, std::int64_t node) {
     std::uint32_t fileSpace = 0;
     if (const Rc rc = fileSpaceOf(id, node, fileSpace); rc.failed()) return rc;
     if (const Rc rc = catalogue_.noteDeletion(fileSpace, now_); rc.failed()) return rc;
-    tellsRemovals_ = true;
-    const Rc rc = removeVersionById(id);
-    tellsRemovals_ = false;
-    return rc;
+    tellRemovals();
+    return removeVersionById(id);
 }
 
 Rc ObjectChanges::removeArchived(std::uint64_t id) {
-    tellsRemovals_ = true;
     const Rc rc = removeVersionById(id);
-    tellsRemovals_ = false;
     return rc.ok() ? sql_.run("DELETE FROM archives WHERE version = ?", id) : rc;
 }
 
 Rc ObjectChanges::moveArchived(std::uint64_t id, const ObjectKey& to) {
     std::int64_t directory = 0;
     if (const Rc rc = directoryOf(to, true, directory); rc.failed()) return rc;
-    changed(id);
+    tellChanged(id);
     return sql_.run("UPDATE versions SET directory = ?, name = ? WHERE id = ?", directory, to.ll, id);
 }
 

@@ -59,8 +59,6 @@ public:
     // These answer 104 when the node has no version of that id.
     Rc checkOwned(std::uint64_t id, std::int64_t node);
     Rc remove(std::uint64_t id, std::int64_t node);
-    // Rows of this version were changed beside this class: they are to be described anew.
-    void changed(std::uint64_t id) { changed_.push_back(id); }
     // Of an archive, whoever owns it.
     Rc removeArchived(std::uint64_t id);
     Rc moveArchived(std::uint64_t id, const ObjectKey& to);
@@ -74,7 +72,12 @@ public:
     // Some of what a deleted file space held in one directory; in the end the directory.
     Rc removeFromDirectory(std::int64_t directory);
     // What the file space has held was taken from it.
-    Rc tellEmptied(std::uint32_t fileSpace);
+    Rc tellEmptied(std::uint32_t fileSpace, Repository repository);
+    // Whoever changes a version otherwise, or what belongs to it, calls this.
+    void tellChanged(std::uint64_t id) { changed_.push_back(id); }
+    // From now on what is removed is gone by somebody's will, and not by rules that would remove
+    // it again.
+    void tellRemovals() { tellsRemovals_ = true; }
     // After directories went to another file space.
     void forgetDirectory() { lastDirectory_ = 0; }
 

@@ -35,10 +35,12 @@ Rc Retelling::add(ByteView bytes) {
                 break;
             case Fact::emptied: {
                 std::uint32_t fileSpace = 0;
+                Repository repository{};
                 std::uint64_t before = 0;
                 facts(fileSpace);
+                facts(repository);
                 facts(before);
-                std::uint64_t& known = emptied_[fileSpace];
+                std::uint64_t& known = emptied_[{fileSpace, repository}];
                 known = std::max(known, before);
                 break;
             }
@@ -74,9 +76,10 @@ Rc Retelling::tell(ObjectCatalogue& catalogue, ObjectChanges& changes) {
             if (tells) changes.description.gone(id, container);
         }
     }
-    for (const auto& [fileSpace, before] : emptied_) changes.description.emptied(fileSpace, before);
+    for (const auto& [where, before] : emptied_)
+        changes.description.emptied(where.first, where.second, before);
     for (const auto& [table, key] : rows_) {
-        const bool ofVersion = toldTables[static_cast<std::size_t>(table)].ofVersions();
+        const bool ofVersion = toldTables[static_cast<std::size_t>(table)].has;
         const auto exists = sql.value(rc, "SELECT 1 FROM versions WHERE id = ?", key);
         if (rc.failed()) return rc;
         if (exists || !ofVersion) changes.description.rows(table, key);

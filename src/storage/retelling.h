@@ -25,7 +25,7 @@ public:
 private:
     const std::uint32_t container_;
     std::map<std::uint64_t, std::uint32_t> versions_;  // and where their data was
-    std::map<std::uint32_t, std::uint64_t> emptied_;
+    std::map<std::pair<std::uint32_t, Repository>, std::uint64_t> emptied_;
     std::set<std::pair<Told, std::int64_t>> rows_;
 };
 

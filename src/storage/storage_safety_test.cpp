@@ -157,7 +157,16 @@ TEST(StorageSafety, aDamagedObjectIsNamedAndTheOthersComeBack) {
                   Rc());
     ASSERT_EQ(client.end(), 0);
     std::vector<DamagedObject> damaged;
-    EXPECT_EQ(server.server().check(damaged), Rc());
+    const auto check = [&](bool quick = false) {
+        damaged.clear();
+        StoreCheck check;
+        check.quick = quick;
+        check.damaged = [&](const DamagedObject& object) { damaged.push_back(object); };
+        EXPECT_EQ(server.server().check(check), Rc());
+        EXPECT_EQ(check.versions, 20u);
+        EXPECT_EQ(check.damages, damaged.size());
+    };
+    check();
     EXPECT_TRUE(damaged.empty());
 
     const auto container =
@@ -176,7 +185,7 @@ TEST(StorageSafety, aDamagedObjectIsNamedAndTheOthersComeBack) {
         file.seekp(seventh + place);
         file.put(static_cast<char>(sound ^ 1)).flush();
 
-        EXPECT_EQ(server.server().check(damaged), Rc());
+        check();
         ASSERT_EQ(damaged.size(), 1u);
         EXPECT_EQ(damaged[0].name, u"\\dir\\07");
         EXPECT_EQ(damaged[0].fileSpace, u"fs");
@@ -193,6 +202,14 @@ TEST(StorageSafety, aDamagedObjectIsNamedAndTheOthersComeBack) {
         file.seekp(seventh + place);
         file.put(sound).flush();
     }
+    check();
+    EXPECT_TRUE(damaged.empty());
+    std::filesystem::rename(container, container.string() + ".away");
+    check(true);
+    EXPECT_EQ(damaged.size(), 20u);
+    client.retrieve(ids);
+    EXPECT_EQ(client.ends, std::vector<int>(20, 236));
+    EXPECT_EQ(client.reason, 0);
 }
 
 TEST(StorageSafety, aDamagedCatalogueIsReportedAndLeftAlone) {

@@ -191,9 +191,9 @@ Rc StorageServer::registerNode(std::u16string_view name, const Secret& password)
 
 // --- Maintenance ---
 
-Rc StorageServer::check(std::vector<DamagedObject>& damaged) {
+Rc StorageServer::check(StoreCheck& check) {
     if (const Rc rc = open(); rc.failed()) return rc;
-    return checkObjects(state_->store, damaged);
+    return checkStore(state_->store, check);
 }
 
 Rc StorageServer::repair(StoreRepair& repair) {

@@ -22,19 +22,13 @@
 #include "base/rc.h"
 #include "base/secret.h"
 #include "storage/storage_settings.h"
+#include "storage/store_check.h"
 
 namespace zar {
 
 class ReceivedVerb;
 class TlsServer;
 struct StoreRepair;
-
-// An object whose stored data is not what the client sent.
-struct DamagedObject {
-    std::uint64_t id = 0;
-    std::u16string node, fileSpace, name;
-    std::u16string container;
-};
 
 class StorageServer {
 public:
@@ -66,7 +60,7 @@ public:
     Rc registerNode(std::u16string_view name, const Secret& password);
 
     // Reads everything that is stored and names what is damaged.
-    Rc check(std::vector<DamagedObject>& damaged);
+    Rc check(StoreCheck& check);
     // Makes a catalogue anew that is damaged or missing. Nobody else may use the directory
     // meanwhile, nor this server: 933.
     Rc repair(StoreRepair& repair);

@@ -80,6 +80,7 @@ public:
                 "containers)");
             rc.failed())
             return rc;
+        if (const Rc rc = removeLostRows(sql_); rc.failed()) return rc;
         return sql_.run(
             "UPDATE containers SET (live, versions) = (SELECT ifnull(sum(length), 0), count(*) FROM versions "
             "WHERE container = containers.id)");
@@ -145,13 +146,15 @@ private:
                 return remove(id);
             case Fact::emptied: {
                 std::uint32_t fileSpace = 0;
+                Repository repository{};
                 std::uint64_t before = 0;
                 facts(fileSpace);
+                facts(repository);
                 facts(before);
                 return sql_.run(
-                    "DELETE FROM versions WHERE id < ? AND directory IN (SELECT id FROM directories WHERE "
-                    "fileSpace = ?)",
-                    before, fileSpace);
+                    "DELETE FROM versions WHERE id < ?1 AND directory IN (SELECT id FROM directories WHERE "
+                    "fileSpace = ?2 AND ?3 IN (repository, ?4))",
+                    before, fileSpace, repository, Repository::all);
             }
             case Fact::rows: {
                 ByteView table, rows;
@@ -174,7 +177,7 @@ private:
         std::int64_t directory = 0;
         if (const Rc rc = directoryOf(name, directory); rc.failed()) return rc;
         // Where a version was replaced only the new one is told.
-        if (version.active()) {
+        if (version.active() && name.repository == Repository::backup) {
             const Rc rc = sql_.run(
                 "UPDATE versions SET ended = ?1 WHERE directory = ?2 AND name = ?3 AND ended IS NULL AND "
                 "id < ?4 AND (type = ?5 OR (type IN (?6, ?7, ?8) AND ?5 IN (?6, ?7, ?8)))",
@@ -216,14 +219,7 @@ private:
         return rc;
     }
 
-    Rc remove(std::uint64_t id) {
-        FirstFailure failure;
-        failure.note(sql_.run("DELETE FROM versions WHERE id = ?", id));
-        failure.note(sql_.run("DELETE FROM extras WHERE version = ?", id));
-        failure.note(sql_.run("DELETE FROM archives WHERE version = ?", id));
-        failure.note(sql_.run("DELETE FROM members WHERE member = ?1 OR leader = ?1", id));
-        return failure.result();
-    }
+    Rc remove(std::uint64_t id) { return sql_.run("DELETE FROM versions WHERE id = ?", id); }
 
     ObjectStore& store_;
     SqlDatabase& sql_;
@@ -238,7 +234,7 @@ private:
     std::uint32_t container_ = 0;  // whose facts are taken
     std::uint64_t toldHere_ = 0, nextVersion_ = 0;
     std::uint32_t fileSpace_ = 0;
-    Repository repository_ = Repository::backup;
+    Repository repository_{};
     std::vector<std::uint8_t> path_;
     std::int64_t directory_ = 0;
 };

@@ -1,0 +1,139 @@
+#include "storage/store_check.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "base/threads.h"
+#include "platform/text.h"
+#include "storage/container_file.h"
+#include "storage/object_store.h"
+#include "storage/stored_places.h"
+#include "wire/names.h"
+
+namespace zar {
+namespace {
+
+constexpr std::size_t readSize = 256 * 1024;
+
+std::u16string textOf(ByteView name) {
+    std::u16string text;
+    (void)cuExtractVchar(VF_HL, name, text, TextRules().with(Unicode::byMarker));
+    return text;
+}
+
+class Checking {
+public:
+    Checking(ObjectStore& store, ObjectCatalogue& catalogue, StoreCheck& check)
+        : store_(store), catalogue_(catalogue), sql_(catalogue.sql()), check_(check), room_(readSize) {}
+
+    Rc run() {
+        if (const Rc rc = catalogue_.verify(); rc.failed()) return rc;
+        Rc rc;
+        all_ = static_cast<std::uint64_t>(sql_.value(rc, "SELECT sum(live) FROM containers").value_or(0));
+        std::vector<std::uint32_t> containers;
+        SqlRows rows = sql_.query("SELECT id FROM containers ORDER BY id");
+        while (rows.next()) containers.push_back(rows.number<std::uint32_t>(0));
+        if (rc.ok()) rc = rows.result();
+        for (std::size_t i = 0; i < containers.size() && rc.ok(); ++i) rc = checkContainer(containers[i]);
+        return rc;
+    }
+
+private:
+    Rc checkContainer(std::uint32_t container) {
+        FileHandle file;
+        ContainerMark mark;
+        const std::uint64_t size =
+            store_.containers.openToRead(container, file, mark).ok() ? sizeOf(file) : 0;
+        PlacedVersion last;
+        for (std::vector<PlacedVersion> versions;; last = versions.back()) {
+            if (const Rc rc = versionsBehind(catalogue_, container, last, versions); rc.failed()) return rc;
+            if (versions.empty()) break;
+            for (const PlacedVersion& version : versions)
+                if (const Rc rc = checkVersion(version, size); rc.failed()) return rc;
+        }
+        return check_.quick || size == 0 ? rc::success : checkDescriptions(container, file, mark);
+    }
+
+    Rc checkVersion(const PlacedVersion& version, std::uint64_t size) {
+        if (threadStopRequested()) return rc::abortedByUser;
+        const StoredStream& stream = version.stream;
+        ++check_.versions;
+        const bool isThere = stream.length == 0 || stream.start + stream.length <= size;
+        const bool sound = isThere && (check_.quick || isSound(stream));
+        check_.bytes += stream.length;
+        if (check_.progress && !check_.progress(check_.bytes, std::max(all_, check_.bytes)))
+            return rc::abortedByUser;
+        if (!sound) return report(version);
+        // It may have been out of reach for a time.
+        return check_.quick || stream.length == 0 ? rc::success : catalogue_.forgetDamage(version.id);
+    }
+
+    bool isSound(const StoredStream& stream) {
+        if (reader_.open(store_.containers, stream, ContainerStore::Reader::windowSize).failed())
+            return false;
+        while (reader_.left() > 0)
+            if (reader_.read(std::span(room_).first(std::min<std::uint64_t>(reader_.left(), readSize)))
+                    .failed())
+                return false;
+        return reader_.sound();
+    }
+
+    Rc report(const PlacedVersion& version) {
+        DamagedObject object;
+        std::uint32_t fileSpaceId = 0;
+        {
+            SqlRows rows = sql_.query("SELECT * FROM objects WHERE id = ?", version.id);
+            if (!rows.next()) return rows.result();  // deleted meanwhile
+            const StoredVersion now = readVersion(rows);
+            // Or moved: then its data was read and found sound.
+            if (now.stream.container != version.stream.container || now.stream.start != version.stream.start)
+                return {};
+            object.id = version.id;
+            object.name = textOf(now.name.hl) + textOf(now.name.ll);
+            object.container = store_.containers.pathOf(now.stream.container);
+            object.active = now.active();
+            object.stored = verbDate(now.inserted);
+            fileSpaceId = now.name.fileSpace;
+        }
+        ++check_.damages;
+        StoredFileSpace fileSpace;
+        StoredNode node;
+        if (catalogue_.findFileSpace(fileSpaceId, fileSpace).ok()) {
+            object.fileSpace = textOf(fileSpace.name);
+            if (catalogue_.findNode(fileSpace.node, node).ok()) object.node = toUtf16(node.name);
+        }
+        if (check_.damaged) check_.damaged(object);
+        return sql_.canWrite() ? catalogue_.noteDamage(version.id) : rc::success;
+    }
+
+    // What is missing there is told again by the maintenance.
+    Rc checkDescriptions(std::uint32_t container, const FileHandle& file, const ContainerMark& mark) {
+        Rc rc;
+        const auto size = sql_.value(rc, "SELECT size FROM containers WHERE id = ?", container);
+        const auto told = sql_.value(rc, "SELECT told FROM containers WHERE id = ?", container);
+        if (rc.failed() || !size || !told || !sql_.canWrite()) return rc;
+        std::int64_t found = 0;
+        for (DescriptionWalk walk(file, mark, static_cast<std::uint64_t>(*size)); walk.next();)
+            found += static_cast<std::int64_t>(walk.place().end - walk.place().factsStart);
+        if (found >= *told) return {};
+        return sql_.run("UPDATE containers SET toldOf = 0 WHERE id = ?", container);
+    }
+
+    ObjectStore& store_;
+    ObjectCatalogue& catalogue_;
+    SqlDatabase& sql_;
+    StoreCheck& check_;
+    std::uint64_t all_ = 0;
+    ContainerStore::Reader reader_;
+    std::vector<std::uint8_t> room_;
+};
+
+}  // namespace
+
+Rc checkStore(ObjectStore& store, StoreCheck& check) {
+    CataloguePool::Lease catalogue;
+    if (const Rc rc = store.catalogues.borrow(catalogue); rc.failed()) return rc;
+    return Checking(store, *catalogue, check).run();
+}
+
+}  // namespace zar
