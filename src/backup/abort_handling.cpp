@@ -141,13 +141,14 @@ Rc findNoSpaceState(txnConCtx& ctx, TxnItem& item, Rc reason) {
 
 // The server has an object by the new name of this one: it is to be merged with it.
 Rc HandleAbortDuplicateObject(TxnItem& item, Rc reason) {
-    if (item.newHl.empty() && item.newLl.empty()) return stopWith(item, reason);
+    NewNames* const names = item.extras.find<NewNames>();
+    if (!names) return stopWith(item, reason);
     fileSpec_t renamed = item.fileSpec;
-    renamed.hl = item.newHl;
-    renamed.ll = item.newLl;
+    renamed.hl = names->hl;
+    renamed.ll = names->ll;
     (void)errorLogWrite(formatText(u"Duplicate object '%s' was found on the server. Trying to force rename.",
                                    fmGetFullName(renamed)));
-    item.forceRename = true;
+    names->force = true;
     item.state.sendAgain();
     return {};
 }
@@ -207,7 +208,7 @@ Rc findAbortState(txnConCtx& ctx, const txnSpec& spec, TxnItem& item, std::uint1
                 u"Invalid subfile recognition token encountered in transaction. "
                 u"Resending transaction using full file backup.");
             item.status = reason;
-            item.subfile.refused = true;
+            item.extras.get<SubfileState>().refused = true;
             item.state.sendAlone();
             return {};
         case OnAbort::mountVolume:

@@ -69,10 +69,14 @@ struct RequestStep {
     virtual void keepAlive() {}
 };
 
-// Hears of each object.
+// Hears of each server transaction and of each object.
 struct ObjectFollower {
     virtual ~ObjectFollower() = default;
-    virtual void committed(txnConCtx&, const funcSpecInfo&, const TxnItem&) {}
+    // What the server is told now stands or goes with the objects.
+    virtual Rc beforeVote(txnConCtx&, txnSpec&) { return {}; }
+    virtual void afterCommit(txnConCtx&, const txnSpec&) {}
+    // It may have something to add to what people hear.
+    virtual void committed(txnConCtx&, const funcSpecInfo&, const TxnItem&, BackupEvent&) {}
     virtual void failed(txnConCtx&, const funcSpecInfo&, const TxnItem&) {}
 };
 

@@ -19,8 +19,4 @@ baSpec baInitSpec(fileSpec_t fileSpec, RequestType opType) {
     return spec;
 }
 
-void baSetSnapdiffFailReason(baSpec& spec, std::u16string_view text) {
-    if (spec.snapdiffFailReason.empty()) spec.snapdiffFailReason = text;
-}
-
 }  // namespace zar

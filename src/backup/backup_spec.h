@@ -11,7 +11,6 @@
 #include <cstdint>
 #include <memory>
 #include <string>
-#include <string_view>
 
 #include "base/ds_date.h"
 #include "base/extras.h"
@@ -65,12 +64,6 @@ constexpr bool isOneOf(RequestType type, Types... types) {
 
 enum class InventoryMode : std::uint8_t { wholeFileSpace = 1, perDirectory = 2 };
 
-// Management classes and copy groups for the two destinations of a group's objects.
-struct GroupVals {
-    std::uint32_t mgmtClass = 0, copyGroup = 0;
-    std::uint32_t otherMgmtClass = 0, otherCopyGroup = 0;
-};
-
 struct baSpec {
     fileSpec_t fileSpec;  // file space, path and name pattern of the operand
     RequestType opType = RequestType::incremental;
@@ -120,23 +113,7 @@ struct baSpec {
         std::shared_ptr<const attrib_t> leaderAttrib;
     } funcSpec;
 
-    // Backup groups
-    std::uint32_t groupMode = 0;            // file-space id of the group
-    std::u16string groupText, groupFsName;  // its name, its virtual file space
-    std::uint64_t groupHandle = 0;          // object id of the master group
-    std::uint32_t groupFailCount = 0;
-    bool bindRoot = false;
-    GroupVals groupVals;
-    std::shared_ptr<fileSpec_t> funcSpecVal;  // the group list that is sent when all went well
-    bool isRedrive = false;                   // this is that request
-
-    // Snapshots: whether one is wanted and must be had
-    std::uint8_t snapState = 0;
-    bool snapRequired = false;
-    std::uint8_t backupDest = 0;        // 1 local only, 2 server only, 3 both
-    bool vssMark = false;               // from here on specifications are taken in their order
-    Rc preProcRc;                       // why a snapshot-difference request can't run
-    std::u16string snapdiffFailReason;  // the first one
+    bool vssMark = false;  // goes before requests without it
 
     Extras extras;  // what one room alone understands of the request
 
@@ -149,8 +126,5 @@ struct baSpec {
 
 // With the options in force.
 baSpec baInitSpec(fileSpec_t fileSpec, RequestType opType);
-
-// Keeps the first reason.
-void baSetSnapdiffFailReason(baSpec& spec, std::u16string_view text);
 
 }  // namespace zar

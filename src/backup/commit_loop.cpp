@@ -8,20 +8,13 @@
 #include "backup/object_news.h"
 #include "backup/read_ahead.h"
 #include "backup/send_object.h"
-#include "base/dates.h"
-#include "base/log_file.h"
 #include "base/trace.h"
-#include "filedata/attribute_comparison.h"
-#include "filedata/attribute_reading.h"
 #include "filedata/attribute_setting.h"
 #include "filedata/object_access.h"
-#include "localdb/node_replication_table.h"
-#include "object/file_names.h"
 #include "session/server_questions.h"
 #include "session/session_functions.h"
 #include "session/transaction.h"
 #include "verbs/backup_updates.h"
-#include "verbs/file_space_verbs.h"
 
 namespace zar {
 namespace {
@@ -52,18 +45,6 @@ bool mayNotTryAgain(const txnConCtx& ctx, const TxnItem& item) {
     return item.serialization == Serialization::staticCopy ||
            (item.serialization == Serialization::sharedStatic &&
             item.changeRetries > static_cast<std::uint32_t>(ctx.options->changingRetries));
-}
-
-// An archived file goes only while it is still what the server has.
-Rc deleteArchivedFile(const TxnItem& item) {
-    attrib_t now;
-    Rc rc = item.changedWhileRead ? rc::fileChanging : fioGetAttrib(item.fileSpec, now);
-    if (rc.ok() && fioCmpAttribs(item.attrib, now) != AttribChange::equal) rc = rc::fileChanging;
-    if (rc.ok()) rc = fioDelete(item.fileSpec);
-    if (rc.failed())
-        (void)errorLogWrite(formatText(u"'%s' was archived, but is not deleted (return code %d).",
-                                       fmGetFullName(item.fileSpec), rc));
-    return rc;
 }
 
 class CommitLoop {
@@ -107,7 +88,6 @@ private:
     void committed(const Round& round);
     void objectCommitted(TxnItem& item);
     Rc aborted(const Round& round, std::uint16_t reason);
-    Rc tellStoreDate();
 
     SendContext sendContext(const Round& round) const {
         const auto& group = funcSpec_.request.funcSpec;
@@ -251,8 +231,9 @@ Rc CommitLoop::settleSent(Round& round, TxnItem& item, bool& stopHere) {
         if (session_.attr.mode == SessionMode::lanFree) {
             AgentTraffic traffic;
             if (cuGetStats(session_, traffic).ok())
-                item.serverStats = {traffic.bytesSent, traffic.bytesReceived, traffic.dataBytesSent,
-                                    traffic.dataBytesReceived};
+                item.extras.get<TransferCounters>().lanFree = {traffic.bytesSent, traffic.bytesReceived,
+                                                               traffic.dataBytesSent,
+                                                               traffic.dataBytesReceived};
         }
     }
     // For a single object the vote tells how it went.
@@ -307,10 +288,8 @@ Rc CommitLoop::end(Round& round) {
                 sdSendGroupLeader(sendContext(round), *group.leader, *group.leaderAttrib, round.bytes);
             rc.failed())
             return rc;
-    const bool remembersStores =
-        ctx_.options->failOverMode && sessTestFuncMap(session_, ServerFunction::version7_1);
-    if (remembersStores)
-        if (const Rc rc = tellStoreDate(); rc.failed()) return rc;
+    for (ObjectFollower* follower : backupKinds().followers)
+        if (const Rc rc = follower->beforeVote(ctx_, spec_); rc.failed()) return rc;
 
     const bool abortsForTest = testFlag(TEST_ENDTXN);
     const Rc rc = abortsForTest
@@ -332,6 +311,7 @@ Rc CommitLoop::end(Round& round) {
 void CommitLoop::committed(const Round&) {
     delayForTest(TEST_TXNDELAYCOMMIT);
     if (ctx_.dedup) ctx_.dedup->committed();
+    for (ObjectFollower* follower : backupKinds().followers) follower->afterCommit(ctx_, spec_);
     for (TxnItem& item : spec_.items) {
         if (!item.state.awaitsVote()) continue;
         if (item.status == rc::notConfirmed) {
@@ -349,10 +329,10 @@ void CommitLoop::objectCommitted(TxnItem& item) {
 
     const AddCodeRow& row = rowOf(item.kind);
     BackupEvent event = eventOf(item, &funcSpec_);
-    if (row.deletesLocal) event.localDelete = deleteArchivedFile(item);
     if (item.kind == AddCode::backupFile && funcSpec_.request.resetArchAttr)
         fioResetArchiveAttribute(item.fileSpec, item.attrib);
-    for (ObjectFollower* follower : backupKinds().followers) follower->committed(ctx_, funcSpec_, item);
+    for (ObjectFollower* follower : backupKinds().followers)
+        follower->committed(ctx_, funcSpec_, item, event);
     (void)ctx_.tasklet->ccBackStatusCallbackRoutine(BackupNews::committed, event);
 
     if (row.countsBytes) {
@@ -400,24 +380,6 @@ Rc CommitLoop::aborted(const Round& round, std::uint16_t reason) {
         stop.note(findAbortState(ctx_, spec_, item, reason, round.objects));
     }
     return stop.result();
-}
-
-// The server's replica is asked to remember when something was stored last, and so does
-// this machine.
-Rc CommitLoop::tellStoreDate() {
-    const bool archive = funcSpec_.request.opType == RequestType::archive;
-    const auto type =
-        archive ? NodeReplicationTable::DataType::archive : NodeReplicationTable::DataType::backup;
-    const dsDate now = dateGetCurrent();
-    const FileSpaceUpdate update{.fsID = spec_.fsValue,
-                                 .actions = static_cast<std::uint64_t>(type),
-                                 .dateTimeStamp = now,
-                                 .ownTransaction = false};
-    if (const Rc rc = cuFSUpdEnhanced(session_, update); rc.failed()) return rc;
-    (void)NodeReplicationTable::setLastStoreDate(type, funcSpec_.request.fileSpec.fs,
-                                                 session_.attr.primaryServerName, session_.attr.names.node(),
-                                                 now);
-    return {};
 }
 
 }  // namespace

@@ -1,53 +1,21 @@
 // Files are kinds like all others. What the base class does, is what files do.
-#include "backup/backup_kind.h"
+#include "backup/file_kinds.h"
+
 #include "backup/backup_walks.h"
 #include "backup/commit_loop.h"
+#include "backup/followers.h"
+#include "backup/groups/grouped_files.h"
 #include "base/current.h"
 #include "base/trace.h"
-#include "verbs/backup_inserts.h"
 #include "verbs/backup_updates.h"
 
 namespace zar {
 namespace {
 
-using Walk = Rc (*)(baProducerCtx&, baSpec&);
-
-class FileKind : public BackupKind {
-public:
-    explicit FileKind(Walk walk) : walk_(walk) {}
-    Rc walk(baProducerCtx& ctx, baSpec& spec) override { return walk_(ctx, spec); }
-
-private:
-    const Walk walk_;
-};
-
-BackupInsert insertOf(const SendContext& context, const TxnItem& item, const ObjectHeader& header) {
-    return {.spec = header.names,
-            .objType = header.type,
-            .mgmtClass = item.attrib.mcNum,
-            .copyGroup = item.attrib.cgNum,
-            .objInfo = header.objInfo,
-            .sizeEstimate = header.sizeEstimate,
-            .mountWait = item.mountWait,
-            .leader = context.peerLeader};
-}
-
-// Members of a group, which may have come from several file spaces. Its end is told, not theirs.
-class GroupedFileKind final : public FileKind {
-public:
-    using FileKind::FileKind;
-    bool reportsItsEnd() const override { return false; }
-    Rc tellServer(const SendContext& context, TxnItem& item, const ObjectHeader& header) override {
-        if (rowOf(item.kind).verb != AddCodeRow::Verb::backIns)
-            return FileKind::tellServer(context, item, header);
-        BackupInsert insert = insertOf(context, item, header);
-        insert.fsNameInPath = true;
-        return cuBackIns(*context.session, insert);
-    }
-};
-
 FileKind incremental(baIncremental), byDate(baPartIncremental), selective(baSelective);
 GroupedFileKind groupedIncremental(baIncremental), groupedSelective(baSelective);
+ArchivedFileRemover archivedFiles;
+StoreDateKeeper storeDates;
 
 }  // namespace
 
@@ -57,7 +25,8 @@ BackupKinds::BackupKinds()
             {RequestType::selective, &selective},
             {RequestType::groupIncremental, &groupedIncremental},
             {RequestType::groupSelective, &groupedSelective},
-            {RequestType::groupList, &groupedSelective}} {}
+            {RequestType::groupList, &groupedSelective}},
+      followers{&archivedFiles, &storeDates} {}
 
 const BackupKinds& backupKinds() {
     static const BackupKinds filesAlone;
@@ -69,6 +38,17 @@ BackupKind* kindOf(RequestType type) {
     const auto& kinds = backupKinds().kinds;
     const auto found = kinds.find(type);
     return found == kinds.end() ? nullptr : found->second;
+}
+
+BackupInsert insertOf(const SendContext& context, const TxnItem& item, const ObjectHeader& header) {
+    return {.spec = header.names,
+            .objType = header.type,
+            .mgmtClass = item.attrib.mcNum,
+            .copyGroup = item.attrib.cgNum,
+            .objInfo = header.objInfo,
+            .sizeEstimate = header.sizeEstimate,
+            .mountWait = item.mountWait,
+            .leader = context.peerLeader};
 }
 
 Rc BackupKind::send(txnConCtx& ctx, txnSpec& spec) {

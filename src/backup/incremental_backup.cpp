@@ -1,5 +1,6 @@
 #include "backup/backup_controller.h"
 #include "backup/backup_walks.h"
+#include "backup/groups/group_request.h"
 #include "backup/operand_walk.h"
 #include "backup/send_decisions.h"
 #include "backup/server_inventory.h"
@@ -30,9 +31,8 @@ ServerObject objectOf(const DirNode& directory) {
 class IncrementalWalk final : public OperandWalk {
 public:
     IncrementalWalk(baProducerCtx& ctx, baSpec& spec)
-        : OperandWalk(ctx, spec,
-                      spec.opType == RequestType::groupIncremental ? OperationKind::groupOther
-                                                                   : OperationKind::incremental),
+        : OperandWalk(ctx, spec, groupToJoin(spec) ? OperationKind::groupOther : OperationKind::incremental),
+          group_(groupToJoin(spec)),
           inventory_(ctx, spec),
           order_(spec.fileSpec) {}
 
@@ -62,6 +62,7 @@ private:
     Rc baExpireServerDir(const DirNode& directory);
     Rc expire(std::u16string_view name, const attrib_t& attrib);
 
+    const GroupRequest* const group_;
     ServerInventory inventory_;
     const NameOrder order_;
 };
@@ -166,13 +167,9 @@ Rc IncrementalWalk::compareAlone(DirEntry& directory) {
         root.name = directory.name;
         return CompareIncr(directory, root);
     }
-    const bool forGroup = spec_.opType == RequestType::groupIncremental;
     FoundVersion version;
-    const Rc rc = keeper_.run([&] {
-        return hlQryObjList(*ctx_.session, {.spec = directory_},
-                            {forGroup ? GroupCheck::Kind::member : GroupCheck::Kind::none, spec_.groupHandle},
-                            version);
-    });
+    const Rc rc = keeper_.run(
+        [&] { return hlQryObjList(*ctx_.session, {.spec = directory_}, memberCheck(group_), version); });
     if (rc == rc::inGroupAlready) return unchanged(directory.attrib, {{}, nullptr, {}, version.record.objId});
     if (rc.failed() && rc != notAtServer) return rc;
     ServerObject object;
@@ -201,13 +198,11 @@ Rc IncrementalWalk::compareBoth(attrib_t& attrib, const CopyGroup& group, const 
     if (change == AttribChange::aclIncompat && fioGetLegacyAcl(directory_, attrib).ok())
         change = fioCmpAttribs(*server.attrib, attrib);
 
-    const bool forGroup = spec_.opType == RequestType::groupIncremental;
     const std::uint32_t nameType = directory_.space->nameType;
-    const bool changed =
-        change == AttribChange::backup || change == AttribChange::aclIncompat || nameType == 6 ||
-        nameType == 8 || nameType == 9 ||
-        (change == AttribChange::update && (forGroup || testFlag(TEST_DISABLEATTRIBUPDATE))) ||
-        directory_.ll != server.name;  // in another spelling
+    const bool changed = change == AttribChange::backup || change == AttribChange::aclIncompat ||
+                         nameType == 6 || nameType == 8 || nameType == 9 ||
+                         (change == AttribChange::update && (group_ || testFlag(TEST_DISABLEATTRIBUPDATE))) ||
+                         directory_.ll != server.name;  // in another spelling
     const bool absolute = spec_.absolute || group.copyMode == absoluteMode;
     const bool isDue = group.frequency == 0 ||
                        dateDiffDays(ctx_.session->attr.serverDate, server.insDate) >= group.frequency;
@@ -222,7 +217,7 @@ Rc IncrementalWalk::compareBoth(attrib_t& attrib, const CopyGroup& group, const 
         if (const Rc rc = ctx_.list.tlBackObj(AddCode::updateAttributes, spec_, attrib, directory_);
             rc.failed())
             return rc;
-    if (!forGroup && attrib.mcNum != server.attrib->mcNum)
+    if (!group_ && attrib.mcNum != server.attrib->mcNum)
         if (const Rc rc = ctx_.list.tlRebindObj(directory_, attrib, attrib.mcNum); rc.failed()) return rc;
     if (spec_.resetArchAttr) fioResetArchiveAttribute(directory_, attrib);
     return unchanged(attrib, server);
@@ -230,8 +225,8 @@ Rc IncrementalWalk::compareBoth(attrib_t& attrib, const CopyGroup& group, const 
 
 // Members of a group that need not be sent join it by their numbers.
 Rc IncrementalWalk::unchanged(const attrib_t& attrib, const ServerObject& server) {
-    if (spec_.opType == RequestType::groupIncremental) {
-        ctx_.list.tlAddQueuedId(server.objId, spec_.groupHandle);
+    if (group_) {
+        ctx_.list.tlAddQueuedId(server.objId, group_->handle);
         BackupEvent event;
         event.spec = &directory_;
         event.objectType = attrib.type;

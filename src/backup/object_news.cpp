@@ -18,11 +18,15 @@ BackupEvent eventOf(const TxnItem& item, funcSpecInfo* funcSpec) {
     event.secondCount = item.changeRetries;
     event.bytesPreCompress = item.bytesRead;
     event.bytesPostCompress = item.bytesSent;
-    event.lanFree = item.serverStats;
-    event.dedupExtents = item.dedupStats[0];
-    std::copy(item.dedupStats.begin() + 1, item.dedupStats.end(), event.dedup.begin());
-    event.subfile = item.subfile.use == SubfileState::Use::delta;
-    event.deltaSize = item.subfile.deltaSize;
+    if (const auto* counters = item.extras.find<TransferCounters>()) {
+        event.lanFree = counters->lanFree;
+        event.dedupExtents = counters->dedup[0];
+        std::copy(counters->dedup.begin() + 1, counters->dedup.end(), event.dedup.begin());
+    }
+    if (const auto* subfile = item.extras.find<SubfileState>()) {
+        event.subfile = !subfile->refused;
+        event.deltaSize = subfile->deltaSize;
+    }
     event.fullSize = item.attrib.fileSize;
     if (funcSpec) {
         event.requestType = static_cast<std::uint32_t>(funcSpec->request.opType);

@@ -1,6 +1,7 @@
 // Directories above an object. The server takes an object only below directories that it
 // knows, so those that it lacks are queued first.
 
+#include "backup/groups/group_request.h"
 #include "backup/object_news.h"
 #include "backup/transaction_list.h"
 #include "base/trace.h"
@@ -54,16 +55,14 @@ Rc txnList::queueMissingDirectory(const baSpec& spec, fileSpec_t directory) {
     fmSplitLastComponent(directory);
 
     if (!archive) {
-        const bool forGroup = spec.opType == RequestType::groupIncremental;
-        const GroupCheck group{forGroup ? GroupCheck::Kind::member : GroupCheck::Kind::none,
-                               spec.groupHandle};
+        const GroupRequest* const group = groupToJoin(spec);
         FoundVersion version;
         const auto waited = tlLockSessionTimed();
         const Rc rc = SessionKeeper(session_, restartNotify()).run([&] {
-            return hlQryObjList(*session_, {.spec = directory}, group, version);
+            return hlQryObjList(*session_, {.spec = directory}, memberCheck(group), version);
         });
         if (rc == rc::groupMember) {
-            tlAddQueuedId(version.record.objId, spec.groupHandle);
+            tlAddQueuedId(version.record.objId, group->handle);
             BackupEvent event;
             event.spec = &directory;
             event.objectType = attrib.type;

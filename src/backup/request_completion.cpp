@@ -45,31 +45,6 @@ Rc updateFileSpace(SessionObject& session, const funcSpecInfo& funcSpec) {
     return updateFileSpaceType(session, request);
 }
 
-// The group list follows when all of its members are there.
-void GroupPostProcess(QzcBackupController& controller, const funcSpecInfo& funcSpec) {
-    const baSpec& request = funcSpec.request;
-    if (!request.bindRoot || request.groupHandle == 0) {
-        ZAR_TRACE(TR_TXN, "GroupPostProcess: no group to redrive.");
-        return;
-    }
-    baSpec redriven = baInitSpec(*request.funcSpecVal, RequestType::groupList);
-    redriven.fileSpec.groupLeader = false;
-    redriven.journaled = false;
-    redriven.groupVals = request.groupVals;
-    redriven.groupMode = request.groupMode;
-    redriven.groupText = request.groupText;
-    redriven.groupFsName = request.groupFsName;
-    redriven.groupHandle = request.groupHandle;
-    redriven.groupFailCount = funcSpec.failCount;
-    redriven.bindRoot = request.bindRoot;
-    redriven.srvCorrTable = request.srvCorrTable;
-    redriven.cliCorrTable = request.cliCorrTable;
-    redriven.isRedrive = true;
-    ZAR_TRACE(TR_TXN, "GroupPostProcess redriving %s%s%s with %llu", redriven.fileSpec.fs,
-              redriven.fileSpec.hl, redriven.fileSpec.ll, redriven.groupHandle);
-    (void)controller.bacRequestHandler(redriven);
-}
-
 // All steps that let the request begin, whatever the others answer.
 void endSteps(txnConCtx& ctx, funcSpecInfo& funcSpec, bool failed) {
     const std::vector<RequestStep*>& steps = backupKinds().steps;
@@ -92,10 +67,8 @@ void completeRequest(txnConCtx& ctx, funcSpecInfo& funcSpec) {
         if (kind) funcSpec.noteResult(kind->complete(ctx, funcSpec));
         if (funcSpec.workDone && funcSpec.rc().ok())
             funcSpec.noteResult(updateFileSpace(*ctx.session, funcSpec));
-        if (request.funcSpecVal && funcSpec.failCount == 0 && funcSpec.rc().ok())
-            GroupPostProcess(ctx.controller, funcSpec);
     }
-    if (kind && kind->reportsItsEnd() && !request.funcSpecVal) {
+    if (kind && kind->reportsItsEnd()) {
         StatusChange end;
         end.subCode = aborted ? 32 : 8;
         end.selector = static_cast<std::uint32_t>(funcSpec.rc().number());

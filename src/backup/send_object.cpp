@@ -66,10 +66,11 @@ void leaveOutStreams(depAttrib_t& dep) {
 
 // The server has the object by its old names, and gives it the new ones.
 Rc renameAtServer(SessionObject& session, const TxnItem& item, const fileSpec_t& names) {
-    if (item.newHl.empty() && item.newLl.empty()) return {};
-    const ObjectName from{names.hl, names.ll}, to{item.newHl, item.newLl};
+    const NewNames* const renamed = item.extras.find<NewNames>();
+    if (!renamed) return {};
+    const ObjectName from{names.hl, names.ll}, to{renamed->hl, renamed->ll};
     const ObjType type = objTypeOf(item);
-    if (!item.forceRename || !sessTestFuncMap(session, ServerFunction::version3_7_4))
+    if (!renamed->force || !sessTestFuncMap(session, ServerFunction::version3_7_4))
         return cuBackRename(session, names.fsID, type, from, to);
     return cuBackRenameEnhanced(session, {.fsID = names.fsID,
                                           .objType = type,

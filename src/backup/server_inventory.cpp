@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "backup/backup_controller.h"
+#include "backup/groups/group_request.h"
 #include "backup/object_news.h"
 #include "base/trace.h"
 #include "filedata/object_names.h"
@@ -99,8 +100,7 @@ Rc ServerInventory::FillDirTree(ObjType type, const Place* place) {
 }
 
 BackupAnswers::Members ServerInventory::membersWanted() const {
-    return spec_.opType == RequestType::groupIncremental ? BackupAnswers::Members::yes
-                                                         : BackupAnswers::Members::no;
+    return groupToJoin(spec_) ? BackupAnswers::Members::yes : BackupAnswers::Members::no;
 }
 
 Rc ServerInventory::ask(SessionObject& session, ObjType type, const Place* place) const {
@@ -111,15 +111,14 @@ Rc ServerInventory::ask(SessionObject& session, ObjType type, const Place* place
     // Every node sees the directories above its objects.
     const bool anyOwner = type == ObjType::directory && sessTestFuncMap(session, ServerFunction::version3);
     const std::u16string owner = anyOwner ? std::u16string() : ctx_.session->attr.names.owner();
-    const bool forGroup = spec_.opType == RequestType::groupIncremental;
     return cuBackQry(session, {.spec = where,
                                .objType = type,
                                .owner = owner,
-                               .objState = forGroup ? ObjState::any : ObjState::active});
+                               .objState = groupToJoin(spec_) ? ObjState::any : ObjState::active});
 }
 
 Rc ServerInventory::takeAnswers(BackupAnswers& answers, ObjType type, const Place* place) {
-    const bool forGroup = spec_.opType == RequestType::groupIncremental;
+    const GroupRequest* const group = groupToJoin(spec_);
     BackupObject object;
     unsigned count = 0;
     Rc rc;
@@ -128,7 +127,7 @@ Rc ServerInventory::takeAnswers(BackupAnswers& answers, ObjType type, const Plac
             const Rc answer = ctx_.tasklet->ccMsgTimer({.kind = Transfer::Kind::time});
             if (answer != rc::proceed) return answer;
         }
-        if (forGroup && type == ObjType::file && !isMember(object, spec_.groupHandle)) continue;
+        if (group && type == ObjType::file && !isMember(object, group->handle)) continue;
         if (const Rc taken = take(type, place, object); taken.failed()) return taken;
     }
     ZAR_TRACE(TR_INCR, "FillDirTree(): %u objects of type %d below '%s'\n", count, static_cast<int>(type),

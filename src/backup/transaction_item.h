@@ -5,10 +5,10 @@
 
 #include <array>
 #include <cstdint>
-#include <optional>
 #include <string>
 
 #include "backup/add_codes.h"
+#include "base/extras.h"
 #include "base/rc.h"
 #include "base/secret.h"
 #include "object/attributes.h"
@@ -74,19 +74,29 @@ struct ObjectEncryption {
     }
 };
 
-// Which stored archive an update is for.
+// --- What only some objects have, among their extras ---
+
+// Of an archive.
 struct ArchiveRecord {
-    std::uint64_t objectId = 0;
-    std::uint8_t kind = 0;
+    std::uint64_t objectId = 0;  // that the server has already: it is deleted, or kept on
+    std::u16string description;
 };
 
-// An object that goes as a difference to an earlier version, or becomes the base of later ones.
+// Names that the object gets once the server has it.
+struct NewNames {
+    std::u16string hl, ll;
+    bool force = false;  // also when the server has an object of that name
+};
+
+// The object goes as a difference to an earlier version.
 struct SubfileState {
-    enum class Use : std::uint8_t { none = 0, delta = 1, newBase = 2 } use = Use::none;
-    std::uint32_t cacheKey = 0;
     std::uint64_t deltaSize = 0;
-    bool baseIsCurrent = false;  // the base was made in this try, of what was sent
-    bool refused = false;        // the server wants the whole file
+    bool refused = false;  // the server wants the whole file
+};
+
+struct TransferCounters {
+    LanFreeCounters lanFree{};
+    std::array<std::uint64_t, 5> dedup{};  // objects, bytes, new bytes, data before and after compression
 };
 
 struct TxnItem {
@@ -100,13 +110,7 @@ struct TxnItem {
     bool dedup = false;
     Serialization serialization = Serialization::none;
     std::uint8_t mountWait = 1;  // 2 waits for a volume without asking
-    std::uint32_t openArg = 0;   // for the data stream
-    std::u16string description;  // of an archive
-    std::uint64_t objectId = 0;  // of an archive to delete
     std::uint32_t newMgmtClass = 0;
-    std::optional<ArchiveRecord> archRecord;
-    std::u16string newHl, newLl;  // names that it gets once the server has it; empty: it keeps its own
-    bool forceRename = false;     // also when the server has an object of that name
 
     // What became of it
     ItemState state;
@@ -116,14 +120,9 @@ struct TxnItem {
     bool changedWhileRead = false;    // and what was sent was kept all the same
     bool estimateExceeded = false;    // the server wants a larger estimate of its size
     bool verbSent = false;            // in this try: the server knows of the object
-    SubfileState subfile;
+    std::uint64_t bytesSent = 0, bytesRead = 0;
 
-    // Filled by the sender
-    std::uint64_t bytesSent = 0;
-    std::uint64_t bytesRead = 0;
-    LanFreeCounters serverStats{};
-    std::array<std::uint64_t, 5>
-        dedupStats{};  // objects, bytes, new bytes, data before and after compression
+    Extras extras;
 };
 
 }  // namespace zar

@@ -265,7 +265,8 @@ Rc txnList::tlBackObj(AddCode code, const baSpec& spec, const attrib_t& attrib, 
         fioCheckEFSFile(fileSpec, attrib);
         return {};
     }
-    if (code == AddCode::expire) return add({code, fileSpec, attrib, true, false, false, false});
+    if (code == AddCode::expire)
+        return add({.code = code, .fileSpec = fileSpec, .attrib = attrib, .plain = true, .checked = false});
     if (const Rc rc = SolveSparseTree(spec, fileSpec); rc.failed()) return failList(rc);
     return add({.code = code,
                 .fileSpec = fileSpec,
@@ -284,7 +285,7 @@ Rc txnList::tlBackObjPlain(AddCode code, const baSpec& spec, const attrib_t& att
 }
 
 Rc txnList::tlArchObj(AddCode code, const baSpec& spec, const attrib_t& attrib, const fileSpec_t& fileSpec,
-                      std::optional<ArchiveRecord> record) {
+                      std::uint64_t objectId) {
     const bool filesOnly = sendMode_ == 1 && sessTestFuncMap(*session_, ServerFunction::version3_7_4);
     if (!filesOnly) {
         if (const Rc rc = SolveSparseTree(spec, fileSpec); rc.failed()) return failList(rc);
@@ -292,23 +293,22 @@ Rc txnList::tlArchObj(AddCode code, const baSpec& spec, const attrib_t& attrib, 
         return {};
     }
     return add({.code = code, .fileSpec = fileSpec, .attrib = attrib}, [&](TxnItem& item) {
-        item.description = spec.archDesc;
-        item.archRecord = record;
+        item.extras.get<ArchiveRecord>() = {objectId, spec.archDesc};
     });
 }
 
 Rc txnList::tlArchDelObj(const fileSpec_t& fileSpec, const attrib_t& attrib, std::uint64_t objectId) {
-    return add({AddCode::deleteArchived, fileSpec, attrib, true, false, false, true},
-               [&](TxnItem& item) { item.objectId = objectId; });
+    return addCounted(AddCode::deleteArchived, fileSpec, attrib,
+                      [&](TxnItem& item) { item.extras.get<ArchiveRecord>().objectId = objectId; });
 }
 
 Rc txnList::tlRebindObj(const fileSpec_t& fileSpec, const attrib_t& attrib, std::uint32_t newMgmtClass) {
-    return add({AddCode::rebind, fileSpec, attrib, true, false, false, true},
-               [&](TxnItem& item) { item.newMgmtClass = newMgmtClass; });
+    return addCounted(AddCode::rebind, fileSpec, attrib,
+                      [&](TxnItem& item) { item.newMgmtClass = newMgmtClass; });
 }
 
 Rc txnList::tlHsmObj(const fileSpec_t& fileSpec, const attrib_t& attrib) {
-    return add({AddCode::hsm, fileSpec, attrib, true, false, false, true});
+    return addCounted(AddCode::hsm, fileSpec, attrib);
 }
 
 Rc txnList::tlMigrObj(AddCode code, const fileSpec_t& fileSpec, const attrib_t& attrib, Rc* status) {
@@ -336,7 +336,7 @@ Rc txnList::tlMigrObj(AddCode code, const fileSpec_t& fileSpec, const attrib_t& 
             return refuse(item, why);
         }
     }
-    if (const Rc rc = add({code, fileSpec, attrib, true, false, false, true}); rc.failed()) return rc;
+    if (const Rc rc = addCounted(code, fileSpec, attrib); rc.failed()) return rc;
     return whole ? tlQueueCurrent() : Rc();
 }
 
@@ -344,8 +344,7 @@ Rc txnList::tlBackImage(AddCode code) {
     if (!funcSpec_) return rc::invalidParameter;
     attrib_t attrib;
     attrib.fileSize = placeholderSize;
-    if (const Rc rc = add({code, funcSpec_->request.fileSpec, attrib, true, false, false, true}); rc.failed())
-        return rc;
+    if (const Rc rc = addCounted(code, funcSpec_->request.fileSpec, attrib); rc.failed()) return rc;
     current_->items.back().compress = compress_;
     return tlQueueCurrent();
 }

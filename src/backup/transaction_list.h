@@ -75,8 +75,9 @@ public:
 
     // Also expires (AddCode::expire) and updates attributes.
     Rc tlBackObj(AddCode code, const baSpec& spec, const attrib_t& attrib, const fileSpec_t& fileSpec);
+    // `objectId`: that the server has already, to be updated.
     Rc tlArchObj(AddCode code, const baSpec& spec, const attrib_t& attrib, const fileSpec_t& fileSpec,
-                 std::optional<ArchiveRecord> record = {});
+                 std::uint64_t objectId = 0);
     Rc tlArchDelObj(const fileSpec_t& fileSpec, const attrib_t& attrib, std::uint64_t objectId);
     Rc tlRebindObj(const fileSpec_t& fileSpec, const attrib_t& attrib, std::uint32_t newMgmtClass);
     // `status` tells why a file can't be migrated.
@@ -124,6 +125,17 @@ private:
     using Details = std::function<void(TxnItem&)>;
 
     Rc add(const Addition& addition, const Details& details = {});
+    // What the server has already, or somebody else sends.
+    Rc addCounted(AddCode code, const fileSpec_t& fileSpec, const attrib_t& attrib,
+                  const Details& details = {}) {
+        return add({.code = code,
+                    .fileSpec = fileSpec,
+                    .attrib = attrib,
+                    .plain = true,
+                    .checked = false,
+                    .onlyCounts = true},
+                   details);
+    }
     const char* whyFull(const Addition& addition, const CopyGroup* group, std::uint64_t size,
                         std::optional<bool> dedup) const;
     Rc policyRefusal(const Addition& addition, const CopyGroup* group) const;

@@ -49,6 +49,7 @@ struct txnSpec {
     std::u16string fsName;
     std::uint32_t fsValue = 0;  // file space to commit
     bool bigTxn = false;        // larger than the server takes at once
+    Extras extras;
 
     // What became of it
     Rc result;  // of the last time it was sent

@@ -1,0 +1,23 @@
+// What kinds that send files, too, share with the usual ones of file_kinds.cpp.
+#pragma once
+
+#include "backup/backup_kind.h"
+#include "verbs/backup_inserts.h"
+
+namespace zar {
+
+// Where a kind walks as files do.
+class FileKind : public BackupKind {
+public:
+    using Walk = Rc (*)(baProducerCtx&, baSpec&);
+    explicit FileKind(Walk walk) : walk_(walk) {}
+    Rc walk(baProducerCtx& ctx, baSpec& spec) override { return walk_(ctx, spec); }
+
+private:
+    const Walk walk_;
+};
+
+// The insert verb of a backed-up object, which keeps a view of the header.
+BackupInsert insertOf(const SendContext& context, const TxnItem& item, const ObjectHeader& header);
+
+}  // namespace zar

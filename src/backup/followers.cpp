@@ -1,0 +1,57 @@
+#include "backup/followers.h"
+
+#include "base/dates.h"
+#include "base/log_file.h"
+#include "filedata/attribute_comparison.h"
+#include "filedata/attribute_reading.h"
+#include "filedata/object_access.h"
+#include "localdb/node_replication_table.h"
+#include "object/file_names.h"
+#include "session/session_functions.h"
+#include "verbs/file_space_verbs.h"
+
+namespace zar {
+namespace {
+
+using NodeReplicationTable::DataType;
+
+struct StoreDate {
+    dsDate date;
+};
+
+DataType dataTypeOf(const txnSpec& spec) {
+    return spec.listKind == ListKind::archive ? DataType::archive : DataType::backup;
+}
+
+}  // namespace
+
+void ArchivedFileRemover::committed(txnConCtx&, const funcSpecInfo&, const TxnItem& item, BackupEvent& news) {
+    if (!rowOf(item.kind).deletesLocal) return;
+    attrib_t now;
+    Rc rc = item.changedWhileRead ? rc::fileChanging : fioGetAttrib(item.fileSpec, now);
+    if (rc.ok() && fioCmpAttribs(item.attrib, now) != AttribChange::equal) rc = rc::fileChanging;
+    if (rc.ok()) rc = fioDelete(item.fileSpec);
+    if (rc.failed())
+        (void)errorLogWrite(formatText(u"'%s' was archived, but is not deleted (return code %d).",
+                                       fmGetFullName(item.fileSpec), rc));
+    news.localDelete = rc;
+}
+
+Rc StoreDateKeeper::beforeVote(txnConCtx& ctx, txnSpec& spec) {
+    if (!ctx.options->failOverMode || !sessTestFuncMap(*ctx.session, ServerFunction::version7_1)) return {};
+    const dsDate now = spec.extras.get<StoreDate>().date = dateGetCurrent();
+    return cuFSUpdEnhanced(*ctx.session, {.fsID = spec.fsValue,
+                                          .actions = static_cast<std::uint64_t>(dataTypeOf(spec)),
+                                          .dateTimeStamp = now,
+                                          .ownTransaction = false});
+}
+
+void StoreDateKeeper::afterCommit(txnConCtx& ctx, const txnSpec& spec) {
+    const SessionAttributes& session = ctx.session->attr;
+    if (const auto* const stored = spec.extras.find<StoreDate>())
+        (void)NodeReplicationTable::setLastStoreDate(dataTypeOf(spec), spec.funcSpec->request.fileSpec.fs,
+                                                     session.primaryServerName, session.names.node(),
+                                                     stored->date);
+}
+
+}  // namespace zar

@@ -1,0 +1,21 @@
+// What follows from a commit whatever the kind of backup was.
+#pragma once
+
+#include "backup/backup_kind.h"
+
+namespace zar {
+
+// A file that was archived to be deleted goes, while it is still what the server has.
+struct ArchivedFileRemover final : ObjectFollower {
+    void committed(txnConCtx& ctx, const funcSpecInfo& funcSpec, const TxnItem& item,
+                   BackupEvent& news) override;
+};
+
+// The server's replica remembers when something was stored last, and so does this machine: a
+// replica that knows another date lacks something.
+struct StoreDateKeeper final : ObjectFollower {
+    Rc beforeVote(txnConCtx& ctx, txnSpec& spec) override;
+    void afterCommit(txnConCtx& ctx, const txnSpec& spec) override;
+};
+
+}  // namespace zar

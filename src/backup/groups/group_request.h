@@ -1,0 +1,40 @@
+// What a request has whose objects become a group at the server: among its extras.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+
+#include "backup/backup_spec.h"
+#include "verbs/high_level_queries.h"
+
+namespace zar {
+
+// Management classes and copy groups for the two destinations of a group's objects.
+struct GroupVals {
+    std::uint32_t mgmtClass = 0, copyGroup = 0;
+    std::uint32_t otherMgmtClass = 0, otherCopyGroup = 0;
+};
+
+struct GroupRequest {
+    std::uint32_t mode = 0;       // file-space id of the group
+    std::u16string text, fsName;  // its name, its virtual file space
+    std::uint64_t handle = 0;     // object id of the master group
+    bool bindRoot = false;
+    GroupVals vals;
+    std::shared_ptr<const fileSpec_t> list;  // is sent as a request of its own when all went well
+};
+
+// The group that objects join by their numbers when they need not be sent; null for none.
+inline const GroupRequest* groupToJoin(const baSpec& spec) {
+    static const GroupRequest unknown;
+    if (spec.opType != RequestType::groupIncremental) return nullptr;
+    const auto* const group = spec.extras.find<GroupRequest>();
+    return group ? group : &unknown;
+}
+
+inline GroupCheck memberCheck(const GroupRequest* group) {
+    return group ? GroupCheck{GroupCheck::Kind::member, group->handle} : GroupCheck{};
+}
+
+}  // namespace zar
