@@ -141,22 +141,42 @@ Rc findNoSpaceState(txnConCtx& ctx, TxnItem& item, Rc reason) {
 
 // The server has an object by the new name of this one: it is to be merged with it.
 Rc HandleAbortDuplicateObject(TxnItem& item, Rc reason) {
+    item.status = reason;
+    item.state.sendAgain();
     NewNames* const names = item.extras.find<NewNames>();
-    if (!names) return stopWith(item, reason);
+    if (!names) return {};  // until its tries are spent
     fileSpec_t renamed = item.fileSpec;
     renamed.hl = names->hl;
     renamed.ll = names->ll;
     (void)errorLogWrite(formatText(u"Duplicate object '%s' was found on the server. Trying to force rename.",
                                    fmGetFullName(renamed)));
     names->force = true;
-    item.state.sendAgain();
     return {};
+}
+
+// With deduplication most aborts concern the session's worker, which begins anew.
+bool concernsDedup(const txnConCtx& ctx, std::uint16_t reason) {
+    return ctx.dedup && reason != rc::dedupRefused && reason != rc::dedupInconsistent &&
+           reason != rc::dedupOff && reason != rc::noMountPoint;
 }
 
 }  // namespace
 
+// --- Objects ---
+
+bool isGoneAlready(const TxnItem& item, std::uint16_t reason, std::uint32_t objects) {
+    constexpr std::uint16_t noMatch = 2, noSuchObject = 4;
+    return item.kind == AddCode::expire && objects == 1 && (reason == noMatch || reason == noSuchObject);
+}
+
 Rc findAbortState(txnConCtx& ctx, const txnSpec& spec, TxnItem& item, std::uint16_t reason,
                   std::uint32_t objects) {
+    if (concernsDedup(ctx, reason)) {
+        item.status = reason;
+        item.state.sendAgain();
+        return rc::newSessionWanted;
+    }
+    if (reason == rc::dedupInconsistent || reason == rc::dedupOff) item.dedup = false;
     const bool peerGroup = spec.funcSpec->request.funcSpec.peerGroup;
     const bool mayGoAlone = objects > 1 && !peerGroup;
     const Row row = rowFor(reason);
@@ -274,6 +294,48 @@ Rc findSendFailState(TxnItem& item, bool deduplicates) {
         item.state.setAside();
     }
     return {};
+}
+
+// --- Transactions ---
+
+TxnVerdict judge(const txnSpec& spec) {
+    using enum TxnVerdict::Fate;
+    static constexpr struct {
+        Rc result;
+        TxnVerdict verdict;
+    } verdicts[] = {
+        {rc::success, {done}},
+        {rc::proceed, {done}},
+        {rc::noMountPoint, {otherConsumer, 1, rc::noMountPoint}},
+        {rc::dedupRefused, {otherSession, 1, rc::triesSpent}},
+        {rc::dedupInconsistent, {otherSession, 1, rc::triesSpent}},
+        {rc::dedupOff, {otherSession, 1, rc::triesSpent}},
+        {rc::newSessionWanted, {otherSession}},
+        {rc::newSessionWithoutDedup, {otherSession}},
+        {rc::sendUncompressed, {otherSession}},
+    };
+    for (const auto& row : verdicts)
+        if (row.result == spec.result) return row.verdict;
+    return {};
+}
+
+void reportBlamed(txnConCtx& ctx, txnSpec& spec) {
+    // What the server refuses concerns every object; else one may have stopped the others.
+    // None of them has to do with a lost line, or with a person's wish.
+    if (spec.result.number() < -49 || spec.result == rc::abortedByUser) return;
+    if (spec.result != spec.vote.reason)
+        std::erase_if(spec.items, [](const TxnItem& item) { return !item.state.isFatal(); });
+    tlReportFailedObjects(ctx, spec, spec.result);
+}
+
+void tlReportFailedObjects(txnConCtx& ctx, txnSpec& spec, Rc why) {
+    for (TxnItem& item : spec.items) {
+        if (!item.state.isOpen() || item.kind == AddCode::updateArchivedDirectory) continue;
+        item.status = why;
+        item.state.finish();
+        (void)ctx.tasklet->ccBackStatusCallbackRoutine(BackupNews::failed,
+                                                       eventOf(item, spec.funcSpec.get()));
+    }
 }
 
 }  // namespace zar

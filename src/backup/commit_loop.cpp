@@ -345,28 +345,11 @@ void CommitLoop::objectCommitted(TxnItem& item) {
 Rc CommitLoop::aborted(const Round& round, std::uint16_t reason) {
     ZAR_TRACE(TR_TXN, "PrivFlush2(): the server aborted the transaction, reason %u.", reason);
     delayForTest(TEST_TXNDELAYABORT);
-    if (ctx_.dedup) {
-        ctx_.dedup->aborted(reason);
-        const bool handedOn = reason != rc::dedupRefused.number() &&
-                              reason != rc::dedupInconsistent.number() && reason != rc::dedupOff.number() &&
-                              reason != rc::noMountPoint.number();
-        if (handedOn) {
-            for (TxnItem& item : spec_.items) {
-                if (!item.state.awaitsVote()) continue;
-                item.status = reason;
-                item.state.sendAgain();
-            }
-            return rc::newSessionWanted;
-        }
-    }
-    // What was to be expired and is not there, is as it should be: another request was quicker, or
-    // the vote was lost.
-    constexpr std::uint16_t noMatch = 2, noSuchObject = 4;
-    const bool isMissing = round.objects == 1 && (reason == noMatch || reason == noSuchObject);
+    if (ctx_.dedup) ctx_.dedup->aborted(reason);
     FirstFailure stop;
     for (TxnItem& item : spec_.items) {
         if (!item.state.awaitsVote()) continue;
-        if (isMissing && item.kind == AddCode::expire) {
+        if (isGoneAlready(item, reason, round.objects)) {
             item.state.finish();
             --open_;
             continue;
@@ -376,7 +359,6 @@ Rc CommitLoop::aborted(const Round& round, std::uint16_t reason) {
             (void)tell(BackupNews::sent, item);
         }
         item.status = {};
-        if (reason == rc::dedupInconsistent || reason == rc::dedupOff) item.dedup = false;
         stop.note(findAbortState(ctx_, spec_, item, reason, round.objects));
     }
     return stop.result();
@@ -389,16 +371,6 @@ Rc tlFlushTxnSpec(txnConCtx& ctx, txnSpec& spec) try {
     return spec.result = CommitLoop(ctx, spec).PrivFlush();
 } catch (const std::bad_alloc&) {
     return spec.result = rc::noMemory;
-}
-
-void tlReportFailedObjects(txnConCtx& ctx, txnSpec& spec, Rc why) {
-    for (TxnItem& item : spec.items) {
-        if (!item.state.isOpen() || item.kind == AddCode::updateArchivedDirectory) continue;
-        item.status = why;
-        item.state.finish();
-        (void)ctx.tasklet->ccBackStatusCallbackRoutine(BackupNews::failed,
-                                                       eventOf(item, spec.funcSpec.get()));
-    }
 }
 
 }  // namespace zar

@@ -15,7 +15,4 @@ namespace zar {
 //     others  it can't be sent; its open objects were not reported
 Rc tlFlushTxnSpec(txnConCtx& ctx, txnSpec& spec);
 
-// Reports the objects that are still open as failed, for want of another way.
-void tlReportFailedObjects(txnConCtx& ctx, txnSpec& spec, Rc why);
-
 }  // namespace zar

@@ -221,10 +221,10 @@ TEST_F(BackupRun, losesOnlyWhatTheServerRefuses) {
         Rc result;
     } const cases[] = {
         {8, 49, 0},   {10, 49, 0},   {45, 49, 0},    // there is something wrong with the object
+        {32, 49, 0},                                 // another object has its name
         {9, 49, 0},   {13, 49, 0},   {15, 49, 0},    // it may go another time, but it never does
         {12, 49, 0},                                 // no room for it
         {11, 20, 11},                                // nor for any other
-        {32, 20, 32},                                // it can't be renamed
         {41, 0, 41},  {254, 0, 863}, {257, 0, 863},  // another session would help
         {1, 0, 1},    {24, 0, 24},   {99, 0, 99},    // the server's own trouble, or nobody knows
     };

@@ -1,5 +1,6 @@
 #include "backup/transaction_consumer.h"
 
+#include "backup/abort_handling.h"
 #include "backup/backup_kind.h"
 #include "backup/commit_loop.h"
 #include "backup/object_news.h"
@@ -81,7 +82,8 @@ QzcTxnConsumer::Next QzcTxnConsumer::handle(txnSpecPtr spec, std::optional<Sessi
         const Rc rc = empty ? Rc() : openSession();
         if (rc.failed()) {
             if (queues_.giveBack(*slot_, spec)) return Next::others;
-            fail(std::move(spec), rc);
+            spec->result = rc;
+            fail(std::move(spec));
             return Next::goOn;
         }
         if (empty) {
@@ -99,7 +101,8 @@ QzcTxnConsumer::Next QzcTxnConsumer::handle(txnSpecPtr spec, std::optional<Sessi
     }
     if (!spec->items.empty() || !spec->idList.empty()) {
         if (const Rc rc = CheckSession2(*ctx_.session, reopenNews(ctx_.tasklet)); rc.failed()) {
-            fail(std::move(spec), rc);
+            spec->result = rc;
+            fail(std::move(spec));
             return Next::goOn;
         }
     }
@@ -117,28 +120,24 @@ void QzcTxnConsumer::send(txnSpec& spec) {
 // What becomes of a transaction after it was sent, or was not.
 QzcTxnConsumer::Next QzcTxnConsumer::HandleRcPrivFlush(txnSpecPtr spec, std::optional<SessionLock>& lock) {
     while (true) {
-        const Rc rc = spec->result;
-        ZAR_TRACE(TR_TXN, "HandleRcPrivFlush(): rcPrivFlush %d", rc);
-        if (rc.ok() || rc == rc::proceed) {
-            tlPostProcessTxnSpec(ctx_, std::move(spec), {});
-            return Next::goOn;
+        const TxnVerdict verdict = judge(*spec);
+        ZAR_TRACE(TR_TXN, "HandleRcPrivFlush(): rcPrivFlush %d", spec->result);
+        switch (verdict.fate) {
+            case TxnVerdict::Fate::done:
+                tlPostProcessTxnSpec(ctx_, std::move(spec), {});
+                return Next::goOn;
+            case TxnVerdict::Fate::failed:
+                fail(std::move(spec));
+                return Next::goOn;
+            case TxnVerdict::Fate::otherConsumer:
+                if (const std::optional<Next> next = leaveToOthers(spec, lock)) return *next;
+                break;  // who had the drive may have left it just now
+            case TxnVerdict::Fate::otherSession:
+                break;
         }
-        const bool noDrive = rc == rc::noMountPoint;
-        if (noDrive)
-            if (const std::optional<Next> next = leaveToOthers(spec, lock)) return *next;
-
-        // Who had the drive may have left it just now.
-        const bool refused =
-            noDrive || rc == rc::dedupRefused || rc == rc::dedupInconsistent || rc == rc::dedupOff;
-        const bool again = refused || rc == rc::newSessionWanted || rc == rc::newSessionWithoutDedup ||
-                           rc == rc::sendUncompressed;
-        if (!again) {
-            fail(std::move(spec), rc);
-            return Next::goOn;
-        }
-        const bool spent = refused && ++spec->retries > 1;
+        const bool spent = verdict.tries != 0 && ++spec->retries > verdict.tries;
         if (spent || !renewSession(lock)) {
-            const Rc why = spent && !noDrive ? rc::triesSpent : rc;
+            const Rc why = spent ? verdict.whenSpent : spec->result;
             tlReportFailedObjects(ctx_, *spec, why);
             tlPostProcessTxnSpec(ctx_, std::move(spec), why);
             return Next::goOn;
@@ -170,12 +169,9 @@ QzcTxnConsumer::Next QzcTxnConsumer::passOn(txnSpecPtr spec) {
 
 // A failure that concerns more than one object ends the run. The consumer stays until its
 // queue has ended, so that no producer waits for it in vain.
-void QzcTxnConsumer::fail(txnSpecPtr spec, Rc rc) {
-    // What the server refuses concerns every object; else one may have stopped the others.
-    // None of them has to do with a lost line, which is the result of the run.
-    const bool refused = rc == spec->vote.reason, lineLost = rc.number() < -49;
-    if (!refused) std::erase_if(spec->items, [](const TxnItem& item) { return !item.state.isFatal(); });
-    if (!lineLost && rc != rc::abortedByUser) tlReportFailedObjects(ctx_, *spec, rc);
+void QzcTxnConsumer::fail(txnSpecPtr spec) {
+    const Rc rc = spec->result;
+    reportBlamed(ctx_, *spec);
     controller_.workerInError();
     controller_.bacSetRunRc(rc, spec->funcSpec->request.fileSpec);
     controller_.bacAbortRun();

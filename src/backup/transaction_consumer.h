@@ -39,7 +39,7 @@ private:
     Next HandleRcPrivFlush(txnSpecPtr spec, std::optional<SessionLock>& lock);
     std::optional<Next> leaveToOthers(txnSpecPtr& spec, std::optional<SessionLock>& lock);
     Next passOn(txnSpecPtr spec);
-    void fail(txnSpecPtr spec, Rc rc);
+    void fail(txnSpecPtr spec);
     void finishUnsent(txnSpecPtr spec);
 
     Rc openSession();
