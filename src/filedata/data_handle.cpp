@@ -1,6 +1,7 @@
 #include "filedata/data_handle.h"
 
 #include <array>
+#include <mutex>
 #include <utility>
 #include <vector>
 
@@ -15,8 +16,9 @@
 #include "platform/device_control.h"
 #include "platform/files.h"
 #include "platform/run_time_files.h"
-#include "platform/streams.h"
 #include "platform/time.h"
+#include "platform/unfinished_files.h"
+#include "platform/unicode.h"
 #include "platform/unnamed_file.h"
 #include "platform/volumes.h"
 #include "system/file_subsystem.h"
@@ -50,11 +52,6 @@ Rc openToRead(DataHandle& object) {
     return GetFileType(object.file.get()) == FILE_TYPE_DISK ? rc::success : rc::notDiskFile;
 }
 
-std::u16string freeNameBeside(const std::u16string& name) {
-    const std::u16string directory = name.substr(0, name.rfind(u'\\'));
-    return directory + psGetAccessibleTempName(directory, {});
-}
-
 bool isForced(const DataHandle& object) {
     return object.mode == OpenMode::writeForced || object.mode == OpenMode::writeInUse;
 }
@@ -62,10 +59,13 @@ bool isForced(const DataHandle& object) {
 // A file that is in the way: 0 when it may be replaced. It stays as it is.
 Rc checkFileInTheWay(const DataHandle& object, DWORD attributes) {
     if (object.mode == OpenMode::writeNew) return rc::alreadyExists;
+    // Other threads may look at the same file under another name, or replace that one.
+    static std::mutex oneAtATime;
     const auto open = [&] {
+        const std::lock_guard guard(oneAtATime);
         DWORD error = 0;
-        FileHandle(
-            uc_CreateFile(object.name, GENERIC_READ | GENERIC_WRITE, 0, OPEN_EXISTING, onObject, error));
+        FileHandle(uc_CreateFile(object.name, GENERIC_READ | GENERIC_WRITE, FILE_SHARE_DELETE, OPEN_EXISTING,
+                                 onObject, error));
         return error;
     };
     DWORD error = open();
@@ -101,6 +101,7 @@ Rc makeReadyToWrite(DataHandle& object) {
         object.attrib.fileSize < small)
         return {};
 
+    if (!usedDirectory) run.clearUp(object.name);
     WIN32_FILE_ATTRIBUTE_DATA there;
     const DWORD error = uc_GetFileAttributesEx(object.name, there);
     if (error == ERROR_SUCCESS || error == ERROR_FILE_NOT_FOUND) run.writesTo(object.name);
@@ -189,17 +190,23 @@ void keepWritable(const DataHandle& object) {
         object.run->protectAtEnd(object.name, object.security);
 }
 
-// A directory that was there gets the named streams of the backup, and no others. Labels belong
-// to the place.
-void removeOldStreams(std::u16string_view directory) {
-    std::vector<NamedStream> streams;
-    DWORD ignored = listNamedStreams(directory, streams);
-    for (const NamedStream& stream : streams)
-        if (!stream.name.starts_with(u"security."))
-            uc_DeleteFile(std::u16string(directory) + u":" + stream.name, ignored);
+}  // namespace
+
+std::u16string freeNameBeside(std::u16string_view name) {
+    return std::u16string(name.substr(0, name.rfind(u'\\') + 1)) + toUtf16(unfinishedFileName());
 }
 
-}  // namespace
+DWORD moveAtRestart(const std::u16string& beside, const std::u16string& name) {
+    const std::u16string directory = name.substr(0, name.rfind(u'\\'));
+    const std::u16string waiting = directory + psGetAccessibleTempName(directory, {});
+    DWORD error = 0;
+    if (!uc_MoveFileEx(beside, waiting, 0, error)) return error;
+    if (uc_MoveFileEx(waiting, name, MOVEFILE_REPLACE_EXISTING | MOVEFILE_DELAY_UNTIL_REBOOT, error))
+        return ERROR_SUCCESS;
+    DWORD ignored = 0;
+    uc_MoveFileEx(waiting, beside, 0, ignored);
+    return error;
+}
 
 DataHandle::~DataHandle() {
     if (besideIt.empty()) return;
@@ -234,10 +241,7 @@ Rc DataHandle::create() {
     file = FileHandle(uc_CreateFile(name, access, 0, disposition, onObject, error));
     if (inUse(error)) return rc::fileInUse;
     if (error) return TransWin32RC(error, u"FileOpen(): CreateFile");
-    if (directory)
-        removeOldStreams(name);
-    else
-        setCompression(*this);
+    if (!directory) setCompression(*this);
     return {};
 }
 
@@ -252,7 +256,10 @@ Rc DataHandle::createHidden(std::uint32_t access) {
     if (error == ERROR_NOT_SUPPORTED) {
         std::u16string beside = freeNameBeside(name);
         file = FileHandle(uc_CreateFile(beside, access, 0, CREATE_NEW, onObject, error));
-        if (!error) besideIt = std::move(beside);
+        if (!error) {
+            holdUnfinishedFile(file.get());
+            besideIt = std::move(beside);
+        }
     }
     if (error) return TransWin32RC(error, u"FileOpen(): CreateFile");
     setCompression(*this);
@@ -262,6 +269,7 @@ Rc DataHandle::createHidden(std::uint32_t access) {
 const std::u16string& DataHandle::nameNow() {
     if (std::exchange(unnamed, false)) {
         besideIt = freeNameBeside(name);
+        holdUnfinishedFile(file.get());
         if (const DWORD error = giveName(file.get(), w32AddLongPathPrefix(besideIt)))
             ZAR_TRACE(TR_FILEOPS, "'%s' gets no name: error %u\n", besideIt, error);  // nobody finds it then
     }
@@ -273,7 +281,8 @@ void DataHandle::keepOldSecurity() {
     DWORD error = 0;
     const DWORD attributes = uc_GetFileAttributes(name, error);
     if (error || (attributes | attrib.dep.dwFileAttributes) & FILE_ATTRIBUTE_REPARSE_POINT) return;
-    const FileHandle old(uc_CreateFile(name, READ_CONTROL, FILE_SHARE_READ | FILE_SHARE_WRITE, OPEN_EXISTING,
+    const FileHandle old(uc_CreateFile(name, READ_CONTROL,
+                                       FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE, OPEN_EXISTING,
                                        onObject, error));
     if (!error && readFileSecurity(old.get(), security)) security.clear();
 }
@@ -304,10 +313,8 @@ Rc DataHandle::takeName() {
         if (!moved) uc_SetFileAttributes(name, attributes, failed);
     }
     Rc rc;
-    if (!moved && inUse(error) && mode == OpenMode::writeInUse) {
-        if (uc_MoveFileEx(besideIt, name, flags | MOVEFILE_DELAY_UNTIL_REBOOT, error))
-            rc = rc::replacedAtRestart;
-    }
+    if (!moved && inUse(error) && mode == OpenMode::writeInUse && moveAtRestart(besideIt, name) == 0)
+        rc = rc::replacedAtRestart;
     if (!moved && rc.ok())
         return inUse(error) ? rc::fileInUse : TransWin32RC(error, u"HlClose(): MoveFileEx");
     besideIt.clear();

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <memory>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "base/files.h"
@@ -81,6 +82,11 @@ private:
 // For reading the object is open afterwards; for writing nothing happened to it yet.
 Rc HlOpen(const fileSpec_t& spec, const attrib_t& attrib, OpenMode mode, RestoreRun* run,
           std::unique_ptr<DataHandle>& object);
+
+// For what stands beside its place until it is whole, see platform/unfinished_files.h.
+std::u16string freeNameBeside(std::u16string_view name);
+// Its place is in use: it takes it when the engine starts next. 0, or a Win32 code.
+DWORD moveAtRestart(const std::u16string& beside, const std::u16string& name);
 
 // Gives a restored object what belongs to it besides its data. Answers the first failure;
 // no step keeps the others from being tried.

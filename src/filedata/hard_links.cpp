@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <optional>
 
-#include "base/files.h"
 #include "base/long_path.h"
 #include "base/messages.h"
 #include "base/trace.h"
@@ -26,17 +25,13 @@ std::size_t commonEnd(std::u16string_view a, std::u16string_view b) {
 }
 
 DWORD replaceByLink(const std::u16string& name, const std::u16string& other) {
-    const std::size_t end = name.rfind(u'\\');
-    const std::u16string directory = name.substr(0, end);
-    const std::u16string beside = directory + psGetAccessibleTempName(directory, name.substr(end + 1));
+    const std::u16string beside = freeNameBeside(name);
     if (!CreateHardLinkW(w32AddLongPathPrefix(beside).c_str(), w32AddLongPathPrefix(other).c_str(), nullptr))
         return GetLastError();
     DWORD error = 0;
     if (uc_MoveFileEx(beside, name, MOVEFILE_REPLACE_EXISTING, error)) return ERROR_SUCCESS;
     // Somebody has the name open: it changes when the engine starts next.
-    if (error == ERROR_SHARING_VIOLATION &&
-        uc_MoveFileEx(beside, name, MOVEFILE_REPLACE_EXISTING | MOVEFILE_DELAY_UNTIL_REBOOT, error))
-        return ERROR_SUCCESS;
+    if (error == ERROR_SHARING_VIOLATION && (error = moveAtRestart(beside, name)) == 0) return ERROR_SUCCESS;
     DWORD ignored = 0;
     uc_DeleteFile(beside, ignored);
     return error;

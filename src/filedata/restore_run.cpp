@@ -1,10 +1,13 @@
 #include "filedata/restore_run.h"
 
+#include <functional>
+
 #include "base/files.h"
 #include "base/long_path.h"
 #include "base/trace.h"
 #include "filedata/security_access.h"
 #include "platform/links.h"
+#include "platform/unfinished_files.h"
 
 namespace zar {
 namespace {
@@ -56,6 +59,13 @@ void RestoreRun::writesTo(std::u16string_view name) {
 bool RestoreRun::hasWrittenTo(std::u16string_view name) {
     const std::lock_guard guard(mutex_);
     return directories_.contains(std::u16string(directoryOf(name)));
+}
+
+void RestoreRun::clearUp(std::u16string_view name) {
+    const std::u16string_view directory = name.substr(0, name.rfind(u'\\') + 1);
+    const std::lock_guard guard(clearing_);
+    if (cleared_.insert(std::hash<std::u16string_view>()(directory)).second)
+        removeUnfinishedFiles(w32AddLongPathPrefix(directory));
 }
 
 void RestoreRun::linkMade() {

@@ -33,6 +33,10 @@ public:
     void writesTo(std::u16string_view name);
     bool hasWrittenTo(std::u16string_view name);
 
+    // The first time that this restore comes to the object's directory: what a killed one has
+    // left there goes.
+    void clearUp(std::u16string_view name);
+
     // A directory may have become a link: ask again.
     void linkMade();
 
@@ -55,6 +59,9 @@ private:
     std::unordered_set<std::u16string> directories_;                 // that were written to lately
     std::unordered_map<std::u16string, std::u16string> firstNames_;  // by every name that was heard of
     std::vector<std::pair<std::u16string, std::vector<std::uint8_t>>> unprotected_;
+
+    std::mutex clearing_;                      // nobody writes before it is done
+    std::unordered_set<std::size_t> cleared_;  // hashes of directories
 };
 
 }  // namespace zar

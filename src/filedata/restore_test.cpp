@@ -317,10 +317,10 @@ TEST_F(Restore, makesObjectsWithoutAnyStream) {
     EXPECT_EQ(attribOf(name("a/c/directory")).dep.ftLastWriteTime, file.dep.ftLastWriteTime);
     EXPECT_EQ(attribOf(name("a/c/directory")).dep.dwFileAttributes, directory.dep.dwFileAttributes);
 
-    // What the directory got meanwhile goes.
+    // What the directory got meanwhile stays.
     ASSERT_EQ(setxattr(linux("a/c/directory").c_str(), "user.later", "x", 1, 0), 0);
     ASSERT_EQ(writeStream(name("a") + u"\\c\\directory", directory, {}), rc::success);
-    EXPECT_EQ(getxattr(linux("a/c/directory").c_str(), "user.later", nullptr, 0), -1);
+    EXPECT_EQ(getxattr(linux("a/c/directory").c_str(), "user.later", nullptr, 0), 1);
 }
 
 TEST_F(Restore, keepsWhatWasWrittenIntoAHole) {

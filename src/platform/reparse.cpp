@@ -6,13 +6,13 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <atomic>
 #include <cerrno>
 
 #include "platform/errors.h"
 #include "platform/file_facts.h"
 #include "platform/links.h"
 #include "platform/path_map.h"
+#include "platform/unfinished_files.h"
 
 namespace zar {
 namespace {
@@ -47,15 +47,9 @@ DWORD replace(DiskFile& file, mode_t type, Make&& make) {
     if (path.empty()) return ERROR_FILENAME_EXCED_RANGE;
     if (file.object().status(old) != 0) return errorFromErrno(errno);
 
-    static std::atomic<unsigned> number{0};
-    const std::string start = path.substr(0, path.rfind('/') + 1) + ".zar-" + std::to_string(getpid()) + "-";
-    std::string beside;
-    int failed = EEXIST;
-    while (failed == EEXIST) {
-        beside = start + std::to_string(++number);
-        failed = make(beside.c_str()) ? 0 : errno;
-    }
-    if (failed) return errorFromErrno(failed);
+    const std::string beside = path.substr(0, path.rfind('/') + 1) + unfinishedFileName();
+    if (!make(beside.c_str())) return errorFromErrno(errno);
+    int failed = 0;
 
     const ObjectRef made(beside.c_str());
     const timespec times[2] = {timespecOf(stepsOf(old.stx_atime)), timespecOf(stepsOf(old.stx_mtime))};

@@ -1,0 +1,22 @@
+// Files that are written beside the place that they take when they are whole. What a killed
+// process has left of them goes when the next one writes there.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "platform/types.h"
+
+namespace zar {
+
+// A name that tells whose the file is. No other file of this process has it.
+std::string unfinishedFileName();
+
+// Who else writes to the directory, on another machine as well, leaves the file alone while the
+// handle is open.
+void holdUnfinishedFile(HANDLE file);
+
+// Removes files with such names that have no living owner.
+void removeUnfinishedFiles(std::u16string_view directory);
+
+}  // namespace zar
