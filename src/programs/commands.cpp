@@ -42,6 +42,12 @@ constexpr Command table[] = {
     {"query options", "", "", "Shows the options in force.\n", queryOptions},
     {"query inclexcl", "", "DETAIL", "Shows what is included and excluded, in the order that counts.\n",
      queryInclExcl},
+    {"check", "[FOLDER]", "QUICK REPAIR",
+     "Reads all backups in the storage folder and names what is damaged; the next\n"
+     "backup sends it again. FOLDER: that of a zarserver on this machine.\n"
+     "  -quick                 only whether everything is there\n"
+     "  -repair                first makes a catalogue anew that is damaged or missing\n",
+     check},
     {"help", "[COMMAND]", "", "This.\n", nullptr},
     {"version", "", "", "Tells the version.\n", nullptr},
 };

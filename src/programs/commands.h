@@ -37,5 +37,6 @@ Rc queryBackup(Client& client, Console& console, const CommandLine& line);
 Rc queryFileSpaces(Client& client, Console& console, const CommandLine& line);
 Rc queryOptions(Client& client, Console& console, const CommandLine& line);
 Rc queryInclExcl(Client& client, Console& console, const CommandLine& line);
+Rc check(Client& client, Console& console, const CommandLine& line);
 
 }  // namespace zar

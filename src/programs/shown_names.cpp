@@ -35,6 +35,8 @@ constexpr Advice advices[] = {
     {rc::certificateUnknown, whomToTrust},
     {rc::certificateNamesOther, "Use the name in TCPSERVERADDRESS that the certificate was made for."},
     {Rc(2), "With -latest deleted files come back, too; 'zarc query backup FOLDER -inactive' lists them."},
+    {rc::dbCorrupt,
+     "The catalogue of the backups is damaged or missing; 'zarc check -repair' makes it anew."},
     {Rc(11), "The storage folder needs a larger disk, or older backups must go."},
 };
 

@@ -192,7 +192,7 @@ Rc StorageServer::registerNode(std::u16string_view name, const Secret& password)
 // --- Maintenance ---
 
 Rc StorageServer::check(StoreCheck& check) {
-    if (const Rc rc = open(); rc.failed()) return rc;
+    if (const Rc rc = state_->store.open(); rc.failed()) return rc;  // whatever its settings are
     return checkStore(state_->store, check);
 }
 

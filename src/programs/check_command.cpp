@@ -1,0 +1,121 @@
+// Whether the backups in a folder of this machine are whole; and their catalogue made anew.
+#include <array>
+#include <atomic>
+#include <string>
+
+#include "base/current.h"
+#include "base/dates.h"
+#include "base/environment.h"
+#include "base/format.h"
+#include "base/global_rc.h"
+#include "platform/files.h"
+#include "programs/command_line.h"
+#include "programs/commands.h"
+#include "programs/console.h"
+#include "programs/interrupt.h"
+#include "programs/shown_names.h"
+#include "settings/current_options.h"
+#include "storage/storage_server.h"
+#include "storage/store_repair.h"
+
+namespace zar {
+namespace {
+
+std::string amountOf(std::uint64_t bytes) {
+    constexpr std::array units = {"bytes", "KB", "MB", "GB", "TB"};
+    double amount = static_cast<double>(bytes);
+    std::size_t unit = 0;
+    for (; amount >= 1000 && unit + 1 < units.size(); ++unit) amount /= 1000;
+    return formatNarrow(unit == 0 || amount >= 100 ? "%.0f %s" : "%.1f %s", amount, units[unit]);
+}
+
+std::string describe(const DamagedObject& object, bool withNode) {
+    const std::string node = withNode ? toUtf8(object.node) + ": " : "";
+    const std::string path = shownPath(object.fileSpace + object.name);
+    return formatNarrow("Damaged: %s%s, stored %s%s", node, path, dateToString(object.stored),
+                        object.active ? "" : ", an older version");
+}
+
+Rc repair(StorageServer& server, Console& console) {
+    StoreRepair repair;
+    const Rc rc = server.repair(repair);
+    if (rc == rc::fileInUse)
+        console.fail("Somebody uses these backups. End zarserver and other runs of zarc first.");
+    else if (rc == rc::notFound)
+        console.fail("The file \"key\" is missing. Without it nothing can be made anew from the data.");
+    if (rc.failed()) return rc;
+    if (!repair.wasSound)
+        console.say(repair.fromCopy
+                        ? "The catalogue was damaged or missing. Its copy took its place."
+                        : "The catalogue was damaged or missing. It was made anew from the data.");
+    if (!repair.setAside.empty()) console.say("The damaged one is now " + shownPath(repair.setAside) + ".");
+    if (repair.taken.transactions > 0)
+        console.say(
+            formatNarrow("%llu objects of which it did not know were taken in.", repair.taken.versions));
+    return {};
+}
+
+Rc readAll(StorageServer& server, Console& console, bool quick, bool withNode) {
+    std::atomic<bool> stopped{false};
+    const StopAtInterrupt interrupt([&] { stopped = true; });
+    StoreCheck check;
+    check.quick = quick;
+    std::uint64_t shown = 0;
+    check.progress = [&](std::uint64_t done, std::uint64_t all) {
+        if (!quick && done - shown >= all / 1000 + 1'000'000) {
+            shown = done;
+            console.progress(
+                formatNarrow("%s of %s read, %llu %%", amountOf(done), amountOf(all), done * 100 / all));
+        }
+        return !stopped;
+    };
+    std::uint64_t active = 0;
+    check.damaged = [&](const DamagedObject& object) {
+        active += object.active;
+        console.say(describe(object, withNode));
+    };
+    const Rc rc = server.check(check);
+    console.endProgress();
+    if (rc == rc::dbCorrupt) {
+        console.fail(
+            "The catalogue is damaged or missing. 'zarc check -repair' makes it anew; nothing is lost.");
+        return rc;
+    }
+    if (rc.failed()) return rc;
+    const std::string what = formatNarrow("%llu versions, %s", check.versions, amountOf(check.bytes));
+    if (check.damages == 0) {
+        console.say(what + (quick ? ": everything is there." : ": everything is as it was stored."));
+        return {};
+    }
+    console.say(formatNarrow("%s: %llu damaged.", what, check.damages));
+    if (active > 0) console.say("The next backup sends again what still exists.");
+    const std::int32_t status = active > 0 ? 8 : 4;
+    if (auto* const highest = current<GlobalRC>(); highest && highest->getMax() < status)
+        highest->overrideMaxRCs(status);
+    return {};
+}
+
+}  // namespace
+
+Rc check(Client&, Console& console, const CommandLine& line) {
+    std::u16string folder;
+    if (!line.operands.empty()) {
+        folder = enginePath(line.operands.front());
+    } else if (const Options options = optGetCurrentOptions(); !options->tcpServerAddress.empty()) {
+        console.fail("The backups are on " + toUtf8(options->tcpServerAddress) +
+                     ". Type there 'zarc check FOLDER', with the folder of zarserver.");
+        return rc::notFound;
+    } else {
+        folder = current<Environment>()->zarDir.value_or(u"") + u"\\storage";
+    }
+    if (GetFileAttributesW((folder + u"\\data").c_str()) == INVALID_FILE_ATTRIBUTES) {
+        console.fail("There are no backups in " + shownPath(folder) + ".");
+        return rc::notFound;
+    }
+    StorageServer server(folder);
+    if (line.options.has(u"REPAIR"))
+        if (const Rc rc = repair(server, console); rc.failed()) return rc;
+    return readAll(server, console, line.options.has(u"QUICK"), !line.operands.empty());
+}
+
+}  // namespace zar
