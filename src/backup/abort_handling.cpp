@@ -154,12 +154,6 @@ Rc HandleAbortDuplicateObject(TxnItem& item, Rc reason) {
     return {};
 }
 
-// With deduplication most aborts concern the session's worker, which begins anew.
-bool concernsDedup(const txnConCtx& ctx, std::uint16_t reason) {
-    return ctx.dedup && reason != rc::dedupRefused && reason != rc::dedupInconsistent &&
-           reason != rc::dedupOff && reason != rc::noMountPoint;
-}
-
 }  // namespace
 
 // --- Objects ---
@@ -171,11 +165,6 @@ bool isGoneAlready(const TxnItem& item, std::uint16_t reason, std::uint32_t obje
 
 Rc findAbortState(txnConCtx& ctx, const txnSpec& spec, TxnItem& item, std::uint16_t reason,
                   std::uint32_t objects) {
-    if (concernsDedup(ctx, reason)) {
-        item.status = reason;
-        item.state.sendAgain();
-        return rc::newSessionWanted;
-    }
     if (reason == rc::dedupInconsistent || reason == rc::dedupOff) item.dedup = false;
     const bool peerGroup = spec.funcSpec->request.funcSpec.peerGroup;
     const bool mayGoAlone = objects > 1 && !peerGroup;
@@ -278,12 +267,12 @@ bool CancelPendingRestart(SessionObject& session, const fileSpec_t& backedUp) {
     return cancelled;
 }
 
-Rc findSendFailState(TxnItem& item, bool deduplicates) {
+Rc findSendFailState(TxnItem& item) {
     constexpr int stops[] = {101, 102, 113, 114, 115, 131, 136, 154, 156, 500, 653};
     constexpr int fails[] = {104, 106, 118, 119, 159, 162, 192, 280, 800, 802, 803, 993};
     const int status = item.status.number();
 
-    if (status < -49 && !deduplicates) return stopWith(item, item.status);
+    if (status < -49) return stopWith(item, item.status);
     if (std::ranges::binary_search(stops, status)) return stopWith(item, item.status);
     if (std::ranges::binary_search(fails, status)) {
         item.state.fail();

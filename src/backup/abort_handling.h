@@ -22,7 +22,7 @@ Rc findAbortState(txnConCtx& ctx, const txnSpec& spec, TxnItem& item, std::uint1
                   std::uint32_t objects);
 
 // After a send that failed with the item's status.
-Rc findSendFailState(TxnItem& item, bool deduplicates);
+Rc findSendFailState(TxnItem& item);
 
 // A server refuses backups of what a restore may still continue with. Cancels the
 // restores that overlap the object's directory; false when there were none, or they stayed.

@@ -23,6 +23,7 @@
 #include <optional>
 
 #include "backup/backup_spec.h"
+#include "backup/consumer_dedup.h"
 #include "backup/resource_utilization.h"
 #include "backup/transaction_queues.h"
 #include "base/fifo_queue.h"
@@ -78,6 +79,8 @@ public:
     // A session for questions alone, beside those that the options allow. Null when it can't be
     // had, or when there shall be only one.
     std::shared_ptr<SessionObject> openQuestionSession();
+
+    RunDedup dedup;
 
 private:
     friend class QzcTxnProducer;

@@ -10,7 +10,6 @@
 // time: what belongs to one request stands in the request's extras.
 #pragma once
 
-#include <functional>
 #include <map>
 #include <memory>
 #include <vector>
@@ -86,8 +85,6 @@ struct BackupKinds {
     std::map<RequestType, BackupKind*> kinds;
     std::vector<RequestStep*> steps;
     std::vector<ObjectFollower*> followers;
-    // For a consumer with a session of its own; null when the server has no part in it.
-    std::function<std::unique_ptr<ConsumerDedup>(SessionObject&)> makeDedup;
 
     void keepAlive() const {
         for (RequestStep* step : steps) step->keepAlive();

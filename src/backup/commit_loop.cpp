@@ -63,7 +63,8 @@ private:
     struct Round {
         Round(txnConCtx& ctx, const txnSpec& spec, BackupKind& kind)
             : transaction(*ctx.session),
-              packing(packingRulesFor(*ctx.session, spec.compressAlways)),
+              packing(packingRulesFor(*ctx.session, spec.compressAlways,
+                                      ctx.dedup ? &ctx.dedup->tiers : nullptr)),
               readAhead(ctx.readers, ctx.tools, packing, kind, spec.items) {}
         Transaction transaction;
         const PackingRules packing;
@@ -91,8 +92,11 @@ private:
 
     SendContext sendContext(const Round& round) const {
         const auto& group = funcSpec_.request.funcSpec;
-        return {ctx_.session,  *ctx_.tasklet, *ctx_.confirm, funcSpec_,
-                round.packing, ctx_.tools,    kind_,         group.peerGroup ? group.leader.get() : nullptr};
+        return {ctx_.session,     *ctx_.tasklet,
+                *ctx_.confirm,    funcSpec_,
+                round.packing,    ctx_.tools,
+                ctx_.readers,     kind_,
+                ctx_.dedup.get(), group.peerGroup ? group.leader.get() : nullptr};
     }
     Rc tell(BackupNews news, const TxnItem& item) {
         return ctx_.tasklet->ccBackStatusCallbackRoutine(news, eventOf(item, &funcSpec_));
@@ -115,7 +119,6 @@ Rc CommitLoop::PrivFlush() {
         rc = PrivFlush2();
     }
     while (isCommunicationFailure(rc)) {
-        if (ctx_.dedup) return rc::newSessionWanted;
         const Rc reopened = ReopenSess(session_, reopenNews(ctx_.tasklet));
         if (reopened == rc::noRestart) return rc;
         if (reopened.failed()) return reopened;
@@ -247,7 +250,7 @@ Rc CommitLoop::settleSent(Round& round, TxnItem& item, bool& stopHere) {
     }
     // What the server has of the object can only be taken back with the whole transaction.
     stopHere = round.clientAborts = item.verbSent;
-    return findSendFailState(item, ctx_.dedup != nullptr);
+    return findSendFailState(item);
 }
 
 Rc CommitLoop::sendIt(Round& round, TxnItem& item) {
@@ -277,9 +280,8 @@ Rc CommitLoop::end(Round& round) {
             item.state.notSent();
             if (item.retries > 0) --item.retries;  // it was not at fault
         }
-        if (!ctx_.dedup) return {};
-        ctx_.dedup->aborted(clientFailed);
-        return rc::newSessionWanted;
+        if (ctx_.dedup) ctx_.dedup->aborted(clientFailed);
+        return {};
     }
 
     const auto& group = funcSpec_.request.funcSpec;

@@ -5,6 +5,7 @@
 #include <memory>
 
 #include "backup/confirm_settings.h"
+#include "backup/consumer_dedup.h"
 #include "backup/packing_tools.h"
 #include "base/crew.h"
 #include "base/rc.h"
@@ -15,15 +16,6 @@
 namespace zar {
 
 class QzcBackupController;
-
-// Client-side deduplication of one consumer, when there is some. It hears how each
-// server transaction ended.
-class ConsumerDedup {
-public:
-    virtual ~ConsumerDedup() = default;
-    virtual void committed() = 0;
-    virtual void aborted(std::uint16_t reason) = 0;
-};
 
 struct txnConCtx {
     txnConCtx(QzcBackupController& controller, std::shared_ptr<QzcTaskletStatus> tasklet)

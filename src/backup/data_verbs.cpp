@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "backup/send_object.h"
+#include "session/chunks.h"
 #include "verbs/backup_inserts.h"
 #include "wire/data_verbs.h"
 #include "wire/header.h"
@@ -20,9 +21,10 @@ std::uint32_t codeFor(const SessionObject& session) {
 
 }  // namespace
 
-SentVerbs::SentVerbs(const SendContext& context)
+SentVerbs::SentVerbs(const SendContext& context, std::u16string_view storagePool)
     : DataVerbs(capacityFor(*context.session)),
       context_(context),
+      storagePool_(storagePool),
       code_(codeFor(*context.session)),
       headerSize_(verbHeaderSize(code_)) {}
 
@@ -43,6 +45,7 @@ Rc SentVerbs::getRoom(std::span<std::uint8_t>& room) {
 
 Rc SentVerbs::SendVerb() {
     if (filled_ == 0) return {};
+    sentBytes_ += filled_;
     const std::size_t size = headerSize_ + std::exchange(filled_, 0);
     if (!putVerbHeader(buffer_.room(), code_, size)) return rc::systemError;
     const auto start = Clock::now();
@@ -63,6 +66,26 @@ Rc SentVerbs::goOn(std::size_t bytesRead) {
     const Rc answer = context_.tasklet.ccMsgTimer({.kind = Transfer::Kind::fileRead, .bytes = bytesRead});
     if (answer != rc::proceed) return answer;
     return context_.confirm.confirmWhenDue(*context_.session);
+}
+
+Crew* SentVerbs::helpers() {
+    return &context_.crew;
+}
+
+Rc SentVerbs::findChunks(std::span<const ChunkId> chunks) {
+    return context_.dedup->find(storagePool_, chunks, found_);
+}
+
+Rc SentVerbs::sendChunk(std::size_t index, const ChunkId& chunk, bool compressed) {
+    const bool wanted = wants(index);
+    chunkBytes_ += chunk.size;
+    if (wanted) newBytes_ += chunk.size;
+    return cuDistDedupChunk(*context_.session, {chunk.digest, chunk.size}, compressed && wanted, wanted,
+                            !wanted);
+}
+
+Rc SentVerbs::endChunks(const Md5Value& digest) {
+    return cuSendEndDataStream(*context_.session, digest);
 }
 
 }  // namespace zar

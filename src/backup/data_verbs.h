@@ -5,9 +5,13 @@
 #include <cstddef>
 #include <cstdint>
 #include <span>
+#include <string_view>
+#include <vector>
 
+#include "base/crew.h"
 #include "base/rc.h"
 #include "filedata/backup_stream.h"
+#include "reduction/dedup/dedup.h"
 #include "session/buffer_lease.h"
 #include "session/session.h"
 
@@ -36,6 +40,18 @@ public:
     // So much of the object was read. It may be long until that fills a verb.
     virtual Rc goOn(std::size_t bytesRead) = 0;
 
+    // Threads that may help with the object's data; null for who is one of them.
+    virtual Crew* helpers() { return nullptr; }
+
+    // --- Chunks of a deduplicated object ---
+
+    // Those that come next. Then, for each in turn: wants, sendChunk, and its bytes if wanted.
+    virtual Rc findChunks(std::span<const ChunkId> chunks) = 0;
+    virtual bool wants(std::size_t index) const = 0;
+    virtual Rc sendChunk(std::size_t index, const ChunkId& chunk, bool compressed) = 0;
+    // Behind the last one: the digest of all.
+    virtual Rc endChunks(const Md5Value& digest) = 0;
+
 protected:
     explicit DataVerbs(std::size_t capacity) : capacity_(capacity) {}
 
@@ -47,7 +63,8 @@ protected:
 // whether all is well when it is time for that.
 class SentVerbs final : public DataVerbs {
 public:
-    explicit SentVerbs(const SendContext& context);
+    // `storagePool`: where the server puts the object, which matters for chunks.
+    explicit SentVerbs(const SendContext& context, std::u16string_view storagePool = {});
 
     static std::size_t capacityFor(const SessionObject& session);  // as DISKBUFFSIZE wants it
 
@@ -55,9 +72,22 @@ public:
     Rc SendVerb() override;
     Rc sendMarker(sendMarkerState& marker) override;
     Rc goOn(std::size_t bytesRead) override;
+    Crew* helpers() override;
+    Rc findChunks(std::span<const ChunkId> chunks) override;
+    bool wants(std::size_t index) const override { return found_[index] == Dedup::Found::no; }
+    Rc sendChunk(std::size_t index, const ChunkId& chunk, bool compressed) override;
+    Rc endChunks(const Md5Value& digest) override;
+
+    // Of all chunks, and of those that the server has not got yet; what was sent of any data.
+    std::uint64_t chunkBytes() const { return chunkBytes_; }
+    std::uint64_t newBytes() const { return newBytes_; }
+    std::uint64_t sentBytes() const { return sentBytes_; }
 
 private:
     const SendContext& context_;
+    const std::u16string_view storagePool_;
+    std::vector<Dedup::Found> found_;
+    std::uint64_t chunkBytes_ = 0, newBytes_ = 0, sentBytes_ = 0;
     const std::uint32_t code_;
     const std::size_t headerSize_;
     BufferLease buffer_;

@@ -2,6 +2,7 @@
 
 #include "backup/backup_kind.h"
 #include "backup/data_verbs.h"
+#include "backup/send_decisions.h"
 #include "backup/stream_packer.h"
 #include "base/trace.h"
 #include "object/file_names.h"
@@ -40,18 +41,33 @@ Rc FileDataSender::open() {
 
 Rc FileDataSender::SendFileData() {
     if (!ready_) return sendNow();
+    SentVerbs verbs(context_, storagePool());
+    const Rc rc = ready_->sendBy(verbs);
     item_.bytesRead = ready_->bytesRead();
-    item_.bytesSent = ready_->bytesSent();
-    SentVerbs verbs(context_);
-    return ready_->sendBy(verbs);
+    item_.bytesSent = verbs.sentBytes();
+    count(verbs);
+    return rc;
+}
+
+std::u16string_view FileDataSender::storagePool() const {
+    const CopyGroup* const group = copyGroupOf(item_.attrib, rowOf(item_.kind).copyGroup);
+    return group ? std::u16string_view(group->destination) : std::u16string_view();
+}
+
+// What deduplication has saved.
+void FileDataSender::count(const SentVerbs& verbs) {
+    if (verbs.chunkBytes() == 0) return;
+    item_.extras.get<TransferCounters>().dedup = {1, verbs.chunkBytes(), verbs.newBytes(), item_.bytesRead,
+                                                  item_.bytesSent};
 }
 
 Rc FileDataSender::sendNow() {
-    SentVerbs verbs(context_);
+    SentVerbs verbs(context_, storagePool());
     StreamPacker packer(context_.packing, *tools_, item_, source(), verbs);
     const Rc sent = packer.pack();
     item_.bytesRead = packer.bytesRead();
     item_.bytesSent = packer.bytesSent();
+    count(verbs);
     bool changed = false;
     const Rc closed = source().close(item_, changed);
     if (sent.failed()) return sent;

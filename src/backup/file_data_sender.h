@@ -25,6 +25,8 @@ public:
 
 private:
     Rc sendNow();
+    std::u16string_view storagePool() const;
+    void count(const SentVerbs& verbs);
     ObjectSource& source() { return own_ ? *own_ : file_; }
 
     const SendContext& context_;

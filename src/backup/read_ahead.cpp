@@ -50,7 +50,7 @@ Rc ReadyData::getRoom(std::span<std::uint8_t>& room) {
 Rc ReadyData::SendVerb() {
     if (filled_ == 0) return {};
     const std::size_t begin = verbs_.empty() ? 0 : verbs_.back().end;
-    verbs_.push_back({begin + std::exchange(filled_, 0), std::exchange(marker_, {})});
+    verbs_.push_back({begin + std::exchange(filled_, 0), std::exchange(marker_, {}), chunk_});
     return {};
 }
 
@@ -60,11 +60,34 @@ Rc ReadyData::sendMarker(sendMarkerState& marker) {
     return {};
 }
 
+Rc ReadyData::findChunks(std::span<const ChunkId> chunks) {
+    chunks_.insert(chunks_.end(), chunks.begin(), chunks.end());
+    return {};
+}
+
+Rc ReadyData::sendChunk(std::size_t, const ChunkId&, bool compressed) {
+    chunk_ = compressed_.size();
+    compressed_.push_back(compressed);
+    return {};
+}
+
+Rc ReadyData::endChunks(const Md5Value& digest) {
+    digest_ = digest;
+    return {};
+}
+
 Rc ReadyData::sendBy(DataVerbs& verbs) const {
+    if (!chunks_.empty())
+        if (const Rc rc = verbs.findChunks(chunks_); rc.failed()) return rc;
     const std::uint8_t* begin = bytes_.get();
+    std::size_t chunk = noChunk;
     for (const Verb& verb : verbs_) {
         const std::span<const std::uint8_t> bytes(begin, bytes_.get() + verb.end);
         begin += bytes.size();
+        if (std::exchange(chunk, verb.chunk) != verb.chunk)
+            if (const Rc rc = verbs.sendChunk(chunk, chunks_[chunk], compressed_[chunk]); rc.failed())
+                return rc;
+        if (chunk != noChunk && !verbs.wants(chunk)) continue;
         sendMarkerState marker = verb.marker;
         if (const Rc rc = verbs.sendMarker(marker); rc.failed()) return rc;
         std::span<std::uint8_t> room;
@@ -73,7 +96,7 @@ Rc ReadyData::sendBy(DataVerbs& verbs) const {
         verbs.add(bytes.size());
         if (const Rc rc = verbs.SendVerb(); rc.failed()) return rc;
     }
-    return {};
+    return digest_ ? verbs.endChunks(*digest_) : rc::success;
 }
 
 // --- Who reads what, and when ---

@@ -11,6 +11,7 @@
 #include <cstdint>
 #include <deque>
 #include <memory>
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -39,7 +40,9 @@ private:
     struct Verb {
         std::size_t end;
         sendMarkerState marker;  // what is due before it
+        std::size_t chunk;       // whose bytes these are; noChunk for others
     };
+    static constexpr std::size_t noChunk = ~std::size_t{0};
 
     ReadyData(std::size_t capacity, std::size_t room);
 
@@ -47,11 +50,20 @@ private:
     Rc SendVerb() override;
     Rc sendMarker(sendMarkerState& marker) override;
     Rc goOn(std::size_t) override { return {}; }
+    // Nobody asks the server here: the bytes of all chunks are kept.
+    Rc findChunks(std::span<const ChunkId> chunks) override;
+    bool wants(std::size_t) const override { return true; }
+    Rc sendChunk(std::size_t index, const ChunkId& chunk, bool compressed) override;
+    Rc endChunks(const Md5Value& digest) override;
 
     const std::size_t room_;
     const std::unique_ptr<std::uint8_t[]> bytes_;
     std::vector<Verb> verbs_;
     sendMarkerState marker_;
+    std::vector<ChunkId> chunks_;
+    std::vector<bool> compressed_;  // of the chunks
+    std::size_t chunk_ = noChunk;
+    std::optional<Md5Value> digest_;
     std::uint64_t bytesRead_ = 0, bytesSent_ = 0;
 };
 

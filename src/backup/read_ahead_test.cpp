@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <random>
 #include <string>
 #include <vector>
 
@@ -34,11 +35,36 @@ public:
     }
     Rc goOn(std::size_t) override { return {}; }
 
+    // Every other chunk is known.
+    Rc findChunks(std::span<const ChunkId> chunks) override {
+        known_.clear();
+        for (const ChunkId& chunk : chunks) known_.push_back(chunk.digest[0] % 2 == 0);
+        return {};
+    }
+    bool wants(std::size_t index) const override { return !known_[index]; }
+    Rc sendChunk(std::size_t index, const ChunkId& chunk, bool compressed) override {
+        all.emplace_back(chunk.digest.begin(), chunk.digest.end()).push_back(compressed && wants(index));
+        return {};
+    }
+    Rc endChunks(const Md5Value& digest) override {
+        all.emplace_back(digest.begin(), digest.end());
+        return {};
+    }
+
     std::vector<std::vector<std::uint8_t>> all;
 
 private:
     std::vector<std::uint8_t> room_;
+    std::vector<bool> known_;
 };
+
+// Half of it is as random as it gets.
+std::string someText(std::size_t size, std::size_t seed) {
+    std::mt19937 random(static_cast<unsigned>(seed));
+    std::string text(size, 'x');
+    for (std::size_t i = 0; i < size / 2; ++i) text[i] = static_cast<char>(random());
+    return text;
+}
 
 class ReadAheadTest : public StreamTest {
 protected:
@@ -54,7 +80,9 @@ protected:
     }
 
     const Secret key_{"key"};
-    PackingRules rules_{{}, 32768, false, key_};
+    const ChunkSizes sizes_{0x1FFF, 4096, 32768};
+    const ChunkTiers tiers_{sizes_, sizes_, sizes_};
+    PackingRules rules_{{}, 32768, false, key_, &tiers_};
     ToolBox tools_;
     thrdMgr manager_;
     const Present<thrdMgr> present_{manager_};
@@ -65,8 +93,9 @@ TEST_F(ReadAheadTest, givesTheVerbsThatEachFileWouldBeSentIn) {
     std::vector<TxnItem> items;
     for (std::size_t i = 0; i < 300; ++i) {
         const std::size_t size = i % 50 == 5 ? i * 10000 : i * i % 70000;
-        items.push_back(fileItem("f" + std::to_string(i), std::string(size, static_cast<char>(i))));
+        items.push_back(fileItem("f" + std::to_string(i), someText(size, i)));
         items.back().compress = i % 3 == 0;
+        items.back().dedup = i % 5 == 0;
         if (i % 4 == 0) items.back().encryption = {EncrAlg::aes128, true, {}};
     }
     std::size_t readBefore = 0;
@@ -84,7 +113,9 @@ TEST_F(ReadAheadTest, givesTheVerbsThatEachFileWouldBeSentIn) {
         StreamPacker packer(rules_, tools, items[i], source, now);
         ASSERT_EQ(packer.pack(), rc::success);
         EXPECT_TRUE(before.all == now.all) << i;
-        EXPECT_EQ(ready->bytesSent(), packer.bytesSent());
+        if (!travelsInChunks(items[i], rules_)) {
+            EXPECT_EQ(ready->bytesSent(), packer.bytesSent());
+        }
     }
     EXPECT_GT(readBefore, 200U);
 }

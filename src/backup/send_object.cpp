@@ -92,7 +92,7 @@ Rc sdSendObj(const SendContext& context, TxnItem& item, std::unique_ptr<ReadyDat
         if (data->readsFile())
             if (const Rc rc = refreshAttributes(item); rc.failed()) return rc;
     }
-    if (describes) markAttributes(item);
+    if (describes) markAttributes(item, travelsInChunks(item, context.packing));
 
     fileSpec_t names = item.fileSpec;
     ObjectHeader header{.names = names, .type = objTypeOf(item)};

@@ -6,6 +6,7 @@
 #include <span>
 
 #include "backup/confirm_settings.h"
+#include "backup/consumer_dedup.h"
 #include "backup/packing_tools.h"
 #include "backup/read_ahead.h"
 #include "backup/stream_packer.h"
@@ -33,7 +34,9 @@ struct SendContext {
     const funcSpecInfo& funcSpec;
     const PackingRules& packing;
     ToolBox& tools;
+    Crew& crew;
     BackupKind& kind;
+    ConsumerDedup* dedup;                    // null: objects go whole
     const fileSpec_t* peerLeader = nullptr;  // members of its group take its file space
 };
 

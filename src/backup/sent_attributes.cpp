@@ -2,7 +2,6 @@
 
 #include <utility>
 
-#include "backup/backup_kind.h"
 #include "base/bytes.h"
 #include "base/case_map.h"
 #include "filedata/attribute_reading.h"
@@ -25,7 +24,7 @@ constexpr std::size_t shortPath = 1025;
 
 }  // namespace
 
-void markAttributes(TxnItem& item) {
+void markAttributes(TxnItem& item, bool inChunks) {
     if (item.kind == AddCode::backupMigrated) return;
     attrib_t& attrib = item.attrib;
     attrib.flags |= newFormat;
@@ -34,7 +33,7 @@ void markAttributes(TxnItem& item) {
     setBits(attrib.flags, serversKey, item.encryption.on() && item.encryption.transparent);
     attrib.encrAlg = item.encryption.algorithm;
     setBits(attrib.flags2, attribFlag2::realFSInHL, item.fileSpec.realFSInHl);
-    setBits(attrib.flags2, attribFlag2::clientDedup, item.dedup && backupKinds().makeDedup);
+    setBits(attrib.flags2, attribFlag2::clientDedup, inChunks);
 }
 
 Rc rereadAttributes(const fileSpec_t& spec, attrib_t& attrib) {

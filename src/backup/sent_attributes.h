@@ -9,7 +9,7 @@
 namespace zar {
 
 // Notes in the record how the object is sent: compressed, enciphered, deduplicated.
-void markAttributes(TxnItem& item);
+void markAttributes(TxnItem& item, bool inChunks);
 
 // Reads the record again. What the producer decided about the object stays.
 Rc rereadAttributes(const fileSpec_t& spec, attrib_t& attrib);

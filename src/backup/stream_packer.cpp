@@ -4,20 +4,33 @@
 #include <cstring>
 #include <utility>
 
+#include "backup/chunk_packer.h"
 #include "base/trace.h"
 #include "filedata/fio.h"
 #include "session/session_functions.h"
 
 namespace zar {
 
-PackingRules packingRulesFor(SessionObject& session, bool compressAlways) {
+PackingRules packingRulesFor(SessionObject& session, bool compressAlways, const ChunkTiers* chunks) {
     sendMarkerState marker;
     marker.markerProtocol =
         sessTestFuncMap(session, ServerFunction::streamMarkers) && !testFlag(TEST_DISABLESTREAMPROTOCOL);
-    return {marker, SentVerbs::capacityFor(session), compressAlways, session.attr.generatedKeyPassword};
+    return {marker, SentVerbs::capacityFor(session), compressAlways, session.attr.generatedKeyPassword,
+            chunks};
+}
+
+bool travelsInChunks(const TxnItem& item, const PackingRules& rules) {
+    return rules.chunks && rules.marker.markerProtocol && item.dedup && !item.encryption.on();
 }
 
 Rc StreamPacker::pack() {
+    if (travelsInChunks(item_, rules_)) {
+        ChunkPacker packer(rules_, tools_, item_, source_, verbs_);
+        const Rc rc = packer.pack();
+        bytesRead_ = packer.bytesRead();
+        bytesSent_ = packer.bytesSent();
+        return rc;
+    }
     Rc rc;
     cipher_ = tools_.cipherFor(item_, rc);
     if (rc.failed()) return rc;
@@ -32,17 +45,17 @@ bool StreamPacker::partBegins() {
     return isFirst || (marker_.markerProtocol && (marker_.metadataMarker || marker_.dataMarker));
 }
 
-void StreamPacker::putHeader(std::span<std::uint8_t> room) const {
+void putDataHeader(std::span<std::uint8_t> room, bool compressed, const Crypto* cipher, bool inChunks) {
     constexpr std::uint8_t magic = 0x80, version = 5, build = 44, modification = 0;
     ByteWriter header(room);
     header.u8(magic);
     header.u8(version);
-    header.u8(part_.compressed);
-    header.u8(cipher_ ? cipher_->getAlgorithm() : std::uint8_t{0});
+    header.u8(compressed);
+    header.u8(cipher ? cipher->getAlgorithm() : std::uint8_t{0});
     header.u8(build);
     header.u8(modification);
-    header.u32(cipher_ ? cipher_->getVerifyLen() : 0);
-    header.u8(0);
+    header.u32(cipher ? cipher->getVerifyLen() : 0);
+    header.u8(inChunks);
 }
 
 // --- Plain data: from the object straight into the verb ---
@@ -54,7 +67,7 @@ Rc StreamPacker::packPlain() {
         // Only a read tells that a part begins; the header stands in front of its bytes.
         const bool mayBegin =
             !begun_ || (marker_.markerProtocol && marker_.part == sendMarkerState::Part::metadata);
-        const std::size_t reserved = mayBegin ? headerSize : 0;
+        const std::size_t reserved = mayBegin ? dataHeaderSize : 0;
         std::size_t count = 0;
         const Rc rc = read(room.subspan(reserved), count);
         if (rc == rc::finished) return {};
@@ -62,7 +75,7 @@ Rc StreamPacker::packPlain() {
 
         if (partBegins()) {
             putHeader(room);
-            verbs_.add(headerSize);
+            verbs_.add(dataHeaderSize);
             if (const Rc told = verbs_.sendMarker(marker_); told.failed()) return told;
         } else if (reserved != 0) {
             std::memmove(room.data(), room.data() + reserved, count);
@@ -111,7 +124,7 @@ Rc StreamPacker::beginPart(bool compressed) {
     std::span<std::uint8_t> room;
     if (const Rc rc = verbs_.getRoom(room); rc.failed()) return rc;
     putHeader(room);
-    verbs_.add(headerSize);
+    verbs_.add(dataHeaderSize);
     return {};
 }
 

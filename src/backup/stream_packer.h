@@ -20,6 +20,7 @@
 #include "backup/object_source.h"
 #include "backup/packing_tools.h"
 #include "base/secret.h"
+#include "reduction/dedup/chunking.h"
 
 namespace zar {
 
@@ -29,8 +30,16 @@ struct PackingRules {
     std::size_t verbCapacity;  // for data
     bool compressAlways;       // also what grows by it
     const Secret& serversKey;  // for objects that are enciphered without a key of their own
+    const ChunkTiers* chunks;  // null: nothing is deduplicated
 };
-PackingRules packingRulesFor(SessionObject& session, bool compressAlways);
+PackingRules packingRulesFor(SessionObject& session, bool compressAlways, const ChunkTiers* chunks);
+
+// What is enciphered is never deduplicated.
+bool travelsInChunks(const TxnItem& item, const PackingRules& rules);
+
+// In front of each part.
+inline constexpr std::size_t dataHeaderSize = 11;
+void putDataHeader(std::span<std::uint8_t> room, bool compressed, const Crypto* cipher, bool inChunks);
 
 class StreamPacker {
 public:
@@ -46,21 +55,21 @@ public:
     std::uint64_t bytesSent() const { return bytesSent_; }
 
 private:
-    static constexpr std::size_t headerSize = 11;
-
     Rc packPlain();
     Rc packTransformed();
     Rc read(std::span<std::uint8_t> room, std::size_t& count) { return source_.read(room, count, marker_); }
 
     // --- Parts ---
     bool partBegins();
-    void putHeader(std::span<std::uint8_t> room) const;
+    void putHeader(std::span<std::uint8_t> room) const {
+        putDataHeader(room, part_.compressed, cipher_, false);
+    }
     Rc beginPart(bool compressed);
     Rc endPart(bool isLast);
 
     // --- Bytes of a part ---
     // A block fits one verb, also when it does not get smaller.
-    std::size_t blockSize() const { return verbs_.capacity() - headerSize - 2 * largestCipherBlock; }
+    std::size_t blockSize() const { return verbs_.capacity() - dataHeaderSize - 2 * largestCipherBlock; }
     Rc put(ByteView bytes);
     Rc compress(ByteView bytes);
     Rc encipher(Piece piece, ByteView bytes);

@@ -198,8 +198,7 @@ Rc QzcTxnConsumer::openSession() {
     if (!session) session = beside_;
     if (!session) return rc.failed() ? rc : rc::limitReached;
     ctx_.use(session);
-    if (session != beside_ && ctx_.options->deduplication && backupKinds().makeDedup)
-        ctx_.dedup = backupKinds().makeDedup(*session);
+    if (session != beside_) ctx_.dedup = ConsumerDedup::of(controller_, *session);
     return {};
 }
 

@@ -1,0 +1,48 @@
+// Deduplication as one consumer of a run uses it. Which chunks the server has is asked over a
+// session of its own, because the consumer's is in the middle of an object.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <string_view>
+
+#include "reduction/dedup/chunking.h"
+#include "reduction/dedup/dedup.h"
+#include "session/session.h"
+
+namespace zar {
+
+class QzcBackupController;
+
+// What the consumers of a run share.
+struct RunDedup {
+    std::mutex mutex;
+    std::shared_ptr<DedupDB> database;  // null when there is none
+    bool opened = false;
+    bool off = false;  // the server does not want it any more
+};
+
+class ConsumerDedup {
+public:
+    // Null when options, server or node do without.
+    static std::unique_ptr<ConsumerDedup> of(QzcBackupController& controller, SessionObject& session);
+
+    const ChunkTiers tiers;
+
+    Rc find(std::u16string_view storagePool, std::span<const ChunkId> chunks,
+            std::vector<Dedup::Found>& found) {
+        return engine_.SearchFor(storagePool, chunks, found);
+    }
+    void committed() { engine_.committed(); }
+    // For the reasons of its own, what is known here is forgotten, or no consumer goes on with it.
+    void aborted(std::uint16_t reason);
+
+private:
+    ConsumerDedup(RunDedup& run, const ChunkTiers& tiers, std::shared_ptr<SessionObject> questions);
+
+    RunDedup& run_;
+    Dedup engine_;
+};
+
+}  // namespace zar

@@ -1,0 +1,41 @@
+// Cuts data where its content says so: an insertion shifts only the chunks beside it, and the
+// others keep their digests. A chunk ends where a polynomial over its last 64 bytes has zeros in
+// its low bits, and the same data has the same chunks however it was read.
+//
+//     while ((size = RabinLocateFP(data, sizes)) != 0) …   // data.first(size) is the next chunk
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "base/bytes.h"
+
+namespace zar {
+
+// A power of two less one: as many bytes a chunk has on average beyond its minimum.
+struct ChunkSizes {
+    std::uint64_t mask = 0;
+    std::uint32_t minimum = 0, maximum = 0;
+
+    // Whether anybody could work with them: chunks are cut, and fit a buffer.
+    bool sound() const;
+};
+
+// By the size of the file. Larger ones may have larger chunks.
+struct ChunkTiers {
+    ChunkSizes tier1, tier2, tier3;
+    std::uint64_t tier2From = ~std::uint64_t{0}, tier3From = ~std::uint64_t{0};  // bytes
+
+    const ChunkSizes& of(std::uint64_t fileSize) const;
+    bool sound() const { return tier1.sound() && tier2.sound() && tier3.sound(); }
+    std::uint32_t largestChunk() const;
+};
+
+// Of 64 bytes.
+std::uint64_t RabinFingerprint(ByteView window);
+
+// The size of the chunk that begins with the data; 0 when it does not end in there. Data that is
+// as long as the largest chunk always holds an end.
+std::size_t RabinLocateFP(ByteView data, const ChunkSizes& sizes);
+
+}  // namespace zar

@@ -1,0 +1,136 @@
+#include "reduction/dedup/dedup_db.h"
+
+#include <chrono>
+
+#include "base/code_pages.h"
+#include "base/dates.h"
+#include "base/files.h"
+#include "base/hex_text.h"
+#include "base/messages.h"
+#include "base/trace_diagnostics.h"
+
+namespace zar {
+namespace {
+
+constexpr std::uint16_t keySize = 110, recordSize = 112;
+constexpr std::size_t controlSize = 50;
+
+struct Record {
+    std::uint64_t sequence = 0, addTime = 0;
+    std::uint32_t chunkSize = 0;
+    Sha1Value digest{};
+    WideText<32> storagePool;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("sequence", sequence);
+        field("add time", addTime);
+        field("chunk size", chunkSize);
+        field("digest", digest);
+        field("storage pool name", storagePool);
+        field("reserved", Gap<8>{});
+    }
+};
+
+std::u16string keyOf(std::u16string_view storagePool, const ChunkId& chunk) {
+    return formatText(u"%s::%u::%s", pkHexFormat(chunk.digest, HexMode::digits), chunk.size, storagePool);
+}
+
+bool isPlainName(std::u16string_view name) {
+    return name.find_first_of(u"\\/:") == name.npos && name.find(u"..") == name.npos;
+}
+
+}  // namespace
+
+DedupDB::DedupDB() : database_(recordSize, keySize, dbid::replicationTable) {}
+
+DedupDB::~DedupDB() {
+    Close();
+}
+
+Rc DedupDB::Initialize(std::u16string_view directory, std::u16string_view server, std::u16string_view node,
+                       std::uint64_t maxSize) {
+    if (!isPlainName(server) || !isPlainName(node)) return rc::invalidParameter;
+    std::u16string path(directory);
+    if (psFileCreateDir(path).failed()) ZAR_TRACE(TR_DEDUPDB, "error creating cache dir path '%s'\n", path);
+    if (!path.ends_with(u'\\')) path += u'\\';
+    path.append(u"KRVDEDUPDB_").append(server).append(node).append(u".DB");
+    const Rc rc = database_.dbOpen(path, {.renewDamaged = true, .lock = true});
+    if (rc == rc::dbLocked || rc == rc::dbLockFileFailed) nlPrintf(7903);
+    if (rc.failed()) return rc;
+
+    const std::lock_guard lock(mutex_);
+    if (!readRecord(database_.dbGetUserCtrlData(), control_, ByteOrder::big)) return rc::dbCorrupt;
+    const bool isNew = control_.created.isZero();
+    if (isNew || (maxSize != 0 && maxSize != control_.MaxDBSize && maxSize < database_.dbGetSize()))
+        if (const Rc begun = begin(); begun.failed()) return begun;
+    control_.MaxDBSize = maxSize;
+    return saveControl();
+}
+
+void DedupDB::Close() {
+    const std::lock_guard lock(mutex_);
+    if (!database_.dbIsOpen()) return;
+    (void)saveControl();
+    if (const Rc rc = database_.dbClose(); rc.failed())
+        ZAR_TRACE(TR_DEDUPDB, "DedupDB::Close(): rc %d\n", rc);
+}
+
+bool DedupDB::QueryEntry(std::u16string_view storagePool, const ChunkId& chunk) {
+    return database_.dbEntryExists(keyOf(storagePool, chunk)) == rc::alreadyExists;
+}
+
+Rc DedupDB::SetEntry(std::u16string_view storagePool, const ChunkId& chunk) {
+    const std::lock_guard lock(mutex_);
+    const std::u16string key = keyOf(storagePool, chunk);
+    const auto now = std::chrono::system_clock::now().time_since_epoch();
+    Record record{
+        .addTime = static_cast<std::uint64_t>(std::chrono::floor<std::chrono::seconds>(now).count()),
+        .chunkSize = chunk.size,
+        .digest = chunk.digest,
+        .storagePool = {std::u16string(storagePool)}};
+    record.sequence = control_.ulNextItem++;
+    Rc rc = database_.dbPut(key, record);
+    if (rc.ok()) return rc;
+    ZAR_TRACE(TR_DEDUPDB, "DedupDB::SetEntry() error inserting/updating a DB record: rc %d\n", rc);
+    if (rc = begin(); rc.failed()) return rc;
+    record.sequence = control_.ulNextItem++;
+    return database_.dbPut(key, record);
+}
+
+Rc DedupDB::Reset() {
+    const std::lock_guard lock(mutex_);
+    return begin();
+}
+
+Rc DedupDB::CheckDbSize() {
+    const std::lock_guard lock(mutex_);
+    if (control_.MaxDBSize == 0 || database_.dbGetSize() < control_.MaxDBSize) return {};
+    const Rc rc = begin();
+    if (rc.ok()) nlPrintf(7902);
+    return rc;
+}
+
+// Empty, with the size that it may have.
+Rc DedupDB::begin() {
+    const std::uint64_t maxSize = control_.MaxDBSize;
+    const dsDate created = control_.created, now = dateGetCurrent();
+    if (const Rc rc = database_.dbRestart(true); rc.failed()) return rc;
+    control_ = {};
+    control_.MaxDBSize = maxSize;
+    control_.KeyLength = keySize;
+    control_.RecordLength = recordSize;
+    control_.created = created.isZero() ? now : created;
+    control_.reset = now;
+    return saveControl();
+}
+
+Rc DedupDB::saveControl() {
+    control_.bInitialized = 1;
+    control_.lastAccess = dateGetCurrent();
+    std::vector<std::uint8_t> bytes(controlSize);
+    if (!writeRecord(control_, bytes, ByteOrder::big)) return rc::invalidParameter;
+    return database_.dbSetUserCtrlData(bytes);
+}
+
+}  // namespace zar

@@ -1,0 +1,75 @@
+// Remembers which chunks the storage server holds, so that it need not be asked: a local database
+// for each server and node, in a file that one process at a time uses. It may be wrong or gone at
+// any time; then the server is asked, or refuses, and nothing is lost.
+#pragma once
+
+#include <cstdint>
+#include <mutex>
+#include <string>
+#include <string_view>
+
+#include "base/ds_date.h"
+#include "base/rc.h"
+#include "localdb/cache_object.h"
+#include "localdb/record.h"
+#include "reduction/digest.h"
+
+namespace zar {
+
+struct ChunkId {
+    Sha1Value digest{};
+    std::uint32_t size = 0;
+    friend auto operator<=>(const ChunkId&, const ChunkId&) = default;
+};
+
+class DedupDB {
+public:
+    DedupDB();
+    ~DedupDB();
+
+    // The names become part of a file name: what could lead elsewhere is refused with 109. 7903
+    // tells that another process has it. `maxSize` in bytes; 0 for any.
+    Rc Initialize(std::u16string_view directory, std::u16string_view server, std::u16string_view node,
+                  std::uint64_t maxSize);
+    void Close();
+
+    bool QueryEntry(std::u16string_view storagePool, const ChunkId& chunk);
+    // A database that can't take it begins anew.
+    Rc SetEntry(std::u16string_view storagePool, const ChunkId& chunk);
+    // After the server has refused a chunk that stands here.
+    Rc Reset();
+    // One that has reached its size begins anew, which message 7902 tells.
+    Rc CheckDbSize();
+
+private:
+    Rc begin();
+    Rc saveControl();
+
+    // In the owner's data of the file; its numbers are big-endian.
+    struct Control {
+        std::uint8_t bInitialized = 1;
+        std::uint32_t uiVersion = 1;
+        std::uint64_t MaxDBSize = 0, ulNextItem = 0;
+        std::uint16_t KeyLength = 0, RecordLength = 0;
+        dsDate created, reset, lastAccess;
+
+        template <class Visitor>
+        void fields(Visitor&& field) {
+            field("bInitialized", bInitialized);
+            field("uiVersion", uiVersion);
+            field("MaxDBSize", MaxDBSize);
+            field("ulNextItem", ulNextItem);
+            field("KeyLength", KeyLength);
+            field("RecordLength", RecordLength);
+            field("Creation Time", created);
+            field("Reset Time", reset);
+            field("Last Access Time", lastAccess);
+            field("reserved", Gap<4>{});
+        }
+    };
+    std::mutex mutex_;  // guards the control data; the database guards itself
+    Control control_;
+    cacheObject database_;
+};
+
+}  // namespace zar

@@ -1,0 +1,126 @@
+#include "reduction/dedup/dedup.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <random>
+
+#include "platform/test_machine.h"
+#include "reduction/dedup/chunking.h"
+
+namespace zar {
+namespace {
+
+using Bytes = std::vector<std::uint8_t>;
+
+Bytes randomBytes(std::size_t size, unsigned seed = 1) {
+    std::mt19937 random(seed);
+    Bytes bytes(size);
+    for (std::uint8_t& byte : bytes) byte = static_cast<std::uint8_t>(random());
+    return bytes;
+}
+
+std::vector<Bytes> chunksOf(const Bytes& data, const ChunkSizes& sizes) {
+    std::vector<Bytes> chunks;
+    ByteView rest(data);
+    while (!rest.empty()) {
+        std::size_t size = RabinLocateFP(rest, sizes);
+        if (size == 0) size = rest.size();
+        chunks.emplace_back(rest.begin(), rest.begin() + static_cast<std::ptrdiff_t>(size));
+        rest = rest.subspan(size);
+    }
+    return chunks;
+}
+
+TEST(Chunking, cutsWhereAPlainReadingOfTheRuleCuts) {
+    const ChunkSizes cases[] = {{0xFF, 500, 2000}, {0xFFF, 0, 9000}, {0, 10, 300}, {0xFFFFFFFF, 100, 1000}};
+    const Bytes data = randomBytes(60'000);
+    for (const ChunkSizes& sizes : cases) {
+        std::vector<std::size_t> expected, found;
+        for (std::size_t begin = 0, at = 0; at < data.size(); ++at) {
+            const std::size_t before = at - begin;
+            const bool hash = before >= 64 && before > sizes.minimum &&
+                              (RabinFingerprint(ByteView(data).subspan(at - 63, 64)) & sizes.mask) == 0;
+            if (!hash && before != sizes.maximum - 1 && at + 1 != data.size()) continue;
+            expected.push_back(before + 1);
+            begin = at + 1;
+        }
+        for (const Bytes& chunk : chunksOf(data, sizes)) found.push_back(chunk.size());
+        EXPECT_EQ(found, expected) << sizes.mask;
+    }
+}
+
+TEST(Chunking, anInsertionChangesOnlyTheChunksBesideIt) {
+    const ChunkSizes sizes{0x3FFF, 8192, 65536};
+    Bytes data = randomBytes(4'000'000);
+    std::vector<Bytes> before = chunksOf(data, sizes);
+    data.insert(data.begin() + 10, 'x');
+    std::ranges::sort(before);
+    const std::vector<Bytes> after = chunksOf(data, sizes);
+    EXPECT_GT(after.size(), 100u);
+    EXPECT_LE(std::ranges::count_if(
+                  after, [&](const Bytes& chunk) { return !std::ranges::binary_search(before, chunk); }),
+              5);
+}
+
+TEST(Chunking, refusesSizesThatNeverCut) {
+    EXPECT_TRUE((ChunkSizes{0xFFF, 100, 10'000}.sound()));
+    for (const ChunkSizes& sizes : {ChunkSizes{0xFFF, 100, 64}, ChunkSizes{0xFFF, 100, 100},
+                                    ChunkSizes{0xFFE, 100, 10'000}, ChunkSizes{0xFFF, 0, ~0u}})
+        EXPECT_FALSE(sizes.sound()) << sizes.maximum;
+}
+
+class DedupTest : public ::testing::Test {
+protected:
+    ChunkId chunk(std::uint8_t name) { return {{name}, 1000}; }
+    std::vector<Dedup::Found> search(Dedup& dedup, const std::vector<ChunkId>& chunks) {
+        std::vector<Dedup::Found> found;
+        EXPECT_EQ(dedup.SearchFor(u"DISK", chunks, found), Rc());
+        return found;
+    }
+    std::shared_ptr<DedupDB> open(std::uint64_t maxSize = 0) {
+        auto database = std::make_shared<DedupDB>();
+        EXPECT_EQ(database->Initialize(u"C:\\cache", u"SRV1", u"NODEA", maxSize), Rc());
+        return database;
+    }
+
+    TestMachine machine;
+    std::vector<ChunkId> asked;
+    Dedup::AskServer server = [this](std::u16string_view, std::span<const ChunkId> chunks,
+                                     std::vector<bool>& found) {
+        for (std::size_t i = 0; i < chunks.size(); ++i) found[i] = chunks[i].digest[0] >= 100;
+        asked.insert(asked.end(), chunks.begin(), chunks.end());
+        return Rc();
+    };
+};
+
+TEST_F(DedupTest, asksTheServerOnceForEachChunk) {
+    using enum Dedup::Found;
+    const std::vector<ChunkId> chunks = {chunk(1), chunk(100), chunk(1)};
+    {
+        Dedup dedup(open(), server);
+        EXPECT_EQ(search(dedup, chunks), (std::vector{no, atServer, inTransaction}));
+        dedup.clearTxnChunkList();  // the server has nothing of it
+        EXPECT_EQ(search(dedup, chunks), (std::vector{no, atServer, inTransaction}));
+        dedup.committed();
+        EXPECT_EQ(search(dedup, chunks), (std::vector{inCache, inCache, inCache}));
+        EXPECT_EQ(asked.size(), 4u);
+    }
+    Dedup later(open(), server);
+    EXPECT_EQ(search(later, chunks), (std::vector{inCache, inCache, inCache}));
+    Dedup alone(nullptr, server);
+    EXPECT_EQ(search(alone, chunks), (std::vector{no, atServer, inTransaction}));
+}
+
+TEST_F(DedupTest, itsDatabaseBeginsAnewWhenItIsFullAndLeadsNowhereElse) {
+    const auto database = open(1);
+    EXPECT_EQ(database->SetEntry(u"DISK", chunk(1)), Rc());
+    EXPECT_TRUE(database->QueryEntry(u"DISK", chunk(1)));
+    EXPECT_FALSE(database->QueryEntry(u"TAPE", chunk(1)));
+    EXPECT_EQ(database->CheckDbSize(), Rc());
+    EXPECT_FALSE(database->QueryEntry(u"DISK", chunk(1)));
+    EXPECT_EQ(DedupDB().Initialize(u"C:\\cache", u"..\\etc", u"A", 0), rc::invalidParameter);
+}
+
+}  // namespace
+}  // namespace zar
