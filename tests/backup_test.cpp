@@ -529,6 +529,17 @@ TEST_F(Backup, survivesALostLine) {
     EXPECT_EQ(backUp(u"C:\\data\\").sent, 0U);
 }
 
+TEST_F(Backup, aLostAnswerStoresNothingTwice) {
+    for (int i = 0; i < 20; ++i) machine().write("data/" + std::to_string(i), std::string(i * 3000UL, 'x'));
+    server.loseNextVote();
+    const Result result = backUp(u"C:\\data\\");
+    EXPECT_EQ(result.rc, Rc()) << engine.shown();
+    EXPECT_EQ(result.failed, 0U);
+    StorageTestClient client;
+    ASSERT_EQ(client.open(server.commInfo()), Rc());
+    EXPECT_EQ(client.find(1, u"*", u"*", ObjState::any).size(), 21U);
+}
+
 TEST_F(Backup, tellsTheServerThatItIsAlive) {
     setTestFlag(TEST_CONFIRMINIT, true, 0);
     machine().write("data/a", "content");

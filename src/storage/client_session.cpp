@@ -31,12 +31,14 @@ void ClientSession::serve() {
     nodeName = signedOnAs.client.node;
     changes_ = std::make_unique<PendingChanges>(ChangeContext{store, *settings, signedOnAs, node, agent});
     ReceivedVerb verb;
-    while (line.receiveVerb(verb).ok() && !signsOff(verb)) {
+    while (line.receiveVerb(verb).ok()) {
+        if (signsOff(verb)) return changes_->allIsHeard();
         if (watch_) {
             std::uint16_t reason = 0;
             const StorageServer::Intervention intervention = watch_(verb, reason);
             if (intervention == StorageServer::Intervention::dropLine) return line.abort();
             if (intervention == StorageServer::Intervention::fail) changes_->fail(reason);
+            if (intervention == StorageServer::Intervention::loseAnswer) line.abort();
         }
         if (const Rc rc = answer(verb); rc.failed()) {
             ZAR_TRACE(TR_SESSION, "storage server: session of '%s' ends, rc = %d", signedOnAs.client.node,

@@ -46,6 +46,9 @@ Rc removeDeletedFileSpaces(ObjectStore& store, const PolicySet& policy) {
 Rc removeExpired(ObjectStore& store, const PolicySet& policy) {
     CataloguePool::Lease catalogue;
     if (const Rc rc = store.catalogues.borrow(catalogue); rc.failed()) return rc;
+    if (const Rc rc = catalogue->sql().run("DELETE FROM lastCommits WHERE time < ?", secondsNow() - day);
+        rc.failed())
+        return rc;
     const Seconds until = secondsNow() - fewestDays(policy) * day;
     Seconds ended = 0;
     std::uint64_t last = 0;

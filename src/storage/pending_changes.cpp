@@ -1,8 +1,10 @@
 #include "storage/pending_changes.h"
 
 #include <algorithm>
+#include <array>
 #include <utility>
 
+#include "reduction/cipher.h"
 #include "storage/change_run.h"
 #include "storage/stored_verbs.h"
 
@@ -93,7 +95,51 @@ std::uint16_t PendingChanges::commit(std::uint64_t& leader) {
     return reason;
 }
 
+// The verbs with all names and attributes, and what tells the data: a client that has lost the
+// answer sends the same again.
+Rc PendingChanges::markOf(Sha1Value& mark) const {
+    std::vector<std::uint8_t> data(recorded_.size() * 12);
+    ByteWriter writer(data);
+    for (const Recorded& recorded : recorded_) {
+        writer.u64(recorded.stream.length);
+        writer.u32(recorded.stream.crc);
+    }
+    Digest digest(DigestType::sha1);
+    Rc rc = digest.DigestInit();
+    if (rc.ok()) rc = digest.DigestData(verbs_);
+    if (rc.ok()) rc = digest.DigestData(data);
+    return rc.ok() ? digest.DigestFinal(mark) : rc;
+}
+
+Rc PendingChanges::findLastTime(SqlDatabase& sql, const Sha1Value& mark, bool& found, std::uint64_t& leader) {
+    {
+        SqlRows row = sql.query("SELECT leader FROM lastCommits WHERE node = ? AND mark = ? AND session <> ?",
+                                context_.node, ByteView(mark), session_);
+        found = row.next();
+        if (row.result().failed()) return row.result();
+        if (found) leader = row.number<std::uint64_t>(0);
+    }
+    while (session_ == 0) {
+        std::array<std::uint8_t, 8> random;
+        if (const Rc rc = utRand(random); rc.failed()) return rc;
+        session_ = static_cast<std::int64_t>(ByteReader(random).u64() >> 1);
+    }
+    return {};
+}
+
+void PendingChanges::allIsHeard() {
+    CataloguePool::Lease catalogue;
+    if (session_ == 0 || context_.store.catalogues.borrow(catalogue).failed()) return;
+    // Nobody waits for the disk: what remains is forgotten after a day.
+    SqlDatabase& sql = catalogue->sql();
+    (void)sql.run("PRAGMA synchronous = NORMAL");
+    (void)sql.run("DELETE FROM lastCommits WHERE session = ?", session_);
+    (void)sql.run("PRAGMA synchronous = FULL");
+}
+
 std::uint16_t PendingChanges::carryOut(std::uint64_t& leader) {
+    Sha1Value mark;
+    if (const Rc rc = markOf(mark); rc.failed()) return abortReason::of(rc);
     CataloguePool::Lease catalogue;
     if (const Rc rc = context_.store.catalogues.borrow(catalogue); rc.failed()) return abortReason::of(rc);
     if (!writer_.open())
@@ -104,6 +150,18 @@ std::uint16_t PendingChanges::carryOut(std::uint64_t& leader) {
 
     SqlTransaction transaction(catalogue->sql());
     if (transaction.begun().failed()) return abortReason::of(transaction.begun());
+    bool known = false;
+    if (const Rc rc = findLastTime(catalogue->sql(), mark, known, leader); rc.failed())
+        return abortReason::of(rc);
+    if (known) {
+        // From now on it is this session that has to hear of it.
+        Rc rc = catalogue->sql().run(
+            "UPDATE OR REPLACE lastCommits SET session = ?1 WHERE node = ?2 AND mark = ?3 AND session <> ?1",
+            session_, context_.node, ByteView(mark));
+        if (rc.ok()) rc = transaction.commit();
+        return rc.ok() ? 0 : abortReason::of(rc);
+    }
+
     ChangeRun run(*catalogue, context_);
     for (const Recorded& recorded : recorded_) {
         const auto verb = VerbView::of(ByteView(verbs_).subspan(recorded.start));
@@ -111,6 +169,10 @@ std::uint16_t PendingChanges::carryOut(std::uint64_t& leader) {
         if (const std::uint16_t refused = recorded.row->change.carryOut(run, *verb)) return refused;
     }
     if (const Rc rc = run.objects.finish(end); rc.failed()) return abortReason::of(rc);
+    if (const Rc rc = catalogue->sql().run("INSERT OR REPLACE INTO lastCommits VALUES(?, ?, ?, ?, ?)",
+                                           session_, context_.node, ByteView(mark), run.leader, run.now);
+        rc.failed())
+        return abortReason::of(rc);
     if (const Rc rc = transaction.commit(); rc.failed()) return abortReason::of(rc);
     writer_.keep(run.objects.number(), run.objects.description.facts());
     leader = run.leader;

@@ -13,6 +13,7 @@
 
 #include "base/bytes.h"
 #include "base/rc.h"
+#include "reduction/digest.h"
 #include "session/buffer_lease.h"
 #include "storage/containers.h"
 #include "storage/object_store.h"
@@ -61,8 +62,11 @@ public:
 
     // Answers the reason for an abort, 0 when everything is committed. `leader` is the
     // id of a group leader that was inserted.
+    // A transaction whose answer was lost is known when it comes again, and answered as before.
     std::uint16_t commit(std::uint64_t& leader);
     void forget();
+    // The client has signed off: it knows of all that was committed.
+    void allIsHeard();
 
 private:
     struct Recorded {
@@ -72,10 +76,13 @@ private:
     };
 
     std::uint16_t carryOut(std::uint64_t& leader);
+    Rc markOf(Sha1Value& mark) const;
+    Rc findLastTime(SqlDatabase& sql, const Sha1Value& mark, bool& found, std::uint64_t& leader);
     void endStream();
     Rc checkDigest(const verb::EndDataStream& end);
 
     ChangeContext context_;
+    std::int64_t session_ = 0;  // once it has committed something
     bool open_ = false, inObject_ = false;
     std::uint16_t reason_ = 0;
     std::vector<std::uint8_t> verbs_;

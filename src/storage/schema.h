@@ -118,6 +118,14 @@ ALTER TABLE containers ADD COLUMN freed INTEGER NOT NULL DEFAULT 0;
 UPDATE containers SET versions = (SELECT count(*) FROM versions WHERE container = containers.id);
 CREATE INDEX versionsNowhere ON versions(id) WHERE container IS NULL;
 )",
+
+    // 5. What each session has committed last. With its sign-off the client has heard of it; when
+    // none comes, it may send the same again.
+    R"(
+CREATE TABLE lastCommits(
+    session INTEGER PRIMARY KEY, node INTEGER NOT NULL, mark BLOB NOT NULL, leader INTEGER NOT NULL,
+    time INTEGER NOT NULL);
+)",
 };
 constexpr std::int64_t top = std::size(ladder);
 

@@ -73,8 +73,9 @@ public:
     // Sees every verb of every session before it is served, on the session's thread.
     enum class Intervention {
         none,
-        dropLine,  // the connection ends without an answer
-        fail,      // the transaction fails with `reason`, as if the server had found a fault
+        dropLine,    // the connection ends, and the verb is not served
+        loseAnswer,  // the verb is served, but the connection ends before the answer
+        fail,        // the transaction fails with `reason`, as if the server had found a fault
     };
     using Watch = std::function<Intervention(const ReceivedVerb& verb, std::uint16_t& reason)>;
     void setWatch(Watch watch);

@@ -245,6 +245,32 @@ TEST_F(StorageServerTest, versionsAreThinnedAndTheirSpaceComesBack) {
         EXPECT_EQ(content, std::string(10'000, content.empty() ? '?' : content[0]));
 }
 
+TEST_F(StorageServerTest, aTransactionThatComesAgainAfterItsAnswerWasLostIsKnown) {
+    keepVersions("2 1 30 60");
+    const std::uint32_t fs = client()->addFileSpace(u"fs");
+    const auto versions = [&] {
+        const auto client = this->client();
+        std::vector<std::uint64_t> ids;
+        for (const FoundObject& object : client->find(fs, u"\\", u"f", ObjState::any))
+            ids.push_back(object.id);
+        return client->retrieve(ids);
+    };
+    EXPECT_EQ(client()->store(fs, u"\\", u"f", "1"), 0);
+    EXPECT_EQ(client()->store(fs, u"\\", u"f", "2"), 0);
+    server.loseNextVote();
+    EXPECT_EQ(client()->store(fs, u"\\", u"f", "3"), -1);
+    const auto again = client();
+    EXPECT_EQ(again->store(fs, u"\\", u"f", "3"), 0);
+    EXPECT_EQ(versions(), (std::vector<std::string>{"2", "3"}));
+    // The same once more, by somebody's will.
+    EXPECT_EQ(send(again->line, verb::SignOff()), Rc());
+    EXPECT_EQ(again->line.flushVerbs(), Rc());
+    Received<verb::Ping> pong;
+    EXPECT_TRUE(receive(again->line, pong).failed());  // until the server has seen it
+    EXPECT_EQ(client()->store(fs, u"\\", u"f", "3"), 0);
+    EXPECT_EQ(versions(), (std::vector<std::string>{"3", "3"}));
+}
+
 // The write-ahead log of the catalogue can only shrink while nobody reads an older state.
 TEST_F(StorageServerTest, aClientThatStopsReadingHoldsNothingUp) {
     const auto client = this->client(), slow = this->client();

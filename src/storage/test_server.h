@@ -16,6 +16,7 @@
 #include <map>
 #include <mutex>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "session/buffer_lease.h"
@@ -65,6 +66,12 @@ public:
         drops_[Verb::code] = nth;
     }
 
+    // The next transaction is committed, and nobody hears of it.
+    void loseNextVote() {
+        std::lock_guard lock(mutex_);
+        losesVote_ = true;
+    }
+
     // The codes of all verbs that clients have sent, data verbs included.
     std::vector<std::uint32_t> received() const {
         std::lock_guard lock(mutex_);
@@ -93,7 +100,9 @@ private:
             drops_.erase(drop);
             return StorageServer::Intervention::dropLine;
         }
-        if (aborts_ > 0 && (verb.is<verb::EndTxn>() || verb.is<verb::EndTxnEnhanced>())) {
+        const bool ends = verb.is<verb::EndTxn>() || verb.is<verb::EndTxnEnhanced>();
+        if (ends && std::exchange(losesVote_, false)) return StorageServer::Intervention::loseAnswer;
+        if (aborts_ > 0 && ends) {
             --aborts_;
             reason = abortReason_;
             return StorageServer::Intervention::fail;
@@ -105,6 +114,7 @@ private:
     std::map<std::uint32_t, int> drops_;
     std::uint16_t abortReason_ = 0;
     int aborts_ = 0;
+    bool losesVote_ = false;
     std::vector<std::uint32_t> received_;
     StorageServer server_;
 };
