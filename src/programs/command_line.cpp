@@ -168,7 +168,25 @@ Rc applySettings(const std::vector<CommandLine::Setting>& settings, OptionInput&
     return {};
 }
 
+// "{\\\\oldpc\\c$}/home/me": a file space as it is listed, and a path in it.
+static std::u16string pathInFileSpace(std::string_view typed) {
+    const std::size_t end = typed.find('}') + 1;
+    const bool isOne = typed.starts_with('{') && end != 0 &&
+                       (end == typed.size() || typed[end] == '/' || typed[end] == '\\' || typed[end] == ':');
+    if (!isOne) return {};
+    std::u16string path = toUtf16(typed.substr(0, end));
+    if (end == typed.size() || typed[end] != '/') return path + toUtf16(typed.substr(end));
+    for (std::string_view rest = typed.substr(end); !rest.empty();) {
+        const std::size_t name = std::min(rest.find('/', 1), rest.size());
+        path += u'\\';
+        appendWindowsName(path, rest.substr(1, name - 1));
+        rest.remove_prefix(name);
+    }
+    return path;
+}
+
 std::u16string enginePath(std::string_view typed) {
+    if (std::u16string path = pathInFileSpace(typed); !path.empty()) return path;
     std::u16string path = windowsPathOf(typed);
     // "*" and "?" are patterns here, not letters of a name.
     for (char16_t& unit : path)

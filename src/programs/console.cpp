@@ -376,6 +376,7 @@ Rc SignOnPrompts::askRegistration(SessionObject&, Registration& registration) {
             typed = console_.askNewSecret("Choose a password:");
         }
     } else {
+        if (takesOption(registration.password)) return {};
         typed = console_.askNewSecret(unknown + "Choose a password for it:");
     }
     if (!typed)
@@ -388,6 +389,9 @@ void SignOnPrompts::notice(SessionObject&, SessionNotice notice) {
     switch (notice) {
         case SessionNotice::wrongPassword:
             console_.say("Wrong password.");
+            break;
+        case SessionNotice::storedPasswordWrong:
+            console_.say("The server does not take the password that is stored here any more.");
             break;
         case SessionNotice::registrationImpossible:
             console_.say("The server does not know this node, and its owner has closed the registration.");

@@ -353,7 +353,9 @@ Rc scRegisterNode(SessionObject& session) {
     SessionAttributes& attr = session.attr;
     Registration registration;
     registration.node = session.options()->nodeName;
-    registration.password = attr.password;
+    // What is stored is another server's.
+    if (!attr.passwordFromStore) registration.password = attr.password;
+    attr.passwordFromStore = false;
     if (Rc rc = sessionPrompts().askRegistration(session, registration); rc.failed()) {
         (void)session.close();
         (void)session.terminate();

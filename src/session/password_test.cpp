@@ -337,11 +337,18 @@ TEST_F(Unattended, keepsThePasswordThatTheServerWantsToKeep) {
     EXPECT_EQ(store_.getPending(u"FRIDA", u"PEER", pending), rc::noPassword);
 }
 
-TEST_F(Unattended, aWrongStoredPasswordAsksNobody) {
-    TestPrompts people;
+TEST_F(Unattended, aWrongStoredPasswordIsAskedForAndReplaced) {
+    const Secret old(peer_.password);
     peer_.password = "changed elsewhere";
-    EXPECT_EQ(OpenSess(*peer_.session(options_)), rc::authenticationFailure);
-    EXPECT_EQ(people.asked, 0);
+    EXPECT_TRUE(OpenSess(*peer_.session(options_)).failed());
+    EXPECT_EQ(stored(), old);  // nobody knew a better one
+    TestPrompts people;
+    people.passwords = {"mistyped", "changed elsewhere"};
+    EXPECT_EQ(OpenSess(*peer_.session(options_)), Rc());
+    EXPECT_EQ(people.asked, 2);
+    EXPECT_EQ(stored(), Secret("changed elsewhere"));
+    EXPECT_EQ(OpenSess(*peer_.session(options_)), Rc());
+    EXPECT_EQ(people.asked, 2);
 }
 
 // --- People who change their passwords ---

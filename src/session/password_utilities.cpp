@@ -124,7 +124,9 @@ Rc pswdFGetPassword(SessionObject& session) {
 
     PasswordFile* store = current<PasswordFile>();
     const KeyOwner names = storeNames(session);
-    const Rc found = store ? store->getPassword(names.node, names.server, attr.password) : rc::noPassword;
+    const Rc found = store && !attr.storedPasswordRefused
+                         ? store->getPassword(names.node, names.server, attr.password)
+                         : rc::noPassword;
     if (found.ok()) {
         attr.passwordFromStore = true;
         return {};
@@ -151,6 +153,7 @@ Rc pswdFStorePassword(SessionObject& session) {
     if (attr.storePassword && keepsPassword(session) && !usesLocalServer(session)) {
         const KeyOwner names = storeNames(session);
         rc = current<PasswordFile>()->setPassword(names.node, names.server, attr.password);
+        attr.storedPasswordRefused = false;
     }
     attr.storePassword = false;
     if (attr.passwordFromStore) {

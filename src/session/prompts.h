@@ -27,6 +27,7 @@ enum class SessionNotice : std::uint16_t {
     authenticationOff = 6,  // at the server: it takes any password
     connecting = 7,
     wrongPassword = 10,
+    storedPasswordWrong = 11,
     noPasswordStore = 13,
     passwordRejected = 15,
     lanFreeFailed = 16,

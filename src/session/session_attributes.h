@@ -114,7 +114,8 @@ struct SessionAttributes {
     std::u16string offeredNode;  // at the node-name prompt
     Secret password;
     bool passwordFromStore = false;
-    bool storePassword = false;  // a new one, after the sign-on
+    bool storedPasswordRefused = false;  // people know the right one
+    bool storePassword = false;          // a new one, after the sign-on
     bool noPasswordStore = false;
     bool noPasswordRetry = false;
     bool authenticationWasOff = false;

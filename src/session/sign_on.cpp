@@ -168,9 +168,9 @@ private:
 
     Rc wrongPassword() {
         attr_.password.clear();
-        attr_.passwordFromStore = false;
+        attr_.storePassword = false;
+        if (std::exchange(attr_.passwordFromStore, false)) return wrongStoredPassword();
         sessionPrompts().notice(session_, SessionNotice::wrongPassword);
-        if (keepsPassword(session_)) return wrongStoredPassword();
         if (!attr_.noPasswordRetry) (void)tryAgain(fewTries);
         return rc::authenticationFailure;
     }
@@ -185,9 +185,20 @@ private:
         (void)session_.close();
         const Rc rc = scOpenAndSignOn(session_);
         if (rc == rc::nodeUnknown) forgetOtherUser(attr_);
+        if (rc == rc::authenticationFailure) return askForStored();
         if (rc != rc::passwordExpires && rc.failed()) return rc;
         if (pending) (void)store.promotePending(names.node, names.server);
         return {};
+    }
+
+    // What people answer takes its place once the server has accepted it.
+    Rc askForStored() {
+        attr_.password.clear();
+        attr_.passwordFromStore = false;
+        attr_.storedPasswordRefused = true;
+        sessionPrompts().notice(session_, SessionNotice::storedPasswordWrong);
+        if (!attr_.noPasswordRetry) (void)tryAgain(fewTries);
+        return rc::authenticationFailure;
     }
 
     Rc nothingStored() {

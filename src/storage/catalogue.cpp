@@ -295,6 +295,29 @@ Rc ObjectCatalogue::dateActivation(PolicySet& policy) {
     return rc;
 }
 
+Rc ObjectCatalogue::ownName(std::u16string& name) {
+    Rc rc;
+    const char* const question = "SELECT value FROM facts WHERE name = 'server'";
+    std::optional<std::int64_t> number = sql_.value(rc, question);
+    if (rc.ok() && !number) {
+        // Clients know the ones from before as "ZARSERVER".
+        SqlTransaction transaction(sql_);
+        rc = transaction.begun();
+        if (rc.ok())
+            rc = sql_.run(
+                "INSERT OR IGNORE INTO facts SELECT 'server', "
+                "CASE WHEN EXISTS(SELECT 1 FROM nodes) THEN 0 ELSE random() & 0x3FFFFFFF END");
+        if (rc.ok()) rc = transaction.commit();
+        if (rc.ok()) number = sql_.value(rc, question);
+    }
+    name = u"ZARSERVER";
+    if (!number || *number == 0) return rc;
+    name += u'-';
+    for (int letter = 0; letter < 6; ++letter, *number >>= 5)
+        name += u"ABCDEFGHIJKLMNOPQRSTUVWXYZ234567"[*number & 31];
+    return rc;
+}
+
 // --- Versions ---
 
 StoredVersion readVersion(const SqlRows& row) {

@@ -144,6 +144,9 @@ public:
     // that for ever, also while no settings have the class. After a failure the numbers are good
     // for reading, and no other class has them.
     Rc enact(PolicySet& policy);
+    // The name of a server that its owner gives none. Clients keep passwords under it, so that no
+    // two may have the same.
+    Rc ownName(std::u16string& name);
 
     // --- Versions ---
     Rc extras(std::uint64_t id, VersionExtras& extras);

@@ -34,11 +34,15 @@ struct StorageServer::State {
     }
     std::shared_ptr<const StorageSettings> enacted(StorageSettings given) {
         CataloguePool::Lease catalogue;
-        Rc rc = store.catalogues.borrow(catalogue);
-        if (rc.ok()) rc = catalogue->enact(given.policy);
-        if (rc.failed())
+        FirstFailure failure;
+        failure.note(store.catalogues.borrow(catalogue));
+        if (failure.result().ok()) {
+            failure.note(catalogue->enact(given.policy));
+            if (given.serverName.empty()) failure.note(catalogue->ownName(given.serverName));
+        }
+        if (failure.result().failed())
             (void)errorLogWrite(
-                formatNarrow("The storage server could not store its policy, rc = %d.\n", rc));
+                formatNarrow("The storage server could not store its policy, rc = %d.\n", failure.result()));
         return std::make_shared<const StorageSettings>(std::move(given));
     }
     void set(StorageSettings given) {

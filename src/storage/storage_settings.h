@@ -31,7 +31,7 @@ struct ProxyRight {
 };
 
 struct StorageSettings {
-    std::u16string serverName = u"ZARSERVER";
+    std::u16string serverName;  // empty: one of the store's own
     ServerFunctions functions = servedFunctions();
     PolicySet policy = standardPolicy();
     std::vector<ServerOption> options;  // that the server sets for its clients

@@ -5,6 +5,7 @@
 
 #include "base/strings.h"
 #include "base/trace.h"
+#include "platform/system_info.h"
 #include "platform/volumes.h"
 #include "settings/current_options.h"
 #include "system/cluster.h"
@@ -18,17 +19,22 @@
 namespace zar {
 namespace {
 
-// "{name}rest" and "{name}:rest". A quote after the brace goes, wherever it stands.
+// "{name}rest" and "{name}:rest"; the name may stand in quotes, and hold some.
 Rc parseBraces(std::u16string_view specification, KnownFileSpaces& server, RestoreSource& source) {
     std::u16string text(specification);
-    const char16_t quote = text.size() > 1 && (text[1] == u'\'' || text[1] == u'"') ? text[1] : u'\0';
-    if (quote) std::erase(text, quote);
-    const std::size_t end = text.find(u'}');
+    const bool quoted = text.size() > 1 && (text[1] == u'\'' || text[1] == u'"');
+    std::size_t end = quoted ? text.find(std::u16string{text[1], u'}'}, 2) : npos;
+    std::size_t rest = end + 2;
+    if (end == npos) {
+        end = text.find(u'}');
+        rest = end + 1;
+    }
     if (end == npos) return rc::refused;
     // Labels are upper case where case means nothing.
-    if (!quote && !testFlag(TEST_CASESENSITIVE) && text.compare(1, 2, u"\\\\") != 0) StrUpr(text);
-    source.fsName = text.substr(1, end - 1);
-    source.remainder = text.substr(end + (text.compare(end + 1, 1, u":") == 0 ? 2 : 1));
+    if (!quoted && !testFlag(TEST_CASESENSITIVE) && text.compare(1, 2, u"\\\\") != 0) StrUpr(text);
+    const std::size_t begin = quoted ? 2 : 1;
+    source.fsName = text.substr(begin, end - begin);
+    source.remainder = text.substr(rest + (text.compare(rest, 1, u":") == 0));
     source.localName = server.localForm(source.fsName).value_or(source.fsName);
     return {};
 }
@@ -102,6 +108,11 @@ Rc parseDrivePath(std::u16string_view path, RestoreSource& source) {
     return {};
 }
 
+// Another machine may have had the name that this host has now, while this one keeps its own.
+bool isOwnShare(std::u16string_view server, const KnownPrefix& known) {
+    return StriCmp(server, computerName()) == 0 || (!known.length && namesThisComputer(server));
+}
+
 // A share of another machine: the server's list knows where the file space's name ends.
 void parseForeignShare(const std::u16string& path, const KnownPrefix& known, RestoreSource& source) {
     const auto parts = splitUncName(path);
@@ -147,7 +158,7 @@ Rc psParseFileSpecPattern(std::u16string_view specification, KnownFileSpaces& se
     if (isDrive) {
         rc = parseDrivePath(specification, source);
     } else if (const auto parts = splitUncName(specification);
-               psUseClusterNodeName() || (parts && namesThisComputer(parts->server))) {
+               psUseClusterNodeName() || (parts && isOwnShare(parts->server, known))) {
         ParsedPath parsed = psParseLocalFS(specification);
         source.fsName = source.localName = std::move(parsed.fs);
         source.remainder = std::move(parsed.remainder);

@@ -4,6 +4,8 @@
 
 #include <map>
 
+#include "base/strings.h"
+#include "platform/system_info.h"
 #include "platform/text.h"
 #include "system/system_state_names.h"
 #include "system/test_network.h"
@@ -26,8 +28,10 @@ public:
 TEST(RestoreSource, findsTheFileSpaceOnTheServer) {
     TestComputer computer;
     ServerList server;
-    server.names = {
-        {u"\\\\pc1\\c$", u"C:"}, {u"\\\\host\\share\\deep", u"\\\\host\\share\\deep"}, {u"MyLabel", u"A:"}};
+    server.names = {{u"\\\\pc1\\c$", u"C:"},
+                    {u"\\\\host\\share\\deep", u"\\\\host\\share\\deep"},
+                    {u"MyLabel", u"A:"},
+                    {u"Bob's disk", u"B:"}};
     struct {
         const char16_t* typed;
         const char* parsed;  // on the server | here | remainder | drive letter
@@ -39,7 +43,8 @@ TEST(RestoreSource, findsTheFileSpaceOnTheServer) {
         {u"\\\\Host\\Share\\deeper", "\\\\host\\share | \\\\host\\share | \\deeper | -"},
         {u"{\\\\Host\\Share}\\Dir", "\\\\Host\\Share | \\\\Host\\Share | \\Dir | -"},
         {u"{MyLabel}:\\Dir", "MyLabel | A: | \\Dir | -"},
-        {u"{'MyLabel'}\\it's", "MyLabel | A: | \\its | -"},
+        {u"{'MyLabel'}\\it's", "MyLabel | A: | \\it's | -"},
+        {u"{'Bob's disk'}:\\a", "Bob's disk | B: | \\a | -"},
         {u"SYSTEM OBJECT", "SYSTEM OBJECT | SYSTEM OBJECT | \\* | -"},
         {u"PC1\\SystemState\\NULL\\System State\\SystemState",
          "PC1\\SystemState\\NULL\\System State\\SystemState | "
@@ -59,6 +64,24 @@ TEST(RestoreSource, findsTheFileSpaceOnTheServer) {
     EXPECT_EQ(psParseFileSpecPattern(u"{no end", server, source), rc::refused);
     server.failure = rc::timedOut;
     EXPECT_EQ(psParseFileSpecPattern(u"C:\\Dir", server, source), rc::timedOut);
+}
+
+// This host has the name that another machine had, and calls itself otherwise.
+TEST(RestoreSource, isTheMachineThatTheServerKnowsByThisName) {
+    TestComputer computer;
+    WCHAR host[256];
+    DWORD size = 256;
+    ASSERT_TRUE(GetComputerNameExW(ComputerNamePhysicalDnsFullyQualified, host, &size));
+    std::u16string fs = u"\\\\" + std::u16string(host, size) + u"\\c$";
+    StrLwr(fs);
+    ServerList server;
+    RestoreSource source;
+    ASSERT_TRUE(psParseFileSpecPattern(fs + u"\\dir", server, source).ok());
+    EXPECT_EQ(source.fsName, u"\\\\pc1\\c$");
+    server.names[fs] = fs;
+    ASSERT_TRUE(psParseFileSpecPattern(fs + u"\\dir", server, source).ok());
+    EXPECT_EQ(source.fsName, fs);
+    EXPECT_EQ(source.remainder, u"\\dir");
 }
 
 TEST(RestoreSource, namesOfTheSystemState) {
