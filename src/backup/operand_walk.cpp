@@ -86,7 +86,8 @@ OperandWalk::OperandWalk(baProducerCtx& ctx, baSpec& spec, OperationKind kind)
 }
 
 Rc OperandWalk::checkExcluded() {
-    if (!spec_.subPath && !spec_.allNames) return {};
+    // Who archives a folder means this one, whatever backups leave out.
+    if (kind_ == OperationKind::archive || (!spec_.subPath && !spec_.allNames)) return {};
     const BindRulesPtr rules = ctx_.session->policy->rules();
     std::u16string path = fmGetRealPathName(spec_.fileSpec);
     if (path.ends_with(spec_.fileSpec.space->dirDelimiter)) path.pop_back();
@@ -131,7 +132,8 @@ Rc OperandWalk::run(ListKind kind) {
 // The server takes an object only below directories that it knows.
 Rc OperandWalk::sendDirectoriesAbove() {
     if (spec_.fullFs || directory_.hl.empty()) return {};
-    if (spec_.subPath && !spec_.noDirs && !spec_.noBaseDir) return ProcBase();
+    const bool archives = kind_ == OperationKind::archive;  // with all directories above
+    if (!archives && spec_.subPath && !spec_.noDirs && !spec_.noBaseDir) return ProcBase();
     const bool before = ctx_.list.tlSetSolveSparseTree(true);
     const Rc rc = ctx_.list.SolveSparseTree(spec_, directory_);
     ctx_.list.tlSetSolveSparseTree(before);

@@ -9,6 +9,7 @@
 #include "filedata/object_names.h"
 #include "object/file_names.h"
 #include "options/policy_binding.h"
+#include "session/session_functions.h"
 #include "verbs/high_level_queries.h"
 
 namespace zar {
@@ -74,6 +75,12 @@ Rc txnList::queueMissingDirectory(const baSpec& spec, fileSpec_t directory) {
         if (rc.failed() && rc != notAtServer) return rc;
     }
 
+    std::uint64_t archived = 0;
+    if (archive)
+        if (const Rc rc = findArchived(spec.archDesc, directory, archived); rc.failed()) return rc;
+    if (archived != 0)
+        return tlArchObj(AddCode::updateArchivedDirectory, spec, attrib, directory, ArchiveRecord{archived});
+
     ZAR_TRACE(TR_TXN, "SolveSparseTree: queueing directory %s%s", directory.hl, directory.ll);
     BackupEvent event;
     event.spec = &directory;
@@ -85,6 +92,19 @@ Rc txnList::queueMissingDirectory(const baSpec& spec, fileSpec_t directory) {
                           : tlBackObj(AddCode::backupDirectory, spec, attrib, directory);
     solveSparse_ = before;
     return rc;
+}
+
+// A directory that an archive of this description has already is kept as long as the new one.
+Rc txnList::findArchived(std::u16string_view description, const fileSpec_t& directory, std::uint64_t& id) {
+    if (description.empty() || !sessTestFuncMap(*session_, ServerFunction::archiveExpiration)) return {};
+    FoundVersion version;
+    const auto waited = tlLockSessionTimed();
+    const Rc rc = SessionKeeper(session_, restartNotify()).run([&] {
+        return hlQryNewestArchive(
+            *session_, {.spec = directory, .objType = ObjType::directory, .description = description}, version);
+    });
+    id = version.record.objId;
+    return rc == notAtServer ? rc::success : rc;
 }
 
 void txnList::tlAddKnownDir(const fileSpec_t& directory) {

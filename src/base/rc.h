@@ -207,6 +207,7 @@ inline constexpr Rc cacheKeyTooLong{702};
 inline constexpr Rc notStarted{901};          // a program
 inline constexpr Rc notOffered{906};          // not on this platform
 inline constexpr Rc sizesUnreadable{919};     // a file system that is there
+inline constexpr Rc descriptionPattern{924};   // an archive's description with wildcards
 inline constexpr Rc limitReached{931};
 inline constexpr Rc busy{932};
 inline constexpr Rc fileInUse{933};

@@ -2,6 +2,7 @@
 // process adds a line: Holds<T> for an object, Holds<T, Interface> for an answer to a
 // lower room's interface, Joins<T> for kinds of backup and restore below those of files, or a
 // member of its own where starting can fail.
+#include "archive/archive_kinds.h"
 #include "backup/backup_kind.h"
 #include "base/memory_pool.h"
 #include "base/national_formats.h"
@@ -57,6 +58,7 @@ constexpr MemberRow rows[] = {
     {Rank::rooms,    make<Holds<VirtualServerHost>>},
     {Rank::rooms,    make<Holds<BackupKinds>>},
     {Rank::rooms,    make<Holds<RestoreKinds>>},
+    {Rank::rooms,    make<Joins<ArchiveKinds>>},
     {Rank::settled,  make<SettledOptionsMember>},
 };
 // clang-format on

@@ -4,6 +4,7 @@
 #include "options/domain_names.h"
 #include "options/statement_matching.h"
 #include "platform/files.h"
+#include "programs/backup_run.h"
 #include "programs/client.h"
 #include "programs/commands.h"
 #include "programs/interrupt.h"
@@ -21,7 +22,7 @@ bool wantsSubfolders(const clientOptions& options, bool typed, bool folder) {
 }
 
 // "C:\\docs\\" and "C:\\docs", when that is a directory, mean all that it holds.
-Rc requestFor(std::u16string operand, bool typed, bool selective, baSpec& request) {
+Rc requestFor(std::u16string operand, bool typed, RequestType type, baSpec& request) {
     const bool hasPattern = operand.find_first_of(u"*?") != operand.npos;
     bool folder = operand.ends_with(u'\\');
     if (!hasPattern) {
@@ -34,12 +35,13 @@ Rc requestFor(std::u16string operand, bool typed, bool selective, baSpec& reques
     }
     fileSpec_t spec;
     if (Rc rc = parseBackOperand(operand, spec); rc.failed()) return rc;
-    request = baInitSpec(spec, selective ? RequestType::selective : RequestType::incremental);
+    request = baInitSpec(spec, type);
     request.allNames = spec.ll == u"\\*";
     request.subPath = !spec.hl.empty() && spec.hl != u"\\";
     request.subdirs = wantsSubfolders(*optGetCurrentOptions(), typed, folder);
     request.procRoot = !request.subPath && request.allNames;
-    request.fullFs = request.procRoot && request.subdirs && !selective;
+    request.fullFs = request.procRoot && request.subdirs &&
+                     isOneOf(type, RequestType::incremental, RequestType::incrByDate);
     return {};
 }
 
@@ -63,7 +65,9 @@ std::vector<std::u16string> operandsOf(const CommandLine& line) {
     return operands;
 }
 
-Rc run(Client& client, Console& console, const CommandLine& line, bool selective) {
+}  // namespace
+
+Rc runBackup(Client& client, Console& console, const CommandLine& line, const BackupCommand& command) {
     std::shared_ptr<SessionObject> session;
     if (Rc rc = client.openSession(session); rc.failed()) return rc;
 
@@ -77,21 +81,21 @@ Rc run(Client& client, Console& console, const CommandLine& line, bool selective
     const StopAtInterrupt interrupt([&] { output.stop(); });
     QzcBackupController controller;
     controller.bacSetStatusOutput(&output, {.console = wantedDetail() == Detail::verbose});
-    const RunKind kind = selective ? RunKind::selective : RunKind::incremental;
     QzcBackupController::Run run;
     run.session = session;
     // The walk asks the server over this session, while objects are sent over another one.
     run.sharedSess = session;
     run.consumersOwnSession = true;
-    run.kind = kind;
+    run.kind = command.kind;
     if (Rc rc = controller.bacInit(run); rc.failed()) return rc;
 
     FirstFailure failure;
     for (const std::u16string& operand : operands) {
         baSpec request;
-        Rc rc = requestFor(operand, !line.operands.empty(), selective, request);
+        Rc rc = requestFor(operand, !line.operands.empty(), command.type, request);
         request.noFiles = line.options.has(u"DIRSONLY");
         request.noDirs = line.options.has(u"FILESONLY");
+        if (command.choose) command.choose(request);
         if (rc.ok()) rc = controller.bacRequestHandler(request);
         if (rc.failed()) console.fail(rc, operand);
         failure.note(rc);
@@ -101,14 +105,15 @@ Rc run(Client& client, Console& console, const CommandLine& line, bool selective
     return failure.result();
 }
 
-}  // namespace
-
 Rc backUp(Client& client, Console& console, const CommandLine& line) {
-    return run(client, console, line, false);
+    const RequestType type =
+        line.options.has(u"INCRBYDATE") ? RequestType::incrByDate : RequestType::incremental;
+    const auto choose = [&](baSpec& request) { request.absolute = line.options.has(u"ABSOLUTE"); };
+    return runBackup(client, console, line, {type, RunKind::incremental, choose});
 }
 
 Rc backUpSelected(Client& client, Console& console, const CommandLine& line) {
-    return run(client, console, line, true);
+    return runBackup(client, console, line, {RequestType::selective, RunKind::selective});
 }
 
 }  // namespace zar

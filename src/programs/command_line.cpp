@@ -68,6 +68,7 @@ public:
     void finish() {
         if (!line_.command) return;
         const std::vector<std::string_view> own = wordsOf(line_.command->options);
+        takeFromSettings(own);
         for (const auto& [name, typed] : typed_)
             if (std::ranges::find(own, toUtf8(name)) == own.end())
                 line_.problem = "-" + typed + " does not belong to this command.";
@@ -77,6 +78,16 @@ public:
     }
 
 private:
+    // An option of the engine that this command understands in its own way: "grant -node=ANNA".
+    void takeFromSettings(const std::vector<std::string_view>& own) {
+        std::erase_if(line_.settings, [&](const CommandLine::Setting& setting) {
+            const OptionName* const name = optGetOptionName(toUtf16(setting.name));
+            if (!name || std::ranges::find(own, toUtf8(name->name)) == own.end()) return false;
+            options_.given_[name->name] = setting.value;
+            typed_[name->name] = setting.name;
+            return true;
+        });
+    }
     // `parse` is dateParse or timeParse.
     std::optional<dsDate> read(std::u16string_view name, DateParse (*parse)(std::string_view, dsDate&)) {
         dsDate given;

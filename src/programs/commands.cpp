@@ -9,18 +9,31 @@ namespace zar {
 namespace {
 
 constexpr Command table[] = {
-    {"incremental", "[PATH...]", "FILESONLY DIRSONLY",
+    {"incremental", "[PATH...]", "FILESONLY DIRSONLY INCRBYDATE ABSOLUTE",
      "Backs up what changed since the last backup, with all subfolders\n"
      "(-subdir=no: without them).\n"
      "Without a path: the file systems of the option DOMAIN.\n"
+     "  -absolute              what did not change, too\n"
+     "  -incrbydate            files newer than the last backup of the whole file system,\n"
+     "                         without a look at what the server has: fast, and blind to\n"
+     "                         deletions and to files that only came from elsewhere\n"
      "  zarc incremental /home/anna\n",
      backUp},
     {"selective", "PATH...", "FILESONLY DIRSONLY",
      "Backs up the named objects whether they changed or not.\n"
      "  zarc selective \"/home/anna/letters/*.txt\"\n",
      backUpSelected},
+    {"archive", "PATH...", "DESCRIPTION DELETEFILES FILESONLY DIRSONLY V2ARCHIVE",
+     "Keeps files as they are now, under a description, until their own last day:\n"
+     "later backups and deletions don't touch them.\n"
+     "  -description=TEXT      to find them by\n"
+     "  -deletefiles           removes the files here once they are safe; one that\n"
+     "                         changed meanwhile stays\n"
+     "  -archmc=CLASS          the management class, which says how long\n"
+     "  zarc archive /home/anna/accounts -description=\"accounts 2026\"\n",
+     archiveFiles},
     {"restore", "SOURCE... [DESTINATION]",
-     "LATEST INACTIVE IFNEWER FILESONLY DIRSONLY PRESERVEPATH "
+     "LATEST INACTIVE IFNEWER FILESONLY DIRSONLY PRESERVEPATH FROMNODE "
      "PITDATE PITTIME FROMDATE FROMTIME TODATE TOTIME",
      "Brings a file or a whole folder back, to its old place or below DESTINATION.\n"
      "A destination that ends in a separator is a folder.\n"
@@ -29,15 +42,30 @@ constexpr Command table[] = {
      "  -replace=yes|no|all    without asking about files that exist\n"
      "  -ifnewer               replaces only older files\n"
      "  -subdir=yes            looks for a pattern in all subfolders, too\n"
+     "  -fromnode=NAME         another machine's files, which it lets this one read\n"
      "  zarc restore /home/anna/letters /tmp/old/\n"
      "  zarc restore \"/home/anna/*.txt\" -subdir=yes -latest\n",
      restore},
+    {"retrieve", "[SOURCE...] [DESTINATION]",
+     "DESCRIPTION IFNEWER FILESONLY DIRSONLY PRESERVEPATH FROMNODE FROMDATE FROMTIME TODATE TOTIME",
+     "Brings archived files back, as restore does with backups. Of a file that was archived\n"
+     "several times the newest, unless the description or the dates say which.\n"
+     "  zarc retrieve -description=\"accounts 2026\"\n"
+     "  zarc retrieve /home/anna/accounts /tmp/old/ -description=\"accounts 2026\"\n",
+     retrieve},
     {"query backup", "PATH...", "INACTIVE FILESONLY DIRSONLY PITDATE PITTIME FROMDATE FROMTIME TODATE TOTIME",
      "Lists what the server holds.\n"
      "  -inactive              older versions and deleted files too\n"
      "  -subdir=yes            with all subfolders\n"
      "  zarc query backup /home/anna/letters -inactive\n",
      queryBackup},
+    {"query archive", "[PATH...]", "DESCRIPTION FILESONLY DIRSONLY FROMNODE FROMDATE FROMTIME TODATE TOTIME",
+     "Lists archived files, how long they are kept, and whether they are held.\n"
+     "Without a path and a description: the descriptions that there are.\n"
+     "  zarc query archive -description=\"accounts*\"\n",
+     queryArchive},
+    {"query access", "", "", "Lists which other machines may read what, with the numbers for revoke.\n",
+     queryAccess},
     {"query filespace", "", "", "Lists what was backed up, and when.\n", queryFileSpaces},
     {"query options", "", "", "Shows the options in force.\n", queryOptions},
     {"query inclexcl", "", "DETAIL", "Shows what is included and excluded, in the order that counts.\n",
@@ -48,6 +76,39 @@ constexpr Command table[] = {
      "  -quick                 only whether everything is there\n"
      "  -repair                first makes a catalogue anew that is damaged or missing\n",
      check},
+    {"delete archive", "[PATH...]", "DESCRIPTION NOPROMPT FILESONLY DIRSONLY FROMDATE FROMTIME TODATE TOTIME",
+     "Removes archives from the server before their last day.\n"
+     "  -noprompt              without asking\n"
+     "  zarc delete archive -description=\"accounts 2016\"\n",
+     deleteArchive},
+    {"delete backup", "PATH...",
+     "DELTYPE NOPROMPT FILESONLY DIRSONLY PITDATE PITTIME FROMDATE FROMTIME TODATE TOTIME",
+     "Removes backups from the server: all versions of the files that are named.\n"
+     "  -deltype=inactive      only older versions and deleted files\n"
+     "  -deltype=active        only the newest version\n"
+     "  -noprompt              without asking\n"
+     "  zarc delete backup /home/anna/secret.txt\n",
+     deleteBackup},
+    {"expire", "PATH...", "FILESONLY DIRSONLY",
+     "Lets the server treat files as if they were deleted here: their backups are kept\n"
+     "as long as those of deleted files.\n",
+     expire},
+    {"hold archive", "[PATH...]", "DESCRIPTION FILESONLY DIRSONLY",
+     "Nobody can delete these archives, and no last day ends them, until they are released.\n"
+     "  zarc hold archive -description=\"case 17\"\n",
+     holdArchive},
+    {"release archive", "[PATH...]", "DESCRIPTION FILESONLY DIRSONLY", "Ends a hold.\n", releaseArchive},
+    {"activate archive", "[PATH...]", "DESCRIPTION FILESONLY DIRSONLY",
+     "Tells that the event has come which the archives' retention waits for: their days begin\n"
+     "to count.\n",
+     activateArchive},
+    {"grant", "PATH...", "NODENAME",
+     "Lets another machine read the backups and archives of files or folders.\n"
+     "  -node=NAME             the machine, as the server knows it; \"*\" is every one\n"
+     "  zarc grant /home/anna/shared -node=BERTA\n"
+     "  zarc restore /home/anna/shared /tmp/ -fromnode=ANNA     # there\n",
+     grantAccess},
+    {"revoke", "NUMBER...", "", "Ends such a right; 'zarc query access' shows the numbers.\n", revokeAccess},
     {"help", "[COMMAND]", "", "This.\n", nullptr},
     {"version", "", "", "Tells the version.\n", nullptr},
 };

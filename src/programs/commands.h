@@ -32,11 +32,23 @@ void showHelp(Console& console, std::span<const std::string> words);
 
 Rc backUp(Client& client, Console& console, const CommandLine& line);
 Rc backUpSelected(Client& client, Console& console, const CommandLine& line);
+Rc archiveFiles(Client& client, Console& console, const CommandLine& line);
 Rc restore(Client& client, Console& console, const CommandLine& line);
+Rc retrieve(Client& client, Console& console, const CommandLine& line);
 Rc queryBackup(Client& client, Console& console, const CommandLine& line);
+Rc queryArchive(Client& client, Console& console, const CommandLine& line);
 Rc queryFileSpaces(Client& client, Console& console, const CommandLine& line);
 Rc queryOptions(Client& client, Console& console, const CommandLine& line);
 Rc queryInclExcl(Client& client, Console& console, const CommandLine& line);
 Rc check(Client& client, Console& console, const CommandLine& line);
+Rc deleteArchive(Client& client, Console& console, const CommandLine& line);
+Rc deleteBackup(Client& client, Console& console, const CommandLine& line);
+Rc expire(Client& client, Console& console, const CommandLine& line);
+Rc holdArchive(Client& client, Console& console, const CommandLine& line);
+Rc releaseArchive(Client& client, Console& console, const CommandLine& line);
+Rc activateArchive(Client& client, Console& console, const CommandLine& line);
+Rc grantAccess(Client& client, Console& console, const CommandLine& line);
+Rc revokeAccess(Client& client, Console& console, const CommandLine& line);
+Rc queryAccess(Client& client, Console& console, const CommandLine& line);
 
 }  // namespace zar

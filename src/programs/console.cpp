@@ -171,6 +171,17 @@ void RunOutput::ccOutputFinalStats(const QzcStatusBlock& block) {
         line("Time:", seconds);
         line("Backups:", store_);
         line("Restored to:", destination_.empty() ? std::string("where it was") : destination_);
+    } else if (block.operation == RunKind::deleteObjects) {
+        if (const std::uint32_t gone = total.objectsExpired + total.objectsDeleted; gone != 0)
+            line("Deleted:", utFormatUInt32(gone));
+        if (total.objectsUpdated != 0) line("Changed:", utFormatUInt32(total.objectsUpdated));
+        line("Backups:", store_);
+    } else if (block.operation == RunKind::archive) {
+        line("Archived:", utFormatUInt32(total.objectsSent + total.objectsDeleted));
+        if (total.objectsDeleted != 0) line("Deleted here:", utFormatUInt32(total.objectsDeleted));
+        line("Sent and stored:", utFormatByteCount(total.bytesTransferred));
+        line("Time:", seconds);
+        line("Archives:", store_);
     } else {
         line("Looked at:", utFormatUInt32(total.objectsInspected));
         std::string changed = toUtf8(utFormatUInt32(total.objectsSent));

@@ -1,16 +1,22 @@
+#include <algorithm>
+
 #include "base/strings.h"
 #include "filespace/known_names.h"
 #include "filespace/server_corr_table.h"
 #include "platform/files.h"
+#include "platform/text.h"
 #include "programs/client.h"
 #include "programs/commands.h"
 #include "programs/interrupt.h"
 #include "programs/shown_names.h"
 #include "programs/stored_objects.h"
+#include "programs/stored_run.h"
 #include "restore/restore_controller.h"
 #include "session/server_clock.h"
+#include "session/session_functions.h"
 #include "settings/current_options.h"
 #include "system/operands.h"
+#include "verbs/archive_queries.h"
 
 namespace zar {
 namespace {
@@ -24,14 +30,17 @@ bool isFolderHere(const std::string& typed) {
 
 // One operand, looked up at the server.
 struct Source {
-    fileSpec_t spec;
+    fileSpec_t spec;    // of a folder all that is in it
+    fileSpec_t itself;  // the folder
     std::u16string path;
     Stored stored = Stored::nothing;
 };
-Rc find(SessionObject& session, KnownFileSpaces& server, const std::string& typed, Source& source) {
-    source.path = enginePath(typed);
+Rc find(SessionObject& session, KnownFileSpaces& server, std::u16string path, const StoredQuestion& question,
+        Source& source) {
+    source.path = std::move(path);
     if (const Rc rc = parseRestOperand(source.path, server, source.spec); rc.failed()) return rc;
-    source.stored = storedAs(session, source.spec);
+    source.itself = source.spec;
+    source.stored = storedAs(session, source.spec, question);
     return source.stored == Stored::folder ? parseRestOperand(source.path += u'\\', server, source.spec)
                                            : rc::success;
 }
@@ -68,14 +77,27 @@ void choose(const CommandOptions& options, restoreSpec& request) {
     request.preservePath = preservePathOf(options.value(u"PRESERVEPATH")).value_or(request.preservePath);
 }
 
+// What an archive's description leads to: all of it, wherever it lies.
+Rc findByDescription(SessionObject& session, const CommandOptions& options, std::u16string_view node,
+                     std::vector<std::u16string>& paths) {
+    const std::u16string description = toUtf16(options.value(u"DESCRIPTION"));
+    std::vector<ArchiveDescription> found;
+    const SessionLock lock(session);
+    const Rc rc = hlQryArchDescr(session, {.description = description, .node = node}, found);
+    for (const ArchiveDescription& archive : found) {
+        const std::u16string path = u"{" + archive.fsName + u"}\\";
+        if (std::ranges::find(paths, path) == paths.end()) paths.push_back(path);
+    }
+    return rc;
+}
+
 }  // namespace
 
-Rc restore(Client& client, Console& console, const CommandLine& line) {
+Rc runStored(Client& client, Console& console, const CommandLine& line, const StoredCommand& command) {
     std::vector<std::string> sources = line.operands;
-    if (sources.empty()) {
-        console.fail("Restore what?");
-        const std::string command = "restore";
-        showHelp(console, {&command, 1});
+    const bool byDescription = sources.empty() && line.options.has(u"DESCRIPTION");
+    if (sources.empty() && !byDescription) {
+        console.fail("Which files? 'zarc help " + std::string(line.command->words) + "' tells more.");
         return rc::invalidParameter;
     }
     if (line.options.has(u"PRESERVEPATH") && !preservePathOf(line.options.value(u"PRESERVEPATH"))) {
@@ -83,10 +105,16 @@ Rc restore(Client& client, Console& console, const CommandLine& line) {
         return rc::invalidParameter;
     }
     std::u16string destination;
-    if (sources.size() > 1 && isFolderHere(sources.back())) {
+    if (command.bringsObjects && sources.size() > 1 && isFolderHere(sources.back())) {
         destination = enginePath(sources.back());
         if (!destination.ends_with(u'\\')) destination += u'\\';
         sources.pop_back();
+    }
+    const std::u16string node = upperNode(toUtf16(line.options.value(u"FROMNODE")));
+    if (!node.empty() && destination.empty()) {
+        console.fail(
+            "The files are another machine's: name a folder here to put them into, after the others.");
+        return rc::invalidParameter;
     }
     std::shared_ptr<SessionObject> session;
     if (Rc rc = client.openSession(session); rc.failed()) return rc;
@@ -94,16 +122,25 @@ Rc restore(Client& client, Console& console, const CommandLine& line) {
     askInServersTime(*session, options);
 
     // All are looked up before the first request runs over the same session.
-    auto table = std::make_shared<ServerCorrTable>();
+    auto table = std::make_shared<ServerCorrTable>(node);
     ServerFileSpaces server(*table, *session);
+    if (const Rc rc = server.load(); rc.failed()) return rc;
+    std::vector<std::u16string> paths;
+    for (const std::string& typed : sources) paths.push_back(pathAtNode(*table, enginePath(typed), node));
+    if (byDescription)
+        if (const Rc rc = findByDescription(*session, options, node, paths); rc.failed()) return rc;
+
+    const StoredQuestion question{command.repository, node};
     FirstFailure failure;
     std::vector<std::shared_ptr<restoreSpec>> requests;
-    for (const std::string& typed : sources) {
+    for (const std::u16string& path : paths) {
         Source source;
         std::optional<fileSpec_t> target;
-        Rc rc = find(*session, server, typed, source);
-        const bool isLast = &typed == &sources.back();
-        if (rc.ok() && source.stored == Stored::nothing && isLast && sources.size() > 1) {
+        Rc rc = find(*session, server, path, question, source);
+        const bool isLast = &path == &paths.back();
+        if (command.bringsObjects && rc.ok() && source.stored == Stored::nothing && isLast &&
+            sources.size() > 1) {
+            const std::string typed = sources.back();
             console.fail("\"" + typed +
                          "\" is no folder here, and not in the backup. Nothing was restored.\n" +
                          "A new folder to restore into is typed with a / at its end: " + typed + "/");
@@ -116,12 +153,20 @@ Rc restore(Client& client, Console& console, const CommandLine& line) {
             failure.note(rc);
             continue;
         }
-        auto request = std::make_shared<restoreSpec>();
-        request->initSpec(*session, source.spec, target, RestoreFunc::restore);
-        request->corrTable = table;
-        choose(options, *request);
-        request->subdir |= source.path.ends_with(u'\\');
-        requests.push_back(std::move(request));
+        const auto add = [&](const fileSpec_t& spec, bool subfolders) {
+            auto request = std::make_shared<restoreSpec>();
+            request->initSpec(*session, spec, target, command.func);
+            if (!node.empty()) request->nodeName = node;
+            request->corrTable = table;
+            request->archiveDescription = toUtf16(options.value(u"DESCRIPTION"));
+            choose(options, *request);
+            request->subdir |= subfolders;
+            if (command.choose) command.choose(*request);
+            requests.push_back(std::move(request));
+        };
+        // A restore makes a folder for what is in it; other commands mean the folder as well.
+        if (!command.bringsObjects && source.stored == Stored::folder) add(source.itself, false);
+        add(source.spec, source.path.ends_with(u'\\'));
     }
 
     RunOutput output(console, client.store(), destination.empty() ? "" : shownPath(destination));
@@ -130,6 +175,8 @@ Rc restore(Client& client, Console& console, const CommandLine& line) {
     controller.setStatusOutput(&output, {.console = wantedDetail() == Detail::verbose});
     QzcRestoreController::Run run;
     run.session = session;
+    if (command.repository == Repository::archive) run.mode = RestoreMode::retrieve;
+    if (!command.bringsObjects) run.kind = RunKind::deleteObjects;
     if (Rc rc = controller.init(run); rc.failed()) return rc;
     for (std::shared_ptr<restoreSpec>& request : requests)
         failure.note(controller.addRequest(std::move(request), LastOfUnit::no));
@@ -137,6 +184,10 @@ Rc restore(Client& client, Console& console, const CommandLine& line) {
     controller.setShutdownMark();
     failure.note(controller.waitTillComplete());
     return failure.result();
+}
+
+Rc restore(Client& client, Console& console, const CommandLine& line) {
+    return runStored(client, console, line, {});
 }
 
 }  // namespace zar

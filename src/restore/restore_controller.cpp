@@ -83,9 +83,9 @@ Rc QzcRestoreController::init(const Run& run) {
             options->resourceUtilization, 1, std::max<std::int32_t>(run.session->attr.maxMountPoints, 1)));
     ZAR_TRACE(TR_RESTORE, "Max number of restore sessions set to: %d\n", maxSessions_);
 
-    status_ = std::make_unique<QzcTaskStatus>(
-        run.session, run.mode == RestoreMode::retrieve ? RunKind::retrieve : RunKind::restore,
-        run.session->attr.label);
+    const RunKind byMode = run.mode == RestoreMode::retrieve ? RunKind::retrieve : RunKind::restore;
+    status_ =
+        std::make_unique<QzcTaskStatus>(run.session, run.kind.value_or(byMode), run.session->attr.label);
     if (output_) status_->ccSetStatusOutput(output_, shows_);
 
     Rc rc = startThread(u"Restore Monitor", [this] {

@@ -59,6 +59,7 @@ public:
     struct Run {
         std::shared_ptr<SessionObject> session;  // signed on; the first consumer works over it
         RestoreMode mode = RestoreMode::restore;
+        std::optional<RunKind> kind = {};      // as statistics call it; none: by the mode
         bool sharedOnly = false;               // all consumers do: there is no other way to the server
         std::chrono::milliseconds tick{1000};  // the longest that the monitor sleeps
     };

@@ -40,7 +40,9 @@ public:
     }
     bool operator()(const Object* a, const Object* b) const {
         const int order = names(*a, *b);
-        return order ? order < 0 : a->insDate > b->insDate;
+        if (order) return order < 0;
+        // Ids grow: they tell two versions of one second apart.
+        return a->insDate != b->insDate ? a->insDate > b->insDate : a->versId > b->versId;
     }
 
 private:

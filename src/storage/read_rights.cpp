@@ -12,6 +12,22 @@ ByteView bytesOf(const std::string& text) {
     return {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()};
 }
 
+// The path of what lies in a directory: "\d\" for the object "\" "d". Empty for a root.
+std::vector<std::uint8_t> pathBelow(const ObjectKey& directory) {
+    const ByteView marker =
+        hasUnicodeMarker(directory.ll) ? directory.ll.last(sizeof unicodeMarker) : ByteView();
+    const ByteView above = hasUnicodeMarker(directory.hl)
+                               ? directory.hl.first(directory.hl.size() - sizeof unicodeMarker)
+                               : directory.hl;
+    const ByteView name = directory.ll.first(directory.ll.size() - marker.size());
+    if (above.empty() || name.empty()) return {};
+    std::vector<std::uint8_t> path(above.begin(), above.end());
+    path.insert(path.end(), name.begin(), name.end());
+    path.push_back(above.back());
+    path.insert(path.end(), marker.begin(), marker.end());
+    return path;
+}
+
 }  // namespace
 
 Rc ReadRights::find(const ClientSession& session, ObjectCatalogue& catalogue, const TextValue& node) {
@@ -42,12 +58,17 @@ Rc ReadRights::find(const ClientSession& session, ObjectCatalogue& catalogue, st
     return grants_.empty() ? rc::notFound : rc::success;
 }
 
+// Who may read all that lies in a folder sees the folder, too.
 bool ReadRights::sees(const ObjectKey& name) const {
-    return own_ || std::ranges::any_of(grants_, [&](const Grant& grant) {
-               return grant.repository == name.repository &&
-                      (grant.fileSpace == 0 || grant.fileSpace == name.fileSpace) &&
-                      grant.path.matches(name.hl) && grant.name.matches(name.ll);
-           });
+    if (own_) return true;
+    const std::vector<std::uint8_t> inside =
+        name.type == ObjType::directory ? pathBelow(name) : std::vector<std::uint8_t>();
+    return std::ranges::any_of(grants_, [&](const Grant& grant) {
+        if (grant.repository != name.repository) return false;
+        if (grant.fileSpace != 0 && grant.fileSpace != name.fileSpace) return false;
+        return (grant.path.matches(name.hl) && grant.name.matches(name.ll)) ||
+               (!inside.empty() && grant.name.matchesAll() && grant.path.matches(inside));
+    });
 }
 
 bool ReadRights::seesFileSpace(std::uint32_t fileSpace) const {

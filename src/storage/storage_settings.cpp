@@ -175,6 +175,7 @@ ServerFunctions servedFunctions() {
             extendedData,
             version3,
             version3_2,
+            archiveExpiration,
             version3_5,
             backupRename,
             objectGroups,

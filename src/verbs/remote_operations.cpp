@@ -20,8 +20,8 @@ OperationObject takeObject(const Text<VF_FS>& fsName, const Text<VF_HL>& hl, con
 
 // What the answer to a definition and an entry of a list have in common.
 template <class Verb>
-RemoteOperation takeOperation(const Verb& answer, const TextRules& rules) {
-    RemoteOperation operation;
+ServerOperation takeOperation(const Verb& answer, const TextRules& rules) {
+    ServerOperation operation;
     operation.token.assign(answer.procToken.begin(), answer.procToken.end());
     operation.processId = answer.processID;
     operation.startTime = answer.procStartTime;
@@ -74,7 +74,7 @@ Rc sendQuestion(SessionObject& session, Verb verb, const char* function) {
 
 // --- Defining one ---
 
-Rc cuSendRemoteOpInit(SessionObject& session, const RemoteOperationStart& start) {
+Rc cuSendRemoteOpInit(SessionObject& session, const ServerOperationStart& start) {
     const std::u16string pool = upperNode(start.destinationPool), node = upperNode(start.node);
     verb::RemoteOpInit verb;
     verb.verbVersion = sessTestFuncMap(session, ServerFunction::nas) ? 1 : 2;
@@ -122,7 +122,7 @@ Rc cuSendRemoteOpEndDef(SessionObject& session, std::u16string_view node) {
     return sendNamed(session, verb, "cuSendRemoteOpEndDef");
 }
 
-Rc cuGetRemoteOpEndDefResp(SessionObject& session, RemoteOperation& operation) {
+Rc cuGetRemoteOpEndDefResp(SessionObject& session, ServerOperation& operation) {
     Received<verb::RemoteOpEndDefResp> answer;
     if (Rc rc = receiveAnswer(session, "cuGetRemoteOpEndDefResp", answerVersion, answer); rc.failed())
         return rc;
@@ -139,7 +139,7 @@ Rc cuSendRemoteOpProgress(SessionObject& session, const OperationToken& token) {
     return sendNamed(session, verb, "cuSendRemoteOpProgress");
 }
 
-Rc cuGetRemoteOpProgressResp(SessionObject& session, RemoteProgress& progress) {
+Rc cuGetRemoteOpProgressResp(SessionObject& session, OperationProgress& progress) {
     Received<verb::RemoteOpProgressResp> answer;
     if (Rc rc = receiveAnswer(session, "cuGetRemoteOpProgressResp", answerVersion, answer); rc.failed())
         return rc;
@@ -178,7 +178,7 @@ Rc cuSendRemoteOpQry(SessionObject& session, std::u16string_view nodes, std::uin
     return sendQuestion(session, verb, "cuSendRemoteOpQry");
 }
 
-Rc cuGetQryRemoteQryResp(AnswerLoop& answers, SessionObject& session, RemoteOperation& operation) {
+Rc cuGetQryRemoteQryResp(AnswerLoop& answers, SessionObject& session, ServerOperation& operation) {
     verb::RemoteOpQryResp answer;
     if (Rc rc = nextAnswer(answers, "cuGetRemoteOpQryResp", answer); rc.failed()) return rc;
     operation = takeOperation(answer, session.textRules().with(Unicode::byMarker));

@@ -2,7 +2,7 @@
 // as the backup of a network-attached file server. The client defines one, asks for its
 // progress, lists running ones and cancels.
 //
-//     RemoteOperation operation;
+//     ServerOperation operation;
 //     if (Rc rc = cuSendRemoteOpInit(session, {...}); rc.failed()) return rc;
 //     if (Rc rc = cuGetRemoteOpInitResp(session, resultCode); rc.failed()) return rc;
 //     if (Rc rc = cuSendRemoteRefNDMPBck(session); rc.failed()) return rc;
@@ -32,7 +32,7 @@ struct OperationObject {
     std::u16string fsName, hl, ll;
 };
 
-struct RemoteOperation {
+struct ServerOperation {
     OperationToken token;
     std::uint32_t processId = 0;
     dsDate startTime;
@@ -51,12 +51,12 @@ struct RemoteOperation {
 
 // --- Defining one. 113 for an answer that is none. ---
 
-struct RemoteOperationStart {
+struct ServerOperationStart {
     std::uint8_t moverType = 0, operation = 0, mountWait = 0;
     std::u16string_view destinationPool = {}, node = {};
     ByteView diskList = {};
 };
-Rc cuSendRemoteOpInit(SessionObject& session, const RemoteOperationStart& start);
+Rc cuSendRemoteOpInit(SessionObject& session, const ServerOperationStart& start);
 Rc cuGetRemoteOpInitResp(SessionObject& session, std::uint16_t& resultCode);
 
 Rc cuSendRemoteRefNDMPBck(SessionObject& session);
@@ -64,11 +64,11 @@ Rc cuSendRemoteRefNDMPRst(SessionObject& session, const OperationObject& destina
 Rc cuSendRemoteDataRef(SessionObject& session, ByteView extentList);
 
 Rc cuSendRemoteOpEndDef(SessionObject& session, std::u16string_view node);
-Rc cuGetRemoteOpEndDefResp(SessionObject& session, RemoteOperation& operation);
+Rc cuGetRemoteOpEndDefResp(SessionObject& session, ServerOperation& operation);
 
 // --- While it runs ---
 
-struct RemoteProgress {
+struct OperationProgress {
     std::uint32_t processId = 0;
     dsDate endTime;
     std::uint32_t elapsedTime = 0;
@@ -77,7 +77,7 @@ struct RemoteProgress {
     std::uint16_t askAgainAfter = 3;  // seconds
 };
 Rc cuSendRemoteOpProgress(SessionObject& session, const OperationToken& token);
-Rc cuGetRemoteOpProgressResp(SessionObject& session, RemoteProgress& progress);
+Rc cuGetRemoteOpProgressResp(SessionObject& session, OperationProgress& progress);
 
 // A transaction of its own.
 Rc cuRemoteOpCancel(SessionObject& session, const OperationToken& token);
@@ -87,7 +87,7 @@ Rc cuRemoteOpCancel(SessionObject& session, const OperationToken& token);
 
 // `nodes` is a pattern; empty for all.
 Rc cuSendRemoteOpQry(SessionObject& session, std::u16string_view nodes, std::uint8_t moverType);
-Rc cuGetQryRemoteQryResp(AnswerLoop& answers, SessionObject& session, RemoteOperation& operation);
+Rc cuGetQryRemoteQryResp(AnswerLoop& answers, SessionObject& session, ServerOperation& operation);
 
 // The nodes that the session may work for.
 struct AuthorizedNode {

@@ -61,7 +61,7 @@ TEST_F(RemoteOperations, areDefinedStepByStep) {
     defined.abortReasonCode = 4;
     says(defined);
     ASSERT_EQ(cuSendRemoteOpEndDef(session(), u"n*"), Rc());
-    RemoteOperation operation;
+    ServerOperation operation;
     ASSERT_EQ(cuGetRemoteOpEndDefResp(session(), operation), Rc());
     EXPECT_EQ(bytes(), hex("0000 08A5 00020600 00000035 0001 0000 0002" + std::string(64, '0') + "4E2A 00"));
     EXPECT_EQ(operation.token, token);
@@ -80,7 +80,7 @@ TEST_F(RemoteOperations, tellTheirProgressAndCanBeCancelled) {
         answer.statusQryDelay = 20;
         says(answer);
         ASSERT_EQ(cuSendRemoteOpProgress(session(), token), Rc());
-        RemoteProgress progress;
+        OperationProgress progress;
         ASSERT_EQ(cuGetRemoteOpProgressResp(session(), progress), Rc());
         EXPECT_EQ(progress.percentComplete, 50);
         EXPECT_EQ(progress.askAgainAfter, newer ? 20 : 3);
@@ -111,7 +111,7 @@ TEST_F(RemoteOperations, areListedWithTheirNodesAndFileSpaces) {
     ASSERT_EQ(cuSendRemoteOpQry(session(), u"", 3), Rc());
     {
         AnswerLoop answers(session());
-        RemoteOperation operation;
+        ServerOperation operation;
         ASSERT_EQ(cuGetQryRemoteQryResp(answers, session(), operation), Rc());
         EXPECT_EQ(operation.token, token);
         EXPECT_EQ(operation.bytesMoved, 12u);

@@ -1,0 +1,89 @@
+#include "archive/archive_backup.h"
+
+#include "backup/operand_walk.h"
+#include "verbs/archive_inserts.h"
+#include "verbs/archive_updates.h"
+
+namespace zar {
+namespace {
+
+class ArchiveWalk final : public OperandWalk {
+public:
+    ArchiveWalk(baProducerCtx& ctx, baSpec& spec) : OperandWalk(ctx, spec, OperationKind::archive) {
+        const auto* const request = spec.extras.find<ArchiveRequest>();
+        deletes_ = request && request->deleteFiles;
+    }
+    Rc archive() { return run(ListKind::archive); }
+
+private:
+    Rc prepare() override {
+        sendMissingParents(true);
+        return {};
+    }
+    Rc compare(Listing& listing) override {
+        if (!spec_.noDirs)
+            if (const Rc rc = archiveAll(listing.directories); rc.failed()) return rc;
+        return spec_.noFiles ? Rc() : archiveAll(listing.files);
+    }
+    Rc compareAlone(DirEntry& directory) override { return archiveOne(directory); }
+
+    Rc archiveAll(const DirEntryList& entries) {
+        for (const std::unique_ptr<DirEntry>& entry : entries)
+            if (const Rc rc = archiveOne(*entry); rc.failed()) return rc;
+        return {};
+    }
+    Rc archiveOne(const DirEntry& entry) {
+        Rc rc;
+        if (isUnusable(entry, rc)) return rc;
+        if (rc = inspect(entry.name, entry.attrib); rc.failed()) return rc;
+        if (!baNameMatchesOperand(entry.name)) return {};
+        const AddCode code = codeOf(entry.attrib);
+        if (rc = ctx_.list.tlArchObj(code, spec_, entry.attrib, directory_); rc.failed()) return rc;
+        if (code == AddCode::archiveDirectory) noteKnownDirectory();
+        return {};
+    }
+
+    AddCode codeOf(const attrib_t& attrib) const {
+        if ((attrib.type & objectType::linkKind) == objectType::symbolicLink)
+            return deletes_ ? AddCode::archiveLinkAndDelete : AddCode::archiveLink;
+        if ((attrib.type & objectType::kind) == 2) return AddCode::archiveDirectory;
+        return deletes_ ? AddCode::archiveFileAndDelete : AddCode::archiveFile;
+    }
+
+    bool deletes_ = false;
+};
+
+}  // namespace
+
+Rc ArchiveBackup::prepare(baProducerCtx&, baSpec& spec) {
+    return spec.archDesc.find_first_of(u"*?") == spec.archDesc.npos ? rc::success : rc::descriptionPattern;
+}
+
+Rc ArchiveBackup::walk(baProducerCtx& ctx, baSpec& spec) {
+    return ArchiveWalk(ctx, spec).archive();
+}
+
+Rc ArchiveBackup::tellServer(const SendContext& context, TxnItem& item, const ObjectHeader& header) {
+    using Verb = AddCodeRow::Verb;
+    SessionObject& session = *context.session;
+    switch (rowOf(item.kind).verb) {
+        case Verb::archIns:
+            return cuArchIns(session, {.spec = header.names,
+                                       .objType = header.type,
+                                       .mgmtClass = item.attrib.mcNum,
+                                       .copyGroup = item.attrib.cgNum,
+                                       .description = item.description,
+                                       .objInfo = header.objInfo,
+                                       .sizeEstimate = header.sizeEstimate,
+                                       .mountWait = item.mountWait});
+        case Verb::archUpd:
+            return cuArchUpd(session, {.versionId = item.archRecord ? item.archRecord->objectId : 0,
+                                       .actions = archiveUpdate::renew});
+        case Verb::archDel:
+            return cuArchDel(session, item.objectId);
+        default:
+            return BackupKind::tellServer(context, item, header);
+    }
+}
+
+}  // namespace zar

@@ -1,0 +1,124 @@
+#include "archive/listed_kinds.h"
+
+#include <utility>
+#include <vector>
+
+#include "archive/listed_changes.h"
+#include "session/object_requests.h"
+#include "verbs/archive_queries.h"
+#include "verbs/archive_updates.h"
+#include "verbs/backup_updates.h"
+
+namespace zar {
+namespace {
+
+// One verb for each object.
+template <class Send>
+auto oneByOne(Send send) {
+    return [send](std::span<const restListEntry> objects) -> Rc {
+        for (const restListEntry& object : objects)
+            if (const Rc rc = send(object); rc.failed()) return rc;
+        return {};
+    };
+}
+
+// What the request's file space says of its names goes with them.
+fileSpec_t nameOf(const restListEntry& object) {
+    fileSpec_t name = object.spec->srcFileSpec;
+    name.fsID = object.fsID;
+    name.hl = object.hl;
+    name.ll = object.ll;
+    return name;
+}
+
+// 2 when no request found anything.
+Rc changeUnit(restoreObj& restObj, const ListedChange& change) {
+    return restObj.list.empty() ? Rc(abortNoMatch) : changeListed(restObj, change);
+}
+
+}  // namespace
+
+// --- Archives ---
+
+Rc RetrieveArchives::setUp(restoreObj& restObj, restoreSpec& spec) {
+    restObj.rpType = RestoreMode::retrieve;
+    spec.latest = true;
+    return {};
+}
+
+Rc RetrieveArchives::query(restoreObj& restObj, const restoreSpec& spec, const BackupQuery& question,
+                           const Take& take, std::size_t& unreadable) {
+    SessionObject& session = *restObj.sessP;
+    const ArchiveQuery query{.spec = question.spec,
+                             .objType = question.objType,
+                             .node = question.node,
+                             .owner = question.owner,
+                             .description = spec.archiveDescription,
+                             .ordering = 1};
+    if (const Rc rc = cuArchQry(session, query); rc.failed()) return rc;
+    BackupAnswers answers(session);
+    BackupObject object;
+    Rc rc;
+    while ((rc = cuGetArchQryResp(answers, object)).ok())
+        if (const Rc taken = take(object); taken.failed()) return taken;
+    unreadable = answers.skipped();
+    return rc == rc::finished ? rc::success : rc;
+}
+
+Rc DeleteArchives::setUp(restoreObj& restObj, restoreSpec& spec) {
+    restObj.rpType = RestoreMode::retrieve;
+    spec.bringsObjects = false;
+    return {};
+}
+
+Rc DeleteArchives::process(restoreObj& restObj, std::span<restoreSpec* const>) {
+    return changeUnit(restObj, {.done = RestoreNews::archiveDeleted,
+                                .tellServer = oneByOne([&](const restListEntry& object) {
+                                    return cuArchDel(*restObj.sessP, object.versId);
+                                })});
+}
+
+Rc SignalRetention::process(restoreObj& restObj, std::span<restoreSpec* const> unit) {
+    const auto signal = static_cast<RetentionSignal>(unit.back()->eventType);
+    const auto tellServer = [&](std::span<const restListEntry> objects) {
+        std::vector<std::uint64_t> ids;
+        for (const restListEntry& object : objects) ids.push_back(object.versId);
+        return cuSignalObj(*restObj.sessP, signal, ids);
+    };
+    return changeUnit(restObj,
+                      {.done = RestoreNews::retentionEvent, .tellServer = tellServer, .most = mostSignalled});
+}
+
+// --- Backups ---
+
+Rc ExpireBackups::setUp(restoreObj& restObj, restoreSpec& spec) {
+    spec.bringsObjects = false;
+    restObj.objState = ObjState::active;
+    return {};
+}
+
+Rc ExpireBackups::process(restoreObj& restObj, std::span<restoreSpec* const>) {
+    return changeUnit(restObj, {.done = RestoreNews::backupExpired,
+                                .tellServer = oneByOne([&](const restListEntry& object) {
+                                    return cuBackDel(*restObj.sessP, nameOf(object), object.objType,
+                                                     object.attrib.cgNum);
+                                })});
+}
+
+Rc DeleteBackups::setUp(restoreObj& restObj, restoreSpec& spec) {
+    spec.bringsObjects = false;
+    if (!spec.pitDate)
+        restObj.objState = spec.stateSelector == StateSelector::active     ? ObjState::active
+                           : spec.stateSelector == StateSelector::inactive ? ObjState::inactive
+                                                                           : ObjState::any;
+    return {};
+}
+
+Rc DeleteBackups::process(restoreObj& restObj, std::span<restoreSpec* const>) {
+    return changeUnit(restObj, {.done = done_, .tellServer = oneByOne([&](const restListEntry& object) {
+                                                   return cuObjectDel(*restObj.sessP, Repository::backup,
+                                                                      object.versId);
+                                               })});
+}
+
+}  // namespace zar

@@ -1,0 +1,19 @@
+// One run that sends what a command line names: new versions, or archives.
+#pragma once
+
+#include <functional>
+
+#include "backup/backup_spec.h"
+#include "programs/commands.h"
+#include "status/task_status.h"
+
+namespace zar {
+
+struct BackupCommand {
+    RequestType type;
+    RunKind kind;
+    std::function<void(baSpec& request)> choose = {};  // what else the command says of each request
+};
+Rc runBackup(Client& client, Console& console, const CommandLine& line, const BackupCommand& command);
+
+}  // namespace zar

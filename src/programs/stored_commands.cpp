@@ -1,0 +1,87 @@
+// Commands that bring archives back, or change what the server has.
+#include "base/strings.h"
+#include "platform/console.h"
+#include "programs/client.h"
+#include "programs/command_line.h"
+#include "programs/console.h"
+#include "programs/stored_run.h"
+#include "verbs/archive_updates.h"
+
+namespace zar {
+namespace {
+
+// A deletion is for good, so somebody has to say yes.
+bool isConfirmed(Console& console, const CommandLine& line, std::string_view what) {
+    if (line.options.has(u"NOPROMPT")) return true;
+    if (!inputIsTerminal()) {
+        console.fail("Nothing was deleted: nobody is here to say yes. -noprompt deletes without asking.");
+        return false;
+    }
+    std::string names;
+    for (const std::string& typed : line.operands) names += " " + typed;
+    if (names.empty()) names = " \"" + line.options.value(u"DESCRIPTION") + "\"";
+    const std::optional<std::string> answer =
+        console.ask("Delete " + std::string(what) + names + " from the server for good? (yes, no)");
+    return answer && answer->starts_with('y');
+}
+
+Rc signal(Client& client, Console& console, const CommandLine& line, RetentionSignal event) {
+    const auto choose = [&](restoreSpec& request) { request.eventType = static_cast<std::uint32_t>(event); };
+    return runStored(client, console, line,
+                     {.func = RestoreFunc::retentionEvent,
+                      .repository = Repository::archive,
+                      .bringsObjects = false,
+                      .choose = choose});
+}
+
+std::optional<StateSelector> stateOf(const std::string& typed) {
+    constexpr std::pair<std::string_view, StateSelector> words[] = {{"all", StateSelector::any},
+                                                                    {"active", StateSelector::active},
+                                                                    {"inactive", StateSelector::inactive}};
+    if (typed.empty()) return StateSelector::any;
+    for (const auto& [word, state] : words)
+        if (StriCmp(typed, word) == 0) return state;
+    return std::nullopt;
+}
+
+}  // namespace
+
+Rc retrieve(Client& client, Console& console, const CommandLine& line) {
+    return runStored(client, console, line,
+                     {.func = RestoreFunc::retrieve, .repository = Repository::archive});
+}
+
+Rc deleteArchive(Client& client, Console& console, const CommandLine& line) {
+    if (!isConfirmed(console, line, "the archives of")) return rc::abortedByUser;
+    return runStored(
+        client, console, line,
+        {.func = RestoreFunc::deleteArchive, .repository = Repository::archive, .bringsObjects = false});
+}
+
+Rc deleteBackup(Client& client, Console& console, const CommandLine& line) {
+    const std::optional<StateSelector> state = stateOf(line.options.value(u"DELTYPE"));
+    if (!state) {
+        console.fail("-deltype is all, active or inactive.");
+        return rc::invalidParameter;
+    }
+    if (!isConfirmed(console, line, "the backups of")) return rc::abortedByUser;
+    const auto choose = [&](restoreSpec& request) { request.stateSelector = *state; };
+    return runStored(client, console, line,
+                     {.func = RestoreFunc::deleteBackup, .bringsObjects = false, .choose = choose});
+}
+
+Rc expire(Client& client, Console& console, const CommandLine& line) {
+    return runStored(client, console, line, {.func = RestoreFunc::expire, .bringsObjects = false});
+}
+
+Rc holdArchive(Client& client, Console& console, const CommandLine& line) {
+    return signal(client, console, line, RetentionSignal::hold);
+}
+Rc releaseArchive(Client& client, Console& console, const CommandLine& line) {
+    return signal(client, console, line, RetentionSignal::release);
+}
+Rc activateArchive(Client& client, Console& console, const CommandLine& line) {
+    return signal(client, console, line, RetentionSignal::event);
+}
+
+}  // namespace zar

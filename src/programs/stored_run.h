@@ -1,0 +1,21 @@
+// One run over what the server has of the objects that a command line names: it brings them, or
+// changes them there.
+#pragma once
+
+#include <functional>
+
+#include "programs/commands.h"
+#include "restore/restore_spec.h"
+#include "wire/codes.h"
+
+namespace zar {
+
+struct StoredCommand {
+    RestoreFunc func = RestoreFunc::restore;
+    Repository repository = Repository::backup;
+    bool bringsObjects = true;                              // then a folder behind the others takes them
+    std::function<void(restoreSpec& request)> choose = {};  // what else the command says of each request
+};
+Rc runStored(Client& client, Console& console, const CommandLine& line, const StoredCommand& command);
+
+}  // namespace zar
