@@ -66,21 +66,21 @@ Rc ArchiveBackup::walk(baProducerCtx& ctx, baSpec& spec) {
 Rc ArchiveBackup::tellServer(const SendContext& context, TxnItem& item, const ObjectHeader& header) {
     using Verb = AddCodeRow::Verb;
     SessionObject& session = *context.session;
+    const ArchiveRecord& archive = item.extras.get<ArchiveRecord>();
     switch (rowOf(item.kind).verb) {
         case Verb::archIns:
             return cuArchIns(session, {.spec = header.names,
                                        .objType = header.type,
                                        .mgmtClass = item.attrib.mcNum,
                                        .copyGroup = item.attrib.cgNum,
-                                       .description = item.description,
+                                       .description = archive.description,
                                        .objInfo = header.objInfo,
                                        .sizeEstimate = header.sizeEstimate,
                                        .mountWait = item.mountWait});
         case Verb::archUpd:
-            return cuArchUpd(session, {.versionId = item.archRecord ? item.archRecord->objectId : 0,
-                                       .actions = archiveUpdate::renew});
+            return cuArchUpd(session, {.versionId = archive.objectId, .actions = archiveUpdate::renew});
         case Verb::archDel:
-            return cuArchDel(session, item.objectId);
+            return cuArchDel(session, archive.objectId);
         default:
             return BackupKind::tellServer(context, item, header);
     }

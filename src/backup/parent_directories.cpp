@@ -79,7 +79,7 @@ Rc txnList::queueMissingDirectory(const baSpec& spec, fileSpec_t directory) {
     if (archive)
         if (const Rc rc = findArchived(spec.archDesc, directory, archived); rc.failed()) return rc;
     if (archived != 0)
-        return tlArchObj(AddCode::updateArchivedDirectory, spec, attrib, directory, ArchiveRecord{archived});
+        return tlArchObj(AddCode::updateArchivedDirectory, spec, attrib, directory, archived);
 
     ZAR_TRACE(TR_TXN, "SolveSparseTree: queueing directory %s%s", directory.hl, directory.ll);
     BackupEvent event;
