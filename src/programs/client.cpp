@@ -25,7 +25,10 @@ constexpr std::string_view firstOptions =
 Client::~Client() {
     if (session_) CloseSess(*session_);
     session_.reset();
-    if (server_) server_->stop();
+    if (server_) {
+        (void)server_->cleanUp(std::chrono::seconds(30));
+        server_->stop();
+    }
     server_.reset();
     promptsPresent_.reset();
     engine_.dsTerminate();

@@ -126,6 +126,23 @@ Rc ContainerStore::take(ObjectCatalogue& catalogue, std::uint32_t id, std::uniqu
     return {};
 }
 
+Rc ContainerStore::removeLeftovers(ObjectCatalogue& catalogue) {
+    std::vector<ContainerOnDisk> all;
+    if (const Rc rc = list(all); rc.failed()) return rc;
+    Rc rc;
+    // Numbers are given out once.
+    const auto last = catalogue.sql().value(rc, "SELECT seq FROM sqlite_sequence WHERE name = 'containers'");
+    for (const ContainerOnDisk& one : all) {
+        if (rc.failed()) return rc;
+        if (one.id > static_cast<std::uint64_t>(last.value_or(0))) continue;
+        auto container = std::make_unique<Container>();
+        if (open(one.id, OPEN_EXISTING, *container).failed()) continue;
+        const auto known = catalogue.sql().value(rc, "SELECT 1 FROM containers WHERE id = ?", one.id);
+        if (rc.ok() && !known) rc = remove(std::move(container));
+    }
+    return rc;
+}
+
 Rc ContainerStore::make(ObjectCatalogue& catalogue, std::unique_ptr<Container>& container) const {
     const Rc rc = catalogue.sql().run("INSERT INTO containers(size, live) VALUES(0, 0)");
     if (rc.failed()) return rc;

@@ -128,6 +128,8 @@ public:
     std::u16string pathOf(std::uint32_t container) const;
     // Once the catalogue does not know it any more.
     Rc remove(std::unique_ptr<Container> container);
+    // Files of containers that were removed, whose server was killed meanwhile.
+    Rc removeLeftovers(ObjectCatalogue& catalogue);
     // Ends writing.
     void close();
 

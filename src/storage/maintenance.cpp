@@ -5,20 +5,79 @@
 #include <utility>
 
 #include "base/threads.h"
+#include "storage/retelling.h"
+#include "storage/store_repair.h"
 #include "storage/stored_places.h"
 
 namespace zar {
 namespace {
 
 constexpr std::size_t stepVersions = 1000;
-constexpr Seconds day = 24 * 60 * 60;
 
-std::uint16_t fewestDays(const PolicySet& policy) {
-    std::uint16_t days = 0xFFFF;
+constexpr Seconds hour = 60 * 60, day = 24 * hour;
+constexpr std::uint16_t noLimit = 0xFFFF;
+
+struct Period {
+    Seconds from = 0, until = 0;
+};
+
+// When versions must have ended that the rules may remove now, and might not when `since` was.
+std::vector<Period> periodsOf(const PolicySet& policy, Seconds since, Seconds now) {
+    std::set<std::uint16_t> limits;
     for (const MgmtClass& mgmtClass : policy.classes)
-        if (mgmtClass.backup)
-            days = std::min({days, mgmtClass.backup->retainExtra, mgmtClass.backup->retainOnly});
-    return days;
+        if (mgmtClass.backup) limits.insert({mgmtClass.backup->retainExtra, mgmtClass.backup->retainOnly});
+    limits.erase(noLimit);
+    std::vector<Period> periods;
+    for (const std::uint16_t days : limits) {
+        if (since == 0 && !periods.empty()) break;  // the first holds all others
+        periods.push_back({since == 0 ? 0 : since - days * day, now - days * day});
+    }
+    return periods;
+}
+
+Rc thinEndedIn(ObjectCatalogue& catalogue, const PolicySet& policy, const Period& period) {
+    Seconds ended = period.from;
+    std::uint64_t last = 0;
+    while (!threadStopRequested()) {
+        std::set<std::pair<std::int64_t, std::vector<std::uint8_t>>> objects;
+        std::size_t found = 0;
+        {
+            SqlRows rows = catalogue.sql().query(
+                "SELECT ended, id, directory, name FROM versions WHERE ended IS NOT NULL AND ended <= ? "
+                "AND (ended, id) > (?, ?) ORDER BY ended, id LIMIT ?",
+                period.until, ended, last, stepVersions);
+            while (rows.next()) {
+                ended = rows.number(0);
+                last = rows.number<std::uint64_t>(1);
+                objects.emplace(rows.number(2), copied(rows.bytes(3)));
+                ++found;
+            }
+            if (rows.result().failed()) return rows.result();
+        }
+        if (found == 0) return {};
+        const Rc rc = changeObjects(catalogue, policy, nullptr, [&](ObjectChanges& changes) {
+            FirstFailure failure;
+            for (const auto& [directory, name] : objects) failure.note(changes.thin(directory, name));
+            return failure.result();
+        });
+        if (rc.failed()) return rc;
+    }
+    return rc::abortedByUser;
+}
+
+// Rows of directories that hold nothing any more.
+Rc removeEmptyDirectories(ObjectCatalogue& catalogue) {
+    constexpr std::int64_t together = 10'000;
+    Rc rc;
+    const auto end = catalogue.sql().value(rc, "SELECT max(id) FROM directories");
+    for (std::int64_t from = 0; rc.ok() && from <= end.value_or(-1); from += together) {
+        if (threadStopRequested()) return rc::abortedByUser;
+        rc = catalogue.sql().run(
+            "DELETE FROM directories WHERE id BETWEEN ? AND ? AND NOT EXISTS "
+            "(SELECT 1 FROM versions WHERE directory = directories.id)",
+            from, from + together - 1);
+    }
+    return rc;
 }
 
 }  // namespace
@@ -43,41 +102,13 @@ Rc removeDeletedFileSpaces(ObjectStore& store, const PolicySet& policy) {
     return rc::abortedByUser;
 }
 
-Rc removeExpired(ObjectStore& store, const PolicySet& policy) {
+Rc removeExpired(ObjectStore& store, const PolicySet& policy, Seconds since) {
     CataloguePool::Lease catalogue;
     if (const Rc rc = store.catalogues.borrow(catalogue); rc.failed()) return rc;
-    if (const Rc rc = catalogue->sql().run("DELETE FROM lastCommits WHERE time < ?", secondsNow() - day);
-        rc.failed())
-        return rc;
-    const Seconds until = secondsNow() - fewestDays(policy) * day;
-    Seconds ended = 0;
-    std::uint64_t last = 0;
-    while (!threadStopRequested()) {
-        std::set<std::pair<std::int64_t, std::vector<std::uint8_t>>> objects;
-        std::size_t found = 0;
-        {
-            SqlRows rows = catalogue->sql().query(
-                "SELECT ended, id, directory, name FROM versions WHERE ended IS NOT NULL AND ended <= ? "
-                "AND (ended, id) > (?, ?) ORDER BY ended, id LIMIT ?",
-                until, ended, last, stepVersions);
-            while (rows.next()) {
-                ended = rows.number(0);
-                last = rows.number<std::uint64_t>(1);
-                const ByteView name = rows.bytes(3);
-                objects.emplace(rows.number(2), std::vector<std::uint8_t>(name.begin(), name.end()));
-                ++found;
-            }
-            if (rows.result().failed()) return rows.result();
-        }
-        if (found == 0) return {};
-        const Rc rc = changeObjects(*catalogue, policy, nullptr, [&](ObjectChanges& changes) {
-            FirstFailure failure;
-            for (const auto& [directory, name] : objects) failure.note(changes.thin(directory, name));
-            return failure.result();
-        });
-        if (rc.failed()) return rc;
-    }
-    return rc::abortedByUser;
+    const Seconds now = secondsNow();
+    for (const Period& period : periodsOf(policy, since, now))
+        if (const Rc rc = thinEndedIn(*catalogue, policy, period); rc.failed()) return rc;
+    return catalogue->sql().run("DELETE FROM lastCommits WHERE time < ?", now - day);
 }
 
 Rc removeOldArchives(ObjectStore& store, const PolicySet& policy) {
@@ -104,6 +135,31 @@ Rc removeOldArchives(ObjectStore& store, const PolicySet& policy) {
         if (rc.failed() || removed == 0) return rc;
     }
     return rc::abortedByUser;
+}
+
+Rc cleanUp(ObjectStore& store, const PolicySet& policy) {
+    CataloguePool::Lease catalogue;
+    Rc rc = store.catalogues.borrow(catalogue);
+    if (rc.failed()) return rc;
+    FirstFailure failure;
+    failure.note(reclaimSpace(store, policy));  // first: on a full disk nothing else can be done
+    failure.note(removeDeletedFileSpaces(store, policy));
+    // The day of each version ends once; after another policy all are looked at.
+    const Seconds now = secondsNow();
+    const Seconds last =
+        catalogue->sql().value(rc, "SELECT value FROM facts WHERE name = 'cleanedAt'").value_or(0);
+    if (rc.ok() && now - last >= hour) {
+        rc = removeExpired(store, policy, last);
+        if (rc.ok()) rc = removeOldArchives(store, policy);
+        if (rc.ok()) rc = removeEmptyDirectories(*catalogue);
+        if (rc.ok()) rc = store.containers.removeLeftovers(*catalogue);
+        if (rc.ok()) rc = catalogue->sql().run("INSERT OR REPLACE INTO facts VALUES('cleanedAt', ?)", now);
+    }
+    failure.note(rc);
+    failure.note(reclaimSpace(store, policy));
+    failure.note(describeUntold(store, policy));
+    failure.note(copyCatalogue(store));
+    return failure.result();
 }
 
 }  // namespace zar

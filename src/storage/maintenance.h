@@ -10,9 +10,12 @@
 
 namespace zar {
 
+// All of it, as far as it is due.
+Rc cleanUp(ObjectStore& store, const PolicySet& policy);
+
 Rc removeDeletedFileSpaces(ObjectStore& store, const PolicySet& policy);
-// Looks at every version that the shortest retention would end: once an hour is enough.
-Rc removeExpired(ObjectStore& store, const PolicySet& policy);
+// Looks at the versions whose days may have ended since then, by default at all.
+Rc removeExpired(ObjectStore& store, const PolicySet& policy, Seconds since = 0);
 // Those whose last day is over.
 Rc removeOldArchives(ObjectStore& store, const PolicySet& policy);
 

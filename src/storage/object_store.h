@@ -6,6 +6,7 @@
 //     key              see key_vault.h
 #pragma once
 
+#include <atomic>
 #include <cstdint>
 #include <mutex>
 #include <string>
@@ -34,6 +35,7 @@ public:
     const std::u16string& directory() const { return directory_; }
     std::u16string path(std::u16string_view name) const { return directory_ + u'\\' + std::u16string(name); }
 
+    std::atomic<bool> changed{false};  // something was committed
     KeyVault vault;
     CataloguePool catalogues;
     ContainerStore containers;

@@ -176,6 +176,7 @@ std::uint16_t PendingChanges::carryOut(std::uint64_t& leader) {
     if (const Rc rc = transaction.commit(); rc.failed()) return abortReason::of(rc);
     writer_.keep(run.objects.number(), run.objects.description.facts());
     leader = run.leader;
+    context_.store.changed = true;
     return 0;
 }
 

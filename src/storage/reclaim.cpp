@@ -235,8 +235,13 @@ Rc reclaimSpace(ObjectStore& store, const PolicySet& policy) {
         if (const Rc rc = findWorst(*catalogue, passed, worst); rc.failed() || worst.container == 0)
             return rc;
         const bool inPlace = !worst.empty && freed.insert(worst.container).second;
-        const Rc rc =
+        Rc rc =
             inPlace ? freeGaps(store, *catalogue, worst.container, worst.size) : mover.empty(worst.container);
+        // What is damaged has stayed, and the rest has left room around it.
+        if (rc == rc::crcMismatch) {
+            passed.insert(worst.container);
+            rc = freeGaps(store, *catalogue, worst.container, worst.size);
+        }
         if (rc == rc::diskFull || rc == rc::abortedByUser) return rc;
         if (rc.failed() && !inPlace) passed.insert(worst.container);
     }

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <signal.h>
 #include <sys/mount.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -335,6 +336,77 @@ TEST(StorageSafety, aFullDiskAbortsTheTransactionAndNothingElse) {
         EXPECT_EQ(client.find(fs, u"\\many\\", u"*").size() % 1000, 0u);
     }
     EXPECT_EQ(umount(folder.c_str()), 0);
+}
+
+// Compaction would need room first.
+TEST(StorageSafety, aFullDiskGetsTheRoomOfRemovedVersionsBack) {
+    TestProcess process;
+    const std::string folder = process.machine.linuxPath("storage");
+    std::filesystem::create_directory(folder);
+    if (mount("tmpfs", folder.c_str(), "tmpfs", 0, "size=20m") != 0) GTEST_SKIP() << "no right to mount";
+    {
+        TestStorageServer server;
+        StorageTestClient client;
+        ASSERT_EQ(client.open(server.commInfo()), Rc());
+        const std::uint32_t fs = client.addFileSpace(u"fs");
+        const std::string megabyte(900'000, 'm');
+        for (int i = 0; i < 15; ++i) ASSERT_EQ(client.store(fs, u"\\", formatText(u"%02d", i), megabyte), 0);
+        const std::vector<FoundObject> found = client.find(fs, u"\\", u"*");
+        verb::ObjectDel del;
+        for (std::size_t i = 0; i < found.size(); i += 2) {
+            del.versId = found[i].id;
+            ASSERT_EQ(client.change(del), 0);
+        }
+        {
+            std::ofstream filler(folder + "/filler");
+            while (filler << std::string(4096, 'f') << std::flush) {
+            }
+        }
+        EXPECT_EQ(client.store(fs, u"\\", u"more", megabyte), 11);
+        EXPECT_EQ(server.server().cleanUp(std::chrono::minutes(10)), Rc());
+        for (int i = 0; i < 5; ++i) EXPECT_EQ(client.store(fs, u"\\", formatText(u"new %d", i), megabyte), 0);
+        for (std::size_t i = 1; i < found.size(); i += 2)
+            EXPECT_EQ(client.retrieve({found[i].id}), std::vector<std::string>{megabyte});
+    }
+    EXPECT_EQ(umount(folder.c_str()), 0);
+}
+
+// One damaged object stays; all others move, and their room comes back.
+TEST(StorageSafety, damageDoesNotStopTheCleanUp) {
+    TestProcess process;
+    TestStorageServer server;
+    StorageTestClient client;
+    ASSERT_EQ(client.open(server.commInfo()), Rc());
+    const std::uint32_t fs = client.addFileSpace(u"fs");
+    ASSERT_EQ(client.begin(), Rc());
+    for (int i = 0; i < 200; ++i)
+        ASSERT_EQ(client.insert(fs, u"\\", formatText(u"%03d", i), contentOf(i) + std::string(9000, 'c')),
+                  Rc());
+    ASSERT_EQ(client.end(), 0);
+    const auto container =
+        std::filesystem::directory_iterator(process.machine.linuxPath("storage/data"))->path();
+    {
+        std::fstream file(container, std::ios::in | std::ios::out | std::ios::binary);
+        const std::string whole(std::istreambuf_iterator<char>(file), {});
+        file.seekp(static_cast<std::streamoff>(whole.find(contentOf(101))));
+        file.put('X');
+    }
+    const std::vector<FoundObject> found = client.find(fs, u"\\", u"*");
+    verb::ObjectDel del;
+    for (std::size_t i = 0; i < found.size(); i += 2) {
+        del.versId = found[i].id;
+        ASSERT_EQ(client.change(del), 0);
+    }
+    EXPECT_EQ(server.server().reclaim(), Rc());
+    struct stat facts = {};
+    ASSERT_EQ(stat(container.c_str(), &facts), 0);
+    EXPECT_LT(facts.st_blocks * 512, 200'000);
+    int damaged = 0;
+    for (std::size_t i = 1; i < found.size(); i += 2) {
+        client.retrieve({found[i].id});
+        damaged += client.ends.at(0) != 0;
+    }
+    EXPECT_EQ(damaged, 1);
 }
 
 // Neither a lock file nor a log can be made there; the log of a killed writer counts all the same.

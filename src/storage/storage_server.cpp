@@ -1,6 +1,7 @@
 #include "storage/storage_server.h"
 
 #include <chrono>
+#include <future>
 #include <map>
 #include <mutex>
 #include <utility>
@@ -16,7 +17,6 @@
 #include "storage/client_session.h"
 #include "storage/maintenance.h"
 #include "storage/object_store.h"
-#include "storage/retelling.h"
 #include "storage/store_repair.h"
 
 namespace zar {
@@ -76,7 +76,6 @@ struct StorageServer::State {
     // Cleans up now and then until the thread is asked to stop.
     void maintain() {
         constexpr std::uint32_t step = 10;
-        std::chrono::steady_clock::time_point nextExpiry{};
         for (std::uint32_t waited = step; psSleepSeconds(step).ok(); waited += step) {
             {
                 std::lock_guard lock(mutex);
@@ -85,20 +84,9 @@ struct StorageServer::State {
             const std::uint32_t interval = current()->reclaimInterval;
             if (interval == 0 || waited < interval) continue;
             waited = 0;
-            const std::shared_ptr<const StorageSettings> now = current();
-            FirstFailure failure;
-            failure.note(removeDeletedFileSpaces(store, now->policy));
-            if (std::chrono::steady_clock::now() >= nextExpiry) {
-                failure.note(removeExpired(store, now->policy));
-                failure.note(removeOldArchives(store, now->policy));
-                nextExpiry = std::chrono::steady_clock::now() + std::chrono::hours(1);
-            }
-            failure.note(reclaimSpace(store, now->policy));
-            failure.note(describeUntold(store, now->policy));
-            failure.note(copyCatalogue(store));
-            if (failure.result().failed() && !threadStopRequested())
-                (void)errorLogWrite(
-                    formatNarrow("The storage server's clean-up failed, rc = %d.\n", failure.result()));
+            const Rc rc = zar::cleanUp(store, current()->policy);
+            if (rc.failed() && !threadStopRequested())
+                (void)errorLogWrite(formatNarrow("The storage server's clean-up failed, rc = %d.\n", rc));
         }
     }
 
@@ -202,6 +190,21 @@ Rc StorageServer::check(StoreCheck& check) {
 
 Rc StorageServer::repair(StoreRepair& repair) {
     return repairStore(state_->store, repair);
+}
+
+Rc StorageServer::cleanUp(std::chrono::seconds limit) {
+    if (!state_->store.changed.exchange(false)) return {};
+    std::promise<Rc> promise;
+    std::future<Rc> done = promise.get_future();
+    ManagedThread worker;
+    const Rc begun = BeginNamedThread(
+        worker, u"Storage Clean-up",
+        [&] { promise.set_value(zar::cleanUp(state_->store, state_->current()->policy)); },
+        ThreadLimit::exempt);
+    if (begun.failed()) return begun;
+    (void)done.wait_for(limit);
+    worker = {};  // what is left is done another time
+    return done.get();
 }
 
 Rc StorageServer::reclaim() {

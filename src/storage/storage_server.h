@@ -12,6 +12,7 @@
 // InProcessListeners, to be Present.
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -64,6 +65,9 @@ public:
     // Makes a catalogue anew that is damaged or missing. Nobody else may use the directory
     // meanwhile, nor this server: 933.
     Rc repair(StoreRepair& repair);
+    // For a program that is about to end: after changes does at once what the server does by
+    // itself now and then, as far as the time reaches.
+    Rc cleanUp(std::chrono::seconds limit);
     // Gives back the space of deleted versions now. The server does it by itself, too.
     Rc reclaim();
     // Removes the versions whose days are over, and what deleted file spaces held. The
