@@ -18,7 +18,11 @@
 namespace zar {
 namespace {
 
-constexpr std::string_view firstOptions = "* Options of the storage server's own engine\n";
+// Strangers can make the server write lines: its log must not fill the disk.
+constexpr std::string_view firstOptions =
+    "* Options of the storage server's own engine\n"
+    "* The error log begins anew after so many megabytes.\n"
+    "ERRORLOGMAX  100\n";
 
 int fail(const std::string& why) {
     std::fprintf(stderr, "%s\n", why.c_str());

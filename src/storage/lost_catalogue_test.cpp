@@ -210,6 +210,12 @@ TEST_F(LostCatalogue, aDamagedOneIsSetAsideForItsCopy) {
     ObjectStore store(TestStorageServer::directory, 1 << 30);
     ASSERT_EQ(store.open(), Rc());
     EXPECT_EQ(copyCatalogue(store), Rc());
+    EXPECT_FALSE(files::exists(file("catalogue.copy")));  // on the first day
+    SqlDatabase sql;
+    ASSERT_EQ(sql.open(u"C:\\storage\\catalogue.db"), Rc());
+    ASSERT_EQ(sql.run("UPDATE facts SET value = 1 WHERE name = 'copiedAt'"), Rc());
+    sql.close();
+    EXPECT_EQ(copyCatalogue(store), Rc());
     const auto made = files::last_write_time(file("catalogue.copy"));
     EXPECT_EQ(copyCatalogue(store), Rc());
     EXPECT_EQ(files::last_write_time(file("catalogue.copy")), made);

@@ -10,27 +10,30 @@ namespace {
 
 constexpr Seconds day = 24 * 60 * 60;
 
-// Whether it is time for a copy, and nobody else is at it.
+// Whether it is time for a copy, and nobody else is at it. On its first day a store has none: its
+// containers tell everything.
 Rc claimCopy(SqlDatabase& sql, bool& claimed) {
-    const auto fact = [&](Rc& rc, const char* statement) {
-        return rc.ok() ? sql.value(rc, statement).value_or(0) : 0;
-    };
-    const auto isDue = [&](Rc& rc) {
-        return fact(rc, "SELECT value FROM facts WHERE name = 'copiedAt'") + day <= secondsNow() &&
-               fact(rc, "SELECT value FROM facts WHERE name = 'copied'") !=
-                   fact(rc, "SELECT value FROM facts WHERE name = 'nextVersion'");
-    };
     claimed = false;
+    const auto isDue = [&](Rc& rc) {
+        return sql
+            .value(rc,
+                   "SELECT 1 FROM facts WHERE name = 'nextVersion' AND "
+                   "value IS NOT (SELECT value FROM facts WHERE name = 'copied') AND "
+                   "ifnull((SELECT value FROM facts WHERE name = 'copiedAt'), 0) <= ?",
+                   secondsNow() - day)
+            .has_value();
+    };
     Rc rc;
     if (!isDue(rc) || rc.failed()) return rc;
     SqlTransaction transaction(sql);
     if (rc = transaction.begun(); rc.failed() || !isDue(rc) || rc.failed()) return rc;
-    rc = sql.run("INSERT OR REPLACE INTO facts VALUES('copiedAt', ?)", secondsNow());
-    if (rc.ok())
+    const bool isFirst = !sql.value(rc, "SELECT value FROM facts WHERE name = 'copiedAt'");
+    if (rc.ok()) rc = sql.run("INSERT OR REPLACE INTO facts VALUES('copiedAt', ?)", secondsNow());
+    if (rc.ok() && !isFirst)
         rc = sql.run(
             "INSERT OR REPLACE INTO facts SELECT 'copied', value FROM facts WHERE name = 'nextVersion'");
     if (rc.ok()) rc = transaction.commit();
-    claimed = rc.ok();
+    claimed = rc.ok() && !isFirst;
     return rc;
 }
 
