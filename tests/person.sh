@@ -30,6 +30,7 @@ says() { [ "$(grep -c -- "$1" said)" = "${2:-1}" ]; }
 serve() {
     local port
     for port in $(shuf -i 20000-32000 -n 5); do
+        rm -f served
         "$bin/zarserver" "$@" -port=$port >served 2>&1 &
         server=$!
         while [ ! -s served ]; do sleep 0.05; done

@@ -188,6 +188,13 @@ Address Address::loopback(Family family, std::uint16_t port) {
     return *parse(family == Family::ipv6 ? "::1" : "127.0.0.1", port);
 }
 
+bool isLoopback(std::string_view host) {
+    const std::optional<Address> address = Address::parse(host);
+    if (!address) return strcasecmp(std::string(host).c_str(), "localhost") == 0;
+    return address->family == Family::ipv4 ? address->ip[0] == 127
+                                           : address->ip == Address::loopback(Family::ipv6, 0).ip;
+}
+
 int WSAStartup(WORD) {
     ++started;
     return 0;

@@ -81,6 +81,9 @@ struct Address {
     friend bool operator==(const Address&, const Address&) = default;
 };
 
+// "localhost", "127.0.0.1", "::1": what is sent there stays on this machine.
+bool isLoopback(std::string_view host);
+
 int WSAStartup(WORD version);  // 0 or an error number; calls nest
 int WSACleanup();
 int WSAGetLastError();

@@ -2,6 +2,7 @@
 
 #include "base/environment.h"
 #include "options/node_name.h"
+#include "platform/sockets.h"
 #include "platform/text.h"
 #include "programs/shown_names.h"
 #include "session/password_utilities.h"
@@ -40,6 +41,11 @@ Rc Client::start(const CommandLine& line, std::vector<std::string> arguments) {
     settings.firstOptions = firstOptions;
     settings.parseArguments = [&line](OptionInput& input) {
         const Rc rc = applySettings(line.settings, input);
+        clientOptions& options = input.options;
+        const bool chosen = options.setBy[static_cast<std::size_t>(OptionId::ssl)] != 0;
+        // What leaves this machine is nobody else's to read.
+        if (!chosen && !options.tcpServerAddress.empty())
+            options.ssl = !winsock::isLoopback(toUtf8(options.tcpServerAddress));
         if (input.options.tcpServerAddress.empty()) {
             input.options.commMethod = CommMethod::tsMem;
             input.options.password

@@ -396,6 +396,18 @@ Rc SignOnPrompts::askRegistration(SessionObject&, Registration& registration) {
     return {};
 }
 
+Rc SignOnPrompts::meetServer(const ServerMeeting& meeting) {
+    if (meeting.hasChanged) {
+        console_.say(meeting.server + " shows another certificate than before (" + meeting.fingerprint +
+                     "). Somebody else may answer in its place. If its owner knows this one, remove \"Met " +
+                     meeting.server + "\" and its certificate from \"zarcert.kdb\" beside the options file.");
+        return rc::certificateRefused;
+    }
+    console_.say(meeting.server + " is met for the first time.\nIts certificate is " + meeting.fingerprint +
+                 "; the server shows the same when it starts.");
+    return {};
+}
+
 void SignOnPrompts::notice(SessionObject&, SessionNotice notice) {
     switch (notice) {
         case SessionNotice::wrongPassword:
@@ -403,6 +415,9 @@ void SignOnPrompts::notice(SessionObject&, SessionNotice notice) {
             break;
         case SessionNotice::storedPasswordWrong:
             console_.say("The server does not take the password that is stored here any more.");
+            break;
+        case SessionNotice::passwordReadable:
+            console_.say("Without TLS (-ssl=yes) others on the way to the server can read the new password.");
             break;
         case SessionNotice::registrationImpossible:
             console_.say("The server does not know this node, and its owner has closed the registration.");

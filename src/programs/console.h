@@ -91,6 +91,7 @@ public:
     Rc askPassword(SessionObject& session, const SignOnName& who, Secret& password) override;
     Rc askNewPassword(SessionObject& session, PasswordChange& change) override;
     Rc askRegistration(SessionObject& session, Registration& registration) override;
+    Rc meetServer(const ServerMeeting& meeting) override;
     void notice(SessionObject& session, SessionNotice notice) override;
     void signedOn(SessionObject& session, const SignedOnNotice& notice) override;
 

@@ -9,6 +9,7 @@
 #include "platform/files.h"
 #include "platform/links.h"
 #include "platform/path_map.h"
+#include "platform/system_info.h"
 #include "platform/text.h"
 #include "programs/interrupt.h"
 #include "programs/shown_names.h"
@@ -37,6 +38,26 @@ Rc readSettings(const ServerCommand& command, StorageSettings& settings) {
     const Rc rc = readStorageSettings(path, settings, problem);
     if (rc.failed()) std::fprintf(stderr, "%s: %s\n", toUtf8(path).c_str(), toUtf8(problem).c_str());
     return rc;
+}
+
+// A server whose owner names no certificate makes one at its first start.
+std::shared_ptr<const TlsServer> loadTls(const ServerCommand& command, const std::string& certificate) {
+    const std::u16string path = windowsPathOf(certificate);
+    const std::u16string key =
+        windowsPathOf(command.key.empty() ? command.directory + "/server.key" : command.key);
+    const auto isMissing = [](const std::u16string& file) {
+        return GetFileAttributesW(file.c_str()) == INVALID_FILE_ATTRIBUTES;
+    };
+    if (command.certificate.empty() && isMissing(path) && isMissing(key)) {
+        WCHAR host[256];
+        DWORD size = 256;
+        std::vector<std::string> names = {"localhost", "127.0.0.1"};
+        if (GetComputerNameExW(ComputerNamePhysicalDnsFullyQualified, host, &size))
+            names.insert(names.begin(), toUtf8({host, size}));
+        if (makeServerCertificate(names, path, key).failed()) return nullptr;
+    }
+    Rc rc;
+    return TlsServer::load(path, key, rc);
 }
 
 void waitForStop() {
@@ -95,19 +116,18 @@ int serve(const ServerCommand& command) {
 
     StorageSettings storage;
     if (readSettings(command, storage).failed()) return 12;
-    std::shared_ptr<const TlsServer> tls;
-    if (!command.certificate.empty()) {
-        Rc rc;
-        tls = TlsServer::load(windowsPathOf(command.certificate), windowsPathOf(command.key), rc);
-        if (!tls) return fail(command.certificate + " and its key are missing, or no pair.");
-    }
+    const std::string certificate =
+        command.certificate.empty() ? command.directory + "/server.pem" : command.certificate;
+    const std::shared_ptr<const TlsServer> tls = loadTls(command, certificate);
+    if (!tls) return fail(certificate + " and its key are missing, or no pair.");
 
     StorageServer server(followLinks(windowsPathOf(command.directory)), std::move(storage));
     if (Rc rc = server.open(); rc.failed()) return fail(failureText(rc, command.directory, Issue::shown));
     if (Rc rc = server.listenTcp(command.port, tls, command.tlsRequired); rc.failed())
         return fail("Port " + std::to_string(command.port) +
                     " can't be used: another program has it, or it is only root's.");
-    std::printf("Serving %s at port %u\n", command.directory.c_str(), server.port());
+    std::printf("Serving %s at port %u\nCertificate %s\n", command.directory.c_str(), server.port(),
+                tls->fingerprint().c_str());
     std::fflush(stdout);
     waitForStop();
     server.stop();

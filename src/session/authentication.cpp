@@ -206,11 +206,14 @@ Rc getAuthResult(SessionObject& session) {
     return {};
 }
 
-bool needsTls(const SessionObject& session, bool simple) {
+bool needsTls(SessionObject& session, bool simple) {
     const CommMethod method = session.attr.commMethod;
-    const bool onNetwork = method == CommMethod::tcpip || method == CommMethod::v6Tcpip ||
-                           session.attr.mode == SessionMode::lanFree;
-    if (!onNetwork || !session.attr.serverSslInfo.empty()) return false;
+    const bool throughAgent = session.attr.mode == SessionMode::lanFree;
+    const bool onNetwork = method == CommMethod::tcpip || method == CommMethod::v6Tcpip || throughAgent;
+    // Only an agent can tell how it goes on from there; a server's word proves nothing.
+    const bool isPrivate =
+        throughAgent ? !session.attr.serverSslInfo.empty() : session.connection().isPrivate();
+    if (!onNetwork || isPrivate) return false;
     const SslRequired required = session.options()->sslRequired;
     return simple ? required != SslRequired::no
                   : required == SslRequired::yes || required == SslRequired::serverOnly;
@@ -363,6 +366,7 @@ Rc cuUpdatePassword(SessionObject& session, const Secret& newPassword, OldPasswo
 }
 
 Rc cuOpenReg(SessionObject& session, const Secret& password, std::u16string_view contact) {
+    if (needsTls(session, false)) return rc::tlsRequired;
     if (password.empty() || password.size() > 64 || contact.size() > 255) return rc::lengthRefused;
     std::string text(password.reveal());
     if (!sessTestFuncMap(session, ServerFunction::version6_3_3)) StrUprAscii(text);

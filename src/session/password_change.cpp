@@ -6,6 +6,8 @@
 #include "base/current.h"
 #include "base/strings.h"
 #include "base/trace.h"
+#include "platform/sockets.h"
+#include "platform/text.h"
 #include "session/authentication.h"
 #include "session/password_utilities.h"
 #include "session/prompts.h"
@@ -353,6 +355,9 @@ Rc scRegisterNode(SessionObject& session) {
     SessionAttributes& attr = session.attr;
     Registration registration;
     registration.node = session.options()->nodeName;
+    const bool onNetwork = (attr.commMethod == CommMethod::tcpip || attr.commMethod == CommMethod::v6Tcpip) &&
+                           !winsock::isLoopback(toUtf8(attr.serverAddress));
+    if (onNetwork && !attr.ssl) sessionPrompts().notice(session, SessionNotice::passwordReadable);
     // What is stored is another server's.
     if (!attr.passwordFromStore) registration.password = attr.password;
     attr.passwordFromStore = false;

@@ -33,6 +33,10 @@ Rc SessionPrompts::actsFor(SessionObject&, std::u16string_view, Rc) {
     return {};
 }
 
+Rc SessionPrompts::meetServer(const ServerMeeting& meeting) {
+    return meeting.hasChanged ? rc::certificateRefused : rc::keyDatabaseMissing;
+}
+
 SessionPrompts& sessionPrompts() {
     static SessionPrompts nobody;
     SessionPrompts* installed = current<SessionPrompts>();

@@ -28,6 +28,7 @@ enum class SessionNotice : std::uint16_t {
     connecting = 7,
     wrongPassword = 10,
     storedPasswordWrong = 11,
+    passwordReadable = 12,  // by others on the way to the server; the next one that is sent
     noPasswordStore = 13,
     passwordRejected = 15,
     lanFreeFailed = 16,
@@ -77,6 +78,13 @@ struct SignedOnNotice {
     SessionMode mode = SessionMode::direct;
 };
 
+// A server whose certificate nobody knows yet.
+struct ServerMeeting {
+    std::string server;       // "backup.example.org:1500"
+    std::string fingerprint;  // of the certificate
+    bool hasChanged = false;  // it had another one before: somebody else may answer in its place
+};
+
 // All as texts to show.
 struct SessionInformation {
     std::u16string serverName, serverType, serverVersion, lastAccess, retentionProtection;
@@ -98,6 +106,9 @@ public:
     virtual Rc askUserId(SessionObject&, UserIdQuestion&);               // 0
     // The session acts for a node now, or could not begin to. A failure ends it.
     virtual Rc actsFor(SessionObject&, std::u16string_view node, Rc result);  // 0
+
+    // 0 to know it from now on; nobody vouches for it otherwise.
+    virtual Rc meetServer(const ServerMeeting&);  // -363, or -370 for one that has changed
 
     virtual void notice(SessionObject&, SessionNotice) {}
     virtual void signedOn(SessionObject&, const SignedOnNotice&) {}

@@ -90,7 +90,7 @@ Rc TcpTransport::connect(const CommInfo& info) {
 
     ZAR_TRACE(TR_COMM, "TcpOpen(): Looks like an SSL session. Initializing SSL socket...\n");
     useTls();
-    const Rc rc = tls_->connect({info.keyDatabase, info.fipsMode}, info.tcp.serverAddress);
+    const Rc rc = tls_->connect({info.keyDatabase, info.tcp.port, info.fipsMode}, info.tcp.serverAddress);
     deadline_.reset();
     if (rc.ok()) return {};
     if (aborted.stop_requested()) return ended();

@@ -14,6 +14,8 @@
 #include "base/format.h"
 #include "base/trace.h"
 #include "platform/text.h"
+#include "session/key_database.h"
+#include "session/prompts.h"
 #include "session/tls_identity.h"
 
 namespace zar {
@@ -28,7 +30,6 @@ struct Free {
 };
 using Context = std::unique_ptr<SSL_CTX, Free<SSL_CTX_free>>;
 using Memory = std::unique_ptr<BIO, Free<BIO_free>>;
-using Certificate = std::unique_ptr<X509, Free<X509_free>>;
 
 // The library's own words for the oldest failure; it keeps them for each thread.
 std::string libraryText() {
@@ -122,21 +123,17 @@ Context newContext(const SSL_METHOD* method, bool fips) {
     return context;
 }
 
-Rc trust(SSL_CTX* context, std::u16string_view keyDatabase, std::vector<Certificate>& certificates) {
-    if (!psFileExists(keyDatabase)) return rc::keyDatabaseMissing;
-    FileView view;
-    const Memory file = readFile(keyDatabase, view);
-    if (!file) return rc::keyDatabaseUnreadable;
+void trust(SSL_CTX* context, const KeyDatabase& known) {
     X509_STORE* store = SSL_CTX_get_cert_store(context);
-    while (X509* certificate = PEM_read_bio_X509(file.get(), nullptr, nullptr, nullptr)) {
-        certificates.emplace_back(certificate);
-        X509_STORE_add_cert(store, certificate);
-    }
-    ERR_clear_error();
-    if (certificates.empty()) return rc::keyDatabaseUnreadable;
+    for (const Certificate& certificate : known.certificates()) X509_STORE_add_cert(store, certificate.get());
     // A server's own certificate is enough; it need not have signed anything.
     X509_STORE_set_flags(store, X509_V_FLAG_PARTIAL_CHAIN);
-    return {};
+    SSL_CTX_set_verify(context, SSL_VERIFY_PEER, nullptr);
+}
+
+Rc meet(KeyDatabase& known, const ServerMeeting& meeting, const X509* certificate) {
+    const Rc rc = sessionPrompts().meetServer(meeting);
+    return rc.ok() ? known.meet(meeting.server, certificate) : rc;
 }
 
 Rc certificateProblem(long verdict) {
@@ -189,6 +186,10 @@ std::shared_ptr<const TlsServer> TlsServer::load(std::u16string_view certificate
         new TlsServer(std::make_unique<TlsServer::Context>(TlsServer::Context{std::move(context)})));
 }
 
+std::string TlsServer::fingerprint() const {
+    return fingerprintOf(SSL_CTX_get0_certificate(context_->context.get()));
+}
+
 struct SSLsock::Connection {
     Carrier carrier;
     std::unique_ptr<SSL, Free<SSL_free>> ssl;
@@ -219,10 +220,11 @@ Rc SSLsock::connect(const TlsSettings& settings, std::string_view serverAddress)
     ERR_clear_error();
     const Context context = newContext(TLS_client_method(), settings.fipsMode);
     if (!context) return setError(rc::tlsUnavailable, libraryText());
-    std::vector<Certificate> trusted;
-    if (Rc rc = trust(context.get(), settings.keyDatabase, trusted); rc.failed())
-        return setError(rc, toUtf8(settings.keyDatabase));
-    SSL_CTX_set_verify(context.get(), SSL_VERIFY_PEER, nullptr);
+    KeyDatabase known(settings.keyDatabase);
+    const Rc found = known.read();
+    if (found.failed() && found != rc::keyDatabaseMissing)
+        return setError(found, toUtf8(settings.keyDatabase));
+    if (!known.meetsServers()) trust(context.get(), known);  // else nothing is sent before it is recognised
     if (!connection_->prepare(context.get())) return setError(rc::tlsUnavailable, libraryText());
     SSL* ssl = connection_->ssl.get();
     connection_->fips = settings.fipsMode;
@@ -238,10 +240,15 @@ Rc SSLsock::connect(const TlsSettings& settings, std::string_view serverAddress)
         return setError(problem, X509_verify_cert_error_string(verdict));
     }
 
-    const Certificate server(SSL_get1_peer_certificate(ssl));
-    for (const Certificate& known : trusted)
-        if (X509_cmp(known.get(), server.get()) == 0) return {};
-    if (testFlag(TEST_SSLNOIDENTITYCHECK) || verifyPartnerIdentity(server.get(), serverAddress)) return {};
+    const Certificate shown(SSL_get1_peer_certificate(ssl));
+    if (known.holds(shown.get())) return {};
+    if (known.meetsServers()) {
+        const std::string server = formatNarrow("%s:%d", serverAddress, settings.port);
+        const ServerMeeting meeting{server, fingerprintOf(shown.get()), known.hasMet(server)};
+        const Rc rc = meet(known, meeting, shown.get());
+        return rc.ok() ? rc : setError(rc, "Nobody vouches for the certificate " + meeting.fingerprint);
+    }
+    if (testFlag(TEST_SSLNOIDENTITYCHECK) || verifyPartnerIdentity(shown.get(), serverAddress)) return {};
     return setError(rc::certificateNamesOther,
                     formatNarrow("The certificate does not name %s.", serverAddress));
 }

@@ -1,7 +1,9 @@
 // TLS over a connected socket, for both ends. A client trusts the certificates
 // in its key database, a file of PEM certificates: one of them signed the
 // server's, or the server shows exactly one of them. In the first case the
-// certificate must also name the server that was dialled.
+// certificate must also name the server that was dialled. Where nobody has said
+// whom to trust, the client may meet a server (SessionPrompts::meetServer) and
+// knows it from then on.
 #pragma once
 
 #include <chrono>
@@ -25,6 +27,7 @@ struct TlsCarrier {
 
 struct TlsSettings {
     std::u16string keyDatabase;
+    std::uint16_t port = 0;  // of the server
     bool fipsMode = false;
 };
 
@@ -35,6 +38,9 @@ public:
     static std::shared_ptr<const TlsServer> load(std::u16string_view certificate, std::u16string_view key,
                                                  Rc& rc);
     ~TlsServer();
+
+    // Of the certificate, for people who compare it with what a client shows.
+    std::string fingerprint() const;
 
 private:
     friend class SSLsock;
