@@ -222,6 +222,28 @@ inline constexpr Rc notLocalVolume{4158};     // no whole fixed volume of this c
 inline constexpr Rc kindNotSupported{4312};   // objects of this kind, on this node or in this operation
 inline constexpr Rc storedKindUnknown{4321};  // of passwords
 inline constexpr Rc noStagingDirectory{4322};
+inline constexpr Rc deltaNotWorthIt{4501};     // and all to 4551: subfile backup. The last one was too large
+inline constexpr Rc subfileCacheOther{4502};   // of another version
+inline constexpr Rc subfileOff{4503};
+inline constexpr Rc deltaExists{4504};         // a file of its name
+inline constexpr Rc baseUncommitted{4505};
+inline constexpr Rc deltaHeaderBad{4508};
+inline constexpr Rc subfileCacheInUse{4509};   // by another process
+inline constexpr Rc subfileCacheUnreadable{4511};
+inline constexpr Rc baseUnreadable{4515};
+inline constexpr Rc deltaCutShort{4517};
+inline constexpr Rc cacheFileStays{4518};
+inline constexpr Rc cacheSlotsTaken{4521};
+inline constexpr Rc metaFileShort{4523};
+inline constexpr Rc baseNotEvicted{4528};      // all that might go is in use
+inline constexpr Rc deltaCopyBad{4531};        // beyond its base
+inline constexpr Rc subfileCacheMissing{4535};
+inline constexpr Rc subfileTooSmall{4538};
+inline constexpr Rc subfileTooLarge{4539};
+inline constexpr Rc baseInconsistent{4542};    // with what is known of it
+inline constexpr Rc metaFileOther{4546};
+inline constexpr Rc baseFromThisRun{4549};
+inline constexpr Rc cacheDirectoryNotMade{4551};
 inline constexpr Rc encryptionKeyWrong{4580};
 inline constexpr Rc encryptionKeyUnproven{4583};  // the data is nonsense, and too short to prove its key
 inline constexpr Rc cipherUnknown{4584};  // the object is enciphered in a way that this client lacks
