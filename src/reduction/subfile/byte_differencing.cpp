@@ -164,6 +164,7 @@ Copy Differences::longestAt(std::size_t at, const RollingHash& hash) const {
     const auto last = middle + std::min(places.end() - middle, mostPlaces);
     for (auto place = middle; place != last && best.length < longEnough; ++place) look(*place);
     for (auto place = middle; place != first && best.length < longEnough;) look(*--place);
+    if (best.length < longEnough) look(places.front());  // what repeats itself goes on longest from there
     return best;
 }
 
