@@ -41,6 +41,14 @@ ssize_t attributeNamesAt(int directory, const std::string& path, const char* nam
     return llistxattr((path + name).c_str(), names, size);
 }
 
+// As the live directory is spelled, also in a snapshot of it.
+std::string liveSpelling(const LinuxPath& path) {
+    const std::string_view spelled = path.view() == "/" ? "" : path.view();
+    const Volume* volume = path.volume();
+    if (!volume || !volume->view || !spelled.starts_with(volume->directory)) return std::string(spelled);
+    return volume->view->live() + std::string(spelled.substr(volume->directory.size()));
+}
+
 }  // namespace
 
 DirectoryReader::~DirectoryReader() {
@@ -53,7 +61,8 @@ DWORD DirectoryReader::open(std::u16string_view name, Links links) {
     finished_ = empty_ = false;
     names_.clear();
     missingMounts_.clear();
-    at_ = 0;
+    copies_ = nullptr;
+    at_ = copiesTaken_ = 0;
 
     const LinuxPath path(name);
     if (path.error()) return error_ = path.error();
@@ -74,13 +83,17 @@ DWORD DirectoryReader::open(std::u16string_view name, Links links) {
         return error_ = errorFromErrno(errno);
 
     path_ = path.view();
-    empty_ = !isWalked(directory_, path.volume());
+    const SnapshotView* const view = path.volume() ? path.volume()->view.get() : nullptr;
+    if (view && path.view().starts_with(path.volume()->directory))
+        copies_ = view->in(path.view().substr(path.volume()->directory.size()));
+    empty_ = !isWalked(directory_, path.volume()) || path_.ends_with(snapshotStore);
     if (Machine* machine = current<Machine>()) {
-        const std::string_view spelled = path_ == "/" ? "" : path.view();
+        const std::string spelled = liveSpelling(path);
         MountMemory& mounts = machine->mounts();
         const bool isMount = facts.stx_attributes & STATX_ATTR_MOUNT_ROOT;
         if (isMount && !empty_) {
-            if (!spelled.empty() && isExpectedBack(directory_)) mounts.remember(spelled);
+            // A snapshot is put together from mounts of its own.
+            if (!spelled.empty() && !view && isExpectedBack(directory_)) mounts.remember(spelled);
         } else if (mounts.knows(spelled)) {  // nothing is mounted, or another one that is not walked
             machine->noticeOnce(u"A file system that was seen before is not mounted: " +
                                 std::u16string(name));
@@ -124,11 +137,12 @@ bool DirectoryReader::next(DirectoryEntry& entry) {
     while (true) {
         while (at_ == names_.size()) {
             if (!finished_) finished_ = !fill();
-            if (finished_) return !error_ && nextMissingMount(entry);
+            if (finished_) return !error_ && (nextCopy(entry) || nextMissingMount(entry));
         }
         const Name& place = names_[at_++];
         const char* name = buffer_.get() + place.offset;
         if (!missingMounts_.empty()) std::erase(missingMounts_, name);
+        if (copies_ && isCopied(name)) continue;
 
         struct statx facts;
         Extras extras;
@@ -164,6 +178,23 @@ bool DirectoryReader::next(DirectoryEntry& entry) {
                 machine->links().add(entry.volume, entry.fileIndex, path_, name);
         return true;
     }
+}
+
+bool DirectoryReader::isCopied(const char* name) const {
+    return std::ranges::find(*copies_, name, &SnapshotView::Name::name) != copies_->end();
+}
+
+bool DirectoryReader::nextCopy(DirectoryEntry& entry) {
+    while (copies_ && copiesTaken_ < copies_->size()) {
+        const SnapshotView::Name& one = (*copies_)[copiesTaken_++];
+        const DWORD error = describe(ObjectRef(one.copy.c_str()), entry);
+        if (error == ERROR_FILE_NOT_FOUND) continue;  // the snapshot has no such object
+        entry.error = error;
+        entry.name.clear();
+        appendWindowsName(entry.name, one.name);
+        return true;
+    }
+    return false;
 }
 
 // A file system that was mounted on a directory which is gone, too: removable media.

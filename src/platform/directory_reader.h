@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "platform/posix_facts.h"
+#include "platform/snapshot_view.h"
 #include "platform/types.h"
 
 namespace zar {
@@ -66,6 +67,8 @@ private:
 
     bool fill();
     bool nextMissingMount(DirectoryEntry& entry);
+    bool isCopied(const char* name) const;
+    bool nextCopy(DirectoryEntry& entry);
 
     int directory_ = -1;
     DWORD error_ = 0;
@@ -77,6 +80,8 @@ private:
     std::vector<Name> names_;  // of one buffer, in the order of the disk
     std::size_t at_ = 0;
     std::vector<std::string> missingMounts_;
+    const std::vector<SnapshotView::Name>* copies_ = nullptr;  // what a snapshot keeps elsewhere
+    std::size_t copiesTaken_ = 0;
 };
 
 // The same facts of one object. A link is not followed.

@@ -1,1 +1,1 @@
-target_link_libraries(zar_platform ${scope} OpenSSL::Crypto crypt)
+target_link_libraries(zar_platform ${scope} OpenSSL::Crypto SQLite::SQLite3 crypt)

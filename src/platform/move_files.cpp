@@ -16,6 +16,7 @@
 #include "platform/named_streams.h"
 #include "platform/object_ref.h"
 #include "platform/path_map.h"
+#include "platform/whole_copy.h"
 
 using namespace zar;
 
@@ -240,6 +241,10 @@ BOOL CopyFileW(const WCHAR* from, const WCHAR* to, BOOL failIfExists) {
 }
 
 namespace zar {
+
+int copyWithAll(const char* from, const char* to) {
+    return copyFile(from, to, false, true);
+}
 
 unsigned applyPendingRenames() {
     const Machine* machine = current<Machine>();

@@ -12,6 +12,7 @@
 #include "platform/errors.h"
 #include "platform/folded_path.h"
 #include "platform/machine.h"
+#include "platform/snapshot_view.h"
 #include "platform/text.h"
 #include "platform/volume_names.h"
 
@@ -157,9 +158,10 @@ PathMap::PathMap() {
 
 PathMap::~PathMap() = default;
 
-const Volume* PathMap::keep(std::u16string name, std::string directory) {
+const Volume* PathMap::keep(std::u16string name, std::string directory,
+                            std::shared_ptr<const SnapshotView> view) {
     while (!directory.empty() && directory.back() == '/') directory.pop_back();
-    kept_.push_back(std::make_unique<Volume>(Volume{std::move(name), std::move(directory)}));
+    kept_.push_back(std::make_unique<Volume>(Volume{std::move(name), std::move(directory), std::move(view)}));
     return kept_.back().get();
 }
 
@@ -167,18 +169,20 @@ void PathMap::mapDrive(char16_t letter, std::string directory) {
     if (!isLetter(letter)) return;
     letter = upperCase(letter);
     const std::unique_lock lock(mutex_);
-    const Volume* volume = directory.empty() ? nullptr : keep({letter, u':'}, std::move(directory));
+    const Volume* volume = directory.empty() ? nullptr : keep({letter, u':'}, std::move(directory), {});
     letters_[letter - u'A'].store(volume, std::memory_order_release);
 }
 
-void PathMap::mapVolume(std::u16string_view deviceName, std::string directory) {
+void PathMap::mapVolume(std::u16string_view deviceName, std::string directory,
+                        std::shared_ptr<const SnapshotView> view) {
     while (!deviceName.empty() && deviceName.back() == u'\\') deviceName.remove_suffix(1);
     const std::unique_lock lock(mutex_);
     const auto named = [&](const Volume* v) { return equalIgnoringCase(v->name, deviceName); };
     const auto known = std::find_if(named_.begin(), named_.end(), named);
-    if (known != named_.end() && (*known)->directory == directory) return;
+    if (known != named_.end() && (*known)->directory == directory && (*known)->view == view) return;
     std::erase_if(named_, named);
-    if (!directory.empty()) named_.push_back(keep(std::u16string(deviceName), std::move(directory)));
+    if (!directory.empty())
+        named_.push_back(keep(std::u16string(deviceName), std::move(directory), std::move(view)));
 }
 
 const Volume* PathMap::drive(char16_t letter) const {
@@ -274,6 +278,7 @@ LinuxPath::LinuxPath(std::u16string_view path) {
     }
     read(path);
     if (error_) return;
+    if (volume_ && volume_->view) takeCopy();
     if (size_ == 0) append(volume_ ? "/" : ".");
     const Machine* machine = current<Machine>();
     if (machine && !machine->caseSensitive()) {
@@ -421,6 +426,13 @@ void LinuxPath::appendNames(std::u16string_view names, bool verbatim) {
         append(linuxName);
     }
     root_ = volume_ && size_ == base && stream_.empty();
+}
+
+void LinuxPath::takeCopy() {
+    std::string where;
+    if (!volume_->view->find(view().substr(volume_->directory.size()), where)) return;
+    size_ = 0;
+    append(where);
 }
 
 // Opens the directories on the way in pieces that the kernel takes.

@@ -21,6 +21,8 @@
 
 namespace zar {
 
+class SnapshotView;
+
 // Adds the Windows form of one Linux name. Every name has one.
 void appendWindowsName(std::u16string& out, std::string_view linuxName);
 
@@ -36,6 +38,7 @@ bool appendAttributeName(std::string& out, std::u16string_view windowsName);
 struct Volume {
     std::u16string name;    // "C:", or a device name such as "\\?\GLOBALROOT\Device\X"
     std::string directory;  // Linux path without a slash at its end; empty for the root
+    std::shared_ptr<const SnapshotView> view = {};  // of a snapshot
 };
 
 // The drive letters and named volumes of a machine. Look-ups take no lock.
@@ -48,7 +51,8 @@ public:
 
     // An empty directory takes the mapping away. Paths that were made before stay valid.
     void mapDrive(char16_t letter, std::string directory);
-    void mapVolume(std::u16string_view deviceName, std::string directory);
+    void mapVolume(std::u16string_view deviceName, std::string directory,
+                   std::shared_ptr<const SnapshotView> view = {});
 
     const Volume* drive(char16_t letter) const;  // null for a letter that stands for nothing
     std::vector<const Volume*> drives() const;   // by letter
@@ -61,7 +65,7 @@ public:
     std::u16string toWindows(std::string_view linuxPath) const;
 
 private:
-    const Volume* keep(std::u16string name, std::string directory);
+    const Volume* keep(std::u16string name, std::string directory, std::shared_ptr<const SnapshotView> view);
 
     std::array<std::atomic<const Volume*>, 26> letters_{};
     mutable std::shared_mutex mutex_;  // guards the two lists
@@ -109,6 +113,7 @@ private:
     void readServerPath(std::u16string_view path, bool verbatim);
     void append(std::string_view text);
     void appendNames(std::u16string_view names, bool verbatim);
+    void takeCopy();
     void shorten();
 
     static constexpr std::size_t room = 512;

@@ -1,0 +1,29 @@
+// Which file systems are mounted, and where. `stat` does not tell: btrfs has no device of its own
+// there, and a part of a file system can be mounted alone.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace zar {
+
+struct MountedFileSystem {
+    std::string directory;  // where it is mounted, without a slash at the end
+    std::string root;       // the part of the file system that is seen there, likewise
+    std::string type;       // "ext4"
+    std::string source;     // "/dev/sda1"
+    bool readOnly = false;  // nobody writes to it, wherever it is mounted
+};
+
+// The file system that holds a directory, then those mounted below the directory, each after the
+// one that it is mounted on. What others cover is left out.
+std::vector<MountedFileSystem> mountsOf(std::string_view directory);
+
+// The path of something in a file system as that file system counts it, "" for its top.
+std::string pathInside(const MountedFileSystem& mount, std::string_view path);
+
+// Whether a path is the directory or lies below it. An empty directory is the root.
+bool isBelow(std::string_view path, std::string_view directory);
+
+}  // namespace zar

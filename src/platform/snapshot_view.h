@@ -1,0 +1,45 @@
+// What the volume of a snapshot is: a live directory as it was. Its files are read where the
+// snapshot keeps them; a few may be copies that lie elsewhere.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <unordered_map>
+#include <vector>
+
+namespace zar {
+
+// The directory at the top of a file system in which its snapshots lie. Walks find nothing in it.
+inline constexpr std::string_view snapshotStore = "/.zar-snapshots";
+
+class SnapshotView {
+public:
+    explicit SnapshotView(std::string live) : live_(std::move(live)) {}
+
+    // The directory that it shows, without a slash at its end.
+    const std::string& live() const { return live_; }
+
+    // Paths begin at the volume's root: "/a/b". An object without a copy is not there. All is said
+    // before the volume is used.
+    void replace(std::string_view path, std::string copy);
+
+    struct Name {
+        std::string name;
+        std::string copy;
+    };
+    // Those of one directory that are not its own; null when there is none.
+    const std::vector<Name>* in(std::string_view directory) const;
+
+    // Where an object lies that is not in its place, or that lies below such a directory.
+    bool find(std::string_view path, std::string& where) const;
+
+private:
+    struct Hash : std::hash<std::string_view> {
+        using is_transparent = void;
+    };
+
+    const std::string live_;
+    std::unordered_map<std::string, std::vector<Name>, Hash, std::equal_to<>> directories_;
+};
+
+}  // namespace zar

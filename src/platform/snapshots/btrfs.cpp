@@ -1,0 +1,269 @@
+#include "platform/snapshots/btrfs.h"
+
+#include <fcntl.h>
+#include <linux/btrfs.h>
+#include <linux/btrfs_tree.h>
+#include <sys/ioctl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstring>
+#include <filesystem>
+#include <map>
+#include <set>
+
+#include "platform/errors.h"
+#include "platform/snapshot_view.h"
+#include "platform/snapshots/frozen_tree.h"
+#include "platform/snapshots/set_record.h"
+
+namespace zar {
+namespace {
+
+const std::string store(snapshotStore.substr(1));
+
+struct Subvolume {
+    std::string path;  // from the top of the file system, "" for the top itself
+    bool readOnly = false;
+};
+
+constexpr std::string_view byId = "UUID=";  // devices get other names when a machine starts
+
+std::string deviceOf(const std::string& fileSystem) {
+    if (!fileSystem.starts_with(byId)) return fileSystem;
+    const std::string id = fileSystem.substr(byId.size());
+    std::error_code error;
+    for (const auto& device : std::filesystem::directory_iterator("/sys/fs/btrfs/" + id + "/devices", error))
+        return "/dev/" + device.path().filename().string();
+    return "/dev/disk/by-uuid/" + id;  // not mounted now
+}
+
+// The whole file system, whatever part of it is mounted.
+NewMount topOf(const std::string& fileSystem, bool readOnly) {
+    return {"btrfs", deviceOf(fileSystem), "subvolid", std::to_string(BTRFS_FS_TREE_OBJECTID), readOnly};
+}
+
+std::string nameOf(const Descriptor& top, const std::string& device) {
+    btrfs_ioctl_fs_info_args facts = {};
+    if (ioctl(top.number(), BTRFS_IOC_FS_INFO, &facts) != 0) return device;
+    return std::string(byId) + guidText(facts.fsid);
+}
+
+Descriptor openIn(const Descriptor& top, std::string_view path) {
+    const std::string name = path.empty() ? "." : std::string(path.substr(path.front() == '/'));
+    return Descriptor(openat(top.number(), name.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC | O_NOFOLLOW));
+}
+
+bool isReadOnly(const Descriptor& top, const std::string& path) {
+    std::uint64_t flags = 0;
+    const Descriptor subvolume = openIn(top, path);
+    return subvolume.open() && ioctl(subvolume.number(), BTRFS_IOC_SUBVOL_GETFLAGS, &flags) == 0 &&
+           flags & BTRFS_SUBVOL_RDONLY;
+}
+
+// Subvolumes by their numbers, with the place of each in the one that holds it.
+class SubvolumeTree {
+public:
+    explicit SubvolumeTree(const Descriptor& top) : top_(top) {
+        btrfs_ioctl_search_args search = {};
+        btrfs_ioctl_search_key& key = search.key;
+        key.tree_id = BTRFS_ROOT_TREE_OBJECTID;
+        key.min_objectid = BTRFS_FIRST_FREE_OBJECTID;
+        key.max_objectid = BTRFS_LAST_FREE_OBJECTID;
+        key.min_type = key.max_type = BTRFS_ROOT_BACKREF_KEY;
+        key.max_offset = key.max_transid = ~std::uint64_t{0};
+        while (true) {
+            key.nr_items = 4096;
+            good_ = ioctl(top.number(), BTRFS_IOC_TREE_SEARCH, &search) == 0;
+            if (!good_ || key.nr_items == 0) return;
+            read(search);
+            ++key.min_offset;  // behind the last one
+        }
+    }
+
+    bool good() const { return good_; }
+
+    std::vector<Subvolume> all() const {
+        std::vector<Subvolume> found = {{"", false}};
+        for (const auto& [id, place] : places_) {
+            std::string path;
+            if (pathOf(id, path, 0)) found.push_back({path, isReadOnly(top_, path)});
+        }
+        return found;
+    }
+
+private:
+    struct Place {
+        std::uint64_t parent, directory;
+        std::string name;
+    };
+
+    void read(btrfs_ioctl_search_args& search) {
+        std::size_t at = 0;
+        for (std::uint32_t i = 0; i < search.key.nr_items; ++i) {
+            btrfs_ioctl_search_header header;
+            std::memcpy(&header, search.buf + at, sizeof header);
+            at += sizeof header;
+            btrfs_root_ref place;
+            if (header.type == BTRFS_ROOT_BACKREF_KEY && header.len > sizeof place) {
+                std::memcpy(&place, search.buf + at, sizeof place);
+                places_[header.objectid] = {
+                    header.offset, place.dirid, {search.buf + at + sizeof place, header.len - sizeof place}};
+            }
+            at += header.len;
+            search.key.min_objectid = header.objectid;
+            search.key.min_type = header.type;
+            search.key.min_offset = header.offset;
+        }
+    }
+
+    bool pathOf(std::uint64_t id, std::string& path, int depth) const {
+        if (id == BTRFS_FS_TREE_OBJECTID) return true;
+        const auto found = places_.find(id);
+        if (found == places_.end() || depth > 100) return false;
+        const Place& place = found->second;
+        if (!pathOf(place.parent, path, depth + 1)) return false;
+        btrfs_ioctl_ino_lookup_args way = {};
+        way.treeid = place.parent;
+        way.objectid = place.directory;
+        if (ioctl(top_.number(), BTRFS_IOC_INO_LOOKUP, &way) != 0) return false;
+        path += '/';
+        path += way.name;  // with a slash at its end, unless it is the top
+        path += place.name;
+        return true;
+    }
+
+    const Descriptor& top_;
+    bool good_ = false;
+    std::map<std::uint64_t, Place> places_;
+};
+
+// The deepest subvolume that holds a path.
+const Subvolume& holderOf(const std::vector<Subvolume>& subvolumes, std::string_view path) {
+    const Subvolume* best = &subvolumes.front();
+    for (const Subvolume& one : subvolumes)
+        if (isBelow(path, one.path) && one.path.size() > best->path.size()) best = &one;
+    return *best;
+}
+
+RecordStore storeOf(const Descriptor& top) {
+    return RecordStore("/proc/self/fd/" + std::to_string(top.number()) + std::string(snapshotStore));
+}
+
+DWORD destroy(const Descriptor& folder, std::string_view name) {
+    btrfs_ioctl_vol_args wanted = {};
+    name.copy(wanted.name, sizeof wanted.name - 1);
+    const bool gone = ioctl(folder.number(), BTRFS_IOC_SNAP_DESTROY, &wanted) == 0 || errno == ENOENT;
+    return gone ? 0 : errorFromErrno(errno);
+}
+
+// The snapshots of a set are called by numbers.
+std::vector<std::string> snapshotsIn(const std::string& folder) {
+    std::vector<std::string> found;
+    std::error_code error;
+    for (const auto& entry : std::filesystem::directory_iterator(folder, error)) {
+        std::string name = entry.path().filename();
+        if (name.find_first_not_of("0123456789") == name.npos) found.push_back(std::move(name));
+    }
+    return found;
+}
+
+}  // namespace
+
+std::vector<Piece> BtrfsMaker::plan(const MountedFileSystem& mount, const Wanted& wanted) {
+    if (mount.type != "btrfs" || mount.readOnly) return {};
+    const Descriptor top = openNewMount(topOf(mount.source, true));
+    if (!top.open()) return {};
+    const SubvolumeTree tree(top);
+    if (!tree.good()) return {};
+    const std::vector<Subvolume> subvolumes = tree.all();
+
+    const std::string fileSystem = nameOf(top, mount.source);
+    std::vector<Piece> pieces;
+    const auto add = [&](const Subvolume& subvolume, std::string part, std::string at) {
+        Piece piece{"btrfs", fileSystem, subvolume.path, "", std::move(part), std::move(at)};
+        if (subvolume.readOnly)
+            piece.maker.clear();
+        else
+            piece.copy = store + "/" + wanted.id + "/" + std::to_string(wanted.drive * 10000 + pieces.size());
+        pieces.push_back(std::move(piece));
+    };
+    // The drive may begin in the middle of what is mounted.
+    const bool inside = isBelow(wanted.directory, mount.directory);
+    const std::string start = inside ? pathInside(mount, wanted.directory) : mount.root;
+    const std::string& shown = inside ? wanted.directory : mount.directory;
+    const Subvolume& first = holderOf(subvolumes, start);
+    add(first, start.substr(first.path.size()), shown);
+    for (const Subvolume& nested : subvolumes) {
+        if (nested.path.size() <= start.size() || !isBelow(nested.path, start) ||
+            isBelow(nested.path, snapshotStore))
+            continue;
+        std::string at = shown + nested.path.substr(start.size());
+        if (wanted.includes(at)) add(nested, "", std::move(at));
+    }
+    return pieces;
+}
+
+DWORD BtrfsMaker::begin(const SetRecord& record) {
+    std::set<std::string> devices;
+    for (const VolumeRecord& volume : record.volumes)
+        for (const Piece& piece : volume.pieces)
+            if (piece.maker == name()) devices.insert(piece.device);
+    for (const std::string& device : devices) {
+        const Descriptor top = openNewMount(topOf(device, false));
+        if (!top.open()) return errorFromErrno(errno);
+        RecordStore store = storeOf(top);
+        store.sweep([&](const SetRecord& left) {
+            const Descriptor folder(
+                ::open(store.folder(left.id).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+            return std::ranges::all_of(snapshotsIn(store.folder(left.id)),
+                                       [&](const std::string& one) { return destroy(folder, one) == 0; });
+        });
+        SetRecord own = record;
+        if (const DWORD error = store.add(own, owners_.emplace_back())) return error;
+    }
+    return 0;
+}
+
+DWORD BtrfsMaker::take(const Piece& piece) {
+    const Descriptor top = openNewMount(topOf(piece.device, false));
+    if (!top.open()) return errorFromErrno(errno);
+    const std::size_t slash = piece.copy.rfind('/');
+    const Descriptor source = openIn(top, piece.of), target = openIn(top, piece.copy.substr(0, slash));
+    if (!source.open() || !target.open()) return errorFromErrno(errno);
+    btrfs_ioctl_vol_args_v2 wanted = {};
+    wanted.fd = source.number();
+    wanted.flags = BTRFS_SUBVOL_RDONLY;
+    piece.copy.copy(wanted.name, sizeof wanted.name - 1, slash + 1);
+    return ioctl(target.number(), BTRFS_IOC_SNAP_CREATE_V2, &wanted) == 0 ? 0 : errorFromErrno(errno);
+}
+
+DWORD BtrfsMaker::place(const Piece& piece, const std::string& at) {
+    // The whole file system stands there for a moment, then the part that is wanted.
+    if (const DWORD error = mountNew(topOf(piece.device, true), at)) return error;
+    const Descriptor part(
+        ::open((at + "/" + piece.copy + piece.part).c_str(), O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+    const DWORD missing = part.open() ? 0 : errorFromErrno(errno);
+    const DWORD error = missing ? missing : mountLive("/proc/self/fd/" + std::to_string(part.number()), at);
+    return error;
+}
+
+DWORD BtrfsMaker::remove(const Piece& piece) {
+    const Descriptor top = openNewMount(topOf(piece.device, false));
+    if (!top.open()) return errorFromErrno(errno);
+    const std::size_t slash = piece.copy.rfind('/');
+    const std::string folder = piece.copy.substr(0, slash);
+    const Descriptor target = openIn(top, folder);
+    if (!target.open()) return errno == ENOENT ? 0 : errorFromErrno(errno);
+    if (const DWORD error = destroy(target, piece.copy.substr(slash + 1))) return error;
+    const std::string path = "/proc/self/fd/" + std::to_string(top.number()) + "/";
+    if (!snapshotsIn(path + folder).empty()) return 0;
+    std::error_code error;  // the last one takes the set's folder with it
+    std::filesystem::remove_all(path + folder, error);
+    unlinkat(top.number(), store.c_str(), AT_REMOVEDIR);
+    return 0;
+}
+
+}  // namespace zar

@@ -1,0 +1,23 @@
+// Snapshots of btrfs: a read-only one of each subvolume. They lie in the directory
+// `.zar-snapshots` at the top of their file system, each set with its record beside it.
+#pragma once
+
+#include "platform/descriptor.h"
+#include "platform/snapshots/snapshot_maker.h"
+
+namespace zar {
+
+class BtrfsMaker : public SnapshotMaker {
+public:
+    std::string_view name() const override { return "btrfs"; }
+    std::vector<Piece> plan(const MountedFileSystem& mount, const Wanted& wanted) override;
+    DWORD begin(const SetRecord& record) override;
+    DWORD take(const Piece& piece) override;
+    DWORD place(const Piece& piece, const std::string& at) override;
+    DWORD remove(const Piece& piece) override;
+
+private:
+    std::vector<Descriptor> owners_;  // of sets, one for each file system
+};
+
+}  // namespace zar

@@ -1,0 +1,108 @@
+#include "platform/snapshots/frozen_tree.h"
+
+#include <fcntl.h>
+#include <sched.h>
+#include <sys/mount.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <new>
+#include <thread>
+
+#include "platform/errors.h"
+
+namespace zar {
+namespace {
+
+DWORD failed() {
+    return errno == EPERM ? ERROR_PRIVILEGE_NOT_HELD : errorFromErrno(errno);
+}
+
+DWORD attach(const Descriptor& mount, const std::string& at) {
+    return move_mount(mount.number(), "", AT_FDCWD, at.c_str(), MOVE_MOUNT_F_EMPTY_PATH) == 0 ? 0 : failed();
+}
+
+// A mount table belongs to a thread, so a thread is made for it. It answers for what `work` did.
+template <class Enter>
+DWORD onThread(Enter enter, const std::function<DWORD()>& work) {
+    DWORD result = 0;
+    std::thread([&] {
+        try {
+            result = enter();
+            if (!result) result = work();
+        } catch (const std::bad_alloc&) {
+            result = ERROR_NOT_ENOUGH_MEMORY;
+        }
+    }).join();
+    return result;
+}
+
+}  // namespace
+
+DWORD FrozenTree::make(const std::string& spot, const std::function<DWORD()>& build) {
+    const auto leave = []() -> DWORD {
+        if (unshare(CLONE_NEWNS) != 0) return failed();
+        // What others unmount shall not stay busy because of this copy of their table.
+        return mount("", "/", "", MS_REC | MS_SLAVE, nullptr) == 0 ? 0 : failed();
+    };
+    return onThread(leave, [&] {
+        if (const DWORD error = build()) return error;
+        root_ = Descriptor(::open(spot.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+        if (!root_.open()) return failed();
+        table_ = Descriptor(::open("/proc/thread-self/ns/mnt", O_RDONLY | O_CLOEXEC));
+        return table_.open() ? 0 : failed();
+    });
+}
+
+DWORD FrozenTree::enter(const std::function<DWORD()>& work) const {
+    const auto enter = [this]() -> DWORD {
+        return unshare(CLONE_FS) == 0 && setns(table_.number(), CLONE_NEWNS) == 0 ? 0 : failed();
+    };
+    return onThread(enter, work);
+}
+
+std::string FrozenTree::directory() const {
+    return "/proc/self/fd/" + std::to_string(root_.number());
+}
+
+DWORD mountLive(const std::string& from, const std::string& at) {
+    const char* name = from.empty() ? "/" : from.c_str();
+    const Descriptor copy(open_tree(AT_FDCWD, name, OPEN_TREE_CLONE | OPEN_TREE_CLOEXEC | AT_NO_AUTOMOUNT));
+    if (!copy.open()) return failed();
+    mount_attr attributes = {};
+    attributes.attr_set = MOUNT_ATTR_RDONLY;
+    if (mount_setattr(copy.number(), "", AT_EMPTY_PATH, &attributes, sizeof attributes) != 0) return failed();
+    return attach(copy, at);
+}
+
+namespace {
+
+Descriptor make(const NewMount& mount) {
+    const Descriptor context(fsopen(mount.type.c_str(), FSOPEN_CLOEXEC));
+    const auto set = [&](const char* key, const std::string& value) {
+        return fsconfig(context.number(), FSCONFIG_SET_STRING, key, value.c_str(), 0) == 0;
+    };
+    const bool good = context.open() && set("source", mount.source) &&
+                      (mount.option.empty() || set(mount.option.c_str(), mount.value)) &&
+                      fsconfig(context.number(), FSCONFIG_CMD_CREATE, nullptr, nullptr, 0) == 0;
+    if (!good) return {};
+    return Descriptor(fsmount(context.number(), FSMOUNT_CLOEXEC, mount.readOnly ? MOUNT_ATTR_RDONLY : 0u));
+}
+
+}  // namespace
+
+Descriptor openNewMount(const NewMount& mount) {
+    const Descriptor made = make(mount);  // a mere place, good for no request
+    return Descriptor(openat(made.number(), ".", O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+}
+
+DWORD mountNew(const NewMount& mount, const std::string& at) {
+    const Descriptor made = make(mount);
+    return made.open() ? attach(made, at) : failed();
+}
+
+DWORD unmount(const std::string& at) {
+    return umount2(at.c_str(), MNT_DETACH | UMOUNT_NOFOLLOW) == 0 ? 0 : failed();
+}
+
+}  // namespace zar

@@ -1,0 +1,53 @@
+// A directory that is put together from mounts which nobody else sees: they stand in a mount table
+// of their own, which is gone with the last descriptor that leads there, whatever ends the process.
+//
+//     FrozenTree tree;
+//     DWORD error = tree.make(spot, [&] { return mountLive("/srv/data", spot); });
+//     readWith(tree.directory());
+//
+// A path into the tree must not be made canonical: the answer would name the live file.
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include "platform/descriptor.h"
+
+namespace zar {
+
+class FrozenTree {
+public:
+    // `build` mounts what belongs into the tree on the directory `spot` and below it. It runs on a
+    // thread that has the new mount table, and so do the programs that it starts. Answers 0, its
+    // code, or a Win32 code: 1314 where mounts need a right that is not there.
+    DWORD make(const std::string& spot, const std::function<DWORD()>& build);
+
+    // Runs more on such a thread: what was mounted by programs goes by programs.
+    DWORD enter(const std::function<DWORD()>& work) const;
+
+    bool open() const { return root_.open(); }
+    std::string directory() const;  // "/proc/self/fd/N"
+
+private:
+    Descriptor table_;
+    Descriptor root_;
+};
+
+// For `build`. Answer 0 or a Win32 code. Everything is mounted read-only.
+
+// What is at `from` now, without what is mounted below it: a directory or a file.
+DWORD mountLive(const std::string& from, const std::string& at);
+
+struct NewMount {
+    std::string type;
+    std::string source;
+    std::string option, value;  // one, or none
+    bool readOnly = true;
+};
+DWORD mountNew(const NewMount& mount, const std::string& at);
+// The same without a place: its files are reached from the descriptor.
+Descriptor openNewMount(const NewMount& mount);
+
+DWORD unmount(const std::string& at);
+
+}  // namespace zar

@@ -1,0 +1,77 @@
+#include "platform/snapshots/open_files.h"
+
+#include <dirent.h>
+#include <fcntl.h>
+#include <limits.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <memory>
+#include <set>
+#include <unordered_map>
+#include <utility>
+
+#include "platform/descriptor.h"
+
+namespace zar {
+namespace {
+
+using FileId = std::pair<dev_t, ino_t>;
+
+template <class Take>
+void forEachName(int directory, Take take) {
+    DIR* const list = fdopendir(directory);
+    if (!list) {
+        ::close(directory);
+        return;
+    }
+    while (const dirent* entry = readdir(list))
+        if (entry->d_name[0] >= '0' && entry->d_name[0] <= '9') take(entry->d_name);
+    closedir(list);
+}
+
+int openDirectory(int from, const char* name) {
+    return openat(from, name, O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+}
+
+template <class Take>
+void forEachOpenFile(const std::string& process, Take take) {
+    const int files = openDirectory(AT_FDCWD, ("/proc/" + process + "/fd").c_str());
+    if (files < 0) return;
+    forEachName(files, [&](const char* name) {
+        char path[PATH_MAX];
+        const ssize_t length = readlinkat(files, name, path, sizeof path);
+        if (length > 0 && path[0] == '/')
+            take(files, name, std::string_view(path, static_cast<std::size_t>(length)));
+    });
+}
+
+}  // namespace
+
+std::vector<std::string> openFiles(const Wanted& wanted) {
+    std::set<FileId> own;
+    forEachOpenFile("self", [&](int files, const char* name, std::string_view) {
+        struct stat facts;
+        if (fstatat(files, name, &facts, 0) == 0) own.emplace(facts.st_dev, facts.st_ino);
+    });
+
+    std::set<std::string, std::less<>> found;
+    const std::string self = std::to_string(getpid());
+    forEachName(openDirectory(AT_FDCWD, "/proc"), [&](const char* process) {
+        if (process == self) return;
+        forEachOpenFile(process, [&](int files, const char* name, std::string_view path) {
+            if (!isBelow(path, wanted.directory) || !wanted.includes(path) || found.contains(path)) return;
+            // A program in a container may mean another file by that name.
+            struct stat its, here;
+            const std::string text(path);
+            if (fstatat(files, name, &its, 0) != 0 || !S_ISREG(its.st_mode) ||
+                stat(text.c_str(), &here) != 0 || its.st_dev != here.st_dev || its.st_ino != here.st_ino ||
+                own.contains({its.st_dev, its.st_ino}))
+                return;
+            found.insert(text);
+        });
+    });
+    return {found.begin(), found.end()};
+}
+
+}  // namespace zar

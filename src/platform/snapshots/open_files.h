@@ -1,0 +1,16 @@
+// Which files programs have open now.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "platform/snapshots/snapshot_maker.h"
+
+namespace zar {
+
+// Ordinary files below what is wanted, each once, by their live paths. Those of this process are left
+// out: closing one of them here would take the locks of who works with it. Without the right to look
+// at other people's programs, one's own.
+std::vector<std::string> openFiles(const Wanted& wanted);
+
+}  // namespace zar

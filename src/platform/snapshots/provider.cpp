@@ -1,0 +1,106 @@
+#include "platform/snapshots/provider.h"
+
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <filesystem>
+
+#include "platform/errors.h"
+#include "platform/machine.h"
+#include "platform/process.h"
+#include "platform/snapshots/frozen_tree.h"
+#include "platform/text.h"
+
+namespace zar {
+namespace {
+
+// Whether a mounted device is the disk: by its name or device number, or a loop device over that file.
+bool isDisk(const std::string& source, const std::string& disk) {
+    std::error_code error;
+    if (std::filesystem::equivalent(source, disk, error)) return true;
+    struct stat one, other;
+    if (stat(source.c_str(), &one) != 0 || !S_ISBLK(one.st_mode)) return false;
+    if (stat(disk.c_str(), &other) == 0 && S_ISBLK(other.st_mode)) return one.st_rdev == other.st_rdev;
+    std::string file;
+    const std::string device = std::filesystem::path(source).filename();
+    if (readWholeFile("/sys/class/block/" + device + "/loop/backing_file", file) != 0) return false;
+    file.resize(std::min(file.find('\n'), file.size()));
+    return std::filesystem::equivalent(file, disk, error);
+}
+
+}  // namespace
+
+DWORD runCommand(std::string_view command, const std::vector<TextValue>& variables, std::string& output) {
+    Program program{.arguments = {u"env"}, .output = Program::Output::capture};
+    for (const TextValue& one : variables) program.arguments.push_back(toUtf16(one.word + "=" + one.value));
+    for (const std::u16string_view word : {u"sh", u"-c"}) program.arguments.emplace_back(word);
+    program.arguments.push_back(toUtf16(command));
+    program.input = "";
+    const std::optional<ProgramResult> result = zar::run(program);
+    if (!result) return GetLastError();
+    output = result->output;
+    return result->status == 0 ? 0 : ERROR_GEN_FAILURE;
+}
+
+ProviderMaker::ProviderMaker(std::string_view text) : parts_(readText(text, {"disk"})) {
+    name_ = parts_.front().get("provider");
+}
+
+const std::vector<TextPart>& ProviderMaker::disks() {
+    if (listed_) return disks_;
+    listed_ = true;
+    disks_.assign(parts_.begin() + 1, parts_.end());
+    std::string output;
+    const std::string_view list = parts_.front().get("list");
+    if (!list.empty() && runCommand(list, {}, output) == 0) {
+        const std::vector<TextPart> found = readText(output, {"disk"});
+        disks_.insert(disks_.end(), found.begin() + 1, found.end());
+    }
+    return disks_;
+}
+
+std::vector<Piece> ProviderMaker::plan(const MountedFileSystem& mount, const Wanted& wanted) {
+    if (!mount.source.starts_with('/') || mount.readOnly) return {};
+    for (const TextPart& disk : disks()) {
+        const std::string name(disk.get("disk"));
+        if (!isDisk(mount.source, name)) continue;
+        const bool inside = isBelow(wanted.directory, mount.directory);
+        return {{name_, mount.source, name,
+                 wanted.id + "-" + std::to_string(wanted.drive) + " " + mount.type + " " + mount.directory,
+                 inside ? pathInside(mount, wanted.directory) : mount.root,
+                 inside ? wanted.directory : mount.directory}};
+    }
+    return {};
+}
+
+DWORD ProviderMaker::run(std::string_view word, const Piece& piece, const std::string& at,
+                         std::string* output) {
+    std::string_view command;
+    for (const TextPart& part : parts_)  // what stands below one disk holds for all
+        if (command.empty()) command = part.get(word);
+    if (command.empty()) return ERROR_NOT_SUPPORTED;
+    const std::size_t type = piece.copy.find(' ') + 1, root = piece.copy.find(' ', type) + 1;
+    std::string printed;
+    const DWORD error = runCommand(command,
+                                   {{"DISK", piece.of},
+                                    {"ID", piece.copy.substr(0, type - 1)},
+                                    {"TYPE", piece.copy.substr(type, root - type - 1)},
+                                    {"ROOT", root < piece.copy.size() ? piece.copy.substr(root) : "/"},
+                                    {"AT", at}},
+                                   printed);
+    if (output) *output = std::move(printed);
+    return error;
+}
+
+DWORD ProviderMaker::place(const Piece& piece, const std::string& at) {
+    if (const DWORD error = run("place", piece, at)) return error;
+    return piece.part.empty() ? 0 : mountLive(at + piece.part, at);
+}
+
+std::string ProviderMaker::deviceOf(const Piece& piece) {
+    std::string output;
+    if (run("device", piece, {}, &output) != 0) return {};
+    return output.substr(0, output.find('\n'));
+}
+
+}  // namespace zar

@@ -1,0 +1,42 @@
+// Snapshots of whole devices, by the commands of a provider's text: `take`, `place`, `remove`,
+// `back`, `device`. They run in the shell and find in variables what they work with: DISK, ID, ROOT
+// (where the file system is mounted), TYPE (of the file system), AT (where `place` mounts).
+#pragma once
+
+#include "platform/snapshots/snapshot_maker.h"
+#include "platform/snapshots/texts.h"
+
+namespace zar {
+
+class ProviderMaker : public SnapshotMaker {
+public:
+    explicit ProviderMaker(std::string_view text);
+
+    std::string_view name() const override { return name_; }
+    bool isHardware() const { return parts_.front().get("type") == "hardware"; }
+    std::vector<Piece> plan(const MountedFileSystem& mount, const Wanted& wanted) override;
+    DWORD take(const Piece& piece) override { return run("take", piece, {}); }
+    DWORD place(const Piece& piece, const std::string& at) override;
+    DWORD remove(const Piece& piece) override { return run("remove", piece, {}); }
+
+    // The copy becomes what the disk holds. The file system is not mounted then.
+    DWORD bringBack(const Piece& piece) { return run("back", piece, {}); }
+    // The block device, or file, that holds the copy; empty when there is none.
+    std::string deviceOf(const Piece& piece);
+
+private:
+    DWORD run(std::string_view word, const Piece& piece, const std::string& at,
+              std::string* output = nullptr);
+    const std::vector<TextPart>& disks();
+
+    std::string name_;
+    std::vector<TextPart> parts_;
+    std::vector<TextPart> disks_;
+    bool listed_ = false;
+};
+
+// A command of a text, with variables. Answers 0, or 31 when it failed: what it printed is in
+// `output` then.
+DWORD runCommand(std::string_view command, const std::vector<TextValue>& variables, std::string& output);
+
+}  // namespace zar

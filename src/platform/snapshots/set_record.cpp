@@ -1,0 +1,144 @@
+#include "platform/snapshots/set_record.h"
+
+#include <fcntl.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdlib>
+#include <filesystem>
+
+#include "platform/errors.h"
+#include "platform/machine.h"
+#include "platform/snapshots/texts.h"
+
+namespace zar {
+namespace {
+
+constexpr char recordName[] = "/record";
+
+// Nobody adds or removes sets meanwhile.
+Descriptor lockDirectory(const std::string& directory) {
+    Descriptor lock(::open(directory.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    while (lock.open() && flock(lock.number(), LOCK_EX) != 0)
+        if (errno != EINTR) lock.close();
+    return lock;
+}
+
+}  // namespace
+
+bool SetRecord::mustSurvive() const {
+    const auto tells = [](const Piece& piece) { return !piece.maker.empty() && piece.maker != "btrfs"; };
+    return keep || std::ranges::any_of(volumes, [&](const VolumeRecord& volume) {
+               return std::ranges::any_of(volume.pieces, tells);
+           });
+}
+
+std::string SetRecord::text() const {
+    TextPart head;
+    head.set("taken", std::to_string(taken));
+    if (keep) head.set("keep", "");
+    std::string out = head.text();
+    for (const VolumeRecord& volume : volumes) {
+        TextPart part;
+        part.set("volume", volume.volume);
+        part.set("device", volume.device);
+        part.set("directory", volume.directory);
+        for (const Copied& copied : volume.copies) part.set("copied", copied.at + "\n" + copied.copy);
+        out += part.text();
+        for (const Piece& piece : volume.pieces) {
+            TextPart line;
+            line.set("piece", piece.maker);
+            line.set("disk", piece.device);
+            line.set("of", piece.of);
+            line.set("copy", piece.copy);
+            line.set("part", piece.part);
+            line.set("at", piece.at);
+            out += line.text();
+        }
+    }
+    return out;
+}
+
+SetRecord SetRecord::read(const std::string& id, std::string_view text) {
+    SetRecord record;
+    record.id = id;
+    const auto get = [](const TextPart& part, std::string_view word) { return std::string(part.get(word)); };
+    for (const TextPart& part : readText(text, {"volume", "piece"})) {
+        const std::string_view kind = part.values().empty() ? "" : std::string_view(part.values()[0].word);
+        if (kind == "volume") {
+            VolumeRecord volume{get(part, "volume"), get(part, "device"), get(part, "directory"), {}, {}};
+            for (const std::string& both : part.all("copied")) {
+                const std::size_t end = both.rfind('\n');
+                if (end != both.npos) volume.copies.push_back({both.substr(0, end), both.substr(end + 1)});
+            }
+            record.volumes.push_back(std::move(volume));
+        } else if (kind == "piece" && !record.volumes.empty()) {
+            record.volumes.back().pieces.push_back({get(part, "piece"), get(part, "disk"), get(part, "of"),
+                                                    get(part, "copy"), get(part, "part"), get(part, "at")});
+        } else {
+            record.taken = std::strtoll(get(part, "taken").c_str(), nullptr, 10);
+            for (const TextValue& value : part.values()) record.keep = record.keep || value.word == "keep";
+        }
+    }
+    return record;
+}
+
+DWORD RecordStore::add(SetRecord& record, Descriptor& lock,
+                       const std::function<void(const std::vector<SetRecord>&)>& complete) {
+    std::error_code error;
+    std::filesystem::create_directories(directory_, error);
+    const Descriptor others = lockDirectory(directory_);
+    if (!others.open()) return errorFromErrno(errno);
+    if (complete) complete(all());
+    const std::string folder = this->folder(record.id);
+    if (mkdir(folder.c_str(), 0700) != 0) return errorFromErrno(errno);
+    lock = Descriptor(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    if (!lock.open() || flock(lock.number(), LOCK_EX | LOCK_NB) != 0) return errorFromErrno(errno);
+    return write(record);
+}
+
+DWORD RecordStore::write(const SetRecord& record) {
+    const std::string file = folder(record.id) + recordName, text = record.text();
+    if (record.mustSurvive()) return replaceFile(file, text, 0600);
+    const Descriptor written(::open(file.c_str(), O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600));
+    DWORD count = 0;
+    if (!written.open()) return errorFromErrno(errno);
+    return written.write({reinterpret_cast<const BYTE*>(text.data()), text.size()}, count) ? 0
+                                                                                           : GetLastError();
+}
+
+std::vector<std::string> RecordStore::ids() const {
+    std::vector<std::string> found;
+    std::error_code error;
+    for (const auto& entry : std::filesystem::directory_iterator(directory_, error))
+        if (entry.is_directory(error)) found.push_back(entry.path().filename());
+    return found;
+}
+
+std::vector<SetRecord> RecordStore::all() const {
+    std::vector<SetRecord> found;
+    for (const std::string& id : ids()) {
+        std::string text;
+        if (readWholeFile(folder(id) + recordName, text) == 0) found.push_back(SetRecord::read(id, text));
+    }
+    return found;
+}
+
+void RecordStore::sweep(const std::function<bool(const SetRecord&)>& remove) {
+    const Descriptor others = lockDirectory(directory_);
+    if (!others.open()) return;
+    for (const std::string& id : ids()) {
+        const Descriptor owner(::open(folder(id).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+        if (!owner.open() || flock(owner.number(), LOCK_EX | LOCK_NB) != 0) continue;
+        std::string text;
+        const DWORD unread = readWholeFile(folder(id) + recordName, text);
+        if (unread && unread != ERROR_FILE_NOT_FOUND) continue;
+        const SetRecord record = SetRecord::read(id, text);
+        std::error_code error;
+        if (!record.keep && remove(record)) std::filesystem::remove_all(folder(id), error);
+    }
+}
+
+}  // namespace zar

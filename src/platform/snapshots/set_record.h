@@ -1,0 +1,62 @@
+// What a set of snapshots consists of, in a folder that its process keeps locked while it lives. So
+// the next run tells what was left behind by one that was killed.
+#pragma once
+
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "platform/descriptor.h"
+#include "platform/snapshots/snapshot_maker.h"
+#include "platform/snapshots/writer.h"
+
+namespace zar {
+
+struct VolumeRecord {
+    std::string volume;     // "C:"
+    std::string device;     // "HarddiskVolumeShadowCopy3"
+    std::string directory;  // the live one
+    std::vector<Piece> pieces;
+    std::vector<Copied> copies;
+};
+
+struct SetRecord {
+    std::string id;  // a GUID's text, without braces
+    std::int64_t taken = 0;
+    bool keep = false;  // outlives its process
+    std::vector<VolumeRecord> volumes;
+
+    // A power cut leaves something that only the record tells of.
+    bool mustSurvive() const;
+
+    std::string text() const;
+    static SetRecord read(const std::string& id, std::string_view text);
+};
+
+// A directory with a folder for each set, which holds its record: "ID/record".
+class RecordStore {
+public:
+    explicit RecordStore(std::string directory) : directory_(std::move(directory)) {}
+
+    std::string folder(std::string_view id) const { return directory_ + "/" + std::string(id); }
+
+    // Makes the set's folder with its record. The set has an owner while `lock` is open. `complete`
+    // may use what it learns of the others to finish the record.
+    DWORD add(SetRecord& record, Descriptor& lock,
+              const std::function<void(const std::vector<SetRecord>&)>& complete = {});
+    DWORD write(const SetRecord& record);
+
+    std::vector<SetRecord> all() const;
+
+    // Sets that nobody owns and that were not to be kept. Who removes one answers true, and its
+    // folder goes, too.
+    void sweep(const std::function<bool(const SetRecord&)>& remove);
+
+private:
+    // The sets' folders.
+    std::vector<std::string> ids() const;
+
+    const std::string directory_;
+};
+
+}  // namespace zar

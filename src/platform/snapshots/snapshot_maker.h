@@ -1,0 +1,55 @@
+// Makers keep what a file system held at one moment: btrfs by its own means, others by a text that
+// says which commands do it. What a maker keeps are pieces: each shows one directory as it was.
+// A piece stands in its set's record before it is made, so that another run can remove it.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "platform/mount_table.h"
+#include "platform/types.h"
+
+namespace zar {
+
+struct SetRecord;
+
+struct Piece {
+    std::string maker;   // "btrfs", or a provider's name; empty for what is read as it is
+    std::string device;  // of the file system: "/dev/sda1", or what stays the same
+    std::string of;      // what it is a copy of: a subvolume, a disk
+    std::string copy;    // what the maker calls the copy
+    std::string part;    // the directory in the copy that is seen, "" for its top
+    std::string at;      // the live directory that it shows
+};
+
+// What one snapshot needs of a file system.
+struct Wanted {
+    std::string id;                    // of the set
+    std::size_t drive = 0;             // its number in the set
+    std::string directory;             // the drive's
+    std::vector<std::string> folders;  // nothing else will be read; none: everything
+
+    // Whether a walk of the folders comes through a directory.
+    bool includes(std::string_view path) const;
+};
+
+class SnapshotMaker {
+public:
+    virtual ~SnapshotMaker() = default;
+
+    virtual std::string_view name() const = 0;
+    // What it would make of a file system; nothing when it can't.
+    virtual std::vector<Piece> plan(const MountedFileSystem& mount, const Wanted& wanted) = 0;
+
+    // Answer 0 or a Win32 code.
+    virtual DWORD begin(const SetRecord&) { return 0; }  // before the first piece of the set is taken
+    virtual DWORD take(const Piece& piece) = 0;
+    virtual DWORD place(const Piece& piece, const std::string& at) = 0;  // on the thread of a FrozenTree
+    virtual DWORD remove(const Piece& piece) = 0;                        // 0 also when it is gone
+};
+
+// 16 bytes as people read them, without braces.
+std::string guidText(const unsigned char* bytes);
+
+}  // namespace zar

@@ -1,0 +1,322 @@
+#include "platform/snapshots/snapshot_set.h"
+
+#include <fcntl.h>
+#include <sys/random.h>
+#include <sys/statvfs.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <array>
+#include <cerrno>
+#include <cstdio>
+#include <ctime>
+#include <filesystem>
+
+#include "platform/errors.h"
+#include "platform/machine.h"
+#include "platform/mounts.h"
+#include "platform/snapshot_view.h"
+#include "platform/snapshots/btrfs.h"
+#include "platform/snapshots/provider.h"
+#include "platform/snapshots/sqlite_writer.h"
+#include "platform/text.h"
+
+namespace zar {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr auto timeToHold = 1s;   // for all components of a set: a snapshot is good without, too
+constexpr auto timeToCopy = 10s;  // from here on what is not still is given up
+constexpr char16_t devicePrefix[] = u"\\\\?\\GLOBALROOT\\Device\\";
+constexpr std::string_view deviceName = "HarddiskVolumeShadowCopy";
+
+std::string newId() {
+    std::array<unsigned char, 16> bytes{};
+    if (getrandom(bytes.data(), bytes.size(), 0) < 0) return {};
+    bytes[6] = static_cast<unsigned char>((bytes[6] & 0x0F) | 0x40);
+    bytes[8] = static_cast<unsigned char>((bytes[8] & 0x3F) | 0x80);
+    return guidText(bytes.data());
+}
+
+// Those that may be used: hardware first, it costs the machine nothing. Only root takes snapshots.
+std::vector<std::unique_ptr<SnapshotMaker>> makers() {
+    std::vector<std::unique_ptr<SnapshotMaker>> hardware, all;
+    if (geteuid() != 0) return all;
+    all.push_back(std::make_unique<BtrfsMaker>());
+    for (const std::string& text : textsOf("provider")) {
+        auto provider = std::make_unique<ProviderMaker>(text);
+        (provider->isHardware() ? hardware : all).push_back(std::move(provider));
+    }
+    std::ranges::move(all, std::back_inserter(hardware));
+    return hardware;
+}
+
+SnapshotMaker* makerOf(const std::vector<std::unique_ptr<SnapshotMaker>>& makers, const Piece& piece) {
+    const auto found =
+        std::ranges::find(makers, piece.maker, [](const auto& maker) { return maker->name(); });
+    return found == makers.end() ? nullptr : found->get();
+}
+
+DWORD removePieces(const std::vector<std::unique_ptr<SnapshotMaker>>& makers, const SetRecord& record) {
+    DWORD first = 0;
+    for (const VolumeRecord& volume : record.volumes)
+        for (const Piece& piece : volume.pieces) {
+            if (piece.maker.empty()) continue;
+            SnapshotMaker* const maker = makerOf(makers, piece);
+            const DWORD error = maker ? maker->remove(piece) : ERROR_NOT_SUPPORTED;
+            if (!first) first = error;
+        }
+    return first;
+}
+
+RecordStore store() {
+    const Machine* machine = current<Machine>();
+    return RecordStore(machine ? machine->file("snapshots") : "/nonexistent");
+}
+
+// What a snapshot would have to keep, if it could.
+bool isWorthTelling(const MountedFileSystem& mount, const std::string& directory) {
+    const Descriptor opened(
+        ::open(directory.empty() ? "/" : directory.c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
+    return !mount.readOnly && opened.open() && fileSystemKind(opened.number()) == FileSystemKind::local;
+}
+
+bool hasRoom(const Component& component, const std::string& directory) {
+    std::uintmax_t size = 0;
+    for (const std::string& file : component.files) {
+        std::error_code error;
+        const std::uintmax_t one = std::filesystem::file_size(file, error);
+        if (!error) size += one;
+    }
+    struct statvfs facts;
+    return statvfs(directory.c_str(), &facts) == 0 && facts.f_bavail * facts.f_frsize > size + size / 8;
+}
+
+}  // namespace
+
+std::string guidText(const unsigned char* bytes) {
+    std::string text;
+    for (std::size_t i = 0; i < 16; ++i) {
+        char hex[4];
+        std::snprintf(hex, sizeof hex, "%02x", bytes[i]);
+        text += hex;
+        if (i == 3 || i == 5 || i == 7 || i == 9) text += '-';
+    }
+    return text;
+}
+
+bool Wanted::includes(std::string_view path) const {
+    const auto meets = [&](std::string_view folder) {
+        return isBelow(path, folder) || isBelow(folder, path);
+    };
+    return folders.empty() ? meets(directory) : std::ranges::any_of(folders, meets);
+}
+
+SnapshotSet::SnapshotSet(Keep keep) : makers_(makers()) {
+    writers_.push_back(std::make_unique<SqliteWriter>());
+    record_.id = newId();
+    record_.taken = std::time(nullptr);
+    record_.keep = keep == Keep::always;
+}
+
+SnapshotSet::~SnapshotSet() {
+    if (Machine* machine = current<Machine>())
+        for (const Snapshot& snapshot : snapshots_) machine->paths().mapVolume(snapshot.device, {});
+    drives_.clear();
+    if (!owner_.open() || record_.keep) return;
+    // What can't be removed now keeps its record for the next run.
+    std::error_code error;
+    if (removePieces(makers_, record_) == 0) std::filesystem::remove_all(store().folder(record_.id), error);
+}
+
+DWORD SnapshotSet::add(std::u16string_view name, std::vector<std::string> folders) {
+    const Volume* const volume = name.empty() ? nullptr : pathMap().drive(name[0]);
+    if (!volume || !current<Machine>()) return ERROR_PATH_NOT_FOUND;
+    auto drive = std::make_unique<Drive>();
+    drive->wanted = {record_.id, drives_.size(), volume->directory, std::move(folders)};
+    const Wanted& wanted = drive->wanted;
+
+    std::vector<Piece> pieces;
+    const std::vector<MountedFileSystem> mounts = mountsOf(volume->directory);
+    bool frozen = false;
+    for (const MountedFileSystem& mount : mounts) {
+        const std::string& at = std::max(mount.directory, volume->directory);
+        if (!wanted.includes(at)) continue;
+        std::vector<Piece> made;
+        for (const auto& maker : makers_)
+            if (made.empty()) made = maker->plan(mount, wanted);
+        if (made.empty()) {
+            made.push_back({"", mount.source, "", "", "", at});
+            if (isWorthTelling(mount, at)) drive->live.push_back(mount);
+        }
+        for (Piece& piece : made) {
+            // Another file system may be mounted over it.
+            const auto covers = [&](const MountedFileSystem& other) {
+                return other.directory.size() > mount.directory.size() && isBelow(piece.at, other.directory);
+            };
+            if (&piece != &made.front() && std::ranges::any_of(mounts, covers)) continue;
+            frozen = frozen || !piece.maker.empty();
+            pieces.push_back(std::move(piece));
+        }
+    }
+    std::ranges::stable_sort(pieces, {}, [](const Piece& piece) { return piece.at.size(); });
+    for (const auto& writer : writers_)
+        for (Component& component : writer->components(wanted))
+            drive->components.emplace_back(writer.get(), std::move(component));
+    if (!frozen && drive->components.empty()) return ERROR_NOT_SUPPORTED;
+    record_.volumes.push_back({toUtf8(volume->name), "", volume->directory, std::move(pieces), {}});
+    drives_.push_back(std::move(drive));
+    return 0;
+}
+
+bool SnapshotSet::isFrozen(std::size_t drive, std::string_view file) const {
+    const Piece* holder = nullptr;  // they stand in the order of their depth
+    for (const Piece& piece : record_.volumes[drive].pieces)
+        if (isBelow(file, piece.at)) holder = &piece;
+    return holder && !holder->maker.empty();
+}
+
+DWORD SnapshotSet::takePieces() {
+    std::vector<const Piece*> pieces;
+    for (const VolumeRecord& volume : record_.volumes)
+        for (const Piece& piece : volume.pieces)
+            if (!piece.maker.empty()) pieces.push_back(&piece);
+    // What is written now need not be written while programs wait.
+    for (const Piece* piece : pieces) {
+        const Descriptor top(::open(piece->at.empty() ? "/" : piece->at.c_str(), O_RDONLY | O_CLOEXEC));
+        if (top.open()) syncfs(top.number());
+    }
+    for (const auto& maker : makers_)
+        if (const DWORD error = maker->begin(record_)) return error;
+    std::vector<std::unique_ptr<Writer::Hold>> holds;
+    const Writer::Deadline until = std::chrono::steady_clock::now() + timeToHold;
+    for (std::size_t i = 0; i < drives_.size(); ++i)
+        for (const auto& [writer, component] : drives_[i]->components)
+            if (!component.momentIsEnough && isFrozen(i, component.files.front()))
+                holds.push_back(writer->hold(component, until));
+    for (const Piece* piece : pieces)
+        if (const DWORD error = makerOf(makers_, *piece)->take(*piece)) return error;
+    return 0;
+}
+
+void SnapshotSet::copyComponents(std::size_t index) {
+    std::vector<Copied>& copies = record_.volumes[index].copies;
+    const Writer::Deadline until = std::chrono::steady_clock::now() + timeToCopy;
+    const std::string folder = store().folder(record_.id);
+    std::size_t number = 0;
+    for (const auto& [writer, component] : drives_[index]->components) {
+        if (isFrozen(index, component.files.front())) continue;
+        const std::string directory = folder + "/" + std::to_string(index) + "." + std::to_string(number++);
+        std::error_code error;
+        std::vector<Copied> made;
+        const bool good = hasRoom(component, folder) && std::filesystem::create_directory(directory, error) &&
+                          writer->copy(component, directory, until, made) == 0;
+        if (good) {
+            std::ranges::move(made, std::back_inserter(copies));
+            ++snapshots_[index].copied;
+        } else {
+            std::filesystem::remove_all(directory, error);
+            snapshots_[index].restless.push_back(component.files.front());
+        }
+    }
+}
+
+DWORD SnapshotSet::makeReadable(std::size_t index) {
+    const VolumeRecord& volume = record_.volumes[index];
+    FrozenTree& tree = drives_[index]->tree;
+    const std::string& live = volume.directory;
+    std::string directory = live.empty() ? "/" : live;
+    if (std::ranges::any_of(volume.pieces, [](const Piece& piece) { return !piece.maker.empty(); })) {
+        const std::string spot = store().folder(record_.id) + "/tree" + std::to_string(index);
+        std::error_code error;
+        std::filesystem::create_directory(spot, error);
+        const DWORD failed = tree.make(spot, [&]() -> DWORD {
+            for (const Piece& piece : volume.pieces) {
+                const std::string at = spot + piece.at.substr(live.size());
+                SnapshotMaker* const maker = makerOf(makers_, piece);
+                const DWORD code = piece.maker.empty() ? mountLive(piece.at, at)
+                                   : maker             ? maker->place(piece, at)
+                                                       : ERROR_NOT_SUPPORTED;
+                // A directory without its file system would look empty, as if all in it were deleted.
+                if (code && access(piece.at.c_str(), F_OK) == 0) return code;
+            }
+            return 0;
+        });
+        if (failed) return failed;
+        directory = tree.directory();
+    }
+    auto view = std::make_shared<SnapshotView>(live);
+    for (const Copied& copied : volume.copies) view->replace(copied.at.substr(live.size()), copied.copy);
+    current<Machine>()->paths().mapVolume(snapshots_[index].device, directory, std::move(view));
+    return 0;
+}
+
+DWORD SnapshotSet::take() {
+    if (drives_.empty()) return ERROR_INVALID_PARAMETER;
+    sweep();
+    const auto nameDevices = [this](const std::vector<SetRecord>& others) {
+        int last = 0;
+        for (const SetRecord& other : others)
+            for (const VolumeRecord& volume : other.volumes)
+                if (volume.device.starts_with(deviceName))
+                    last = std::max(last, std::atoi(volume.device.c_str() + deviceName.size()));
+        for (VolumeRecord& volume : record_.volumes)
+            volume.device = std::string(deviceName) + std::to_string(++last);
+    };
+    if (const DWORD error = store().add(record_, owner_, nameDevices)) return error;
+    if (const DWORD error = takePieces()) return error;
+    for (std::size_t i = 0; i < drives_.size(); ++i) {
+        snapshots_.push_back(describe(i));
+        copyComponents(i);
+    }
+    if (record_.keep)
+        if (const DWORD error = store().write(record_)) return error;
+    return makeAllReadable();
+}
+
+DWORD SnapshotSet::open(const SetRecord& record) {
+    record_ = record;
+    for (std::size_t i = 0; i < record_.volumes.size(); ++i) {
+        drives_.push_back(std::make_unique<Drive>());
+        snapshots_.push_back(describe(i));
+    }
+    return makeAllReadable();
+}
+
+Snapshot SnapshotSet::describe(std::size_t index) const {
+    const VolumeRecord& volume = record_.volumes[index];
+    Snapshot snapshot;
+    snapshot.volume = toUtf16(volume.volume);
+    snapshot.device = devicePrefix + toUtf16(volume.device);
+    snapshot.live = drives_[index]->live;
+    for (const Piece& piece : volume.pieces)
+        if (snapshot.provider.empty()) snapshot.provider = piece.maker;
+    return snapshot;
+}
+
+DWORD SnapshotSet::makeAllReadable() {
+    for (std::size_t i = 0; i < drives_.size(); ++i)
+        if (const DWORD error = makeReadable(i)) return error;
+    return 0;
+}
+
+std::vector<SetRecord> SnapshotSet::kept() {
+    std::vector<SetRecord> all = store().all();
+    std::erase_if(all, [](const SetRecord& record) { return !record.keep; });
+    return all;
+}
+
+DWORD SnapshotSet::remove(const SetRecord& record) {
+    if (const DWORD error = removePieces(makers(), record)) return error;
+    std::error_code error;
+    std::filesystem::remove_all(store().folder(record.id), error);
+    return error ? ERROR_ACCESS_DENIED : 0;
+}
+
+void SnapshotSet::sweep() {
+    const auto all = makers();
+    store().sweep([&](const SetRecord& record) { return removePieces(all, record) == 0; });
+}
+
+}  // namespace zar

@@ -1,0 +1,83 @@
+// Drives as they were at one moment. Whoever wants a snapshot comes here: backups, the shadow-copy
+// interfaces, local versions.
+//
+//     SnapshotSet set;
+//     DWORD error = set.add(u"C:", {"/home/anna"});
+//     if (!error) error = set.take();
+//     if (!error) read(set.snapshots()[0].device + u"\\home\\anna\\...");
+//
+// A snapshot is a volume of the path map while its set lives. It is put together from what can be had:
+// file systems that keep snapshots, copies of the databases in use on others, and the rest as it is.
+#pragma once
+
+#include <memory>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "platform/snapshots/frozen_tree.h"
+#include "platform/snapshots/set_record.h"
+#include "platform/snapshots/writer.h"
+
+namespace zar {
+
+struct Snapshot {
+    std::u16string volume;                // "C:"
+    std::u16string device;                // "\\?\GLOBALROOT\Device\HarddiskVolumeShadowCopy3"
+    std::string provider;                 // who keeps it; empty when only copies were made
+    std::vector<MountedFileSystem> live;  // local ones that are read as they are now
+    std::size_t copied = 0;               // components that were copied
+    std::vector<std::string> restless;    // files of those that could not be kept still
+};
+
+class SnapshotSet {
+public:
+    enum class Keep { whileOpen, always };
+    explicit SnapshotSet(Keep keep = Keep::whileOpen);
+    ~SnapshotSet();  // what is not kept is removed
+    SnapshotSet(const SnapshotSet&) = delete;
+    SnapshotSet& operator=(const SnapshotSet&) = delete;
+
+    // Takes a drive into the set, with the Linux folders that will be read; none: all of it. Answers 0
+    // or a Win32 code; 50 when the snapshot would be no different from the drive.
+    DWORD add(std::u16string_view volume, std::vector<std::string> folders);
+
+    // Makes all snapshots or none. Answers 0 or a Win32 code.
+    DWORD take();
+
+    const std::string& id() const { return record_.id; }
+    const std::vector<Snapshot>& snapshots() const { return snapshots_; }
+
+    // Sets that are kept. An open one has its volumes again; removing one takes the snapshots away.
+    static std::vector<SetRecord> kept();
+    DWORD open(const SetRecord& record);
+    static DWORD remove(const SetRecord& record);
+
+    // Takes away what ended runs have left behind. Taking a set does so, too.
+    static void sweep();
+
+private:
+    struct Drive {
+        Wanted wanted;
+        std::vector<MountedFileSystem> live;
+        std::vector<std::pair<Writer*, Component>> components;
+        FrozenTree tree;
+    };
+
+    bool isFrozen(std::size_t drive, std::string_view file) const;
+    DWORD takePieces();
+    void copyComponents(std::size_t drive);
+    Snapshot describe(std::size_t drive) const;
+    DWORD makeReadable(std::size_t drive);
+    DWORD makeAllReadable();
+
+    std::vector<std::unique_ptr<SnapshotMaker>> makers_;
+    std::vector<std::unique_ptr<Writer>> writers_;
+    SetRecord record_;
+    Descriptor owner_;
+    std::vector<std::unique_ptr<Drive>> drives_;  // one for each volume of the record
+    std::vector<Snapshot> snapshots_;
+};
+
+}  // namespace zar

@@ -1,0 +1,323 @@
+#include "platform/snapshots/snapshot_set.h"
+
+#include <gtest/gtest.h>
+#include <sqlite3.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+
+#include <algorithm>
+
+#include "platform/directory_reader.h"
+#include "platform/test_disk.h"
+#include "platform/test_files.h"
+#include "platform/test_machine.h"
+#include "platform/text.h"
+
+namespace zar {
+namespace {
+
+// A machine whose drive D: is a disk.
+class DiskMachine {
+public:
+    explicit DiskMachine(const TestDisk& disk) : root_(disk.directory()) {
+        machine_.machine().paths().mapDrive(u'D', root_);
+    }
+    void write(const std::string& name, std::string_view text) {
+        std::filesystem::create_directories(std::filesystem::path(root_ + "/" + name).parent_path());
+        std::ofstream(root_ + "/" + name) << text;
+    }
+    std::string path(const std::string& name) const { return root_ + "/" + name; }
+    TestMachine& machine() { return machine_; }
+
+private:
+    TestMachine machine_;
+    const std::string root_;
+};
+
+std::string readPath(const std::u16string& name) {
+    Handle file = openPath(name);
+    std::string text(1000, 0);
+    DWORD count = 0;
+    if (!file.good() || !ReadFile(file, text.data(), static_cast<DWORD>(text.size()), &count, nullptr))
+        return "?";
+    text.resize(count);
+    return text;
+}
+
+std::vector<std::string> namesIn(const std::u16string& directory) {
+    std::vector<std::string> names;
+    DirectoryReader reader;
+    DirectoryEntry entry;
+    if (reader.open(directory) != 0) return {"?"};
+    while (reader.next(entry)) names.push_back(toUtf8(entry.name));
+    std::ranges::sort(names);
+    return names;
+}
+
+void run(const std::string& command) {
+    ASSERT_EQ(std::system(command.c_str()), 0) << command;
+}
+
+// Writes to a database from another process until it is ended.
+class BusyWriter {
+public:
+    BusyWriter(const std::string& file, const char* journal, const char* synchronous,
+               bool exclusive = false) {
+        int ready[2];
+        if (pipe(ready) != 0) return;
+        child_ = fork();
+        if (child_ == 0) {
+            sqlite3* database = nullptr;
+            sqlite3_open(file.c_str(), &database);
+            const auto run = [&](const std::string& text) {
+                return sqlite3_exec(database, text.c_str(), nullptr, nullptr, nullptr);
+            };
+            sqlite3_busy_timeout(database, 30000);
+            if (exclusive) run("PRAGMA locking_mode=EXCLUSIVE");
+            run(std::string("PRAGMA journal_mode=") + journal);
+            run(std::string("PRAGMA synchronous=") + synchronous);
+            run("CREATE TABLE t(id INTEGER PRIMARY KEY, a, b); CREATE INDEX i ON t(a);"
+                "CREATE TABLE total(n); INSERT INTO total VALUES(0)");
+            for (int round = 0;; ++round) {
+                if (round == 20 && ::write(ready[1], "x", 1) < 0) _exit(1);
+                run("BEGIN IMMEDIATE");
+                run("INSERT OR REPLACE INTO t SELECT abs(random())%5000, random(), randomblob(500) FROM "
+                    "(WITH RECURSIVE c(x) AS (SELECT 1 UNION ALL SELECT x+1 FROM c WHERE x<20) SELECT x FROM "
+                    "c)");
+                run("UPDATE total SET n=(SELECT count(*) FROM t)");
+                run("COMMIT");
+                if (exclusive && round > 20) pause();
+            }
+        }
+        char byte = 0;
+        EXPECT_EQ(::read(ready[0], &byte, 1), 1);
+        ::close(ready[0]);
+        ::close(ready[1]);
+    }
+    ~BusyWriter() {
+        kill(child_, SIGKILL);
+        waitpid(child_, nullptr, 0);
+    }
+
+private:
+    pid_t child_ = -1;
+};
+
+// "ok" when a copy of the database, with what stands beside it, is sound.
+std::string checked(const std::string& folder, const std::string& name) {
+    const std::string to = std::filesystem::temp_directory_path() / ("zar-check-" + std::to_string(getpid()));
+    std::filesystem::remove_all(to);
+    std::filesystem::create_directory(to);
+    std::string answer = "nothing";
+    for (const std::string end : {"", "-wal", "-journal"})
+        if (std::filesystem::exists(folder + "/" + name + end))
+            std::filesystem::copy_file(folder + "/" + name + end, to + "/" + name + end);
+    sqlite3* database = nullptr;
+    sqlite3_open((to + "/" + name).c_str(), &database);
+    const auto take = [](void* out, int, char** values, char**) {
+        *static_cast<std::string*>(out) = values[0];
+        return 0;
+    };
+    char* message = nullptr;
+    sqlite3_exec(database,
+                 "SELECT CASE WHEN (SELECT n FROM total)=(SELECT count(*) FROM t) THEN 'ok' ELSE 'sums' END",
+                 take, &answer, &message);
+    if (answer == "ok") sqlite3_exec(database, "PRAGMA integrity_check", take, &answer, &message);
+    if (message) answer = message;
+    sqlite3_free(message);
+    sqlite3_close(database);
+    std::filesystem::remove_all(to);
+    return answer;
+}
+
+std::string linuxPathOf(const std::u16string& path) {
+    return std::string(LinuxPath(path).view());
+}
+
+// The database as a snapshot shows it, copied out through the platform's own reading.
+std::string checkedIn(const Snapshot& snapshot, const std::string& name) {
+    const std::string to = std::filesystem::temp_directory_path() / ("zar-taken-" + std::to_string(getpid()));
+    std::filesystem::remove_all(to);
+    std::filesystem::create_directory(to);
+    for (const std::string end : {"", "-wal", "-journal"}) {
+        const std::string from = linuxPathOf(snapshot.device + u"\\" + toUtf16(name + end));
+        if (std::filesystem::exists(from)) std::filesystem::copy_file(from, to + "/" + name + end);
+    }
+    const std::string answer = checked(to, name);
+    std::filesystem::remove_all(to);
+    return answer;
+}
+
+TEST(Snapshots, btrfsShowsTheDriveAsItWas) {
+    TestDisk disk("btrfs");
+    if (!disk.good()) GTEST_SKIP() << disk.needs();
+    DiskMachine box(disk);
+    run("btrfs -q subvolume create " + box.path("nested") + " && btrfs -q subvolume create " +
+        box.path("nested/deep"));
+    box.write("a/file", "then");
+    box.write("nested/file", "then, nested");
+    box.write("nested/deep/file", "then, deep");
+    {
+        SnapshotSet set;
+        ASSERT_EQ(set.add(u"D:", {}), 0u);
+        ASSERT_EQ(set.take(), 0u);
+        box.write("a/file", "now");
+        box.write("nested/file", "now");
+        box.write("nested/deep/file", "now");
+        std::filesystem::remove(box.path("a/file"));
+        const std::u16string device = set.snapshots()[0].device;
+        EXPECT_EQ(set.snapshots()[0].provider, "btrfs");
+        EXPECT_EQ(readPath(device + u"\\a\\file"), "then");
+        EXPECT_EQ(readPath(device + u"\\nested\\file"), "then, nested");
+        EXPECT_EQ(readPath(device + u"\\nested\\deep\\file"), "then, deep");
+        EXPECT_EQ(namesIn(u"D:\\.zar-snapshots"), std::vector<std::string>());
+        EXPECT_EQ(namesIn(device + u"\\nested"), (std::vector<std::string>{"deep", "file"}));
+        EXPECT_FALSE(openPath(device + u"\\a\\file", GENERIC_WRITE).good());
+    }
+    EXPECT_FALSE(std::filesystem::exists(box.path(".zar-snapshots")));
+    EXPECT_EQ(readPath(u"D:\\nested\\file"), "now");
+}
+
+TEST(Snapshots, onlyWhatWillBeReadIsTaken) {
+    TestDisk disk("btrfs");
+    if (!disk.good()) GTEST_SKIP() << disk.needs();
+    DiskMachine box(disk);
+    run("btrfs -q subvolume create " + box.path("one") + " && btrfs -q subvolume create " + box.path("two"));
+    SnapshotSet set;
+    ASSERT_EQ(set.add(u"D:", {box.path("one")}), 0u);
+    ASSERT_EQ(set.take(), 0u);
+    const std::string sets = box.path(".zar-snapshots/") + set.id();
+    EXPECT_TRUE(std::filesystem::exists(sets + "/1"));
+    EXPECT_FALSE(std::filesystem::exists(sets + "/2"));
+}
+
+TEST(Snapshots, whatAKilledRunLeftIsRemovedByTheNext) {
+    TestDisk disk("btrfs");
+    if (!disk.good()) GTEST_SKIP() << disk.needs();
+    DiskMachine box(disk);
+    box.write("file", "text");
+    const pid_t child = fork();
+    if (child == 0) {
+        SnapshotSet set;
+        if (set.add(u"D:", {}) != 0 || set.take() != 0) _exit(1);
+        kill(getpid(), SIGKILL);
+    }
+    int status = 0;
+    waitpid(child, &status, 0);
+    ASSERT_TRUE(WIFSIGNALED(status));
+    ASSERT_FALSE(std::filesystem::is_empty(box.path(".zar-snapshots")));
+    {
+        SnapshotSet set;
+        ASSERT_EQ(set.add(u"D:", {}), 0u);
+        ASSERT_EQ(set.take(), 0u);
+        const std::filesystem::directory_iterator sets(box.path(".zar-snapshots"));
+        EXPECT_EQ(std::distance(begin(sets), end(sets)), 1);
+    }
+    EXPECT_FALSE(std::filesystem::exists(box.path(".zar-snapshots")));
+    EXPECT_TRUE(std::filesystem::is_empty(box.machine().machine().file("snapshots")));
+}
+
+TEST(Snapshots, databasesInUseAreSound) {
+    for (const std::string type : {"btrfs", "xfs", "ext4"}) {
+        TestDisk disk(type);
+        if (!disk.good()) GTEST_SKIP() << disk.needs();
+        for (const char* journal : {"WAL", "DELETE"}) {
+            DiskMachine box(disk);
+            std::filesystem::remove_all(box.path("data"));
+            box.write("data/other", "as it is");
+            const BusyWriter busy(box.path("data/d.db"), journal, "OFF");
+            for (int round = 0; round < 5; ++round) {
+                SnapshotSet set;
+                ASSERT_EQ(set.add(u"D:", {box.path("data")}), 0u) << type;
+                ASSERT_EQ(set.take(), 0u) << type;
+                Snapshot data = set.snapshots()[0];
+                EXPECT_EQ(data.copied, type == "btrfs" ? 0u : 1u);
+                EXPECT_EQ(data.restless, std::vector<std::string>());
+                data.device += u"\\data";
+                EXPECT_EQ(checkedIn(data, "d.db"), "ok") << type << " " << journal;
+                EXPECT_EQ(readPath(data.device + u"\\other"), "as it is");
+                struct stat live, seen;
+                ASSERT_EQ(stat(box.path("data/d.db").c_str(), &live), 0);
+                ASSERT_EQ(stat(linuxPathOf(data.device + u"\\d.db").c_str(), &seen), 0);
+                EXPECT_EQ(live.st_mode, seen.st_mode);
+            }
+        }
+    }
+}
+
+TEST(Snapshots, aDatabaseThatItsProgramNeverUnlocksIsCopiedWhileNothingHappens) {
+    TestMachine box;
+    box.write("data/other", "");
+    const BusyWriter busy(box.linuxPath("data/d.db"), "WAL", "NORMAL", true);
+    SnapshotSet set;
+    ASSERT_EQ(set.add(u"C:", {box.linuxPath("data")}), 0u);
+    ASSERT_EQ(set.take(), 0u);
+    Snapshot data = set.snapshots()[0];
+    data.device += u"\\data";
+    EXPECT_EQ(checkedIn(data, "d.db"), "ok");
+    // Its memory shared among programs is no file to keep.
+    EXPECT_EQ(namesIn(data.device), (std::vector<std::string>{"d.db", "d.db-journal", "d.db-wal", "other"}));
+}
+
+TEST(Snapshots, aDriveWithoutAnythingToKeepNeedsNone) {
+    TestMachine box;
+    box.write("data/file", "");
+    SnapshotSet set;
+    EXPECT_EQ(set.add(u"C:", {box.linuxPath("data")}), ERROR_NOT_SUPPORTED);
+}
+
+TEST(Snapshots, aTextTellsHowADiskIsKept) {
+    TestDisk array("btrfs");
+    if (!array.good()) GTEST_SKIP() << array.needs();
+    TestDisk disk("ext4", array.directory(), "lun0.img");
+    if (!disk.good()) GTEST_SKIP() << disk.needs();
+    DiskMachine box(disk);
+    std::filesystem::create_directory(box.machine().machine().file("outside"));
+    std::ofstream(box.machine().machine().file("outside/array"))
+        << "provider  Array\ntype      hardware\ndisk      " << disk.image() << R"(
+take      trap 'fsfreeze -u "$ROOT"' EXIT
+          fsfreeze -f "$ROOT" && cp --reflink=always "$DISK" "$DISK.$ID"
+place     mount -o ro,loop "$DISK.$ID" "$AT"
+back      cp --reflink=always "$DISK.$ID" "$DISK"
+remove    rm -f "$DISK.$ID"
+device    echo "$DISK.$ID"
+)";
+    box.write("folder/file", "then");
+    {
+        SnapshotSet set;
+        ASSERT_EQ(set.add(u"D:", {}), 0u);
+        ASSERT_EQ(set.take(), 0u);
+        box.write("folder/file", "now");
+        EXPECT_EQ(set.snapshots()[0].provider, "Array");
+        EXPECT_EQ(readPath(set.snapshots()[0].device + u"\\folder\\file"), "then");
+    }
+    const std::filesystem::directory_iterator left(array.directory());
+    EXPECT_EQ(std::distance(begin(left), end(left)), 1);
+}
+
+TEST(Snapshots, aKeptOneCanBeReadLater) {
+    TestDisk disk("btrfs");
+    if (!disk.good()) GTEST_SKIP() << disk.needs();
+    DiskMachine box(disk);
+    box.write("file", "then");
+    {
+        SnapshotSet set(SnapshotSet::Keep::always);
+        ASSERT_EQ(set.add(u"D:", {}), 0u);
+        ASSERT_EQ(set.take(), 0u);
+    }
+    box.write("file", "now");
+    SnapshotSet::sweep();
+    const std::vector<SetRecord> kept = SnapshotSet::kept();
+    ASSERT_EQ(kept.size(), 1u);
+    {
+        SnapshotSet set;
+        ASSERT_EQ(set.open(kept[0]), 0u);
+        EXPECT_EQ(readPath(set.snapshots()[0].device + u"\\file"), "then");
+    }
+    EXPECT_EQ(SnapshotSet::remove(kept[0]), 0u);
+    EXPECT_TRUE(SnapshotSet::kept().empty());
+    EXPECT_FALSE(std::filesystem::exists(box.path(".zar-snapshots")));
+}
+
+}  // namespace
+}  // namespace zar

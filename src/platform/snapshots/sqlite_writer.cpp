@@ -1,0 +1,229 @@
+#include "platform/snapshots/sqlite_writer.h"
+
+#include <fcntl.h>
+#include <sqlite3.h>
+#include <sys/mman.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <array>
+#include <cerrno>
+#include <cstring>
+#include <filesystem>
+#include <thread>
+
+#include "platform/descriptor.h"
+#include "platform/errors.h"
+#include "platform/object_ref.h"
+#include "platform/snapshots/open_files.h"
+#include "platform/whole_copy.h"
+
+namespace zar {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr auto betweenTries = 100us;  // SQLite's own waiting starves beside a busy writer
+constexpr auto patience = 300ms;      // who has a lock for longer keeps it: locking_mode=EXCLUSIVE
+constexpr auto settled = 20ms;        // the clock of files is coarser than that of programs
+constexpr off_t large = 256 << 20;    // copied in less than a second, whatever the disk
+
+constexpr char magic[16] = "SQLite format 3";
+
+enum class Journal { none, rollback, wal };
+
+// What kind of database a file is. Not for files that this process has open: see openFiles.
+Journal journalOf(const std::string& file) {
+    const Descriptor opened(::open(file.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK));
+    std::array<BYTE, 20> header{};
+    DWORD count = 0;
+    const std::uint64_t start = 0;
+    const bool database = opened.open() && opened.read(header, count, &start) && count == header.size() &&
+                          std::memcmp(header.data(), magic, sizeof magic) == 0;
+    if (!database) return Journal::none;
+    return header[18] == 2 ? Journal::wal : Journal::rollback;
+}
+
+// A reader's transaction. It ends when a descriptor of the database is closed in this process: so
+// the database is the last of its files that is copied.
+class Reading : public Writer::Hold {
+public:
+    ~Reading() override { sqlite3_close_v2(database_); }
+
+    // SQLITE_OK, SQLITE_BUSY, or why there can't be one.
+    int begin(const std::string& file, Writer::Deadline until) {
+        int code =
+            sqlite3_open_v2(file.c_str(), &database_,
+                            SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX | SQLITE_OPEN_NOFOLLOW, nullptr);
+        if (code == SQLITE_OK) code = run("BEGIN");
+        // The lock comes with the first read; this one reads no schema.
+        while (code == SQLITE_OK && (code = run("PRAGMA schema_version")) == SQLITE_BUSY) {
+            if (std::chrono::steady_clock::now() >= until) return SQLITE_BUSY;
+            std::this_thread::sleep_for(betweenTries);
+            code = SQLITE_OK;
+        }
+        return code;
+    }
+
+private:
+    int run(const char* statement) {
+        return sqlite3_exec(database_, statement, nullptr, nullptr, nullptr) & 0xFF;
+    }
+
+    sqlite3* database_ = nullptr;
+};
+
+struct State {
+    off_t size = -1;
+    timespec written = {};
+
+    static State of(const std::string& file) {
+        struct stat facts;
+        return stat(file.c_str(), &facts) == 0 ? State{facts.st_size, facts.st_mtim} : State{};
+    }
+    friend bool operator==(const State& a, const State& b) {
+        return a.size == b.size && a.written.tv_sec == b.written.tv_sec &&
+               a.written.tv_nsec == b.written.tv_nsec;
+    }
+};
+
+// The copies of one database in a directory.
+class Copying {
+public:
+    Copying(const std::string& database, const std::string& directory, std::vector<Copied>& copies)
+        : database_(database), directory_(directory), copies_(copies) {}
+
+    DWORD file(const char* end) {
+        const std::string from = database_ + end, to = name(end);
+        const int failed = copyWithAll(from.c_str(), to.c_str());
+        if (failed == ENOENT && *end) return nothing(end);
+        if (failed) return errorFromErrno(failed);
+        struct stat one, other;  // it shall not look as if the file had changed hands
+        if (stat(from.c_str(), &one) != 0 || stat(to.c_str(), &other) != 0 || one.st_uid != other.st_uid ||
+            one.st_gid != other.st_gid)
+            return ERROR_ACCESS_DENIED;
+        copies_.push_back({from, to});
+        return 0;
+    }
+
+    // An empty file replaces a stale one that a restore finds beside the database.
+    DWORD nothing(const char* end) {
+        const std::string to = name(end);
+        const Descriptor made(::open(to.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
+        struct stat facts;
+        if (!made.open() || stat(database_.c_str(), &facts) != 0) return errorFromErrno(errno);
+        const ObjectRef object(made.number(), false);
+        const timespec times[2] = {facts.st_atim, facts.st_mtim};
+        if (object.setOwner(facts.st_uid, facts.st_gid) != 0 || object.setMode(facts.st_mode & 07777) != 0 ||
+            object.setTimes(times) != 0)
+            return errorFromErrno(errno);
+        copies_.push_back({database_ + end, to});
+        return 0;
+    }
+
+    void hide(const char* end) { copies_.push_back({database_ + end, ""}); }
+
+    // Makes a copy that is older than the database like it, page by page.
+    DWORD refresh() {
+        const Descriptor from(::open(database_.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW));
+        const Descriptor to(::open(name("").c_str(), O_RDWR | O_CLOEXEC));
+        struct stat facts;
+        if (!from.open() || !to.open() || fstat(from.number(), &facts) != 0 ||
+            ftruncate(to.number(), facts.st_size) != 0)
+            return errorFromErrno(errno);
+        const auto size = static_cast<std::size_t>(facts.st_size);
+        void* const now = mmap(nullptr, size, PROT_READ, MAP_SHARED, from.number(), 0);
+        void* const then = mmap(nullptr, size, PROT_READ, MAP_SHARED, to.number(), 0);
+        DWORD error = now == MAP_FAILED || then == MAP_FAILED ? ERROR_NOT_ENOUGH_MEMORY : 0;
+        constexpr std::size_t step = 65536;
+        for (std::size_t at = 0; !error && at < size; at += step) {
+            const std::size_t part = std::min(step, size - at);
+            const BYTE* const wanted = static_cast<const BYTE*>(now) + at;
+            if (std::memcmp(wanted, static_cast<const BYTE*>(then) + at, part) == 0) continue;
+            DWORD written = 0;
+            const std::uint64_t place = at;
+            if (!to.write({wanted, part}, written, &place)) error = GetLastError();
+        }
+        if (now != MAP_FAILED) munmap(now, size);
+        if (then != MAP_FAILED) munmap(then, size);
+        const timespec times[2] = {facts.st_atim, facts.st_mtim};
+        if (!error && futimens(to.number(), times) != 0) error = errorFromErrno(errno);
+        return error;
+    }
+
+    void undo() {
+        for (const char* end : {"", "-wal", "-journal"}) unlink(name(end).c_str());
+        copies_.clear();
+    }
+
+private:
+    std::string name(const char* end) const { return directory_ + "/database" + end; }
+
+    const std::string& database_;
+    const std::string& directory_;
+    std::vector<Copied>& copies_;
+};
+
+// Files of somebody who never lets go of them: good when nobody wrote while they were copied.
+DWORD copyQuiet(Copying& copying, const std::string& database) {
+    const std::array<std::string, 3> files = {database, database + "-wal", database + "-journal"};
+    std::array<State, 3> before;
+    std::ranges::transform(files, before.begin(), State::of);
+    std::this_thread::sleep_for(settled);
+    DWORD error = copying.file("-journal");
+    if (!error) error = copying.file("-wal");
+    if (!error) error = copying.file("");
+    for (std::size_t i = 0; i < files.size() && !error; ++i)
+        if (!(State::of(files[i]) == before[i])) error = ERROR_BUSY;
+    return error;
+}
+
+}  // namespace
+
+std::vector<Component> SqliteWriter::components(const Wanted& wanted) {
+    std::vector<Component> found;
+    for (const std::string& file : openFiles(wanted))
+        if (journalOf(file) != Journal::none)
+            found.push_back({std::filesystem::path(file).filename(), {file}, false});
+    return found;
+}
+
+std::unique_ptr<Writer::Hold> SqliteWriter::hold(const Component& component, Deadline until) {
+    auto reading = std::make_unique<Reading>();
+    const Deadline soon = std::min(until, std::chrono::steady_clock::now() + patience);
+    if (reading->begin(component.files.front(), soon) != SQLITE_OK) return nullptr;
+    return reading;
+}
+
+DWORD SqliteWriter::copy(const Component& component, const std::string& directory, Deadline until,
+                         std::vector<Copied>& copies) {
+    const std::string& database = component.files.front();
+    Copying copying(database, directory, copies);
+    const Journal journal = journalOf(database);
+    // Who writes to a rollback journal waits meanwhile: a large one is copied before, and then only
+    // what has changed.
+    const State before = State::of(database);
+    bool early = journal == Journal::rollback && before.size > large;
+    if (early)
+        if (const DWORD error = copying.file("")) return error;
+
+    DWORD error = ERROR_BUSY;
+    while (error == ERROR_BUSY) {
+        if (const auto still = hold(component, until)) {
+            error = journal == Journal::wal ? copying.file("-wal") : copying.nothing("-journal");
+            if (!error && !early) error = copying.file("");
+            if (!error && early && !(State::of(database) == before)) error = copying.refresh();
+            break;
+        }
+        copying.undo();
+        early = false;
+        error = copyQuiet(copying, database);
+        if (error == ERROR_BUSY) copying.undo();
+        if (std::chrono::steady_clock::now() >= until) break;
+    }
+    copying.hide("-shm");
+    return error;
+}
+
+}  // namespace zar

@@ -1,0 +1,19 @@
+// The writer for SQLite: databases that programs have open now. One moment is not enough for them:
+// those that are written without waiting for the disk (synchronous=OFF) are torn in one snapshot of
+// ten. A reader's transaction keeps them still; writers go on in WAL mode and wait otherwise.
+#pragma once
+
+#include "platform/snapshots/writer.h"
+
+namespace zar {
+
+class SqliteWriter : public Writer {
+public:
+    std::string_view name() const override { return "SQLite"; }
+    std::vector<Component> components(const Wanted& wanted) override;
+    std::unique_ptr<Hold> hold(const Component& component, Deadline until) override;
+    DWORD copy(const Component& component, const std::string& directory, Deadline until,
+               std::vector<Copied>& copies) override;
+};
+
+}  // namespace zar

@@ -1,0 +1,117 @@
+#include "platform/snapshots/texts.h"
+
+#include <algorithm>
+#include <filesystem>
+
+#include "platform/machine.h"
+
+namespace zar {
+namespace {
+
+constexpr std::string_view blanks = " \t";
+
+constexpr std::string_view builtIn[] = {
+    R"(provider  LVM
+type      software
+list      [ -e /dev/mapper/control ] && command -v lvs >/dev/null &&
+          lvs --noheadings -o lv_path --select 'lv_attr!~^[sVt]' | while read lv; do echo "disk $lv"; done
+take      lvcreate --quiet --snapshot --extents 20%ORIGIN --name "zar-$ID" "$DISK"
+place     [ "$TYPE" = xfs ] && more=,nouuid
+          mount -o "ro$more" "$(dirname "$DISK")/zar-$ID" "$AT"
+back      lvconvert --merge "$(dirname "$DISK")/zar-$ID"
+remove    [ ! -e "$(dirname "$DISK")/zar-$ID" ] || lvremove --quiet --force "$(dirname "$DISK")/zar-$ID"
+device    echo "$(dirname "$DISK")/zar-$ID"
+)",
+};
+
+std::string_view firstLine(std::string_view text) {
+    return text.substr(0, text.find('\n'));
+}
+
+// "provider Array" of "provider   Array".
+std::string titleOf(std::string_view text) {
+    const std::vector<TextPart> parts = readText(firstLine(text), {});
+    const std::vector<TextValue>& values = parts.front().values();
+    return values.empty() ? std::string() : values.front().word + " " + values.front().value;
+}
+
+}  // namespace
+
+std::string_view TextPart::get(std::string_view word) const {
+    const auto found = std::ranges::find(values_, word, &TextValue::word);
+    return found == values_.end() ? std::string_view() : std::string_view(found->value);
+}
+
+std::vector<std::string> TextPart::all(std::string_view word) const {
+    std::vector<std::string> found;
+    for (const TextValue& one : values_)
+        if (one.word == word) found.push_back(one.value);
+    return found;
+}
+
+void TextPart::set(std::string_view word, std::string_view value) {
+    values_.push_back({std::string(word), std::string(value)});
+}
+
+std::string TextPart::text() const {
+    std::string out;
+    for (const TextValue& one : values_) {
+        (out += one.word) += ' ';
+        for (const char c : one.value) {
+            out += c;
+            if (c == '\n') out += ' ';
+        }
+        out += '\n';
+    }
+    return out;
+}
+
+std::vector<TextPart> readText(std::string_view text, std::initializer_list<std::string_view> partWords) {
+    std::vector<TextPart> parts(1);
+    std::string word, value;
+    const auto finish = [&] {
+        if (word.empty()) return;
+        if (std::ranges::find(partWords, word) != partWords.end()) parts.emplace_back();
+        parts.back().set(word, value);
+        word.clear();
+    };
+    while (!text.empty()) {
+        const std::size_t end = std::min(text.find('\n'), text.size());
+        const std::string_view line = text.substr(0, end);
+        text.remove_prefix(std::min(end + 1, text.size()));
+        if (line.starts_with(' ') || line.starts_with('\t')) {
+            (value += '\n') += line.substr(1);
+            continue;
+        }
+        finish();
+        if (line.starts_with('#')) continue;
+        word = line.substr(0, line.find_first_of(blanks));
+        const std::size_t start = line.find_first_not_of(blanks, word.size());
+        value = start == line.npos ? "" : line.substr(start);
+    }
+    finish();
+    for (std::size_t i = 1; i < parts.size(); ++i)
+        for (const TextValue& shared : parts.front().values()) parts[i].set(shared.word, shared.value);
+    return parts;
+}
+
+std::vector<std::string> textsOf(std::string_view kind) {
+    std::vector<std::string> texts;
+    const auto take = [&](std::string text) {
+        const std::string title = titleOf(text);
+        if (!title.starts_with(std::string(kind) + " ")) return;
+        std::erase_if(texts, [&](const std::string& other) { return titleOf(other) == title; });
+        texts.push_back(std::move(text));
+    };
+    for (const std::string_view text : builtIn) take(std::string(text));
+    const Machine* machine = current<Machine>();
+    if (!machine) return texts;
+    std::error_code missing;
+    for (const auto& file : std::filesystem::directory_iterator(machine->file("outside"), missing)) {
+        std::string text;
+        if (readWholeFile(file.path(), text) == 0) take(std::move(text));
+    }
+    return texts;
+}
+
+}  // namespace zar

@@ -1,0 +1,44 @@
+// Small texts that describe what is outside: providers, writers, and what a snapshot consists of.
+//
+//     provider  Array
+//     disk      /srv/lun0.img
+//     take      fsfreeze -f "$ROOT" &&
+//               cp --reflink=always "$DISK" "$DISK.$ID"
+//
+// A line is a word and its value, which goes on in lines that begin with a blank. Some words begin
+// a part; a part has the values of the text's head besides its own.
+#pragma once
+
+#include <initializer_list>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace zar {
+
+struct TextValue {
+    std::string word;
+    std::string value;
+};
+
+class TextPart {
+public:
+    std::string_view get(std::string_view word) const;  // empty when it is not there
+    std::vector<std::string> all(std::string_view word) const;
+    const std::vector<TextValue>& values() const { return values_; }
+
+    void set(std::string_view word, std::string_view value);
+    std::string text() const;  // reads back as it is
+
+private:
+    std::vector<TextValue> values_;
+};
+
+// First the head, then each part, which begins with the word that made it one.
+std::vector<TextPart> readText(std::string_view text, std::initializer_list<std::string_view> partWords);
+
+// Built-in texts of a kind ("provider"), and those of the directory `outside` in the machine's,
+// which replace ours of the same name. The first word of a text is its kind, with its name.
+std::vector<std::string> textsOf(std::string_view kind);
+
+}  // namespace zar
