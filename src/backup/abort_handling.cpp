@@ -149,7 +149,7 @@ Rc HandleAbortDuplicateObject(TxnItem& item, Rc reason) {
     renamed.hl = names->hl;
     renamed.ll = names->ll;
     (void)errorLogWrite(formatText(u"Duplicate object '%s' was found on the server. Trying to force rename.",
-                                   fmGetFullName(renamed)));
+                                   fmGetRealFullName(renamed)));
     names->force = true;
     return {};
 }
@@ -185,7 +185,7 @@ Rc findAbortState(txnConCtx& ctx, const txnSpec& spec, TxnItem& item, std::uint1
                 item.state.sendAlone();
                 return {};
             }
-            if (row.message == 1513) nlPrintf(1513, fmGetFullName(item.fileSpec), u"Attribs not consistent");
+            if (row.message == 1513) nlPrintf(1513, fmGetRealFullName(item.fileSpec), u"Attribs not consistent");
             giveUp(item, reason);
             return {};
         case OnAbort::stop:

@@ -8,6 +8,7 @@
 #include "localdb/node_replication_table.h"
 #include "object/file_names.h"
 #include "session/session_functions.h"
+#include "system/path_parsing.h"
 #include "verbs/file_space_verbs.h"
 
 namespace zar {
@@ -27,13 +28,15 @@ DataType dataTypeOf(const txnSpec& spec) {
 
 void ArchivedFileRemover::committed(txnConCtx&, const funcSpecInfo&, const TxnItem& item, BackupEvent& news) {
     if (!rowOf(item.kind).deletesLocal) return;
+    fileSpec_t live = item.fileSpec;  // also when its snapshot was read
+    fmSetSpecUseVolAlias(live, false);
     attrib_t now;
-    Rc rc = item.changedWhileRead ? rc::fileChanging : fioGetAttrib(item.fileSpec, now);
+    Rc rc = item.changedWhileRead ? rc::fileChanging : fioGetAttrib(live, now);
     if (rc.ok() && fioCmpAttribs(item.attrib, now) != AttribChange::equal) rc = rc::fileChanging;
-    if (rc.ok()) rc = fioDelete(item.fileSpec);
+    if (rc.ok()) rc = fioDelete(live);
     if (rc.failed())
-        (void)errorLogWrite(formatText(u"'%s' was archived, but is not deleted (return code %d).",
-                                       fmGetFullName(item.fileSpec), rc));
+        (void)errorLogWrite(
+            formatText(u"'%s' was archived, but is not deleted (return code %d).", fmGetFullName(live), rc));
     news.localDelete = rc;
 }
 
@@ -49,7 +52,7 @@ Rc StoreDateKeeper::beforeVote(txnConCtx& ctx, txnSpec& spec) {
 void StoreDateKeeper::afterCommit(txnConCtx& ctx, const txnSpec& spec) {
     const SessionAttributes& session = ctx.session->attr;
     if (const auto* const stored = spec.extras.find<StoreDate>())
-        (void)NodeReplicationTable::setLastStoreDate(dataTypeOf(spec), spec.funcSpec->request.fileSpec.fs,
+        (void)NodeReplicationTable::setLastStoreDate(dataTypeOf(spec), fmGetRealFsName(spec.funcSpec->request.fileSpec),
                                                      session.primaryServerName, session.names.node(),
                                                      stored->date);
 }

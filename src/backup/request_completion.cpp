@@ -11,6 +11,7 @@
 #include "filespace/attribute_updates.h"
 #include "filespace/client_corr_table.h"
 #include "filespace/server_corr_table.h"
+#include "object/file_names.h"
 #include "session/session_functions.h"
 #include "session/transaction.h"
 #include "verbs/backup_updates.h"
@@ -29,7 +30,7 @@ Rc updateFileSpaceType(SessionObject& session, const baSpec& request) {
     const ServerCorrEntryPtr atServer = request.srvCorrTable->ctFindCorrItem(request.fileSpec.fsID);
     const std::u16string& type = space.corrEntry->info.fsType;
     if (!atServer || type.empty() || atServer->fsType == type) return {};
-    return fsTypeUpdate(session, request.fileSpec.fs, type);
+    return fsTypeUpdate(session, fmGetRealFsName(request.fileSpec), type);
 }
 
 // The server counts the next backup from this one's date, but only when the whole file space
@@ -37,7 +38,7 @@ Rc updateFileSpaceType(SessionObject& session, const baSpec& request) {
 Rc updateFileSpace(SessionObject& session, const funcSpecInfo& funcSpec) {
     const baSpec& request = funcSpec.request;
     const auto tell = [&](std::uint64_t action) {
-        return fsUpdateAndQuery(session, request.fileSpec.fsID, request.fileSpec.fs, action);
+        return fsUpdateAndQuery(session, request.fileSpec.fsID, fmGetRealFsName(request.fileSpec), action);
     };
     if (!request.fsUpdateStart) return {};
     if (!request.fsUpdateEnd || funcSpec.failCount == 0)

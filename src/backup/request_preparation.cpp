@@ -89,24 +89,30 @@ const ieEntry* includeFsOf(const clientOptions& options, const std::u16string& v
     }
 }
 
+std::u16string volumeOf(const fileSpec_t& spec) {
+    std::u16string volume = fmGetRealVolume(spec);
+    return volume.empty() ? std::u16string(fmGetRealFsName(spec)) : volume;
+}
+
 // INCLUDE.FS may say for one file space, or a folder of it, how it is compared.
 void baHandleFileSpaceInclExcl(const clientOptions& options, baSpec& spec) {
-    std::u16string volume = fmGetRealVolume(spec.fileSpec);
-    if (volume.empty()) volume = fmGetRealFsName(spec.fileSpec);
-    const ieEntry* entry = includeFsOf(options, volume, spec.fileSpec.hl.view());
-    if (entry && entry->details().imageOptions) {
-        const ieImageOptions& own = *entry->details().imageOptions;
-        if (own.given(OptionId::memoryEfficientBackup)) {
-            spec.diskCacheMethod = own.values.diskCacheMethod;
-            spec.inventoryMode = own.values.memoryEfficientBackup ? InventoryMode::perDirectory
-                                                                  : InventoryMode::wholeFileSpace;
+    if (const ieImageOptions* own = includeFsOptions(options, spec.fileSpec)) {
+        if (own->given(OptionId::memoryEfficientBackup)) {
+            spec.diskCacheMethod = own->values.diskCacheMethod;
+            spec.inventoryMode = own->values.memoryEfficientBackup ? InventoryMode::perDirectory
+                                                                   : InventoryMode::wholeFileSpace;
         }
-        if (own.given(OptionId::diskCacheLocation)) spec.diskCacheLoc = own.values.diskCacheLocation;
+        if (own->given(OptionId::diskCacheLocation)) spec.diskCacheLoc = own->values.diskCacheLocation;
     }
-    if (spec.diskCacheLoc.empty()) spec.diskCacheLoc = std::move(volume);
+    if (spec.diskCacheLoc.empty()) spec.diskCacheLoc = volumeOf(spec.fileSpec);
 }
 
 }  // namespace
+
+const ieImageOptions* includeFsOptions(const clientOptions& options, const fileSpec_t& spec) {
+    const ieEntry* const entry = includeFsOf(options, volumeOf(spec), spec.hl.view());
+    return entry ? entry->details().imageOptions.get() : nullptr;
+}
 
 Rc baPrepareRequest(baProducerCtx& ctx, baSpec& spec, BackupKind& kind) {
     ZAR_TRACE(TR_GENERAL, "=========> Entering baPrepareRequest(),  objectType = %u", spec.objType);

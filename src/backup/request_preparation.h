@@ -7,9 +7,14 @@
 namespace zar {
 
 struct BackupKind;
+struct ieImageOptions;
 
 // Fills the fields of `spec` that its preparation finds out. After a failure the request can't run.
 Rc baPrepareRequest(baProducerCtx& ctx, baSpec& spec, BackupKind& kind);
+
+// What INCLUDE.FS says for a file space or the folder of it that is backed up; null when it says
+// nothing. Lives as long as the options.
+const ieImageOptions* includeFsOptions(const clientOptions& options, const fileSpec_t& spec);
 
 // Remembers what the walk of a whole file space has counted, here and at the server.
 void baUpdateFsStatistics(baProducerCtx& ctx, baSpec& spec);

@@ -181,7 +181,7 @@ void QzcTxnConsumer::fail(txnSpecPtr spec) {
 void QzcTxnConsumer::finishUnsent(txnSpecPtr spec) {
     if (ctx_.options->enhancedAuditLogging && controller_.bacGetRunRc() == rc::noServerSpace) {
         for (const TxnItem& item : spec->items) {
-            const std::u16string text = nlMsgTextW(2105, fmGetFullName(item.fileSpec));
+            const std::u16string text = nlMsgTextW(2105, fmGetRealFullName(item.fileSpec));
             (void)errorLogWrite(text);
             auditLogWrite(text);
         }

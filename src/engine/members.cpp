@@ -19,7 +19,9 @@
 #include "restore/restore_kind.h"
 #include "session/in_process.h"
 #include "session/session.h"
+#include "snapshot/snapshot_step.h"
 #include "system/cluster.h"
+#include "system/plugins.h"
 #include "vserver/virtual_server.h"
 
 namespace zar {
@@ -58,6 +60,8 @@ constexpr MemberRow rows[] = {
     {Rank::rooms,    make<Holds<VirtualServerHost>>},
     {Rank::rooms,    make<Holds<BackupKinds>>},
     {Rank::rooms,    make<Holds<RestoreKinds>>},
+    {Rank::rooms,    make<Holds<PluginTable>>},
+    {Rank::rooms,    make<Joins<SnapshotStep>>},
     {Rank::rooms,    make<Joins<ArchiveKinds>>},
     {Rank::settled,  make<SettledOptionsMember>},
 };

@@ -5,6 +5,7 @@
 #include <string>
 #include <utility>
 
+#include "object/file_names.h"
 #include "status/task_status.h"
 #include "status/tasklet_status.h"
 
@@ -12,7 +13,7 @@ namespace zar {
 
 inline ObjectNames namesOf(const fileSpec_t* spec) {
     if (!spec) return {};
-    return {spec->fs.str(), spec->hl.str(), spec->ll.str()};
+    return {fmGetRealFsName(*spec).str(), spec->hl.str(), spec->ll.str()};
 }
 
 template <class Message>

@@ -8,7 +8,6 @@
 #include "platform/device_control.h"
 #include "platform/files.h"
 #include "platform/registry.h"
-#include "platform/services.h"
 #include "platform/system_info.h"
 
 namespace zar {
@@ -18,7 +17,6 @@ constexpr std::u16string_view snapshotKey = u"SOFTWARE\\OKV\\VELK\\CurrentVersio
 constexpr std::u16string_view legacyDriver = u"RURU";
 
 constexpr Rc systemTooOld{678};
-constexpr Rc serviceMissing{268};
 constexpr int otherProduct = 5;  // snapshots that another product takes: nothing to ask
 
 std::u16string_view valueOf(SnapshotFeature feature) {
@@ -38,9 +36,6 @@ Rc psQuerySnapshotProviderForFeature(SnapshotFeature feature, SnapshotProvider w
     answer = {};
     if (wanted == SnapshotProvider::ruru || wanted == SnapshotProvider::vss) {
         if (!psIsWin2003OrLater()) return systemTooOld;
-        BOOL installed = false;
-        if (!IsServiceInstalled(computerName().c_str(), u"VSS", installed) || !installed)
-            return serviceMissing;
         answer.provider = SnapshotProvider::vss;
         return {};
     }

@@ -18,8 +18,8 @@ struct ProviderAnswer {
     bool legacy = false;  // the feature is registered the older way
 };
 
-// Without a wish (SnapshotProvider::none) the registry decides. 268 when the service for
-// shadow copies is missing.
+// Without a wish (SnapshotProvider::none) the registry decides. The service for shadow copies is the
+// platform's own, platform/snapshots/: it is always there.
 Rc psQuerySnapshotProviderForFeature(SnapshotFeature feature, SnapshotProvider wanted,
                                      ProviderAnswer& answer);
 

@@ -172,8 +172,9 @@ TEST(SnapshotProviders, comeFromTheRegistry) {
     EXPECT_TRUE(
         psQuerySnapshotProviderForFeature(SnapshotFeature::openFiles, SnapshotProvider::none, answer).ok());
     EXPECT_EQ(answer.provider, SnapshotProvider::none);
-    EXPECT_EQ(psQuerySnapshotProviderForFeature(SnapshotFeature::image, SnapshotProvider::vss, answer),
-              Rc(268));
+    EXPECT_TRUE(
+        psQuerySnapshotProviderForFeature(SnapshotFeature::image, SnapshotProvider::vss, answer).ok());
+    EXPECT_EQ(answer.provider, SnapshotProvider::vss);
     EXPECT_TRUE(psSnapshotFeatureRegister(Registration::record, SnapshotFeature::openFiles).ok());
     EXPECT_TRUE(
         psQuerySnapshotProviderForFeature(SnapshotFeature::openFiles, SnapshotProvider::none, answer).ok());

@@ -3,6 +3,7 @@
 #include "base/format.h"
 #include "base/log_file.h"
 #include "base/strings.h"
+#include "object/file_names.h"
 #include "platform/text.h"
 #include "wire/catalogue.h"
 
@@ -42,12 +43,12 @@ std::u16string_view serverFsName(const fileSpec_t& spec) {
     const FileSpaceFacts& space = *spec.space;
     if (!space.origFsName.empty()) return space.origFsName;
     if (space.bIsMacHfsFS) return space.macHfsFsName;
-    return space.serverFsName.empty() ? spec.fs.view() : std::u16string_view(space.serverFsName);
+    return space.serverFsName.empty() ? fmGetRealFsName(spec).view() : std::u16string_view(space.serverFsName);
 }
 
 bool hasOtherFsName(const fileSpec_t& spec) {
     const std::u16string& original = spec.space->origFsName;
-    return !original.empty() && original != spec.fs.view() && !spec.groupLeader;
+    return !original.empty() && original != fmGetRealFsName(spec).view() && !spec.groupLeader;
 }
 
 Rc reportSend(Rc rc, const char* function, std::uint32_t verbCode) {

@@ -1,6 +1,7 @@
 #include "platform/snapshots/provider.h"
 
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <filesystem>
@@ -52,6 +53,9 @@ const std::vector<TextPart>& ProviderMaker::disks() {
     disks_.assign(parts_.begin() + 1, parts_.end());
     std::string output;
     const std::string_view list = parts_.front().get("list");
+    // A machine without such disks shall not wait for a shell.
+    const std::string needs(parts_.front().get("needs"));
+    if (!needs.empty() && access(needs.c_str(), F_OK) != 0) return disks_;
     if (!list.empty() && runCommand(list, {}, output) == 0) {
         const std::vector<TextPart> found = readText(output, {"disk"});
         disks_.insert(disks_.end(), found.begin() + 1, found.end());

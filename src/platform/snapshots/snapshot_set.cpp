@@ -1,5 +1,6 @@
 #include "platform/snapshots/snapshot_set.h"
 
+#include <dirent.h>
 #include <fcntl.h>
 #include <sys/random.h>
 #include <sys/statvfs.h>
@@ -82,6 +83,19 @@ bool isWorthTelling(const MountedFileSystem& mount, const std::string& directory
     return !mount.readOnly && opened.open() && fileSystemKind(opened.number()) == FileSystemKind::local;
 }
 
+// Whether files are read from a file system: it holds a wanted folder, or is mounted below one.
+bool holdsAny(const MountedFileSystem& mount, const std::vector<MountedFileSystem>& mounts,
+              const Wanted& wanted) {
+    const auto isIn = [&](const std::string& folder) {
+        if (isBelow(mount.directory, folder)) return true;
+        const auto isNearer = [&](const MountedFileSystem& other) {
+            return other.directory.size() > mount.directory.size() && isBelow(folder, other.directory);
+        };
+        return isBelow(folder, mount.directory) && std::ranges::none_of(mounts, isNearer);
+    };
+    return wanted.folders.empty() || std::ranges::any_of(wanted.folders, isIn);
+}
+
 bool hasRoom(const Component& component, const std::string& directory) {
     std::uintmax_t size = 0;
     for (const std::string& file : component.files) {
@@ -143,12 +157,13 @@ DWORD SnapshotSet::add(std::u16string_view name, std::vector<std::string> folder
     for (const MountedFileSystem& mount : mounts) {
         const std::string& at = std::max(mount.directory, volume->directory);
         if (!wanted.includes(at)) continue;
+        const bool isRead = holdsAny(mount, mounts, wanted);  // or it is only on the way
         std::vector<Piece> made;
         for (const auto& maker : makers_)
-            if (made.empty()) made = maker->plan(mount, wanted);
+            if (made.empty() && isRead) made = maker->plan(mount, wanted);
         if (made.empty()) {
             made.push_back({"", mount.source, "", "", "", at});
-            if (isWorthTelling(mount, at)) drive->live.push_back(mount);
+            if (isRead && isWorthTelling(mount, at)) drive->live.push_back(mount);
         }
         for (Piece& piece : made) {
             // Another file system may be mounted over it.
@@ -299,6 +314,15 @@ DWORD SnapshotSet::makeAllReadable() {
     for (std::size_t i = 0; i < drives_.size(); ++i)
         if (const DWORD error = makeReadable(i)) return error;
     return 0;
+}
+
+bool SnapshotSet::isReadable(std::size_t volume) const {
+    const FrozenTree& tree = drives_[volume]->tree;
+    if (!tree.open()) return true;  // the live drive, with copies
+    const int opened = ::open(tree.directory().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    const Descriptor directory(opened);
+    char few[1024];
+    return directory.open() && getdents64(opened, few, sizeof few) >= 0;
 }
 
 std::vector<SetRecord> SnapshotSet::kept() {

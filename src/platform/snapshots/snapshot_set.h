@@ -47,7 +47,11 @@ public:
     DWORD take();
 
     const std::string& id() const { return record_.id; }
+    std::size_t volumes() const { return drives_.size(); }
     const std::vector<Snapshot>& snapshots() const { return snapshots_; }
+
+    // Whether a taken snapshot is still there: a disk may have run out of room for it.
+    bool isReadable(std::size_t volume) const;
 
     // Sets that are kept. An open one has its volumes again; removing one takes the snapshots away.
     static std::vector<SetRecord> kept();

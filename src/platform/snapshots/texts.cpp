@@ -13,8 +13,8 @@ constexpr std::string_view blanks = " \t";
 constexpr std::string_view builtIn[] = {
     R"(provider  LVM
 type      software
-list      [ -e /dev/mapper/control ] && command -v lvs >/dev/null &&
-          lvs --noheadings -o lv_path --select 'lv_attr!~^[sVt]' | while read lv; do echo "disk $lv"; done
+needs     /dev/mapper/control
+list      lvs --noheadings -o lv_path --select 'lv_attr!~^[sVt]' | while read lv; do echo "disk $lv"; done
 take      lvcreate --quiet --snapshot --extents 20%ORIGIN --name "zar-$ID" "$DISK"
 place     [ "$TYPE" = xfs ] && more=,nouuid
           mount -o "ro$more" "$(dirname "$DISK")/zar-$ID" "$AT"

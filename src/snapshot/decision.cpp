@@ -1,0 +1,266 @@
+#include "snapshot/decision.h"
+
+#include <algorithm>
+
+#include "backup/request_preparation.h"
+#include "base/log_file.h"
+#include "base/messages.h"
+#include "base/strings.h"
+#include "base/trace.h"
+#include "filespace/client_corr_table.h"
+#include "object/file_names.h"
+#include "options/include_exclude.h"
+#include "platform/path_map.h"
+#include "platform/snapshots/snapshot_set.h"
+#include "snapshot/nas_volumes.h"
+#include "snapshot/snapshot_control.h"
+#include "system/path_parsing.h"
+#include "system/snapshot_providers.h"
+
+namespace zar {
+namespace {
+
+constexpr Rc volumeUnfit{665};
+constexpr Rc systemTooOld{678};
+
+// Sources of options that are somebody's wish; what the interface says counts for every file space.
+constexpr std::uint16_t fromInterface = 0x0008, fromAnybody = 0x0FFF;
+
+bool canBeRead(const baSpec& spec) {
+    constexpr std::uint32_t types[] = {1, 2, 4, 16, 0x100000};
+    const bool type = std::ranges::find(types, spec.objType) != std::end(types);
+    using enum RequestType;
+    return type &&
+           isOneOf(spec.opType, incremental, incrByDate, selective, archive, systemObject, imageIncrByDate,
+                   groupSelective, groupIncremental, groupList, vssGroup, snapDiff, vssImage);
+}
+
+struct Choice {
+    SnapshotProvider provider = SnapshotProvider::none;
+    bool isWish = false;
+};
+
+// What the options say, for all file spaces or for this one.
+Choice chosenBy(const clientOptions& options, const baSpec& spec) {
+    const std::uint16_t source = options.setBy[static_cast<std::size_t>(OptionId::snapshotProviderFs)];
+    Choice choice{options.snapshotProviderFs, (source & fromAnybody) != 0};
+    const ieImageOptions* const own = includeFsOptions(options, spec.fileSpec);
+    if (!(source & fromInterface) && own && own->given(OptionId::snapshotProviderFs))
+        choice = {own->values.snapshotProviderFs, true};
+    if (choice.provider == SnapshotProvider::ruru) choice.provider = SnapshotProvider::vss;
+    return choice;
+}
+
+ClientCorrEntryPtr fileSpaceOf(baSpec& spec) {
+    if (!spec.cliCorrTable) spec.cliCorrTable = std::make_shared<ClientCorrTable>();
+    fileSpec_t named = spec.fileSpec;
+    fmResolveVolume(named);
+    ClientCorrEntryPtr entry;
+    return spec.cliCorrTable->ctFindOrAddItem(named, entry).ok() ? entry : nullptr;
+}
+
+// A drive whose snapshot would be no different from itself needs none.
+bool BaIsSnapshotFeatureReady(SnapshotProvider provider, const baSpec& spec, Rc& reason) {
+    ProviderAnswer answer;
+    reason = psQuerySnapshotProviderForFeature(SnapshotFeature::openFiles, provider, answer);
+    if (reason.failed() || answer.provider != provider) return false;
+    if (provider != SnapshotProvider::vss) return true;
+    const LinuxPath folder(readFolder(spec));
+    const std::string path(folder.view() == "/" ? "" : folder.view());
+    SnapshotSet trial;
+    return folder.error() == 0 && trial.add(fmGetRealVolume(spec.fileSpec), {path}) == 0;
+}
+
+// Requests that can only run over the differences of a filer's snapshots.
+Rc refuseSnapDiff(baSpec& spec, std::u16string_view reason) {
+    spec.extras.get<SnapshotRequest>().noDifferences(reason);
+    return rc::refused;
+}
+
+Rc checkFiler(baSpec& spec, ClientCorrEntry& entry) {
+    SnapshotRequest& own = spec.extras.get<SnapshotRequest>();
+    constexpr std::uint32_t nfs = 2, ntfs = 27;
+    const bool remote =
+        entry.info.isRemote && (entry.info.fsTypeCode == nfs || entry.info.fsTypeCode == ntfs);
+    if (!remote || entry.remoteServer.empty() || entry.remoteVolume.empty()) return {};
+    const FilerVolume kind =
+        entry.nasValue != 0 || testFlag(TEST_SNAPDIFFCMODEVOLPREFIX)
+            ? FilerVolume::whole
+            : scIsNasQtree(entry.info.fsTypeCode == nfs, entry.remoteVolume, entry.exportedPath);
+    if (kind == FilerVolume::whole) {
+        own.provider = filerProvider;
+        return {};
+    }
+    if (kind == FilerVolume::invalid) {
+        (void)errorLogWrite(nlMsgTextW(5263, "baHandleSnapshotPreProcess", "scIsNasQtree"));
+        return refuseSnapDiff(spec, u"SnapDiff_Not_Supported");
+    }
+    nlPrintf(2836);
+    return refuseSnapDiff(spec, u"SnapDiff_Not_Supported_For_Qtrees");
+}
+
+// One control record for each volume, whoever asked for it first.
+Rc registerVolumes(RunSnapshots& run, baSpec& spec) {
+    SnapshotRequest& own = spec.extras.get<SnapshotRequest>();
+    const pkMutexGuard held(run.manager.lock());
+    for (const snapVolEntry& entry : own.volumes) {
+        auto record = std::make_shared<SnapControl>();
+        if (const Rc rc = BaPrepareSnapshotControl(spec, entry, *record); rc.failed()) return rc;
+        if (const SnapControlPtr known = run.manager.find(record->volume.sourceName)) {
+            ++known->numInUse;
+            // No folders: all of it.
+            std::u16string& folders = known->volume.auxName;
+            if (!folders.empty())
+                folders = record->volume.auxName.empty() ? u"" : folders + u"\n" + record->volume.auxName;
+            continue;
+        }
+        record->numInUse = 1;
+        run.manager.addSnapshot(std::move(record));
+        run.state = SnapRunState::wanted;
+    }
+    return {};
+}
+
+}  // namespace
+
+std::u16string snapshotProviderText(SnapshotProvider provider) {
+    switch (static_cast<int>(provider)) {
+        case 0:
+            return u"NONE";
+        case 1:
+            return u"RURU";
+        case 2:
+            return u"VSS";
+        case 3:
+            return u"LINUX LVM";
+        case 4:
+            return u"JFS2";
+        case 5:
+            return u"NAS";
+        default:
+            return u"Unknown";
+    }
+}
+
+bool baAllowSnapshot(baSpec& spec, SessionObject& session) {
+    SnapshotRequest& own = spec.extras.get<SnapshotRequest>();
+    if (spec.fileSpec.systemObject || !canBeRead(spec)) return false;
+    Choice choice{own.provider, true};
+    if (own.requestor) choice.provider = SnapshotProvider::vss;
+    if (choice.provider == SnapshotProvider::none) choice = chosenBy(*session.options(), spec);
+    // Without a wish a snapshot is taken where one can be had.
+    if (!choice.isWish) choice.provider = SnapshotProvider::vss;
+    own.provider = choice.provider;
+    own.mustHave = choice.isWish;
+    if (own.provider == SnapshotProvider::none) return false;
+
+    Rc reason;
+    if (own.provider != filerProvider && !BaIsSnapshotFeatureReady(own.provider, spec, reason)) {
+        if (reason == systemTooOld) nlPrintf(3013);
+        if (own.provider == SnapshotProvider::vss && reason.ok()) own.provider = SnapshotProvider::none;
+        return false;
+    }
+    if (spec.fileSpec.bSnapshotRoot) {
+        nlPrintf(2225, snapshotProviderText(own.provider));
+        return false;
+    }
+    if (!spec.fileSpec.space->origFsName.empty()) return true;
+    const ClientCorrEntryPtr entry = fileSpaceOf(spec);
+    const bool fits =
+        entry && !entry->info.isRemovable && (own.provider == filerProvider || !entry->info.isRemote);
+    if (!fits) own.provider = SnapshotProvider::none;
+    return fits;
+}
+
+Rc baHandleSnapshotPreProcess(const std::shared_ptr<RunSnapshots>& run, baSpec& spec,
+                              SessionObject& session) {
+    SnapshotRequest& own = spec.extras.get<SnapshotRequest>();
+    own.provider = SnapshotProvider::none;
+    const bool wantsDifferences = spec.opType == RequestType::snapDiff;
+    const ClientCorrEntryPtr entry = wantsDifferences || testFlag(TEST_NASOFS) ? fileSpaceOf(spec) : nullptr;
+    if (entry)
+        if (const Rc rc = checkFiler(spec, *entry); rc.failed()) return rc;
+    if (wantsDifferences && own.provider != filerProvider) {
+        nlPrintf(2831, baFsTypeName(entry ? entry->info.fsTypeCode : 0));
+        return refuseSnapDiff(spec, u"SnapDiff_Not_Supported");
+    }
+
+    if (!baAllowSnapshot(spec, session)) {
+        if (own.requestor) return volumeUnfit;
+        const SnapshotProvider chosen = std::exchange(own.provider, SnapshotProvider::none);
+        if (chosen != SnapshotProvider::none && spec.opType == RequestType::incremental)
+            nlPrintf(11487, snapshotProviderText(chosen), spec.fileSpec.fs);
+        return {};
+    }
+    if (const Rc rc = BaInitSnapshotProvider(run->manager, spec); rc.failed()) {
+        own.provider = SnapshotProvider::none;
+        return wantsDifferences ? refuseSnapDiff(spec, u"SnapDiff_Api_NotAvailable") : rc;
+    }
+    if (own.volumes.empty()) {
+        snapVolEntry volume;
+        volume.volumeName =
+            own.provider == filerProvider ? entry->remoteVolume : std::u16string(spec.fileSpec.fs);
+        if (own.provider == filerProvider) volume.fileSpaceName = spec.fileSpec.fs;
+        own.volumes.push_back(std::move(volume));
+    }
+    if (const Rc rc = registerVolumes(*run, spec); rc.failed()) return rc;
+    own.run = run;
+    return {};
+}
+
+std::string_view baFsTypeName(std::uint32_t type) {
+    struct Row {
+        std::uint32_t type;
+        std::string_view name;
+    };
+    static constexpr Row rows[] = {
+        {0, "OKV Porda file system"},
+        {1, "OKV Ostrel"},
+        {2, "NFS"},
+        {3, "OKV Porda JFS"},
+        {4, "AFS"},
+        {5, "CDROM"},
+        {7, "DFS"},
+        {15, "KRV MFS"},
+        {20, "FAT"},
+        {21, "HPFS"},
+        {25, "Mac MFS"},
+        {26, "Mac HFS"},
+        {27, "NTFS"},
+        {28, "NT extended FAT"},
+        {29, "Novell NDS"},
+        {30, "Windows NT database"},
+        {31, "SUN UFS"},
+        {32, "Veritas VXFS"},
+        {33, "SUN PCFS"},
+        {34, "SUN TMPFS"},
+        {35, "TRU64Unix OSFUFS"},
+        {36, "TRU64Unix OSFADVFS"},
+        {37, "Unixware regular"},
+        {38, "Unixware VXFS"},
+        {39, "SGI Irix regular"},
+        {40, "SGI Irix XFS"},
+        {41, "Vorrel"},
+        {42, "PTX EFS"},
+        {43, "UDFS"},
+        {44, "OKV Porda JFS2"},
+        {45, "NAS"},
+        {46, "QFS"},
+        {47, "Windows raw logical volume"},
+        {48, "KRV virtual file system"},
+        {51, "Windows client-side-caching file system"},
+        {52, "OKV SAN file system"},
+        {53, "Mac HFS+"},
+        {54, "Relvex UDB"},
+        {55, "Apple XSAN"},
+        {56, "Microsoft VSS"},
+        {57, "Novell NSS"},
+        {58, "Novell UTF8"},
+        {59, "Solaris ZFS"},
+        {255, "KRV API"},
+    };
+    const auto row = std::ranges::lower_bound(rows, type, {}, &Row::type);
+    return row != std::end(rows) && row->type == type ? row->name : "Unkown file system";
+}
+
+}  // namespace zar

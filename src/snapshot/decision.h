@@ -1,0 +1,20 @@
+// Whether a backup request is read from a snapshot, and what has to be known for that.
+#pragma once
+
+#include "backup/backup_spec.h"
+#include "session/session.h"
+#include "snapshot/request_snapshot.h"
+
+namespace zar {
+
+// On the submitting thread. Puts the request's volumes among those of the run. 0 also when it goes on
+// without a snapshot; rc::refused when it can't run without one, and the request knows why.
+Rc baHandleSnapshotPreProcess(const std::shared_ptr<RunSnapshots>& run, baSpec& spec, SessionObject& session);
+
+// Whether the request is to use a snapshot; sets its provider.
+bool baAllowSnapshot(baSpec& spec, SessionObject& session);
+
+// The display name of a file-system type code.
+std::string_view baFsTypeName(std::uint32_t type);
+
+}  // namespace zar

@@ -1,0 +1,69 @@
+#include "snapshot/plugin_base.h"
+
+#include "base/current.h"
+
+namespace zar {
+namespace {
+
+constexpr Rc noSuchPlugin{4004};
+constexpr std::uint32_t textNews = 11;  // a status change that is only a text
+
+}  // namespace
+
+void QzcPIBase::CallBack::close() {
+    const std::lock_guard lock(mutex_);
+    if (QzcTaskStatus* const status = std::exchange(status_, nullptr)) status->ccDeleteTasklet(tasklet_);
+}
+
+QzcPIBase::~QzcPIBase() {
+    if (callBack_) callBack_->close();
+}
+
+Rc QzcPIBase::queryForPIType(PluginType type, const PiSnapProviderInfo* criteria,
+                             std::vector<FoundPlugin>& found) const {
+    if (type == PluginType::any) return rc::invalidParameter;
+    const PluginTable* const table = current<PluginTable>();
+    const std::vector<std::uint16_t> ids =
+        table ? table->piFindPluginsByType(type) : std::vector<std::uint16_t>();
+    if (ids.empty()) return noSuchPlugin;
+    for (const std::uint16_t id : ids) {
+        const PiSnapProviderInfo has = table->piGetPluginInfo(id)->provider.value_or(PiSnapProviderInfo());
+        if (!criteria || matchPluginCriteria(*criteria, has)) found.push_back({type, id, has});
+    }
+    return {};
+}
+
+Rc QzcPIBase::setPIType(const FoundPlugin& found, const void* input) {
+    const pkMutexGuard held(lock_);
+    return isInitialized() ? Rc() : setupPlugin(found.id, input, plugin_);
+}
+
+void QzcPIBase::setTaskStatus(QzcTaskStatus* status) {
+    const pkMutexGuard held(lock_);
+    status_ = status;
+}
+
+Rc QzcPIBase::prepareCallBack(std::shared_ptr<SessionObject> session) {
+    const pkMutexGuard held(lock_);
+    if (!session || !status_) return rc::invalidParameter;
+    const std::shared_ptr<QzcTaskletStatus> tasklet = status_->ccAddTasklet(std::move(session));
+    if (!tasklet) return rc::noMemory;
+    if (callBack_) callBack_->close();
+    callBack_ = std::make_shared<CallBack>(*status_, tasklet);
+    return {};
+}
+
+std::shared_ptr<QzcPIBase::CallBack> QzcPIBase::callBack() const {
+    const pkMutexGuard held(lock_);
+    return callBack_;
+}
+
+void QzcPIBase::tellPeople(std::u16string_view text) const {
+    StatusChange news;
+    news.subCode = textNews;
+    news.text = text;
+    if (const auto to = callBack())
+        to->tell([&](QzcTaskletStatus& tasklet) { (void)tasklet.ccMsgStatus(news); });
+}
+
+}  // namespace zar

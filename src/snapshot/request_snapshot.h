@@ -1,0 +1,72 @@
+// What a backup request has to do with snapshots. The requests of one run share the snapshots that
+// they read; who is the last to use one lets go of it.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "backup/backup_spec.h"
+#include "settings/option_values.h"
+#include "snapshot/snapshot_manager.h"
+
+namespace zar {
+
+// The writers' side of a request that backs up their components: shadow copies, src/vss/. All answer
+// return codes; they are asked on the thread that takes the snapshot.
+struct SnapshotRequestor {
+    virtual ~SnapshotRequestor() = default;
+    virtual void* backupComponents() = 0;  // for the plug-in: who takes the set already
+    virtual Rc checkWriterStatus() = 0;    // 4352: busy
+    virtual Rc saveBackupDocument() = 0;   // after the snapshot
+    virtual Rc backupComplete() = 0;
+    virtual void abort() = 0;  // the writers go on without a backup
+    virtual std::u16string componentName() const { return {}; }
+};
+
+// A volume that the request reads from its snapshot.
+struct snapVolEntry {
+    std::u16string volumeName;  // the file space; for a filer its own volume
+    std::u16string fileSpaceName;
+    std::u16string snapshotPath;
+    std::u16string snapshotName, snapshotAttr, providerId;
+    std::uint8_t providerType = 0;  // 11: a filer's
+    std::u16string auxName, auxName2;
+};
+
+enum class SnapRunState : std::uint8_t { none = 0, wanted = 1, taken = 2, failed = 3 };
+
+struct RunSnapshots {
+    QzcPISnapshot manager;
+    std::mutex taking;  // one request takes them for all
+    SnapRunState state = SnapRunState::none;
+    Rc failure;
+};
+
+struct SnapshotRequest {
+    std::shared_ptr<RunSnapshots> run;  // null: it reads the live files
+    SnapshotProvider provider = SnapshotProvider::none;
+    std::vector<snapVolEntry> volumes;
+    std::vector<std::uint32_t> handles;  // that it uses
+    std::shared_ptr<SnapshotRequestor> requestor;
+    bool mustHave = false;  // somebody asked for it; else the request can do without
+
+    // A request that can only run over the differences of a filer's snapshots, and why it can't.
+    bool snapDiffNotPossible = false;
+    std::u16string snapdiffFailReason;  // the first one
+    void noDifferences(std::u16string_view reason) {
+        snapDiffNotPossible = true;
+        if (snapdiffFailReason.empty()) snapdiffFailReason = reason;
+    }
+
+    // Runs when the snapshot is there, before anything is read: of system state.
+    std::u16string postCommand, postCommandName;
+};
+
+inline constexpr auto filerProvider = static_cast<SnapshotProvider>(5);
+
+std::u16string snapshotProviderText(SnapshotProvider provider);  // "VSS"
+
+}  // namespace zar

@@ -1,0 +1,274 @@
+#include "snapshot/shadow_plugin.h"
+
+#include <algorithm>
+#include <condition_variable>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <set>
+
+#include "base/format.h"
+#include "base/strings.h"
+#include "platform/errors.h"
+#include "platform/path_map.h"
+#include "platform/snapshots/snapshot_set.h"
+#include "platform/text.h"
+#include "snapshot/plugin_records.h"
+#include "system/commands.h"
+#include "system/plugins.h"
+
+namespace zar {
+namespace {
+
+using namespace std::chrono_literals;
+
+// What the plug-in answers.
+constexpr std::int16_t good = 0, noMemory = 1, invalid = 2, preCommandFailed = 3, postCommandFailed = 4,
+                       notSupported = 22, lost = 32, failed = 6;
+
+constexpr auto betweenLooks = 1s;  // whether a snapshot is still there
+
+struct Set {
+    SnapshotSet snapshots;
+    bool taken = false;
+    std::vector<std::u16string> commandsRun;  // one that several volumes share runs once
+};
+
+struct OneVolume {
+    std::shared_ptr<Set> set;
+    std::size_t index = 0;  // in the set
+    std::u16string preCommand, postCommand, error;
+    bool ended = false;
+};
+
+// Everything that has a handle. Snapshots of several runs live side by side.
+class Provider {
+public:
+    std::mutex mutex;
+    std::condition_variable changed;
+    std::map<std::uint32_t, std::shared_ptr<Set>> sets;
+    std::map<std::uint32_t, std::shared_ptr<OneVolume>> volumes;
+    std::uint32_t next = 1;
+
+    std::shared_ptr<OneVolume> volume(std::uint32_t handle) {
+        const std::lock_guard lock(mutex);
+        const auto found = volumes.find(handle);
+        return found == volumes.end() ? nullptr : found->second;
+    }
+    std::shared_ptr<Set> set(std::uint32_t handle) {
+        const std::lock_guard lock(mutex);
+        const auto found = sets.find(handle);
+        return found == sets.end() ? nullptr : found->second;
+    }
+};
+Provider& provider() {
+    static auto* const instance = new Provider;
+    return *instance;
+}
+
+std::u16string textOf(const char16_t* text) {
+    return text ? std::u16string(text) : std::u16string();
+}
+
+// The folders that will be read, one a line.
+std::vector<std::string> foldersOf(const char16_t* lines) {
+    std::vector<std::string> folders;
+    const std::u16string all = textOf(lines);
+    for (std::u16string_view rest = all; !rest.empty();) {
+        const std::size_t end = std::min(rest.find(u'\n'), rest.size());
+        const LinuxPath path(rest.substr(0, end));
+        if (path.error()) return {};
+        folders.emplace_back(path.view() == "/" ? "" : path.view());
+        rest.remove_prefix(std::min(end + 1, rest.size()));
+    }
+    return folders;
+}
+
+void query(const void*, void* out) {
+    // The layout is that of PiQueryAppOut in system/plugins.cpp.
+    auto* const bytes = static_cast<char*>(out);
+    const auto put = [&](std::size_t at, std::u16string_view text) {
+        auto* const field = reinterpret_cast<char16_t*>(bytes + at);
+        text.copy(field, text.size());
+        field[text.size()] = 0;
+    };
+    const auto number = [&](std::size_t at, auto value) { std::memcpy(bytes + at, &value, sizeof value); };
+    put(2, u"SHADOW");
+    put(36, u"zerez.dll");
+    put(548, u"Snapshots by the file system, by providers' texts and by writers");
+    for (const std::size_t at : {2598, 2600, 2602}) number(at, std::uint16_t{1});
+    number(2604, std::uint32_t{0});
+    number(2608, static_cast<std::uint8_t>(PluginType::snapshot));
+    PiSnapProviderInfo* info = nullptr;
+    std::memcpy(&info, bytes + 2616, sizeof info);
+    *info = {1, 2, 3, 0x2008, 0};
+}
+
+std::int16_t init(const void*, void*) {
+    return good;
+}
+
+std::int16_t initializeSet(char16_t*, SnapOptionsRecord*, std::uint32_t phase, std::uint32_t* set) {
+    if (phase != 0) return good;
+    const std::lock_guard lock(provider().mutex);
+    *set = provider().next++;
+    provider().sets[*set] = std::make_shared<Set>();
+    return good;
+}
+
+std::int16_t initialize(SnapVolumeRecord* volume, SnapOptionsRecord* options, std::uint32_t phase,
+                        std::uint32_t* handle, std::uint32_t setHandle) {
+    if (phase > 1) return good;
+    std::shared_ptr<Set> set = provider().set(setHandle);
+    if (!set) set = std::make_shared<Set>();
+    const std::u16string source = textOf(volume->sourceName);
+    const DWORD error = set->snapshots.add(source.substr(0, 2), foldersOf(volume->auxName));
+    if (error) return error == ERROR_NOT_SUPPORTED ? notSupported : failed;
+    auto made = std::make_shared<OneVolume>();
+    made->set = set;
+    made->index = set->snapshots.volumes() - 1;
+    if (options) {
+        made->preCommand = textOf(options->preSnapshotCmd);
+        made->postCommand = textOf(options->postSnapshotCmd);
+    }
+    const std::lock_guard lock(provider().mutex);
+    *handle = provider().next++;
+    provider().volumes[*handle] = std::move(made);
+    return good;
+}
+
+std::int16_t runCommand(std::uint32_t handle, SnapInformation* information, bool post) {
+    const std::shared_ptr<OneVolume> volume = provider().volume(handle);
+    if (!volume) return invalid;
+    const std::u16string& command = post ? volume->postCommand : volume->preCommand;
+    if (command.empty()) return good;
+    std::vector<std::u16string>& run = volume->set->commandsRun;
+    const std::u16string key = (post ? u">" : u"<") + command;
+    if (std::ranges::find(run, key) != run.end()) return good;
+    run.push_back(key);
+    ProgramResult result;
+    const Rc rc = psCmdExecute(command, result);
+    if (rc.ok() && result.status == 0) return good;
+    information->commandResult = static_cast<std::uint32_t>(rc.failed() ? -1 : result.status);
+    return post ? postCommandFailed : preCommandFailed;
+}
+std::int16_t preStart(std::uint32_t handle, SnapInformation* information) {
+    return runCommand(handle, information, false);
+}
+std::int16_t postStart(std::uint32_t handle, SnapInformation* information) {
+    return runCommand(handle, information, true);
+}
+
+// What people should know of a snapshot that was taken.
+std::u16string remarkOn(const Snapshot& snapshot) {
+    std::u16string text;
+    for (const std::string& file : snapshot.restless)
+        text += formatText(u"%s is in use all the time and could not be kept still; it is read as it is.\n",
+                           toUtf16(file));
+    std::set<std::string> types;
+    for (const MountedFileSystem& mount : snapshot.live) types.insert(mount.type);
+    std::string live;
+    for (const std::string& type : types) live += (live.empty() ? "" : " and ") + type;
+    if (!live.empty())
+        text += formatText(u"%sOther files are read one after another: %s has no snapshots.\n",
+                           snapshot.copied > 0 ? u"Databases in use are backed up whole. " : u"", live);
+    if (!text.empty()) text.pop_back();
+    return text;
+}
+
+std::int16_t take(Set& set) {
+    if (std::exchange(set.taken, true)) return good;
+    const DWORD error = set.snapshots.take();
+    return error == 0 ? good : error == ERROR_NOT_ENOUGH_MEMORY ? noMemory : failed;
+}
+
+std::int16_t start(std::uint32_t handle, SnapInformation* information) {
+    if (const std::shared_ptr<Set> set = provider().set(handle)) return take(*set);
+    const std::shared_ptr<OneVolume> volume = provider().volume(handle);
+    if (!volume) return invalid;
+    if (const std::int16_t code = take(*volume->set)) return code;
+    const Snapshot& snapshot = volume->set->snapshots.snapshots()[volume->index];
+    volume->error = remarkOn(snapshot);
+    const bool fits = putText(information->volumeName, snapshot.device) &&
+                      putText(information->snapshotName, toUtf16(volume->set->snapshots.id())) &&
+                      putText(information->providerId, toUtf16(snapshot.provider));
+    return fits ? good : failed;
+}
+
+// Waits until the snapshot is let go, or can't be read any more.
+std::int16_t poll(std::uint32_t handle, SnapPolling* polling) {
+    const std::shared_ptr<OneVolume> volume = provider().volume(handle);
+    if (!volume) return good;
+    std::unique_lock lock(provider().mutex);
+    while (!volume->ended) {
+        provider().changed.wait_for(lock, betweenLooks);
+        if (volume->ended || volume->set->snapshots.isReadable(volume->index)) continue;
+        polling->code = lost;
+        return good;
+    }
+    polling->status = 1;
+    return good;
+}
+
+std::int16_t terminate(std::uint32_t handle) {
+    std::shared_ptr<OneVolume> volume;
+    std::shared_ptr<Set> set;  // goes when nobody holds it any more, without the lock
+    const std::lock_guard lock(provider().mutex);
+    const auto found = provider().volumes.find(handle);
+    if (found != provider().volumes.end()) {
+        volume = std::move(found->second);
+        volume->ended = true;
+        provider().volumes.erase(found);
+    }
+    const auto ofSet = provider().sets.find(handle);
+    if (ofSet != provider().sets.end()) {
+        set = std::move(ofSet->second);
+        provider().sets.erase(ofSet);
+    }
+    provider().changed.notify_all();
+    return good;
+}
+
+std::int16_t end(std::uint32_t, std::uint32_t) {
+    return good;
+}
+std::int16_t cancel(std::uint32_t handle, std::uint32_t) {
+    return terminate(handle);
+}
+
+std::int16_t getError(std::uint32_t handle, SnapErrorInfo* info) {
+    if (const std::shared_ptr<OneVolume> volume = provider().volume(handle))
+        putText(info->text, volume->error.substr(0, std::size(info->text) - 1));
+    return good;
+}
+
+std::int16_t act(std::uint32_t, SnapActionRecord*, SnapResultRecord*) {
+    return notSupported;  // filers do more
+}
+
+void finish() {}
+
+const LibraryFunction functions[] = {
+    exported("piQueryApp", &query),
+    exported("piSnapshotInit", &init),
+    exported("piTerminate", &finish),
+    exported("krvInitializeSnapshot", &initialize),
+    exported("krvInitializeSnapshotSet", &initializeSet),
+    exported("krvTerminateSnapshot", &terminate),
+    exported("krvStartSnapshot", &start),
+    exported("krvEndSnapshot", &end),
+    exported("krvSnapshotStatusCallback", &poll),
+    exported("krvPostStartSnapshot", &postStart),
+    exported("krvPreStartSnapshot", &preStart),
+    exported("krvSnapshotGetErrorInfo", &getError),
+    exported("krvCancelSnapshot", &cancel),
+    exported("krvSnapshotAction", &act),
+};
+
+}  // namespace
+
+std::span<const LibraryFunction> shadowPlugin() {
+    return functions;
+}
+
+}  // namespace zar

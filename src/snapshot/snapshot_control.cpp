@@ -1,0 +1,161 @@
+#include "snapshot/snapshot_control.h"
+
+#include <algorithm>
+
+#include "backup/request_preparation.h"
+#include "base/log_file.h"
+#include "base/messages.h"
+#include "base/strings.h"
+#include "base/trace.h"
+#include "filespace/client_corr_table.h"
+#include "object/file_names.h"
+#include "options/include_exclude.h"
+#include "platform/text.h"
+#include "session/password_utilities.h"
+#include "system/unc_names.h"
+
+namespace zar {
+namespace {
+
+constexpr Rc noProvider{665};
+constexpr Rc noSuchPlugin{4004};
+constexpr std::uint32_t setsOfVolumes = 0x2000;
+constexpr std::uint32_t defaultCacheSize = 1;  // percent
+
+struct ProviderRow {
+    SnapshotProvider provider;
+    PiSnapProviderInfo criteria;
+    std::uint32_t missing;  // the message
+};
+constexpr ProviderRow providers[] = {
+    {SnapshotProvider::ruru, {1, 2, 1, 8, 0}, 3009},
+    {SnapshotProvider::vss, {1, 2, 3, 0x2008, 0}, 5254},
+    {SnapshotProvider::jfs2, {1, 1, 6, 1, 0}, 9054},
+    {filerProvider, {1, 3, 4, 1, 0}, 1772},
+};
+
+// How the filer of a file space is reached: itself, or over the storage virtual machine that has it.
+Rc BaGetFilerUidPwd(std::u16string_view filer, baSpec& spec, HWSnapProvider_t& connection) {
+    std::u16string machine(filer);
+    upperCase(machine);
+    StoredLogin host, login;
+    const bool virtualMachine = pswdFGetOtherPswd(StoredKind::storageVm, machine, host).ok();
+    const std::u16string entity = virtualMachine ? host.userId : std::u16string(filer);
+    const bool found = pswdFGetOtherPswd(StoredKind::filer, entity, login).ok() && !login.userId.empty() &&
+                       !login.password.empty();
+    if (!found) {
+        virtualMachine ? nlPrintf(2876, entity, filer) : nlPrintf(2837, filer);
+        spec.extras.get<SnapshotRequest>().noDifferences(u"SnapDiff_No_Password_Found");
+        return rc::refused;
+    }
+    std::u16string password = toUtf16(login.password.reveal());
+    const bool fits =
+        putText(connection.user, login.userId) && putText(connection.password, password) &&
+        (!virtualMachine || (putText(connection.svmName, entity) && putText(connection.svmFilerName, filer)));
+    wipe(password.data(), password.size() * sizeof(char16_t));
+    return fits ? Rc() : rc::invalidParameter;
+}
+
+Rc connectionOf(baSpec& spec, HWSnapProvider_t& connection) {
+    const ClientCorrEntryPtr entry =
+        spec.cliCorrTable ? spec.cliCorrTable->ctFindItem(spec.fileSpec.fs) : nullptr;
+    if (!entry || entry->remoteServer.empty()) return rc::refused;
+    connection.kind = 8;
+    connection.firstWait = 30;
+    connection.secondWait = 50;
+    for (auto* const field : {&connection.server, &connection.serverCopy, &connection.secondCopy})
+        if (!putText(*field, entry->remoteServer)) return rc::invalidParameter;
+    if (const Rc rc = BaGetFilerUidPwd(entry->remoteServer, spec, connection); rc.failed()) return rc;
+    FileSpaceFacts& space = spec.fileSpec.space.edit();
+    space.snapDiff.svmName = textIn(connection.svmName);
+    space.snapDiff.svmFilerName = textIn(connection.svmFilerName);
+    if (space.serverName.empty()) space.serverName = entry->remoteServer;
+    return {};
+}
+
+// What the options say of snapshots; those of INCLUDE.FS hold for its file space.
+SnapshotOptions BaPrepareSnapshotOptions(const clientOptions& options, const ieImageOptions* own) {
+    const auto from = [&](OptionId id) -> const clientOptions& {
+        return own && own->given(id) ? own->values : options;
+    };
+    SnapshotOptions wanted;
+    wanted.cacheSize = static_cast<std::uint32_t>(from(OptionId::snapshotCacheSize).snapshotCacheSize);
+    wanted.cacheLocation = from(OptionId::snapshotCacheLocation).snapshotCacheLocation;
+    const clientOptions& before = from(OptionId::preSnapshotCmd);
+    const clientOptions& after = from(OptionId::postSnapshotCmd);
+    if (!before.preSnapshotCleared) wanted.preSnapshotCmd = before.preSnapshotCmd;
+    if (!after.postSnapshotCleared) wanted.postSnapshotCmd = after.postSnapshotCmd;
+    const SnapshotFsIdleWait& idle = from(OptionId::snapshotFsIdleWait).snapshotFsIdleWait;
+    wanted.fsIdleWait = idle.wait;
+    wanted.fsIdleWaitMin = idle.minimum;
+    wanted.fsIdleWaitMinSet = idle.minimumGiven;
+    wanted.fsIdleRetries = from(OptionId::snapshotFsIdleRetries).snapshotFsIdleRetries;
+    wanted.useSystemProvider = options.vssUseSystemProvider;
+    return wanted;
+}
+
+}  // namespace
+
+Rc BaInitSnapshotProvider(QzcPISnapshot& manager, baSpec& spec) {
+    const SnapshotRequest& own = spec.extras.get<SnapshotRequest>();
+    const auto row = std::ranges::find(providers, own.provider, &ProviderRow::provider);
+    if (row == std::end(providers)) return noProvider;
+    const pkMutexGuard held(manager.lock());
+    if (manager.isInitialized()) return {};
+
+    Wiped<HWSnapProvider_t> connection;
+    const bool filer = own.provider == filerProvider;
+    if (filer)
+        if (const Rc rc = connectionOf(spec, connection); rc.failed()) return rc;
+    std::vector<FoundPlugin> found;
+    const Rc asked = manager.queryForPIType(PluginType::snapshot, &row->criteria, found);
+    if (asked.failed() && asked != noSuchPlugin) return asked;
+    if (found.empty()) {
+        nlPrintf(MessageNumber::computed(row->missing));
+        return noProvider;
+    }
+    if (const Rc rc = manager.setPIType(found.front(), filer ? &connection : nullptr); rc.failed()) {
+        if (rc == Rc(679) || rc == Rc(680))
+            nlPrintf(2839, "Authorization failed", textIn(connection.server), textIn(connection.user));
+        return rc;
+    }
+    manager.setSnapshotSet(row->criteria.funcMap >= setsOfVolumes);
+    return {};
+}
+
+Rc BaPrepareSnapshotVolumeInfo(const snapVolEntry& entry, SnapshotProvider provider,
+                               krvSnapVolumeList_t& node) {
+    node.kind = 1;
+    node.auxName = entry.auxName;
+    if (provider == filerProvider) {
+        node.sourceName = entry.fileSpaceName;
+        node.volumeName = entry.volumeName;
+        return {};
+    }
+    LocalName local;
+    if (const Rc rc = psGetNonUncName(entry.volumeName, local); rc.failed()) return rc;
+    node.sourceName = node.volumeName = local.path;
+    return {};
+}
+
+Rc BaPrepareSnapshotControl(const baSpec& spec, const snapVolEntry& entry, SnapControl& record) {
+    const SnapshotRequest& own = *spec.extras.find<SnapshotRequest>();
+    if (const Rc rc = BaPrepareSnapshotVolumeInfo(entry, own.provider, record.volume); rc.failed()) return rc;
+    if (own.provider != filerProvider && record.volume.auxName.empty())
+        record.volume.auxName = readFolder(spec);
+    const Options options = optGetCurrentOptions();
+    record.options = BaPrepareSnapshotOptions(*options, includeFsOptions(*options, spec.fileSpec));
+    record.options.backupRequestor = own.requestor ? own.requestor->backupComponents() : nullptr;
+    record.volume.targetName = record.options.cacheLocation;
+    record.volume.cacheSize = record.options.cacheSize ? record.options.cacheSize : defaultCacheSize;
+    return {};
+}
+
+std::u16string readFolder(const baSpec& spec) {
+    std::u16string folder = fmGetRealVolume(spec.fileSpec);
+    if (spec.fileSpec.hl.size() > 1) folder += spec.fileSpec.hl.view();
+    if (folder.size() == 2) folder += u'\\';
+    return folder;
+}
+
+}  // namespace zar

@@ -1,0 +1,21 @@
+// The plug-in that a run's snapshots are taken with, and how each volume's is to be taken.
+#pragma once
+
+#include "backup/backup_spec.h"
+#include "snapshot/request_snapshot.h"
+
+namespace zar {
+
+// Binds the run to the plug-in of the request's provider, once. 665 when there is none.
+Rc BaInitSnapshotProvider(QzcPISnapshot& manager, baSpec& spec);
+
+Rc BaPrepareSnapshotControl(const baSpec& spec, const snapVolEntry& entry, SnapControl& record);
+
+// The source volume of an entry, in drive form.
+Rc BaPrepareSnapshotVolumeInfo(const snapVolEntry& entry, SnapshotProvider provider,
+                               krvSnapVolumeList_t& node);
+
+// "C:\docs" when that is all that the request reads.
+std::u16string readFolder(const baSpec& spec);
+
+}  // namespace zar

@@ -1,0 +1,44 @@
+#include "snapshot/snapshot_step.h"
+
+#include "snapshot/decision.h"
+#include "snapshot/shadow_plugin.h"
+#include "snapshot/taking.h"
+
+namespace zar {
+namespace {
+
+constexpr std::u16string_view ownPlugin = u"zerez.dll";
+
+}  // namespace
+
+SnapshotStep::SnapshotStep() : plugin_(ownPlugin, shadowPlugin()) {}
+
+void SnapshotStep::join(BackupKinds& backups, RestoreKinds&) {
+    if (PluginTable* table = current<PluginTable>()) table->add(ownPlugin);
+    backups.steps.push_back(this);
+}
+
+// The requests hold it; nothing is left of a run that has ended.
+std::shared_ptr<RunSnapshots> SnapshotStep::runOf(const baSpec& spec) {
+    const std::lock_guard lock(mutex_);
+    std::erase_if(runs_, [](const auto& one) { return one.second.expired(); });
+    std::weak_ptr<RunSnapshots>& known = runs_[spec.controller];
+    std::shared_ptr<RunSnapshots> run = known.lock();
+    if (!run) known = run = std::make_shared<RunSnapshots>();
+    return run;
+}
+
+Rc SnapshotStep::queued(baSpec& spec, SessionObject& session) {
+    return baHandleSnapshotPreProcess(runOf(spec), spec, session);
+}
+
+Rc SnapshotStep::begins(baProducerCtx& ctx, baSpec& spec) {
+    return baHandleSnapshot(ctx, spec);
+}
+
+Rc SnapshotStep::ends(txnConCtx&, funcSpecInfo& funcSpec, bool failed) {
+    const auto* const own = funcSpec.request.extras.find<SnapshotRequest>();
+    return own && own->run ? CleanUpSnapshot(*own, failed) : Rc();
+}
+
+}  // namespace zar

@@ -1,0 +1,37 @@
+// Backups from snapshots take part in every request: whatever it backs up is read as it was at one
+// moment, where that can be had.
+#pragma once
+
+#include <map>
+#include <memory>
+#include <mutex>
+
+#include "backup/backup_kind.h"
+#include "platform/libraries.h"
+#include "snapshot/request_snapshot.h"
+
+namespace zar {
+
+struct RestoreKinds;
+
+class SnapshotStep : public RequestStep {
+public:
+    SnapshotStep();
+
+    void join(BackupKinds& backups, RestoreKinds& restores);
+
+    Rc queued(baSpec& spec, SessionObject& session) override;
+    // One snapshot is for all requests, so all have to be known.
+    bool wantsAllRequests() const override { return true; }
+    Rc begins(baProducerCtx& ctx, baSpec& spec) override;
+    Rc ends(txnConCtx& ctx, funcSpecInfo& funcSpec, bool failed) override;
+
+private:
+    std::shared_ptr<RunSnapshots> runOf(const baSpec& spec);
+
+    LibraryInPlace plugin_;
+    std::mutex mutex_;
+    std::map<const QzcBackupController*, std::weak_ptr<RunSnapshots>> runs_;
+};
+
+}  // namespace zar

@@ -1,0 +1,176 @@
+#include "snapshot/taking.h"
+
+#include "backup/backup_controller.h"
+#include "base/log_file.h"
+#include "base/messages.h"
+#include "base/threads.h"
+#include "base/trace.h"
+#include "filespace/client_corr_table.h"
+#include "object/file_names.h"
+#include "snapshot/snapshot_control.h"
+#include "status/return_code_messages.h"
+#include "system/commands.h"
+#include "system/path_parsing.h"
+
+namespace zar {
+namespace {
+
+constexpr Rc snapshotUnusable{650};
+constexpr Rc commandBeforeFailed{651}, commandAfterFailed{652};
+constexpr Rc writersBusy{4352}, writersFailed{4353};
+constexpr std::uint32_t clusterFileSystem = 41;  // keeps snapshots of its own
+
+void tellStatus(baProducerCtx& ctx, std::uint32_t kind, std::u16string_view text, std::uint32_t number = 0) {
+    StatusChange news;
+    news.subCode = kind;
+    news.argument = number;
+    news.text = text;
+    (void)ctx.tasklet->ccMsgStatus(news);
+}
+
+void baSendStatusText(baProducerCtx& ctx, std::u16string_view text) {
+    constexpr std::uint32_t plainText = 11;
+    tellStatus(ctx, plainText, text);
+}
+
+Rc BaWaitForVssWriters(baProducerCtx& ctx, SnapshotRequestor* requestor, const QzcPISnapshot& manager) {
+    constexpr std::uint32_t waitingForWriters = 33;
+    if (!requestor) return {};
+    Rc rc = requestor->checkWriterStatus();
+    for (std::uint32_t tries = 0; rc == writersBusy && tries < manager.retryCount(); ++tries) {
+        tellStatus(ctx, waitingForWriters, {}, manager.retryWait());
+        if (const Rc stopped = psSleepSeconds(manager.retryWait()); stopped.failed()) return stopped;
+        rc = requestor->checkWriterStatus();
+    }
+    return rc.ok() ? rc : writersFailed;
+}
+
+// What people shall know of the snapshots, once.
+void tellRemarks(baProducerCtx& ctx, const QzcPISnapshot& manager) {
+    for (const SnapControlPtr& record : manager.records()) {
+        const std::u16string remark = manager.getSnapshotErrorInfo(record->snapHandle).text;
+        if (record->snapState != SnapState::none && !remark.empty()) baSendStatusText(ctx, remark);
+    }
+}
+
+Rc BaStartSnapshot(baProducerCtx& ctx, const SnapshotRequest& own) {
+    QzcPISnapshot& manager = own.run->manager;
+    SnapshotRequestor* const requestor = own.requestor.get();
+    manager.setTaskStatus(&ctx.controller.bacGetTaskStatus());
+    if (const Rc rc = manager.prepareCallBack(ctx.session); rc.failed()) return rc;
+    Rc started;
+    {
+        const pkMutexGuard held(manager.lock());
+        if (const Rc rc = manager.initializeSnapshotSet(requestor ? requestor->backupComponents() : nullptr);
+            rc.failed())
+            return rc;
+        if (const Rc rc = BaWaitForVssWriters(ctx, requestor, manager); rc.failed()) return rc;
+        std::int32_t answered = 0;
+        if (const Rc rc = manager.preStartSnapshot(answered); rc.failed()) {
+            (void)errorLogWrite(nlMsgTextW(1786, answered));
+            return rc;
+        }
+        started = manager.startSnapshot();
+    }
+    // What was stopped for the snapshot is started again, whether there is one or not.
+    std::int32_t answered = 0;
+    const Rc after = manager.postStartSnapshot(answered);
+    if (after.failed()) (void)errorLogWrite(nlMsgTextW(1792, answered));
+    if (started.failed()) return started;
+    if (after.failed() && !(after == commandAfterFailed && requestor)) return after;
+    if (const Rc rc = BaWaitForVssWriters(ctx, requestor, manager); rc.failed()) return rc;
+    tellRemarks(ctx, manager);
+    return {};
+}
+
+// The first request takes the snapshots for all.
+Rc takeOnce(baProducerCtx& ctx, const SnapshotRequest& own) {
+    RunSnapshots& run = *own.run;
+    const std::lock_guard taking(run.taking);
+    if (run.state == SnapRunState::wanted) {
+        run.failure = BaStartSnapshot(ctx, own);
+        if (run.failure.ok() && own.requestor) run.failure = own.requestor->saveBackupDocument();
+        run.state = run.failure.ok() ? SnapRunState::taken : SnapRunState::failed;
+        if (run.failure.failed()) {
+            ZAR_TRACE(TR_SNAPSHOT, "the snapshot could not be taken, rc = %d\n", run.failure);
+            (void)run.manager.shutdownSnapshot(0, true, true);
+            return run.failure;
+        }
+    }
+    return run.state == SnapRunState::failed ? snapshotUnusable : Rc();
+}
+
+// Local names lead into the snapshot from now on; the server's stay.
+Rc BaAccessSnapshot(baSpec& spec, SnapshotRequest& own) {
+    for (snapVolEntry& entry : own.volumes) {
+        krvSnapVolumeList_t node;
+        if (const Rc rc = BaPrepareSnapshotVolumeInfo(entry, own.provider, node); rc.failed()) return rc;
+        const SnapControlPtr record = own.run->manager.find(node.sourceName);
+        if (!record || record->snapState < SnapState::started) return snapshotUnusable;
+        own.handles.push_back(record->snapHandle);
+        entry.snapshotPath = own.provider == filerProvider
+                                 ? entry.fileSpaceName + u"\\~snapshot\\" + record->virtualVolumeName
+                                 : record->virtualVolumeName;
+        entry.snapshotName = own.provider == filerProvider ? record->virtualVolumeName : record->snapshotName;
+        entry.snapshotAttr = record->snapshotAttr;
+        entry.providerId = record->providerId;
+        if (own.provider == filerProvider) entry.providerType = 11;
+
+        FileSpaceFacts& space = spec.fileSpec.space.edit();
+        space.volAliasId = record->snapHandle;
+        space.volAlias = entry.snapshotPath;
+        fmSetSpecUseVolAlias(spec.fileSpec, true);
+    }
+    return {};
+}
+
+Rc BaHandleSystemPostSnapshotCmd(baProducerCtx& ctx, const SnapshotRequest& own) {
+    constexpr std::uint32_t systemCommand = 36;
+    if (own.postCommand.empty()) return {};
+    if (!own.postCommandName.empty()) tellStatus(ctx, systemCommand, own.postCommandName);
+    ProgramResult result;
+    const Rc rc = psCmdExecute(own.postCommand, result);
+    const int status = rc.failed() ? -1 : result.status;
+    if (!own.postCommandName.empty()) baSendStatusText(ctx, nlMsgTextW(15017, own.postCommandName, status));
+    if (status == 0) return {};
+    const std::u16string text = nlMsgTextW(5252, own.postCommand, status);
+    baSendStatusText(ctx, text);
+    (void)errorLogWrite(text);
+    return commandAfterFailed;
+}
+
+}  // namespace
+
+Rc baHandleSnapshot(baProducerCtx& ctx, baSpec& spec) {
+    SnapshotRequest* const own = spec.extras.find<SnapshotRequest>();
+    if (!own || !own->run) return {};
+    if (spec.fileSpec.space->fsBasicType == clusterFileSystem) return 668;
+    Rc rc = takeOnce(ctx, *own);
+    if (rc.ok()) rc = BaAccessSnapshot(spec, *own);
+    if (rc.ok()) rc = BaHandleSystemPostSnapshotCmd(ctx, *own);
+    if (rc.ok() && own->requestor) rc = own->requestor->backupComplete();
+    if (rc.ok()) return {};
+
+    if (own->requestor) own->requestor->abort();
+    for (const std::uint32_t handle : own->handles) (void)own->run->manager.cancelSnapshot(handle);
+    // Nobody asked for a snapshot: the backup is worth more. What people's own commands refuse stays so.
+    const bool mayGoOn =
+        !own->mustHave && rc != commandBeforeFailed && rc != commandAfterFailed && rc != rc::abortedByUser;
+    if (!mayGoOn) return rc;
+    fmSetSpecUseVolAlias(spec.fileSpec, false);
+    if (rc != snapshotUnusable) baSendStatusText(ctx, nlMsgTextW(1377, fmGetRealFsName(spec.fileSpec)));
+    *own = {};
+    return {};
+}
+
+Rc CleanUpSnapshot(const SnapshotRequest& own, bool failed) {
+    FirstFailure first;
+    for (const std::uint32_t handle : own.handles) {
+        QzcPISnapshot& manager = own.run->manager;
+        first.note(manager.getSnapshotCBRc(handle));
+        first.note(manager.shutdownSnapshot(handle, false, failed));
+    }
+    return first.result();
+}
+
+}  // namespace zar

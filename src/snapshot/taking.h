@@ -1,0 +1,17 @@
+// A request's way to its snapshot: taken once for all requests of the run that share it, read through
+// the volume alias, let go when the last of them is done.
+#pragma once
+
+#include "backup/consumer_context.h"
+#include "backup/producer_context.h"
+#include "snapshot/request_snapshot.h"
+
+namespace zar {
+
+// On the producer's thread, before the walk. 650 when the run's snapshot failed earlier.
+Rc baHandleSnapshot(baProducerCtx& ctx, baSpec& spec);
+
+// When the request's transactions are done; also tells when the snapshot died meanwhile.
+Rc CleanUpSnapshot(const SnapshotRequest& own, bool failed);
+
+}  // namespace zar
