@@ -1,19 +1,16 @@
 #include "platform/snapshots/btrfs.h"
 
 #include <fcntl.h>
-#include <linux/btrfs.h>
-#include <linux/btrfs_tree.h>
-#include <sys/ioctl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
-#include <cstring>
 #include <filesystem>
 #include <map>
 #include <set>
 
+#include "platform/disks/btrfs_tree.h"
 #include "platform/errors.h"
 #include "platform/snapshot_view.h"
 #include "platform/snapshots/frozen_tree.h"
@@ -67,20 +64,14 @@ bool isReadOnly(const Descriptor& top, const std::string& path) {
 class SubvolumeTree {
 public:
     explicit SubvolumeTree(const Descriptor& top) : top_(top) {
-        btrfs_ioctl_search_args search = {};
-        btrfs_ioctl_search_key& key = search.key;
-        key.tree_id = BTRFS_ROOT_TREE_OBJECTID;
-        key.min_objectid = BTRFS_FIRST_FREE_OBJECTID;
-        key.max_objectid = BTRFS_LAST_FREE_OBJECTID;
-        key.min_type = key.max_type = BTRFS_ROOT_BACKREF_KEY;
-        key.max_offset = key.max_transid = ~std::uint64_t{0};
-        while (true) {
-            key.nr_items = 4096;
-            good_ = ioctl(top.number(), BTRFS_IOC_TREE_SEARCH, &search) == 0;
-            if (!good_ || key.nr_items == 0) return;
-            read(search);
-            ++key.min_offset;  // behind the last one
-        }
+        good_ = forEachItem(
+            top.number(), BTRFS_ROOT_TREE_OBJECTID, BTRFS_ROOT_BACKREF_KEY, BTRFS_ROOT_BACKREF_KEY,
+            [this](const BtrfsItem& item) {
+                btrfs_root_ref place;
+                if (!item.read(place)) return;
+                places_[item.objectId] = {
+                    item.offset, place.dirid, {item.data + sizeof place, item.size - sizeof place}};
+            });
     }
 
     bool good() const { return good_; }
@@ -99,25 +90,6 @@ private:
         std::uint64_t parent, directory;
         std::string name;
     };
-
-    void read(btrfs_ioctl_search_args& search) {
-        std::size_t at = 0;
-        for (std::uint32_t i = 0; i < search.key.nr_items; ++i) {
-            btrfs_ioctl_search_header header;
-            std::memcpy(&header, search.buf + at, sizeof header);
-            at += sizeof header;
-            btrfs_root_ref place;
-            if (header.type == BTRFS_ROOT_BACKREF_KEY && header.len > sizeof place) {
-                std::memcpy(&place, search.buf + at, sizeof place);
-                places_[header.objectid] = {
-                    header.offset, place.dirid, {search.buf + at + sizeof place, header.len - sizeof place}};
-            }
-            at += header.len;
-            search.key.min_objectid = header.objectid;
-            search.key.min_type = header.type;
-            search.key.min_offset = header.offset;
-        }
-    }
 
     bool pathOf(std::uint64_t id, std::string& path, int depth) const {
         if (id == BTRFS_FS_TREE_OBJECTID) return true;
