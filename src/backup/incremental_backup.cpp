@@ -68,6 +68,10 @@ private:
 };
 
 Rc IncrementalWalk::prepare() {
+    if (isListed()) {  // the server is asked for each object
+        sendMissingParents(true);
+        return {};
+    }
     if (const Rc rc = inventory_.load(); rc.failed()) return rc;
     // Else every directory on the way is compared by itself.
     sendMissingParents(spec_.solveSparse && (!takesAllNames() || spec_.noDirs));
@@ -162,14 +166,16 @@ Rc IncrementalWalk::lookUp(DirEntry& entry) {
 
 Rc IncrementalWalk::compareAlone(DirEntry& directory) {
     if (inventory_.isOnDisk()) return lookUp(directory);
-    if (fmIsRootName(directory_)) {
+    if (!isListed() && fmIsRootName(directory_)) {
         ServerObject root = objectOf(inventory_.root());
         root.name = directory.name;
         return CompareIncr(directory, root);
     }
     FoundVersion version;
-    const Rc rc = keeper_.run(
-        [&] { return hlQryObjList(*ctx_.session, {.spec = directory_}, memberCheck(group_), version); });
+    const VersionQuery query{.spec = directory_,
+                             .objType = directory.isDirectory() ? ObjType::directory : ObjType::file};
+    const Rc rc =
+        keeper_.run([&] { return hlQryObjList(*ctx_.session, query, memberCheck(group_), version); });
     if (rc == rc::inGroupAlready) return unchanged(directory.attrib, {{}, nullptr, {}, version.record.objId});
     if (rc.failed() && rc != notAtServer) return rc;
     ServerObject object;

@@ -6,6 +6,7 @@
 #include <utility>
 #include <vector>
 
+#include "backup/listed_objects.h"
 #include "backup/object_news.h"
 #include "base/log_file.h"
 #include "base/messages.h"
@@ -54,6 +55,11 @@ std::u16string patternOf(const baSpec& spec) {
     return name.size() < 2 || name == u"\\*" ? std::u16string() : std::u16string(name);
 }
 
+ListedObjects* listedObjectsOf(const baSpec& spec) {
+    const auto* const part = spec.extras.find<ListedPart>();
+    return part ? part->objects : nullptr;
+}
+
 // Whether the walk goes on below an entry.
 bool isEntered(const std::unique_ptr<DirEntry>& entry) {
     const attrib_t& attrib = entry->attrib;
@@ -72,6 +78,7 @@ OperandWalk::OperandWalk(baProducerCtx& ctx, baSpec& spec, OperationKind kind)
       keeper_(ctx.session, ctx.list.restartNotify()),
       directory_(spec.fileSpec),
       pattern_(patternOf(spec)),
+      listed_(listedObjectsOf(spec)),
       scanEvents_(std::make_unique<ScanEvents>(*ctx.session,
                                                [this](std::u16string_view name) {
                                                    directory_.ll = name;
@@ -86,22 +93,26 @@ OperandWalk::OperandWalk(baProducerCtx& ctx, baSpec& spec, OperationKind kind)
 }
 
 Rc OperandWalk::checkExcluded() {
-    // Who archives a folder means this one, whatever backups leave out.
-    if (kind_ == OperationKind::archive || (!spec_.subPath && !spec_.allNames)) return {};
+    if (!spec_.subPath && !spec_.allNames) return {};
     const BindRulesPtr rules = ctx_.session->policy->rules();
-    std::u16string path = fmGetRealPathName(spec_.fileSpec);
-    if (path.ends_with(spec_.fileSpec.space->dirDelimiter)) path.pop_back();
+    if (!isBelowExcluded(*rules, fmGetRealPathName(spec_.fileSpec))) return {};
+    fileSpec_t named = spec_.fileSpec;
+    if (takesAllNames()) named.ll = SharedText();
+    const Rc answer = reportFailed(*ctx_.tasklet, nullptr, named, rc::excludedFromBackup);
+    return answer == rc::abortedByUser ? answer : rc::proceed;
+}
+
+// By a statement for the directory, or for one above it.
+bool OperandWalk::isBelowExcluded(const BindRules& rules, std::u16string path) const {
+    if (kind_ == OperationKind::archive) return false;  // who archives means this one
+    const char16_t delimiter = spec_.fileSpec.space->dirDelimiter;
+    if (path.ends_with(delimiter)) path.pop_back();
     while (!path.empty()) {
-        if (fioCheckDirEclude(*rules, path, spec_.fileSpec.objType)) {
-            fileSpec_t named = spec_.fileSpec;
-            if (takesAllNames()) named.ll = SharedText();
-            const Rc answer = reportFailed(*ctx_.tasklet, nullptr, named, rc::excludedFromBackup);
-            return answer == rc::abortedByUser ? answer : rc::proceed;
-        }
-        const std::size_t last = path.rfind(spec_.fileSpec.space->dirDelimiter);
+        if (fioCheckDirEclude(rules, path, spec_.fileSpec.objType)) return true;
+        const std::size_t last = path.rfind(delimiter);
         path.resize(last == path.npos ? 0 : last);
     }
-    return {};
+    return false;
 }
 
 bool OperandWalk::baNameMatchesOperand(std::u16string_view name) const {
@@ -114,19 +125,61 @@ bool OperandWalk::baNameMatchesOperand(std::u16string_view name) const {
 Rc OperandWalk::run(ListKind kind) {
     txnList& list = ctx_.list;
     spec_.requestDone = true;
-    if (const Rc rc = checkExcluded(); rc.failed()) return rc;
+    if (!isListed())
+        if (const Rc rc = checkExcluded(); rc.failed()) return rc;
     list.tlSetListKind(kind);
     list.tlBegin(spec_);
     list.tlSetSendMode(spec_.txnMode);
     Rc rc = prepare();
-    if (rc.ok()) rc = sendDirectoriesAbove();
-    if (rc.ok() && spec_.procRoot && !spec_.noDirs) rc = ProcRoot();
-    if (rc.ok()) rc = PrivIncrFileSpace(true);
+    if (rc.ok()) rc = isListed() ? walkListed() : walkOperand();
     if (rc.ok()) rc = finish();
     sendMissingParents(false);
     if (rc.ok()) return list.tlEnd();
     list.tlDiscardList();
     return rc;
+}
+
+Rc OperandWalk::walkOperand() {
+    Rc rc = sendDirectoriesAbove();
+    if (rc.ok() && spec_.procRoot && !spec_.noDirs) rc = ProcRoot();
+    return rc.ok() ? PrivIncrFileSpace(true) : rc;
+}
+
+// --- Objects of a list ---
+
+Rc OperandWalk::walkListed() {
+    isAlone_ = true;
+    Rc rc;
+    while (rc.ok() && listed_->object() && listed_->object()->fs == directory_.fs) {
+        directory_.hl = listed_->object()->hl;
+        directory_.ll = listed_->object()->ll;
+        rc = visitListed();
+        if (rc.ok()) rc = listed_->next();
+    }
+    return rc;
+}
+
+Rc OperandWalk::visitListed() {
+    const BindRulesPtr rules = ctx_.session->policy->rules();
+    if (pathOfLast_ != directory_.hl.view()) {
+        pathOfLast_ = directory_.hl.str();
+        lastIsExcluded_ = isBelowExcluded(*rules, fmGetRealPathName(directory_));
+    }
+    if (lastIsExcluded_) return listed_->fail(directory_, rc::excludedFromBackup);
+
+    DirEntry entry;
+    entry.name = directory_.ll;
+    if (const Rc rc = fioGetAttrib(directory_, entry.attrib); rc.failed())
+        return listed_->fail(directory_, rc);
+    const std::u16string path = fmGetRealFullName(directory_);
+    if (entry.isDirectory())
+        pbDirEntryBind(*rules, path, entry.attrib, kind_, directory_.objType);
+    else
+        pbFileBind(*rules, path, entry.attrib, kind_, directory_.objType);
+    if ((entry.attrib.type & objectType::kind) >= 3) return listed_->fail(directory_, specialFile);
+    if (!entry.isDirectory() && isExcluded(pbDecision(entry.attrib)))
+        return listed_->fail(directory_, rc::excludedFromBackup);
+    return compareAlone(entry);
 }
 
 // The server takes an object only below directories that it knows.

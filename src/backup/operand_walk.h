@@ -20,6 +20,8 @@
 
 namespace zar {
 
+class ListedObjects;
+
 class OperandWalk {
 public:
     OperandWalk(const OperandWalk&) = delete;
@@ -50,6 +52,9 @@ protected:
 
     // --- For the comparisons ---
 
+    // The objects come from a list: each is alone.
+    bool isListed() const { return listed_ != nullptr; }
+
     bool takesAllNames() const { return pattern_.empty(); }
     // Whether the operand asks for an object of this name.
     bool baNameMatchesOperand(std::u16string_view name) const;
@@ -79,6 +84,10 @@ protected:
 
 private:
     Rc checkExcluded();
+    bool isBelowExcluded(const BindRules& rules, std::u16string path) const;
+    Rc walkOperand();
+    Rc walkListed();
+    Rc visitListed();
     Rc sendDirectoriesAbove();
     Rc ProcBase();
     Rc ProcRoot();
@@ -91,6 +100,9 @@ private:
     Rc unreadable(Rc why, bool isTop);
 
     const std::u16string pattern_;  // of the operand, empty for every name
+    ListedObjects* const listed_;
+    std::u16string pathOfLast_;  // of the last listed object
+    bool lastIsExcluded_ = false;
     const std::unique_ptr<EventReceiver> scanEvents_;
     bool isAlone_ = false;  // the object at hand is not asked for by name
     bool sendsMissingParents_ = false;

@@ -78,8 +78,7 @@ Rc txnList::queueMissingDirectory(const baSpec& spec, fileSpec_t directory) {
     std::uint64_t archived = 0;
     if (archive)
         if (const Rc rc = findArchived(spec.archDesc, directory, archived); rc.failed()) return rc;
-    if (archived != 0)
-        return tlArchObj(AddCode::updateArchivedDirectory, spec, attrib, directory, archived);
+    if (archived != 0) return tlArchObj(AddCode::updateArchivedDirectory, spec, attrib, directory, archived);
 
     ZAR_TRACE(TR_TXN, "SolveSparseTree: queueing directory %s%s", directory.hl, directory.ll);
     BackupEvent event;
@@ -101,7 +100,8 @@ Rc txnList::findArchived(std::u16string_view description, const fileSpec_t& dire
     const auto waited = tlLockSessionTimed();
     const Rc rc = SessionKeeper(session_, restartNotify()).run([&] {
         return hlQryNewestArchive(
-            *session_, {.spec = directory, .objType = ObjType::directory, .description = description}, version);
+            *session_, {.spec = directory, .objType = ObjType::directory, .description = description},
+            version);
     });
     id = version.record.objId;
     return rc == notAtServer ? rc::success : rc;

@@ -4,6 +4,7 @@
 
 #include "backup/backup_controller.h"
 #include "backup/backup_kind.h"
+#include "backup/listed_objects.h"
 #include "backup/object_news.h"
 #include "backup/request_preparation.h"
 #include "base/trace.h"
@@ -22,6 +23,11 @@ Rc failRequest(baProducerCtx& ctx, const baSpec& spec, Rc why) {
     return answer == rc::abortedByUser ? answer : rc::proceed;
 }
 
+// Its file spaces are prepared as its objects lead to them.
+bool isFileList(const baSpec& spec) {
+    return spec.extras.find<FileListRequest>() != nullptr;
+}
+
 // Each step that lets the request begin is to end it.
 Rc beginSteps(baProducerCtx& ctx, baSpec& spec) {
     for (RequestStep* step : backupKinds().steps) {
@@ -37,7 +43,7 @@ Rc walk(baProducerCtx& ctx, baSpec& spec, BackupKind& kind) {
     Rc rc;
     for (RequestStep* step : backupKinds().steps)
         if (step->walks(ctx, spec, rc)) return rc;
-    return kind.walk(ctx, spec);
+    return isFileList(spec) ? baWalkFileList(ctx, spec, kind) : kind.walk(ctx, spec);
 }
 
 Rc checkSessionOf(baProducerCtx& ctx) {
@@ -75,7 +81,7 @@ Rc baRequestHandler(baProducerCtx& ctx, const std::shared_ptr<baSpec>& request) 
         spec.fsUpdateStart = spec.fullFs;
     BackupKind* const kind = kindOf(spec.opType);
     if (!kind) ZAR_TRACE(TR_GENERAL, "baRequestHandler(): nobody runs requests of type %u.", spec.opType);
-    Rc rc = kind ? baPrepareRequest(ctx, spec, *kind) : rc::notOffered;
+    Rc rc = !kind ? rc::notOffered : isFileList(spec) ? rc::success : baPrepareRequest(ctx, spec, *kind);
     if (rc.failed() && rc != rc::abortedByUser) {
         ZAR_TRACE(TR_GENERAL, "baPrepareRequest(): '%s', rc = %d", fmGetFullName(spec.fileSpec), rc);
         rc = failRequest(ctx, spec, rc);

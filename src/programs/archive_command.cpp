@@ -11,7 +11,7 @@ Rc archiveFiles(Client& client, Console& console, const CommandLine& line) {
     std::u16string description = toUtf16(line.options.value(u"DESCRIPTION"));
     if (description.empty())
         description = u"Archive of " + toUtf16(dateToString(dateGetCurrent()).substr(0, 10));
-    if (line.operands.empty()) {
+    if (line.operands.empty() && !line.options.has(u"FILELIST")) {
         console.fail(
             "Archive what? For example: zarc archive /home/anna/accounts -description=\"accounts 2026\"");
         return rc::invalidParameter;

@@ -1,12 +1,15 @@
 #include "backup/backup_controller.h"
+#include "backup/listed_objects.h"
 #include "base/win32_rc.h"
 #include "object/file_names.h"
 #include "options/domain_names.h"
 #include "options/statement_matching.h"
 #include "platform/files.h"
+#include "platform/text.h"
 #include "programs/backup_run.h"
 #include "programs/client.h"
 #include "programs/commands.h"
+#include "programs/file_lists.h"
 #include "programs/interrupt.h"
 #include "session/session.h"
 #include "settings/current_options.h"
@@ -71,8 +74,11 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
     std::shared_ptr<SessionObject> session;
     if (Rc rc = client.openSession(session); rc.failed()) return rc;
 
-    const std::vector<std::u16string> operands = operandsOf(line);
-    if (operands.empty()) {
+    std::shared_ptr<FileList> list;
+    if (Rc rc = openFileList(console, line, list); rc.failed()) return rc;
+    const std::vector<std::u16string> operands =
+        list && line.operands.empty() ? std::vector<std::u16string>() : operandsOf(line);
+    if (operands.empty() && !list) {
         console.fail("Which folder? Name one, or set DOMAIN in the options file.");
         return rc::invalidParameter;
     }
@@ -90,13 +96,22 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
     if (Rc rc = controller.bacInit(run); rc.failed()) return rc;
 
     FirstFailure failure;
-    for (const std::u16string& operand : operands) {
-        baSpec request;
-        Rc rc = requestFor(operand, !line.operands.empty(), command.type, request);
+    const auto hand = [&](baSpec& request) {
         request.noFiles = line.options.has(u"DIRSONLY");
         request.noDirs = line.options.has(u"FILESONLY");
         if (command.choose) command.choose(request);
-        if (rc.ok()) rc = controller.bacRequestHandler(request);
+        return controller.bacRequestHandler(request);
+    };
+    if (list) {
+        const std::u16string name = toUtf16(line.options.value(u"FILELIST"));
+        baSpec request = baInitSpec(fmNewFileSpec(u"", u"", name), command.type);
+        request.extras.get<FileListRequest>().list = list;
+        failure.note(hand(request));
+    }
+    for (const std::u16string& operand : operands) {
+        baSpec request;
+        Rc rc = requestFor(operand, !line.operands.empty(), command.type, request);
+        if (rc.ok()) rc = hand(request);
         if (rc.failed()) console.fail(rc, operand);
         failure.note(rc);
     }

@@ -9,7 +9,7 @@ namespace zar {
 namespace {
 
 constexpr Command table[] = {
-    {"incremental", "[PATH...]", "FILESONLY DIRSONLY INCRBYDATE ABSOLUTE",
+    {"incremental", "[PATH...]", "FILESONLY DIRSONLY INCRBYDATE ABSOLUTE FILELIST",
      "Backs up what changed since the last backup, with all subfolders\n"
      "(-subdir=no: without them).\n"
      "Without a path: the file systems of the option DOMAIN.\n"
@@ -19,11 +19,11 @@ constexpr Command table[] = {
      "                         deletions and to files that only came from elsewhere\n"
      "  zarc incremental /home/anna\n",
      backUp},
-    {"selective", "PATH...", "FILESONLY DIRSONLY",
+    {"selective", "PATH...", "FILESONLY DIRSONLY FILELIST",
      "Backs up the named objects whether they changed or not.\n"
      "  zarc selective \"/home/anna/letters/*.txt\"\n",
      backUpSelected},
-    {"archive", "PATH...", "DESCRIPTION DELETEFILES FILESONLY DIRSONLY V2ARCHIVE",
+    {"archive", "PATH...", "DESCRIPTION DELETEFILES FILESONLY DIRSONLY V2ARCHIVE FILELIST",
      "Keeps files as they are now, under a description, until their own last day:\n"
      "later backups and deletions don't touch them.\n"
      "  -description=TEXT      to find them by\n"
@@ -33,7 +33,7 @@ constexpr Command table[] = {
      "  zarc archive /home/anna/accounts -description=\"accounts 2026\"\n",
      archiveFiles},
     {"restore", "SOURCE... [DESTINATION]",
-     "LATEST INACTIVE IFNEWER FILESONLY DIRSONLY PRESERVEPATH FROMNODE "
+     "LATEST INACTIVE IFNEWER FILESONLY DIRSONLY PRESERVEPATH FROMNODE FILELIST "
      "PITDATE PITTIME FROMDATE FROMTIME TODATE TOTIME",
      "Brings a file or a whole folder back, to its old place or below DESTINATION.\n"
      "A destination that ends in a separator is a folder.\n"
@@ -47,7 +47,7 @@ constexpr Command table[] = {
      "  zarc restore \"/home/anna/*.txt\" -subdir=yes -latest\n",
      restore},
     {"retrieve", "[SOURCE...] [DESTINATION]",
-     "DESCRIPTION IFNEWER FILESONLY DIRSONLY PRESERVEPATH FROMNODE FROMDATE FROMTIME TODATE TOTIME",
+     "DESCRIPTION IFNEWER FILESONLY DIRSONLY PRESERVEPATH FROMNODE FILELIST FROMDATE FROMTIME TODATE TOTIME",
      "Brings archived files back, as restore does with backups. Of a file that was archived\n"
      "several times the newest, unless the description or the dates say which.\n"
      "  zarc retrieve -description=\"accounts 2026\"\n"
@@ -76,29 +76,31 @@ constexpr Command table[] = {
      "  -quick                 only whether everything is there\n"
      "  -repair                first makes a catalogue anew that is damaged or missing\n",
      check},
-    {"delete archive", "[PATH...]", "DESCRIPTION NOPROMPT FILESONLY DIRSONLY FROMDATE FROMTIME TODATE TOTIME",
+    {"delete archive", "[PATH...]",
+     "DESCRIPTION NOPROMPT FILELIST FILESONLY DIRSONLY FROMDATE FROMTIME TODATE TOTIME",
      "Removes archives from the server before their last day.\n"
      "  -noprompt              without asking\n"
      "  zarc delete archive -description=\"accounts 2016\"\n",
      deleteArchive},
     {"delete backup", "PATH...",
-     "DELTYPE NOPROMPT FILESONLY DIRSONLY PITDATE PITTIME FROMDATE FROMTIME TODATE TOTIME",
+     "DELTYPE NOPROMPT FILELIST FILESONLY DIRSONLY PITDATE PITTIME FROMDATE FROMTIME TODATE TOTIME",
      "Removes backups from the server: all versions of the files that are named.\n"
      "  -deltype=inactive      only older versions and deleted files\n"
      "  -deltype=active        only the newest version\n"
      "  -noprompt              without asking\n"
      "  zarc delete backup /home/anna/secret.txt\n",
      deleteBackup},
-    {"expire", "PATH...", "FILESONLY DIRSONLY",
+    {"expire", "PATH...", "FILESONLY DIRSONLY FILELIST",
      "Lets the server treat files as if they were deleted here: their backups are kept\n"
      "as long as those of deleted files.\n",
      expire},
-    {"hold archive", "[PATH...]", "DESCRIPTION FILESONLY DIRSONLY",
+    {"hold archive", "[PATH...]", "DESCRIPTION FILESONLY DIRSONLY FILELIST",
      "Nobody can delete these archives, and no last day ends them, until they are released.\n"
      "  zarc hold archive -description=\"case 17\"\n",
      holdArchive},
-    {"release archive", "[PATH...]", "DESCRIPTION FILESONLY DIRSONLY", "Ends a hold.\n", releaseArchive},
-    {"activate archive", "[PATH...]", "DESCRIPTION FILESONLY DIRSONLY",
+    {"release archive", "[PATH...]", "DESCRIPTION FILESONLY DIRSONLY FILELIST", "Ends a hold.\n",
+     releaseArchive},
+    {"activate archive", "[PATH...]", "DESCRIPTION FILESONLY DIRSONLY FILELIST",
      "Tells that the event has come which the archives' retention waits for: their days begin\n"
      "to count.\n",
      activateArchive},
@@ -136,6 +138,8 @@ void showHelp(Console& console, std::span<const std::string> words) {
     if (shown > 0) return;
     for (const Command& command : table) console.say("  " + usageOf(command));
     console.say("\nEvery option of the options file can follow as -name=value.");
+    console.say("Commands that take files also take a list of them: -filelist=FILE, one a line; - is the");
+    console.say("standard input.");
 }
 
 }  // namespace zar

@@ -7,6 +7,7 @@
 #include "platform/text.h"
 #include "programs/client.h"
 #include "programs/commands.h"
+#include "programs/file_lists.h"
 #include "programs/interrupt.h"
 #include "programs/shown_names.h"
 #include "programs/stored_objects.h"
@@ -95,8 +96,10 @@ Rc findByDescription(SessionObject& session, const CommandOptions& options, std:
 
 Rc runStored(Client& client, Console& console, const CommandLine& line, const StoredCommand& command) {
     std::vector<std::string> sources = line.operands;
-    const bool byDescription = sources.empty() && line.options.has(u"DESCRIPTION");
-    if (sources.empty() && !byDescription) {
+    std::shared_ptr<FileList> list;
+    if (const Rc rc = openFileList(console, line, list); rc.failed()) return rc;
+    const bool byDescription = sources.empty() && !list && line.options.has(u"DESCRIPTION");
+    if (sources.empty() && !byDescription && !list) {
         console.fail("Which files? 'zarc help " + std::string(line.command->words) + "' tells more.");
         return rc::invalidParameter;
     }
@@ -105,7 +108,7 @@ Rc runStored(Client& client, Console& console, const CommandLine& line, const St
         return rc::invalidParameter;
     }
     std::u16string destination;
-    if (command.bringsObjects && sources.size() > 1 && isFolderHere(sources.back())) {
+    if (command.bringsObjects && sources.size() + (list ? 1 : 0) > 1 && isFolderHere(sources.back())) {
         destination = enginePath(sources.back());
         if (!destination.ends_with(u'\\')) destination += u'\\';
         sources.pop_back();
@@ -130,6 +133,16 @@ Rc runStored(Client& client, Console& console, const CommandLine& line, const St
     if (byDescription)
         if (const Rc rc = findByDescription(*session, options, node, paths); rc.failed()) return rc;
 
+    const auto newRequest = [&](const fileSpec_t& spec, const std::optional<fileSpec_t>& target) {
+        auto request = std::make_shared<restoreSpec>();
+        request->initSpec(*session, spec, target, command.func);
+        if (!node.empty()) request->nodeName = node;
+        request->corrTable = table;
+        request->archiveDescription = toUtf16(options.value(u"DESCRIPTION"));
+        choose(options, *request);
+        if (command.choose) command.choose(*request);
+        return request;
+    };
     const StoredQuestion question{command.repository, node};
     FirstFailure failure;
     std::vector<std::shared_ptr<restoreSpec>> requests;
@@ -153,20 +166,11 @@ Rc runStored(Client& client, Console& console, const CommandLine& line, const St
             failure.note(rc);
             continue;
         }
-        const auto add = [&](const fileSpec_t& spec, bool subfolders) {
-            auto request = std::make_shared<restoreSpec>();
-            request->initSpec(*session, spec, target, command.func);
-            if (!node.empty()) request->nodeName = node;
-            request->corrTable = table;
-            request->archiveDescription = toUtf16(options.value(u"DESCRIPTION"));
-            choose(options, *request);
-            request->subdir |= subfolders;
-            if (command.choose) command.choose(*request);
-            requests.push_back(std::move(request));
-        };
         // A restore makes a folder for what is in it; other commands mean the folder as well.
-        if (!command.bringsObjects && source.stored == Stored::folder) add(source.itself, false);
-        add(source.spec, source.path.ends_with(u'\\'));
+        if (!command.bringsObjects && source.stored == Stored::folder)
+            requests.push_back(newRequest(source.itself, target));
+        requests.push_back(newRequest(source.spec, target));
+        requests.back()->subdir |= source.path.ends_with(u'\\');
     }
 
     RunOutput output(console, client.store(), destination.empty() ? "" : shownPath(destination));
@@ -180,6 +184,24 @@ Rc runStored(Client& client, Console& console, const CommandLine& line, const St
     if (Rc rc = controller.init(run); rc.failed()) return rc;
     for (std::shared_ptr<restoreSpec>& request : requests)
         failure.note(controller.addRequest(std::move(request), LastOfUnit::no));
+    // A long list is worked through in parts, so that nothing keeps all of it.
+    constexpr std::uint32_t listedTogether = 1000;
+    while (list && !controller.isFinished()) {
+        const auto entry = list->next();
+        if (!entry) break;
+        fileSpec_t spec;
+        std::optional<fileSpec_t> target;
+        Rc rc = entry->rc;
+        if (rc.ok()) rc = parseRestOperand(pathAtNode(*table, entry->path, node), server, spec);
+        if (rc.ok() && !destination.empty()) rc = parseDestOperand(destination, &spec, target.emplace());
+        spec.fileListEntry = true;
+        if (rc.failed())
+            console.fail(rc, entry->text);
+        else
+            rc = controller.addRequest(newRequest(spec, target),
+                                       list->count() % listedTogether ? LastOfUnit::no : LastOfUnit::yes);
+        failure.note(rc);
+    }
     failure.note(controller.queueDoneToken());
     controller.setShutdownMark();
     failure.note(controller.waitTillComplete());

@@ -67,7 +67,7 @@ Rc hlQryNewestBackup(SessionObject& session, const VersionQuery& query, FoundVer
 
 Rc hlQryObjList(SessionObject& session, const VersionQuery& query, GroupCheck group, FoundVersion& newest) {
     newest = {};
-    BackupQuery question = queryOf(query, ObjType::directory);
+    BackupQuery question = queryOf(query, query.objType);
     if (group.kind == GroupCheck::Kind::member) question.objState = ObjState::any;
     if (Rc rc = cuBackQry(session, question); rc.failed()) return rc;
 

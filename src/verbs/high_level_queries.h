@@ -27,7 +27,8 @@ struct VersionQuery {
     ObjState objState = ObjState::active;
     std::u16string_view node = {}, owner = {};  // empty: the session's, everybody
     std::uint8_t ordering = 0;
-    dsDate notAfter = {};  // later versions don't count; zero: all do
+    dsDate notAfter = {};                  // later versions don't count; zero: all do
+    ObjType objType = ObjType::directory;  // only of hlQryObjList
 };
 
 struct FoundVersion {
@@ -42,7 +43,7 @@ struct FoundVersion {
 // 2 for no match. With answers that are all too late it is 0 and nothing found().
 Rc hlQryNewestBackup(SessionObject& session, const VersionQuery& query, FoundVersion& newest);
 
-// The newest version of a directory, and how it stands to a group.
+// The newest version of a directory or file, and how it stands to a group.
 struct GroupCheck {
     enum class Kind : std::uint8_t {
         none,

@@ -1,0 +1,27 @@
+#include "programs/file_lists.h"
+
+#include "platform/path_map.h"
+#include "platform/text.h"
+#include "programs/shown_names.h"
+
+namespace zar {
+namespace {
+
+std::u16string listedPath(std::u16string_view typed, bool literal) {
+    const std::string name = toUtf8(typed);
+    return literal ? windowsPathOf(name) : enginePath(name);
+}
+
+}  // namespace
+
+Rc openFileList(Console& console, const CommandLine& line, std::shared_ptr<FileList>& list) {
+    if (!line.options.has(u"FILELIST")) return {};
+    const std::string name = line.options.value(u"FILELIST");
+    const std::u16string path = enginePath(name == "-" ? "/dev/stdin" : name);
+    list = std::make_shared<FileList>(listedPath);
+    const Rc rc = name.empty() ? rc::nameInvalid : list->open(path);
+    if (rc.failed()) console.fail(failureText(rc, shownPath(path), Issue::shown));
+    return rc;
+}
+
+}  // namespace zar
