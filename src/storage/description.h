@@ -3,7 +3,7 @@
 //
 //     facts     who owns the objects, their names, attributes, times and places; and what else
 //               it has changed, also about objects whose data lies elsewhere
-//     trailer   description_walk.h
+//     trailer   container_file.h
 //
 // A subject with tables of its own gets its rows told by a line in toldTables.
 #pragma once

@@ -139,6 +139,7 @@ Rc ObjectChanges::takeNumber(std::uint64_t& number) {
             sql_.value(rc, "SELECT value FROM facts WHERE name = 'nextVersion'").value_or(0));
         if (rc.failed()) return rc;
         if (nextVersion_ == 0) return rc::dbCorrupt;
+        firstNumber_ = nextVersion_;
     }
     number = nextVersion_++;
     return {};
@@ -169,6 +170,7 @@ Rc ObjectChanges::insert(const NewVersion& version, std::uint64_t& id) {
     if (!version.archive)
         if (const Rc rc = endActive(directory, version.name); rc.failed()) return rc;
     if (const Rc rc = takeNumber(id); rc.failed()) return rc;
+    ++inserted_;
     const std::uint8_t flags =
         static_cast<std::uint8_t>((version.leadsGroup ? StoredVersion::leaderOf(*version.leadsGroup) : 0) |
                                   (version.group ? StoredVersion::isMember : 0) |

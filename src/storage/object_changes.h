@@ -90,7 +90,9 @@ public:
     // only remove what the rules keep no longer need none.
     Rc finish(const StoredStream& place = {});
     Description description;
-    std::uint64_t number() const { return number_; }  // of the transaction
+    std::uint64_t number() const { return number_; }  // of the transaction; its versions have lower ones
+    std::uint64_t firstNumber() const { return firstNumber_; }
+    std::uint64_t inserted() const { return inserted_; }
 
 private:
     struct Kept {
@@ -138,7 +140,7 @@ private:
     const PolicySet& policy_;
     const Seconds now_;
 
-    std::uint64_t nextVersion_ = 0, number_ = 0;
+    std::uint64_t nextVersion_ = 0, firstNumber_ = 0, number_ = 0, inserted_ = 0;
     std::vector<std::uint64_t> changed_;  // versions to be described as they are in the end
     std::uint64_t toldHere_ = 0;
     std::uint32_t toldFileSpace_ = 0, toldClass_ = 0;

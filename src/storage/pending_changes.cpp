@@ -113,8 +113,11 @@ Rc PendingChanges::markOf(Sha1Value& mark) const {
 
 Rc PendingChanges::findLastTime(SqlDatabase& sql, const Sha1Value& mark, bool& found, std::uint64_t& leader) {
     {
-        SqlRows row = sql.query("SELECT leader FROM lastCommits WHERE node = ? AND mark = ? AND session <> ?",
-                                context_.node, ByteView(mark), session_);
+        SqlRows row = sql.query(
+            "SELECT leader FROM lastCommits WHERE node = ? AND mark = ? AND session <> ? AND "
+            "objects = (SELECT count(*) FROM versions WHERE id >= first AND id < number AND "
+            "ended IS NULL)",
+            context_.node, ByteView(mark), session_);
         found = row.next();
         if (row.result().failed()) return row.result();
         if (found) leader = row.number<std::uint64_t>(0);
@@ -125,6 +128,15 @@ Rc PendingChanges::findLastTime(SqlDatabase& sql, const Sha1Value& mark, bool& f
         session_ = static_cast<std::int64_t>(ByteReader(random).u64() >> 1);
     }
     return {};
+}
+
+// One without new objects does no harm when it is carried out twice.
+Rc PendingChanges::rememberCommit(SqlDatabase& sql, const Sha1Value& mark, const ChangeRun& run) {
+    const ObjectChanges& objects = run.objects;
+    if (objects.inserted() == 0) return sql.run("DELETE FROM lastCommits WHERE session = ?", session_);
+    return sql.run("INSERT OR REPLACE INTO lastCommits VALUES(?, ?, ?, ?, ?, ?, ?, ?)", session_,
+                   context_.node, ByteView(mark), run.leader, run.now, objects.firstNumber(),
+                   objects.number(), objects.inserted());
 }
 
 void PendingChanges::allIsHeard() {
@@ -169,10 +181,7 @@ std::uint16_t PendingChanges::carryOut(std::uint64_t& leader) {
         if (const std::uint16_t refused = recorded.row->change.carryOut(run, *verb)) return refused;
     }
     if (const Rc rc = run.objects.finish(end); rc.failed()) return abortReason::of(rc);
-    if (const Rc rc = catalogue->sql().run("INSERT OR REPLACE INTO lastCommits VALUES(?, ?, ?, ?, ?)",
-                                           session_, context_.node, ByteView(mark), run.leader, run.now);
-        rc.failed())
-        return abortReason::of(rc);
+    if (const Rc rc = rememberCommit(catalogue->sql(), mark, run); rc.failed()) return abortReason::of(rc);
     if (const Rc rc = transaction.commit(); rc.failed()) return abortReason::of(rc);
     writer_.keep(run.objects.number(), run.objects.description.facts());
     leader = run.leader;

@@ -77,6 +77,7 @@ private:
 
     std::uint16_t carryOut(std::uint64_t& leader);
     Rc markOf(Sha1Value& mark) const;
+    Rc rememberCommit(SqlDatabase& sql, const Sha1Value& mark, const ChangeRun& run);
     Rc findLastTime(SqlDatabase& sql, const Sha1Value& mark, bool& found, std::uint64_t& leader);
     void endStream();
     Rc checkDigest(const verb::EndDataStream& end);

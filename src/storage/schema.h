@@ -126,6 +126,15 @@ CREATE TABLE lastCommits(
     session INTEGER PRIMARY KEY, node INTEGER NOT NULL, mark BLOB NOT NULL, leader INTEGER NOT NULL,
     time INTEGER NOT NULL);
 )",
+
+    // 6. The same is meant only as long as nothing has followed: the versions of a commit, from
+    // `first` to before `number`, are all still the active ones.
+    R"(
+DELETE FROM lastCommits;
+ALTER TABLE lastCommits ADD COLUMN first INTEGER NOT NULL DEFAULT 0;
+ALTER TABLE lastCommits ADD COLUMN number INTEGER NOT NULL DEFAULT 0;
+ALTER TABLE lastCommits ADD COLUMN objects INTEGER NOT NULL DEFAULT 0;
+)",
 };
 constexpr std::int64_t top = std::size(ladder);
 

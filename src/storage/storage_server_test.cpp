@@ -262,6 +262,23 @@ TEST_F(StorageServerTest, aTransactionThatComesAgainAfterItsAnswerWasLostIsKnown
     const auto again = client();
     EXPECT_EQ(again->store(fs, u"\\", u"f", "3"), 0);
     EXPECT_EQ(versions(), (std::vector<std::string>{"2", "3"}));
+    // A file may become again what it was: that is news, whoever never signed off.
+    server.loseNextVote();
+    EXPECT_EQ(client()->store(fs, u"\\", u"f", "4"), -1);
+    EXPECT_EQ(client()->store(fs, u"\\", u"f", "5"), 0);
+    EXPECT_EQ(client()->store(fs, u"\\", u"f", "4"), 0);
+    EXPECT_EQ(versions(), (std::vector<std::string>{"5", "4"}));
+    // So may it be deleted twice.
+    verb::BackDel del;
+    del.fsID = fs;
+    del.objType = ObjType::file;
+    del.hl = std::u16string_view(u"\\");
+    del.ll = std::u16string_view(u"f");
+    for (int i = 0; i < 2; ++i) {
+        EXPECT_EQ(client()->change(del), 0);
+        EXPECT_TRUE(client()->find(fs, u"\\", u"f").empty());
+        EXPECT_EQ(again->store(fs, u"\\", u"f", "3"), 0);
+    }
     // The same once more, by somebody's will.
     EXPECT_EQ(send(again->line, verb::SignOff()), Rc());
     EXPECT_EQ(again->line.flushVerbs(), Rc());
