@@ -40,7 +40,11 @@ Rc updateFileSpace(SessionObject& session, const funcSpecInfo& funcSpec) {
     const auto tell = [&](std::uint64_t action) {
         return fsUpdateAndQuery(session, request.fileSpec.fsID, fmGetRealFsName(request.fileSpec), action);
     };
-    if (!request.fsUpdateStart) return {};
+    if (!request.fsUpdateStart) {  // a part of it: only people want to know when
+        if (sessTestFuncMap(session, ServerFunction::version7_1)) (void)tell(fsUpdate::backupStored);
+        return {};
+    }
+    if (!funcSpec.workDone) return {};
     if (!request.fsUpdateEnd || funcSpec.failCount == 0)
         if (const Rc rc = tell(fsUpdate::backupCompleted); rc.failed()) return rc;
     return updateFileSpaceType(session, request);
@@ -66,8 +70,7 @@ void completeRequest(txnConCtx& ctx, funcSpecInfo& funcSpec) {
     BackupKind* const kind = kindOf(request.opType);
     if (alive && funcSpec.rc().ok()) {
         if (kind) funcSpec.noteResult(kind->complete(ctx, funcSpec));
-        if (funcSpec.workDone && funcSpec.rc().ok())
-            funcSpec.noteResult(updateFileSpace(*ctx.session, funcSpec));
+        if (funcSpec.rc().ok()) funcSpec.noteResult(updateFileSpace(*ctx.session, funcSpec));
     }
     if (kind && kind->reportsItsEnd()) {
         StatusChange end;

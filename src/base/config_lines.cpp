@@ -81,7 +81,7 @@ std::optional<std::u16string_view> ConfigFile::nextLine() {
         if (line.ends_with(u'\r')) line.remove_suffix(1);
         const auto isText = [](char16_t unit) { return (unit > u' ' && unit < 0x7F) || !CharIsSpace(unit); };
         const auto first = std::ranges::find_if(line, isText);
-        if (first != line.end() && *first != u'*') return line;
+        if (first != line.end() && *first != u'*' && *first != u'#') return line;
     }
     return std::nullopt;
 }

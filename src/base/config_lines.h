@@ -17,7 +17,7 @@ public:
     // rc::notFound and the other results of opening and reading a file.
     Rc open(std::u16string_view path);
 
-    // The next line that is neither blank nor a comment (first character "*"),
+    // The next line that is neither blank nor a comment (first character "*" or "#"),
     // with its leading blanks and without its line end; nothing at the end. It
     // stays good until the next call.
     std::optional<std::u16string_view> nextLine();

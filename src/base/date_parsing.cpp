@@ -58,6 +58,9 @@ constexpr int monthLength(int month, int year) {
 }  // namespace
 
 DateParse dateParse(std::string_view text, dsDate& date) {
+    // No other format begins with four digits and a dash.
+    const bool isInternational = text.find_first_not_of("0123456789") == 4 && text[4] == '-';
+    if (isInternational) return dateParseFormat(text, "%Y-%m-%d", date);
     if (!take(text, '+')) return dateParseFormat(text, nationalFormats().dateFormat, date);
     const auto days = takeNumber(text);
     if (!days) return DateParse::invalid;

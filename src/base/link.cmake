@@ -23,3 +23,4 @@ add_custom_command(OUTPUT ${repository}
                    DEPENDS make_messages ${catalogue}
                    COMMENT "Making the message repository")
 add_custom_target(message_repository ALL DEPENDS ${repository})
+install(FILES ${repository} DESTINATION share/zar)  # see messagesDirectory in message_repository.cpp

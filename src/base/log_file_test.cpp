@@ -226,7 +226,9 @@ TEST_F(LogTest, anotherProcessMayPruneMeanwhile) {
 TEST_F(LogTest, tellsWhyItCannotOpen) {
     machine_.write("file", "");
     EXPECT_TRUE(utOpenLog(logs_.error, u"C:\\file\\e.log", {}).failed());
-    EXPECT_TRUE(messages_.shows("KMQ1398E Log file 'C:\\file\\e.log' cannot be opened")) << messages_.shown();
+    EXPECT_TRUE(
+        messages_.shows("KMQ1398E Log file '" + machine_.folder() + "/C/file/e.log' cannot be opened"))
+        << messages_.shown();
     EXPECT_TRUE(utOpenLog(logs_.error, u"", {}).failed());
 }
 

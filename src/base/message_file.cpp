@@ -6,6 +6,7 @@
 #include "base/files.h"
 #include "base/trace_flags.h"
 #include "platform/files.h"
+#include "platform/path_map.h"
 #include "platform/text.h"
 
 namespace zar {
@@ -40,6 +41,16 @@ bool isConversion(std::string_view text, std::size_t stars) {
            static_cast<std::size_t>(std::ranges::count(inside, '*')) == stars;
 }
 
+std::u16string textOf(const FormatArg& text) {
+    return text.kind() == FormatArg::Kind::wide ? std::u16string(text.wide()) : toWide(text.narrow());
+}
+
+// "C:", "C:\..." and "\\host\c$\...".
+bool isPath(std::u16string_view text) {
+    const bool drive = text.size() >= 2 && text[1] == u':' && (text.size() == 2 || text[2] == u'\\');
+    return drive || text.starts_with(u"\\\\");
+}
+
 std::string messageId(std::uint16_t number, Severity severity, std::string_view prefix) {
     if (severity < Severity::K || severity == Severity::L) return {};
     return formatNarrow("%s%04u%c ", prefix, number % 10000,
@@ -54,12 +65,33 @@ void MessageTemplate::append(std::u16string& out, FormatArgs inserts) const {
         return;
     }
     out += start_;
-    for (const Insert& insert : inserts_) {
-        // A call that gives fewer inserts leaves their places empty.
-        if (insert.first + insert.count <= inserts.size())
+    for (std::size_t i = 0; i < inserts_.size(); ++i) {
+        const Insert& insert = inserts_[i];
+        const std::size_t parts = partsOfPath(i, inserts);
+        const auto part = [&](std::size_t number) { return textOf(inserts[inserts_[i + number].first]); };
+        if (parts == 3) {
+            appendUtf16(out, typedPathOf(part(0), part(1), part(2)));
+            i += 2;
+        } else if (parts == 1) {
+            appendUtf16(out, typedPathOf(part(0)));
+        } else if (insert.first + insert.count <= inserts.size()) {
+            // A call that gives fewer inserts leaves their places empty.
             appendFormatted(out, insert.conversion, inserts.subspan(insert.first, insert.count));
-        out += insert.after;
+        }
+        out += inserts_[i].after;
     }
+}
+
+// How many inserts from this one on are one path; 0 for anything else.
+std::size_t MessageTemplate::partsOfPath(std::size_t at, FormatArgs inserts) const {
+    const auto isText = [&](std::size_t i) {
+        return i < inserts_.size() && inserts_[i].conversion == u"%s" && inserts_[i].first < inserts.size() &&
+               inserts[inserts_[i].first].isText();
+    };
+    if (severity == Severity::T || !isText(at)) return 0;
+    if (inserts_[at].after.empty() && isText(at + 1) && inserts_[at + 1].after.empty() && isText(at + 2))
+        return 3;
+    return isPath(textOf(inserts[inserts_[at].first])) ? 1 : 0;
 }
 
 std::optional<MessageTemplate> parseMessage(std::uint16_t number, Severity severity, std::string_view prefix,

@@ -40,7 +40,9 @@ inline constexpr unsigned answersShift = 8, severityShift = 11;
 inline constexpr std::uint16_t moreSegments = 0x8000;
 }  // namespace message_file
 
-// A message ready to be formatted.
+// A message ready to be formatted. Inserts that are paths of the engine are shown as people type
+// them, and "%s%s%s" is one path: file space, directory and name of an object. Traces (severity T)
+// keep the engine's form.
 class MessageTemplate {
 public:
     std::uint16_t number = 0;
@@ -62,6 +64,8 @@ private:
         std::u16string conversion;
         std::u16string after;  // the text up to the next insert
     };
+    std::size_t partsOfPath(std::size_t at, FormatArgs inserts) const;
+
     std::u16string start_;  // with the message id
     std::vector<Insert> inserts_;
     std::vector<InsertKind> kinds_;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/files.h"
 #include "base/global_rc.h"
 #include "base/log_file.h"
 #include "base/message_file.h"
@@ -17,14 +18,18 @@ constexpr std::u16string_view englishRepository = u"qveenu.txt";
 constexpr std::size_t longestName = 6255;
 constexpr std::size_t longestDirectory = 6000;
 
-std::u16string programDirectory() {
-    const std::u16string program = programFile();
-    const std::size_t end = program.rfind(u'\\');
-    return end == program.npos ? u"." : program.substr(0, end);
-}
-
 std::u16string pathOf(const std::u16string& name, const std::u16string& directory) {
     return name.find(u'\\') != name.npos ? name : directory + u"\\" + name;
+}
+
+// Beside the program, or where an installation has them: "bin/zarc" and "share/zar/qveenu.txt".
+std::u16string messagesDirectory() {
+    const std::u16string program = programFile();
+    const std::size_t end = program.rfind(u'\\');
+    if (end == program.npos) return u".";
+    const std::u16string beside = program.substr(0, end);
+    const std::u16string installed = beside.substr(0, beside.rfind(u'\\')) + u"\\share\\zar";
+    return psFileExists(pathOf(std::u16string(englishRepository), beside)) ? beside : installed;
 }
 
 Rc openFile(std::shared_ptr<const MessageFile>& opened, const std::u16string& name,
@@ -114,7 +119,7 @@ Rc nlsObj::open(const RepositorySettings& settings, RepositoryReport& report) {
     report = {.name = settings.name, .error = {}};
     if (settings.name.size() > longestName || settings.directory.size() > longestDirectory)
         return rc::repositoryMissing;
-    const std::u16string directory = settings.directory.empty() ? programDirectory() : settings.directory;
+    const std::u16string directory = settings.directory.empty() ? messagesDirectory() : settings.directory;
     const std::u16string englishName = settings.name.empty() || settings.englishName.empty()
                                            ? std::u16string(englishRepository)
                                            : settings.englishName;

@@ -1,12 +1,11 @@
 #include "engine/foundation.h"
 
-#include <cstdlib>
-
 #include "base/thread_manager.h"
 #include "base/trace_console.h"
 #include "base/win32_rc.h"
 #include "engine/start_options.h"
 #include "platform/files.h"
+#include "platform/home.h"
 #include "platform/links.h"
 
 namespace zar {
@@ -25,10 +24,7 @@ bool tracesQuietly(ProgramType program) {
 }  // namespace
 
 std::string engineHome(const EngineSettings& settings) {
-    if (!settings.home.empty()) return settings.home;
-    if (const char* home = std::getenv("ZAR_HOME"); home && *home) return home;
-    const char* user = std::getenv("HOME");
-    return user && *user ? std::string(user) + "/.zar" : "/var/lib/zar";
+    return settings.home.empty() ? homeDirectory() : settings.home;
 }
 
 Rc MachineMember::start(StartUp& startUp) {

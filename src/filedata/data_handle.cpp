@@ -177,8 +177,10 @@ Rc setSecurity(const DataHandle& object) {
     ZAR_TRACE(TR_FILEOPS,
               "HlClose(): Win32 RC %d occured restoring NTFS Security Attributes on object '%s'.\n", error,
               object.name);
-    if (error != ERROR_PRIVILEGE_NOT_HELD || !object.run || object.run->notGivenAway())
+    if (error != ERROR_PRIVILEGE_NOT_HELD || !object.run)
         nlPrintf(2627, object.name, error, psGetErrorText(error));
+    else if (object.run->notGivenAway())
+        nlPrintf(15642);
     return TransWin32RC(error, u"HlClose(): SetFileSecurityInfo");
 }
 

@@ -47,7 +47,7 @@ TEST(OptionNames, mayBeCutDownAsFarAsTheTableSays) {
 }
 
 TEST(OptionTable, describesEveryOptionOnce) {
-    EXPECT_EQ(optionTable().size(), 370u);
+    EXPECT_EQ(optionTable().size(), 371u);
     for (const OptionRow& row : optionTable()) {
         EXPECT_EQ(optGetOptionRow(row.id), &row) << static_cast<int>(row.id);
         EXPECT_FALSE(optNameOfId(row.id).empty()) << static_cast<int>(row.id);

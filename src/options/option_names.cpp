@@ -370,6 +370,7 @@ constexpr OptionName names[] = {
     {u"SSLFIPSMODE",                      11, sslFipsMode,                      local},
     {u"SSLREQUIRED",                      6,  sslRequired,                      local},
     {u"STAGINGDIRECTORY",                 10, stagingDirectory,                 server},
+    {u"STORAGE",                          7,  storage,                          local},
     {u"STREAMSEQ",                        3,  streamSeq,                        local},
     {u"SUBDIR",                           2,  subdir,                           server},
     {u"SUBFILEBACKUP",                    8,  subfileBackup,                    server},

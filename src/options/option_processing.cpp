@@ -82,8 +82,7 @@ void addOwnExcludes(OptionInput& input, FirstFailure& failure) {
     exclude(u"EXCLUDE.ARCHIVE", options.traceFile);
     for (const std::u16string* log : {&options.errorLogName, &options.schedLogName, &options.auditLogName})
         exclude(u"EXCLUDE", *log);
-    const Environment* environment = current<Environment>();
-    if (environment && environment->zarDir) exclude(u"EXCLUDE.DIR", *environment->zarDir + u"\\storage");
+    exclude(u"EXCLUDE.DIR", options.storage);
     statements.push_back(u"EXCLUDE.DIR \\...\\.KrvCacheDir");
     addStatements(input, StatementOrigin::generated, statements, failure);
 }
@@ -141,6 +140,9 @@ void settleFailOver(clientOptions& options) {
 Rc settle(OptionInput& input) {
     clientOptions& options = input.options;
     settleStagingDirectory(options);
+    const Environment* environment = current<Environment>();
+    if (options.storage.empty() && environment && environment->zarDir)
+        options.storage = *environment->zarDir + u"\\storage";
     constexpr std::uint16_t everyone = 0xFFFF;
     if (options.appType != ProgramType::api) mxTellOfRepetitions(*statementsOf(options), everyone);
     FirstFailure statements;

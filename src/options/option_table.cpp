@@ -167,6 +167,7 @@ constexpr OptionRow table[] = {
     {F(webPorts),                            by(optWebPortsCallback),               0x384,  0x03},
     {F(managedServices),                     by(optManagedServicesCallback),        0x385,  0x03},
     {F(nfsTimeout),                          number(0, 120),                        0xFFDF, any},
+    {F(storage),                             directory(1, 1023),                    all,    0x05},
 
     // Connection to a storage agent, past the network
     {F(enableLanFree),                       yesNo,                                 0x345,  0x03},

@@ -203,7 +203,7 @@ Rc optReadPlainFile(OptionInput& input, std::u16string_view name) {
 Rc optReadOptionLines(OptionInput& input, const std::vector<std::u16string>& texts) {
     for (std::uint32_t number = 1; const std::u16string& text : texts) {
         const FileLine line(number++, text);
-        if (line.name.empty() || line.name.starts_with(u'*')) continue;
+        if (line.name.empty() || line.name.starts_with(u'*') || line.name.starts_with(u'#')) continue;
         if (const Rc rc = readLine(input, line, PrescanOptions::read); rc.failed()) return rc;
     }
     return rc::success;

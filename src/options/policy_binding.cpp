@@ -2,12 +2,16 @@
 
 #include <algorithm>
 
+#include "base/current.h"
+#include "base/display_names.h"
 #include "base/messages.h"
 #include "base/os_version.h"
 #include "base/strings.h"
 #include "base/trace.h"
 #include "options/statement_display.h"
 #include "options/statement_matching.h"
+#include "platform/machine.h"
+#include "platform/text.h"
 #include "system/system_state_names.h"
 
 namespace zar {
@@ -231,6 +235,21 @@ void pbBindDefaultMC(const BindRules& rules, attrib_t& attrib, OperationKind kin
     setDecision(attrib, mgmtClass ? Decision::byDefault : Decision::excluded, 0);
 }
 
+namespace {
+
+// EXCLUDE is for files. Who names a folder with it hears what leaves folders out.
+void tellOfFolder(const BindRules& rules, std::u16string_view directory) {
+    if (rules.namedAlone.empty()) return;
+    const MatchName name(directory, matchCase());
+    for (const ieEntry* entry : rules.namedAlone)
+        if (mxMatch(entry->pattern, name))
+            if (Machine* machine = current<Machine>())
+                machine->noticeOnce(nlMsgTextW(15641, directory,
+                                               utQuoteIfBlank(toUtf16(mxTypedPattern(mxEntryText(*entry))))));
+}
+
+}  // namespace
+
 void pbDirEntryBind(const BindRules& rules, std::u16string_view name, attrib_t& attrib, OperationKind kind,
                     std::uint32_t systemObject) {
     if (isArchive(kind)) {
@@ -247,6 +266,7 @@ void pbDirEntryBind(const BindRules& rules, std::u16string_view name, attrib_t& 
     bindNumbers(rules, attrib, mgmtClass, &MgmtClass::backup);
     const std::optional<std::uint32_t> source = fioCheckDirEclude(rules, name, systemObject);
     setDecision(attrib, source ? Decision::excluded : Decision::notExcluded, source.value_or(0));
+    if (!source) tellOfFolder(rules, name);
 }
 
 std::optional<std::uint32_t> fioCheckDirEclude(const BindRules& rules, std::u16string_view directory,

@@ -7,7 +7,9 @@
 #include "base/messages.h"
 #include "base/strings.h"
 #include "base/trace.h"
+#include "options/policy_binding.h"
 #include "options/statement_display.h"
+#include "options/statement_matching.h"
 
 namespace zar {
 namespace {
@@ -103,6 +105,19 @@ std::vector<BoundStatement> bindStatements(const StatementList<ieEntry>& list, c
     return bound;
 }
 
+std::vector<const ieEntry*> excludesOfOneName(const StatementList<ieEntry>& list) {
+    std::vector<const ieEntry*> found;
+    for (const auto& entry : list) {
+        const auto origin = static_cast<StatementOrigin>(entry.sourceId);
+        if (entry.mode != IeMode::exclude || !mxFuncAppliesTo(OperationKind::backup, entry.kind) ||
+            origin == StatementOrigin::system || origin == StatementOrigin::generated)
+            continue;
+        const std::u16string pattern = mxDisplayPattern(entry.pattern);
+        if (pattern.find_first_of(u"*?[", pattern.rfind(u'\\') + 1) == npos) found.push_back(&entry);
+    }
+    return found;
+}
+
 void tellOfUnknownClasses(const clientOptions& options, const PolicySet& set,
                           const StatementList<ieEntry>& list) {
     for (const auto& entry : list) {
@@ -127,6 +142,7 @@ BindRulesPtr psqHandle::build(const Options& options, Rc* result) const {
     rules->policy = active_;
     rules->auditLevel = options->auditLogging;
     rules->files = bindStatements(rules->statements->fileList, active_.get());
+    rules->namedAlone = excludesOfOneName(rules->statements->fileList);
     rules->sizes = bindStatements(rules->statements->sizeList, active_.get());
     if (active_) {
         const Rc rc = fillSlots(*options, *active_, node_, rules->slots);

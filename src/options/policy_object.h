@@ -44,6 +44,8 @@ struct BindRules {
     PolicySetPtr policy;                             // null before the first query
     ClassSlots slots;
     std::vector<BoundStatement> files, sizes;  // the lists of `statements`
+    std::vector<const ieEntry*>
+        namedAlone;  // EXCLUDE without a wildcard in the name: people may mean a folder
     AuditLogging auditLevel = AuditLogging::off;
 };
 using BindRulesPtr = std::shared_ptr<const BindRules>;

@@ -10,6 +10,8 @@
 #include "base/strings.h"
 #include "base/words.h"
 #include "options/option_text.h"
+#include "platform/path_map.h"
+#include "platform/text.h"
 
 namespace zar {
 namespace {
@@ -101,7 +103,9 @@ void showLine(std::FILE* output, std::u16string_view label, std::u16string_view 
 
 void showStatement(const clientOptions& options, std::FILE* output, std::u16string_view mode,
                    std::u16string_view kind, std::u16string_view text, std::uint32_t sourceId) {
-    pkFwprintf(output, u"%s %-9s %-30s %s\n", mode, kind, text, mxGetSourceName(options, sourceId));
+    std::u16string source = mxGetSourceName(options, sourceId);
+    if (source.starts_with(u'"')) source = source.substr(1, source.size() - 2);
+    pkFwprintf(output, u"%-7s %-9s %-30s %s\n", mode, kind, mxTypedPattern(text), typedPathOf(source));
 }
 
 void showEntries(const clientOptions& options, const StatementList<ieEntry>& list, EntryDetails details,
@@ -173,6 +177,11 @@ std::u16string mxEntryText(const ieEntry& entry) {
     }
 }
 
+std::string mxTypedPattern(std::u16string_view pattern) {
+    // "*\" is any drive.
+    return pattern.starts_with(u"*\\") ? typedPathOf({}, pattern.substr(1), {}) : typedPathOf(pattern);
+}
+
 // --- The query ---
 
 void mxShowInclExcl(const clientOptions& options, InclExclQuery what, EntryDetails details,
@@ -184,10 +193,10 @@ void mxShowInclExcl(const clientOptions& options, InclExclQuery what, EntryDetai
         nlFprintf(output, 11426);
         if (statements->dirList.empty()) nlFprintf(output, 11437);
         for (const auto& entry : statements->dirList)
-            showStatement(options, output, u"Excl", u"Directory", mxDisplayPattern(entry.pattern),
+            showStatement(options, output, u"Exclude", u"Directory", mxDisplayPattern(entry.pattern),
                           entry.sourceId);
         for (const auto& entry : statements->fsList)
-            showStatement(options, output, u"Excl", mxFuncName(IeKind::fs), entry.fs, entry.sourceId);
+            showStatement(options, output, u"Exclude", mxFuncName(IeKind::fs), entry.fs, entry.sourceId);
         if (statements->fileList.empty()) nlFprintf(output, 11428);
         showEntries(options, statements->fileList, details, output);
         showEntries(options, statements->sizeList, details, output);

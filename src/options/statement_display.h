@@ -24,6 +24,9 @@ std::u16string mxGetSourceName(const clientOptions& options, std::uint32_t sourc
 // The text of a statement's pattern: the compiled one with what it stands for.
 std::u16string mxEntryText(const ieEntry& entry);
 
+// The same as people type it: "/.../cache" for "*\...\cache".
+std::string mxTypedPattern(std::u16string_view pattern);
+
 // --- The query ---
 
 enum class InclExclQuery : std::uint8_t { statements = 1, writerExcludes = 2, both = 3 };

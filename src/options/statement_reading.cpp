@@ -95,8 +95,8 @@ Rc Statement::readPattern() {
         rewrite(isDrive ? optTypedPath(pattern_) : optTypedPattern(pattern_));
     // What is mounted below a drive is a part of its file space: it is left out as a folder.
     if (entry_.kind == IeKind::fs && !includes() && isBelowDrive(pattern_)) entry_.kind = IeKind::dir;
-    // Directories are matched by their names, which have no backslash behind them.
-    if (entry_.kind == IeKind::dir && pattern_.size() > 3 && pattern_.ends_with(u'\\'))
+    // Objects are matched by their names, which have no backslash behind them.
+    if (isPath() && !isVolume() && pattern_.size() > 3 && pattern_.ends_with(u'\\'))
         pattern_.remove_suffix(1);
     return rc::success;
 }

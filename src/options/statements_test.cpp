@@ -6,6 +6,7 @@
 #include "options/option_processing.h"
 #include "options/statement_display.h"
 #include "options/statement_matching.h"
+#include "platform/path_map.h"
 #include "platform/test_machine.h"
 
 namespace zar {
@@ -304,10 +305,13 @@ TEST_F(Statements, areListedWithWhatTheyMean) {
     std::fclose(output);
     const std::string shown(text, size);
     std::free(text);
-    for (const char* line : {"Exclude All       *\\...\\*.tmp                    C:\\zar.opt\n",
-                             "Excl Directory C:\\x                           C:\\zar.opt\n",
-                             "Include Size      C:\\*                           C:\\zar.opt\n",
-                             "                 MC NAME: BIG\n", "                    SIZE: 1"})
+    const auto row = [](std::string_view statement, std::u16string_view pattern) {
+        return formatNarrow("%s %-30s %s\n", statement, typedPathOf(pattern), typedPathOf(u"C:\\zar.opt"));
+    };
+    for (const std::string& line :
+         {row("Exclude All      ", u"C:\\...\\*.tmp"), row("Exclude Directory", u"C:\\x"),
+          row("Include Size     ", u"C:\\*"), std::string("                 MC NAME: BIG\n"),
+          std::string("                    SIZE: 1")})
         EXPECT_NE(shown.find(line), std::string::npos) << line << "in\n" << shown;
 }
 

@@ -285,21 +285,23 @@ BOOL RevertToSelf() {
     return TRUE;
 }
 
+// A user number without an account is its own name.
+static zar::Account ownAccount() {
+    const zar::Sid sid = zar::tokenUser();
+    if (auto account = zar::accountBySid(sid)) return *account;
+    return {sid, zar::computerName(), zar::toUtf16(std::to_string(zar::uidOf(sid).value_or(0))), zar::user};
+}
+
 BOOL GetUserNameW(WCHAR* buffer, DWORD* size) {
-    const auto account = zar::accountBySid(zar::tokenUser());
-    // A user number without an account is its own name.
-    const std::u16string name =
-        account ? account->name : zar::toUtf16(std::to_string(zar::uidOf(zar::tokenUser()).value_or(0)));
-    const BOOL fits = zar::giveCounted(name, buffer, *size, ERROR_INSUFFICIENT_BUFFER);
+    const BOOL fits = zar::giveCounted(ownAccount().name, buffer, *size, ERROR_INSUFFICIENT_BUFFER);
     if (fits) ++*size;
     return fits;
 }
 
 BOOL GetUserNameExW(int format, WCHAR* buffer, DWORD* size) {
     if (format != NameSamCompatible) return failWith(ERROR_NONE_MAPPED);
-    const auto account = zar::accountBySid(zar::tokenUser());
-    if (!account) return FALSE;
-    return zar::giveCounted(account->domain + u"\\" + account->name, buffer, *size, ERROR_MORE_DATA);
+    const zar::Account account = ownAccount();
+    return zar::giveCounted(account.domain + u"\\" + account.name, buffer, *size, ERROR_MORE_DATA);
 }
 
 BOOL LookupAccountNameW(const WCHAR*, const WCHAR* name, BYTE* sid, DWORD* sidSize, WCHAR* domain,

@@ -87,14 +87,20 @@ Machine::Machine(std::string directory) : directory_(std::move(directory)) {
 Machine::~Machine() = default;
 
 std::u16string Machine::computerName() const {
+    const std::lock_guard lock(nameMutex_);
     return computerName_;
 }
 
 bool Machine::setComputerName(std::u16string_view name) {
     const std::u16string clean = computerNameOf(name);
     if (clean.empty() || replaceFile(file("computer-name"), toUtf8(clean) + "\n") != 0) return false;
-    computerName_ = clean;
+    goBy(clean);
     return true;
+}
+
+void Machine::goBy(std::u16string_view name) {
+    const std::lock_guard lock(nameMutex_);
+    computerName_ = name;
 }
 
 void Machine::readComputerName() {

@@ -44,6 +44,8 @@ public:
     // At most 15 characters, upper case. Setting it is an administrator's decision.
     std::u16string computerName() const;
     bool setComputerName(std::u16string_view name);
+    // Another computer's name, for this process only: what that one called its own is then ours.
+    void goBy(std::u16string_view name);
 
     PathMap& paths() { return paths_; }
     bool saveDrives() const;  // keeps the drive letters as they are now
@@ -66,6 +68,7 @@ private:
     std::string directory_;
     DWORD error_ = 0;
     PathMap paths_;
+    mutable std::mutex nameMutex_;
     std::u16string computerName_;
     std::atomic<bool> caseSensitive_{true};
     std::mutex noticesMutex_;

@@ -81,6 +81,12 @@ void appendWide(std::u16string& out, std::string_view utf8) {
         if (isReal(out[i])) out.insert(i++, 1, literal);
 }
 
+bool isThisComputer(std::u16string_view host) {
+    const Machine* machine = current<Machine>();
+    return equalIgnoringCase(host, u"localhost") || host == u"127.0.0.1" ||
+           (machine && equalIgnoringCase(host, machine->computerName()));
+}
+
 }  // namespace
 
 void appendWindowsName(std::u16string& out, std::string_view name) {
@@ -269,6 +275,47 @@ std::u16string windowsPathOf(std::string_view typed) {
     return out;
 }
 
+std::string typedPathOf(std::u16string_view path) {
+    std::u16string_view rest = path;
+    std::string typed;
+    if (rest.starts_with(u"\\\\?\\")) rest.remove_prefix(4);
+    const Volume* volume = nullptr;
+    if (rest.size() >= 2 && rest[1] == u':') {
+        volume = pathMap().drive(rest[0]);
+        rest.remove_prefix(2);
+    } else if (rest.starts_with(u"\\\\")) {
+        const std::size_t share = rest.find(u'\\', 2);
+        if (share == rest.npos || rest.size() < share + 3 || rest[share + 2] != u'$') return toUtf8(path);
+        const std::u16string_view host = rest.substr(2, share - 2);
+        if (!isThisComputer(host)) typed = toUtf8(host) + ":";
+        volume = pathMap().drive(rest[share + 1]);
+        rest.remove_prefix(share + 3);
+    }
+    if (!volume || (!rest.empty() && rest.front() != u'\\')) return toUtf8(path);
+    typed += volume->directory;
+    if (rest.size() <= 1) return volume->directory.empty() ? typed + "/" : typed;
+    for (std::size_t end = 0; !rest.empty(); rest.remove_prefix(end)) {
+        rest.remove_prefix(1);
+        end = std::min(rest.find(u'\\'), rest.size());
+        typed += '/';
+        // A pattern, say, is no name.
+        if (std::string name; appendLinuxName(name, rest.substr(0, end)))
+            typed += name;
+        else
+            typed += toUtf8(rest.substr(0, end));
+    }
+    for (char& c : typed)
+        if (static_cast<unsigned char>(c) < 0x20 || c == 0x7F) c = '?';
+    return typed;
+}
+
+std::string typedPathOf(std::u16string_view fileSpace, std::u16string_view directory,
+                        std::u16string_view name) {
+    std::u16string path(fileSpace == u":" ? u"" : fileSpace);
+    if (path.empty() && directory.size() + name.size() > 0) path = u"C:";
+    return typedPathOf(path.append(directory).append(name));
+}
+
 LinuxPath::LinuxPath(std::u16string_view path) {
     constexpr std::size_t longest = 6256 + 8;  // with the longest prefix
     inline_[0] = 0;
@@ -351,10 +398,7 @@ void LinuxPath::read(std::u16string_view path) {
 void LinuxPath::readServerPath(std::u16string_view path, bool verbatim) {
     const std::size_t hostEnd = std::min(path.find(u'\\'), path.size());
     const std::u16string_view host = path.substr(0, hostEnd);
-    const Machine* machine = current<Machine>();
-    const bool here = equalIgnoringCase(host, u"localhost") || host == u"127.0.0.1" ||
-                      (machine && equalIgnoringCase(host, machine->computerName()));
-    if (!here) {
+    if (!isThisComputer(host)) {
         error_ = ERROR_BAD_NETPATH;
         return;
     }

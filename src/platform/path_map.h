@@ -81,6 +81,14 @@ const PathMap& pathMap();
 // variables and options.
 std::u16string windowsPathOf(std::string_view typed);
 
+// The way back, for people: "/home/anna/f" for "C:\home\anna\f" and for "\\host\c$\home\anna\f",
+// "host:/home/anna/f" when that is another computer. Patterns pass. What could steer a terminal
+// becomes "?", which a shell takes for the same. What is no such path comes back as it is.
+std::string typedPathOf(std::u16string_view windowsPath);
+// The same of an object by its three names. Without a file space it is one of the first drive.
+std::string typedPathOf(std::u16string_view fileSpace, std::u16string_view directory,
+                        std::u16string_view name);
+
 // The Linux path that a Windows path names, ready for a system call. Takes
 // "C:\a\b", "\\?\C:\a\b", "\\?\Volume{...}\a", "\\host\c$\a" of this computer,
 // mapped device names and relative paths. Paths beyond the kernel's 4095 bytes

@@ -215,6 +215,39 @@ TEST(PathMap, turnsTypedPathsIntoWindowsPaths) {
               std::filesystem::current_path().string() + "/some file");
 }
 
+TEST(PathMap, showsPathsAsPeopleTypeThem) {
+    TestMachine box;
+    PathMap& map = box.machine().paths();
+    map.mapDrive(u'C', "/");
+    map.mapDrive(u'D', "/srv/data");
+    const std::u16string computer = box.machine().computerName();
+    struct {
+        std::u16string path;
+        std::string typed;
+    } const cases[] = {
+        {u"C:\\home\\anna\\a b", "/home/anna/a b"},
+        {u"C:\\home\\", "/home/"},
+        {u"C:", "/"},
+        {u"C:\\", "/"},
+        {u"\\QUEUES\\a", "\\QUEUES\\a"},
+        {u"D:\\f", "/srv/data/f"},
+        {u"D:", "/srv/data"},
+        {u"\\\\?\\C:\\home", "/home"},
+        {u"\\\\" + computer + u"\\c$\\home", "/home"},
+        {u"\\\\" + computer + u"\\d$", "/srv/data"},
+        {u"\\\\lost\\c$\\home", "lost:/home"},
+        {u"C:\\...\\*.txt", "/.../*.txt"},
+        {windowsPathOf("/tmp/a\nb:c\x1B"), "/tmp/a?b:c?"},
+        {windowsPathOf("/tmp/\xFF"), "/tmp/\xFF"},
+        {u"\\\\host\\share\\f", "\\\\host\\share\\f"},
+        {u"Q:\\f", "Q:\\f"},
+        {u"plain", "plain"},
+        {u"", ""},
+    };
+    for (const auto& c : cases) EXPECT_EQ(typedPathOf(c.path), c.typed) << toUtf8(c.path);
+    EXPECT_EQ(typedPathOf(u"", u"\\home", u"\\f"), "/home/f");
+}
+
 TEST(Machine, keepsItsNameAndDrives) {
     TestMachine box;
     const std::string directory = box.folder() + "/second/machine";

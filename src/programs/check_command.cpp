@@ -5,15 +5,14 @@
 
 #include "base/current.h"
 #include "base/dates.h"
-#include "base/environment.h"
 #include "base/format.h"
 #include "base/global_rc.h"
 #include "platform/files.h"
+#include "platform/path_map.h"
 #include "programs/command_line.h"
 #include "programs/commands.h"
 #include "programs/console.h"
 #include "programs/interrupt.h"
-#include "programs/shown_names.h"
 #include "settings/current_options.h"
 #include "storage/storage_server.h"
 #include "storage/store_repair.h"
@@ -31,7 +30,7 @@ std::string amountOf(std::uint64_t bytes) {
 
 std::string describe(const DamagedObject& object, bool withNode) {
     const std::string node = withNode ? toUtf8(object.node) + ": " : "";
-    const std::string path = shownPath(object.fileSpace + object.name);
+    const std::string path = typedPathOf(object.fileSpace + object.name);
     return formatNarrow("Damaged: %s%s, stored %s%s", node, path, dateToString(object.stored),
                         object.active ? "" : ", an older version");
 }
@@ -48,7 +47,7 @@ Rc repair(StorageServer& server, Console& console) {
         console.say(repair.fromCopy
                         ? "The catalogue was damaged or missing. Its copy took its place."
                         : "The catalogue was damaged or missing. It was made anew from the data.");
-    if (!repair.setAside.empty()) console.say("The damaged one is now " + shownPath(repair.setAside) + ".");
+    if (!repair.setAside.empty()) console.say("The damaged one is now " + typedPathOf(repair.setAside) + ".");
     if (repair.taken.transactions > 0)
         console.say(
             formatNarrow("%llu objects of which it did not know were taken in.", repair.taken.versions));
@@ -106,10 +105,10 @@ Rc check(Client&, Console& console, const CommandLine& line) {
                      ". Type there 'zarc check FOLDER', with the folder of zarserver.");
         return rc::notFound;
     } else {
-        folder = current<Environment>()->zarDir.value_or(u"") + u"\\storage";
+        folder = options->storage;
     }
     if (GetFileAttributesW((folder + u"\\data").c_str()) == INVALID_FILE_ATTRIBUTES) {
-        console.fail("There are no backups in " + shownPath(folder) + ".");
+        console.fail("There are no backups in " + typedPathOf(folder) + ".");
         return rc::notFound;
     }
     StorageServer server(folder);

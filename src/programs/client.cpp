@@ -1,60 +1,67 @@
 #include "programs/client.h"
 
-#include "base/environment.h"
+#include "base/files.h"
 #include "options/node_name.h"
+#include "options/option_lines.h"
+#include "platform/path_map.h"
 #include "platform/sockets.h"
 #include "platform/text.h"
-#include "programs/shown_names.h"
+#include "programs/commands.h"
+#include "programs/lost_machine.h"
+#include "programs/server_command.h"
 #include "session/password_utilities.h"
 #include "session/session_check.h"
 #include "session/sign_on.h"
+#include "session/user_id.h"
 #include "settings/current_options.h"
 
 namespace zar {
 namespace {
 
 constexpr std::string_view firstOptions =
-    "* Options of the backup client, one a line: NAME value\n"
-    "* Without TCPSERVERADDRESS the backups stay in this folder, in \"storage\".\n"
-    "* TCPSERVERADDRESS  backup.example.org\n"
-    "* The server's password is asked for once and then kept here, enciphered.\n"
-    "PASSWORDACCESS  GENERATE\n"
-    "* EXCLUDE  \"/.../cache/.../*\"\n";
+    "# Options of zarc, one a line: NAME value\n"
+    "# Backups are kept in \"storage\" beside this file, in another folder, or on a server:\n"
+    "# STORAGE           /mnt/disk/backups\n"
+    "# TCPSERVERADDRESS  backup.example.org\n"
+    "\n"
+    "# What stays out of the backups, folders and files:\n"
+    "# EXCLUDE.DIR  /.../node_modules\n"
+    "# EXCLUDE      /.../*.tmp\n";
 
 }  // namespace
 
 Client::~Client() {
+    const std::string storage = typedPathOf(optGetCurrentOptions()->storage);
     if (session_) CloseSess(*session_);
     session_.reset();
     if (server_) {
-        (void)server_->cleanUp(std::chrono::seconds(30));
+        if (!onlyReads_) (void)server_->cleanUp(std::chrono::seconds(30));
         server_->stop();
     }
     server_.reset();
     promptsPresent_.reset();
     engine_.dsTerminate();
+    for (const std::string& folder : {home_, storage}) leaveToOwner(folder);
 }
 
 Rc Client::start(const CommandLine& line, std::vector<std::string> arguments) {
+    onlyReads_ = line.command->onlyReads;
+    machine_ = line.machine;
+    home_ = homeDirectory();
     EngineSettings settings;
+    if (!canKeepFiles(home_)) {
+        if (!onlyReads_) {
+            console_.fail("zarc can't keep its files in " + home_ + ": that belongs to " + ownerOf(home_) +
+                          ", or the disk takes none. ZAR_HOME names another folder.");
+            return rc::accessDenied;
+        }
+        settings.home = borrowedHome_.emplace(home_).directory();
+    }
     settings.arguments = std::move(arguments);
     settings.firstOptions = firstOptions;
-    settings.parseArguments = [&line](OptionInput& input) {
-        const Rc rc = applySettings(line.settings, input);
-        clientOptions& options = input.options;
-        const bool chosen = options.setBy[static_cast<std::size_t>(OptionId::ssl)] != 0;
-        // What leaves this machine is nobody else's to read.
-        if (!chosen && !options.tcpServerAddress.empty())
-            options.ssl = !winsock::isLoopback(toUtf8(options.tcpServerAddress));
-        if (input.options.tcpServerAddress.empty()) {
-            input.options.commMethod = CommMethod::tsMem;
-            input.options.password
-                .clear();  // that of a server elsewhere; the own one has a secret of its own
-        }
-        return rc;
-    };
+    settings.parseArguments = [this, &line](OptionInput& input) { return readOptions(line, input); };
     for (MessageOutput& output : settings.outputs)
-        output = [this](std::u16string_view text) { console_.say(shownMessage(text)); };
+        output = [this](std::u16string_view text) { console_.say(text); };
     const Rc rc = engine_.dsInitProgram(std::move(settings));
     if (rc.ok())
         promptsPresent_.emplace(prompts_);
@@ -63,35 +70,81 @@ Rc Client::start(const CommandLine& line, std::vector<std::string> arguments) {
     return rc;
 }
 
-namespace {
-
-std::u16string ownStorage() {
-    return current<Environment>()->zarDir.value_or(u"") + u"\\storage";
+Rc Client::readOptions(const CommandLine& line, OptionInput& input) {
+    if (const Rc rc = applySettings(line.settings, input); rc.failed()) return rc;
+    clientOptions& options = input.options;
+    const auto setBy = [&](OptionId id) { return options.setBy[static_cast<std::size_t>(id)]; };
+    // A server's password is asked for once and then kept, encrypted.
+    if (setBy(OptionId::passwordAccess) == 0 && !options.virtualNodeName)
+        options.passwordAccess = PasswordAccess::generate;
+    if (borrowedHome_ && options.storage.empty()) options.storage = windowsPathOf(home_ + "/storage");
+    // A folder that was typed comes before the server of the options file.
+    const auto typed = [&](OptionId id) { return setBy(id) & optionSource::application; };
+    if (typed(OptionId::storage) && !typed(OptionId::tcpServerAddress)) options.tcpServerAddress.clear();
+    if (options.tcpServerAddress.empty()) {
+        options.commMethod = CommMethod::tsMem;
+        options.password.clear();  // that of a server elsewhere; the own one has a secret of its own
+        return {};
+    }
+    // What leaves this machine is nobody else's to read.
+    if (setBy(OptionId::ssl) == 0) options.ssl = !winsock::isLoopback(toUtf8(options.tcpServerAddress));
+    const bool isOther = !machine_.empty() && !options.nodeNameGiven && machine_ != optComputerName();
+    return isOther ? optSetOptionAnySource(input, u"VIRTUALNODENAME", machine_, optionSource::application)
+                   : rc::success;
 }
-
-}  // namespace
 
 std::string Client::store() const {
-    return server_ ? "in " + shownPath(ownStorage())
-                   : "on " + toUtf8(optGetCurrentOptions()->tcpServerAddress);
+    const Options options = optGetCurrentOptions();
+    const std::string place =
+        server_ ? "in " + typedPathOf(options->storage) : "on " + toUtf8(options->tcpServerAddress);
+    return whose_.empty() ? place : place + ", of " + toUtf8(whose_);
 }
 
+// The storage server inside the process. Who can read the folder can read it all: nobody has to
+// sign on for that.
 Rc Client::startOwnServer() {
-    server_.emplace(ownStorage());
+    const Options options = optGetCurrentOptions();
+    StorageSettings settings;
+    std::string problem;
+    if (const Rc rc = readSettingsOfStore(options->storage, u"", settings, problem); rc.failed()) {
+        console_.fail(problem);
+        return rc;
+    }
+    settings.authentication = !onlyReads_;
+    server_.emplace(options->storage, std::move(settings));
+    if (onlyReads_) return findBackups();
     Secret password;
     if (Rc rc = localServerPassword(password); rc.failed()) return rc;
     if (Rc rc = server_->listenInProcess(); rc.failed()) return rc;
-    return server_->registerNode(session_->attr.names.authorizingNode(), password);
+    return server_->registerNode(options->nodeName, password);
+}
+
+Rc Client::findBackups() {
+    const Options options = optGetCurrentOptions();
+    if (!psFileExists(options->storage + u"\\data")) {
+        console_.fail("There are no backups in " + typedPathOf(options->storage) + ".");
+        return rc::notFound;
+    }
+    std::u16string node;
+    if (const Rc rc = chooseNode(*server_, console_, machine_, options->nodeName, node); rc.failed())
+        return rc;
+    setNodeNameOption(*session_, node);
+    return server_->listenInProcess();
+}
+
+Rc Client::signOn() {
+    session_ = new_SessionObject();
+    if (!session_) return rc::noMemory;
+    if (optGetCurrentOptions()->commMethod == CommMethod::tsMem)
+        if (Rc rc = startOwnServer(); rc.failed()) return rc;
+    fillStartUpFromOptions(*session_);
+    return checkSession(*session_, CheckFor::options);
 }
 
 Rc Client::openSession(std::shared_ptr<SessionObject>& session) {
-    session_ = new_SessionObject();
-    if (!session_) return rc::noMemory;
-    fillStartUpFromOptions(*session_);
-    if (optGetCurrentOptions()->commMethod == CommMethod::tsMem)
-        if (Rc rc = startOwnServer(); rc.failed()) return rc;
+    if (const Rc rc = signOn(); rc.failed()) return rc;
     session = session_;
-    return checkSession(*session_, CheckFor::options);
+    return onlyReads_ ? goByMachine(*session_, console_, machine_, whose_) : rc::success;
 }
 
 }  // namespace zar

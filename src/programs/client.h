@@ -1,6 +1,7 @@
 // The engine as a client program runs it: started on the user's own folder, with a
 // session to the server of the options or, without one, to the storage server
-// inside the process.
+// inside the process. Commands that only read also find what another machine has
+// backed up, and leave every disk as it is.
 #pragma once
 
 #include <memory>
@@ -8,6 +9,7 @@
 
 #include "base/current.h"
 #include "engine/engine.h"
+#include "platform/home.h"
 #include "programs/command_line.h"
 #include "programs/console.h"
 #include "session/session.h"
@@ -26,13 +28,23 @@ public:
     Rc start(const CommandLine& line, std::vector<std::string> arguments);
     // Signed on, when it succeeds.
     Rc openSession(std::shared_ptr<SessionObject>& session);
-    // Where the backups are: "in /home/anna/.zar/storage", "on backup.example.org".
+    // Where the backups are: "in /home/anna/.zar/storage", "on backup.example.org, of ANNA-PC".
     std::string store() const;
+    // The other machine that they are of; empty for this one.
+    const std::u16string& whose() const { return whose_; }
 
 private:
+    Rc readOptions(const CommandLine& line, OptionInput& input);
     Rc startOwnServer();
+    Rc findBackups();
+    Rc signOn();
 
     Console& console_;
+    std::string home_;
+    std::optional<BorrowedHome> borrowedHome_;
+    bool onlyReads_ = false;
+    std::u16string machine_;  // was typed
+    std::u16string whose_;
     Engine engine_;
     SignOnPrompts prompts_;
     std::optional<Present<SessionPrompts>> promptsPresent_;

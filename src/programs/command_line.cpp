@@ -4,6 +4,7 @@
 #include <cstdio>
 
 #include "base/dates.h"
+#include "base/format.h"
 #include "options/option_lines.h"
 #include "options/option_names.h"
 #include "options/option_row.h"
@@ -11,6 +12,7 @@
 #include "platform/path_map.h"
 #include "platform/text.h"
 #include "programs/commands.h"
+#include "programs/lost_machine.h"
 
 namespace zar {
 namespace {
@@ -30,11 +32,35 @@ CommandLine::Setting splitOption(std::string_view argument) {
     return {std::string(argument.substr(0, equals)), std::string(argument.substr(equals + 1))};
 }
 
-// Only these mean something without a value: yes.
-bool isSwitch(std::u16string_view name) {
-    const OptionName* const known = optGetOptionName(name);
-    const OptionRow* const row = known ? optGetOptionRow(known->id) : nullptr;
-    return row && row->reading.form == OptionForm::yesNo;
+// A path is typed relative to the folder one is in. Only a switch means something without a value: yes.
+std::u16string valueOf(const OptionName* option, const std::string& typed) {
+    const OptionRow* const row = option ? optGetOptionRow(option->id) : nullptr;
+    if (row && typed.empty() && row->reading.form == OptionForm::yesNo) return u"YES";
+    if (!row || typed.empty() || !row->reading.path) return toUtf16(typed);
+    const std::u16string path = windowsPathOf(typed);
+    return path.find(u' ') == path.npos ? path : u'"' + path + u'"';
+}
+
+// "is yes or no", for who has given an option something else.
+std::string allowedValues(const OptionName& option) {
+    const OptionRow* const row = optGetOptionRow(option.id);
+    if (!row) return "can't have this value";
+    const OptionReading& reading = row->reading;
+    if (!reading.keywords.empty()) {
+        std::string words;
+        for (const OptionKeyword& keyword : reading.keywords)
+            words += (words.empty()                          ? ""
+                      : &keyword == &reading.keywords.back() ? " or "
+                                                             : ", ") +
+                     lowered(toUtf8(keyword.word));
+        return "is " + words;
+    }
+    if (reading.form == OptionForm::yesNo || reading.form == OptionForm::optionalYesNo) return "is yes or no";
+    if (reading.form == OptionForm::number)
+        return formatNarrow("is a number from %lld to %lld", reading.minimum, reading.maximum);
+    if (reading.form == OptionForm::size)
+        return formatNarrow("is a size from %lld KB to %lld KB", reading.minimum, reading.maximum);
+    return "needs another value";
 }
 
 std::vector<std::string_view> wordsOf(std::string_view text) {
@@ -133,21 +159,27 @@ CommandLine readCommandLine(const std::vector<std::string>& arguments) {
     CommandLine line;
     CommandOptionReader reader(line);
     std::vector<std::string>& words = line.operands;
+    bool optionsEnded = false, wantsHelp = false;
     for (const std::string& argument : arguments) {
-        if (argument.size() > 1 && argument.front() == '-') {
-            const CommandLine::Setting option = splitOption(argument);
-            if (!reader.read(option)) line.settings.push_back(option);
-        } else {
+        if (optionsEnded || argument.size() < 2 || argument.front() != '-') {
             words.push_back(argument);
+        } else if (argument == "--") {
+            optionsEnded = true;
+        } else if (const CommandLine::Setting option = splitOption(argument);
+                   option.name == "h" || option.name == "help") {
+            wantsHelp = true;
+        } else if (!reader.read(option)) {
+            line.settings.push_back(option);
         }
     }
-    if (words.empty()) return line;
+    if (words.empty() || wantsHelp) return line;
     for (const Command& command : allCommands()) {
         const std::size_t count = wordsOf(command.words).size();
         if (words.size() < count || !isCommand(command, std::span(words).first(count))) continue;
         line.command = &command;
         words.erase(words.begin(), words.begin() + static_cast<std::ptrdiff_t>(count));
         reader.finish();
+        if (command.onlyReads) line.machine = takeMachine(words);
         return line;
     }
     line.problem = "There is no command \"" + words.front() + "\"; 'zarc help' lists them.";
@@ -162,14 +194,11 @@ Rc applySettings(const std::vector<CommandLine::Setting>& settings, OptionInput&
     for (const CommandLine::Setting& setting : settings) {
         std::u16string name = toUtf16(setting.name);
         CharUpperBuffW(name.data(), static_cast<DWORD>(name.size()));
-        const std::u16string value =
-            setting.value.empty() && isSwitch(name) ? u"YES" : toUtf16(setting.value);
+        const std::u16string value = valueOf(optGetOptionName(name), setting.value);
         if (Rc rc = optSetOptionAnySource(input, name, value, optionSource::application); rc.failed()) {
             // Without the value: it may be a password.
-            if (optGetOptionName(name))
-                std::fprintf(stderr,
-                             setting.value.empty() ? "-%s needs a value.\n" : "-%s can't have this value.\n",
-                             setting.name.c_str());
+            if (const OptionName* const option = optGetOptionName(name))
+                std::fprintf(stderr, "-%s %s.\n", setting.name.c_str(), allowedValues(*option).c_str());
             else
                 std::fprintf(stderr, "There is no option -%s; 'zarc query options' lists them.\n",
                              setting.name.c_str());

@@ -34,8 +34,9 @@ private:
 };
 
 struct CommandLine {
-    const Command* command = nullptr;  // none was given
+    const Command* command = nullptr;  // null for help, about what the operands say
     std::vector<std::string> operands;
+    std::u16string machine;  // whose backups they lie in, when one was typed
     CommandOptions options;
 
     struct Setting {

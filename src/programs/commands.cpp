@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/format.h"
 #include "programs/command_line.h"
 #include "programs/console.h"
 
@@ -32,7 +33,7 @@ constexpr Command table[] = {
      "  -archmc=CLASS          the management class, which says how long\n"
      "  zarc archive /home/anna/accounts -description=\"accounts 2026\"\n",
      archiveFiles},
-    {"restore", "SOURCE... [DESTINATION]",
+    {"restore", "[SOURCE... [DESTINATION]]",
      "LATEST INACTIVE IFNEWER FILESONLY DIRSONLY PRESERVEPATH FROMNODE FILELIST "
      "PITDATE PITTIME FROMDATE FROMTIME TODATE TOTIME",
      "Brings a file or a whole folder back, to its old place or below DESTINATION.\n"
@@ -43,30 +44,33 @@ constexpr Command table[] = {
      "  -ifnewer               replaces only older files\n"
      "  -subdir=yes            looks for a pattern in all subfolders, too\n"
      "  -fromnode=NAME         another machine's files, which it lets this one read\n"
+     "  -storage=FOLDER        from the backups in this folder, of whatever machine;\n"
+     "                         MACHINE:/PATH says which when there are several\n"
+     "Without a source it lists what there is.\n"
      "  zarc restore /home/anna/letters /tmp/old/\n"
      "  zarc restore \"/home/anna/*.txt\" -subdir=yes -latest\n",
-     restore},
+     restore, true},
     {"retrieve", "[SOURCE...] [DESTINATION]",
      "DESCRIPTION IFNEWER FILESONLY DIRSONLY PRESERVEPATH FROMNODE FILELIST FROMDATE FROMTIME TODATE TOTIME",
      "Brings archived files back, as restore does with backups. Of a file that was archived\n"
      "several times the newest, unless the description or the dates say which.\n"
      "  zarc retrieve -description=\"accounts 2026\"\n"
      "  zarc retrieve /home/anna/accounts /tmp/old/ -description=\"accounts 2026\"\n",
-     retrieve},
+     retrieve, true},
     {"query backup", "PATH...", "INACTIVE FILESONLY DIRSONLY PITDATE PITTIME FROMDATE FROMTIME TODATE TOTIME",
      "Lists what the server holds.\n"
      "  -inactive              older versions and deleted files too\n"
      "  -subdir=yes            with all subfolders\n"
      "  zarc query backup /home/anna/letters -inactive\n",
-     queryBackup},
+     queryBackup, true},
     {"query archive", "[PATH...]", "DESCRIPTION FILESONLY DIRSONLY FROMNODE FROMDATE FROMTIME TODATE TOTIME",
      "Lists archived files, how long they are kept, and whether they are held.\n"
      "Without a path and a description: the descriptions that there are.\n"
      "  zarc query archive -description=\"accounts*\"\n",
-     queryArchive},
+     queryArchive, true},
     {"query access", "", "", "Lists which other machines may read what, with the numbers for revoke.\n",
-     queryAccess},
-    {"query filespace", "", "", "Lists what was backed up, and when.\n", queryFileSpaces},
+     queryAccess, true},
+    {"query filespace", "", "", "Lists what was backed up, and when.\n", queryFileSpaces, true},
     {"query options", "", "", "Shows the options in force.\n", queryOptions},
     {"query inclexcl", "", "DETAIL", "Shows what is included and excluded, in the order that counts.\n",
      queryInclExcl},
@@ -75,7 +79,7 @@ constexpr Command table[] = {
      "backup sends it again. FOLDER: that of a zarserver on this machine.\n"
      "  -quick                 only whether everything is there\n"
      "  -repair                first makes a catalogue anew that is damaged or missing\n",
-     check},
+     check, true},
     {"delete archive", "[PATH...]",
      "DESCRIPTION NOPROMPT FILELIST FILESONLY DIRSONLY FROMDATE FROMTIME TODATE TOTIME",
      "Removes archives from the server before their last day.\n"
@@ -111,7 +115,7 @@ constexpr Command table[] = {
      "  zarc restore /home/anna/shared /tmp/ -fromnode=ANNA     # there\n",
      grantAccess},
     {"revoke", "NUMBER...", "", "Ends such a right; 'zarc query access' shows the numbers.\n", revokeAccess},
-    {"help", "[COMMAND]", "", "This.\n", nullptr},
+    {"help", "[COMMAND]", "", "Tells what can be typed.\n", nullptr},
     {"version", "", "", "Tells the version.\n", nullptr},
 };
 
@@ -128,18 +132,24 @@ std::span<const Command> allCommands() {
 }
 
 void showHelp(Console& console, std::span<const std::string> words) {
+    // What was typed may go on with operands.
+    const auto begins = [&](const Command& command) { return isCommand(command, words); };
+    while (!words.empty() && std::ranges::none_of(table, begins)) words = words.first(words.size() - 1);
     std::size_t shown = 0;
     for (const Command& command : table) {
-        if (words.empty() || !isCommand(command, words)) continue;
+        if (words.empty() || !begins(command)) continue;
         if (shown++ > 0) console.say("");
         console.say(usageOf(command));
         console.say(command.help);
     }
     if (shown > 0) return;
-    for (const Command& command : table) console.say("  " + usageOf(command));
-    console.say("\nEvery option of the options file can follow as -name=value.");
-    console.say("Commands that take files also take a list of them: -filelist=FILE, one a line; - is the");
-    console.say("standard input.");
+    for (const Command& command : table)
+        console.say(formatNarrow("  zarc %-18s %s", command.words,
+                                 command.help.substr(0, command.help.find_first_of(".:;\n"))));
+    console.say(
+        "\n'zarc help COMMAND' tells more. Every option of the options file can follow as -name=value.\n"
+        "Commands that take files also take a list of them: -filelist=FILE, one a line; - is the\n"
+        "standard input.");
 }
 
 }  // namespace zar

@@ -23,6 +23,9 @@ struct Command {
     std::string_view help;
     // Null for what needs no engine and is done by the program itself.
     Rc (*run)(Client& client, Console& console, const CommandLine& line);
+    // It writes no backups and needs no home: it works on a disk that can only be read, and on
+    // backups of other machines ("MACHINE:/path").
+    bool onlyReads = false;
 };
 
 std::span<const Command> allCommands();

@@ -9,6 +9,7 @@
 #include "base/global_rc.h"
 #include "base/messages.h"
 #include "platform/console.h"
+#include "platform/path_map.h"
 #include "platform/text.h"
 #include "programs/shown_names.h"
 #include "session/session.h"
@@ -70,7 +71,7 @@ void Console::say(std::u16string_view text) {
 
 void Console::fail(Rc rc, std::u16string_view name) {
     failed_ = true;
-    say(failureText(rc, name.empty() ? std::string() : shownPath(name), Issue::logged));
+    say(failureText(rc, typedPathOf(name), Issue::logged));
     if (const std::string_view advice = adviceFor(rc); !advice.empty()) say(advice);
 }
 
@@ -158,6 +159,10 @@ Rc RunOutput::ccOutputProgress(const QzcStatusBlock& block) {
 // Five lines that matter. With VERBOSE the run's own statistics follow.
 void RunOutput::ccOutputFinalStats(const QzcStatusBlock& block) {
     console_.endProgress();
+    if (alsoDenied_ > 0)
+        console_.say(formatNarrow("Access was denied to %s more files in the same folders; %s names them.",
+                                  utFormatUInt32(alsoDenied_),
+                                  typedPathOf(optGetCurrentOptions()->errorLogName)));
     if (detail_ != Detail::usual) return;
     const TaskletCounters& total = block.total;
     const bool brings = isOneOf(block.operation, RunKind::restore, RunKind::retrieve);
@@ -202,13 +207,22 @@ void RunOutput::tellObject(const ObjectNames& names) {
 void RunOutput::tellFailure(Rc rc, const ObjectNames& names) {
     const std::string path = shownPath(names);
     console_.noteTold(rc);
-    if (told_.insert(path).second) console_.say(failureText(rc, path, Issue::shown));
+    if (rc == rc::noServerSpace) {  // for all that would follow, too
+        if (!stopped_.exchange(true)) console_.say("No room is left for backups " + store_ + ".");
+        return;
+    }
+    if (!told_.insert(path).second) return;
+    // Who may not read a folder's first file may not read the others.
+    if (rc == rc::accessDenied && !denied_.insert(path.substr(0, path.rfind('/'))).second)
+        ++alsoDenied_;
+    else
+        console_.say(failureText(rc, path, Issue::shown));
 }
 
 Rc RunOutput::answerExisting(const QzcTaskletMsgFileError& question) {
     const bool same = question.localSize == question.serverSize && question.localDate == question.serverDate;
     if (same) return restoreAnswer::replace;
-    const std::string name = shownPath({u"", u"", question.displayName});
+    const std::string name = typedPathOf(question.displayName);
     if (!inputIsTerminal()) {
         console_.say(name + " exists and stays as it is. With -replace=all it is replaced.");
         raiseGlobalRC(notRestored);
@@ -236,7 +250,7 @@ Rc RunOutput::answerExisting(const QzcTaskletMsgFileError& question) {
 }
 
 Rc RunOutput::answerDenied(const QzcTaskletMsgFileError& question) {
-    const std::string name = shownPath({u"", u"", question.displayName});
+    const std::string name = typedPathOf(question.displayName);
     if (!inputIsTerminal()) {
         if (told_.insert(name).second) console_.say(failureText(rc::accessDenied, name, Issue::shown));
         return restoreAnswer::skip;
@@ -263,7 +277,7 @@ Rc RunOutput::answerDenied(const QzcTaskletMsgFileError& question) {
 // Yes or no to a text. Nobody there means no.
 Rc RunOutput::answerPlain(const QzcTaskletMsg& question) {
     if (question.text.empty()) return restoreAnswer::skip;
-    const std::string text = shownMessage(question.text);
+    const std::string text = toUtf8(question.text);
     if (!inputIsTerminal()) {
         console_.say(text);
         return restoreAnswer::skip;
@@ -335,7 +349,7 @@ Rc RunOutput::ccOutputMsg(const QzcStatusBlock&, QzcTaskletMsg& message) {
             if (message.wantsAnswer)
                 message.answer = answerPlain(message);
             else if (!message.text.empty())
-                console_.say(shownMessage(message.text));
+                console_.say(message.text);
             break;
     }
     return rc::proceed;

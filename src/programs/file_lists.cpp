@@ -20,7 +20,7 @@ Rc openFileList(Console& console, const CommandLine& line, std::shared_ptr<FileL
     const std::u16string path = enginePath(name == "-" ? "/dev/stdin" : name);
     list = std::make_shared<FileList>(listedPath);
     const Rc rc = name.empty() ? rc::nameInvalid : list->open(path);
-    if (rc.failed()) console.fail(failureText(rc, shownPath(path), Issue::shown));
+    if (rc.failed()) console.fail(failureText(rc, typedPathOf(path), Issue::shown));
     return rc;
 }
 

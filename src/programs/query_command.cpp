@@ -8,6 +8,7 @@
 #include "options/option_names.h"
 #include "options/policy_set.h"
 #include "options/statement_display.h"
+#include "platform/path_map.h"
 #include "platform/text.h"
 #include "programs/client.h"
 #include "programs/commands.h"
@@ -26,6 +27,14 @@ constexpr std::int32_t noMatch = 2;  // the server's reason when it has nothing
 
 std::string classNameOf(const attrib_t& attrib) {
     return attrib.mgmtClass ? toUtf8(attrib.mgmtClass->name) : "-";
+}
+
+dsDate lastBackupOf(const ServerCorrEntry& entry) {
+    return std::max({entry.lastBackOpDate, entry.backCompleteDate, entry.incrImageDate});
+}
+
+std::string shownDate(const ServerClock& clock, const dsDate& date) {
+    return date.isZero() ? "-" : dateToString(clock.toOurs(date));
 }
 
 class BackupList {
@@ -137,12 +146,11 @@ Rc queryFileSpaces(Client& client, Console& console, const CommandLine&) {
         return {};
     }
     const ServerClock clock(session);
-    console.say(" ID  Last whole backup    Type      File space");
+    const std::string machine = client.whose().empty() ? "" : toUtf8(client.whose()) + ":";
+    console.say("Last backup          Files below");
     for (const ServerCorrEntryPtr& entry : table.ctGetSortedItems())
-        console.say(formatNarrow(
-            "%3u  %-19s  %-8s  %s", entry->fsID,
-            entry->backCompleteDate.isZero() ? "-" : dateToString(clock.toOurs(entry->backCompleteDate)),
-            entry->fsType, entry->fsName));
+        console.say(formatNarrow("%-19s  %s", shownDate(clock, lastBackupOf(*entry)),
+                                 machine + typedPathOf(entry->fsName)));
     return {};
 }
 
@@ -151,7 +159,7 @@ Rc queryOptions(Client&, Console& console, const CommandLine&) {
     for (const OptionName& name : optAllNames()) {
         if (name.id == OptionId::none) continue;
         const std::u16string value = optShownValue(*options, name.id);
-        if (!value.empty()) console.say(formatNarrow("%-30s %s", name.name, value));
+        if (!value.empty()) console.say(formatNarrow("%-30s %s", name.name, typedPathOf(value)));
     }
     return {};
 }

@@ -4,12 +4,13 @@
 #include "filespace/known_names.h"
 #include "filespace/server_corr_table.h"
 #include "platform/files.h"
+#include "platform/path_map.h"
 #include "platform/text.h"
+#include "programs/backed_up_folders.h"
 #include "programs/client.h"
 #include "programs/commands.h"
 #include "programs/file_lists.h"
 #include "programs/interrupt.h"
-#include "programs/shown_names.h"
 #include "programs/stored_objects.h"
 #include "programs/stored_run.h"
 #include "restore/restore_controller.h"
@@ -173,7 +174,7 @@ Rc runStored(Client& client, Console& console, const CommandLine& line, const St
         requests.back()->subdir |= source.path.ends_with(u'\\');
     }
 
-    RunOutput output(console, client.store(), destination.empty() ? "" : shownPath(destination));
+    RunOutput output(console, client.store(), destination.empty() ? "" : typedPathOf(destination));
     const StopAtInterrupt interrupt([&] { output.stop(); });
     QzcRestoreController controller;
     controller.setStatusOutput(&output, {.console = wantedDetail() == Detail::verbose});
@@ -209,7 +210,8 @@ Rc runStored(Client& client, Console& console, const CommandLine& line, const St
 }
 
 Rc restore(Client& client, Console& console, const CommandLine& line) {
-    return runStored(client, console, line, {});
+    return line.operands.empty() ? tellWhatThereIs(client, console, line)
+                                 : runStored(client, console, line, {});
 }
 
 }  // namespace zar

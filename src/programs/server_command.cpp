@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <mutex>
 
+#include "base/files.h"
 #include "engine/engine.h"
 #include "platform/files.h"
 #include "platform/links.h"
@@ -28,16 +29,6 @@ constexpr std::string_view firstOptions =
 int fail(const std::string& why) {
     std::fprintf(stderr, "%s\n", why.c_str());
     return 12;
-}
-
-Rc readSettings(const ServerCommand& command, StorageSettings& settings) {
-    const std::u16string path = command.settings.empty() ? windowsPathOf(command.directory) + u"\\server.opt"
-                                                         : windowsPathOf(command.settings);
-    if (command.settings.empty() && GetFileAttributesW(path.c_str()) == INVALID_FILE_ATTRIBUTES) return {};
-    std::u16string problem;
-    const Rc rc = readStorageSettings(path, settings, problem);
-    if (rc.failed()) std::fprintf(stderr, "%s: %s\n", toUtf8(path).c_str(), toUtf8(problem).c_str());
-    return rc;
 }
 
 // A server whose owner names no certificate makes one at its first start.
@@ -77,13 +68,27 @@ void waitForStop() {
 
 }  // namespace
 
+Rc readSettingsOfStore(const std::u16string& folder, std::u16string file, StorageSettings& settings,
+                       std::string& problem) {
+    if (file.empty()) {
+        file = folder + u"\\server.opt";
+        if (!psFileExists(file)) return {};
+    }
+    std::u16string wrong;
+    const Rc rc = readStorageSettings(file, settings, wrong);
+    if (rc.failed()) problem = typedPathOf(file) + ": " + toUtf8(wrong);
+    return rc;
+}
+
 ServerCommand readServerCommand(const std::vector<std::string>& arguments) {
     ServerCommand command;
     for (const std::string& argument : arguments) {
         const std::size_t equals = argument.find('=');
         const std::string name = argument.substr(0, equals);
         const std::string value = equals == argument.npos ? "" : argument.substr(equals + 1);
-        if (!argument.starts_with('-')) {
+        if (argument == "help" || argument == "-h" || argument == "-help" || argument == "--help") {
+            command.wantsHelp = true;
+        } else if (!argument.starts_with('-')) {
             command.directory = argument;
         } else if (name == "-port") {
             const auto [end, error] =
@@ -115,13 +120,18 @@ int serve(const ServerCommand& command) {
         return fail("Nothing can be written to " + command.directory + ".");
 
     StorageSettings storage;
-    if (readSettings(command, storage).failed()) return 12;
+    const std::u16string directory = followLinks(windowsPathOf(command.directory));
+    std::string problem;
+    if (readSettingsOfStore(directory, command.settings.empty() ? u"" : windowsPathOf(command.settings),
+                            storage, problem)
+            .failed())
+        return fail(problem);
     const std::string certificate =
         command.certificate.empty() ? command.directory + "/server.pem" : command.certificate;
     const std::shared_ptr<const TlsServer> tls = loadTls(command, certificate);
     if (!tls) return fail(certificate + " and its key are missing, or no pair.");
 
-    StorageServer server(followLinks(windowsPathOf(command.directory)), std::move(storage));
+    StorageServer server(directory, std::move(storage));
     if (Rc rc = server.open(); rc.failed()) return fail(failureText(rc, command.directory, Issue::shown));
     if (Rc rc = server.listenTcp(command.port, tls, command.tlsRequired); rc.failed())
         return fail("Port " + std::to_string(command.port) +

@@ -5,6 +5,9 @@
 #include <string>
 #include <vector>
 
+#include "base/rc.h"
+#include "storage/storage_settings.h"
+
 namespace zar {
 
 struct ServerCommand {
@@ -13,12 +16,17 @@ struct ServerCommand {
     std::string settings;          // a settings file; by default "server.opt" in the directory
     std::string certificate, key;  // PEM files: clients may, or must, speak TLS
     bool tlsRequired = false;
+    bool wantsHelp = false;
     std::string problem;  // why it can't run; empty when it can
 };
 
 inline constexpr char serverUsage[] =
     "zarserver DIRECTORY [-port=1500] [-settings=FILE]\n"
     "                    [-certificate=FILE -key=FILE [-tls=required]]\n";
+
+// What the owner of a store has set: in `file`, or in "server.opt" in its folder when there is one.
+Rc readSettingsOfStore(const std::u16string& folder, std::u16string file, StorageSettings& settings,
+                       std::string& problem);
 
 ServerCommand readServerCommand(const std::vector<std::string>& arguments);
 

@@ -1,19 +1,12 @@
 #include "programs/shown_names.h"
 
 #include "base/messages.h"
+#include "platform/home.h"
 #include "platform/path_map.h"
-#include "platform/text.h"
 #include "status/return_code_messages.h"
-#include "system/unc_names.h"
 
 namespace zar {
 namespace {
-
-std::string withoutControls(std::string text) {
-    for (char& c : text)
-        if (static_cast<unsigned char>(c) < 0x20 || c == 0x7F) c = '?';
-    return text;
-}
 
 struct Advice {
     Rc rc;
@@ -37,36 +30,14 @@ constexpr Advice advices[] = {
     {Rc(2), "With -latest deleted files come back, too; 'zarc query backup FOLDER -inactive' lists them."},
     {rc::dbCorrupt,
      "The catalogue of the backups is damaged or missing; 'zarc check -repair' makes it anew."},
-    {Rc(11), "The storage folder needs a larger disk, or older backups must go."},
+    {rc::noServerSpace,
+     "It needs a larger disk. Or 'zarc delete backup PATH -deltype=inactive' removes older versions."},
 };
 
 }  // namespace
 
-std::string shownPath(std::u16string_view windowsPath) {
-    LocalName local;
-    if (psGetNonUncName(windowsPath, local).ok() && local.sameComputer) {
-        const LinuxPath path(local.path);
-        if (path.error() == 0 && !path.isShortened()) return withoutControls(std::string(path.view()));
-    }
-    return withoutControls(toUtf8(windowsPath));
-}
-
 std::string shownPath(const ObjectNames& names) {
-    const bool known = !names.fs.empty() && names.fs != u":";
-    return shownPath((known ? names.fs : u"C:") + names.hl + names.ll);
-}
-
-std::string shownMessage(std::u16string_view message) {
-    constexpr std::u16string_view begins = u"'C:\\";
-    std::string shown;
-    std::size_t start = 0, end = 0;
-    while ((start = message.find(begins)) != message.npos &&
-           (end = message.find(u'\'', start + begins.size())) != message.npos) {
-        shown += toUtf8(message.substr(0, start + 1)) + shownPath(message.substr(start + 1, end - start - 1));
-        shown += '\'';
-        message.remove_prefix(end + 1);
-    }
-    return shown + toUtf8(message);
+    return typedPathOf(names.fs, names.hl, names.ll);
 }
 
 std::string failureText(Rc rc, std::string_view path, Issue issue) {
@@ -75,6 +46,8 @@ std::string failureText(Rc rc, std::string_view path, Issue issue) {
         issue == Issue::logged ? nlMsgTextLog(message, path, "", "") : nlMsgText(message, path, "", "");
     while (text.ends_with('\n')) text.pop_back();
     if (!path.empty() && text.find(path) == text.npos) text.append(" (").append(path).append(")");
+    if (rc == rc::accessDenied && path.starts_with('/'))
+        text += " It belongs to " + ownerOf(std::string(path)) + ".";
     return text;
 }
 

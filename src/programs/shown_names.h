@@ -9,13 +9,8 @@
 
 namespace zar {
 
-// "/home/anna/a b" for an object of this machine; other names stay as they are. What
-// could steer a terminal becomes "?".
+// The path of an object as people type it.
 std::string shownPath(const ObjectNames& names);
-std::string shownPath(std::u16string_view windowsPath);
-
-// A message of the engine, with the names of objects in it, which stand in quotes, as above.
-std::string shownMessage(std::u16string_view message);
 
 // The message that stands for the code, with the object's name. `logged` also logs it and
 // raises the exit status.

@@ -1,4 +1,5 @@
 // The backup client on the command line.
+#include <algorithm>
 #include <cstdio>
 
 #include "base/global_rc.h"
@@ -21,7 +22,7 @@ int exitStatus(Rc rc) {
 }  // namespace
 
 int main(int argc, char** argv) {
-    const std::vector<std::string> arguments(argv, argv + argc);
+    std::vector<std::string> arguments(argv, argv + argc);
     const CommandLine line = readCommandLine({arguments.begin() + 1, arguments.end()});
     Console console;
     if (!line.problem.empty()) {
@@ -38,6 +39,7 @@ int main(int argc, char** argv) {
         return 0;
     }
 
+    arguments.erase(std::ranges::find(arguments, "--"), arguments.end());  // operands are no options
     Client client(console);
     if (Rc rc = client.start(line, arguments); rc.failed()) return 12;
     const StopAtInterrupt atOnce({});  // while a session is opened, say

@@ -1,13 +1,20 @@
 // The storage server as a program: zarserver DIRECTORY [-port=N]
 #include <cstdio>
 
+#include "platform/home.h"
 #include "programs/server_command.h"
 
 int main(int argc, char** argv) {
     const zar::ServerCommand command = zar::readServerCommand({argv + 1, argv + argc});
+    if (command.wantsHelp) {
+        std::fputs(zar::serverUsage, stdout);
+        return 0;
+    }
     if (!command.problem.empty()) {
         std::fprintf(stderr, "%s\n%s", command.problem.c_str(), zar::serverUsage);
         return 12;
     }
-    return zar::serve(command);
+    const int status = zar::serve(command);
+    zar::leaveToOwner(command.directory);
+    return status;
 }

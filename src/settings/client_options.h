@@ -53,6 +53,8 @@ struct clientOptions {
     std::uint16_t managedServices = managedService::webClient;  // managedService
     std::int32_t nfsTimeout = 0;
 
+    std::u16string storage;  // the folder of the backups when no server has them
+
     // Connection to a storage agent, past the network
     bool enableLanFree = false;
     CommMethod lanFreeCommMethod = CommMethod::namedPipes;

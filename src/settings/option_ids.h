@@ -113,7 +113,7 @@ enum class OptionId : std::uint16_t {
     includeVmSnapshotAttempts = 887, numVssRetry = 888, numNonVssRetry = 889, mountUser = 890,
     mountType = 891, mountDataMoverHost = 892, mountInitiatingHost = 893, mountBrowserHost = 894,
     validate = 895, hsmExclusiveWriteSize = 896, hsmExclusiveBreakTime = 897, excludeVmSystemService = 898,
-    vmBackupMailboxHistory = 899, vmMaxVirtualDisks = 900,
+    vmBackupMailboxHistory = 899, vmMaxVirtualDisks = 900, storage = 901,
     quick = 990, repair = 991,
     none = 999,  // no option has this name
 };

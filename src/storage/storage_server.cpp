@@ -156,6 +156,17 @@ void StorageServer::setWatch(Watch watch) {
 
 // --- Nodes ---
 
+Rc StorageServer::nodes(std::vector<NodeHere>& nodes) {
+    if (const Rc rc = open(); rc.failed()) return rc;
+    CataloguePool::Lease catalogue;
+    if (const Rc rc = state_->store.catalogues.borrow(catalogue); rc.failed()) return rc;
+    SqlRows rows = catalogue->sql().query(
+        "SELECT nodes.name, MAX(MAX(backStart, backComplete, lastBackup)) FROM nodes "
+        "JOIN fileSpaces ON fileSpaces.node = nodes.id GROUP BY nodes.id ORDER BY nodes.name");
+    while (rows.next()) nodes.push_back({toUtf16(rows.text(0)), verbDate(rows.number(1))});
+    return rows.result();
+}
+
 Rc StorageServer::registerNode(std::u16string_view name, const Secret& password) {
     if (const Rc rc = open(); rc.failed()) return rc;
     if (!optIsNodeName(name) || password.empty() || password.size() > 64) return rc::invalidParameter;

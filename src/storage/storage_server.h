@@ -57,6 +57,13 @@ public:
     void setSettings(StorageSettings settings);
     StorageSettings settings() const;
 
+    // The nodes that have file spaces here, each with the date of its last backup.
+    struct NodeHere {
+        std::u16string name;
+        dsDate lastBackup;
+    };
+    Rc nodes(std::vector<NodeHere>& nodes);
+
     // Makes a node, or gives one that exists another password.
     Rc registerNode(std::u16string_view name, const Secret& password);
 

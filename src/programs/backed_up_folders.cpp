@@ -1,0 +1,105 @@
+#include "programs/backed_up_folders.h"
+
+#include <map>
+
+#include "filespace/known_names.h"
+#include "filespace/server_corr_table.h"
+#include "options/option_engine.h"
+#include "options/option_names.h"
+#include "platform/path_map.h"
+#include "platform/text.h"
+#include "programs/client.h"
+#include "system/operands.h"
+#include "verbs/backup_answers.h"
+#include "verbs/backup_queries.h"
+
+namespace zar {
+namespace {
+
+class Folders {
+public:
+    explicit Folders(SessionObject& session) : session_(session), server_(table_, session) {}
+
+    Rc find(std::vector<std::u16string>& found) {
+        if (const Rc rc = server_.load(); rc.failed()) return rc;
+        for (const ServerCorrEntryPtr& entry : table_.ctGetSortedItems()) {
+            const std::u16string root = server_.localForm(entry->fsName).value_or(entry->fsName);
+            Names names;
+            if (const Rc rc = namesIn(root, names); rc.failed()) return rc;
+            for (const auto& [name, isFolder] : names)
+                if (const Rc rc = follow(root + name, isFolder, found); rc.failed()) return rc;
+        }
+        return {};
+    }
+
+private:
+    using Names = std::map<std::u16string, bool>;  // with their backslash; whether it is a folder
+
+    // Down to where there is a choice.
+    Rc follow(std::u16string path, bool isFolder, std::vector<std::u16string>& found) {
+        while (isFolder) {
+            Names names;
+            if (const Rc rc = namesIn(path, names); rc.failed()) return rc;
+            if (names.size() != 1 || !names.begin()->second) break;
+            path += names.begin()->first;
+        }
+        found.push_back(isFolder ? path + u'\\' : path);
+        return {};
+    }
+
+    Rc namesIn(const std::u16string& folder, Names& names) {
+        fileSpec_t spec;
+        if (const Rc rc = parseRestOperand(folder + u'\\', server_, spec); rc.failed()) return rc;
+        const SessionLock lock(session_);
+        if (const Rc rc = cuBackQryEnh(session_, {.spec = spec, .objState = ObjState::any}); rc.failed())
+            return rc;
+        BackupAnswers answers(session_);
+        BackupObject object;
+        while (cuGetBackQryResp(answers, object).ok())
+            names[object.ll] = (object.attrib.type & objectType::kind) == 2;
+        return {};
+    }
+
+    SessionObject& session_;
+    ServerCorrTable table_;
+    ServerFileSpaces server_;
+};
+
+std::string forShell(const std::string& text) {
+    if (text.find_first_of(" '\"\\$&;()<>|*?[") == text.npos) return text;
+    std::string quoted = "'";
+    for (const char c : text) quoted += c == '\'' ? std::string("'\\''") : std::string(1, c);
+    return quoted + "'";
+}
+
+// What was typed beside the command, to type it again.
+std::string optionsAgain(const CommandLine& line) {
+    std::string text;
+    for (const auto& [name, value] : line.settings) {
+        const OptionName* const option = optGetOptionName(toUtf16(name));
+        const bool isSecret = option && maskSecret(option->id, toUtf16(value)) != toUtf16(value);
+        if (!isSecret) text += " " + forShell("-" + name + (value.empty() ? "" : "=" + value));
+    }
+    return text;
+}
+
+}  // namespace
+
+Rc tellWhatThereIs(Client& client, Console& console, const CommandLine& line) {
+    std::shared_ptr<SessionObject> session;
+    if (Rc rc = client.openSession(session); rc.failed()) return rc;
+    std::vector<std::u16string> folders;
+    if (const Rc rc = Folders(*session).find(folders); rc.failed()) return rc;
+    if (folders.empty()) {
+        console.fail("There are no backups " + client.store() + ".");
+        return rc::notFound;
+    }
+    console.fail("Restore what? There are backups " + client.store() + ":");
+    for (const std::u16string& folder : folders) console.say("  " + typedPathOf(folder));
+    const std::string machine = line.machine.empty() ? "" : toUtf8(line.machine) + ":";
+    console.say("For example, to a folder beside what is here:\n  zarc restore " + machine +
+                forShell(typedPathOf(folders.front())) + " /tmp/old/" + optionsAgain(line));
+    return rc::invalidParameter;
+}
+
+}  // namespace zar

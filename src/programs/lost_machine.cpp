@@ -1,0 +1,101 @@
+#include "programs/lost_machine.h"
+
+#include <algorithm>
+
+#include "base/dates.h"
+#include "base/format.h"
+#include "base/strings.h"
+#include "filespace/server_corr_table.h"
+#include "platform/machine.h"
+#include "platform/system_info.h"
+#include "platform/text.h"
+#include "system/unc_names.h"
+
+namespace zar {
+namespace {
+
+// Where "MACHINE:" ends in what was typed; 0 when there is none. One letter is a drive.
+std::size_t machineLength(std::string_view typed) {
+    const std::size_t colon = typed.find(':');
+    const bool behindName = colon != typed.npos && colon > 1 && typed.find('/') > colon;
+    return behindName && (colon + 1 == typed.size() || typed[colon + 1] == '/') ? colon : 0;
+}
+
+// The one that is called so, else the only one whose name begins so.
+const std::u16string* findName(const std::vector<std::u16string>& names, std::u16string_view wanted) {
+    const std::u16string* found = nullptr;
+    for (const std::u16string& name : names) {
+        if (StriCmp(name, wanted) == 0) return &name;
+        if (StriCmp(name.substr(0, wanted.size()), wanted) != 0) continue;
+        if (found) return nullptr;
+        found = &name;
+    }
+    return found;
+}
+
+// 1: the name that was wanted, or our own, or the only one. A failure tells which there are.
+Rc choose(Console& console, const std::vector<std::u16string>& names, std::u16string_view wanted,
+          std::u16string_view own, std::u16string& chosen) {
+    const std::u16string* found = findName(names, wanted.empty() ? own : wanted);
+    if (!found && wanted.empty() && names.size() == 1) found = &names.front();
+    if (found) {
+        chosen = *found;
+        return {};
+    }
+    std::string list;
+    for (const std::u16string& name : names) list += (list.empty() ? "" : ", ") + toUtf8(name);
+    console.fail("There are backups of " + list +
+                 ". Put the machine that you mean in front of the path: " + toUtf8(names.front()) + ":/home");
+    return rc::notFound;
+}
+
+}  // namespace
+
+std::u16string takeMachine(std::vector<std::string>& operands) {
+    std::string machine;
+    for (std::string& operand : operands) {
+        const std::size_t length = machineLength(operand);
+        if (length == 0) continue;
+        machine = operand.substr(0, length);
+        operand.erase(0, length + 1);
+    }
+    std::erase(operands, "");
+    std::u16string name = toUtf16(machine);
+    upperCase(name);
+    return name;
+}
+
+Rc chooseNode(StorageServer& server, Console& console, std::u16string_view machine, std::u16string_view own,
+              std::u16string& node) {
+    std::vector<StorageServer::NodeHere> nodes;
+    if (const Rc rc = server.nodes(nodes); rc.failed()) return rc;
+    std::vector<std::u16string> names;
+    for (StorageServer::NodeHere& here : nodes) names.push_back(std::move(here.name));
+    // The only node may have the files of several machines.
+    if (!names.empty()) return choose(console, names, names.size() > 1 ? machine : u"", own, node);
+    console.fail("Nothing has been backed up there yet.");
+    return rc::notFound;
+}
+
+Rc goByMachine(SessionObject& session, Console& console, std::u16string_view machine, std::u16string& whose) {
+    ServerCorrTable table;
+    if (const Rc rc = table.ctGetTable(session); rc.failed()) return rc;
+    std::vector<std::u16string> machines;
+    for (const ServerCorrEntryPtr& entry : table.ctGetSortedItems()) {
+        const auto parts = splitUncName(entry->fsName);
+        if (!parts || !driveOfShare(parts->share)) continue;
+        std::u16string name(parts->server);
+        upperCase(name);
+        if (std::ranges::find(machines, name) == machines.end()) machines.push_back(std::move(name));
+    }
+    std::u16string chosen;
+    if (machines.empty()) return {};
+    if (StriCmp(machine, session.attr.names.node()) == 0) machine = {};  // a node may have a name of its own
+    if (const Rc rc = choose(console, machines, machine, computerName(), chosen); rc.failed()) return rc;
+    if (chosen == computerName()) return {};
+    current<Machine>()->goBy(chosen);
+    whose = std::move(chosen);
+    return {};
+}
+
+}  // namespace zar

@@ -1,0 +1,28 @@
+// Backups of another machine, one that is lost, say: whose they are, and paths that mean the same
+// there and here.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "base/rc.h"
+#include "programs/console.h"
+#include "session/session.h"
+#include "storage/storage_server.h"
+
+namespace zar {
+
+// "MACHINE:/path", as scp and rsync have it, becomes "/path". The machine in capitals; nothing
+// when no operand names one.
+std::u16string takeMachine(std::vector<std::string>& operands);
+
+// Whose backups in a folder are meant: the machine's that was named, else this one's own (`own`),
+// else the only one there. A failure has been explained.
+Rc chooseNode(StorageServer& server, Console& console, std::u16string_view machine, std::u16string_view own,
+              std::u16string& node);
+
+// From here on the paths of this process are those of the machine whose files the node has.
+// `whose` is its name when it is another one. A failure has been explained.
+Rc goByMachine(SessionObject& session, Console& console, std::u16string_view machine, std::u16string& whose);
+
+}  // namespace zar
