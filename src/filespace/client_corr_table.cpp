@@ -5,6 +5,7 @@
 #include "base/messages.h"
 #include "base/strings.h"
 #include "base/trace.h"
+#include "disks/nas_volumes.h"
 #include "filespace/registration.h"
 #include "object/file_names.h"
 #include "system/cluster.h"
@@ -81,6 +82,15 @@ ClientCorrEntryPtr ClientCorrTable::ctAddItem(fileSpec_t& spec, const fsStatInfo
     entry->serverName = spec.space->serverName;
     entry->targetService = spec.space->targetService;
     entry->info = info;
+    constexpr std::uint32_t nfs = 2;
+    NasVolume filer;
+    if (info.isRemote && nsGetNasVolumeInfo(info.fsTypeCode == nfs, entry->fsName, filer).ok()) {
+        entry->remoteServer = filer.filer;
+        entry->remoteVolume = filer.volume;
+        entry->exportedPath = filer.exportedPath;
+        entry->mountOptions = filer.mountOptions;
+        entry->nasValue = filer.shareError;
+    }
     if (info.isRemovable && !info.label.empty())
         for (const ClientCorrEntryPtr& other : entries_)
             if (StriCmp(other->fileSpaceName, entry->fileSpaceName) == 0)

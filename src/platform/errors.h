@@ -77,6 +77,7 @@ inline constexpr DWORD ERROR_SERVICE_NOT_ACTIVE = 1062;
 inline constexpr DWORD ERROR_IO_DEVICE = 1117;
 inline constexpr DWORD ERROR_NO_UNICODE_TRANSLATION = 1113;
 inline constexpr DWORD ERROR_POSSIBLE_DEADLOCK = 1131;
+inline constexpr DWORD ERROR_NOT_CONNECTED = 2250;
 inline constexpr DWORD ERROR_OLD_WIN_VERSION = 1150;
 inline constexpr DWORD ERROR_BAD_DEVICE = 1200;
 inline constexpr DWORD ERROR_NO_NETWORK = 1222;

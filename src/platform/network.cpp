@@ -50,6 +50,14 @@ std::vector<Connection> NetworkTable::connections() {
     return {};
 }
 
+DWORD NetworkTable::connect(const Connection&) {
+    return ERROR_NOT_SUPPORTED;
+}
+
+DWORD NetworkTable::disconnect(std::u16string_view) {
+    return ERROR_NOT_CONNECTED;
+}
+
 DWORD NetworkTable::addShare(std::u16string_view, const Share&) {
     return ERROR_NOT_SUPPORTED;
 }
@@ -104,6 +112,14 @@ DWORD WNetEnumResources(ResourceScope scope, std::vector<zar::Connection>& conne
         return connection.remembered != (scope == ResourceScope::remembered);
     });
     return NERR_Success;
+}
+
+DWORD WNetAddConnection2W(std::u16string_view localName, std::u16string_view remoteName) {
+    return zar::networkTable().connect({std::u16string(localName), std::u16string(remoteName)});
+}
+
+DWORD WNetCancelConnection2W(std::u16string_view localName) {
+    return zar::networkTable().disconnect(localName);
 }
 
 DWORD NetDfsGetInfo(std::u16string_view path, std::u16string_view, std::u16string_view,

@@ -54,6 +54,8 @@ public:
     virtual ~NetworkTable() = default;
     virtual std::vector<Share> shares(std::u16string_view server);
     virtual std::vector<Connection> connections();
+    virtual DWORD connect(const Connection& connection);                     // ERROR_NOT_SUPPORTED
+    virtual DWORD disconnect(std::u16string_view localName);                 // ERROR_NOT_CONNECTED
     virtual DWORD addShare(std::u16string_view server, const Share& share);  // ERROR_NOT_SUPPORTED
     virtual DWORD deleteShare(std::u16string_view server, std::u16string_view name);
     virtual std::vector<DfsEntry> dfsEntries();  // roots, each before its links
@@ -73,6 +75,10 @@ DWORD NetUseEnum(std::vector<zar::Connection>& connections);
 // that are remembered.
 enum class ResourceScope : DWORD { connected = 1, remembered = 3 };
 DWORD WNetEnumResources(ResourceScope scope, std::vector<zar::Connection>& connections);
+
+// With the rights of the process. A drive is taken away whatever is open on it.
+DWORD WNetAddConnection2W(std::u16string_view localName, std::u16string_view remoteName);
+DWORD WNetCancelConnection2W(std::u16string_view localName);
 
 // The distributed file system. An entry's path is "\\server\root" or "\\server\root\link".
 DWORD NetDfsGetInfo(std::u16string_view entry, std::u16string_view server, std::u16string_view share,

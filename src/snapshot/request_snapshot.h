@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "backup/backup_spec.h"
+#include "backup/local_snapshots.h"
 #include "settings/option_values.h"
 #include "snapshot/snapshot_manager.h"
 
@@ -51,7 +52,8 @@ struct SnapshotRequest {
     std::vector<snapVolEntry> volumes;
     std::vector<std::uint32_t> handles;  // that it uses
     std::shared_ptr<SnapshotRequestor> requestor;
-    bool mustHave = false;  // somebody asked for it; else the request can do without
+    BackupDest destination = BackupDest::server;  // a local one stays as a backup of its own
+    bool mustHave = false;                        // somebody asked for it; else the request can do without
 
     // A request that can only run over the differences of a filer's snapshots, and why it can't.
     bool snapDiffNotPossible = false;

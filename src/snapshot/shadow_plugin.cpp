@@ -124,6 +124,7 @@ std::int16_t initialize(SnapVolumeRecord* volume, SnapOptionsRecord* options, st
     const std::u16string source = textOf(volume->sourceName);
     const DWORD error = set->snapshots.add(source.substr(0, 2), foldersOf(volume->auxName));
     if (error) return error == ERROR_NOT_SUPPORTED ? notSupported : failed;
+    if (volume->value16) set->snapshots.keep();
     auto made = std::make_shared<OneVolume>();
     made->set = set;
     made->index = set->snapshots.volumes() - 1;

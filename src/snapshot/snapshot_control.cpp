@@ -143,6 +143,7 @@ Rc BaPrepareSnapshotControl(const baSpec& spec, const snapVolEntry& entry, SnapC
     if (const Rc rc = BaPrepareSnapshotVolumeInfo(entry, own.provider, record.volume); rc.failed()) return rc;
     if (own.provider != filerProvider && record.volume.auxName.empty())
         record.volume.auxName = readFolder(spec);
+    record.volume.value16 = isLocal(own.destination);
     const Options options = optGetCurrentOptions();
     record.options = BaPrepareSnapshotOptions(*options, includeFsOptions(*options, spec.fileSpec));
     record.options.backupRequestor = own.requestor ? own.requestor->backupComponents() : nullptr;

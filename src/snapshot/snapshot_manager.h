@@ -14,9 +14,9 @@
 #include <string>
 #include <vector>
 
+#include "disks/snapshot_volumes.h"
 #include "snapshot/plugin_base.h"
 #include "snapshot/plugin_records.h"
-#include "snapshot/volume_list.h"
 
 namespace zar {
 

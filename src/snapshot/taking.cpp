@@ -7,6 +7,7 @@
 #include "base/trace.h"
 #include "filespace/client_corr_table.h"
 #include "object/file_names.h"
+#include "snapshot/local_backup.h"
 #include "snapshot/snapshot_control.h"
 #include "status/return_code_messages.h"
 #include "system/commands.h"
@@ -19,6 +20,10 @@ constexpr Rc snapshotUnusable{650};
 constexpr Rc commandBeforeFailed{651}, commandAfterFailed{652};
 constexpr Rc writersBusy{4352}, writersFailed{4353};
 constexpr std::uint32_t clusterFileSystem = 41;  // keeps snapshots of its own
+
+bool isOfCommand(Rc rc) {
+    return rc == commandBeforeFailed || rc == commandAfterFailed;
+}
 
 void tellStatus(baProducerCtx& ctx, std::uint32_t kind, std::u16string_view text, std::uint32_t number = 0) {
     StatusChange news;
@@ -84,11 +89,12 @@ Rc BaStartSnapshot(baProducerCtx& ctx, const SnapshotRequest& own) {
 }
 
 // The first request takes the snapshots for all.
-Rc takeOnce(baProducerCtx& ctx, const SnapshotRequest& own) {
+Rc takeOnce(baProducerCtx& ctx, const baSpec& spec, const SnapshotRequest& own) {
     RunSnapshots& run = *own.run;
     const std::lock_guard taking(run.taking);
     if (run.state == SnapRunState::wanted) {
-        run.failure = BaStartSnapshot(ctx, own);
+        run.failure = isLocal(own.destination) ? CreateSpaceForSnapshot(*ctx.session, spec) : Rc();
+        if (run.failure.ok()) run.failure = BaStartSnapshot(ctx, own);
         if (run.failure.ok() && own.requestor) run.failure = own.requestor->saveBackupDocument();
         run.state = run.failure.ok() ? SnapRunState::taken : SnapRunState::failed;
         if (run.failure.failed()) {
@@ -97,7 +103,8 @@ Rc takeOnce(baProducerCtx& ctx, const SnapshotRequest& own) {
             return run.failure;
         }
     }
-    return run.state == SnapRunState::failed ? snapshotUnusable : Rc();
+    if (run.state != SnapRunState::failed) return {};
+    return isOfCommand(run.failure) ? run.failure : snapshotUnusable;
 }
 
 // Local names lead into the snapshot from now on; the server's stay.
@@ -145,17 +152,17 @@ Rc baHandleSnapshot(baProducerCtx& ctx, baSpec& spec) {
     SnapshotRequest* const own = spec.extras.find<SnapshotRequest>();
     if (!own || !own->run) return {};
     if (spec.fileSpec.space->fsBasicType == clusterFileSystem) return 668;
-    Rc rc = takeOnce(ctx, *own);
+    Rc rc = takeOnce(ctx, spec, *own);
     if (rc.ok()) rc = BaAccessSnapshot(spec, *own);
     if (rc.ok()) rc = BaHandleSystemPostSnapshotCmd(ctx, *own);
     if (rc.ok() && own->requestor) rc = own->requestor->backupComplete();
+    if (rc.ok()) rc = baCreateLocalBackup(*ctx.session, spec);
     if (rc.ok()) return {};
 
     if (own->requestor) own->requestor->abort();
     for (const std::uint32_t handle : own->handles) (void)own->run->manager.cancelSnapshot(handle);
     // Nobody asked for a snapshot: the backup is worth more. What people's own commands refuse stays so.
-    const bool mayGoOn =
-        !own->mustHave && rc != commandBeforeFailed && rc != commandAfterFailed && rc != rc::abortedByUser;
+    const bool mayGoOn = !own->mustHave && !isOfCommand(rc) && rc != rc::abortedByUser;
     if (!mayGoOn) return rc;
     fmSetSpecUseVolAlias(spec.fileSpec, false);
     if (rc != snapshotUnusable) baSendStatusText(ctx, nlMsgTextW(1377, fmGetRealFsName(spec.fileSpec)));

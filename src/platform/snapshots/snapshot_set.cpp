@@ -127,11 +127,10 @@ bool Wanted::includes(std::string_view path) const {
     return folders.empty() ? meets(directory) : std::ranges::any_of(folders, meets);
 }
 
-SnapshotSet::SnapshotSet(Keep keep) : makers_(makers()) {
+SnapshotSet::SnapshotSet() : makers_(makers()) {
     writers_.push_back(std::make_unique<SqliteWriter>());
     record_.id = newId();
     record_.taken = std::time(nullptr);
-    record_.keep = keep == Keep::always;
 }
 
 SnapshotSet::~SnapshotSet() {

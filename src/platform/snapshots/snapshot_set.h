@@ -33,8 +33,7 @@ struct Snapshot {
 
 class SnapshotSet {
 public:
-    enum class Keep { whileOpen, always };
-    explicit SnapshotSet(Keep keep = Keep::whileOpen);
+    SnapshotSet();
     ~SnapshotSet();  // what is not kept is removed
     SnapshotSet(const SnapshotSet&) = delete;
     SnapshotSet& operator=(const SnapshotSet&) = delete;
@@ -42,6 +41,9 @@ public:
     // Takes a drive into the set, with the Linux folders that will be read; none: all of it. Answers 0
     // or a Win32 code; 50 when the snapshot would be no different from the drive.
     DWORD add(std::u16string_view volume, std::vector<std::string> folders);
+
+    // They outlive this object and its process. Said before they are taken.
+    void keep() { record_.keep = true; }
 
     // Makes all snapshots or none. Answers 0 or a Win32 code.
     DWORD take();

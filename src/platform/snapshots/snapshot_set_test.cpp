@@ -301,7 +301,8 @@ TEST(Snapshots, aKeptOneCanBeReadLater) {
     DiskMachine box(disk);
     box.write("file", "then");
     {
-        SnapshotSet set(SnapshotSet::Keep::always);
+        SnapshotSet set;
+        set.keep();
         ASSERT_EQ(set.add(u"D:", {}), 0u);
         ASSERT_EQ(set.take(), 0u);
     }

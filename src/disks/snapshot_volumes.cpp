@@ -1,4 +1,4 @@
-#include "snapshot/volume_list.h"
+#include "disks/snapshot_volumes.h"
 
 #include <iterator>
 

@@ -20,7 +20,7 @@ struct krvSnapVolumeList_t {
     std::u16string origTargetName;
     std::uint64_t cacheSize = 0;
     std::uint32_t value32 = 0;
-    std::uint16_t value16 = 0;
+    std::uint16_t value16 = 0;  // 1: the copy is to be kept
     std::u16string snapshotName;
     std::u16string snapshotId;     // of its set
     std::u16string vmpVolumeName;  // mounted at the source, when that is a mount point

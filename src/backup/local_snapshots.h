@@ -1,0 +1,41 @@
+// Snapshots that stay on this machine as backups of their own, for who keeps them: src/versions/. With
+// nobody in place no request can ask for one.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/ds_date.h"
+#include "base/rc.h"
+#include "disks/snapshot_volumes.h"
+#include "object/file_spec.h"
+#include "session/session.h"
+
+namespace zar {
+
+enum class BackupDest : std::uint8_t { none = 0, local = 1, server = 2, both = 3 };
+constexpr bool isLocal(BackupDest destination) {
+    return static_cast<std::uint8_t>(destination) & 1;
+}
+
+struct ManagedSnapshot {
+    std::u16string snapshotId, setId, fileSpace, stagingDirectory, exposedName;
+    dsDate date;
+    std::uint64_t size = 0;
+};
+
+class LocalSnapshots {
+public:
+    virtual ~LocalSnapshots() = default;
+    // Room for one more; older ones go by their policy.
+    virtual Rc lpmFindSpace(SessionObject& session, BackupDest destination, const fileSpec_t& fileSpec) = 0;
+    virtual Rc lpmRegisterBackup(SessionObject& session, const fileSpec_t& fileSpec, BackupDest destination,
+                                 const SnapVolumeList& volumes) = 0;
+    virtual Rc lpmPerformReconcile(SessionObject& session) = 0;
+    virtual Rc lpmQueryManagedSnapShots(std::u16string_view fileSpace,
+                                        std::vector<ManagedSnapshot>& found) = 0;
+};
+
+}  // namespace zar

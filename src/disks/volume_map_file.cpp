@@ -1,0 +1,115 @@
+#include "disks/volume_map_file.h"
+
+#include <algorithm>
+
+#include "base/files.h"
+#include "base/strings.h"
+#include "platform/files.h"
+#include "platform/text.h"
+
+namespace zar {
+namespace {
+
+constexpr Rc cannotOpen{104}, damaged{115};
+constexpr std::u16string_view header = u"#===  Volume mapping for Windows system  ===#\n";
+constexpr std::u16string_view begins = u"VOLUME_INFO_BEGIN:", volumes = u"vol_source_target_pair:",
+                              luns = u"lun_source_target_pair:", ends = u"VOLUME_INFO_END:";
+
+bool travels(std::u16string_view name, std::u16string_view separators) {
+    return !name.empty() && name.find_first_of(separators) == name.npos;
+}
+
+std::vector<std::u16string> wordsOf(std::u16string_view text, std::u16string_view separators) {
+    std::vector<std::u16string> words;
+    while (true) {
+        const std::size_t start = text.find_first_not_of(separators);
+        if (start == text.npos) return words;
+        text.remove_prefix(start);
+        const std::size_t end = std::min(text.find_first_of(separators), text.size());
+        words.emplace_back(text.substr(0, end));
+        text.remove_prefix(end);
+    }
+}
+
+}  // namespace
+
+const volMapEntry* WinMDCtlFile::find(std::u16string_view source, std::u16string_view target) const {
+    for (const volMapEntry& entry : map)
+        if (entry.sourceVolume == source && entry.targetVolume == target) return &entry;
+    return nullptr;
+}
+
+Rc WinMDCtlFile::ctlWriteConfigToFile(std::u16string_view file) const {
+    std::u16string text(header);
+    for (const volMapEntry& entry : map) {
+        if (!travels(entry.sourceVolume, u";\t\n") || !travels(entry.targetVolume, u";\t\n"))
+            return rc::invalidParameter;
+        text.append(begins).append(u" ").append(entry.sourceVolume) += u'\n';
+        text.append(volumes)
+            .append(u" ")
+            .append(entry.sourceVolume)
+            .append(u";")
+            .append(entry.targetVolume) += u'\n';
+        if (!entry.luns.empty()) text.append(luns) += u' ';
+        for (const volMapEntry::Luns& pair : entry.luns) {
+            if (!travels(pair.source, u" ;\t\n") || !travels(pair.target, u" ;\t\n"))
+                return rc::invalidParameter;
+            text.append(pair.source).append(u";").append(pair.target) += u' ';
+        }
+        text.append(u"\n").append(ends).append(u" ").append(entry.sourceVolume) += u'\n';
+    }
+    const std::string bytes = toUtf8(text);
+    FileHandle out;
+    if (psFileOpen(out, file, FILE_APPEND_DATA, FILE_SHARE_READ, OPEN_ALWAYS).failed()) return cannotOpen;
+    DWORD written = 0;
+    const bool good = WriteFile(out.get(), bytes.data(), static_cast<DWORD>(bytes.size()), &written, nullptr);
+    return good && written == bytes.size() ? Rc() : rc::systemError;
+}
+
+Rc WinMDCtlFile::ctlReadConfigFromFile(std::u16string_view file) {
+    map.clear();
+    std::string bytes;
+    FileHandle in;
+    if (psFileOpen(in, file, GENERIC_READ, FILE_SHARE_READ, OPEN_EXISTING).failed()) return cannotOpen;
+    std::vector<std::uint8_t> part(65536);
+    for (std::size_t count = part.size(); count == part.size();) {
+        if (psFileReadFull(in, part, count).failed()) return damaged;
+        bytes.append(part.begin(), part.begin() + static_cast<std::ptrdiff_t>(count));
+    }
+    const std::u16string all = toUtf16(bytes);
+    volMapEntry* current = nullptr;
+    for (std::u16string_view rest = all; !rest.empty();) {
+        std::u16string_view line = rest.substr(0, rest.find(u'\n'));
+        rest.remove_prefix(std::min(line.size() + 1, rest.size()));
+        const std::vector<std::u16string> first = wordsOf(line, u" \t");
+        if (first.empty()) continue;
+        line.remove_prefix(line.find(first[0]) + first[0].size());
+        const auto is = [&](std::u16string_view keyword) { return StriCmp(first[0], keyword) == 0; };
+        const bool pairs = is(luns);
+        if (!pairs && !is(begins) && !is(volumes) && !is(ends)) continue;
+        if (line.starts_with(u' ')) line.remove_prefix(1);
+        const std::vector<std::u16string> values = wordsOf(line, pairs         ? u" ;\t"
+                                                                 : is(volumes) ? u";\t"
+                                                                               : u"\t");
+        const bool whole =
+            !values.empty() && (is(begins) || (current && (is(ends) || values.size() % 2 == 0)));
+        if (!whole) {
+            map.clear();
+            return damaged;
+        }
+        if (is(begins)) {
+            current = &map.emplace_back();
+        } else if (is(volumes)) {
+            current->sourceVolume = values[0];
+            current->targetVolume = values[1];
+        } else if (pairs) {
+            for (std::size_t i = 0; i < values.size(); i += 2)
+                current->luns.push_back({values[i], values[i + 1]});
+        } else {
+            current = nullptr;
+        }
+    }
+    return {};
+}
+
+}  // namespace zar

@@ -1,0 +1,90 @@
+#include "snapshot/local_backup.h"
+
+#include <chrono>
+
+#include "base/current.h"
+#include "base/format.h"
+#include "disks/disk_mapper.h"
+#include "disks/volume_map_file.h"
+#include "object/file_names.h"
+
+namespace zar {
+namespace {
+
+constexpr Rc nobodyKeepsThem{115};
+constexpr std::uint8_t ofFiler = 11;
+
+// These providers keep snapshots on disks of their own.
+constexpr bool snapIsPersistentProviderType(std::uint8_t type) {
+    return type == 7 || type == 10 || type == 12;
+}
+
+std::u16string repository() {
+    return optGetCurrentOptions()->vssAltStagingDir + u"\\fssnapshots";
+}
+
+Rc disksOf(std::u16string_view volume, dmDiskList& disks) {
+    PsDiskMapper mapper;
+    const dmVolConfig* found = nullptr;
+    if (const Rc rc = mapper.dmSetEntityName(volume); rc.failed()) return rc;
+    if (const Rc rc = mapper.dmGetVolConfig(found); rc.failed()) return rc;
+    disks = found->disks;
+    return {};
+}
+
+// Which disk of a snapshot stands for which of the volume.
+Rc createSnapVolMapToFile(const krvSnapVolumeList_t& volume) {
+    dmDiskList source, target;
+    if (const Rc rc = disksOf(volume.sourceName, source); rc.failed()) return rc;
+    if (const Rc rc = disksOf(volume.targetName, target); rc.failed()) return rc;
+    volMapEntry entry{volume.sourceName, volume.targetName, {}};
+    for (std::size_t i = 0; i < std::min(source.size(), target.size()); ++i)
+        entry.luns.push_back({source[i].serialNumber, target[i].serialNumber});
+    WinMDCtlFile file;
+    file.map.push_back(std::move(entry));
+    return file.ctlWriteConfigToFile(repository() + u"\\volMap_" + volume.snapshotId);
+}
+
+}  // namespace
+
+std::u16string generateSnapId() {
+    const auto now = std::chrono::system_clock::now().time_since_epoch();
+    const auto micros = std::chrono::duration_cast<std::chrono::microseconds>(now).count();
+    return formatText(u"KRV%llx%llx", static_cast<std::uint64_t>(micros / 1000000),
+                      static_cast<std::uint64_t>(micros % 1000000));
+}
+
+Rc CreateSpaceForSnapshot(SessionObject& session, const baSpec& spec) {
+    LocalSnapshots* const kept = current<LocalSnapshots>();
+    return kept ? kept->lpmFindSpace(session, spec.extras.find<SnapshotRequest>()->destination, spec.fileSpec)
+                : nobodyKeepsThem;
+}
+
+Rc baCreateLocalBackup(SessionObject& session, const baSpec& spec) {
+    const SnapshotRequest& own = *spec.extras.find<SnapshotRequest>();
+    if (!isLocal(own.destination) || spec.opType != RequestType::incremental) return {};
+    LocalSnapshots* const kept = current<LocalSnapshots>();
+    if (!kept) return nobodyKeepsThem;
+    const std::u16string id = generateSnapId();
+    SnapVolumeList volumes;
+    for (const snapVolEntry& entry : own.volumes) {
+        krvSnapVolumeList_t volume;
+        volume.sourceName = volume.volumeName = entry.volumeName;
+        volume.targetName = entry.snapshotPath;
+        volume.snapshotName = entry.snapshotName;
+        volume.snapshotId = id;
+        volume.providerType = entry.providerType;
+        if (snapIsPersistentProviderType(volume.providerType) && volume.providerType != ofFiler)
+            if (const Rc rc = createSnapVolMapToFile(volume); rc.failed()) return rc;
+        volumes.insert(volumes.begin(), std::move(volume));
+    }
+    return kept->lpmRegisterBackup(session, spec.fileSpec, own.destination, volumes);
+}
+
+Rc PrepareForSnapshotQuery(SessionObject& session, bool skipReconcile) {
+    if (skipReconcile) return {};
+    LocalSnapshots* const kept = current<LocalSnapshots>();
+    return kept ? kept->lpmPerformReconcile(session) : nobodyKeepsThem;
+}
+
+}  // namespace zar

@@ -1,0 +1,22 @@
+// A snapshot that is kept on this machine as a backup, beside or in place of the copy on the server.
+#pragma once
+
+#include "backup/backup_spec.h"
+#include "session/session.h"
+#include "snapshot/request_snapshot.h"
+
+namespace zar {
+
+// Before the snapshot is taken. 115 when nobody keeps local backups.
+Rc CreateSpaceForSnapshot(SessionObject& session, const baSpec& spec);
+
+// After it, before the file space is walked: for requests whose destination is local, too.
+Rc baCreateLocalBackup(SessionObject& session, const baSpec& spec);
+
+// What is kept agrees with the server, unless the caller has seen to that.
+Rc PrepareForSnapshotQuery(SessionObject& session, bool skipReconcile);
+
+// "KRV" and the time.
+std::u16string generateSnapId();
+
+}  // namespace zar
