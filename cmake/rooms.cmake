@@ -70,7 +70,7 @@ function(zar_add_room folder room below)
         add_executable(${program} ${main})
         target_link_libraries(${program} PRIVATE zar_${name})
         if(room STREQUAL programs)
-            install(TARGETS ${program} RUNTIME)
+            install(TARGETS ${program} RUNTIME OPTIONAL)
         endif()
     endforeach()
 

@@ -47,6 +47,7 @@ Client::~Client() {
 Rc Client::start(const CommandLine& line, std::vector<std::string> arguments) {
     onlyReads_ = line.command->onlyReads;
     machine_ = line.machine;
+    prompts_.registers = line.command->run != restore || line.options.has(u"FROMNODE");
     home_ = homeDirectory();
     EngineSettings settings;
     if (!canKeepFiles(home_)) {

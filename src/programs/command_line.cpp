@@ -48,11 +48,10 @@ std::string allowedValues(const OptionName& option) {
     const OptionReading& reading = row->reading;
     if (!reading.keywords.empty()) {
         std::string words;
-        for (const OptionKeyword& keyword : reading.keywords)
-            words += (words.empty()                          ? ""
-                      : &keyword == &reading.keywords.back() ? " or "
-                                                             : ", ") +
-                     lowered(toUtf8(keyword.word));
+        for (std::size_t i = 0; i < reading.keywords.size(); ++i) {
+            if (i > 0) words += i + 1 < reading.keywords.size() ? ", " : " or ";
+            words += lowered(toUtf8(reading.keywords[i].word));
+        }
         return "is " + words;
     }
     if (reading.form == OptionForm::yesNo || reading.form == OptionForm::optionalYesNo) return "is yes or no";

@@ -135,21 +135,20 @@ void showHelp(Console& console, std::span<const std::string> words) {
     // What was typed may go on with operands.
     const auto begins = [&](const Command& command) { return isCommand(command, words); };
     while (!words.empty() && std::ranges::none_of(table, begins)) words = words.first(words.size() - 1);
-    std::size_t shown = 0;
-    for (const Command& command : table) {
+    for (std::size_t shown = 0; const Command& command : table) {
         if (words.empty() || !begins(command)) continue;
         if (shown++ > 0) console.say("");
         console.say(usageOf(command));
         console.say(command.help);
     }
-    if (shown > 0) return;
+    if (!words.empty()) return;
     for (const Command& command : table)
         console.say(formatNarrow("  zarc %-18s %s", command.words,
                                  command.help.substr(0, command.help.find_first_of(".:;\n"))));
     console.say(
-        "\n'zarc help COMMAND' tells more. Every option of the options file can follow as -name=value.\n"
-        "Commands that take files also take a list of them: -filelist=FILE, one a line; - is the\n"
-        "standard input.");
+        "\n'zarc help COMMAND' tells more. Every option of the options file can follow as -name=value.");
+    console.say("Commands that take files also take a list of them: -filelist=FILE, one a line; - is the");
+    console.say("standard input.");
 }
 
 }  // namespace zar

@@ -391,6 +391,11 @@ Rc SignOnPrompts::askNewPassword(SessionObject&, PasswordChange& change) {
 }
 
 Rc SignOnPrompts::askRegistration(SessionObject&, Registration& registration) {
+    if (!registers) {
+        console_.fail("The server has no backups of " + toUtf8(registration.node) +
+                      ". Those of another machine are found by its name in front of the path: ANNA-PC:/home");
+        return rc::signOnCancelled;
+    }
     const std::string unknown = "The server does not know " + toUtf8(registration.node) + " yet. ";
     std::optional<Secret> typed;
     if (optionTaken_ && registration.password == optGetCurrentOptions()->password) return {};

@@ -97,6 +97,8 @@ public:
     void notice(SessionObject& session, SessionNotice notice) override;
     void signedOn(SessionObject& session, const SignedOnNotice& notice) override;
 
+    bool registers = true;  // no for who looks for backups that there must be
+
 private:
     bool takesOption(Secret& password);
     Rc nobodyAnswers(std::string_view why);

@@ -210,8 +210,8 @@ Rc runStored(Client& client, Console& console, const CommandLine& line, const St
 }
 
 Rc restore(Client& client, Console& console, const CommandLine& line) {
-    return line.operands.empty() ? tellWhatThereIs(client, console, line)
-                                 : runStored(client, console, line, {});
+    const bool namesNothing = line.operands.empty() && !line.options.has(u"FILELIST");
+    return namesNothing ? tellWhatThereIs(client, console, line) : runStored(client, console, line, {});
 }
 
 }  // namespace zar

@@ -7,7 +7,6 @@
 
 #include "base/files.h"
 #include "engine/engine.h"
-#include "platform/files.h"
 #include "platform/links.h"
 #include "platform/path_map.h"
 #include "platform/system_info.h"
@@ -36,10 +35,7 @@ std::shared_ptr<const TlsServer> loadTls(const ServerCommand& command, const std
     const std::u16string path = windowsPathOf(certificate);
     const std::u16string key =
         windowsPathOf(command.key.empty() ? command.directory + "/server.key" : command.key);
-    const auto isMissing = [](const std::u16string& file) {
-        return GetFileAttributesW(file.c_str()) == INVALID_FILE_ATTRIBUTES;
-    };
-    if (command.certificate.empty() && isMissing(path) && isMissing(key)) {
+    if (command.certificate.empty() && !psFileExists(path) && !psFileExists(key)) {
         WCHAR host[256];
         DWORD size = 256;
         std::vector<std::string> names = {"localhost", "127.0.0.1"};
