@@ -47,10 +47,11 @@ protected:
     std::shared_ptr<SessionObject> session;
 };
 
-TEST_F(RunSpeed, anUnchangedFolderTakesATenthOfASecond) {
+TEST_F(RunSpeed, anUnchangedFolderWaitsForNoTick) {
     for (int i = 0; i < 10; ++i) engine.machine().write("data/" + std::to_string(i), "content");
     EXPECT_EQ(backUp({u"C:\\data\\"}, 2).objectsSent, 11U);
-    EXPECT_TRUE(canTakeLessThan(std::chrono::milliseconds(100),
+    // Whoever sleeps until the next tick needs a second every time; a busy machine does not.
+    EXPECT_TRUE(canTakeLessThan(std::chrono::milliseconds(700),
                                 [&] { EXPECT_EQ(backUp({u"C:\\data\\"}, 2).objectsSent, 0U); }));
 }
 

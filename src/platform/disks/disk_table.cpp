@@ -15,6 +15,8 @@
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
+#include <iterator>
+#include <mutex>
 
 #include "platform/current.h"
 #include "platform/descriptor.h"
@@ -99,7 +101,7 @@ bool locate(const std::string& device, ByteRange piece,
     return simple;
 }
 
-std::vector<std::string> diskNames() {
+std::vector<std::string> presentDisks() {
     std::vector<std::string> names;
     std::error_code error;
     for (const auto& entry : std::filesystem::directory_iterator("/sys/class/block", error)) {
@@ -117,6 +119,22 @@ std::vector<std::string> diskNames() {
         const auto first = std::ranges::find(names, places.front().first);
         if (first != names.end()) std::rotate(names.begin(), first, first + 1);
     }
+    return names;
+}
+
+// Each disk's name at its number, empty while the disk is away. Numbers are never given twice: between
+// two calls another disk may come or go, and a new identity must not be written to the wrong one.
+std::vector<std::string> diskNames() {
+    static std::mutex guard;
+    static std::vector<std::string> known;
+    const std::vector<std::string> present = presentDisks();
+    const std::lock_guard lock(guard);
+    const auto missingIn = [](const std::vector<std::string>& names) {
+        return [&names](const std::string& name) { return std::ranges::find(names, name) == names.end(); };
+    };
+    std::ranges::copy_if(present, std::back_inserter(known), missingIn(known));
+    std::vector<std::string> names = known;
+    std::ranges::replace_if(names, missingIn(present), std::string());
     return names;
 }
 
@@ -235,7 +253,7 @@ MappedTable readMappedTable(std::string_view text) {
 
 std::string DiskTable::deviceOf(std::uint32_t disk) {
     const std::vector<std::string> names = diskNames();
-    return disk < names.size() ? "/dev/" + names[disk] : std::string();
+    return disk < names.size() && !names[disk].empty() ? "/dev/" + names[disk] : std::string();
 }
 
 DWORD DiskTable::sectorSize(std::uint32_t disk, std::uint32_t& bytes) {

@@ -1,5 +1,6 @@
 // The machine's disks by number, what identifies them, and where volumes lie on them. Disk 0 is the one
-// under C:, the others follow by name. Calls answer 0 or a Win32 code.
+// under C:, the others follow by name; a disk keeps its number as long as the process lives. Calls answer
+// 0 or a Win32 code.
 //
 // Everybody asks theDisks(). A test puts disks of its own in place: Present<DiskTable>.
 #pragma once
