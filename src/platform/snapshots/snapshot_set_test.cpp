@@ -192,6 +192,9 @@ TEST(Snapshots, onlyWhatWillBeReadIsTaken) {
 }
 
 TEST(Snapshots, whatAKilledRunLeftIsRemovedByTheNext) {
+#ifdef __SANITIZE_THREAD__
+    GTEST_SKIP() << "the thread sanitizer lets no process start threads after a fork";
+#endif
     TestDisk disk("btrfs");
     if (!disk.good()) GTEST_SKIP() << disk.needs();
     DiskMachine box(disk);
