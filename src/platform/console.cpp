@@ -3,6 +3,7 @@
 #include <fcntl.h>
 #include <poll.h>
 #include <signal.h>
+#include <sys/ioctl.h>
 #include <termios.h>
 #include <unistd.h>
 
@@ -12,6 +13,7 @@
 #include <cstdio>
 #include <mutex>
 #include <thread>
+#include <utility>
 #include <vector>
 
 #include "platform/errors.h"
@@ -113,12 +115,29 @@ private:
     struct sigaction before_[std::size(events)];
 };
 
+// How the terminal was while keys are read from it.
+std::mutex terminalMutex;
+std::optional<termios> terminalBefore;
+
+struct KeySequence {
+    std::string_view text;
+    EditKey key;
+};
+constexpr KeySequence editKeys[] = {
+    {"D", EditKey::left}, {"C", EditKey::right}, {"2~", EditKey::insert}, {"3~", EditKey::erase}};
+
 ConsoleEvents& consoleEvents() {
     static auto* const instance = new ConsoleEvents;
     return *instance;
 }
 
 }  // namespace
+
+std::optional<ScreenSize> screenSize() {
+    winsize size{};
+    if (ioctl(STDOUT_FILENO, TIOCGWINSZ, &size) != 0) return std::nullopt;
+    return ScreenSize{size.ws_col, size.ws_row};
+}
 
 bool hasConsole() {
     const int terminal = open("/dev/tty", O_RDWR | O_CLOEXEC | O_NOCTTY);
@@ -137,7 +156,11 @@ bool outputIsTerminal() {
 KeyInput::KeyInput() {
     termios settings;
     if (tcgetattr(STDIN_FILENO, &settings) != 0) return;
-    before_ = std::make_unique<termios>(settings);
+    isTerminal_ = true;
+    {
+        const std::lock_guard lock(terminalMutex);
+        terminalBefore = settings;
+    }
     settings.c_lflag &= ~static_cast<tcflag_t>(ICANON | ECHO | ISIG);
     settings.c_cc[VMIN] = 1;
     settings.c_cc[VTIME] = 0;
@@ -145,12 +168,18 @@ KeyInput::KeyInput() {
 }
 
 KeyInput::~KeyInput() {
-    if (before_) tcsetattr(STDIN_FILENO, TCSANOW, before_.get());
+    giveTerminalBack();
+}
+
+void KeyInput::giveTerminalBack() {
+    const std::lock_guard lock(terminalMutex);
+    if (const auto before = std::exchange(terminalBefore, std::nullopt))
+        tcsetattr(STDIN_FILENO, TCSANOW, &*before);
 }
 
 bool KeyInput::waiting() const {
     pollfd input = {STDIN_FILENO, POLLIN, 0};
-    return before_ && poll(&input, 1, 0) == 1;
+    return isTerminal_ && poll(&input, 1, 0) == 1;
 }
 
 std::optional<unsigned char> KeyInput::byte() {
@@ -163,11 +192,22 @@ std::optional<unsigned char> KeyInput::byte() {
 }
 
 std::optional<char32_t> KeyInput::next() {
-    if (!before_) return std::nullopt;
+    const std::optional<char32_t> key = nextOrEditKey();
+    return key && *key >= 0x110000 ? 0 : key;
+}
+
+std::optional<char32_t> KeyInput::nextOrEditKey() {
+    if (!isTerminal_) return std::nullopt;
     const std::optional<unsigned char> first = byte();
     if (!first) return std::nullopt;
     if (*first == 0x1B && waiting()) {  // a function key sends a sequence that ends with a letter or "~"
-        for (auto more = byte(); more && (*more < 0x40 || *more == '[' || *more == 'O');) more = byte();
+        std::string sequence;
+        for (auto more = byte(); more; more = byte()) {
+            if (*more != '[' && *more != 'O') sequence += static_cast<char>(*more);
+            if (*more >= 0x40 && *more != '[' && *more != 'O') break;
+        }
+        for (const auto& [text, key] : editKeys)
+            if (sequence == text) return static_cast<char32_t>(key);
         return 0;
     }
     std::string character(1, static_cast<char>(*first));

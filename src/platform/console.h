@@ -2,12 +2,9 @@
 // their own, where a handler may write logs and take locks.
 #pragma once
 
-#include <memory>
 #include <optional>
 
 #include "platform/types.h"
-
-struct termios;
 
 inline constexpr DWORD CTRL_C_EVENT = 0;         // SIGINT
 inline constexpr DWORD CTRL_BREAK_EVENT = 1;     // SIGQUIT
@@ -31,6 +28,15 @@ bool hasConsole();       // the process has a terminal of its own
 bool inputIsTerminal();  // standard input is one
 bool outputIsTerminal();
 
+struct ScreenSize {
+    int columns = 0, rows = 0;
+};
+// Of the terminal that standard output is; nothing when it is none.
+std::optional<ScreenSize> screenSize();
+
+// Keys that are no characters.
+enum class EditKey : char32_t { left = 0x110000, right, insert, erase };
+
 // Keys one by one, without echo and with Ctrl-C as a key, while the object lives.
 class KeyInput {
 public:
@@ -43,12 +49,17 @@ public:
     // at once when standard input is no terminal.
     std::optional<char32_t> next();
     std::optional<char32_t> nextIfPressed();
+    // The same for who edits a line: an EditKey comes as its number.
+    std::optional<char32_t> nextOrEditKey();
+
+    // For who ends the process while another thread waits for a key: the terminal is as it was.
+    static void giveTerminalBack();
 
 private:
     bool waiting() const;
     std::optional<unsigned char> byte();
 
-    std::unique_ptr<termios> before_;
+    bool isTerminal_ = false;
 };
 
 }  // namespace zar

@@ -1,10 +1,8 @@
 // Whether the backups in a folder of this machine are whole; and their catalogue made anew.
-#include <array>
 #include <atomic>
 #include <string>
 
 #include "base/current.h"
-#include "base/dates.h"
 #include "base/format.h"
 #include "base/global_rc.h"
 #include "platform/files.h"
@@ -19,21 +17,6 @@
 
 namespace zar {
 namespace {
-
-std::string amountOf(std::uint64_t bytes) {
-    constexpr std::array units = {"bytes", "KB", "MB", "GB", "TB"};
-    double amount = static_cast<double>(bytes);
-    std::size_t unit = 0;
-    for (; amount >= 1000 && unit + 1 < units.size(); ++unit) amount /= 1000;
-    return formatNarrow(unit == 0 || amount >= 100 ? "%.0f %s" : "%.1f %s", amount, units[unit]);
-}
-
-std::string describe(const DamagedObject& object, bool withNode) {
-    const std::string node = withNode ? toUtf8(object.node) + ": " : "";
-    const std::string path = typedPathOf(object.fileSpace + object.name);
-    return formatNarrow("Damaged: %s%s, stored %s%s", node, path, dateToString(object.stored),
-                        object.active ? "" : ", an older version");
-}
 
 Rc repair(StorageServer& server, Console& console) {
     StoreRepair repair;
@@ -63,8 +46,7 @@ Rc readAll(StorageServer& server, Console& console, bool quick, bool withNode) {
     check.progress = [&](std::uint64_t done, std::uint64_t all) {
         if (!quick && done - shown >= all / 1000 + 1'000'000) {
             shown = done;
-            console.progress(
-                formatNarrow("%s of %s read, %llu %%", amountOf(done), amountOf(all), done * 100 / all));
+            console.progress(describeProgress(done, all));
         }
         return !stopped;
     };
@@ -81,12 +63,8 @@ Rc readAll(StorageServer& server, Console& console, bool quick, bool withNode) {
         return rc;
     }
     if (rc.failed()) return rc;
-    const std::string what = formatNarrow("%llu versions, %s", check.versions, amountOf(check.bytes));
-    if (check.damages == 0) {
-        console.say(what + (quick ? ": everything is there." : ": everything is as it was stored."));
-        return {};
-    }
-    console.say(formatNarrow("%s: %llu damaged.", what, check.damages));
+    console.say(describe(check));
+    if (check.damages == 0) return {};
     if (active > 0) console.say("The next backup sends again what still exists.");
     const std::int32_t status = active > 0 ? 8 : 4;
     if (auto* const highest = current<GlobalRC>(); highest && highest->getMax() < status)

@@ -1,10 +1,10 @@
 #include "programs/client.h"
 
 #include "base/files.h"
+#include "options/chosen_store.h"
 #include "options/node_name.h"
 #include "options/option_lines.h"
 #include "platform/path_map.h"
-#include "platform/sockets.h"
 #include "platform/text.h"
 #include "programs/commands.h"
 #include "programs/lost_machine.h"
@@ -79,16 +79,8 @@ Rc Client::readOptions(const CommandLine& line, OptionInput& input) {
     if (setBy(OptionId::passwordAccess) == 0 && !options.virtualNodeName)
         options.passwordAccess = PasswordAccess::generate;
     if (borrowedHome_ && options.storage.empty()) options.storage = windowsPathOf(home_ + "/storage");
-    // A folder that was typed comes before the server of the options file.
-    const auto typed = [&](OptionId id) { return setBy(id) & optionSource::application; };
-    if (typed(OptionId::storage) && !typed(OptionId::tcpServerAddress)) options.tcpServerAddress.clear();
-    if (options.tcpServerAddress.empty()) {
-        options.commMethod = CommMethod::tsMem;
-        options.password.clear();  // that of a server elsewhere; the own one has a secret of its own
-        return {};
-    }
-    // What leaves this machine is nobody else's to read.
-    if (setBy(OptionId::ssl) == 0) options.ssl = !winsock::isLoopback(toUtf8(options.tcpServerAddress));
+    optChooseStore(options);
+    if (options.tcpServerAddress.empty()) return {};
     const bool isOther = !machine_.empty() && !options.nodeNameGiven && machine_ != optComputerName();
     return isOther ? optSetOptionAnySource(input, u"VIRTUALNODENAME", machine_, optionSource::application)
                    : rc::success;
@@ -107,7 +99,7 @@ Rc Client::startOwnServer() {
     const Options options = optGetCurrentOptions();
     StorageSettings settings;
     std::string problem;
-    if (const Rc rc = readSettingsOfStore(options->storage, u"", settings, problem); rc.failed()) {
+    if (const Rc rc = readSettingsOfStore(settingsFileOf(options->storage), settings, problem); rc.failed()) {
         console_.fail(problem);
         return rc;
     }

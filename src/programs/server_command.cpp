@@ -64,14 +64,13 @@ void waitForStop() {
 
 }  // namespace
 
-Rc readSettingsOfStore(const std::u16string& folder, std::u16string file, StorageSettings& settings,
-                       std::string& problem) {
-    if (file.empty()) {
-        file = folder + u"\\server.opt";
-        if (!psFileExists(file)) return {};
-    }
+std::u16string settingsFileOf(const std::u16string& folder, const std::string& file) {
+    return file.empty() ? folder + u"\\server.opt" : windowsPathOf(file);
+}
+
+Rc readSettingsOfStore(const std::u16string& file, StorageSettings& settings, std::string& problem) {
     std::u16string wrong;
-    const Rc rc = readStorageSettings(file, settings, wrong);
+    const Rc rc = psFileExists(file) ? readStorageSettings(file, settings, wrong) : rc::success;
     if (rc.failed()) problem = typedPathOf(file) + ": " + toUtf8(wrong);
     return rc;
 }
@@ -118,16 +117,17 @@ int serve(const ServerCommand& command) {
     StorageSettings storage;
     const std::u16string directory = followLinks(windowsPathOf(command.directory));
     std::string problem;
-    if (readSettingsOfStore(directory, command.settings.empty() ? u"" : windowsPathOf(command.settings),
-                            storage, problem)
-            .failed())
-        return fail(problem);
+    const std::u16string settingsFile = settingsFileOf(directory, command.settings);
+    if (!command.settings.empty() && !psFileExists(settingsFile))
+        return fail(command.settings + " is missing.");
+    if (readSettingsOfStore(settingsFile, storage, problem).failed()) return fail(problem);
     const std::string certificate =
         command.certificate.empty() ? command.directory + "/server.pem" : command.certificate;
     const std::shared_ptr<const TlsServer> tls = loadTls(command, certificate);
     if (!tls) return fail(certificate + " and its key are missing, or no pair.");
 
     StorageServer server(directory, std::move(storage));
+    server.followSettings(settingsFile);
     if (Rc rc = server.open(); rc.failed()) return fail(failureText(rc, command.directory, Issue::shown));
     if (Rc rc = server.listenTcp(command.port, tls, command.tlsRequired); rc.failed())
         return fail("Port " + std::to_string(command.port) +

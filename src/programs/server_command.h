@@ -24,9 +24,10 @@ inline constexpr char serverUsage[] =
     "zarserver DIRECTORY [-port=1500] [-settings=FILE]\n"
     "                    [-certificate=FILE -key=FILE [-tls=required]]\n";
 
-// What the owner of a store has set: in `file`, or in "server.opt" in its folder when there is one.
-Rc readSettingsOfStore(const std::u16string& folder, std::u16string file, StorageSettings& settings,
-                       std::string& problem);
+// Where the owner of a store says what is set: in `file`, or in "server.opt" in its folder.
+std::u16string settingsFileOf(const std::u16string& folder, const std::string& file = {});
+// What stands there, when there is such a file.
+Rc readSettingsOfStore(const std::u16string& file, StorageSettings& settings, std::string& problem);
 
 ServerCommand readServerCommand(const std::vector<std::string>& arguments);
 

@@ -12,6 +12,7 @@
 #include "base/long_path.h"
 #include "platform/text.h"
 #include "storage/schema.h"
+#include "wire/names.h"
 
 namespace zar {
 namespace {
@@ -25,6 +26,8 @@ void readNode(const SqlRows& row, StoredNode& node) {
     node.registered = row.number(5);
     node.lastAccess = row.number(6);
     node.keysSet = row.number(7);
+    node.locked = row.number(8) != 0;
+    node.administrator = row.number(9) != 0;
 }
 
 void readFileSpace(const SqlRows& row, StoredFileSpace& fs) {
@@ -141,13 +144,31 @@ Rc ObjectCatalogue::findNode(std::int64_t id, StoredNode& node) {
 
 Rc ObjectCatalogue::saveNode(StoredNode& node) {
     if (node.id != 0)
-        return sql_.run("UPDATE nodes SET keys = ?, contact = ?, platform = ?, keysSet = ? WHERE id = ?",
-                        ByteView(node.keys), node.contact, node.platform, node.keysSet, node.id);
-    const Rc rc =
-        sql_.run("INSERT INTO nodes VALUES(NULL, ?, ?, ?, ?, ?, ?, ?)", node.name, ByteView(node.keys),
-                 node.contact, node.platform, node.registered, node.lastAccess, node.keysSet);
+        return sql_.run(
+            "UPDATE nodes SET keys = ?, contact = ?, platform = ?, keysSet = ?, locked = ?, "
+            "administrator = ? WHERE id = ?",
+            ByteView(node.keys), node.contact, node.platform, node.keysSet, node.locked, node.administrator,
+            node.id);
+    const Rc rc = sql_.run(
+        "INSERT INTO nodes(id, name, keys, contact, platform, registered, lastAccess, keysSet, locked, "
+        "administrator) SELECT 1 + max(ifnull((SELECT max(id) FROM nodes), 0), "
+        "ifnull((SELECT value FROM facts WHERE name = 'lastNode'), 0)), ?, ?, ?, ?, ?, ?, ?, ?, ?",
+        node.name, ByteView(node.keys), node.contact, node.platform, node.registered, node.lastAccess,
+        node.keysSet, node.locked, node.administrator);
     if (rc.ok()) node.id = sql_.lastRow();
     return rc;
+}
+
+Rc ObjectCatalogue::removeNode(std::int64_t id) {
+    FirstFailure failure;
+    failure.note(
+        sql_.run("INSERT OR REPLACE INTO facts SELECT 'lastNode', max(?, ifnull((SELECT value FROM facts "
+                 "WHERE name = 'lastNode'), 0))",
+                 id));
+    failure.note(sql_.run("DELETE FROM accessRules WHERE node = ?", id));
+    failure.note(sql_.run("DELETE FROM lastCommits WHERE node = ?", id));
+    failure.note(sql_.run("DELETE FROM nodes WHERE id = ?", id));
+    return failure.result();
 }
 
 Rc ObjectCatalogue::noteAccess(std::int64_t node, std::string_view platform, Seconds now) {
@@ -369,6 +390,12 @@ Rc ObjectCatalogue::forgetDamage(std::uint64_t id) {
         sql_.value(rc, "SELECT flags & ? FROM versions WHERE id = ?", StoredVersion::isDamaged, id);
     if (rc.failed() || noted.value_or(0) == 0) return rc;
     return sql_.run("UPDATE versions SET flags = flags & ~? WHERE id = ?", StoredVersion::isDamaged, id);
+}
+
+std::u16string nameText(ByteView name) {
+    std::u16string text;
+    (void)cuExtractVchar(VF_HL, name, text, TextRules().with(Unicode::byMarker));
+    return text;
 }
 
 // --- Dates ---

@@ -91,6 +91,8 @@ struct StoredNode {
     std::vector<std::uint8_t> keys;  // enciphered, see node_keys.h
     std::string contact, platform;
     Seconds registered = 0, lastAccess = 0, keysSet = 0;
+    bool locked = false;         // it can't sign on
+    bool administrator = false;  // it can sign on to give commands, too
 };
 
 struct StoredFileSpace {
@@ -125,6 +127,8 @@ public:
     Rc findNode(std::string_view name, StoredNode& node);
     Rc findNode(std::int64_t id, StoredNode& node);
     Rc saveNode(StoredNode& node);  // a new one when it has no id
+    // Of one without file spaces.
+    Rc removeNode(std::int64_t id);
     Rc noteAccess(std::int64_t node, std::string_view platform, Seconds now);
 
     // --- File spaces of a node ---
@@ -166,6 +170,9 @@ private:
 
 // A row of the view "objects": SELECT * FROM objects WHERE ...
 StoredVersion readVersion(const SqlRows& row);
+
+// A name of a file space or an object, for people.
+std::u16string nameText(ByteView name);
 
 // Dates as verbs carry them, in local time. 0 is "no date".
 dsDate verbDate(Seconds time);

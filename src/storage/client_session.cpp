@@ -20,9 +20,13 @@ bool signsOff(const ReceivedVerb& verb) {
 
 }  // namespace
 
-ClientSession::ClientSession(CommObject& line, ObjectStore& store,
-                             std::shared_ptr<const StorageSettings> settings, StorageServer::Watch watch)
-    : line(line), store(store), settings(std::move(settings)), watch_(std::move(watch)) {}
+ClientSession::ClientSession(CommObject& line, ObjectStore& store, SettingsInForce& settingsInForce,
+                             StorageServer::Watch watch)
+    : line(line),
+      store(store),
+      settings(settingsInForce.current()),
+      watch_(std::move(watch)),
+      administration_(store, settingsInForce) {}
 
 void ClientSession::serve() {
     if (signOnClient(line, *this, signedOnAs).failed()) return;
@@ -48,16 +52,21 @@ void ClientSession::serve() {
     }
 }
 
+bool ClientSession::isAllowed(const ReceivedVerb& verb, When when) const {
+    if (signedOnAs.client.administrator) return when == When::administering || verb.is<verb::Ping>();
+    if (when == When::administering) return false;
+    return node != 0 || when == When::registering || verb.is<verb::BeginTxn>() ||
+           verb.is<verb::BeginTxnEnhanced>();
+}
+
 Rc ClientSession::answer(const ReceivedVerb& verb) {
     const auto [answer, change] = findServedVerb(verb.code());
     const bool known = answer || change;
     const When when = answer ? answer->when : change ? change->when : When::always;
-    const bool inTurn = when == When::always || changes_->open();
-    const bool allowed = node != 0 || when == When::registering || verb.is<verb::BeginTxn>() ||
-                         verb.is<verb::BeginTxnEnhanced>();
+    const bool inTurn = when == When::always || when == When::administering || changes_->open();
     // A change is not looked at again before the commit.
     const bool sound = !change || change->change.isSound(verb.view());
-    if (!known || !inTurn || !allowed || !sound) {
+    if (!known || !inTurn || !isAllowed(verb, when) || !sound) {
         (void)errorLogWrite(formatText(u"Node '%s' sent a verb that this server does not take here: %s.\n",
                                        signedOnAs.client.node, toUtf16(trVerbName(verb.code()))));
         line.breakOff();
@@ -122,7 +131,9 @@ void ClientSession::admit(const ClientFacts& client, verb::SignOnResp& answer, v
 
     const bool registers = rc == rc::notFound && client.sessionType == sessionType::openRegistration &&
                            settings->openRegistration && optIsNodeName(client.node);
-    answer.resultCode = node != 0 || registers          ? signOnResult::accepted
+    answer.resultCode = client.administrator            ? admitAdministrator(rc)
+                        : node != 0 && record_.locked   ? signOnResult::locked
+                        : node != 0 || registers        ? signOnResult::accepted
                         : rc == rc::notFound || rc.ok() ? signOnResult::unknownNode
                                                         : signOnResult::refused;
     answer.platform = std::u16string_view(platform_);
@@ -131,7 +142,7 @@ void ClientSession::admit(const ClientFacts& client, verb::SignOnResp& answer, v
     answer.archDel = settings->archiveDelete ? yes : no;
     answer.backDel = settings->backupDelete ? yes : no;
     answer.disasterBackDel = no;
-    answer.authentication = settings->authentication ? 1 : 0;
+    answer.authentication = client.administrator ? !line.inProcess() : settings->authentication;
     answer.txnGroupLimit = settings->txnGroupLimit;
 
     enhanced.version = 2;
@@ -143,9 +154,30 @@ void ClientSession::admit(const ClientFacts& client, verb::SignOnResp& answer, v
     enhanced.hbjRefreshDays = 9999;
 }
 
+// Who works inside the process that has opened the store can read and change all of it anyway:
+// that is how the first administrator is made.
+std::uint8_t ClientSession::admitAdministrator(Rc found) {
+    const std::uint8_t type = signedOnAs.client.sessionType;
+    if (type != sessionType::adminGeneral) return signOnResult::refused;
+    if (line.inProcess()) return signOnResult::accepted;
+    if (found.failed()) return found == rc::notFound ? signOnResult::unknownNode : signOnResult::refused;
+    if (!record_.administrator) return signOnResult::unknownNode;
+    if (record_.locked) return signOnResult::locked;
+    administrator_ = record_.id;
+    return signOnResult::accepted;
+}
+
+bool ClientSession::mayAdminister() const {
+    if (line.inProcess()) return true;
+    StoredNode now;
+    CataloguePool::Lease catalogue;
+    return store.catalogues.borrow(catalogue).ok() && catalogue->findNode(administrator_, now).ok() &&
+           now.administrator && !now.locked;
+}
+
 Secret ClientSession::passwordKey(const ClientFacts&, std::uint8_t cipherType) {
     Secret keys;
-    if (node == 0 || store.vault.unseal(record_.keys, keys).failed()) return {};
+    if ((node == 0 && administrator_ == 0) || store.vault.unseal(record_.keys, keys).failed()) return {};
     return nodeKey(keys, cipherType);
 }
 
@@ -154,7 +186,7 @@ dsDate ClientSession::signedOn(const ClientFacts&) {
     CataloguePool::Lease catalogue;
     if (const Seconds now = secondsNow(); now - record_.lastAccess >= 60)
         if (store.catalogues.borrow(catalogue).ok())
-            (void)catalogue->noteAccess(node, toUtf8(platform_), now);
+            (void)catalogue->noteAccess(record_.id, toUtf8(platform_), now);
     return verbDate(record_.lastAccess);
 }
 

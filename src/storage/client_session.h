@@ -12,17 +12,19 @@
 
 #include "base/rc.h"
 #include "session/comm_object.h"
+#include "storage/admin/administration.h"
 #include "storage/object_store.h"
 #include "storage/pending_changes.h"
 #include "storage/storage_server.h"
 #include "storage/storage_settings.h"
+#include "storage/verb_families.h"
 #include "vserver/server_sign_on.h"
 
 namespace zar {
 
 class ClientSession final : private SignOnPolicy {
 public:
-    ClientSession(CommObject& line, ObjectStore& store, std::shared_ptr<const StorageSettings> settings,
+    ClientSession(CommObject& line, ObjectStore& store, SettingsInForce& settingsInForce,
                   StorageServer::Watch watch);
 
     // Returns when the client has signed off, or is gone, or has sent what makes no sense.
@@ -48,6 +50,10 @@ public:
 
     PendingChanges& changes() { return *changes_; }
 
+    // Of a session that has signed on to give commands. Its right may have been taken back.
+    bool mayAdminister() const;
+    Administration& administration() { return administration_; }
+
 private:
     void identify(verb::IdentifyResp& identity) override;
     void admit(const ClientFacts& client, verb::SignOnResp& answer, verb::SignOnEResp& enhanced) override;
@@ -55,9 +61,13 @@ private:
     dsDate signedOn(const ClientFacts& client) override;
 
     Rc answer(const ReceivedVerb& verb);
+    bool isAllowed(const ReceivedVerb& verb, When when) const;
+    std::uint8_t admitAdministrator(Rc found);
 
     const StorageServer::Watch watch_;
     std::unique_ptr<PendingChanges> changes_;
+    Administration administration_;
+    std::int64_t administrator_ = 0;  // the node that gives commands
     StoredNode record_;
     std::u16string platform_;
 };

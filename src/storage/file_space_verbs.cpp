@@ -3,6 +3,7 @@
 
 #include "storage/change_run.h"
 #include "storage/client_session.h"
+#include "storage/deleted_file_spaces.h"
 #include "storage/name_pattern.h"
 #include "storage/read_rights.h"
 #include "storage/verb_families.h"
@@ -107,12 +108,8 @@ std::uint16_t fsAdd(ChangeRun& run, const verb::FSAdd& verb) {
 
 // Archives that are held stay, and so does what they lie in.
 std::uint16_t checkArchives(ChangeRun& run, std::uint32_t fileSpace) {
-    Rc rc;
-    const auto held = run.catalogue.sql().value(rc,
-                                                "SELECT 1 FROM archives a JOIN versions v ON v.id = "
-                                                "a.version JOIN directories d ON d.id = v.directory "
-                                                "WHERE a.held AND d.fileSpace = ? LIMIT 1",
-                                                fileSpace);
+    bool held = false;
+    Rc rc = holdsArchives(run.catalogue, fileSpace, held);
     if (rc.failed()) return abortReason::of(rc);
     if (held) return abortReason::held;
     const auto any = run.catalogue.sql().value(
@@ -130,13 +127,8 @@ std::uint16_t fsDel(ChangeRun& run, const verb::FSDel& verb) {
     if (const std::uint16_t refused = run.own(verb.fsID, fileSpace)) return refused;
     if (verb.repository != Repository::backup)
         if (const std::uint16_t refused = checkArchives(run, fileSpace->id)) return refused;
-    Rc rc = one ? run.catalogue.emptyFileSpace(*fileSpace, verb.repository)
-                : run.catalogue.removeFileSpace(*fileSpace);
-    // Backups by date would take it for kept.
-    if (rc.ok() && verb.repository != Repository::archive)
-        rc = run.catalogue.noteDeletion(fileSpace->id, run.now);
-    if (rc.ok()) rc = run.objects.tellEmptied(fileSpace->id, one ? verb.repository : Repository::all);
-    run.objects.description.rows(Told::accessRules, run.context.node);
+    const Rc rc = deleteFileSpace(run.catalogue, run.objects, *fileSpace,
+                                  one ? verb.repository : Repository::all, run.now);
     run.forgetFileSpaces();
     return rc.ok() ? 0 : abortReason::of(rc);
 }

@@ -138,6 +138,8 @@ Rc removeOldArchives(ObjectStore& store, const PolicySet& policy) {
 }
 
 Rc cleanUp(ObjectStore& store, const PolicySet& policy) {
+    ServerProcesses::Running running(store.processes, "Clean-up");
+    running.state("gives back the room of what was deleted");
     CataloguePool::Lease catalogue;
     Rc rc = store.catalogues.borrow(catalogue);
     if (rc.failed()) return rc;
@@ -149,6 +151,7 @@ Rc cleanUp(ObjectStore& store, const PolicySet& policy) {
     const Seconds last =
         catalogue->sql().value(rc, "SELECT value FROM facts WHERE name = 'cleanedAt'").value_or(0);
     if (rc.ok() && now - last >= hour) {
+        running.state("removes versions whose days are over");
         rc = removeExpired(store, policy, last);
         if (rc.ok()) rc = removeOldArchives(store, policy);
         if (rc.ok()) rc = removeEmptyDirectories(*catalogue);
@@ -156,7 +159,9 @@ Rc cleanUp(ObjectStore& store, const PolicySet& policy) {
         if (rc.ok()) rc = catalogue->sql().run("INSERT OR REPLACE INTO facts VALUES('cleanedAt', ?)", now);
     }
     failure.note(rc);
+    running.state("gives back the room of what was removed");
     failure.note(reclaimSpace(store, policy));
+    running.state("copies the catalogue");
     failure.note(describeUntold(store, policy));
     failure.note(copyCatalogue(store));
     return failure.result();

@@ -17,6 +17,7 @@
 #include "storage/catalogue.h"
 #include "storage/containers.h"
 #include "storage/key_vault.h"
+#include "storage/server_processes.h"
 
 namespace zar {
 
@@ -39,6 +40,7 @@ public:
     KeyVault vault;
     CataloguePool catalogues;
     ContainerStore containers;
+    ServerProcesses processes;
 
 private:
     Rc enter(bool alone);

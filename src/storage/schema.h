@@ -135,6 +135,13 @@ ALTER TABLE lastCommits ADD COLUMN first INTEGER NOT NULL DEFAULT 0;
 ALTER TABLE lastCommits ADD COLUMN number INTEGER NOT NULL DEFAULT 0;
 ALTER TABLE lastCommits ADD COLUMN objects INTEGER NOT NULL DEFAULT 0;
 )",
+
+    // 7. What the server's owner decides about a node. The number of one that was removed is not
+    // given to another: the fact "lastNode".
+    R"(
+ALTER TABLE nodes ADD COLUMN locked INTEGER NOT NULL DEFAULT 0;
+ALTER TABLE nodes ADD COLUMN administrator INTEGER NOT NULL DEFAULT 0;
+)",
 };
 constexpr std::int64_t top = std::size(ladder);
 

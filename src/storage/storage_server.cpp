@@ -17,42 +17,19 @@
 #include "storage/client_session.h"
 #include "storage/maintenance.h"
 #include "storage/object_store.h"
+#include "storage/settings_in_force.h"
 #include "storage/store_repair.h"
 
 namespace zar {
 
 struct StorageServer::State {
     State(std::u16string_view directory, StorageSettings given)
-        : store(directory, given.containerSize),
-          settings(std::make_shared<StorageSettings>(std::move(given))) {}
+        : store(directory, given.containerSize), settings(store, std::move(given)) {}
 
     Rc open() {
-        if (const Rc rc = store.open(); rc.failed()) return rc;
-        std::lock_guard lock(mutex);
-        if (!std::exchange(inForce, true)) settings = enacted(*settings);
-        return {};
-    }
-    std::shared_ptr<const StorageSettings> enacted(StorageSettings given) {
-        CataloguePool::Lease catalogue;
-        FirstFailure failure;
-        failure.note(store.catalogues.borrow(catalogue));
-        if (failure.result().ok()) {
-            failure.note(catalogue->enact(given.policy));
-            if (given.serverName.empty()) failure.note(catalogue->ownName(given.serverName));
-        }
-        if (failure.result().failed())
-            (void)errorLogWrite(
-                formatNarrow("The storage server could not store its policy, rc = %d.\n", failure.result()));
-        return std::make_shared<const StorageSettings>(std::move(given));
-    }
-    void set(StorageSettings given) {
-        std::lock_guard lock(mutex);
-        settings =
-            inForce ? enacted(std::move(given)) : std::make_shared<const StorageSettings>(std::move(given));
-    }
-    std::shared_ptr<const StorageSettings> current() const {
-        std::lock_guard lock(mutex);
-        return settings;
+        const Rc rc = store.open();
+        if (rc.ok()) settings.storeOpened();
+        return rc;
     }
     void serve(CommObject& client) {
         Watch watching;
@@ -60,7 +37,7 @@ struct StorageServer::State {
             std::lock_guard lock(mutex);
             watching = watch;
         }
-        ClientSession session(client, store, current(), std::move(watching));
+        ClientSession session(client, store, settings, std::move(watching));
         session.serve();
     }
 
@@ -81,19 +58,20 @@ struct StorageServer::State {
                 std::lock_guard lock(mutex);
                 for (const auto& acceptor : acceptors) acceptor->endStrangers(std::chrono::minutes(1));
             }
-            const std::uint32_t interval = current()->reclaimInterval;
+            settings.lookAtFile();
+            const auto now = settings.current();
+            const std::uint32_t interval = now->reclaimInterval;
             if (interval == 0 || waited < interval) continue;
             waited = 0;
-            const Rc rc = zar::cleanUp(store, current()->policy);
+            const Rc rc = zar::cleanUp(store, now->policy);
             if (rc.failed() && !threadStopRequested())
                 (void)errorLogWrite(formatNarrow("The storage server's clean-up failed, rc = %d.\n", rc));
         }
     }
 
-    mutable std::mutex mutex;  // guards settings, watch and, beside the clean-up, the acceptors
+    std::mutex mutex;  // guards watch and, beside the clean-up, the acceptors
     ObjectStore store;
-    std::shared_ptr<const StorageSettings> settings;
-    bool inForce = false;  // since the store was opened
+    SettingsInForce settings;
     Watch watch;
     std::vector<std::unique_ptr<AcceptorObj>> acceptors;
     ManagedThread maintenance;
@@ -138,15 +116,19 @@ void StorageServer::stop() {
     state_->maintenance = {};  // asks it and waits
     state_->acceptors.clear();
     state_->store.close();
-    state_->inForce = false;
+    state_->settings.storeClosed();
 }
 
 void StorageServer::setSettings(StorageSettings settings) {
-    state_->set(std::move(settings));
+    state_->settings.set(std::move(settings));
 }
 
 StorageSettings StorageServer::settings() const {
-    return *state_->current();
+    return *state_->settings.current();
+}
+
+void StorageServer::followSettings(std::u16string file) {
+    state_->settings.follow(std::move(file));
 }
 
 void StorageServer::setWatch(Watch watch) {
@@ -210,7 +192,7 @@ Rc StorageServer::cleanUp(std::chrono::seconds limit) {
     ManagedThread worker;
     const Rc begun = BeginNamedThread(
         worker, u"Storage Clean-up",
-        [&] { promise.set_value(zar::cleanUp(state_->store, state_->current()->policy)); },
+        [&] { promise.set_value(zar::cleanUp(state_->store, state_->settings.current()->policy)); },
         ThreadLimit::exempt);
     if (begun.failed()) return begun;
     (void)done.wait_for(limit);
@@ -220,15 +202,15 @@ Rc StorageServer::cleanUp(std::chrono::seconds limit) {
 
 Rc StorageServer::reclaim() {
     if (const Rc rc = open(); rc.failed()) return rc;
-    return reclaimSpace(state_->store, state_->current()->policy);
+    return reclaimSpace(state_->store, state_->settings.current()->policy);
 }
 
 Rc StorageServer::expire() {
     if (const Rc rc = open(); rc.failed()) return rc;
     FirstFailure failure;
-    failure.note(removeDeletedFileSpaces(state_->store, state_->current()->policy));
-    failure.note(removeExpired(state_->store, state_->current()->policy));
-    failure.note(removeOldArchives(state_->store, state_->current()->policy));
+    failure.note(removeDeletedFileSpaces(state_->store, state_->settings.current()->policy));
+    failure.note(removeExpired(state_->store, state_->settings.current()->policy));
+    failure.note(removeOldArchives(state_->store, state_->settings.current()->policy));
     return failure.result();
 }
 

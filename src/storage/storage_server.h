@@ -56,6 +56,9 @@ public:
     // For the sessions that begin from now on.
     void setSettings(StorageSettings settings);
     StorageSettings settings() const;
+    // The owner's file, from which they were read: what changes there comes into force within
+    // a minute, and the classes that administrators change are written there.
+    void followSettings(std::u16string file);
 
     // The nodes that have file spaces here, each with the date of its last backup.
     struct NodeHere {

@@ -13,9 +13,6 @@
 #include "wire/header.h"
 
 namespace zar {
-namespace {
-
-constexpr std::uint16_t noLimit = 0xFFFF;
 
 MgmtClass classThatKeeps(std::u16string_view name, std::uint16_t exists, std::uint16_t deleted,
                          std::uint16_t extra, std::uint16_t only) {
@@ -42,14 +39,13 @@ MgmtClass classThatKeeps(std::u16string_view name, std::uint16_t exists, std::ui
     return mgmtClass;
 }
 
-void makeDefault(PolicySet& policy, const MgmtClass& mgmtClass) {
+static void makeDefault(PolicySet& policy, const MgmtClass& mgmtClass) {
     policy.defaultClassName = mgmtClass.name;
     policy.defaultClass = mgmtClass;
     policy.defaultClass->name = u"DEFAULT";
 }
 
-// The catalogue numbers them.
-void addClass(PolicySet& policy, const MgmtClass& mgmtClass, bool isDefault) {
+void setClass(PolicySet& policy, const MgmtClass& mgmtClass, bool isDefault) {
     const auto same = std::ranges::find(policy.classes, mgmtClass.name, &MgmtClass::name);
     if (same != policy.classes.end())
         *same = mgmtClass;
@@ -57,6 +53,8 @@ void addClass(PolicySet& policy, const MgmtClass& mgmtClass, bool isDefault) {
         policy.classes.push_back(mgmtClass);
     if (isDefault || mgmtClass.name == policy.defaultClassName) makeDefault(policy, mgmtClass);
 }
+
+namespace {
 
 // --- Settings file: one setting a line, words apart by blanks ---
 
@@ -102,7 +100,7 @@ bool readClass(const std::vector<std::u16string>& words, PolicySet& policy) {
         return false;
     const bool isDefault = words.size() == 7;
     if (isDefault && capitals(words[6]) != u"DEFAULT") return false;
-    addClass(policy, classThatKeeps(capitals(words[1]), exists, deleted, extra, only), isDefault);
+    setClass(policy, classThatKeeps(capitals(words[1]), exists, deleted, extra, only), isDefault);
     return true;
 }
 
@@ -118,7 +116,7 @@ bool readArchive(const std::vector<std::u16string>& words, PolicySet& policy) {
     if (words.size() == 5 &&
         (capitals(words[3]) != u"EVENT" || !readDays(words[4], archive.retentionMinimum)))
         return false;
-    addClass(policy, mgmtClass, false);
+    setClass(policy, mgmtClass, false);
     return true;
 }
 
@@ -187,7 +185,7 @@ PolicySet standardPolicy() {
     policy.graceArchiveRetention = 365;
     policy.unknownClass.name = u"<Unknown>";
     policy.graceClass.name = u"<Grace Period>";
-    addClass(policy, classThatKeeps(u"STANDARD", noLimit, noLimit, 60, 365), true);
+    setClass(policy, classThatKeeps(u"STANDARD", noLimit, noLimit, 60, 365), true);
     return policy;
 }
 

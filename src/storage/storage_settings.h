@@ -22,6 +22,15 @@ ServerFunctions servedFunctions();
 // the last one of a deleted file for a year, and archives as long.
 PolicySet standardPolicy();
 
+// Stands for any number of versions or days.
+inline constexpr std::uint16_t noLimit = 0xFFFF;
+
+// A class as a line CLASS of the settings file describes it.
+MgmtClass classThatKeeps(std::u16string_view name, std::uint16_t exists, std::uint16_t deleted,
+                         std::uint16_t extra, std::uint16_t only);
+// One of that name is replaced. The catalogue numbers them.
+void setClass(PolicySet& policy, const MgmtClass& mgmtClass, bool isDefault);
+
 // How a copy group counts the days of archives: its `retentionInit`.
 inline constexpr std::uint8_t retentionFromCreation = 0, retentionFromEvent = 1;
 

@@ -1,24 +1,29 @@
 #include "storage/store_check.h"
 
 #include <algorithm>
+#include <array>
 #include <vector>
 
+#include "base/dates.h"
+#include "base/format.h"
 #include "base/threads.h"
+#include "platform/path_map.h"
 #include "platform/text.h"
 #include "storage/container_file.h"
 #include "storage/object_store.h"
 #include "storage/stored_places.h"
-#include "wire/names.h"
 
 namespace zar {
 namespace {
 
 constexpr std::size_t readSize = 256 * 1024;
 
-std::u16string textOf(ByteView name) {
-    std::u16string text;
-    (void)cuExtractVchar(VF_HL, name, text, TextRules().with(Unicode::byMarker));
-    return text;
+std::string amountOf(std::uint64_t bytes) {
+    constexpr std::array units = {"bytes", "KB", "MB", "GB", "TB"};
+    double amount = static_cast<double>(bytes);
+    std::size_t unit = 0;
+    for (; amount >= 1000 && unit + 1 < units.size(); ++unit) amount /= 1000;
+    return formatNarrow(unit == 0 || amount >= 100 ? "%.0f %s" : "%.1f %s", amount, units[unit]);
 }
 
 class Checking {
@@ -89,7 +94,7 @@ private:
             if (now.stream.container != version.stream.container || now.stream.start != version.stream.start)
                 return {};
             object.id = version.id;
-            object.name = textOf(now.name.hl) + textOf(now.name.ll);
+            object.name = nameText(now.name.hl) + nameText(now.name.ll);
             object.container = store_.containers.pathOf(now.stream.container);
             object.active = now.active();
             object.stored = verbDate(now.inserted);
@@ -99,7 +104,7 @@ private:
         StoredFileSpace fileSpace;
         StoredNode node;
         if (catalogue_.findFileSpace(fileSpaceId, fileSpace).ok()) {
-            object.fileSpace = textOf(fileSpace.name);
+            object.fileSpace = nameText(fileSpace.name);
             if (catalogue_.findNode(fileSpace.node, node).ok()) object.node = toUtf16(node.name);
         }
         if (check_.damaged) check_.damaged(object);
@@ -129,6 +134,23 @@ private:
 };
 
 }  // namespace
+
+std::string describe(const DamagedObject& object, bool withNode) {
+    const std::string node = withNode ? toUtf8(object.node) + ": " : "";
+    const std::string path = typedPathOf(object.fileSpace + object.name);
+    return formatNarrow("Damaged: %s%s, stored %s%s", node, path, dateToString(object.stored),
+                        object.active ? "" : ", an older version");
+}
+
+std::string describe(const StoreCheck& result) {
+    const std::string what = formatNarrow("%llu versions, %s", result.versions, amountOf(result.bytes));
+    if (result.damages != 0) return formatNarrow("%s: %llu damaged.", what, result.damages);
+    return what + (result.quick ? ": everything is there." : ": everything is as it was stored.");
+}
+
+std::string describeProgress(std::uint64_t done, std::uint64_t all) {
+    return formatNarrow("%s of %s read, %llu %%", amountOf(done), amountOf(all), done * 100 / all);
+}
 
 Rc checkStore(ObjectStore& store, StoreCheck& check) {
     CataloguePool::Lease catalogue;

@@ -34,6 +34,11 @@ struct StoreCheck {
     std::uint64_t versions = 0, bytes = 0, damages = 0;
 };
 
+// As people read it.
+std::string describe(const DamagedObject& object, bool withNode);
+std::string describe(const StoreCheck& result);
+std::string describeProgress(std::uint64_t done, std::uint64_t all);
+
 // 228 when the catalogue itself is damaged: then nothing else is looked at.
 Rc checkStore(ObjectStore& store, StoreCheck& check);
 

@@ -26,7 +26,8 @@ class ReceivedVerb;
 enum class When : std::uint8_t {
     always,
     inTransaction,
-    registering,  // also while a new node has no name yet, in a transaction
+    registering,    // also while a new node has no name yet, in a transaction
+    administering,  // by who has signed on as an administrator, and can do nothing else
 };
 
 struct AnswerRow {

@@ -1,11 +1,13 @@
 #include "vserver/sign_on_codec.h"
 
 #include <span>
+#include <vector>
 
 #include "base/code_pages.h"
 #include "base/dates.h"
 #include "base/trace.h"
 #include "session/password_cipher.h"
+#include "wire/command_answer.h"
 
 namespace zar {
 namespace {
@@ -102,22 +104,30 @@ Rc vscuGetAdmCmd(const QzcVirtualServerSession& session, const ReceivedVerb& ver
     return {};
 }
 
-Rc vscuSendAdmCmdResp(QzcVirtualServerSession& session, std::u16string_view line) {
-    const std::string text = toNarrow(line);
+namespace {
+
+Rc sendRecord(QzcVirtualServerSession& session, AnswerRecord kind, std::uint16_t number, ByteView rest) {
+    std::vector<std::uint8_t> record(3 + rest.size());
+    ByteWriter writer(record);
+    writer.u8(static_cast<std::uint8_t>(kind));
+    writer.u16(number);
+    writer.put(rest);
     verb::AdmCmdResp answer;
-    answer.kind = 1;
-    answer.value = static_cast<std::uint16_t>(text.size());
-    answer.text = {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()};
+    answer.piece = record;
     return send(session, answer);  // refuses what its length can't say
 }
 
+}  // namespace
+
+Rc vscuSendAdmCmdResp(QzcVirtualServerSession& session, std::u16string_view line) {
+    const std::string text = toNarrow(line);
+    return sendRecord(session, AnswerRecord::text, static_cast<std::uint16_t>(text.size()),
+                      {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()});
+}
+
 Rc vscuSendAdmCmdResp(QzcVirtualServerSession& session, std::uint16_t result) {
-    static constexpr std::uint8_t nothing[4] = {};
-    verb::AdmCmdResp answer;
-    answer.kind = 255;
-    answer.value = result;
-    answer.text = nothing;
-    return send(session, answer);
+    static constexpr std::uint8_t noLinesLeftOut[4] = {};
+    return sendRecord(session, AnswerRecord::end, result, noLinesLeftOut);
 }
 
 Rc vscuGetIdentifyResp(QzcVirtualServerSession& session, Parsed<verb::IdentifyResp>& answer) {

@@ -344,9 +344,9 @@ TEST_F(VirtualServer, servesTheEnginesClientAndShowsNoSecret) {
     question.command = enciphered;
     Received<verb::AdmCmdResp> answer;
     ASSERT_EQ(ask(*client, question, answer), Rc());
-    EXPECT_EQ(answer->value, 4);
+    EXPECT_EQ(answer->piece.size(), 3u + 4);
     ASSERT_EQ(receive(*client, answer), Rc());
-    EXPECT_EQ(answer->kind, 255);
+    EXPECT_EQ(answer->piece.front(), 255);
     EXPECT_EQ(heard, command);
     server_.ccCheckStopVirtualServer();
 

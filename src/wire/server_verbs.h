@@ -218,21 +218,16 @@ struct AdmCmd {
     }
 };
 
-// One line of a command's output: kind 1 with the length of the text, or its
-// end: kind 255 with the command's result and four zero bytes.
+// A piece of a command's answer, whose records are described in command_answer.h.
 struct AdmCmdResp {
     static constexpr std::uint32_t code = 0xF1;
-    static constexpr std::size_t fixedPart = 7;
+    static constexpr std::size_t fixedPart = 4;
 
-    std::uint8_t kind = 1;
-    std::uint16_t value = 0;
-    ByteView text;
+    ByteView piece;
 
     template <class Visitor>
     void fields(Visitor&& field) {
-        field("kind", kind);
-        field("value", value);
-        field.rest("text", text);
+        field.rest("piece", piece);
     }
 };
 

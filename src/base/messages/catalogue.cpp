@@ -163,6 +163,8 @@ const char* readRow(std::string_view row, Catalogue& catalogue) {
         return "the text has a conversion that cannot be printed, or misses an insert";
     skipBlanks(row);
     if (!row.empty() && row.front() != '#') message.answers = takeWord(row);
+    if (const std::size_t at = message.answers.find("\\n"); at != std::string::npos)
+        message.answers.replace(at, 2, "\n");
     if (message.answers.size() > longestAnswers) return "a prompt accepts 7 answers at most";
     skipBlanks(row);
     if (!row.empty() && row.front() != '#') return "only a comment may follow";

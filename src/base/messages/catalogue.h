@@ -2,7 +2,8 @@
 // binary repository that the build makes from it.
 //
 //     1398 E "Log file '%s' cannot be opened: error %d, %s." # opening a log
-//     1190 R "Replace it (Yes, No)? " YN                     # answers that the prompt accepts
+//     1190 R "Replace it (Yes, No)? " YN                     # answers that the prompt accepts;
+//                                                            # \n among them is the Enter key
 //     formats 1 1 1                                          # default DATEFORMAT, TIMEFORMAT, NUMBERFORMAT
 //
 // Inserts are printf conversions; "%2$s" takes the second one of the call.

@@ -1,0 +1,77 @@
+#include "admin/admin_client.h"
+
+#include <algorithm>
+
+#include "admin/command_loop.h"
+#include "admin/console.h"
+#include "admin/options.h"
+#include "admin/output.h"
+#include "admin/response.h"
+#include "admin/sign_on.h"
+#include "base/product.h"
+#include "base/trace.h"
+
+namespace zar {
+namespace {
+
+constexpr std::int32_t interrupted = 12;
+
+void showBanner(admState& state) {
+    if (state.dataOnly) return;
+    admMsg(state, 18000, Output::console, 7, 1, 4, 0);
+    if (state.mode == AdminMode::interactive)
+        admWrite(state, formatNarrow("%s %s\n\n", nlMsgText(15755), nlMsgText(15756)), Output::console);
+}
+
+// False when nothing can be done without the file.
+bool outfileIsSettled(admState& state) {
+    if (state.outfileOpenRc == 0) return true;
+    state.maxRc = state.outfileOpenRc;
+    if (state.mode == AdminMode::batch) {
+        admMsg(state, 8021, Output::console);
+        return false;
+    }
+    admMsg(state, 8022, Output::console);
+    state.outfileToStdout = false;
+    return true;
+}
+
+// A status has one byte, and none but 0 is success.
+int exitStatus(const admState& state) {
+    return std::min(state.stopped ? std::max(state.maxRc, interrupted) : state.maxRc, 255);
+}
+
+}  // namespace
+
+int admMain(admState& state) {
+    admSetConsoleTitle();
+    showBanner(state);
+    ZAR_TRACE(TR_GENERAL, "%s", nlMsgText(18030));
+    if (outfileIsSettled(state)) {
+        if (state.echo) admShowSettings(state);
+        if (const Rc rc = admSignOn(state); rc.failed()) {
+            admMsg(state, 8023, Output::console);
+            raiseRc(state, rc);
+        } else if (state.mode == AdminMode::console || state.mode == AdminMode::mount) {
+            raiseRc(state, ProcessCommandResponse(state));
+        } else {
+            admCommandLoop(state);
+        }
+        admSignOff(state);
+    }
+    if (!state.dataOnly) {
+        admMsg(state, 11281, Output::console);
+        admMsg(state, 8002, Output::console, exitStatus(state));
+    }
+    state.outfileStream.reset();
+    std::fflush(stdout);
+    return exitStatus(state);
+}
+
+void admStop(admState& state) {
+    state.stopped = true;
+    clcEndInput(interrupted);
+    state.session->abort();
+}
+
+}  // namespace zar

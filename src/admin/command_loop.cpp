@@ -1,0 +1,251 @@
+#include "admin/command_loop.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "admin/command_input.h"
+#include "admin/console.h"
+#include "admin/output.h"
+#include "admin/sending.h"
+#include "admin/sign_on.h"
+#include "admin/words.h"
+#include "session/prompts.h"
+#include "wire/command_answer.h"
+
+namespace zar {
+namespace {
+
+constexpr std::size_t mostMacros = 10, longestFileName = 101, longestWord = 30;
+constexpr Rc over = rc::refused;
+
+std::string firstWord(std::string_view text) {
+    return admUpperOutsideQuotes(admGetWord(text, 1, longestWord));
+}
+
+// What is in the string must not stay in memory.
+struct Wiped {
+    std::string text;
+    ~Wiped() { wipe(text.data(), text.size()); }
+};
+
+// A password in quotes that it does not hold itself, whatever it is made of.
+std::string quoted(std::string_view password) {
+    std::string text;
+    while (!password.empty()) {
+        const char quote = password.front() == '"' ? '\'' : '"';
+        const std::size_t end = std::min(password.find(quote), password.size());
+        text.append(1, quote).append(password.substr(0, end)).append(1, quote);
+        password.remove_prefix(end);
+    }
+    return text;
+}
+
+class CommandLoop {
+public:
+    explicit CommandLoop(admState& state) : state_(state) {}
+
+    void run() {
+        while (!state_.ends && !state_.stopped) {
+            const bool inMacro = !state_.macros.empty();
+            Wiped command;
+            Input input = Input::command;
+            if (!state_.command.empty())
+                command.text = std::exchange(state_.command, {}).reveal();
+            else
+                input = readCommand(state_, command.text);
+            if (input == Input::end && !inMacro) {
+                if (inputIsTerminal()) admMsg(state_, 8025, Output::console);
+                return;
+            }
+            if (input == Input::end)
+                endMacro();
+            else
+                settle(input == Input::failed ? Rc(loopRc::input) : process(command.text), input);
+            if (state_.mode == AdminMode::batch && state_.macros.empty()) return;
+        }
+    }
+
+private:
+    // The innermost macro is done. What all of them have changed is committed with the outermost.
+    void endMacro() {
+        state_.macros.pop_back();
+        closeRedirection();
+        if (!state_.macros.empty() || state_.itemCommit || state_.macroRc != 0) return;
+        settle(admSendCommand(state_, "COMMIT", Echo::no, false), Input::command);
+    }
+
+    void settle(Rc rc, Input input) {
+        if (rc == over) {
+            state_.ends = true;
+            return;
+        }
+        if (rc.ok()) return;
+        raiseRc(state_, rc);
+        const bool inMacro = !state_.macros.empty();
+        if (input != Input::failed) admMsg(state_, 8001, Output::console, rc);
+        if (inMacro) state_.macroRc = std::max(state_.macroRc, std::abs(rc.number()));
+        if (state_.ends || (input == Input::failed && !inMacro)) return;
+        if (admSendCommand(state_, "ROLLBACK", Echo::no, false) == over) state_.ends = true;
+        if (!inMacro || state_.itemCommit) return;
+        state_.macros.clear();
+        closeRedirection();
+        admMsg(state_, 8029, Output::console);
+    }
+
+    Rc process(std::string& text) {
+        std::string checked;
+        if (state_.mode == AdminMode::batch && state_.macros.empty() &&
+            admStripComments(text, Comments::keep, checked) != Unclosed::nothing) {
+            admMsg(state_, 1043, Output::console);
+            return loopRc::input;
+        }
+        wipe(checked.data(), checked.size());
+        if (const Rc rc = redirect(text); rc.failed()) return rc;
+        const bool forFile =
+            (state_.commaDelimited || state_.tabDelimited) && (state_.redirected() || state_.outfileStream);
+        const Rc rc = admProcessCommand(text, forFile ? Echo::no : Echo::yes);
+        if (state_.redirectDepth >= state_.macroDepth()) closeRedirection();
+        return rc;
+    }
+
+    // --- "> file" and ">> file" ---
+
+    void closeRedirection() {
+        state_.redirectStream.reset();
+        state_.redirectDepth = -1;
+    }
+
+    Rc redirect(std::string& text) {
+        for (int n = 2;; ++n) {
+            const std::string word = admGetWord(text, n, longestCommand);
+            if (word.empty()) break;
+            if (word != ">" && word != ">>") continue;
+            const std::string name(admStripQuotes(admGetWord(text, n + 1, longestFileName), '"'));
+            cutRedirection(text);
+            return openRedirection(name, word == ">" ? "we" : "ae");
+        }
+        cutRedirection(text);
+        return {};
+    }
+
+    Rc openRedirection(const std::string& name, const char* mode) {
+        if (name.empty()) {
+            admMsg(state_, 8037, Output::console);
+            return loopRc::redirection;
+        }
+        if (state_.redirected()) {
+            admMsg(state_, 8008, Output::console);
+            return {};
+        }
+        state_.redirectStream.reset(std::fopen(name.c_str(), mode));
+        if (!state_.redirectStream) {
+            admMsg(state_, 8038, Output::console, name);
+            return loopRc::redirection;
+        }
+        if (!state_.dataOnly) admMsg(state_, 18047, Output::console, name);
+        state_.redirectDepth = state_.macroDepth();
+        return {};
+    }
+
+    // A ">" behind a backslash is a letter.
+    static void cutRedirection(std::string& text) {
+        char quote = 0;
+        for (std::size_t at = 0; at < text.size(); ++at) {
+            const char c = text[at];
+            if (quote != 0) {
+                quote = c == quote ? '\0' : quote;
+            } else if (c == '"' || c == '\'') {
+                quote = c;
+            } else if (c == '>' && at > 0 && text[at - 1] == '\\') {
+                text[at - 1] = ' ';
+            } else if (c == '>' && at > 0 && (text[at - 1] == ' ' || text[at - 1] == '\t')) {
+                text.resize(at);
+                return;
+            }
+        }
+    }
+
+    // --- One command ---
+
+    Rc admProcessCommand(const std::string& typed, Echo echo) {
+        const std::string word = firstWord(typed);
+        if (word == "QUIT") return over;
+        Wiped text{typed};
+        if (!state_.macros.empty() && !substitute(typed, text.text)) {
+            admMsg(state_, 8030, Output::console, longestCommand);
+            return loopRc::substitution;
+        }
+        if (word == "MACRO") return admStartMacro(text.text);
+        if (!askPassword(text.text)) return loopRc::input;
+        const bool confirm =
+            state_.mode == AdminMode::interactive && state_.macros.empty() && !state_.noConfirm;
+        const Rc rc = admSendCommand(state_, text.text, echo, confirm);
+        if (!confirm || rc != Rc(confirmationWanted)) return rc;
+        return clcConfirm() ? admSendCommand(state_, text.text, echo, false) : rc::success;
+    }
+
+    // "%1" is the first word behind the macro's name.
+    bool substitute(std::string_view typed, std::string& text) const {
+        text.clear();
+        char quote = 0;
+        for (std::size_t at = 0; at < typed.size();) {
+            const char c = typed[at++];
+            if (quote != 0)
+                quote = c == quote ? '\0' : quote;
+            else if (c == '"' || c == '\'')
+                quote = c;
+            int number = 0;
+            std::size_t end = at;
+            while (quote == 0 && c == '%' && end < typed.size() && typed[end] >= '0' && typed[end] <= '9')
+                number = std::min(number * 10 + (typed[end++] - '0'), 10'000);
+            if (end > at)
+                text += admGetWord(state_.macros.back().command, number + 2, longestCommand);
+            else
+                text += c;
+            at = end;
+        }
+        return text.size() < longestCommand;
+    }
+
+    Rc admStartMacro(const std::string& text) {
+        const auto refuse = [&](MessageNumber why, std::string_view name = {}) -> Rc {
+            admMsg(state_, why, Output::console, name);
+            return loopRc::macro;
+        };
+        if (state_.macros.size() >= mostMacros) return refuse(1145);
+        const std::string word = admGetWord(text, 2, longestCommand);
+        const std::string name(admStripQuotes(word, '"'));
+        if (name.empty()) return refuse(8031);
+        File file(std::fopen(name.c_str(), "re"));
+        if (!file) return refuse(1146, name);
+        if (state_.macros.empty()) state_.macroRc = 0;
+        state_.macros.push_back({std::move(file), text});
+        return {};
+    }
+
+    // "password=" without a value is asked for: then it stands in no file and no history.
+    static bool askPassword(std::string& text) {
+        constexpr std::string_view option = " PASSWORD=";
+        const std::size_t at = admUpperOutsideQuotes(text).find(option);
+        const std::size_t value = at + option.size();
+        if (at == text.npos || (value < text.size() && text[value] != ' ')) return true;
+        Secret password;
+        if (clcReadNewPassword(password, longestPassword, 11345).failed()) {
+            nlFprintf(stderr, 1839);
+            return false;
+        }
+        Wiped shown{quoted(password.reveal())};
+        text.insert(value, shown.text);
+        return true;
+    }
+
+    admState& state_;
+};
+
+}  // namespace
+
+void admCommandLoop(admState& state) {
+    CommandLoop(state).run();
+}
+
+}  // namespace zar

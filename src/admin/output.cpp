@@ -1,0 +1,55 @@
+#include "admin/output.h"
+
+#include <algorithm>
+
+#include "base/code_pages.h"
+#include "base/trace_console.h"
+#include "base/trace_flags.h"
+#include "platform/console.h"
+#include "status/return_code_messages.h"
+
+namespace zar {
+namespace {
+
+void put(std::FILE* file, std::string_view text) {
+    std::fwrite(text.data(), 1, text.size(), file);
+}
+
+struct Meaning {
+    std::int32_t rc;
+    MessageNumber message;
+};
+constexpr Meaning meanings[] = {
+    {-57, 1275}, {-56, 1274}, {-54, 8053}, {-51, 8049}, {51, 8055},  {53, 8034},  {60, 8057},
+    {61, 8056},  {64, 1317},  {65, 1316},  {70, 8061},  {77, 8050},  {102, 8054}, {113, 1026},
+    {114, 1235}, {115, 1236}, {131, 8046}, {132, 8055}, {151, 8047}, {500, 8045},
+};
+
+}  // namespace
+
+void admWrite(admState& state, std::string_view text, Output output, Convert convert) {
+    std::string converted;
+    if (convert == Convert::yes && state.windowsServer && !testFlag(TEST_ANSISERVEROUTPUT))
+        text = converted = psConvertCodePage(text, CodePageKind::console);
+    if (output == Output::command && state.redirectStream && !state.outfileToStdout)
+        return put(state.redirectStream.get(), text);
+    if (!state.consoleIsSilent()) {
+        put(stdout, text);
+        if (inputIsTerminal() || text.ends_with('\n')) std::fflush(stdout);
+    }
+    if (state.outfileStream) put(state.outfileStream.get(), text);
+}
+
+void admRcMessage(admState& state, Rc rc) {
+    if (rc.ok() || rc == rc::authenticationFailure) return;
+    const auto known = std::ranges::find(meanings, rc.number(), &Meaning::rc);
+    const MessageNumber message = known != std::end(meanings) ? known->message : QzcRCMap::ccMap(rc);
+    admMsg(state, message, Output::console);
+}
+
+void admSetConsoleTitle() {
+    SetConsoleTitleW(nlMsgTextW(9746).c_str());
+    trSetOutputCallback(ruVodioleTraceCallback());
+}
+
+}  // namespace zar

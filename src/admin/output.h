@@ -1,0 +1,29 @@
+// Where the administrative client's texts go.
+#pragma once
+
+#include <string_view>
+
+#include "admin/state.h"
+#include "base/messages.h"
+
+namespace zar {
+
+enum class Output : bool {
+    console,  // never to the file of a redirected command
+    command,
+};
+enum class Convert : bool { no, yes };  // texts of servers with another code page
+
+void admWrite(admState& state, std::string_view text, Output output, Convert convert = Convert::no);
+
+template <class... Args>
+void admMsg(admState& state, MessageNumber number, Output output, const Args&... inserts) {
+    admWrite(state, nlMsgTextLog(number, inserts...), output);
+}
+
+// What a return code means. Some have said so already.
+void admRcMessage(admState& state, Rc rc);
+
+void admSetConsoleTitle();
+
+}  // namespace zar

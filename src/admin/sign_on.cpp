@@ -1,0 +1,59 @@
+#include "admin/sign_on.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "admin/output.h"
+#include "base/trace.h"
+#include "session/session_check.h"
+#include "session/sign_on.h"
+
+namespace zar {
+namespace {
+
+constexpr std::uint8_t administrator = 1;
+constexpr std::uint8_t consoleSession = 6, generalSession = 7, mountSession = 10;
+
+}  // namespace
+
+Rc admSignOn(admState& state) {
+    SessionObject& session = *state.session;
+    SessionAttributes& attr = session.attr;
+    attr.idType = administrator;
+    attr.sessionType = state.mode == AdminMode::console ? consoleSession
+                       : state.mode == AdminMode::mount ? mountSession
+                                                        : generalSession;
+    attr.noNotice = state.dataOnly;
+    attr.noPasswordRetry = state.mode == AdminMode::batch;
+    attr.matchMethod = 1;
+    attr.anyMatchChar = u'*';
+    attr.exactMatchChar = u'?';
+    state.responsePiece.clear();  // of an answer that nobody reads any more
+    state.responseAt = 0;
+    state.aliasCheckPending = true;
+    const Rc rc = checkSession(session);
+    admRcMessage(state, rc);
+    ZAR_TRACE(TR_GENERAL, "%s", nlMsgText(18031, rc));
+    if (attr.serverType.find(u"Win") != attr.serverType.npos) state.windowsServer = true;
+    return rc;
+}
+
+void admSignOff(admState& state) {
+    CloseSess(*state.session);
+    ZAR_TRACE(TR_GENERAL, "%s", nlMsgText(18033));
+    (void)TerminateSess(*state.session);
+    ZAR_TRACE(TR_GENERAL, "%s", nlMsgText(18034));
+}
+
+bool signOnAgain(admState& state) {
+    admSignOff(state);
+    state.ends =
+        state.ends || state.mode != AdminMode::interactive || state.stopped || admSignOn(state).failed();
+    return !state.ends;
+}
+
+void raiseRc(admState& state, Rc rc) {
+    state.maxRc = std::max(state.maxRc, std::abs(rc.number()));
+}
+
+}  // namespace zar

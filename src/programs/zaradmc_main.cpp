@@ -1,0 +1,123 @@
+// The administrative client: asks a storage server who has backed up, what is full and whether
+// all is sound, and changes what its owner decides. See src/admin.
+#include <cstdio>
+#include <optional>
+
+#include "admin/admin_client.h"
+#include "admin/options.h"
+#include "admin/prompts.h"
+#include "base/current.h"
+#include "base/files.h"
+#include "engine/engine.h"
+#include "options/chosen_store.h"
+#include "platform/home.h"
+#include "platform/path_map.h"
+#include "programs/interrupt.h"
+#include "programs/server_command.h"
+#include "settings/current_options.h"
+#include "storage/storage_server.h"
+
+namespace {
+
+using namespace zar;
+
+constexpr int failed = 12;
+constexpr char usage[] =
+    "zaradmc [-id=NAME] [-OPTION...] [COMMAND]\n"
+    "\n"
+    "  zaradmc -tcpserveraddress=HOST -id=ANNA     a conversation with the server there\n"
+    "  zaradmc -storage=FOLDER help                the same for a folder of this machine, whose owner\n"
+    "                                              needs no password; 'help' lists the commands\n"
+    "  -outfile=FILE  -commadelimited  -dataonly=yes  -itemcommit  -noconfirm   for scripts\n";
+constexpr std::string_view firstOptions =
+    "# Options of zarc and zaradmc, one a line: NAME value\n"
+    "# TCPSERVERADDRESS  backup.example.org\n";
+
+Rc readOptions(admState& state, OptionInput& input, const std::vector<std::string>& arguments) {
+    input.options.passwordAccess = PasswordAccess::prompt;
+    const Rc rc = admProcessArgs(state, input, {arguments.begin() + 1, arguments.end()});
+    optChooseStore(input.options);
+    const bool isLocal = input.options.tcpServerAddress.empty();
+    if (isLocal && input.options.nodeName.empty()) input.options.nodeName = u"OWNER";
+    if (input.options.storage.empty()) input.options.storage = windowsPathOf(homeDirectory() + "/storage");
+    return rc;
+}
+
+// Serves the folder inside this process, beside others that do.
+class OwnServer {
+public:
+    Rc start() {
+        const std::u16string folder = optGetCurrentOptions()->storage;
+        shown_ = typedPathOf(folder);
+        if (!psFileExists(folder + u"\\data")) return fail("There are no backups in " + shown_ + ".");
+        StorageSettings settings;
+        std::string problem;
+        const std::u16string file = settingsFileOf(folder);
+        if (readSettingsOfStore(file, settings, problem).failed()) return fail(problem);
+        server_.emplace(folder, std::move(settings));
+        server_->followSettings(file);
+        return server_->listenInProcess();
+    }
+    ~OwnServer() {
+        if (!server_) return;
+        (void)server_->cleanUp(std::chrono::seconds(30));
+        server_.reset();
+        leaveToOwner(shown_);
+    }
+
+private:
+    static Rc fail(const std::string& why) {
+        std::fprintf(stderr, "%s\n", why.c_str());
+        return rc::notFound;
+    }
+
+    std::string shown_;
+    std::optional<StorageServer> server_;
+};
+
+}  // namespace
+
+int main(int argc, char** argv) {
+    const std::vector<std::string> arguments(argv, argv + argc);
+    hideArguments(argc, argv);
+    for (const std::string& argument : arguments)
+        if (argument == "-h" || argument == "-help" || argument == "--help") {
+            std::fputs(usage, stdout);
+            return 0;
+        }
+
+    admState state;
+    const std::string home = homeDirectory();
+    Engine engine;
+    EngineSettings settings;
+    settings.program = ProgramType::admin;
+    settings.arguments = argumentsForEngine(arguments);
+    settings.firstOptions = firstOptions;
+    settings.parseArguments = [&](OptionInput& input) { return readOptions(state, input, arguments); };
+    if (const Rc rc = engine.dsInitProgram(std::move(settings)); rc.failed()) {
+        if (!engine.report().messageGiven)
+            std::fprintf(stderr, "The program could not start in %s: return code %d.\n", home.c_str(),
+                         rc.number());
+        return failed;
+    }
+
+    int status = failed;
+    {
+        const bool asks = state.mode != AdminMode::batch;
+        ConsolePrompts prompts(asks);
+        const Present<SessionPrompts> promptsPresent(prompts);
+        std::optional<OwnServer> server;
+        if (optGetCurrentOptions()->tcpServerAddress.empty() && server.emplace().start().failed())
+            return failed;
+        state.session = new_SessionObject();
+        if (!state.session) return failed;
+        {
+            const StopAtInterrupt atInterrupt([&] { admStop(state); });
+            status = admMain(state);
+        }
+        state.session.reset();
+    }
+    engine.dsTerminate();
+    leaveToOwner(home);
+    return status;
+}

@@ -1,0 +1,120 @@
+#include "storage/admin/administration.h"
+
+#include <utility>
+
+#include "base/format.h"
+#include "storage/stored_places.h"
+
+namespace zar {
+namespace {
+
+std::string reasonOf(Rc rc) {
+    if (rc == rc::diskFull) return "No room is left on the server's disk.";
+    if (rc == rc::optionInvalid)
+        return "The server's settings file has a mistake; its error log names the line.";
+    if (rc == rc::notFound) return "This server has no settings file.";
+    return formatNarrow("The server could not do it, return code %d.", rc);
+}
+
+}  // namespace
+
+std::uint16_t AdminQuestion::fail(std::string_view why) const {
+    answer.say(why);
+    return commandResult::nothingFound;
+}
+
+std::uint16_t AdminQuestion::fail(Rc rc) const {
+    answer.say(reasonOf(rc));
+    return commandResult::failed;
+}
+
+std::uint16_t AdminChanges::fail(std::string_view why) {
+    said = why;
+    return commandResult::failed;
+}
+
+std::uint16_t AdminChanges::fail(Rc rc) {
+    return fail(reasonOf(rc));
+}
+
+std::uint16_t AdminChanges::done(std::string_view what) {
+    said = what;
+    return commandResult::done;
+}
+
+std::uint16_t AdminChanges::removed(const std::string& what) {
+    return done(what + (asks ? " will be deleted, and can't be had back." : " is deleted."));
+}
+
+std::uint16_t Administration::run(const Secret& text, Commit commit, Confirm confirm, CommandAnswer& answer) {
+    AdminCommand command(text);
+    if (!command.problem.empty()) {
+        answer.say(command.problem);
+        return commandResult::failed;
+    }
+    const CommandRow& row = *command.row;
+    if (row.answer) {
+        AdminQuestion question{store_, *settings_.current(), answer};
+        return row.answer(question, command);
+    }
+    if (!row.change) {  // commit and rollback
+        if (row.words == "rollback") pending_.clear();
+        return pending_.empty() ? commandResult::done : change(nullptr, Commit::yes, false, answer);
+    }
+    if (confirm == Confirm::yes && row.confirms) {
+        const std::uint16_t result = change(&command, Commit::no, true, answer);
+        return result == commandResult::done ? confirmationWanted : result;
+    }
+    if (pending_.size() >= mostPending) {
+        answer.say("Too many changes wait for a commit.");
+        return commandResult::failed;
+    }
+    const std::uint16_t result = change(&command, commit, false, answer);
+    if (result == commandResult::done && commit == Commit::no) pending_.push_back(std::move(command));
+    return result;
+}
+
+std::uint16_t Administration::change(const AdminCommand* last, Commit commit, bool asks,
+                                     CommandAnswer& answer) {
+    const auto settings = settings_.current();
+    CataloguePool::Lease catalogue;
+    ContainerStore::Writer writer;
+    Rc rc = store_.catalogues.borrow(catalogue);
+    if (rc.ok() && commit == Commit::yes) rc = store_.containers.borrow(*catalogue, writer);
+    if (rc.ok() && commit == Commit::yes) rc = writer.sync();
+    std::uint16_t result = commandResult::done;
+    std::string said;
+    bool writesClasses = false;
+    const auto changeAll = [&](ObjectChanges& objects) -> Rc {
+        AdminChanges changes{store_, *catalogue, objects, settings->policy, {}, secondsNow(), asks, {}};
+        for (const AdminCommand& command : pending_)
+            if (result == commandResult::done) result = command.row->change(changes, command);
+        if (last) changes.said.clear();
+        if (last && result == commandResult::done) result = last->row->change(changes, *last);
+        if (last || result != commandResult::done) said = std::move(changes.said);
+        if (result != commandResult::done || commit == Commit::no) return rc::abortedByUser;
+        if (changes.classes.empty()) return {};
+        const Rc written = settings_.writeClasses(changes.policy, changes.classes);
+        writesClasses = written.ok();
+        return written;
+    };
+    if (rc.ok())
+        rc =
+            changeObjects(*catalogue, settings->policy, commit == Commit::yes ? &writer : nullptr, changeAll);
+    if (writesClasses) {
+        const Rc settled = rc.ok() ? settings_.takeUpWritten() : settings_.undoWritten();
+        if (rc.ok()) rc = settled;
+    }
+    if (rc.failed() && rc != rc::abortedByUser) {
+        answer.say(reasonOf(rc));
+        return commandResult::failed;
+    }
+    if (commit == Commit::yes) {
+        if (rc.ok()) store_.changed = true;
+        pending_.clear();
+    }
+    if (!said.empty()) answer.say(said);
+    return result;
+}
+
+}  // namespace zar

@@ -1,0 +1,168 @@
+#include "storage/admin/changes.h"
+
+#include <algorithm>
+#include <charconv>
+
+#include "base/format.h"
+#include "base/strings.h"
+#include "base/words.h"
+#include "options/node_name.h"
+#include "platform/text.h"
+#include "storage/admin/questions.h"
+#include "storage/deleted_file_spaces.h"
+
+namespace zar::change {
+namespace {
+
+std::string inCapitals(std::string_view name) {
+    std::u16string upper = toUtf16(name);
+    cuUpperNameW(upper);
+    return toUtf8(upper);
+}
+
+// Takes what was typed; false when that is no answer to the question.
+bool takeSwitch(const Secret* typed, bool& on) {
+    if (!typed) return true;
+    const std::optional<bool> yes = StrIsYes(toUtf16(typed->reveal()));
+    on = yes.value_or(on);
+    return yes.has_value();
+}
+
+bool takeNumber(const Secret* typed, std::uint16_t& number) {
+    if (!typed) return true;
+    const std::string_view text = typed->reveal();
+    if (StriCmp(toUtf16(text), u"NOLIMIT") == 0) {
+        number = noLimit;
+        return true;
+    }
+    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number);
+    return error == std::errc() && end == text.data() + text.size() && !text.empty() && number < 10'000;
+}
+
+std::uint16_t findNode(AdminChanges& changes, std::string_view typed, StoredNode& node) {
+    const std::string name = inCapitals(typed);
+    const Rc rc = changes.catalogue.findNode(name, node);
+    if (rc == rc::notFound) return changes.fail("There is no node " + name + ".");
+    return rc.ok() ? commandResult::done : changes.fail(rc);
+}
+
+std::uint16_t setPassword(AdminChanges& changes, const Secret& password, StoredNode& node) {
+    if (password.empty() || password.size() > 64) return changes.fail("A password has 1 to 64 characters.");
+    Secret keys;
+    Rc rc = makeNodeKeys(password, keys);
+    if (rc.ok()) rc = changes.store.vault.seal(keys, node.keys);
+    node.keysSet = changes.now;
+    return rc.ok() ? commandResult::done : changes.fail(rc);
+}
+
+std::uint16_t save(AdminChanges& changes, StoredNode& node, std::string_view said) {
+    if (const Rc rc = changes.catalogue.saveNode(node); rc.failed()) return changes.fail(rc);
+    changes.objects.description.rows(Told::nodes, node.id);
+    return changes.done(said);
+}
+
+}  // namespace
+
+std::uint16_t registerNode(AdminChanges& changes, const AdminCommand& command) {
+    StoredNode node;
+    node.name = inCapitals(command.operand(0));
+    if (!optIsNodeName(toUtf16(node.name)))
+        return changes.fail("A name has 1 to 64 printable characters, without * and #.");
+    StoredNode other;
+    if (const Rc rc = changes.catalogue.findNode(node.name, other); rc != rc::notFound)
+        return rc.ok() ? changes.fail("There is a node " + node.name + " already.") : changes.fail(rc);
+    const Secret* const password = command.option("password");
+    if (!password) return changes.fail("Which password? With 'password=' you are asked for it.");
+    if (!takeSwitch(command.option("administrator"), node.administrator))
+        return changes.fail("administrator= takes yes or no.");
+    if (const std::uint16_t refused = setPassword(changes, *password, node)) return refused;
+    node.registered = changes.now;
+    return save(changes, node, "Node " + node.name + " is registered.");
+}
+
+std::uint16_t updateNode(AdminChanges& changes, const AdminCommand& command) {
+    StoredNode node;
+    if (const std::uint16_t refused = findNode(changes, command.operand(0), node)) return refused;
+    if (const Secret* const password = command.option("password"))
+        if (const std::uint16_t refused = setPassword(changes, *password, node)) return refused;
+    if (!takeSwitch(command.option("lock"), node.locked) ||
+        !takeSwitch(command.option("administrator"), node.administrator))
+        return changes.fail("lock= and administrator= take yes or no.");
+    return save(changes, node, "Node " + node.name + " is changed.");
+}
+
+std::uint16_t removeNode(AdminChanges& changes, const AdminCommand& command) {
+    StoredNode node;
+    if (const std::uint16_t refused = findNode(changes, command.operand(0), node)) return refused;
+    std::vector<StoredFileSpace> fileSpaces;
+    Rc rc = changes.catalogue.listFileSpaces(node.id, fileSpaces);
+    if (rc.ok() && !fileSpaces.empty())
+        return changes.fail(formatNarrow(
+            "Node %s still has backups; 'delete filespace %s *' deletes them first.", node.name, node.name));
+    if (rc.ok()) rc = changes.catalogue.removeNode(node.id);
+    if (rc.failed()) return changes.fail(rc);
+    changes.objects.description.rows(Told::nodes, node.id);
+    changes.objects.description.rows(Told::accessRules, node.id);
+    return changes.removed("Node " + node.name);
+}
+
+std::uint16_t deleteFileSpace(AdminChanges& changes, const AdminCommand& command) {
+    StoredNode node;
+    if (const std::uint16_t refused = findNode(changes, command.operand(0), node)) return refused;
+    std::vector<StoredFileSpace> all;
+    if (const Rc rc = changes.catalogue.listFileSpaces(node.id, all); rc.failed()) return changes.fail(rc);
+    const std::string_view typed = command.operand(1);
+    std::string names;
+    for (const StoredFileSpace& fileSpace : all) {
+        const std::string name = shownName(fileSpace);
+        if (typed != "*" && typed != name && typed != std::to_string(fileSpace.id)) continue;
+        bool held = false;
+        Rc rc = holdsArchives(changes.catalogue, fileSpace.id, held);
+        if (held) return changes.fail("Archives in " + name + " are held; it stays.");
+        if (rc.ok())
+            rc = zar::deleteFileSpace(changes.catalogue, changes.objects, fileSpace, Repository::all,
+                                      changes.now);
+        if (rc.failed()) return changes.fail(rc);
+        names += (names.empty() ? "" : ", ") + name;
+    }
+    if (names.empty())
+        return changes.fail(formatNarrow("Node %s has no file space %s; 'query filespace %s' lists them.",
+                                         node.name, typed, node.name));
+    return changes.removed("What " + node.name + " has stored of " + names);
+}
+
+std::uint16_t updateClass(AdminChanges& changes, const AdminCommand& command) {
+    const std::u16string name = toUtf16(inCapitals(command.operand(0)));
+    const auto known = std::ranges::find(changes.policy.classes, name, &MgmtClass::name);
+    const bool isNew = known == changes.policy.classes.end();
+    // A misspelt name makes no class by accident.
+    for (const std::string_view needed : {"versions", "deleted", "extradays", "onlydays"})
+        if (isNew && !command.option(needed))
+            return changes.fail(
+                formatNarrow("There is no class %s. A new one needs versions=, deleted=, extradays= "
+                             "and onlydays=.",
+                             name));
+    if (name.empty() || name.size() > 30 || name.find_first_of(u" \t*#\"'") != name.npos)
+        return changes.fail("The name of a class has 1 to 30 characters, without blanks and quotes.");
+    MgmtClass mgmtClass = isNew ? classThatKeeps(name, 1, 0, 0, 0) : *known;
+    CopyGroup& backup = *mgmtClass.backup;
+    bool isDefault = changes.policy.defaultClassName == name;
+    const bool wasDefault = isDefault;
+    const bool readable = takeNumber(command.option("versions"), backup.versionsExists) &&
+                          takeNumber(command.option("deleted"), backup.versionsDeleted) &&
+                          takeNumber(command.option("extradays"), backup.retainExtra) &&
+                          takeNumber(command.option("onlydays"), backup.retainOnly) &&
+                          takeNumber(command.option("archivedays"), mgmtClass.archive->retainVersion) &&
+                          takeSwitch(command.option("default"), isDefault);
+    if (!readable || backup.versionsExists == 0)
+        return changes.fail(
+            "A number is 0 to 9999 or nolimit; of a file that exists one version is kept at least.");
+    if (wasDefault && !isDefault) return changes.fail("Make another class the default instead.");
+    setClass(changes.policy, mgmtClass, isDefault);
+    changes.classes.insert(name);
+    return changes.done(changes.asks
+                            ? formatNarrow("By the new rules of class %s versions may be deleted.", name)
+                            : formatNarrow("Class %s is changed.", name));
+}
+
+}  // namespace zar::change

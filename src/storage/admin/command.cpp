@@ -1,0 +1,114 @@
+#include "storage/admin/command.h"
+
+#include <algorithm>
+
+#include "base/words.h"
+
+namespace zar {
+namespace {
+
+std::string lowered(std::string_view text) {
+    std::string lower(text);
+    for (char& c : lower)
+        if (c >= 'A' && c <= 'Z') c = static_cast<char>(c - 'A' + 'a');
+    return lower;
+}
+
+std::size_t wordCount(std::string_view words) {
+    return static_cast<std::size_t>(std::ranges::count(words, ' ')) + 1;
+}
+
+// Whether the typed words are those of the command, or their beginnings.
+bool begins(std::span<const std::string> typed, std::string_view words) {
+    return std::ranges::all_of(typed, [&](const std::string& word) {
+        return lowered(StrGetToken(words)).starts_with(lowered(word));
+    });
+}
+
+bool allowsOption(const CommandRow& row, std::string_view name) {
+    return (" " + std::string(row.usage)).find(" " + std::string(name) + "=") != std::string::npos ||
+           row.usage.find("[" + std::string(name) + "=") != row.usage.npos;
+}
+
+}  // namespace
+
+AdminCommand::AdminCommand(const Secret& text) {
+    readWords(text.reveal());
+    if (problem.empty()) findRow();
+}
+
+void AdminCommand::readWords(std::string_view text) {
+    constexpr std::string_view blanks = " \t\r\n";
+    while (true) {
+        text.remove_prefix(std::min(text.find_first_not_of(blanks), text.size()));
+        if (text.empty()) return;
+        std::string word;
+        std::size_t at = 0, equals = std::string::npos;
+        for (char quote = 0; at < text.size(); ++at) {
+            const char c = text[at];
+            if (quote != 0) {
+                if (c == quote)
+                    quote = 0;
+                else
+                    word += c;
+            } else if (c == '"' || c == '\'') {
+                quote = c;
+            } else if (blanks.find(c) != blanks.npos) {
+                break;
+            } else {
+                if (c == '=' && equals == word.npos) equals = word.size();
+                word += c;
+            }
+        }
+        text.remove_prefix(at);
+        if (equals == word.npos || equals == 0) {
+            operands_.push_back(std::move(word));
+        } else {
+            options_.emplace_back(lowered(std::string_view(word).substr(0, equals)),
+                                  Secret(std::string_view(word).substr(equals + 1)));
+            wipe(word.data(), word.size());
+        }
+    }
+}
+
+void AdminCommand::findRow() {
+    if (operands_.empty()) {
+        problem = "Which command? 'help' lists them.";
+        return;
+    }
+    std::size_t found = 0;
+    for (const CommandRow& each : adminCommands()) {
+        const std::size_t count = wordCount(each.words);
+        if (operands_.size() < count || !begins(std::span(operands_).first(count), each.words)) continue;
+        row = &each;
+        ++found;
+    }
+    if (found != 1) {
+        row = nullptr;
+        problem = "There is no command \"" + operands_.front() + "\"; 'help' lists them.";
+        for (const CommandRow& each : adminCommands())
+            if (begins(std::span(operands_).first(1), each.words))
+                problem = "Say more: 'help " + operands_.front() + "' tells what can follow.";
+        return;
+    }
+    operands_.erase(operands_.begin(),
+                    operands_.begin() + static_cast<std::ptrdiff_t>(wordCount(row->words)));
+    const std::string usage = std::string(row->words) + " " + std::string(row->usage);
+    if (operands_.size() < row->operands ||
+        operands_.size() > std::size_t{row->operands} + row->optionalOperands)
+        problem = "It is typed so: " + usage;
+    for (const auto& [name, value] : options_)
+        if (!allowsOption(*row, name))
+            problem = "There is no \"" + name + "=\" here. It is typed so: " + usage;
+}
+
+std::string_view AdminCommand::operand(std::size_t index) const {
+    return index < operands_.size() ? std::string_view(operands_[index]) : std::string_view();
+}
+
+const Secret* AdminCommand::option(std::string_view name) const {
+    const auto found = std::ranges::find(options_, name, [](const auto& option) { return option.first; });
+    return found == options_.end() ? nullptr : &found->second;
+}
+
+}  // namespace zar

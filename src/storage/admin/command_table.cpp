@@ -1,0 +1,39 @@
+#include <iterator>
+
+#include "storage/admin/changes.h"
+#include "storage/admin/questions.h"
+
+namespace zar {
+namespace {
+
+// clang-format off
+constexpr CommandRow rows[] = {
+    {"query node", "[NAME]", "who backs up here, and when last", 0, 1, false, question::nodes},
+    {"query filespace", "[NODE [NAME]]", "what each node has backed up", 0, 2, false, question::fileSpaces},
+    {"query occupancy", "[NODE]", "how much room that takes", 0, 1, false, question::occupancy},
+    {"query class", "[NAME]", "how long backups and archives are kept", 0, 1, false, question::classes},
+    {"query process", "", "what the server does beside its clients' work", 0, 0, false, question::processes},
+    {"register node", "NAME password=PASSWORD [administrator=yes]", "makes a node",
+     1, 0, false, nullptr, change::registerNode},
+    {"update node", "NAME [password=PASSWORD] [lock=yes|no] [administrator=yes|no]",
+     "replaces a password, shuts a node out, lets it give commands", 1, 0, false, nullptr, change::updateNode},
+    {"remove node", "NAME", "forgets a node that has no file spaces", 1, 0, true, nullptr, change::removeNode},
+    {"delete filespace", "NODE NAME", "deletes backups and archives for good; NAME may be its number, or * for all",
+     2, 0, true, nullptr, change::deleteFileSpace},
+    {"update class", "NAME [versions=N] [deleted=N] [extradays=N] [onlydays=N] [archivedays=N] [default=yes]",
+     "changes how long backups are kept, from now on; nolimit stands for any number", 1, 0, true,
+     nullptr, change::updateClass},
+    {"check", "[quick=yes]", "reads all that is stored and names what is damaged", 0, 0, false, question::check},
+    {"commit", "", "carries out what a macro has changed", 0, 0},
+    {"rollback", "", "forgets it", 0, 0},
+    {"help", "[COMMAND]", "lists the commands", 0, 2, false, question::help},
+};
+// clang-format on
+
+}  // namespace
+
+std::span<const CommandRow> adminCommands() {
+    return rows;
+}
+
+}  // namespace zar

@@ -1,0 +1,302 @@
+#include "storage/admin/questions.h"
+
+#include <algorithm>
+#include <chrono>
+#include <map>
+#include <unordered_map>
+
+#include "base/format.h"
+#include "base/strings.h"
+#include "base/words.h"
+#include "platform/path_map.h"
+#include "platform/text.h"
+#include "platform/volumes.h"
+#include "storage/store_check.h"
+
+namespace zar {
+namespace {
+
+constexpr std::uint64_t tenthOfMegabyte = 100'000;
+
+// Names with * and ?; without a pattern all.
+class Pattern {
+public:
+    explicit Pattern(std::string_view typed) : text_(toUtf16(typed)) { cuUpperNameW(text_); }
+    bool matches(std::string_view name) const {
+        std::u16string upper = toUtf16(name);
+        cuUpperNameW(upper);
+        return text_.empty() || StrWildMatch(upper, text_);
+    }
+
+private:
+    std::u16string text_;
+};
+
+std::uint16_t nothing(const AdminQuestion& question, const AdminCommand& command, std::string_view what) {
+    if (!command.operands().empty()) return question.fail("There is no such " + std::string(what) + ".");
+    question.answer.say("There is no " + std::string(what) + " yet.");
+    return commandResult::done;
+}
+
+std::string_view yesOr(bool is, std::string_view no = "") {
+    return is ? "Yes" : no;
+}
+
+Seconds lastBackupOf(const StoredFileSpace& fileSpace) {
+    return std::max({fileSpace.backStart, fileSpace.backComplete, fileSpace.lastBackup});
+}
+
+// Each file space that the command's operands name, with its node.
+template <class Take>
+Rc forFileSpaces(ObjectCatalogue& catalogue, const AdminCommand& command, Take&& take) {
+    const Pattern node(command.operand(0)), name(command.operand(1));
+    std::vector<std::pair<std::int64_t, std::string>> nodes;
+    {
+        SqlRows rows = catalogue.sql().query("SELECT id, name FROM nodes ORDER BY name");
+        while (rows.next())
+            if (node.matches(rows.text(1))) nodes.emplace_back(rows.number(0), rows.text(1));
+        if (rows.result().failed()) return rows.result();
+    }
+    for (const auto& [id, nodeName] : nodes) {
+        std::vector<StoredFileSpace> all;
+        if (const Rc rc = catalogue.listFileSpaces(id, all); rc.failed()) return rc;
+        for (const StoredFileSpace& fileSpace : all)
+            if (name.matches(shownName(fileSpace))) take(nodeName, fileSpace);
+    }
+    return {};
+}
+
+struct Occupancy {
+    std::uint32_t versions = 0, active = 0;
+    std::uint64_t bytes = 0;
+};
+using OccupancyOf = std::map<std::pair<std::uint32_t, Repository>, Occupancy>;
+
+// Looks at each version once, in the order in which they lie: an index would cost more.
+Rc measure(ObjectCatalogue& catalogue, OccupancyOf& all) {
+    std::unordered_map<std::int64_t, Occupancy*> directories;
+    SqlRows places = catalogue.sql().query("SELECT id, fileSpace, repository FROM directories");
+    while (places.next())
+        directories[places.number(0)] = &all[{places.number<std::uint32_t>(1), places.number<Repository>(2)}];
+    if (places.result().failed()) return places.result();
+    SqlRows versions = catalogue.sql().query("SELECT directory, ended, length FROM versions");
+    std::int64_t last = 0;
+    Occupancy* place = nullptr;
+    while (versions.next()) {
+        if (const std::int64_t directory = versions.number(0); directory != last || !place) {
+            const auto found = directories.find(last = directory);
+            place = found == directories.end() ? nullptr : found->second;
+            if (!place) continue;  // made a moment ago
+        }
+        ++place->versions;
+        place->active += versions.isNull(1);
+        place->bytes += versions.number<std::uint64_t>(2);
+    }
+    return versions.result();
+}
+
+std::string shownLimit(std::uint16_t number) {
+    return number == noLimit ? "No limit" : std::to_string(number);
+}
+
+}  // namespace
+
+std::string shownName(const StoredFileSpace& fileSpace) {
+    return typedPathOf(nameText(fileSpace.name));
+}
+
+namespace question {
+
+std::uint16_t nodes(AdminQuestion& question, const AdminCommand& command) {
+    CataloguePool::Lease catalogue;
+    if (const Rc rc = question.store.catalogues.borrow(catalogue); rc.failed()) return question.fail(rc);
+    const Pattern pattern(command.operand(0));
+    CommandAnswer& answer = question.answer;
+    bool found = false;
+    SqlRows rows = catalogue->sql().query(
+        "SELECT name, platform, lastAccess, keysSet, locked, administrator, "
+        "(SELECT max(max(backStart, backComplete, lastBackup)) FROM fileSpaces WHERE node = nodes.id) "
+        "FROM nodes ORDER BY name");
+    while (rows.next()) {
+        if (!pattern.matches(rows.text(0))) continue;
+        if (!std::exchange(found, true))
+            answer.table("", {{"Node", 12},
+                              {"Platform", 8},
+                              {"Last backup", 19},
+                              {"Last contact", 19},
+                              {"Password of", 11},
+                              {"Locked", 6},
+                              {"Administrator", 13}});
+        answer.text(rows.text(0));
+        answer.text(rows.text(1));
+        answer.dateAndTime(rows.number(6));
+        answer.dateAndTime(rows.number(2));
+        answer.date(rows.number(3));
+        answer.text(yesOr(rows.number(4) != 0));
+        answer.text(yesOr(rows.number(5) != 0));
+    }
+    if (found) answer.endTable();
+    if (rows.result().failed()) return question.fail(rows.result());
+    return found ? commandResult::done : nothing(question, command, "node");
+}
+
+std::uint16_t fileSpaces(AdminQuestion& question, const AdminCommand& command) {
+    CataloguePool::Lease catalogue;
+    if (const Rc rc = question.store.catalogues.borrow(catalogue); rc.failed()) return question.fail(rc);
+    CommandAnswer& answer = question.answer;
+    bool found = false;
+    const Rc rc = forFileSpaces(*catalogue, command, [&](const std::string& node, const StoredFileSpace& fs) {
+        if (!std::exchange(found, true))
+            answer.table("", {{"Node", 12},
+                              {"Number", 6, CellAlignment::right},
+                              {"File space", 16},
+                              {"Type", 6},
+                              {"Capacity MB", 11, CellAlignment::right},
+                              {"In use MB", 11, CellAlignment::right},
+                              {"Last backup", 19}});
+        answer.text(node);
+        answer.number(fs.id);
+        answer.text(shownName(fs));
+        answer.text(toUtf8(nameText(fs.type)));
+        answer.amount(fs.capacity / tenthOfMegabyte);
+        answer.amount(fs.occupancy / tenthOfMegabyte);
+        answer.dateAndTime(lastBackupOf(fs));
+    });
+    if (found) answer.endTable();
+    if (rc.failed()) return question.fail(rc);
+    return found ? commandResult::done : nothing(question, command, "file space");
+}
+
+std::uint16_t occupancy(AdminQuestion& question, const AdminCommand& command) {
+    CataloguePool::Lease catalogue;
+    OccupancyOf all;
+    Rc rc = question.store.catalogues.borrow(catalogue);
+    if (rc.ok()) rc = measure(*catalogue, all);
+    if (rc.failed()) return question.fail(rc);
+    CommandAnswer& answer = question.answer;
+    bool found = false;
+    rc = forFileSpaces(*catalogue, command, [&](const std::string& node, const StoredFileSpace& fs) {
+        for (const Repository repository : {Repository::backup, Repository::archive}) {
+            const auto here = all.find({fs.id, repository});
+            if (here == all.end() || here->second.versions == 0) continue;
+            if (!std::exchange(found, true))
+                answer.table("", {{"Node", 12},
+                                  {"File space", 16},
+                                  {"Kind", 7},
+                                  {"Versions", 10, CellAlignment::right},
+                                  {"Current", 10, CellAlignment::right},
+                                  {"Stored MB", 11, CellAlignment::right}});
+            answer.text(node);
+            answer.text(shownName(fs));
+            answer.text(repository == Repository::backup ? "Backup" : "Archive");
+            answer.number(here->second.versions);
+            answer.number(here->second.active);
+            answer.amount(here->second.bytes / tenthOfMegabyte);
+        }
+    });
+    if (found) answer.endTable();
+    if (rc.failed()) return question.fail(rc);
+    ULARGE_INTEGER left{}, room{};
+    if (GetDiskFreeSpaceExW(question.store.directory().c_str(), &left, &room, nullptr))
+        answer.say(formatNarrow("The server's disk has %llu MB left of %llu MB.", left.QuadPart / 1'000'000,
+                                room.QuadPart / 1'000'000));
+    return found ? commandResult::done : nothing(question, command, "backup");
+}
+
+std::uint16_t classes(AdminQuestion& question, const AdminCommand& command) {
+    const PolicySet& policy = question.settings.policy;
+    const Pattern pattern(command.operand(0));
+    CommandAnswer& answer = question.answer;
+    bool found = false;
+    for (const MgmtClass& mgmtClass : policy.classes) {
+        if (!pattern.matches(toUtf8(mgmtClass.name))) continue;
+        constexpr CellAlignment right = CellAlignment::right;
+        if (!std::exchange(found, true))
+            answer.table("", {{"Class", 10},
+                              {"Default", 7},
+                              {"Versions", 8, right},
+                              {"Deleted", 8, right},
+                              {"Extradays", 9, right},
+                              {"Onlydays", 8, right},
+                              {"Archivedays", 11, right}});
+        answer.text(toUtf8(mgmtClass.name));
+        answer.text(yesOr(mgmtClass.name == policy.defaultClassName));
+        const CopyGroup backup = mgmtClass.backup.value_or(CopyGroup());
+        for (const std::uint16_t number :
+             {backup.versionsExists, backup.versionsDeleted, backup.retainExtra, backup.retainOnly,
+              mgmtClass.archive.value_or(CopyGroup()).retainVersion})
+            answer.text(shownLimit(number));
+    }
+    if (!found) return nothing(question, command, "class");
+    answer.endTable();
+    return commandResult::done;
+}
+
+std::uint16_t processes(AdminQuestion& question, const AdminCommand&) {
+    const std::vector<ServerProcesses::Process> all = question.store.processes.list();
+    CommandAnswer& answer = question.answer;
+    if (all.empty()) {
+        answer.say("Nothing goes on beside the clients' work.");
+        return commandResult::done;
+    }
+    answer.table("",
+                 {{"Number", 6, CellAlignment::right}, {"Process", 8}, {"Since", 19}, {"What it does", 30}});
+    for (const ServerProcesses::Process& process : all) {
+        answer.number(process.number);
+        answer.text(process.name);
+        answer.dateAndTime(process.began);
+        answer.text(process.state);
+    }
+    answer.endTable();
+    return commandResult::done;
+}
+
+std::uint16_t check(AdminQuestion& question, const AdminCommand& command) {
+    using Clock = std::chrono::steady_clock;
+    StoreCheck check;
+    if (const Secret* const quick = command.option("quick"))
+        check.quick = StrIsYes(toUtf16(quick->reveal())).value_or(false);
+    ServerProcesses::Running running(question.store.processes, "Check");
+    Clock::time_point told = Clock::now();
+    check.progress = [&](std::uint64_t done, std::uint64_t all) {
+        if (Clock::now() - told < std::chrono::seconds(1)) return true;
+        told = Clock::now();
+        if (all > 0) running.state(describeProgress(done, all));
+        return question.answer.keepAlive().ok();
+    };
+    std::uint64_t current = 0;
+    check.damaged = [&](const DamagedObject& object) {
+        current += object.active;
+        question.answer.say(describe(object, true));
+    };
+    const Rc rc = checkStore(question.store, check);
+    if (rc == rc::dbCorrupt) {
+        question.answer.say(
+            "The catalogue is damaged. End the server and run 'zarc check -repair' on its machine.");
+        return commandResult::failed;
+    }
+    if (rc.failed()) return question.fail(rc);
+    question.answer.say(describe(check));
+    if (current > 0) question.answer.say("The next backups send again what still exists.");
+    return check.damages == 0 ? commandResult::done
+           : current > 0      ? commandResult::nothingFound
+                              : commandResult::incomplete;
+}
+
+std::uint16_t help(AdminQuestion& question, const AdminCommand& command) {
+    bool found = false;
+    for (const CommandRow& row : adminCommands()) {
+        std::string_view words = row.words;
+        const bool meant = std::ranges::all_of(command.operands(), [&](const std::string& typed) {
+            return !words.empty() && StrGetToken(words).starts_with(typed);
+        });
+        if (!meant) continue;
+        found = true;
+        question.answer.say(std::string(row.words) + " " + std::string(row.usage));
+        question.answer.say("    " + std::string(row.help));
+    }
+    return found ? commandResult::done : question.fail("There is no such command; 'help' lists them all.");
+}
+
+}  // namespace question
+}  // namespace zar
