@@ -121,7 +121,8 @@ void AnswerTable::printCells(const std::vector<std::string>& cells, bool isHead)
 
 void AnswerTable::printList(const std::vector<std::string>& cells) {
     const std::size_t label = longestHeading_ + 2;
-    const std::size_t room = layout_.width > label + 1 ? layout_.width - label : 2;
+    constexpr std::size_t least = 10;  // a line may be longer before nobody can read it
+    const std::size_t room = layout_.width > label + least ? layout_.width - label : least;
     for (std::size_t i = 0; i < columns_.size(); ++i) {
         TextLines text(cells[i]);
         std::string line = admAlignField(uncut(columns_[i].heading) + ": ", label, CellAlignment::right);

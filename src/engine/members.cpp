@@ -9,6 +9,7 @@
 #include "base/shutdown.h"
 #include "base/thread_manager.h"
 #include "engine/foundation.h"
+#include "engine/inventory_member.h"
 #include "engine/log_members.h"
 #include "engine/member.h"
 #include "engine/option_members.h"
@@ -64,6 +65,7 @@ constexpr MemberRow rows[] = {
     {Rank::rooms,    make<Joins<SnapshotStep>>},
     {Rank::rooms,    make<Joins<ArchiveKinds>>},
     {Rank::settled,  make<SettledOptionsMember>},
+    {Rank::ready,    make<InventoryMember>},
 };
 // clang-format on
 

@@ -64,10 +64,12 @@ Rc Client::start(const CommandLine& line, std::vector<std::string> arguments) {
     for (MessageOutput& output : settings.outputs)
         output = [this](std::u16string_view text) { console_.say(text); };
     const Rc rc = engine_.dsInitProgram(std::move(settings));
-    if (rc.ok())
+    if (rc.ok()) {
         promptsPresent_.emplace(prompts_);
-    else if (!engine_.report().messageGiven)
+        crashReports_.emplace(windowsPathOf(home_));
+    } else if (!engine_.report().messageGiven) {
         console_.conclude(rc);
+    }
     return rc;
 }
 

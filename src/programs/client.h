@@ -7,6 +7,7 @@
 #include <memory>
 #include <optional>
 
+#include "admin/crash_report.h"
 #include "base/current.h"
 #include "engine/engine.h"
 #include "platform/home.h"
@@ -46,6 +47,7 @@ private:
     std::u16string machine_;  // was typed
     std::u16string whose_;
     Engine engine_;
+    std::optional<CrashReports> crashReports_;
     SignOnPrompts prompts_;
     std::optional<Present<SessionPrompts>> promptsPresent_;
     std::optional<StorageServer> server_;

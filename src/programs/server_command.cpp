@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <mutex>
 
+#include "admin/crash_report.h"
 #include "base/files.h"
 #include "engine/engine.h"
 #include "platform/links.h"
@@ -113,6 +114,7 @@ int serve(const ServerCommand& command) {
     settings.firstOptions = firstOptions;
     if (Rc rc = engine.dsInitProgram(std::move(settings)); rc.failed())
         return fail("Nothing can be written to " + command.directory + ".");
+    const CrashReports crashReports(windowsPathOf(command.directory + "/engine"));
 
     StorageSettings storage;
     const std::u16string directory = followLinks(windowsPathOf(command.directory));

@@ -4,6 +4,7 @@
 #include <optional>
 
 #include "admin/admin_client.h"
+#include "admin/crash_report.h"
 #include "admin/options.h"
 #include "admin/prompts.h"
 #include "base/current.h"
@@ -14,6 +15,7 @@
 #include "platform/path_map.h"
 #include "programs/interrupt.h"
 #include "programs/server_command.h"
+#include "programs/shown_names.h"
 #include "settings/current_options.h"
 #include "storage/storage_server.h"
 
@@ -56,7 +58,8 @@ public:
         if (readSettingsOfStore(file, settings, problem).failed()) return fail(problem);
         server_.emplace(folder, std::move(settings));
         server_->followSettings(file);
-        return server_->listenInProcess();
+        const Rc rc = server_->listenInProcess();
+        return rc.ok() ? rc : fail(failureText(rc, shown_, Issue::logged));
     }
     ~OwnServer() {
         if (!server_) return;
@@ -101,6 +104,7 @@ int main(int argc, char** argv) {
         return failed;
     }
 
+    const CrashReports crashReports(windowsPathOf(home));
     int status = failed;
     {
         const bool asks = state.mode != AdminMode::batch;

@@ -1,0 +1,167 @@
+#include "admin/hardware_scan.h"
+
+#include <algorithm>
+#include <chrono>
+#include <optional>
+
+#include "base/dates.h"
+#include "base/file_times.h"
+#include "base/files.h"
+#include "base/log_file.h"
+#include "base/messages.h"
+#include "base/threads.h"
+#include "base/trace.h"
+#include "platform/files.h"
+#include "platform/path_map.h"
+#include "platform/text.h"
+#include "settings/current_options.h"
+#include "system/commands.h"
+#include "system/installation.h"
+
+namespace zar {
+namespace {
+
+constexpr std::size_t longestInventory = 1 << 20, longestLine = 249, longestValue = 30;
+constexpr std::string_view firstLine = "<?xml version=";
+
+enum class Content { usable, missing, denied };
+
+// What a damaged or foreign file may hold is read up to a limit.
+Content readInventory(const std::u16string& path, std::string& content, std::int64_t& modified) {
+    FileHandle file;
+    const Rc opened = psFileOpen(file, path, GENERIC_READ, FILE_SHARE_READ | FILE_SHARE_WRITE, OPEN_EXISTING);
+    if (opened.failed()) return opened == rc::accessDenied ? Content::denied : Content::missing;
+    FileTimes times;
+    std::size_t size = 0;
+    content.resize(longestInventory);
+    const std::span<std::uint8_t> room(reinterpret_cast<std::uint8_t*>(content.data()), content.size());
+    if (psFileGetTime(file, times).failed() || psFileReadFull(file, room, size).failed()) size = 0;
+    content.resize(size);
+    modified = fileTimeToTime(times.lastWrite);
+    return content.starts_with(firstLine) ? Content::usable : Content::missing;
+}
+
+bool xmlFileOld(std::int64_t modified, std::uint16_t refreshDays) {
+    constexpr std::int64_t day = 86'400;
+    const std::int64_t now = dateToTime(dateGetCurrent());
+    return refreshDays != 0 && now > modified + refreshDays * day;
+}
+
+std::u16string forProgram(const std::u16string& path) {
+    const LinuxPath linux(path);
+    return toUtf16(linux.view());
+}
+
+// Its arguments are names that nothing reads as commands.
+Rc scan(const InventoryPlaces& places) {
+    if (!psFileExists(places.scanner)) {
+        ZAR_TRACE(TR_GENERAL, "Unable to find scanner: %s\n", places.scanner);
+        return rc::refused;
+    }
+    Program program;
+    program.arguments = {places.scanner, u"-o", forProgram(places.inventory), u"-c",
+                         forProgram(places.configuration)};
+    program.output = Program::Output::capture;
+    ProgramResult result;
+    const Rc rc = psCmdExecute(program, result);
+    ZAR_TRACE(TR_GENERAL, "Scan command messages: %s\n", result.output);
+    if (rc.ok() && result.status == 0) return {};
+    ZAR_TRACE(TR_GENERAL, "The scanner ended with %d, rc = %d\n", result.status, rc);
+    return rc::refused;
+}
+
+// The value of "<Name>value</Name>" in a line.
+std::optional<std::string_view> valueOf(std::string_view line, std::string_view element) {
+    const std::size_t at = line.find(element);
+    if (at == line.npos) return std::nullopt;
+    line.remove_prefix(std::min(line.find('>') + 1, line.size()));
+    const std::string_view value = line.substr(0, line.find('<'));
+    return value.empty() ? std::nullopt : std::optional(value.substr(0, longestValue));
+}
+
+void take(std::string_view line, std::string_view element, std::u16string& text) {
+    if (const auto value = valueOf(line, element)) text = toUtf16(*value);
+}
+
+}  // namespace
+
+InventoryPlaces InventoryPlaces::ofThisMachine() {
+    std::u16string client = psGetZarDir().value_or(psGetProgramDir());
+    if (!client.ends_with(u'\\')) client += u'\\';
+    const std::u16string log = optGetCurrentOptions()->errorLogName;
+    const std::size_t end = log.rfind(u'\\');
+    return {client + u"hbj\\bin\\hbjscan", client + u"hbj\\hbjConfig.xml",
+            (end == log.npos ? client : log.substr(0, end + 1)) + u"hbjScanOutput.xml"};
+}
+
+Rc hbjScanHardware(const InventoryPlaces& places, std::uint16_t refreshDays, MayScan mayScan,
+                   HardwareInventory* inventory) {
+    if (testFlag(TEST_HBJSCANDISABLE)) {
+        ZAR_TRACE(TR_GENERAL, "TEST_HBJSCANDISABLE is enabled, do not perform scan\n");
+        return rc::refused;
+    }
+    std::string xml;
+    std::int64_t modified = 0;
+    Content content = readInventory(places.inventory, xml, modified);
+    const bool due =
+        content == Content::missing || (content == Content::usable && xmlFileOld(modified, refreshDays));
+    if (due && (mayScan == MayScan::yes || testFlag(TEST_DISABLEHBJPRESCAN))) {
+        if (const Rc rc = scan(places); rc.failed()) return rc;
+        // It may still be writing when it has ended.
+        constexpr int pauses = 2;
+        content = readInventory(places.inventory, xml, modified);
+        for (int i = 0; i < pauses && content == Content::missing && psSleepSeconds(1).ok(); ++i)
+            content = readInventory(places.inventory, xml, modified);
+    }
+    if (!inventory) return {};
+    if (content != Content::usable) {
+        if (mayScan == MayScan::yes) return {};
+        if (psFileExists(places.scanner)) (void)errorLogWrite(nlMsgText(1836, places.inventory));
+        return rc::refused;
+    }
+    *inventory = hbjParseScanOutput(xml);
+    ZAR_TRACE(TR_GENERAL, "HBJ information: %s, %s, %s, %s, %s, %s, %d processors\n", inventory->vendor,
+              inventory->brand, inventory->model, inventory->type, inventory->macAddress,
+              inventory->hypervisor, inventory->processors);
+    return {};
+}
+
+HardwareInventory hbjParseScanOutput(std::string_view xml) {
+    HardwareInventory found;
+    std::string address;
+    bool inProcessor = false;
+    while (!xml.empty()) {
+        const std::size_t end = std::min(xml.find('\n'), xml.size());
+        const std::string_view line = xml.substr(0, std::min(end, longestLine));
+        xml.remove_prefix(std::min(end + 1, xml.size()));
+        if (line.find("<PhysicalProcessor version") != line.npos) {
+            if (found.processors < 0xFFFF) ++found.processors;
+            inProcessor = true;
+        }
+        if (line.find("</PhysicalProcessor>") != line.npos) {
+            inProcessor = false;
+        } else if (inProcessor) {
+            take(line, "<Manufacturer>", found.vendor);
+            take(line, "<Family>", found.brand);
+            take(line, "<Type>", found.model);
+            take(line, "<CorePerPackageCount>", found.type);
+        }
+        // The smallest one, for adapters come in any order.
+        if (const auto value = valueOf(line, "<PermanentAddress>");
+            value && (address.empty() || *value < address))
+            address = *value;
+        take(line, "<HypervisorType>", found.hypervisor);
+    }
+    found.macAddress = toUtf16(address);
+    return found;
+}
+
+Rc HardwareInventoryScan::read(std::uint16_t refreshDays, HardwareInventory& inventory) {
+    return hbjScanHardware(InventoryPlaces::ofThisMachine(), refreshDays, MayScan::no, &inventory);
+}
+
+void HardwareInventoryScan::refresh(std::uint16_t refreshDays) {
+    (void)hbjScanHardware(InventoryPlaces::ofThisMachine(), refreshDays, MayScan::yes, nullptr);
+}
+
+}  // namespace zar
