@@ -205,6 +205,16 @@ void hideArguments(int count, char** arguments) {
     }
 }
 
+void hidePasswords(int count, char** arguments) {
+    for (int i = 1; i < count; ++i) {
+        const std::string_view word = arguments[i];
+        const std::size_t letter = word.find_first_not_of('-'), equals = word.find('=');
+        const bool isOne =
+            letter != 0 && letter < equals && equals != word.npos && (word[letter] | 32) == 'p';
+        if (isOne) std::memset(arguments[i] + equals, ' ', word.size() - equals);
+    }
+}
+
 void admShowSettings(admState& state) {
     const auto show = [&](MessageNumber message, std::string_view value) {
         admMsg(state, message, Output::command, value);

@@ -27,7 +27,13 @@ TEST(CrashReports, tellWhereAThreadHasDied) {
     if (child == 0) {
         if (std::freopen("/dev/null", "w", stderr) == nullptr) _exit(1);
         const CrashReports reports(u"C:\\home");
-        std::thread([] { failsInThisFunction(nullptr); }).join();
+        // Sanitizers know null, and threads behind a fork.
+        volatile int* const nowhere = reinterpret_cast<volatile int*>(std::uintptr_t{16});
+#ifdef __SANITIZE_THREAD__
+        failsInThisFunction(nowhere);
+#else
+        std::thread([=] { failsInThisFunction(nowhere); }).join();
+#endif
         _exit(0);
     }
     int status = 0;

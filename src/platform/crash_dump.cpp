@@ -2,6 +2,7 @@
 // what debuggers need to find the libraries, then the memory.
 #include <elf.h>
 #include <fcntl.h>
+#include <signal.h>
 #include <sys/procfs.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
@@ -188,6 +189,14 @@ int writeCrashDump(const char* linuxPath, const EXCEPTION_POINTERS& exception) {
     if (file < 0) return errno;
     const pid_t copy = _Fork();
     if (copy == 0) {
+        // Whatever another thread has locked stays locked here: it may wait for ever.
+        constexpr unsigned longest = 120;
+        signal(SIGALRM, SIG_DFL);
+        sigset_t alarms;
+        sigemptyset(&alarms);
+        sigaddset(&alarms, SIGALRM);
+        sigprocmask(SIG_UNBLOCK, &alarms, nullptr);
+        alarm(longest);
         const int error = writeCore(file, *static_cast<const ucontext_t*>(exception.ContextRecord), thread);
         _exit(error > 255 ? 255 : error);
     }

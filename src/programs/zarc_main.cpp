@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstdio>
 
+#include "admin/options.h"
 #include "base/global_rc.h"
 #include "base/product.h"
 #include "programs/client.h"
@@ -23,6 +24,7 @@ int exitStatus(Rc rc) {
 
 int main(int argc, char** argv) {
     std::vector<std::string> arguments(argv, argv + argc);
+    hidePasswords(argc, argv);
     const CommandLine line = readCommandLine({arguments.begin() + 1, arguments.end()});
     Console console;
     if (!line.problem.empty()) {

@@ -162,6 +162,11 @@ std::uint16_t PendingChanges::carryOut(std::uint64_t& leader) {
 
     SqlTransaction transaction(catalogue->sql());
     if (transaction.begun().failed()) return abortReason::of(transaction.begun());
+    // An administrator may have shut the node out, or removed it, since it has signed on.
+    Rc found;
+    const auto locked = catalogue->sql().value(found, "SELECT locked FROM nodes WHERE id = ?", context_.node);
+    if (found.failed()) return abortReason::of(found);
+    if (context_.node != 0 && locked.value_or(1) != 0) return abortReason::notServed;
     bool known = false;
     if (const Rc rc = findLastTime(catalogue->sql(), mark, known, leader); rc.failed())
         return abortReason::of(rc);

@@ -37,6 +37,7 @@ struct StorageTestUser {
     std::string password = "TestPassword1";
     std::uint8_t sessionType = 4;
     bool large = true, aes = true;
+    bool administrator = false;
 };
 
 class StorageTestClient {
@@ -57,13 +58,13 @@ public:
         verb::SignOn signOn;
         signOn.platform = std::u16string_view(u"LinuxTest");
         signOn.sessType = who.sessionType;
-        signOn.idType = 2;
+        signOn.idType = who.administrator ? 1 : 2;
         signOn.id = std::u16string_view(who.node);
         signOn.funcMap.set(ClientFunction::extendedData, who.large);
         signOn.funcMap.set(ClientFunction::aes, who.aes);
         if (const Rc rc = send(line, signOn); rc.failed()) return rc;
         Received<verb::SignOnEResp> enhanced;
-        if (functions.has(ServerFunction::version3)) {
+        if (functions.has(ServerFunction::version3) && !who.administrator) {
             const Rc rc = functions.has(ServerFunction::signOnEnhanced2) ? send(line, verb::SignOnEnhanced2())
                                                                          : send(line, verb::SignOnEnhanced());
             if (rc.failed()) return rc;

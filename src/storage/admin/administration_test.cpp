@@ -1,0 +1,216 @@
+// Who may give commands, and what becomes of them.
+#include <gtest/gtest.h>
+
+#include "session/admin_commands.h"
+#include "session/test_server.h"
+#include "storage/pending_changes.h"
+#include "storage/settings_in_force.h"
+#include "storage/store_repair.h"
+#include "storage/test_client.h"
+#include "storage/test_server.h"
+#include "wire/command_answer.h"
+
+namespace zar {
+namespace {
+
+class AdministrationTest : public testing::Test {
+protected:
+    AdministrationTest() {
+        server.server().followSettings(u"C:\\storage\\server.opt");
+        EXPECT_EQ(server.server().listenTcp(0), Rc());
+        EXPECT_EQ(owner.open(server.commInfo(), {.sessionType = 7, .administrator = true}), Rc());
+    }
+    CommInfo overNetwork() {
+        CommInfo info;
+        info.method = CommMethod::tcpip;
+        info.tcp.serverAddress = "127.0.0.1";
+        info.tcp.port = server.server().port();
+        info.largeVerbs = true;
+        return info;
+    }
+    enum class Commit : bool { no, yes };
+    // Its result; -1 when the server has ended the session. What it says stands in `said`.
+    int command(StorageTestClient& client, std::string_view text, Commit commit = Commit::yes,
+                bool confirm = false) {
+        verb::AdmCmd command;
+        Secret field{text};
+        if (!client.sessionKey.empty()) {
+            EXPECT_EQ(sessionCipher(CipherMode::encrypt, client.cipherType, client.sessionKey,
+                                    Secret(text).revealBytes(), field),
+                      Rc());
+        }
+        command.command = field;
+        command.impliedCommit = commit == Commit::yes;
+        command.confirmation = confirm;
+        said.clear();
+        if (send(client.line, command).failed() || client.line.flushVerbs().failed()) return -1;
+        while (true) {
+            Received<verb::AdmCmdResp> answer;
+            if (receive(client.line, answer).failed()) return -1;
+            said.append(answer->piece.begin(), answer->piece.end());
+            if (said.size() >= 7 && said[said.size() - 7] == '\xFF' &&
+                said.ends_with(std::string_view("\0\0\0\0", 4)))
+                return static_cast<unsigned char>(said[said.size() - 6]) << 8 |
+                       static_cast<unsigned char>(said[said.size() - 5]);
+        }
+    }
+    bool says(std::string_view text) const { return said.find(text) != std::string::npos; }
+
+    TestProcess process;
+    TestStorageServer server;
+    StorageTestClient owner;
+    std::string said;
+};
+
+TEST_F(AdministrationTest, isForAdministratorsAlone) {
+    struct {
+        const char* what;
+        StorageTestUser who;
+        Rc rc;
+    } const cases[] = {
+        {"a node", {.sessionType = 7, .administrator = true}, rc::nodeUnknown},
+        {"nobody", {.node = u"NOBODY", .sessionType = 7, .administrator = true}, rc::nodeUnknown},
+        {"one that registers", {.node = u"NOBODY", .sessionType = 2, .administrator = true}, 80},
+        {"one of another kind", {.sessionType = 4, .administrator = true}, 80},
+    };
+    for (const auto& c : cases) EXPECT_EQ(StorageTestClient().open(overNetwork(), c.who), c.rc) << c.what;
+
+    EXPECT_EQ(command(owner, "update node testnode administrator=yes"), 0) << said;
+    StorageTestClient administrator;
+    EXPECT_EQ(StorageTestClient().open(overNetwork(),
+                                       {.password = "wrong", .sessionType = 7, .administrator = true}),
+              rc::authenticationFailure);
+    ASSERT_EQ(administrator.open(overNetwork(), {.sessionType = 7, .administrator = true}), Rc());
+    EXPECT_EQ(command(administrator, "query node"), 0);
+    EXPECT_TRUE(says("TESTNODE"));
+    EXPECT_EQ(command(owner, "update node testnode administrator=no"), 0);
+    EXPECT_EQ(command(administrator, "query node"), 12) << "its right was taken back";
+
+    // A node gives no commands, and an administrator touches no backups.
+    StorageTestClient node;
+    ASSERT_EQ(node.open(overNetwork()), Rc());
+    EXPECT_EQ(command(node, "query node"), -1);
+    EXPECT_EQ(owner.begin(), Rc());
+    EXPECT_EQ(owner.end(), -1);
+}
+
+TEST_F(AdministrationTest, locksNodesAndForgetsThem) {
+    EXPECT_EQ(command(owner, "update node testnode lock=yes"), 0);
+    EXPECT_EQ(StorageTestClient().open(overNetwork()), 61);
+    EXPECT_EQ(command(owner, "update node testnode lock=no password='a \"b'"), 0);
+    StorageTestClient node;
+    ASSERT_EQ(node.open(overNetwork(), {.password = "a \"b"}), Rc());
+    const std::uint32_t fs = node.addFileSpace(u"fs");
+    EXPECT_EQ(node.store(fs, u"\\", u"a", "content"), 0);
+    EXPECT_EQ(command(owner, "query occupancy"), 0);
+    EXPECT_TRUE(says("Backup"));
+
+    EXPECT_EQ(command(owner, "remove node testnode"), 12) << "it has backups";
+    EXPECT_EQ(command(owner, "delete filespace testnode fs", Commit::yes, true), confirmationWanted);
+    EXPECT_EQ(node.fileSpace(u"fs"), fs) << "nobody has said yes";
+    EXPECT_EQ(command(owner, "delete filespace testnode other"), 12);
+    EXPECT_EQ(command(owner, "delete filespace testnode fs"), 0);
+    EXPECT_EQ(node.fileSpace(u"fs"), 0u);
+    EXPECT_EQ(command(owner, "remove node testnode"), 0);
+    // What still acts for the old node never acts for a new one.
+    EXPECT_EQ(command(owner, "register node next password=x"), 0);
+    verb::FSAdd add;
+    add.fsName = std::u16string_view(u"strange");
+    EXPECT_EQ(node.change(add), abortReason::notServed);
+    EXPECT_EQ(command(owner, "query filespace next"), 8);
+}
+
+TEST_F(AdministrationTest, carriesOutWhatBelongsTogetherOrNothing) {
+    EXPECT_EQ(command(owner, "register node a password=x", Commit::no), 0);
+    EXPECT_EQ(command(owner, "update node a lock=yes", Commit::no), 0) << "it knows what came before";
+    EXPECT_EQ(command(owner, "register node a password=x", Commit::no), 12);
+    EXPECT_EQ(command(owner, "query node a"), 8) << "nothing is committed";
+    EXPECT_EQ(command(owner, "update class mine versions=1 deleted=1 extradays=1 onlydays=1", Commit::no), 0);
+    EXPECT_EQ(command(owner, "commit"), 0);
+    EXPECT_EQ(command(owner, "query node a"), 0);
+    EXPECT_EQ(command(owner, "query class mine"), 0);
+    EXPECT_EQ(command(owner, "register node b password=x", Commit::no), 0);
+    EXPECT_EQ(command(owner, "rollback"), 0);
+    EXPECT_EQ(command(owner, "commit"), 0);
+    EXPECT_EQ(command(owner, "query node b"), 8);
+}
+
+TEST_F(AdministrationTest, tellsWhatItDoesNotUnderstand) {
+    struct {
+        const char *typed, *said;
+        int result;
+    } const cases[] = {
+        {"", "Which command", 12},
+        {"query", "Say more", 12},
+        {"re node x", "Say more", 12},
+        {"dance", "There is no command", 12},
+        {"remove node", "It is typed so", 12},
+        {"query node a b", "It is typed so", 12},
+        {"query node x=y", "There is no \"x=\"", 12},
+        {"register node x", "Which password", 12},
+        {"register node x password=", "1 to 64", 12},
+        {"register node x* password=y", "without *", 12},
+        {"update node nobody lock=yes", "There is no node NOBODY", 12},
+        {"update node testnode lock=maybe", "yes or no", 12},
+        {"update class standrad versions=3", "There is no class", 12},
+        {"update class standard versions=0", "one version is kept", 12},
+        {"update class standard default=no", "another class", 12},
+        {"update class \"two words\" versions=1 deleted=1 extradays=1 onlydays=1", "without blanks", 12},
+        {"q n test*", "TESTNODE", 0},
+        {"help update", "update class", 0},
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(command(owner, c.typed), c.result) << c.typed;
+        EXPECT_TRUE(says(c.said)) << c.typed << ": " << said;
+    }
+}
+
+// --- The settings file ---
+
+class SettingsFile : public testing::Test {
+protected:
+    void write(std::string_view text) { process.machine.write("server.opt", text); }
+    std::uint16_t extraDays() const { return settings.current()->policy.classes.front().backup->retainExtra; }
+
+    TestProcess process;
+    ObjectStore store{u"C:\\storage", 1 << 20};
+    SettingsInForce settings{store, {}};
+};
+
+TEST_F(SettingsFile, comesIntoForceOnceItIsSettled) {
+    write("CLASS STANDARD 1 1 30 1\n");
+    settings.follow(u"C:\\server.opt");
+    EXPECT_EQ(extraDays(), 60) << "who starts the server has read it";
+    write("CLASS STANDARD 1 1 40 1\n");
+    settings.lookAtFile();
+    EXPECT_EQ(extraDays(), 60) << "somebody may still write";
+    settings.lookAtFile();
+    EXPECT_EQ(extraDays(), 40);
+    write("CLASS STANDARD 1 1 50\n");
+    settings.lookAtFile();
+    settings.lookAtFile();
+    EXPECT_EQ(extraDays(), 40) << "it has a mistake";
+    EXPECT_EQ(settings.writeClasses(settings.current()->policy, {u"STANDARD"}), rc::optionInvalid);
+    EXPECT_EQ(process.machine.read("server.opt"), "CLASS STANDARD 1 1 50\n");
+}
+
+TEST_F(SettingsFile, keepsWhatPeopleHaveWritten) {
+    write("* mine\nclass one 1 1 1 1 default\nARCHIVE ONE 9\nTXNGROUPMAX 5\nCLASS TWO 2 2 2 2");
+    settings.follow(u"C:\\server.opt");
+    StorageSettings now;
+    std::u16string problem;
+    ASSERT_EQ(readStorageSettings(u"C:\\server.opt", now, problem), Rc());
+    MgmtClass two = now.policy.classes.back();
+    two.backup->retainExtra = noLimit;
+    setClass(now.policy, two, true);
+    ASSERT_EQ(settings.writeClasses(now.policy, {u"TWO"}), Rc());
+    EXPECT_EQ(process.machine.read("server.opt"),
+              "* mine\nclass one 1 1 1 1\nARCHIVE ONE 9\nTXNGROUPMAX 5\nCLASS TWO 2 2 NOLIMIT 2 DEFAULT\n"
+              "ARCHIVE TWO 365\n");
+    ASSERT_EQ(settings.takeUpWritten(), Rc());
+    EXPECT_EQ(settings.current()->policy.defaultClassName, u"TWO");
+    EXPECT_EQ(settings.current()->txnGroupLimit, 5);
+}
+
+}  // namespace
+}  // namespace zar
