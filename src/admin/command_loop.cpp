@@ -69,9 +69,11 @@ private:
     // The innermost macro is done. What all of them have changed is committed with the outermost.
     void endMacro() {
         state_.macros.pop_back();
-        closeRedirection();
+        endRedirection();
         if (!state_.macros.empty() || state_.itemCommit || state_.macroRc != 0) return;
-        settle(admSendCommand(state_, "COMMIT", Echo::no, false), Input::command);
+        const Rc rc = admSendCommand(state_, "COMMIT", Echo::no, false);
+        settle(rc, Input::command);
+        if (rc.failed()) admMsg(state_, 8029, Output::console);
     }
 
     void settle(Rc rc, Input input) {
@@ -86,6 +88,7 @@ private:
         if (inMacro) state_.macroRc = std::max(state_.macroRc, std::abs(rc.number()));
         if (state_.ends || (input == Input::failed && !inMacro)) return;
         if (admSendCommand(state_, "ROLLBACK", Echo::no, false) == over) state_.ends = true;
+        state_.uncommitted = false;
         if (!inMacro || state_.itemCommit) return;
         state_.macros.clear();
         closeRedirection();
@@ -104,11 +107,16 @@ private:
         const bool forFile =
             (state_.commaDelimited || state_.tabDelimited) && (state_.redirected() || state_.outfileStream);
         const Rc rc = admProcessCommand(text, forFile ? Echo::no : Echo::yes);
-        if (state_.redirectDepth >= state_.macroDepth()) closeRedirection();
+        endRedirection();
         return rc;
     }
 
     // --- "> file" and ">> file" ---
+
+    // That of a command, or of a macro with all that it has called.
+    void endRedirection() {
+        if (state_.redirectDepth >= state_.macroDepth()) closeRedirection();
+    }
 
     void closeRedirection() {
         state_.redirectStream.reset();

@@ -1,6 +1,6 @@
 #include "admin/sending.h"
 
-#include <algorithm>
+#include <utility>
 
 #include "admin/answer_stream.h"
 #include "admin/output.h"
@@ -78,19 +78,24 @@ Rc halted(admState& state) {
     return ProcessCommandResponse(state);
 }
 
-bool isAlive(admState& state) {
+// A server forgets with the session what was not committed: then the rest is worth nothing.
+Rc ensureSession(admState& state) {
     const Rc rc = cuPing(*state.session);
-    if (rc.ok()) return true;
-    if (signOnAgain(state)) return true;
-    raiseRc(state, rc);
-    admMsg(state, 8041, Output::console, state.maxRc);
-    return false;
+    if (rc.ok()) return rc;
+    const bool lost = std::exchange(state.uncommitted, false);
+    if (!signOnAgain(state)) {
+        raiseRc(state, rc);
+        admMsg(state, 8041, Output::console, state.maxRc);
+        return over;
+    }
+    if (lost) admRcMessage(state, rc);
+    return lost ? rc : rc::success;
 }
 
 }  // namespace
 
 Rc admSendCommand(admState& state, std::string_view text, Echo echo, bool confirm) {
-    if (!isAlive(state)) return over;
+    if (const Rc rc = ensureSession(state); rc.failed()) return rc;
     if (state.checkAliasHalt && state.aliasCheckPending) (void)admQueryAliasHalt(state);
     if (state.ends) return over;
 
@@ -107,7 +112,9 @@ Rc admSendCommand(admState& state, std::string_view text, Echo echo, bool confir
     const bool shown = state.echo || (echo == Echo::yes && (state.mode == AdminMode::batch || inMacro));
     if (shown && !state.dataOnly) admMsg(state, 8000, Output::command, withoutPasswords(text));
 
-    if (const Rc rc = send(state, text, !inMacro || state.itemCommit, confirm); rc.failed()) {
+    const bool commits = !inMacro || state.itemCommit;
+    state.uncommitted = !commits;
+    if (const Rc rc = send(state, text, commits, confirm); rc.failed()) {
         raiseRc(state, rc);
         admRcMessage(state, rc);
         return signOnAgain(state) ? rc : over;

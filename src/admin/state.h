@@ -35,6 +35,7 @@ struct admState {
 
     std::atomic<bool> stopped{false};  // by a signal
     bool ends = false;                 // there is nothing more to do
+    bool uncommitted = false;          // what a macro has changed so far
 
     std::int32_t maxRc = 0;    // the exit status
     std::int32_t macroRc = 0;  // the highest of the running macros

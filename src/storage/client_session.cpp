@@ -158,7 +158,7 @@ void ClientSession::admit(const ClientFacts& client, verb::SignOnResp& answer, v
 // that is how the first administrator is made.
 std::uint8_t ClientSession::admitAdministrator(Rc found) {
     const std::uint8_t type = signedOnAs.client.sessionType;
-    if (type != sessionType::adminGeneral) return signOnResult::refused;
+    if (type != sessionType::adminGeneral) return signOnResult::notServed;
     if (line.inProcess()) return signOnResult::accepted;
     if (found.failed()) return found == rc::notFound ? signOnResult::unknownNode : signOnResult::refused;
     if (!record_.administrator) return signOnResult::unknownNode;

@@ -42,7 +42,8 @@ struct ClientFacts {
 
 // Result codes of the sign-on verbs; the client returns them plus 50.
 namespace signOnResult {
-inline constexpr std::uint8_t accepted = 0, passwordExpired = 2, unknownNode = 3, locked = 11, refused = 30;
+inline constexpr std::uint8_t accepted = 0, notServed = 1, passwordExpired = 2, unknownNode = 3, locked = 11,
+                              refused = 30;
 }
 // Verdicts of AuthResult and AuthResultEx.
 namespace authVerdict {

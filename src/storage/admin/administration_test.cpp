@@ -70,8 +70,8 @@ TEST_F(AdministrationTest, isForAdministratorsAlone) {
     } const cases[] = {
         {"a node", {.sessionType = 7, .administrator = true}, rc::nodeUnknown},
         {"nobody", {.node = u"NOBODY", .sessionType = 7, .administrator = true}, rc::nodeUnknown},
-        {"one that registers", {.node = u"NOBODY", .sessionType = 2, .administrator = true}, 80},
-        {"one of another kind", {.sessionType = 4, .administrator = true}, 80},
+        {"one that registers", {.node = u"NOBODY", .sessionType = 2, .administrator = true}, 51},
+        {"one of another kind", {.sessionType = 4, .administrator = true}, 51},
     };
     for (const auto& c : cases) EXPECT_EQ(StorageTestClient().open(overNetwork(), c.who), c.rc) << c.what;
 
