@@ -191,8 +191,10 @@ Rc admProcessArgs(admState& state, OptionInput& input, const std::vector<std::st
 
 std::vector<std::string> argumentsForEngine(const std::vector<std::string>& arguments) {
     std::vector<std::string> known = {arguments.front()};
-    for (std::size_t i = 1; i < arguments.size() && isOption(arguments[i]); ++i)
-        if (optGetOptionName(toUtf16(beforeEquals(arguments[i]).substr(1)))) known.push_back(arguments[i]);
+    for (std::size_t i = 1; i < arguments.size() && isOption(arguments[i]); ++i) {
+        const OptionName* const option = optGetOptionName(toUtf16(beforeEquals(arguments[i]).substr(1)));
+        if (option && option->id != OptionId::language) known.push_back(arguments[i]);
+    }
     return known;
 }
 

@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <filesystem>
+#include <fstream>
 #include <thread>
 
 #include "admin/crash_report.h"
@@ -16,7 +17,8 @@
 namespace zar {
 namespace {
 
-[[gnu::noinline]] void failsInThisFunction(volatile int* place) {
+[[gnu::noinline, gnu::no_sanitize_address, gnu::no_sanitize_undefined]] void failsInThisFunction(
+    volatile int* place) {
     *place = 1;
 }
 
@@ -49,9 +51,12 @@ TEST(CrashReports, tellWhereAThreadHasDied) {
         ASSERT_EQ(stat(process.machine.linuxPath(name).c_str(), &facts), 0) << name;
         EXPECT_EQ(facts.st_mode & 0777, 0600u) << name;
     }
-    EXPECT_EQ(process.machine.read("home/zarcrash.dmp").substr(0, 4),
-              "\x7F"
-              "ELF");
+    std::ifstream dump(process.machine.linuxPath("home/zarcrash.dmp"), std::ios::binary);
+    char magic[5] = {};
+    dump.read(magic, 4);
+    EXPECT_STREQ(magic,
+                 "\x7F"
+                 "ELF");
 }
 
 TEST(CrashReports, haveNamesAndDates) {

@@ -23,7 +23,7 @@ Rc admSignOn(admState& state) {
     attr.sessionType = state.mode == AdminMode::console ? consoleSession
                        : state.mode == AdminMode::mount ? mountSession
                                                         : generalSession;
-    attr.noNotice = state.dataOnly || state.quiet;
+    attr.noNotice = state.dataOnly || state.consoleIsSilent();
     attr.noPasswordRetry = state.mode == AdminMode::batch;
     attr.matchMethod = 1;
     attr.anyMatchChar = u'*';

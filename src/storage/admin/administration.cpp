@@ -66,7 +66,7 @@ std::uint16_t Administration::run(const Secret& text, Commit commit, Confirm con
         return result == commandResult::done ? confirmationWanted : result;
     }
     if (pending_.size() >= mostPending) {
-        answer.say("Too many changes wait for a commit.");
+        answer.say("Too many changes wait for a commit; -itemcommit carries out each by itself.");
         return commandResult::failed;
     }
     const std::uint16_t result = change(&command, commit, false, answer);
@@ -89,8 +89,10 @@ std::uint16_t Administration::change(const AdminCommand* last, Commit commit, bo
         AdminChanges changes{store_, *catalogue, objects, settings->policy, {}, secondsNow(), asks, {}};
         for (const AdminCommand& command : pending_)
             if (result == commandResult::done) result = command.row->change(changes, command);
-        if (last) changes.said.clear();
-        if (last && result == commandResult::done) result = last->row->change(changes, *last);
+        if (last && result == commandResult::done) {
+            changes.said.clear();
+            result = last->row->change(changes, *last);
+        }
         if (last || result != commandResult::done) said = std::move(changes.said);
         if (result != commandResult::done || commit == Commit::no) return rc::abortedByUser;
         if (changes.classes.empty()) return {};

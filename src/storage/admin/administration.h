@@ -57,7 +57,7 @@ public:
     std::uint16_t run(const Secret& text, Commit commit, Confirm confirm, CommandAnswer& answer);
 
 private:
-    static constexpr std::size_t mostPending = 10'000;
+    static constexpr std::size_t mostPending = 2'000;  // each is tried with all before it
 
     // All that is pending, and one more.
     std::uint16_t change(const AdminCommand* last, Commit commit, bool asks, CommandAnswer& answer);
