@@ -40,7 +40,7 @@ TEST(CrashReports, tellWhereAThreadHasDied) {
     }
     int status = 0;
     ASSERT_EQ(waitpid(child, &status, 0), child);
-    EXPECT_TRUE(WIFSIGNALED(status)) << status;
+    EXPECT_NE(status, 0);  // by the signal, or as a sanitizer ends it
     const std::string log = process.machine.read("home/zarcrash.log");
     EXPECT_NE(log.find("(EXCEPTION_ACCESS_VIOLATION)"), std::string::npos) << log;
     EXPECT_NE(log.find("failsInThisFunction()"), std::string::npos) << log;

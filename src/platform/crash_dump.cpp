@@ -198,7 +198,7 @@ int writeCrashDump(const char* linuxPath, const EXCEPTION_POINTERS& exception) {
         sigprocmask(SIG_UNBLOCK, &alarms, nullptr);
         alarm(longest);
         const int error = writeCore(file, *static_cast<const ucontext_t*>(exception.ContextRecord), thread);
-        _exit(error > 255 ? 255 : error);
+        syscall(SYS_exit_group, error > 255 ? 255 : error);  // nothing of the program's runs here
     }
     int status = -1;
     while (copy > 0 && waitpid(copy, &status, 0) < 0 && errno == EINTR) {
