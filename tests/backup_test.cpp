@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <filesystem>
+#include <fstream>
 #include <functional>
 #include <map>
 #include <random>
@@ -27,6 +28,7 @@
 #include "storage/test_server.h"
 #include "system/operands.h"
 #include "verbs/file_space_verbs.h"
+#include "verbs/network_attributes.h"
 
 namespace zar {
 namespace {
@@ -410,6 +412,59 @@ TEST_F(Backup, knowsTheDirectoryThatWentBeforeItsTurn) {
         EXPECT_EQ(atServer(), (std::multiset<std::string>{"/data/", "/data/build/"}));
     }
     EXPECT_EQ(backUp(u"C:\\data\\").expired, 1U);
+}
+
+// `cp -al` gives every file another name each day.
+TEST_F(Backup, sendsAFileOnceForEachOfItsNames) {
+    const auto link = [&](const char* from, const char* to) {
+        fs::create_hard_link(machine().linuxPath(from), machine().linuxPath(to));
+    };
+    for (const char* name : {"data/a", "data/single", "data/later/x"}) machine().write(name, name);
+    link("data/a", "data/b");
+    EXPECT_EQ(backUp(u"C:\\data\\").sent, 6U);
+
+    link("data/a", "data/later/c");
+    link("data/single", "data/later/second");
+    const Result more = backUp(u"C:\\data\\");
+    EXPECT_EQ(more.sent, 2U + 1U);  // with their directory
+    EXPECT_EQ(more.updated, 1U);    // it had one name, and now has two
+    EXPECT_EQ(backUp(u"C:\\data\\").updated, 0U);
+
+    fs::remove(machine().linuxPath("data/later/second"));
+    const Result fewer = backUp(u"C:\\data\\");
+    EXPECT_EQ(fewer.sent, 1U);
+    EXPECT_EQ(fewer.expired, 1U);
+    EXPECT_EQ(fewer.updated, 1U);
+}
+
+class BackupOfSecrets : public Backup {
+protected:
+    BackupOfSecrets()
+        : Backup("ENCRYPTKEY GENERATE\nENCRYPTIONTYPE AES256\nINCLUDE.ENCRYPT *\nCOMPRESSION YES\n") {}
+};
+
+// They tell what the server's copy is like, and that stays as it is.
+TEST_F(BackupOfSecrets, keepTheirMarksWhenOnlyAttributesChange) {
+    machine().write("data/a", std::string(5000, 'x'));
+    EXPECT_EQ(backUp(u"C:\\data\\").sent, 2U);
+    const auto stored = [&] {
+        StorageTestClient client;
+        EXPECT_EQ(client.open(server.commInfo()), Rc());
+        attrib_t attrib;
+        for (const FoundObject& object : client.find(1, u"\\data\\", u"a"))
+            EXPECT_EQ(NetToAttrib(object.info, attrib), Rc());
+        return attrib;
+    };
+    const attrib_t before = stored();
+    EXPECT_EQ(before.encrAlg, EncrAlg::aes256);
+    EXPECT_NE(before.flags & attribFlag::compressed, 0U);
+
+    fs::create_hard_link(machine().linuxPath("data/a"), machine().linuxPath("elsewhere"));
+    EXPECT_EQ(backUp(u"C:\\data\\").updated, 1U);
+    const attrib_t after = stored();
+    EXPECT_NE(after.dep.hardLinksHash, before.dep.hardLinksHash);
+    EXPECT_EQ(after.flags, before.flags);
+    EXPECT_EQ(after.encrAlg, before.encrAlg);
 }
 
 // A log file is hardly ever what it was when the walk passed.

@@ -245,6 +245,51 @@ TEST_F(Restore, makesOneFileOfItsNamesAgain) {
     EXPECT_EQ(fs::hard_link_count(machine().linuxPath("data/a")), 4U);
 }
 
+TEST_F(Restore, knowsAFileByEachOfItsNames) {
+    const auto link = [&](const char* from, const char* to) {
+        fs::create_hard_link(machine().linuxPath(from), machine().linuxPath(to));
+    };
+    for (const char* name : {"data/m", "data/twin", "data/empty"})
+        machine().write(name, name == std::string_view("data/empty") ? "" : "equal");
+    for (const char* name : {"data/m", "data/twin"})
+        fs::last_write_time(machine().linuxPath(name), fs::file_time_type() + 1h);
+    link("data/m", "data/n");
+    ASSERT_EQ(backUp(u"C:\\data\\"), Rc()) << engine.shown();
+
+    // New names stand before and behind those that the server has, and one is another by now.
+    fs::rename(machine().linuxPath("data/n"), machine().linuxPath("data/a"));
+    link("data/m", "data/z");
+    link("data/twin", "data/twin2");
+    link("data/empty", "data/empty2");
+    ASSERT_EQ(backUp(u"C:\\data\\"), Rc()) << engine.shown();
+    const auto before = tree("data");
+    EXPECT_EQ(restore(u"C:\\data\\", u"C:\\other\\").rc, Rc()) << engine.shown();
+    EXPECT_EQ(tree("other/data"), before);
+
+    // The way of many programs to save a file: one name is another file now.
+    machine().write("data/new", "equal");
+    fs::last_write_time(machine().linuxPath("data/new"), fs::file_time_type() + 1h);
+    fs::rename(machine().linuxPath("data/new"), machine().linuxPath("data/z"));
+    ASSERT_EQ(backUp(u"C:\\data\\"), Rc()) << engine.shown();
+    const auto after = tree("data");
+    EXPECT_EQ(restore(u"C:\\data\\", u"C:\\third\\").rc, Rc()) << engine.shown();
+    EXPECT_EQ(tree("third/data"), after);
+}
+
+// One of its names lies in a folder that is backed up more often.
+TEST_F(Restore, joinsNamesThatHaveTheSameContent) {
+    machine().write("data/now/a", "old");
+    for (const char* name : {"data/b", "data/c"})
+        fs::create_hard_link(machine().linuxPath("data/now/a"), machine().linuxPath(name));
+    ASSERT_EQ(backUp(u"C:\\data\\"), Rc()) << engine.shown();
+    std::ofstream(machine().linuxPath("data/now/a"), std::ios::app) << " and new";
+    ASSERT_EQ(backUp(u"C:\\data\\now\\"), Rc()) << engine.shown();
+    EXPECT_EQ(restore(u"C:\\data\\", u"C:\\other\\").rc, Rc()) << engine.shown();
+    EXPECT_EQ(machine().read("other/data/now/a"), "old and new");
+    EXPECT_EQ(machine().read("other/data/b"), "old");
+    EXPECT_TRUE(fs::equivalent(machine().linuxPath("other/data/b"), machine().linuxPath("other/data/c")));
+}
+
 TEST_F(Restore, hasNothingOfWhatTheClientItselfWrites) {
     machine().write("home/storage/data/1", "backups of this very folder");
     ASSERT_EQ(backUp(u"C:\\home\\"), Rc()) << engine.shown();

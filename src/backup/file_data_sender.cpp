@@ -6,22 +6,8 @@
 #include "backup/stream_packer.h"
 #include "base/trace.h"
 #include "object/file_names.h"
-#include "system/hard_links.h"
 
 namespace zar {
-namespace {
-
-// A file with several names travels with those that the walk has met, so that a restore
-// makes one file of them again.
-void findOtherNames(TxnItem& item) {
-    if (item.attrib.dep.hardLinksHash == 0) return;
-    NamesMet met;
-    if (const Rc rc = psIsHardLink(item.fileSpec, met); rc.failed())
-        ZAR_TRACE(TR_FILELINK, "'%s' is sent without its other names; rc=%d\n", fmGetFullName(item.fileSpec),
-                  rc);
-}
-
-}  // namespace
 
 FileDataSender::FileDataSender(const SendContext& context, TxnItem& item, std::unique_ptr<ReadyData> ready)
     : context_(context),
@@ -35,7 +21,6 @@ Rc FileDataSender::open() {
     Rc rc;
     static_cast<void>(tools_->cipherFor(item_, rc));  // it may not be there
     if (rc.failed()) return rc;
-    if (!own_) findOtherNames(item_);
     return source().open(item_);
 }
 

@@ -32,6 +32,7 @@ void ArchivedFileRemover::committed(txnConCtx&, const funcSpecInfo&, const TxnIt
     fmSetSpecUseVolAlias(live, false);
     attrib_t now;
     Rc rc = item.changedWhileRead ? rc::fileChanging : fioGetAttrib(live, now);
+    now.dep.hardLinksHash = item.attrib.dep.hardLinksHash;  // its other names may be removed already
     if (rc.ok() && fioCmpAttribs(item.attrib, now) != AttribChange::equal) rc = rc::fileChanging;
     if (rc.ok()) rc = fioDelete(live);
     if (rc.failed())
@@ -52,9 +53,9 @@ Rc StoreDateKeeper::beforeVote(txnConCtx& ctx, txnSpec& spec) {
 void StoreDateKeeper::afterCommit(txnConCtx& ctx, const txnSpec& spec) {
     const SessionAttributes& session = ctx.session->attr;
     if (const auto* const stored = spec.extras.find<StoreDate>())
-        (void)NodeReplicationTable::setLastStoreDate(dataTypeOf(spec), fmGetRealFsName(spec.funcSpec->request.fileSpec),
-                                                     session.primaryServerName, session.names.node(),
-                                                     stored->date);
+        (void)NodeReplicationTable::setLastStoreDate(
+            dataTypeOf(spec), fmGetRealFsName(spec.funcSpec->request.fileSpec), session.primaryServerName,
+            session.names.node(), stored->date);
 }
 
 }  // namespace zar

@@ -3,6 +3,7 @@
 #include "backup/groups/group_request.h"
 #include "backup/operand_walk.h"
 #include "backup/send_decisions.h"
+#include "backup/sent_attributes.h"
 #include "backup/server_inventory.h"
 #include "base/dates.h"
 #include "base/log_file.h"
@@ -219,10 +220,12 @@ Rc IncrementalWalk::compareBoth(attrib_t& attrib, const CopyGroup& group, const 
     if (!isDue && (change != AttribChange::equal || absolute))
         ZAR_TRACE(TR_INCR, "CompareIncr(): skip %s due to frequency %d > days since last incremental\n",
                   directory_.ll, static_cast<int>(group.frequency));
-    if (isDue && change == AttribChange::update)
+    if (isDue && change == AttribChange::update) {
+        keepMarks(*server.attrib, attrib);
         if (const Rc rc = ctx_.list.tlBackObj(AddCode::updateAttributes, spec_, attrib, directory_);
             rc.failed())
             return rc;
+    }
     if (!group_ && attrib.mcNum != server.attrib->mcNum)
         if (const Rc rc = ctx_.list.tlRebindObj(directory_, attrib, attrib.mcNum); rc.failed()) return rc;
     if (spec_.resetArchAttr) fioResetArchiveAttribute(directory_, attrib);

@@ -3,6 +3,7 @@
 
 #include "backup/groups/group_request.h"
 #include "backup/object_news.h"
+#include "backup/sent_attributes.h"
 #include "backup/transaction_list.h"
 #include "base/trace.h"
 #include "filedata/attribute_reading.h"
@@ -77,7 +78,7 @@ Rc txnList::queueMissingDirectory(const baSpec& spec, fileSpec_t directory) {
 
     std::uint64_t archived = 0;
     if (archive)
-        if (const Rc rc = findArchived(spec.archDesc, directory, archived); rc.failed()) return rc;
+        if (const Rc rc = findArchived(spec.archDesc, directory, attrib, archived); rc.failed()) return rc;
     if (archived != 0) return tlArchObj(AddCode::updateArchivedDirectory, spec, attrib, directory, archived);
 
     ZAR_TRACE(TR_TXN, "SolveSparseTree: queueing directory %s%s", directory.hl, directory.ll);
@@ -94,7 +95,8 @@ Rc txnList::queueMissingDirectory(const baSpec& spec, fileSpec_t directory) {
 }
 
 // A directory that an archive of this description has already is kept as long as the new one.
-Rc txnList::findArchived(std::u16string_view description, const fileSpec_t& directory, std::uint64_t& id) {
+Rc txnList::findArchived(std::u16string_view description, const fileSpec_t& directory, attrib_t& attrib,
+                         std::uint64_t& id) {
     if (description.empty() || !sessTestFuncMap(*session_, ServerFunction::archiveExpiration)) return {};
     FoundVersion version;
     const auto waited = tlLockSessionTimed();
@@ -104,6 +106,7 @@ Rc txnList::findArchived(std::u16string_view description, const fileSpec_t& dire
             version);
     });
     id = version.record.objId;
+    if (id != 0) keepMarks(version.attrib, attrib);
     return rc == notAtServer ? rc::success : rc;
 }
 

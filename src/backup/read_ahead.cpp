@@ -126,12 +126,12 @@ std::unique_ptr<ReadyData> ReadAhead::takeFirst() {
     return data;
 }
 
-// Files whose other names are looked for when they are sent, and large ones, wait for their turn.
+// Large ones wait for their turn.
 bool ReadAhead::isReadAhead(const TxnItem& item) const {
     using enum AddCode;
     const bool ofKind = item.kind == backupFile || item.kind == backupDirectory || item.kind == backupLink;
     return ofKind && item.state.isOpen() && item.attrib.fileSize <= largestFile &&
-           item.attrib.dep.hardLinksHash == 0 && fioCalcStreamSize(item.attrib) > 0 && !kind_.sourceOf(item);
+           fioCalcStreamSize(item.attrib) > 0 && !kind_.sourceOf(item);
 }
 
 // Keeps the crew busy with the files from `index` on.

@@ -25,7 +25,7 @@ constexpr std::size_t shortPath = 1025;
 }  // namespace
 
 void markAttributes(TxnItem& item, bool inChunks) {
-    if (item.kind == AddCode::backupMigrated) return;
+    if (item.kind == AddCode::backupMigrated || !rowOf(item.kind).hasData) return;
     attrib_t& attrib = item.attrib;
     attrib.flags |= newFormat;
     setBits(attrib.flags, attribFlag::compressed, item.compress);
@@ -34,6 +34,13 @@ void markAttributes(TxnItem& item, bool inChunks) {
     attrib.encrAlg = item.encryption.algorithm;
     setBits(attrib.flags2, attribFlag2::realFSInHL, item.fileSpec.realFSInHl);
     setBits(attrib.flags2, attribFlag2::clientDedup, inChunks);
+}
+
+void keepMarks(const attrib_t& stored, attrib_t& attrib) {
+    constexpr std::uint32_t ofData = newFormat | attribFlag::compressed | attribFlag::encrypted | serversKey;
+    attrib.flags = (attrib.flags & ~ofData) | (stored.flags & ofData);
+    attrib.encrAlg = stored.encrAlg;
+    attrib.flags2 = stored.flags2;
 }
 
 Rc rereadAttributes(const fileSpec_t& spec, attrib_t& attrib) {

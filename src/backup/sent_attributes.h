@@ -10,6 +10,8 @@ namespace zar {
 
 // Notes in the record how the object is sent: compressed, enciphered, deduplicated.
 void markAttributes(TxnItem& item, bool inChunks);
+// The same notes of what the server has, when only the record is sent.
+void keepMarks(const attrib_t& stored, attrib_t& attrib);
 
 // Reads the record again. What the producer decided about the object stays.
 Rc rereadAttributes(const fileSpec_t& spec, attrib_t& attrib);

@@ -144,7 +144,8 @@ private:
     Rc QueueTransaction(txnSpecPtr spec);
     Rc send(txnSpecPtr spec);
     Rc queueMissingDirectory(const baSpec& spec, fileSpec_t directory);
-    Rc findArchived(std::u16string_view description, const fileSpec_t& directory, std::uint64_t& id);
+    Rc findArchived(std::u16string_view description, const fileSpec_t& directory, attrib_t& attrib,
+                    std::uint64_t& id);
     void tlMakeListUnique();
     txnSpecPtr newSpec() const;
     bool isWhole() const;  // its objects stay in one transaction

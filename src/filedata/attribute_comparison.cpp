@@ -114,12 +114,13 @@ AttribChange decide(const attrib_t& stored, attrib_t& found, const Changes& chan
     const bool backup = changes.time || changes.share || changes.encryption || changes.dfs ||
                         (bothStreams ? changes.streamSize
                                      : changes.size || changes.security || changes.namedStreams ||
-                                           changes.extendedState || changes.clusterTime || changes.hardLinks);
+                                           changes.extendedState || changes.clusterTime);
     if (backup) {
         if (contentChanged) *contentChanged = changes.data();
         return AttribChange::backup;
     }
-    if (!(stored.flags & attribFlag::legacyDependent) && !changes.attributes && !changes.shortName)
+    if (!(stored.flags & attribFlag::legacyDependent) && !changes.attributes && !changes.shortName &&
+        !changes.hardLinks)
         return AttribChange::equal;
     // The data on the server stays that of the client which sent it.
     found.attrOnly = true;

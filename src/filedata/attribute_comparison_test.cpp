@@ -40,7 +40,7 @@ TEST_F(Comparison, seesWhatPeopleDoToFiles) {
         {"echo more >> f && touch -r ref f", AttribChange::backup, true},
         {"chmod 600 f", AttribChange::backup, false},
         {"setfattr -n user.note -v text f", AttribChange::backup, true},
-        {"ln f g && rm f && ln g f", AttribChange::backup, false},
+        {"ln f g", AttribChange::update, false},
         {"echo other > n && mv n f", AttribChange::backup, true},
         {"cp -p f n && mv n f", AttribChange::equal, false},
         {"", AttribChange::update, false},

@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include "base/long_path.h"
 #include "base/messages.h"
 #include "base/strings.h"
 #include "base/trace.h"
@@ -11,6 +12,7 @@
 #include "platform/files.h"
 #include "platform/security.h"
 #include "platform/time.h"
+#include "platform/volume_names.h"
 #include "settings/current_options.h"
 #include "system/file_subsystem.h"
 #include "system/reparse_points.h"
@@ -78,15 +80,24 @@ Rc RecordMaker::make(std::u16string_view name, const DirectoryEntry& entry, attr
         attrib.type = notDiskFile;
         return {};
     }
-    // A change of the names that a file has must be seen, and nothing else: neither the order
-    // in which a walk meets them nor a move to another disk changes their number.
-    if (!directory && entry.links > 1) dep.hardLinksHash = entry.links;
+    if (!directory && entry.links > 1) dep.hardLinksHash = markOfLinkedFile(name, entry);
 
     const Rc rc = wantsSecurity_ && !streamFormat_ ? readSecurity(name, entry, attrib) : Rc();
     if (!entry.plain || (entry.attributes & (FILE_ATTRIBUTE_SPARSE_FILE | FILE_ATTRIBUTE_REPARSE_POINT)) ||
         streamFormat_)
         readStreams(name, entry, attrib);
     return rc;
+}
+
+// All names of a file have the same mark, whichever of them a walk meets, and in which order. It
+// stays when names come and go.
+std::uint64_t RecordMaker::markOfLinkedFile(std::u16string_view name, const DirectoryEntry& entry) {
+    if (lastFileSystem_ == 0 || entry.volume != lastVolume_) {
+        const std::u16string_view directory = name.substr(0, name.rfind(u'\\') + 1);
+        lastFileSystem_ = fileSystemNumberOf(w32AddLongPathPrefix(directory));
+        lastVolume_ = entry.volume;
+    }
+    return markOfNames | (lastFileSystem_ ^ entry.fileIndex);
 }
 
 void RecordMaker::setSizeAndTimes(const DirectoryEntry& entry, attrib_t& attrib) const {

@@ -32,6 +32,7 @@ private:
     void setSizeAndTimes(const DirectoryEntry& entry, attrib_t& attrib) const;
     Rc readSecurity(std::u16string_view name, const DirectoryEntry& entry, attrib_t& attrib);
     void readStreams(std::u16string_view name, const DirectoryEntry& entry, attrib_t& attrib) const;
+    std::uint64_t markOfLinkedFile(std::u16string_view name, const DirectoryEntry& entry);
 
     FsType fsType_;
     bool streamFormat_ = false;
@@ -45,6 +46,9 @@ private:
     // Most objects of a directory have the same owner, group and mode.
     PosixFacts lastPosix_;
     SecurityFacts lastSecurity_;
+
+    // Of the last file with several names.
+    std::uint64_t lastVolume_ = 0, lastFileSystem_ = 0;
 };
 
 }  // namespace zar

@@ -112,7 +112,7 @@ TEST_F(Scan, listsWhatLinuxShows) {
     }
     EXPECT_EQ(entries.size(), count);
     EXPECT_NE(entries.at(u"a").attrib.dep.ftLastWriteTime, entries.at(u"A").attrib.dep.ftLastWriteTime);
-    EXPECT_EQ(entries.at(u"a").attrib.dep.hardLinksHash, 2u);
+    EXPECT_NE(entries.at(u"a").attrib.dep.hardLinksHash & markOfNames, 0u);
     EXPECT_EQ(entries.at(u"A").attrib.dep.hardLinksHash, 0u);
     EXPECT_GT(entries.at(u"link").attrib.dep.repasrseSDBSize, 4);
 }

@@ -37,6 +37,15 @@ DWORD replaceByLink(const std::u16string& name, const std::u16string& other) {
     return error;
 }
 
+// Under which this restore wrote the file already.
+std::optional<std::u16string> firstNameOf(const DataHandle& object, const std::u16string& now) {
+    if (object.attrib.dep.hardLinksHash & markOfNames) return object.run->noteLinked(now, object.attrib);
+    std::vector<std::u16string> others;  // as older backups have them
+    if (object.hardLinkNames.size() > 1)
+        others = followedNames(object.hardLinkNames[0], now, std::span(object.hardLinkNames).subspan(1));
+    return object.run->noteLinked(now, others);
+}
+
 }  // namespace
 
 std::vector<std::u16string> followedNames(std::u16string_view own, std::u16string_view now,
@@ -55,14 +64,10 @@ std::vector<std::u16string> followedNames(std::u16string_view own, std::u16strin
 }
 
 void linkToOtherName(const DataHandle& object) {
-    const bool othersAreKnown = object.hardLinkNames.size() > 1;
-    if (!object.run || (!othersAreKnown && object.attrib.dep.hardLinksHash == 0)) return;
+    if (!object.run || object.attrib.dep.hardLinksHash == 0) return;
     LocalName now;
     if (psGetNonUncName(object.name, now).failed()) return;
-    std::vector<std::u16string> others;
-    if (othersAreKnown)
-        others = followedNames(object.hardLinkNames[0], now.path, std::span(object.hardLinkNames).subspan(1));
-    const std::optional<std::u16string> other = object.run->noteLinked(now.path, others);
+    const std::optional<std::u16string> other = firstNameOf(object, now.path);
     if (!other) return;
 
     DirectoryEntry mine, theirs;

@@ -157,12 +157,4 @@ Rc fioDirDelete(const fileSpec_t& directory) {
     return uc_RemoveDirectory(name, error) ? Rc() : TransWin32RC(error, u"fioDirDelete(): RemoveDirectory");
 }
 
-Rc psCheckFileHardLink(fileSpec_t& spec, NamesMet& met) {
-    if (met.contains(spec.hl.str().append(spec.ll))) {
-        ZAR_TRACE(TR_FILELINK, "Skip file <%s>\n", spec.ll);
-        return rc::linkHandled;
-    }
-    return psIsHardLink(spec, met);
-}
-
 }  // namespace zar

@@ -8,7 +8,6 @@
 #include "base/rc.h"
 #include "object/file_spec.h"
 #include "platform/types.h"
-#include "system/hard_links.h"
 
 namespace zar {
 
@@ -44,8 +43,5 @@ Rc getVolumeNameForMountPoint(std::u16string_view path, std::u16string& volumePa
 // Read-only files as well. A directory stays, and that is success; likewise the other way.
 Rc fioDelete(const fileSpec_t& file);
 Rc fioDirDelete(const fileSpec_t& directory);
-
-// rc::linkHandled for a file of which another name was handled already.
-Rc psCheckFileHardLink(fileSpec_t& spec, NamesMet& met);
 
 }  // namespace zar

@@ -91,4 +91,12 @@ std::optional<std::u16string> RestoreRun::noteLinked(const std::u16string& name,
     return first;
 }
 
+std::optional<std::u16string> RestoreRun::noteLinked(const std::u16string& name, const attrib_t& attrib) {
+    const std::lock_guard guard(mutex_);
+    const auto [first, isNew] = firstOfContent_.emplace(
+        Content{attrib.dep.hardLinksHash, attrib.fileSize, attrib.dep.ftLastWriteTime}, name);
+    if (isNew || first->second == name) return std::nullopt;
+    return first->second;
+}
+
 }  // namespace zar

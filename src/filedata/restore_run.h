@@ -5,15 +5,20 @@
 #pragma once
 
 #include <atomic>
+#include <cstdint>
+#include <map>
 #include <mutex>
 #include <optional>
 #include <span>
 #include <string>
 #include <string_view>
+#include <tuple>
 #include <unordered_map>
 #include <unordered_set>
 #include <utility>
 #include <vector>
+
+#include "object/attributes.h"
 
 namespace zar {
 
@@ -45,6 +50,8 @@ public:
     // other names: those that the backup had met when it sent the file.
     std::optional<std::u16string> noteLinked(const std::u16string& name,
                                              std::span<const std::u16string> otherNames);
+    // The same by what the attributes of all its names tell.
+    std::optional<std::u16string> noteLinked(const std::u16string& name, const attrib_t& attrib);
 
     // True the first time: who may not give files away hears it once, not for each file.
     bool notGivenAway() { return !notGivenAway_.exchange(true); }
@@ -58,6 +65,9 @@ private:
     std::mutex mutex_;
     std::unordered_set<std::u16string> directories_;                 // that were written to lately
     std::unordered_map<std::u16string, std::u16string> firstNames_;  // by every name that was heard of
+    // Names of one file may have been backed up at different times, with other content.
+    using Content = std::tuple<std::uint64_t, std::uint64_t, std::uint64_t>;  // mark, size, time
+    std::map<Content, std::u16string> firstOfContent_;
     std::vector<std::pair<std::u16string, std::vector<std::uint8_t>>> unprotected_;
 
     std::mutex clearing_;                      // nobody writes before it is done

@@ -437,7 +437,8 @@ TEST_F(Restore, joinsThemFromSeveralThreadsToo) {
         fs::create_hard_link(linux("src/0"), linux("src/" + std::to_string(i)));
         all.push_back(name("src/" + std::to_string(i)).substr(2));
     }
-    const attrib_t attrib = attribOf(all[0]);
+    attrib_t attrib = attribOf(all[0]);
+    attrib.dep.hardLinksHash = names;  // as older backups have it
     RestoreRun restore(name("dst"));
     std::vector<std::thread> threads;
     for (int t = 0; t < 4; ++t)

@@ -19,7 +19,6 @@
 #include "filedata/test_objects.h"
 #include "platform/path_map.h"
 #include "platform/test_machine.h"
-#include "system/hard_links.h"
 
 namespace zar {
 
@@ -72,20 +71,9 @@ inline void copyTree(const fs::path& from, const fs::path& to, RestoreRun& run,
         (fs::is_directory(found.symlink_status()) ? directories : files).push_back(found.path());
     std::sort(files.begin(), files.end());
     std::sort(directories.rbegin(), directories.rend());
-    for (const fs::path& directory : directories) {  // as the walk does; the machine learns links by it
-        DirectoryReader reader;
-        DirectoryEntry entry;
-        EXPECT_EQ(reader.open(windowsName(directory)), 0u);
-        while (reader.next(entry)) {
-        }
-    }
     files.insert(files.end(), directories.begin(), directories.end());
-    NamesMet met;
     for (const fs::path& path : files) {
-        fileSpec_t spec = specOf(windowsName(path));
-        if (fs::is_regular_file(fs::symlink_status(path)) && fs::hard_link_count(path) > 1) {
-            EXPECT_EQ(psIsHardLink(spec, met), rc::success);
-        }
+        const fileSpec_t spec = specOf(windowsName(path));
         const attrib_t attrib = attribOf(windowsName(path));
         const Stream stream = streamOf(spec, attrib, readPiece);
         const fs::path target = path == from ? to : to / path.lexically_relative(from);

@@ -73,6 +73,8 @@ inline constexpr std::uint16_t vmFileSystem = 0x600;
 
 enum class EncrAlg : std::uint32_t { none = 0, des56 = 1, aes128 = 2, aes256 = 4 };
 
+inline constexpr std::uint64_t markOfNames = std::uint64_t{1} << 63;  // in depAttrib_t::hardLinksHash
+
 // The Windows-dependent part. Members are named as the attribute dump prints them.
 struct depAttrib_t {
     std::uint8_t attribVersion = 10;
@@ -117,6 +119,8 @@ struct depAttrib_t {
     std::array<char, 14> cAlternateFileName{};  // 8.3 name, NUL-terminated
 
     std::uint64_t vorrelChangeTime = 0;
+    // 0: the file has one name. With markOfNames: a number that all its names have. Older records
+    // tell how many names there are, and which ones stands in the data.
     std::uint64_t hardLinksHash = 0;
 
     // Versions 100, 101, 200, 201 and 202 have these bytes, at most

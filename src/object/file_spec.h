@@ -100,7 +100,6 @@ struct ObjectExtras {
     Secret encrKeyPassword;
 
     std::vector<std::u16string> hardLinkNames;
-    std::uint64_t hardLinksHash = 0;
 
     std::u16string fsetSnapRootLocHl, fsetSnapRootSrvHl;  // `hl` below a fileset snapshot root
 

@@ -15,7 +15,6 @@
 #include "platform/errors.h"
 #include "platform/file_facts.h"
 #include "platform/files.h"
-#include "platform/link_index.h"
 #include "platform/machine.h"
 #include "platform/mounts.h"
 #include "platform/name_errors.h"
@@ -39,14 +38,6 @@ ssize_t attributeNamesAt(int directory, const std::string& path, const char* nam
         offered.store(false, std::memory_order_relaxed);
     }
     return llistxattr((path + name).c_str(), names, size);
-}
-
-// As the live directory is spelled, also in a snapshot of it.
-std::string liveSpelling(const LinuxPath& path) {
-    const std::string_view spelled = path.view() == "/" ? "" : path.view();
-    const Volume* volume = path.volume();
-    if (!volume || !volume->view || !spelled.starts_with(volume->directory)) return std::string(spelled);
-    return volume->view->live() + std::string(spelled.substr(volume->directory.size()));
 }
 
 }  // namespace
@@ -173,9 +164,6 @@ bool DirectoryReader::next(DirectoryEntry& entry) {
         describe(facts, extras, entry);
         entry.name.clear();
         appendWindowsName(entry.name, name);
-        if (entry.links > 1 && (S_ISREG(entry.posix.mode) || S_ISLNK(entry.posix.mode)))
-            if (Machine* machine = current<Machine>())
-                machine->links().add(entry.volume, entry.fileIndex, path_, name);
         return true;
     }
 }

@@ -4,59 +4,13 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <cerrno>
-#include <climits>
-#include <cstdlib>
 #include <filesystem>
-#include <vector>
 
 #include "platform/descriptor.h"
-#include "platform/link_index.h"
-#include "platform/machine.h"
 #include "platform/name_errors.h"
 
 using namespace zar;
-
-namespace {
-
-class LinkNames : public KernelObject {
-public:
-    explicit LinkNames(std::vector<std::u16string> names) : names_(std::move(names)) {}
-
-    bool next(DWORD* length, WCHAR* out) {
-        if (taken_ == names_.size()) return failWith(ERROR_HANDLE_EOF);
-        const std::u16string& name = names_[taken_];
-        const DWORD room = *length;
-        *length = static_cast<DWORD>(name.size() + 1);
-        if (room < *length) return failWith(ERROR_MORE_DATA);
-        name.copy(out, name.size());
-        out[name.size()] = 0;
-        ++taken_;
-        return true;
-    }
-
-private:
-    std::vector<std::u16string> names_;
-    std::size_t taken_ = 0;
-};
-
-// "\a\b" for a file below the volume's directory; empty for one elsewhere.
-std::u16string belowVolume(const Volume* volume, std::string_view path) {
-    const std::string_view directory = volume ? volume->directory : std::string_view();
-    if (!path.starts_with(directory) || path.size() <= directory.size() || path[directory.size()] != '/')
-        return {};
-    std::u16string out;
-    for (path.remove_prefix(directory.size() + 1); !path.empty();) {
-        const std::size_t end = std::min(path.find('/'), path.size());
-        out += u'\\';
-        appendWindowsName(out, path.substr(0, end));
-        path.remove_prefix(std::min(end + 1, path.size()));
-    }
-    return out;
-}
-
-}  // namespace
 
 BOOL CreateHardLinkW(const WCHAR* newName, const WCHAR* existing, const SECURITY_ATTRIBUTES*) {
     const LinuxPath made(newName), old(existing);
@@ -66,44 +20,6 @@ BOOL CreateHardLinkW(const WCHAR* newName, const WCHAR* existing, const SECURITY
     if (errno == EXDEV) return failWith(ERROR_ACCESS_DENIED);
     if (errno == ENOENT) return failWith(nameError(lstat(old.c_str(), &ignored) == 0 ? made : old, ENOENT));
     return failWith(errorFromErrno(errno));
-}
-
-HANDLE FindFirstFileNameW(const WCHAR* name, DWORD, DWORD* length, WCHAR* linkName) {
-    const LinuxPath path(name);
-    struct stat facts;
-    const DWORD error = path.error()                  ? path.error()
-                        : lstat(path.c_str(), &facts) ? nameError(path, errno)
-                                                      : 0;
-    if (error) {
-        SetLastError(error);
-        return INVALID_HANDLE_VALUE;
-    }
-    std::vector<std::string> found;
-    Machine* machine = current<Machine>();
-    if (machine && facts.st_nlink > 1) found = machine->links().namesOf(facts.st_dev, facts.st_ino);
-    std::erase(found, path.view());
-    found.emplace_back(path.view());
-
-    std::vector<std::u16string> names;
-    for (const std::string& other : found) {
-        struct stat now;
-        const bool same =
-            &other == &found.back() ||
-            (lstat(other.c_str(), &now) == 0 && now.st_dev == facts.st_dev && now.st_ino == facts.st_ino);
-        std::u16string below = same ? belowVolume(path.volume(), other) : std::u16string();
-        if (!below.empty()) names.push_back(std::move(below));
-    }
-    std::sort(names.begin(), names.end());
-    names.erase(std::unique(names.begin(), names.end()), names.end());
-    auto search = std::make_shared<LinkNames>(std::move(names));
-    if (!search->next(length, linkName)) return INVALID_HANDLE_VALUE;
-    const HANDLE handle = openHandle(std::move(search));
-    return handle ? handle : INVALID_HANDLE_VALUE;
-}
-
-BOOL FindNextFileNameW(HANDLE handle, DWORD* length, WCHAR* linkName) {
-    auto* search = objectOf<LinkNames>(handle);
-    return search && search->next(length, linkName);
 }
 
 namespace zar {

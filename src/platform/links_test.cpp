@@ -16,21 +16,7 @@
 namespace zar {
 namespace {
 
-std::vector<std::string> namesOf(const char16_t* name) {
-    std::vector<std::string> names;
-    WCHAR link[512];
-    DWORD length = 512;
-    const Handle search(FindFirstFileNameW(name, 0, &length, link));
-    if (!search.good()) return names;
-    do {
-        names.push_back(toUtf8(link));
-        length = 512;
-    } while (FindNextFileNameW(search, &length, link));
-    EXPECT_EQ(GetLastError(), ERROR_HANDLE_EOF);
-    return names;
-}
-
-TEST(HardLinks, areKnownOnceAWalkMetThem) {
+TEST(HardLinks, areMadeWhereThereIsNothingYet) {
     TestMachine box;
     box.write("d/a", "x");
     box.write("e/other", "x");
@@ -39,25 +25,6 @@ TEST(HardLinks, areKnownOnceAWalkMetThem) {
     EXPECT_EQ(GetLastError(), ERROR_ALREADY_EXISTS);
     EXPECT_FALSE(CreateHardLinkW(u"C:\\x\\b", u"C:\\d\\a", nullptr));
     EXPECT_EQ(GetLastError(), ERROR_PATH_NOT_FOUND);
-    EXPECT_EQ(namesOf(u"C:\\d\\a"), std::vector<std::string>{"\\d\\a"});
-    for (const char16_t* directory : {u"C:\\d", u"C:\\e", u"C:\\e"}) {
-        DirectoryReader reader;
-        DirectoryEntry entry;
-        ASSERT_EQ(reader.open(directory), 0u);
-        while (reader.next(entry)) {
-        }
-    }
-    EXPECT_EQ(namesOf(u"C:\\d\\a"), (std::vector<std::string>{"\\d\\a", "\\e\\b"}));
-    // A name that means another file by now is none of this one's.
-    ASSERT_TRUE(DeleteFileW(u"C:\\e\\b"));
-    box.write("e/b", "new");
-    EXPECT_EQ(namesOf(u"C:\\d\\a"), std::vector<std::string>{"\\d\\a"});
-
-    WCHAR small[3];
-    DWORD length = 3;
-    EXPECT_EQ(FindFirstFileNameW(u"C:\\d\\a", 0, &length, small), INVALID_HANDLE_VALUE);
-    EXPECT_EQ(GetLastError(), ERROR_MORE_DATA);
-    EXPECT_EQ(length, 5u);
 }
 
 TEST(SymbolicLinks, comeBackByteForByte) {

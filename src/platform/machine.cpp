@@ -8,7 +8,6 @@
 #include <cerrno>
 
 #include "platform/errors.h"
-#include "platform/link_index.h"
 #include "platform/mounts.h"
 #include "platform/text.h"
 
@@ -74,7 +73,6 @@ bool writeAll(int file, std::string_view content) {
 Machine::Machine(std::string directory) : directory_(std::move(directory)) {
     while (directory_.size() > 1 && directory_.back() == '/') directory_.pop_back();
     if (!makeDirectories(directory_)) error_ = errorFromErrno(errno);
-    links_ = std::make_unique<LinkIndex>();
     // Without what it remembers, a missing file system would look like deleted files.
     std::string mounts;
     const DWORD unread = readWholeFile(file("mounts"), mounts);

@@ -24,7 +24,6 @@
 
 namespace zar {
 
-class LinkIndex;
 class MountMemory;
 
 class Machine {
@@ -58,7 +57,6 @@ public:
     // Hands a text to PlatformNotices unless it had that text before.
     void noticeOnce(std::u16string_view text);
 
-    LinkIndex& links() { return *links_; }
     MountMemory& mounts() { return *mounts_; }
 
 private:
@@ -73,7 +71,6 @@ private:
     std::atomic<bool> caseSensitive_{true};
     std::mutex noticesMutex_;
     std::unordered_set<std::u16string> notices_;
-    std::unique_ptr<LinkIndex> links_;
     std::unique_ptr<MountMemory> mounts_;
 };
 

@@ -1,5 +1,7 @@
 #include "platform/snapshot_view.h"
 
+#include "platform/path_map.h"
+
 namespace zar {
 namespace {
 
@@ -33,6 +35,13 @@ bool SnapshotView::find(std::string_view path, std::string& where) const {
         }
     }
     return false;
+}
+
+std::string liveSpelling(const LinuxPath& path) {
+    const std::string_view spelled = path.view() == "/" ? "" : path.view();
+    const Volume* volume = path.volume();
+    if (!volume || !volume->view || !spelled.starts_with(volume->directory)) return std::string(spelled);
+    return volume->view->live() + std::string(spelled.substr(volume->directory.size()));
 }
 
 }  // namespace zar

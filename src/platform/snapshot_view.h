@@ -12,6 +12,8 @@ namespace zar {
 // The directory at the top of a file system in which its snapshots lie. Walks find nothing in it.
 inline constexpr std::string_view snapshotStore = "/.zar-snapshots";
 
+class LinuxPath;
+
 class SnapshotView {
 public:
     explicit SnapshotView(std::string live) : live_(std::move(live)) {}
@@ -41,5 +43,8 @@ private:
     const std::string live_;
     std::unordered_map<std::string, std::vector<Name>, Hash, std::equal_to<>> directories_;
 };
+
+// As the live directory is spelled, also in a snapshot of it. Empty for the root.
+std::string liveSpelling(const LinuxPath& path);
 
 }  // namespace zar

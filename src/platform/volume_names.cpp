@@ -6,6 +6,7 @@
 #include <cstdio>
 #include <cstring>
 
+#include "platform/snapshot_view.h"
 #include "platform/text.h"
 
 namespace zar {
@@ -22,13 +23,18 @@ struct Identity {
     std::uint64_t two = 0;
 };
 
+std::uint64_t numberOf(const struct statfs& system) {
+    std::uint64_t number = 0;
+    std::memcpy(&number, &system.f_fsid, sizeof number);
+    return number;
+}
+
 bool identify(const Volume& volume, Identity& identity) {
     const char* root = volume.directory.empty() ? "/" : volume.directory.c_str();
     struct stat facts;
     struct statfs system;
     if (stat(root, &facts) != 0 || statfs(root, &system) != 0) return false;
-    std::uint64_t fileSystem = 0;
-    std::memcpy(&fileSystem, &system.f_fsid, sizeof fileSystem);
+    std::uint64_t fileSystem = numberOf(system);
     if (fileSystem == 0) fileSystem = facts.st_dev;
     identity.one = mix(fileSystem + 0x9E3779B97F4A7C15);
     identity.two = mix(identity.one ^ facts.st_ino);
@@ -55,6 +61,16 @@ std::u16string guidNameOf(const Volume& volume) {
 DWORD serialNumberOf(const Volume& volume) {
     Identity id;
     return identify(volume, id) ? static_cast<DWORD>(id.two) : 0;
+}
+
+std::uint64_t fileSystemNumberOf(std::u16string_view directory) {
+    const LinuxPath path(directory);
+    if (path.error()) return 0;
+    // A snapshot has another number each time, and a path that is shortened leads to its own place.
+    const std::string live = path.isShortened() ? std::string(path.view()) : liveSpelling(path);
+    struct statfs system;
+    if (statfs(live.empty() ? "/" : live.c_str(), &system) != 0) return 0;
+    return mix(numberOf(system) + 0x9E3779B97F4A7C15);
 }
 
 const Volume* volumeByGuidName(const PathMap& map, std::u16string_view path) {

@@ -14,6 +14,10 @@ namespace zar {
 std::u16string guidNameOf(const Volume& volume);
 DWORD serialNumberOf(const Volume& volume);
 
+// Stands for the file system that a directory lies on, the same after a restart and for a
+// snapshot of it. 0 when it can't be told.
+std::uint64_t fileSystemNumberOf(std::u16string_view directory);
+
 // The drive whose GUID name the path begins with, or null.
 const Volume* volumeByGuidName(const PathMap& map, std::u16string_view path);
 
