@@ -773,6 +773,25 @@ TEST_F(Backup, copesWithAGrowingFile) {
         fs::remove(machine().linuxPath(name));
     }
     EXPECT_EQ(atServer().count("/data/steady"), 1U);
+    EXPECT_EQ(errorLog().find("partly old"), std::string::npos);
+}
+
+// A database is written to in its middle.
+TEST_F(Backup, tellsOfAFileThatIsNeverTheSame) {
+    machine().write("data/db", std::string(6000000, 'x'));
+    std::fstream database(machine().linuxPath("data/db"));
+    int inserts = 0;
+    server.server().setWatch([&](const ReceivedVerb& verb, std::uint16_t&) {
+        inserts += verb.is<verb::BackInsNormEnhanced>() || verb.is<verb::BackInsEnhanced>();
+        if (verb.is<verb::Data>()) database.seekp(0) << "written " << inserts << std::flush;
+        return StorageServer::Intervention::none;
+    });
+    const Result result = backUp(u"C:\\data\\");
+    EXPECT_EQ(result.rc, Rc());
+    EXPECT_EQ(result.failed, 0U) << errorLog();
+    EXPECT_GT(inserts, 3);  // it might have been left alone for a while
+    EXPECT_EQ(atServer().count("/data/db"), 1U);
+    EXPECT_NE(errorLog().find("partly old"), std::string::npos);
 }
 
 // --- Data ---

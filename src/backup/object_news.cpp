@@ -14,6 +14,7 @@ BackupEvent eventOf(const TxnItem& item, funcSpecInfo* funcSpec) {
     event.encrypted = item.encryption.on();
     event.inFileList = item.fileSpec.fileListEntry;
     event.systemObject = item.fileSpec.systemObject;
+    event.changedWhileRead = item.changedWhileRead;
     event.count = item.retries;
     event.secondCount = item.changeRetries;
     event.bytesPreCompress = item.bytesRead;

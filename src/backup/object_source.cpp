@@ -28,6 +28,10 @@ Rc FileSource::open(const TxnItem& item) {
 
 Rc FileSource::close(const TxnItem& item, bool& changed) {
     changed = mayChange(item) && fioChangedWhileRead(*file_);
+    // What a log was when it was opened, is whole.
+    const bool takesMoments =
+        item.serialization == Serialization::sharedDynamic || item.serialization == Serialization::dynamic;
+    if (changed && takesMoments && fioOnlyGrew(*file_)) changed = false;
     return fioClose(file_);
 }
 

@@ -41,6 +41,7 @@ struct DataHandle {
 
     // Reading: it is no longer what was announced.
     bool changed = false;
+    std::uint32_t checksum = 0;  // crc32c of the file's data so far
 
     // Writing: what blocks said before the object was made. Empty: nothing was said.
     std::vector<std::uint8_t> security;  // a whole descriptor

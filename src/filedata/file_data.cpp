@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "base/crc32.h"
 #include "base/trace.h"
 #include "filedata/data_handle.h"
 #include "filedata/mechanism.h"
@@ -63,6 +64,7 @@ Rc FileData::read(std::span<std::uint8_t> room, std::size_t& count) {
     }
     count = done;
     position_ += done;
+    object_.checksum = crc32c(room.first(done), object_.checksum);
     return {};
 }
 

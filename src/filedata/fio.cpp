@@ -1,7 +1,10 @@
 #include "filedata/fio.h"
 
+#include <algorithm>
 #include <optional>
+#include <vector>
 
+#include "base/crc32.h"
 #include "base/trace_diagnostics.h"
 #include "filedata/attribute_reading.h"
 #include "filedata/data_handle.h"
@@ -109,6 +112,26 @@ bool fioChangedWhileRead(const fioHandle& handle) {
     if (!GetFileInformationByHandle(object.file.get(), &now)) return true;
     const std::uint64_t size = std::uint64_t{now.nFileSizeHigh} << 32 | now.nFileSizeLow;
     return size != object.attrib.fileSize || steps(now.ftLastWriteTime) != object.attrib.dep.ftLastWriteTime;
+}
+
+bool fioOnlyGrew(const fioHandle& handle) {
+    const DataHandle& object = *handle.object_;
+    if (object.changed || !object.isFile() || object.spec.extras->dataSourceInUse) return false;
+    LARGE_INTEGER size;
+    if (!GetFileSizeEx(object.file.get(), &size) ||
+        static_cast<std::uint64_t>(size.QuadPart) < object.attrib.fileSize ||
+        !SetFilePointerEx(object.file.get(), LARGE_INTEGER{}, nullptr, FILE_BEGIN))
+        return false;
+    std::vector<std::uint8_t> room(256 << 10);
+    std::uint32_t checksum = 0;
+    for (std::uint64_t left = object.attrib.fileSize; left > 0;) {
+        DWORD done = 0;
+        const auto wanted = static_cast<DWORD>(std::min<std::uint64_t>(left, room.size()));
+        if (!ReadFile(object.file.get(), room.data(), wanted, &done, nullptr) || done == 0) return false;
+        checksum = crc32c(std::span(room).first(done), checksum);
+        left -= done;
+    }
+    return checksum == object.checksum;
 }
 
 }  // namespace zar

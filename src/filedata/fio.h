@@ -74,6 +74,8 @@ Rc fioClose(fioHandlePtr& handle, bool* stands = nullptr);
 
 // The object was written to since the attributes were read that it was opened with.
 bool fioChangedWhileRead(const fioHandle& handle);
+// It did, but only behind what was read: a log. Reads the file once more.
+bool fioOnlyGrew(const fioHandle& handle);
 
 // What is written from here on is `size` bytes of the file's data without any header.
 Rc fioStartFileDataBlock(fioHandle& handle, std::uint64_t size);

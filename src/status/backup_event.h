@@ -57,6 +57,7 @@ struct BackupEvent {
     bool uncounted = false;   // a member that its group counts
     bool inFileList = false;  // counts as inspected when it fails
     bool systemObject = false;
+    bool changedWhileRead = false;  // and was committed all the same
 
     std::uint32_t count = 0, secondCount = 0;  // objects of the transaction or group
     std::uint64_t bytesPreCompress = 0, bytesPostCompress = 0;

@@ -75,6 +75,7 @@ enum class TaskletMsgId : std::uint16_t {
     tooManyLinks = 58,
     vmTaskProgress = 59,
     vmTaskState = 60,
+    changedWhileRead = 61,
 };
 
 struct ObjectNames {

@@ -375,8 +375,12 @@ void QzcTaskletStatus::committed(const BackupEvent& event) {
                 break;
         }
     }
+    const ObjectNames names = namesOf(event.spec);
     if (audits_ && !(isDirectory(event.objectType) && testFlag(TEST_ARVEXAUDITNODIR)))
-        audit(auditMessageOf(event.action), namesOf(event.spec));
+        audit(auditMessageOf(event.action), names);
+    if (!event.changedWhileRead) return;
+    const std::u16string warning = nlMsgTextLogW(1830, names.fs, names.hl, names.ll);
+    (void)tell<QzcTaskletMsg>(TaskletMsgId::changedWhileRead, [&](auto& message) { message.text = warning; });
 }
 
 Rc QzcTaskletStatus::failed(const BackupEvent& event) {
