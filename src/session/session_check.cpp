@@ -22,8 +22,8 @@ namespace {
 
 constexpr std::uint8_t scheduled = 5;  // the last session type that options are set for
 
-// The storage agent is gone: the same server by the direct way.
-void leaveLanFree(SessionObject& session) {
+// The direct way to the node's own server, in place of a storage agent or another server.
+void goDirect(SessionObject& session) {
     (void)session.close();
     (void)session.terminate();
     session.attr.mode = SessionMode::direct;
@@ -37,7 +37,7 @@ void reportLanFreeFailure(SessionObject& session) {
 
 Rc openPastAgent(SessionObject& session) {
     ZAR_TRACE(TR_SESSION, "%s\n", nlMsgText(9201));
-    leaveLanFree(session);
+    goDirect(session);
     const Rc rc = OpenSess(session);
     if (rc.ok()) reportLanFreeFailure(session);
     return rc;
@@ -74,7 +74,7 @@ Rc failOver(SessionObject& session, Rc failure) {
                      (options->commMethod == CommMethod::tcpip || options->commMethod == CommMethod::v6Tcpip);
     (void)cuLogEvent(everybody, &session, 2107, server->name, server->address,
                      tls ? server->sslPort : server->tcpPort);
-    leaveLanFree(session);
+    goDirect(session);
     attr.mode = SessionMode::failover;
     attr.onFailoverServer = true;
     attr.failoverServerName = server->name;
@@ -89,8 +89,17 @@ Rc failOver(SessionObject& session, Rc failure) {
     return {};
 }
 
-Rc reopenAnyWay(SessionObject& session) {
+// New work begins with the node's own server, which may be back. Work that is under way knows
+// objects by the numbers of the server that it has begun with.
+void leaveFailover(SessionObject& session) {
+    goDirect(session);
+    session.attr.onFailoverServer = false;
+    session.attr.failoverServerName.clear();
+}
+
+Rc reopenAnyWay(SessionObject& session, CheckFor what) {
     const Options options = session.options();
+    if (session.attr.mode == SessionMode::failover && what == CheckFor::options) leaveFailover(session);
     if (options->forceFailover && options->failOverMode) return failOver(session, rc::refused);
     Rc rc = OpenSess(session);
     const bool agentIsGone = isCommFailure(rc) || rc == rc::refused;  // or was never there
@@ -151,7 +160,7 @@ Rc checkSession(SessionObject& session, CheckFor what) {
     SessionNames& names = session.attr.names;
     if (PingSess(session) == PingAnswer::dead) {
         const bool wasProxy = std::exchange(names.proxy, false);
-        const Rc rc = reopenAnyWay(session);
+        const Rc rc = reopenAnyWay(session, what);
         if (wasProxy) names.asNodePending = true;
         if (rc.failed()) return rc;
         if (!session.isSignedOn()) return {};  // only initialised, as its user wants it

@@ -128,6 +128,15 @@ TEST_F(SessionCheck, theReplicaServesWhereTheServerFails) {
     EXPECT_EQ(checkSession(*session), Rc());  // it stays there
     EXPECT_EQ(replica.count("Identify"), 2);
 
+    server.vanishesAt = 0;
+    session->breakOff();
+    EXPECT_EQ(checkSession(*session), Rc());
+    EXPECT_EQ(replica.count("Identify"), 3);
+    session->breakOff();
+    EXPECT_EQ(checkSession(*session, CheckFor::options), Rc());  // new work
+    EXPECT_EQ(session->attr.mode, SessionMode::direct);
+    EXPECT_FALSE(session->attr.onFailoverServer);
+
     // Whoever has worked with the node's own server does not change.
     server.vanishesAt = 0;
     const auto loyal = server.session(options);
