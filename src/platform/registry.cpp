@@ -73,11 +73,12 @@ private:
         if (loaded_ && stamp == stamp_) return 0;
         auto root = std::make_unique<RegistryKey>();
         if (stamp == Stamp()) {
-            installFirst(*root);
+            install(*root, directoryOfMachine());
         } else {
             std::string text;
             if (const DWORD error = readWholeFile(path_, text)) return error;
             if (!readRegistry(text, *root)) return ERROR_BADDB;
+            followMachine(*root);
         }
         root_ = std::move(root);
         stamp_ = stamp;
@@ -102,30 +103,65 @@ private:
         }
     }
 
-    // What installing the product would have written.
-    static void installFirst(RegistryKey& root) {
+    static std::u16string directoryOfMachine() {
         const Machine* machine = current<Machine>();
         std::u16string directory = machine ? pathMap().toWindows(machine->directory()) : std::u16string();
         if (directory.empty()) directory = u"C:\\ProgramData\\VELK";
         if (directory.back() == u'\\') directory.pop_back();
-        const auto put = [&](std::u16string_view key, std::u16string_view name, DWORD type,
-                             const std::u16string& text) {
-            RegistryValue value = {std::u16string(name), type, {}};
-            for (const char16_t unit : text + u'\0') {
-                value.data.push_back(static_cast<BYTE>(unit));
-                value.data.push_back(static_cast<BYTE>(unit >> 8));
-            }
-            findKey(root, key, true)->values[registryName(name)] = std::move(value);
-        };
-        put(u"HKEY_LOCAL_MACHINE\\SOFTWARE\\OKV\\VELK\\CurrentVersion\\BackupClient", u"Path", REG_SZ,
-            directory);
+        return directory;
+    }
+
+    static std::vector<BYTE> bytesOf(const std::u16string& text) {
+        std::vector<BYTE> bytes;
+        for (const char16_t unit : text + u'\0') {
+            bytes.push_back(static_cast<BYTE>(unit));
+            bytes.push_back(static_cast<BYTE>(unit >> 8));
+        }
+        return bytes;
+    }
+
+    static constexpr std::u16string_view productKey =
+        u"HKEY_LOCAL_MACHINE\\SOFTWARE\\OKV\\VELK\\CurrentVersion\\BackupClient";
+    static constexpr std::u16string_view notToBackupKey =
+        u"HKEY_LOCAL_MACHINE\\SYSTEM\\CurrentControlSet\\Control\\BackupRestore\\FilesNotToBackup";
+
+    static std::u16string workingFilesIn(const std::u16string& directory) {
         // What changes while a backup runs. Named streams travel with the files that have them.
         std::u16string working;
         for (const char16_t* name :
              {u"\\*.log", u"\\*.lock", u"\\*.krvDB", u"\\streams\\* /s", u"\\velk.sys\\* /s"})
             working += directory + name + u'\0';
-        put(u"HKEY_LOCAL_MACHINE\\SYSTEM\\CurrentControlSet\\Control\\BackupRestore\\FilesNotToBackup",
-            u"Working files", REG_MULTI_SZ, working);
+        return working;
+    }
+
+    // What installing the product would have written.
+    static void install(RegistryKey& root, const std::u16string& directory) {
+        const auto put = [&](std::u16string_view key, std::u16string_view name, DWORD type,
+                             const std::u16string& text) {
+            findKey(root, key, true)->values[registryName(name)] = {std::u16string(name), type,
+                                                                    bytesOf(text)};
+        };
+        put(productKey, u"Path", REG_SZ, directory);
+        put(notToBackupKey, u"Working files", REG_MULTI_SZ, workingFilesIn(directory));
+    }
+
+    // The machine's directory may have moved with all that is in it. What somebody else has
+    // written there stays.
+    static void followMachine(RegistryKey& root) {
+        const auto find = [&](std::u16string_view key, std::u16string_view name) -> const RegistryValue* {
+            const RegistryKey* const found = findKey(root, key, false);
+            if (!found) return nullptr;
+            const auto value = found->values.find(registryName(name));
+            return value == found->values.end() ? nullptr : &value->second;
+        };
+        const RegistryValue* const path = find(productKey, u"Path");
+        const RegistryValue* const working = find(notToBackupKey, u"Working files");
+        if (!path || !working) return;
+        std::u16string before;
+        for (std::size_t i = 0; i + 3 < path->data.size(); i += 2)
+            before += static_cast<char16_t>(path->data[i] | path->data[i + 1] << 8);
+        const std::u16string now = directoryOfMachine();
+        if (before != now && working->data == bytesOf(workingFilesIn(before))) install(root, now);
     }
 
     std::mutex mutex_;

@@ -92,6 +92,21 @@ TEST(Registry, aNewMachineKnowsWhereTheProductIs) {
         registryText(HKEY_LOCAL_MACHINE, std::u16string(product) + u"\\BackupClient", u"Path")->empty());
 }
 
+TEST(Registry, followsAMachineThatMoves) {
+    TestMachine box;
+    const auto path = [] {
+        return toUtf8(
+            *registryText(HKEY_LOCAL_MACHINE, std::u16string(product) + u"\\BackupClient", u"Path"));
+    };
+    RegCloseKey(create(u"SOFTWARE\\There"));  // it is written down
+    const std::string before = path();
+    std::filesystem::copy(box.machine().directory(), box.linuxPath("moved"));
+    Machine moved(box.linuxPath("moved"));
+    const Present<Machine> present(moved);
+    EXPECT_NE(path(), before);
+    EXPECT_TRUE(path().ends_with("moved")) << path();
+}
+
 TEST(Registry, fileIsForItsOwnerAndReadsBackWhatItHolds) {
     TestMachine machine;
     const HKEY key = create(u"SOFTWARE\\u0041\\\xD800lone\"q");
