@@ -4,6 +4,7 @@
 #include <charconv>
 
 #include "base/files.h"
+#include "base/message_repository.h"
 #include "platform/registry.h"
 #include "platform/system_info.h"
 #include "platform/text.h"
@@ -43,7 +44,8 @@ std::string codeOf(const Language& language, std::uint32_t identifier) {
 }
 
 bool isInstalled(const std::u16string& repository, std::u16string_view directory) {
-    return psFileExists(repository) || psFileExists(std::u16string(directory) + u"\\" + repository);
+    return (!directory.empty() && psFileExists(std::u16string(directory) + u"\\" + repository)) ||
+           psFileExists(messagesDirectory() + u"\\" + repository);
 }
 
 std::u16string installation(std::u16string_view given) {

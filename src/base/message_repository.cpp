@@ -22,16 +22,6 @@ std::u16string pathOf(const std::u16string& name, const std::u16string& director
     return name.find(u'\\') != name.npos ? name : directory + u"\\" + name;
 }
 
-// Beside the program, or where an installation has them: "bin/zarc" and "share/zar/qveenu.txt".
-std::u16string messagesDirectory() {
-    const std::u16string program = programFile();
-    const std::size_t end = program.rfind(u'\\');
-    if (end == program.npos) return u".";
-    const std::u16string beside = program.substr(0, end);
-    const std::u16string installed = beside.substr(0, beside.rfind(u'\\')) + u"\\share\\zar";
-    return psFileExists(pathOf(std::u16string(englishRepository), beside)) ? beside : installed;
-}
-
 Rc openFile(std::shared_ptr<const MessageFile>& opened, const std::u16string& name,
             const std::u16string& directory) {
     auto file = std::make_shared<MessageFile>();
@@ -72,6 +62,15 @@ std::u16string explain(MessageFile::Fault fault, std::uint16_t number, const std
 }
 
 }  // namespace
+
+std::u16string messagesDirectory() {
+    const std::u16string program = programFile();
+    const std::size_t end = program.rfind(u'\\');
+    if (end == program.npos) return u".";
+    const std::u16string beside = program.substr(0, end);
+    const std::u16string installed = beside.substr(0, beside.rfind(u'\\')) + u"\\share\\zar";
+    return psFileExists(pathOf(std::u16string(englishRepository), beside)) ? beside : installed;
+}
 
 nlsObj::nlsObj() {
     outputs_.fill([](std::u16string_view text) {

@@ -69,10 +69,13 @@ private:
 };
 nlsObj* nlsGetObj();
 
+// Beside the program, or where an installation has them: "bin/zarc" and "share/zar/qveenu.txt".
+std::u16string messagesDirectory();
+
 struct RepositorySettings {
-    std::u16string name;         // "qvedeu.txt"; empty opens English alone
+    std::u16string name;         // "qvedeu.txt", or with its path; empty opens English alone
     std::u16string englishName;  // empty: "qveenu.txt"
-    std::u16string directory;    // empty: where the running program stands
+    std::u16string directory;    // empty: messagesDirectory()
     std::size_t cacheLimit = 10;
     bool silent = false;  // messages are logged, but not shown on the console
 

@@ -11,6 +11,7 @@
 #include <thread>
 
 #include "base/log_file.h"
+#include "base/messages.h"
 #include "base/mutex.h"
 #include "base/thread_manager.h"
 #include "base/trace.h"
@@ -69,6 +70,26 @@ TEST(Engine, makesItsHome) {
     engine.dsTerminate();
     unsetenv("ZAR_HOME");
     fs::remove_all(folder);
+}
+
+// A translation lies beside the options file, and the locale asks for it.
+TEST(Engine, speaksTheLanguageOfTheLocale) {
+    TestEngine engine{TestEngine::NotStarted()};
+    std::ifstream english(fs::read_symlink("/proc/self/exe").parent_path() / "qveenu.txt", std::ios::binary);
+    std::string messages((std::istreambuf_iterator<char>(english)), {});
+    const std::string text = "The password was changed.", german = "Das Passwort ist anders. ";
+    const std::size_t at = messages.find(text);
+    ASSERT_NE(at, messages.npos);
+    messages.replace(at, text.size(), german.substr(0, text.size()));
+    engine.machine().write("home/qvedeu.txt", messages);
+    engine.machine().write("home/zar.opt", "");
+    const char* const before = std::getenv("LC_ALL");
+    const std::string locale = before ? before : "";
+    setenv("LC_ALL", "de_DE.UTF-8", 1);
+    EXPECT_TRUE(engine.start().ok()) << engine.shown();
+    EXPECT_NE(nlMsgText(1502).find("Passwort"), std::string::npos) << nlMsgText(1502);
+    engine.stop();
+    setenv("LC_ALL", locale.c_str(), 1);
 }
 
 TEST(Engine, startsAThousandTimes) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/file_replacement.h"
+#include "base/files.h"
 #include "base/trace.h"
 #include "engine/start_options.h"
 #include "options/default_names.h"
@@ -73,7 +74,10 @@ Rc PrescanMember::start(StartUp& startUp) {
     if (traceOn(TR_GENERAL) && trIsActive()) psDumpSysInfo();
 
     RepositorySettings language;
-    language.name = options.repositoryPath.substr(options.repositoryPath.rfind(u'\\') + 1);
+    // A language may have been added in the configuration's directory.
+    language.name = psFileExists(options.repositoryPath)
+                        ? options.repositoryPath
+                        : options.repositoryPath.substr(options.repositoryPath.rfind(u'\\') + 1);
     language.dateFormat = static_cast<std::uint32_t>(options.dateFormat);
     language.timeFormat = static_cast<std::uint32_t>(options.timeFormat);
     language.numberFormat = static_cast<std::uint32_t>(options.numberFormat);
