@@ -185,8 +185,8 @@ Rc thrdMgr::start(std::shared_ptr<thrdRecord>& record, std::u16string_view name,
         if (started->counts && family_->counted >= most) started = nullptr;
         if (started) {
             if (creator->place.family == family_) started->parent = creator;
-            if (started->counts) ++family_->counted;
             enterTable(*family_, started);
+            if (started->counts) ++family_->counted;
         }
     }
     if (!started) {
@@ -194,16 +194,23 @@ Rc thrdMgr::start(std::shared_ptr<thrdRecord>& record, std::u16string_view name,
         return rc::refused;
     }
     const std::int32_t index = started->place.index;
+    Rc rc;
     try {
         const std::lock_guard lock(started->joining);
         started->thread =
             std::thread([started, entry = std::move(entry)]() mutable { run(started, std::move(entry)); });
     } catch (const std::system_error& failure) {
-        const Rc rc = TransWin32RC(errorFromErrno(failure.code().value()), u"BeginNamedThread");
+        rc = TransWin32RC(errorFromErrno(failure.code().value()), u"BeginNamedThread");
+    } catch (const std::bad_alloc&) {
+        rc = rc::noMemory;
+    }
+    if (rc.failed()) {  // nobody waits for it
+        {
+            const std::lock_guard lock(family_->mutex);
+            if (started->counts) --family_->counted;
+            family_->table[static_cast<std::size_t>(index)].reset();
+        }
         traceErrorMsg(TR_THREAD, "Thread creation failed; rc=%d.", rc);
-        const std::lock_guard lock(family_->mutex);
-        if (started->counts) --family_->counted;
-        family_->table[static_cast<std::size_t>(index)].reset();
         return rc;
     }
     ZAR_TRACE(TR_THREAD, "Thread %u (%s) has created new thread %u (%s)", creator->place.index,
