@@ -695,6 +695,19 @@ TEST_F(BackupWithClass, bindsFilesOnce) {
     EXPECT_EQ(again.sent + again.rebound + again.updated, 0U);
 }
 
+TEST_F(Backup, tellsOfWhatMachineAFileSpaceIs) {
+    std::u16string machineType;
+    server.server().setWatch([&](const ReceivedVerb& verb, std::uint16_t&) {
+        verb::FSUpdEnhanced update;
+        if (verb.read(update).ok() && (update.actionVector & fsUpdate::entity))
+            machineType = update.entityType.text(TextRules().with(Unicode::byMarker));
+        return StorageServer::Intervention::none;
+    });
+    machine().write("a", "");
+    EXPECT_EQ(backUp(u"C:\\", RequestType::incremental, [](baSpec& spec) { spec.fullFs = true; }).rc, Rc());
+    EXPECT_EQ(machineType, session->attr.firstPlatform);
+}
+
 // Whole file spaces, with each of the ways to hold what the server has.
 class BackupOfDrive : public Backup, public testing::WithParamInterface<const char*> {
 protected:

@@ -15,6 +15,7 @@
 #include "session/session_functions.h"
 #include "session/transaction.h"
 #include "verbs/backup_updates.h"
+#include "verbs/file_space_verbs.h"
 
 namespace zar {
 namespace {
@@ -45,8 +46,13 @@ Rc updateFileSpace(SessionObject& session, const funcSpecInfo& funcSpec) {
         return {};
     }
     if (!funcSpec.workDone) return {};
-    if (!request.fsUpdateEnd || funcSpec.failCount == 0)
+    if (!request.fsUpdateEnd || funcSpec.failCount == 0) {
         if (const Rc rc = tell(fsUpdate::backupCompleted); rc.failed()) return rc;
+        if (sessTestFuncMap(session, ServerFunction::version7_1_1))  // what kind of machine it is of
+            (void)cuFSUpdEnhanced(session, {.fsID = request.fileSpec.fsID,
+                                            .actions = fsUpdate::entity,
+                                            .entityType = session.attr.firstPlatform});
+    }
     return updateFileSpaceType(session, request);
 }
 
