@@ -563,6 +563,19 @@ TEST_F(Backup, goesOnAfterNamesThatAreTooLong) {
     EXPECT_NE(errorLog().find("too long"), std::string::npos);
 }
 
+// An older one has room for shorter names. One that is too long is told without asking it.
+TEST_F(Backup, leavesOutNamesThatTheServerHasNoRoomFor) {
+    server.withoutFunctions({ServerFunction::longLowLevel});
+    session = newSession();
+    machine().write("data/a", "");
+    machine().write("data/" + std::string(250, 'n'), "");
+    const Result result = backUp(u"C:\\data\\");
+    EXPECT_EQ(result.rc, Rc());
+    EXPECT_EQ(result.sent, 2U);
+    EXPECT_EQ(told, std::vector<Rc>{rc::nameTooLong}) << errorLog();
+    EXPECT_EQ(atServer(), (std::multiset<std::string>{"/data/", "/data/a"}));
+}
+
 TEST_F(Backup, splitsTransactions) {
     StorageSettings settings = server.server().settings();
     settings.txnGroupLimit = 40;

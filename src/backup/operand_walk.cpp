@@ -8,6 +8,7 @@
 
 #include "backup/listed_objects.h"
 #include "backup/object_news.h"
+#include "backup/request_preparation.h"
 #include "base/log_file.h"
 #include "base/messages.h"
 #include "base/strings.h"
@@ -78,6 +79,7 @@ OperandWalk::OperandWalk(baProducerCtx& ctx, baSpec& spec, OperationKind kind)
       keeper_(ctx.session, ctx.list.restartNotify()),
       directory_(spec.fileSpec),
       pattern_(patternOf(spec)),
+      nameLimits_(nameLimitsOf(*ctx.session)),
       listed_(listedObjectsOf(spec)),
       scanEvents_(std::make_unique<ScanEvents>(*ctx.session,
                                                [this](std::u16string_view name) {
@@ -240,7 +242,7 @@ Rc OperandWalk::ProcRoot() {
 // --- Directories ---
 
 DirRequest OperandWalk::requestFor(const fileSpec_t& directory, bool isTop) const {
-    return {.scan = {.directory = directory, .followLink = isTop},
+    return {.scan = {.directory = directory, .limits = nameLimits_, .followLink = isTop},
             .rules = ctx_.session->policy->rules(),
             .kind = kind_};
 }

@@ -100,6 +100,7 @@ private:
     Rc unreadable(Rc why, bool isTop);
 
     const std::u16string pattern_;  // of the operand, empty for every name
+    const NameLimits nameLimits_;
     ListedObjects* const listed_;
     std::u16string pathOfLast_;  // of the last listed object
     bool lastIsExcluded_ = false;

@@ -13,18 +13,15 @@
 #include "session/session_functions.h"
 #include "system/file_subsystem.h"
 #include "system/path_parsing.h"
+#include "wire/names.h"
 
 namespace zar {
 namespace {
 
-// The longest names that the server takes.
 Rc checkLengths(SessionObject& session, const baSpec& spec) {
-    const bool longNames = sessTestFuncMap(session, ServerFunction::longLowLevel);
-    const bool longPaths =
-        longNames && sessTestFuncMap(session, ServerFunction::version5_5) && !testFlag(TEST_DISABLELONGNAME);
-    const std::size_t longestPath = longPaths ? 6000 : 1024, longestName = longNames ? 512 : 256;
-    if (spec.fileSpec.hl.size() > longestPath) return rc::pathTooLong;
-    return spec.fileSpec.ll.size() > longestName ? rc::nameTooLong : rc::success;
+    const NameLimits longest = nameLimitsOf(session);
+    if (spec.fileSpec.hl.size() > longest.highLevel) return rc::pathTooLong;
+    return spec.fileSpec.ll.size() > longest.lowLevel ? rc::nameTooLong : rc::success;
 }
 
 // A file space from the time before Unicode names may get another name first.
@@ -108,6 +105,14 @@ void baHandleFileSpaceInclExcl(const clientOptions& options, baSpec& spec) {
 }
 
 }  // namespace
+
+NameLimits nameLimitsOf(SessionObject& session) {
+    const bool longNames = sessTestFuncMap(session, ServerFunction::longLowLevel);
+    const bool longPaths =
+        longNames && sessTestFuncMap(session, ServerFunction::version5_5) && !testFlag(TEST_DISABLELONGNAME);
+    return {.highLevel = longPaths ? std::uint16_t{maxHighLevel} : std::uint16_t{1024},
+            .lowLevel = longNames ? std::uint16_t{maxLowLevel} : std::uint16_t{256}};
+}
 
 const ieImageOptions* includeFsOptions(const clientOptions& options, const fileSpec_t& spec) {
     const ieEntry* const entry = includeFsOf(options, volumeOf(spec), spec.hl.view());

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "backup/producer_context.h"
+#include "filedata/directory_scan.h"
 
 namespace zar {
 
@@ -11,6 +12,9 @@ struct ieImageOptions;
 
 // Fills the fields of `spec` that its preparation finds out. After a failure the request can't run.
 Rc baPrepareRequest(baProducerCtx& ctx, baSpec& spec, BackupKind& kind);
+
+// What the server takes depends on its age.
+NameLimits nameLimitsOf(SessionObject& session);
 
 // What INCLUDE.FS says for a file space or the folder of it that is backed up; null when it says
 // nothing. Lives as long as the options.
