@@ -2,8 +2,13 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <chrono>
+#include <condition_variable>
 #include <map>
+#include <mutex>
+#include <set>
 #include <string>
+#include <thread>
 
 #include "backup/backup_controller.h"
 #include "backup/backup_kind.h"
@@ -22,9 +27,26 @@ namespace {
 
 using Notes = std::map<std::u16string, std::string>;  // that live in memory alone
 
+// No consumer goes on before another one works beside it.
+class Meeting {
+public:
+    void come() {
+        std::unique_lock lock(mutex_);
+        consumers_.insert(std::this_thread::get_id());
+        came_.notify_all();
+        came_.wait_for(lock, std::chrono::minutes(5), [this] { return consumers_.size() > 1; });
+    }
+    std::size_t consumers() const { return consumers_.size(); }
+
+private:
+    std::mutex mutex_;
+    std::condition_variable came_;
+    std::set<std::thread::id> consumers_;
+} meeting;
+
 struct NoteSource : ObjectSource {
     explicit NoteSource(std::string note) : rest(std::move(note)) {}
-    Rc open(const TxnItem&) override { return {}; }
+    Rc open(const TxnItem&) override { return meeting.come(), Rc(); }
     Rc read(std::span<std::uint8_t> room, std::size_t& count, sendMarkerState&) override {
         count = rest.copy(reinterpret_cast<char*>(room.data()), room.size());
         rest.erase(0, count);
@@ -120,6 +142,7 @@ TEST(Kind, comesAndGoesThroughTheWholeHouse) {
     }
     backup.bacSetAllRequestsIn();
     EXPECT_EQ(backup.bacWaitTillComplete(false), Rc()) << engine.shown();
+    EXPECT_GT(meeting.consumers(), 1U);
     EXPECT_EQ(Finder::ended, 3);
 
     auto table = std::make_shared<ServerCorrTable>();
