@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <filesystem>
 #include <fstream>
 #include <functional>
@@ -806,10 +807,14 @@ TEST_F(Backup, copesWithAGrowingFile) {
 TEST_F(Backup, tellsOfAFileThatIsNeverTheSame) {
     machine().write("data/db", std::string(6000000, 'x'));
     std::fstream database(machine().linuxPath("data/db"));
-    int inserts = 0;
+    std::atomic<int> inserts{0};
+    fs::file_time_type time = fs::last_write_time(machine().linuxPath("data/db"));
     server.server().setWatch([&](const ReceivedVerb& verb, std::uint16_t&) {
         inserts += verb.is<verb::BackInsNormEnhanced>() || verb.is<verb::BackInsEnhanced>();
-        if (verb.is<verb::Data>()) database.seekp(0) << "written " << inserts << std::flush;
+        if (verb.is<verb::Data>()) {
+            database.seekp(0) << "written " << inserts << std::flush;
+            fs::last_write_time(machine().linuxPath("data/db"), time += 1s);  // its clock may be coarse
+        }
         return StorageServer::Intervention::none;
     });
     const Result result = backUp(u"C:\\data\\");
