@@ -20,6 +20,7 @@ namespace zar {
 namespace {
 
 constexpr unsigned answersBetweenNews = 1000;
+constexpr Rc versionGone{4};  // the server does not have it any more
 
 bool isDirectory(const attrib_t& attrib) {
     return (attrib.type & objectType::kind) == 2;
@@ -66,6 +67,7 @@ private:
     Rc GetTopLevelDir2Restore() { return spec_.filesOnly ? rc::success : addPath(Existing::skip); }
     Rc AddRemainingDirs();
     Rc findEmptyFolder();
+    Rc tellGoneVersions(const std::u16string& below);
 
     restoreObj& restObj_;
     restoreSpec& spec_;
@@ -74,6 +76,7 @@ private:
     DirTree tree_;
     RestoredName destination_;         // of the answer at hand
     bool passesDirectories_ = false;   // those that objects need, whatever their dates
+    bool asksDefunct_ = false;
     std::optional<bool> allExcluded_;  // that were asked for; none: there was nothing to decide
 };
 
@@ -85,14 +88,16 @@ Rc ListBuilder::build() {
     const Rc first = ask({source.hl, source.ll, restObj_.objType}, useTree_);
     if (nothingFoundIsFine(first).failed()) return first;
 
+    std::u16string below = source.hl.str();
+    (below += source.space->dirDelimiter) += u'*';
     if (spec_.subdir) {
-        std::u16string below = source.hl.str();
-        (below += source.space->dirDelimiter) += u'*';
         if (const Rc rc = nothingFoundIsFine(ask({below, source.ll, restObj_.objType}, useTree_));
             rc.failed())
             return rc;
     }
     if (!spec_.bringsObjects) return spec_.objectsAdded ? rc::success : first;
+    if (spec_.pitDate && !spec_.dirsOnly)
+        if (const Rc rc = tellGoneVersions(below); rc.failed()) return rc;
     if (allExcluded_ == true)
         if (const Rc told = tellRequestFailed(rc::excludedFromBackup); told.failed()) return told;
 
@@ -103,6 +108,16 @@ Rc ListBuilder::build() {
     if (spec_.objectsAdded && (useTree_ || !source.hl.empty()))
         if (const Rc rc = useTree_ ? AddRemainingDirs() : GetTopLevelDir2Restore(); rc.failed()) return rc;
     return source.fileListEntry ? first : rc::success;
+}
+
+// The rules of the server keep no version for ever: a folder as it was may lack some.
+Rc ListBuilder::tellGoneVersions(const std::u16string& below) {
+    const fileSpec_t& source = spec_.srcFileSpec;
+    asksDefunct_ = true;
+    Rc rc = nothingFoundIsFine(ask({source.hl, source.ll, ObjType::file}, false));
+    if (rc.ok() && spec_.subdir) rc = nothingFoundIsFine(ask({below, source.ll, ObjType::file}, false));
+    asksDefunct_ = false;
+    return rc;
 }
 
 // An empty folder is all that there is of itself, and found even if it stays as it is.
@@ -135,6 +150,7 @@ Rc ListBuilder::ask(const Query& query, bool useTree) {
         .pitDate = spec_.pitDate.value_or(dsDate()),
         .versionId = spec_.versionId,
         .tocSetToken = spec_.corrTable ? spec_.corrTable->ctGetObjSetId() : 0,
+        .defunct = asksDefunct_,
     };
     RestoreKind* const kind = kindOf(spec_);
     if (!kind) return rc::systemError;
@@ -150,6 +166,9 @@ Rc ListBuilder::ask(const Query& query, bool useTree) {
 }
 
 Rc ListBuilder::takeAnswer(BackupObject& object, bool useTree) {
+    if (asksDefunct_ && !object.isDefunct) return {};
+    if (object.isDefunct)
+        return object.ll.empty() ? tellRequestFailed(versionGone) : tellFailed(object, versionGone);
     if (const Rc rc = take(object, useTree); rc.failed()) return rc;
     const bool tells = ++restObj_.notifyInfo.filesProcessed % answersBetweenNews == 0;
     return tells ? restObj_.report(RestoreNews::filesProcessed) : rc::success;

@@ -8,6 +8,7 @@
 #include "storage/retelling.h"
 #include "storage/store_repair.h"
 #include "storage/stored_places.h"
+#include "storage/thinned_versions.h"
 
 namespace zar {
 namespace {
@@ -74,7 +75,8 @@ Rc removeEmptyDirectories(ObjectCatalogue& catalogue) {
         if (threadStopRequested()) return rc::abortedByUser;
         rc = catalogue.sql().run(
             "DELETE FROM directories WHERE id BETWEEN ? AND ? AND NOT EXISTS "
-            "(SELECT 1 FROM versions WHERE directory = directories.id)",
+            "(SELECT 1 FROM versions WHERE directory = directories.id) AND NOT EXISTS "
+            "(SELECT 1 FROM thinned WHERE directory = directories.id)",
             from, from + together - 1);
     }
     return rc;
@@ -154,6 +156,7 @@ Rc cleanUp(ObjectStore& store, const PolicySet& policy) {
         running.state("removes versions whose days are over");
         rc = removeExpired(store, policy, last);
         if (rc.ok()) rc = removeOldArchives(store, policy);
+        if (rc.ok()) rc = ThinnedVersions(catalogue->sql()).removeOldest();
         if (rc.ok()) rc = removeEmptyDirectories(*catalogue);
         if (rc.ok()) rc = store.containers.removeLeftovers(*catalogue);
         if (rc.ok()) rc = catalogue->sql().run("INSERT OR REPLACE INTO facts VALUES('cleanedAt', ?)", now);

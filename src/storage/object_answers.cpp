@@ -6,6 +6,7 @@
 #include "storage/client_session.h"
 #include "storage/object_query.h"
 #include "storage/read_rights.h"
+#include "storage/thinned_versions.h"
 #include "storage/verb_families.h"
 #include "verbs/network_attributes.h"
 #include "wire/all_verbs.h"
@@ -147,8 +148,39 @@ Rc backQuery(ClientSession& session, const ReceivedVerb& verb) {
                : objectQuestion<verb::BackQry, verb::BackQryResp>(session, verb);
 }
 
+// What is missing of a moment in the past.
+Rc answerDefunct(ClientSession& session, const verb::BackQryEnhanced3& question) {
+    CataloguePool::Lease catalogue;
+    ReadRights rights;
+    StoredFileSpace fileSpace;
+    std::vector<ThinnedVersions::File> files;
+    Rc rc = session.store.catalogues.borrow(catalogue);
+    if (rc.ok()) rc = rights.find(session, *catalogue, question.node);
+    if (rc.ok()) rc = rights.fileSpace(*catalogue, question.fsID, fileSpace);
+    if (rc.ok()) rc = ThinnedVersions(catalogue->sql()).find(filterOf(question), files);
+    if (rc == rc::notFound) return session.endQuestion(abortReason::noMatch);
+    if (rc.failed()) return session.endQuestion(abortReason::of(rc));
+    bool found = false;
+    for (const ThinnedVersions::File& file : files) {
+        if (!rights.sees({question.fsID, ObjType::file, file.hl, file.ll})) continue;
+        verb::BackQryRespEnhanced3 answer;
+        answer.fsID = question.fsID;
+        answer.objType = ObjType::file;
+        answer.objState = ObjState::inactive;
+        answer.defunct = verb::defunctObject;
+        answer.hl.setWire(file.hl);
+        answer.ll.setWire(file.ll);
+        if (const Rc sent = send(session.line, answer); sent.failed()) return sent;
+        found = true;
+    }
+    return session.endQuestion(found ? 0 : abortReason::noMatch);
+}
+
 Rc backQueryEnhanced(ClientSession& session, const ReceivedVerb& verb) {
-    return objectQuestion<verb::BackQryEnhanced3, verb::BackQryRespEnhanced3>(session, verb);
+    verb::BackQryEnhanced3 question;
+    if (const Rc rc = verb.read(question); rc.failed()) return rc;
+    if (question.defunct == verb::defunctObject) return answerDefunct(session, question);
+    return answerObjects<verb::BackQryRespEnhanced3>(session, question.node, filterOf(question));
 }
 
 Rc groupQuery(ClientSession& session, const ReceivedVerb& verb) {

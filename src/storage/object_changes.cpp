@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "storage/container_file.h"
+#include "storage/thinned_versions.h"
 
 namespace zar {
 namespace {
@@ -288,6 +289,7 @@ Rc ObjectChanges::rename(const ObjectKey& name, ByteView newHl, ByteView newLl, 
         if (rc.failed()) return rc;
         changed_.push_back(version.id);
     }
+    if (const Rc rc = ThinnedVersions(sql_).move(from, name.ll, to, newLl); rc.failed()) return rc;
     return thin(to, newLl);
 }
 
@@ -320,6 +322,7 @@ Rc ObjectChanges::thin(std::vector<Kept>& versions) {
     };
 
     std::size_t kept = 0;
+    std::vector<const Kept*> removed;
     for (const Kept& version : versions) {
         // Members go with their group.
         if (version.flags & StoredVersion::isMember) continue;
@@ -329,8 +332,14 @@ Rc ObjectChanges::thin(std::vector<Kept>& versions) {
                                    !over(version.ended, onlyOne ? rules.retainOnly : rules.retainExtra));
         if (keep)
             ++kept;
-        else if (const Rc rc = removeVersion(version); rc.failed())
-            return rc;
+        else
+            removed.push_back(&version);
+    }
+    for (; !removed.empty(); removed.pop_back()) {
+        const Kept& version = *removed.back();
+        if (sameKind(version.type, ObjType::file))
+            if (const Rc rc = ThinnedVersions(sql_).note(version.id); rc.failed()) return rc;
+        if (const Rc rc = removeVersion(version); rc.failed()) return rc;
     }
     return {};
 }
@@ -407,7 +416,8 @@ Rc ObjectChanges::removeFromDirectory(std::int64_t directory) {
         if (const Rc rc = removeArchived(id); rc.failed()) return rc;
     if (ids.size() == most) return {};
     lastDirectory_ = 0;
-    return sql_.run("DELETE FROM directories WHERE id = ?", directory);
+    const Rc rc = sql_.run("DELETE FROM thinned WHERE directory = ?", directory);
+    return rc.ok() ? sql_.run("DELETE FROM directories WHERE id = ?", directory) : rc;
 }
 
 Rc ObjectChanges::tellEmptied(std::uint32_t fileSpace, Repository repository) {
@@ -441,6 +451,7 @@ Rc ObjectChanges::remove(std::uint64_t id, std::int64_t node) {
     std::uint32_t fileSpace = 0;
     if (const Rc rc = fileSpaceOf(id, node, fileSpace); rc.failed()) return rc;
     if (const Rc rc = catalogue_.noteDeletion(fileSpace, now_); rc.failed()) return rc;
+    if (const Rc rc = ThinnedVersions(sql_).forgetFileOf(id); rc.failed()) return rc;
     tellRemovals();
     return removeVersionById(id);
 }

@@ -142,6 +142,13 @@ ALTER TABLE lastCommits ADD COLUMN objects INTEGER NOT NULL DEFAULT 0;
 ALTER TABLE nodes ADD COLUMN locked INTEGER NOT NULL DEFAULT 0;
 ALTER TABLE nodes ADD COLUMN administrator INTEGER NOT NULL DEFAULT 0;
 )",
+
+    // 8. When files had versions that the rules have removed since (thinned_versions.h).
+    R"(
+CREATE TABLE thinned(
+    directory INTEGER NOT NULL, name BLOB NOT NULL, inserted INTEGER NOT NULL, ended INTEGER NOT NULL,
+    PRIMARY KEY(directory, name, inserted)) WITHOUT ROWID;
+)",
 };
 constexpr std::int64_t top = std::size(ladder);
 

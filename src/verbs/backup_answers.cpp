@@ -99,7 +99,7 @@ Rc BackupAnswers::take(const Verb& verb, BackupObject& object) {
     object.attrib = {};
     object.baseAttrib.reset();
     object.mediaClass = 0;
-    object.isGroupLeader = false;
+    object.isGroupLeader = object.isDefunct = false;
     object.objInfo = verb.objInfo;
     if constexpr (requires { verb.versId; }) {
         object.fsID = verb.fsID;
@@ -111,6 +111,10 @@ Rc BackupAnswers::take(const Verb& verb, BackupObject& object) {
     if (Rc rc = takeNames(verb.hl, verb.ll, object); rc.failed()) {
         (void)trMsgPrintfIf(TR_VERBINFO, 14056, u"", object.hl, object.ll);
         return rc;
+    }
+    if constexpr (requires { verb.isGroupLeader; }) {
+        object.isDefunct = verb.defunct == verb::defunctObject;
+        if (object.isDefunct) return {};
     }
     bind(verb.mgmtClass, verb.copyGroup, object.attrib);
     if (Rc rc = NetToAttrib(verb.objInfo, object.attrib); rc == rc::attributesUnreadable) {

@@ -57,6 +57,7 @@ struct BackupObject {
     qryRespObj_t record;
     std::uint8_t mediaClass = 0;
     bool isGroupLeader = false;
+    bool isDefunct = false;      // only the name is left
     std::u16string description;  // of an archived object
     std::uint8_t action = 0;     // that a reconciliation asks for
     ByteView objInfo;            // the attributes as they came; good until the next answer

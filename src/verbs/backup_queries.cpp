@@ -78,6 +78,7 @@ Rc cuBackQryEnh(SessionObject& session, const BackupQuery& query) {
     verb.versId = query.versionId;
     verb.groupType = query.objType == ObjType::groupMember ? groupType::peer : groupType::none;
     verb.tocSetToken = query.tocSetToken;
+    if (query.defunct) verb.defunct = verb::defunctObject;
     return reportSend(sendQuery(session, verb, unicodeOf(query.spec)), "cuBackQryEnh", verb.code);
 }
 

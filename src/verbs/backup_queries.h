@@ -32,6 +32,7 @@ struct BackupQuery {
     // Only cuBackQryEnh
     std::uint64_t versionId = 0;
     std::uint32_t tocSetToken = 0;
+    bool defunct = false;  // those whose version of pitDate the server has removed; others may come, too
 };
 // The path goes out with the file space in front where the object was renamed to another one.
 Rc cuBackQry(SessionObject& session, const BackupQuery& query);

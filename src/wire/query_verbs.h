@@ -25,6 +25,9 @@ struct BackActiveQry {
     }
 };
 
+// An object of which only the name is left: a question asks for such ones, an answer is one.
+inline constexpr std::uint8_t defunctObject = 2;
+
 struct BackQry {
     static constexpr std::uint32_t code = 0x47;
     static constexpr std::size_t fixedPart = 43;
