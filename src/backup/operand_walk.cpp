@@ -25,6 +25,7 @@ constexpr std::size_t longestPath = 6000;
 constexpr std::size_t readers = 4, directoriesAhead = 16;
 constexpr Rc corruptedObject{199};
 constexpr Rc specialFile{280};
+constexpr Rc nothingMatches{-254};
 
 Rc answerOf(Rc answer) {
     return answer == rc::proceed ? Rc() : answer;
@@ -144,7 +145,10 @@ Rc OperandWalk::run(ListKind kind) {
 Rc OperandWalk::walkOperand() {
     Rc rc = sendDirectoriesAbove();
     if (rc.ok() && spec_.procRoot && !spec_.noDirs) rc = ProcRoot();
-    return rc.ok() ? PrivIncrFileSpace(true) : rc;
+    if (rc.ok()) rc = PrivIncrFileSpace(true);
+    if (rc.failed() || takesAllNames() || foundMatch_) return rc;
+    directory_.ll = pattern_;
+    return fail(nothingMatches);
 }
 
 // --- Objects of a list ---
@@ -280,6 +284,10 @@ Rc OperandWalk::readDirectory(Listing& listing, bool isTop, ReadingPtr reading) 
         request.scan.names = ScanRequest::Names::all;
         rc = fioGetDirEntries(request, &listing.directories, nullptr);
     }
+    foundMatch_ |= rc.failed() || !listing.files.empty() ||
+                   std::ranges::any_of(listing.directories, [this](const std::unique_ptr<DirEntry>& entry) {
+                       return baNameMatchesOperand(entry->name);
+                   });
     if (spec_.fsStats) spec_.fsStats->count(figures);
     events.replay(receivers);
     return rc;

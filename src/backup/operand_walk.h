@@ -101,6 +101,7 @@ private:
 
     const std::u16string pattern_;  // of the operand, empty for every name
     const NameLimits nameLimits_;
+    bool foundMatch_ = false;
     ListedObjects* const listed_;
     std::u16string pathOfLast_;  // of the last listed object
     bool lastIsExcluded_ = false;

@@ -18,7 +18,7 @@
 namespace zar {
 namespace {
 
-class ArchiveList {
+class ArchiveList : public StoredList {
 public:
     ArchiveList(SessionObject& session, Console& console, const CommandOptions& options, std::u16string node)
         : session_(session),
@@ -28,7 +28,7 @@ public:
           description_(toUtf16(options.value(u"DESCRIPTION"))),
           clock_(session) {}
 
-    Rc show(const fileSpec_t& spec) {
+    Rc show(const fileSpec_t& spec) override {
         const DateRange inserted{.from = clock_.toTheirs(options_.fromDate.value_or(dsDate())),
                                  .to = options_.toDate ? clock_.toTheirs(*options_.toDate) : neverDate};
         const ArchiveQuery query{.spec = spec,
@@ -59,6 +59,7 @@ private:
             console_.say(formatNarrow("%14s  %-19s  %-10s  %-24s  %s", "Size", "Archived", "Kept until",
                                       "Description", "Name"));
         const bool directory = (object.attrib.type & objectType::kind) == 2;
+        hasFolders_ |= directory;
         console_.say(formatNarrow(
             "%14s  %-19s  %-10s  %-24s  %s%s", utFormatByteCount(object.attrib.fileSize),
             dateToString(clock_.toOurs(object.record.insDate)), lastDay(object.record), object.description,
@@ -70,7 +71,6 @@ private:
     const CommandOptions& options_;
     const std::u16string node_, description_;
     const ServerClock clock_;
-    std::size_t shown_ = 0;
 };
 
 Rc showDescriptions(SessionObject& session, Console& console, std::u16string_view node) {
@@ -93,38 +93,24 @@ Rc queryArchive(Client& client, Console& console, const CommandLine& line) {
     SessionObject& session = *signedOn;
     const SessionLock lock(session);
     const std::u16string node = upperNode(toUtf16(line.options.value(u"FROMNODE")));
-    if (line.operands.empty() && !line.options.has(u"DESCRIPTION"))
-        return showDescriptions(session, console, node);
+    const bool namesFiles = !line.operands.empty() || line.options.has(u"FILELIST");
+    if (!namesFiles && !line.options.has(u"DESCRIPTION")) return showDescriptions(session, console, node);
+    ArchiveList list(session, console, line.options, node);
+    if (namesFiles) return showNamed(session, console, line, {Repository::archive, node}, list);
 
     ServerCorrTable table(node);
-    ServerFileSpaces server(table, session);
-    if (const Rc rc = server.load(); rc.failed()) return rc;
-    std::vector<fileSpec_t> specs;
+    if (const Rc rc = table.ctGetTable(session); rc.failed()) return rc;
     FirstFailure failure;
-    for (const std::string& typed : line.operands) {
-        std::u16string path = pathAtNode(table, enginePath(typed), node);
-        fileSpec_t spec;
-        Rc rc = parseRestOperand(path, server, spec);
-        if (rc.ok() && storedAs(session, spec, {Repository::archive, node}) == Stored::folder)
-            rc = parseRestOperand(path += u'\\', server, spec);
-        failure.note(rc);
-        if (rc.ok() && spec.fsID != 0) specs.push_back(spec);
-        if (rc.ok() && spec.fsID != 0 && optGetCurrentOptions()->subdir) {
-            spec.hl = (spec.hl == u"\\" ? u"" : spec.hl.str()) + u"\\*";
-            specs.push_back(spec);
-        }
+    for (const ServerCorrEntryPtr& entry : table.ctGetItems()) {
+        fileSpec_t spec = fmNewFileSpec(entry->fsName, u"*", u"*");
+        spec.fsID = entry->fsID;
+        spec.space.edit().fsCSType = entry->isUnicode();
+        failure.note(list.show(spec));
     }
-    if (line.operands.empty()) {
-        for (const ServerCorrEntryPtr& entry : table.ctGetItems()) {
-            fileSpec_t spec = fmNewFileSpec(entry->fsName, u"*", u"*");
-            spec.fsID = entry->fsID;
-            spec.space.edit().fsCSType = entry->isUnicode();
-            specs.push_back(std::move(spec));
-        }
+    if (list.shown() == 0 && failure.result().ok()) {
+        console.failMissing("There is no archive of this description.");
+        return Rc(abortNoMatch);
     }
-    ArchiveList list(session, console, line.options, node);
-    for (const fileSpec_t& spec : specs) failure.note(list.show(spec));
-    if (list.shown() == 0 && failure.result().ok()) console.say("The server has no such archives.");
     return failure.result();
 }
 

@@ -57,13 +57,15 @@ constexpr Command table[] = {
      "  zarc retrieve -description=\"accounts 2026\"\n"
      "  zarc retrieve /home/anna/accounts /tmp/old/ -description=\"accounts 2026\"\n",
      retrieve, true},
-    {"query backup", "PATH...", "INACTIVE FILESONLY DIRSONLY PITDATE PITTIME FROMDATE FROMTIME TODATE TOTIME",
+    {"query backup", "PATH...",
+     "INACTIVE FILESONLY DIRSONLY FILELIST PITDATE PITTIME FROMDATE FROMTIME TODATE TOTIME",
      "Lists what the server holds.\n"
      "  -inactive              older versions and deleted files too\n"
      "  -subdir=yes            with all subfolders\n"
      "  zarc query backup /home/anna/letters -inactive\n",
      queryBackup, true},
-    {"query archive", "[PATH...]", "DESCRIPTION FILESONLY DIRSONLY FROMNODE FROMDATE FROMTIME TODATE TOTIME",
+    {"query archive", "[PATH...]",
+     "DESCRIPTION FILESONLY DIRSONLY FILELIST FROMNODE FROMDATE FROMTIME TODATE TOTIME",
      "Lists archived files, how long they are kept, and whether they are held.\n"
      "Without a path and a description: the descriptions that there are.\n"
      "  zarc query archive -description=\"accounts*\"\n",

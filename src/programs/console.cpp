@@ -21,7 +21,8 @@ namespace zar {
 namespace {
 
 constexpr std::size_t progressWidth = 100;
-constexpr MessageNumber notRestored = 1413;  // something was left out: exit status 4
+constexpr MessageNumber notRestored = 1413;   // something was left out: exit status 4
+constexpr MessageNumber nothingFound = 1302;  // of what was named: exit status 8
 
 std::string utf8Of(char32_t character) {
     if (character < 0x10000) return toUtf8(std::u16string(1, static_cast<char16_t>(character)));
@@ -78,6 +79,11 @@ void Console::fail(Rc rc, std::u16string_view name) {
 void Console::fail(std::string_view text) {
     failed_ = true;
     say(text);
+}
+
+void Console::failMissing(std::string_view text) {
+    raiseGlobalRC(nothingFound);
+    fail(text);
 }
 
 void Console::conclude(Rc rc) {

@@ -25,6 +25,7 @@ public:
     // What went wrong with which object, and what to do. It is logged and raises the exit status.
     void fail(Rc rc, std::u16string_view name);
     void fail(std::string_view text);  // the same in words of the program
+    void failMissing(std::string_view text);  // of something that was named: exit status 8
     // What the command ended with. What was told for an object is not told again.
     void conclude(Rc rc);
     void noteTold(Rc rc) { told_.insert(rc.number()); }

@@ -37,12 +37,12 @@ std::string shownDate(const ServerClock& clock, const dsDate& date) {
     return date.isZero() ? "-" : dateToString(clock.toOurs(date));
 }
 
-class BackupList {
+class BackupList : public StoredList {
 public:
     BackupList(SessionObject& session, Console& console, const CommandOptions& options)
         : session_(session), console_(console), options_(options), clock_(session) {}
 
-    Rc show(const fileSpec_t& spec) {
+    Rc show(const fileSpec_t& spec) override {
         fileSpace_ = spec.fs;
         const bool versions = options_.has(u"INACTIVE") || options_.pitDate;
         const BackupQuery query{.spec = spec,
@@ -61,7 +61,6 @@ public:
         }
         return rc == rc::finished || rc == Rc(noMatch) ? Rc() : rc;
     }
-    std::size_t shown() const { return shown_; }
 
 private:
     bool isFromThen(const dsDate& date) const {
@@ -74,6 +73,7 @@ private:
             console_.say(
                 formatNarrow("%14s  %-19s  %-12s  %s  %s", "Size", "Backup date", "Class", "A/I", "Name"));
         const bool directory = (object.attrib.type & objectType::kind) == 2;
+        hasFolders_ |= directory;
         console_.say(formatNarrow("%14s  %-19s  %-12s  %s    %s%s", utFormatByteCount(object.attrib.fileSize),
                                   dateToString(date), classNameOf(object.attrib),
                                   object.record.isActive() ? "A" : "I",
@@ -85,7 +85,6 @@ private:
     const CommandOptions& options_;
     const ServerClock clock_;
     std::u16string fileSpace_;
-    std::size_t shown_ = 0;
 };
 
 // Signed on, for one question after the other.
@@ -106,33 +105,14 @@ private:
 }  // namespace
 
 Rc queryBackup(Client& client, Console& console, const CommandLine& line) {
-    if (line.operands.empty()) {
+    if (line.operands.empty() && !line.options.has(u"FILELIST")) {
         console.fail("Which path? For example: zarc query backup \"/home/anna/*\"");
         return rc::invalidParameter;
     }
     const Questions questions(client);
     if (questions.opened().failed()) return questions.opened();
-    SessionObject& session = questions.session();
-    ServerCorrTable table;
-    ServerFileSpaces server(table, session);
-    BackupList list(session, console, line.options);
-    FirstFailure failure;
-    for (const std::string& typed : line.operands) {
-        fileSpec_t spec;
-        std::u16string path = enginePath(typed);
-        Rc rc = parseRestOperand(path, server, spec);
-        if (rc.ok() && storedAs(session, spec) == Stored::folder)
-            rc = parseRestOperand(path += u'\\', server, spec);
-        failure.note(rc);
-        if (rc.failed() || spec.fsID == 0) continue;  // nothing of that file space was ever backed up
-        failure.note(list.show(spec));
-        if (optGetCurrentOptions()->subdir) {
-            spec.hl = (spec.hl == u"\\" ? u"" : spec.hl.str()) + u"\\*";
-            failure.note(list.show(spec));
-        }
-    }
-    if (list.shown() == 0 && failure.result().ok()) console.say("The server has no such backups.");
-    return failure.result();
+    BackupList list(questions.session(), console, line.options);
+    return showNamed(questions.session(), console, line, {}, list);
 }
 
 Rc queryFileSpaces(Client& client, Console& console, const CommandLine&) {

@@ -1,5 +1,10 @@
 #include "programs/stored_objects.h"
 
+#include "filespace/known_names.h"
+#include "platform/path_map.h"
+#include "programs/file_lists.h"
+#include "settings/current_options.h"
+#include "system/operands.h"
 #include "verbs/archive_queries.h"
 #include "verbs/backup_answers.h"
 #include "verbs/backup_queries.h"
@@ -35,6 +40,50 @@ std::u16string pathAtNode(const ServerCorrTable& fileSpaces, std::u16string path
     for (const ServerCorrEntryPtr& entry : fileSpaces.ctGetItems())
         if (entry->driveName == path.substr(0, 2)) return u"{" + entry->fsName + u"}" + path.substr(2);
     return path;
+}
+
+Rc showNamed(SessionObject& session, Console& console, const CommandLine& line, const StoredQuestion& question,
+             StoredList& list) {
+    std::shared_ptr<FileList> files;
+    if (const Rc rc = openFileList(console, line, files); rc.failed()) return rc;
+    ServerCorrTable table{std::u16string(question.node)};
+    ServerFileSpaces server(table, session);
+    if (const Rc rc = server.load(); rc.failed()) return rc;
+
+    const bool subdir = optGetCurrentOptions()->subdir;
+    const auto show = [&](const std::u16string& named) -> Rc {
+        std::u16string path = pathAtNode(table, named, question.node);
+        fileSpec_t spec;
+        if (const Rc rc = parseRestOperand(path, server, spec); rc.failed()) return rc;
+        const bool isFolder = storedAs(session, spec, question) == Stored::folder;
+        if (isFolder)
+            if (const Rc rc = parseRestOperand(path += u'\\', server, spec); rc.failed()) return rc;
+        const std::size_t before = list.shown_;
+        // Of some file spaces nothing was ever stored.
+        Rc rc = spec.fsID != 0 ? list.show(spec) : rc::success;
+        if (rc.ok() && spec.fsID != 0 && subdir) {
+            spec.hl = (spec.hl == u"\\" ? u"" : spec.hl.str()) + u"\\*";
+            rc = list.show(spec);
+        }
+        if (rc.failed() || isFolder || list.shown_ > before) return rc;
+        const std::string name = typedPathOf(named);
+        if (question.repository == Repository::archive) {
+            console.failMissing("There is no such archive. (" + name + ")");
+        } else {
+            const bool olderToo = line.options.has(u"INACTIVE");
+            console.failMissing("There is no such backup. (" + name + ")" +
+                                (olderToo ? "" : " -inactive shows deleted files, too."));
+        }
+        return Rc(abortNoMatch);
+    };
+    FirstFailure failure;
+    for (const std::string& typed : line.operands) failure.note(show(enginePath(typed)));
+    while (const auto entry = files ? files->next() : std::nullopt) {
+        if (entry->rc.failed()) console.fail(entry->rc, entry->text);
+        failure.note(entry->rc.failed() ? entry->rc : show(entry->path));
+    }
+    if (list.hasFolders_ && !subdir) console.say("-subdir=yes shows what is in the folders, too.");
+    return failure.result();
 }
 
 }  // namespace zar

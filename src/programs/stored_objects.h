@@ -1,4 +1,4 @@
-// What the server has under a name that a person typed.
+// What the server has under the names that a person typed.
 #pragma once
 
 #include <string>
@@ -6,6 +6,8 @@
 
 #include "filespace/server_corr_table.h"
 #include "object/file_spec.h"
+#include "programs/command_line.h"
+#include "programs/console.h"
 #include "session/session.h"
 #include "wire/codes.h"
 
@@ -22,5 +24,20 @@ Stored storedAs(SessionObject& session, const fileSpec_t& spec, const StoredQues
 
 // File spaces of another node are named after its machine: "C:\\home" is "{\\\\ITSNAME\\c$}\\home" there.
 std::u16string pathAtNode(const ServerCorrTable& fileSpaces, std::u16string path, std::u16string_view node);
+
+// The answer to a query: lines on the console.
+class StoredList {
+public:
+    virtual ~StoredList() = default;
+    virtual Rc show(const fileSpec_t& spec) = 0;
+
+protected:
+    friend Rc showNamed(SessionObject&, Console&, const CommandLine&, const StoredQuestion&, StoredList&);
+    std::size_t shown_ = 0;
+    bool hasFolders_ = false;
+};
+// Shows what the operands name, and the files of a list. 2 when there is nothing of one.
+Rc showNamed(SessionObject& session, Console& console, const CommandLine& line, const StoredQuestion& question,
+             StoredList& list);
 
 }  // namespace zar

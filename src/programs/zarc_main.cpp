@@ -13,11 +13,13 @@ namespace {
 
 using namespace zar;
 
-// The process return code, which every message has raised; a failure without one is an error.
+// The process return code, which every message has raised. A failure of the whole command, or of
+// something that was named, is more than a warning; one without a message is an error.
 int exitStatus(Rc rc) {
     const GlobalRC* global = current<GlobalRC>();
     const int highest = global ? global->getMax() : 0;
-    return highest != 0 || rc.ok() ? highest : 12;
+    if (rc.ok()) return highest;
+    return highest == 0 ? 12 : std::max(highest, 8);
 }
 
 }  // namespace
