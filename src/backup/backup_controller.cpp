@@ -258,6 +258,7 @@ void QzcBackupController::producerLeft(Rc rc) {
         const Lock lock(mutex_);
         return --producers_ == 0;
     }();
+    if (wasLast) status_->allIsPlanned();
     if (rc.failed() && wasLast) {
         bacSetRunRc(rc, {});
         bacAbortRun();

@@ -239,6 +239,7 @@ Rc txnList::add(const Addition& addition, const Details& details) {
 
     if (!current_) current_ = newSpec();
     current_->byteTotal += size;
+    tasklet_->plan(size);
     of_.verbs += isRenamed(item.fileSpec) ? 2 : 1;
     if (!addition.onlyCounts && item.attrib.mcNum != 0) of_.mgmtClass = item.attrib.mcNum;
     if (largeDedup && !of_.largeDedup) of_.largeDedup = largeDedup;

@@ -5,6 +5,7 @@
 
 #include "base/current.h"
 #include "base/display_numbers.h"
+#include "base/files.h"
 #include "base/messages.h"
 #include "base/print.h"
 #include "base/strings.h"
@@ -101,8 +102,17 @@ void showLine(std::FILE* output, std::u16string_view label, std::u16string_view 
     pkFwprintf(output, u"%24s: %s\n", label, value);
 }
 
+// The system leaves out places of its own, and most machines have few of them.
+bool isHere(std::u16string_view pattern) {
+    std::string path = mxTypedPattern(pattern);
+    const std::size_t variable = std::min(path.find("/..."), path.find_first_of("*?["));
+    if (variable != path.npos) path.resize(path.rfind('/', variable) + 1);
+    return path.empty() || psFileExists(windowsPathOf(path));
+}
+
 void showStatement(const clientOptions& options, std::FILE* output, std::u16string_view mode,
                    std::u16string_view kind, std::u16string_view text, std::uint32_t sourceId) {
+    if (sourceId == static_cast<std::uint32_t>(StatementOrigin::system) && !isHere(text)) return;
     std::u16string source = mxGetSourceName(options, sourceId);
     if (source.starts_with(u'"')) source = source.substr(1, source.size() - 2);
     pkFwprintf(output, u"%-7s %-9s %-30s %s\n", mode, kind, mxTypedPattern(text), typedPathOf(source));

@@ -153,6 +153,11 @@ bool outputIsTerminal() {
     return isatty(STDOUT_FILENO);
 }
 
+unsigned outputWidth() {
+    winsize size{};
+    return ioctl(STDOUT_FILENO, TIOCGWINSZ, &size) == 0 && size.ws_col != 0 ? size.ws_col : 80;
+}
+
 KeyInput::KeyInput() {
     termios settings;
     if (tcgetattr(STDIN_FILENO, &settings) != 0) return;

@@ -27,6 +27,7 @@ namespace zar {
 bool hasConsole();       // the process has a terminal of its own
 bool inputIsTerminal();  // standard input is one
 bool outputIsTerminal();
+unsigned outputWidth();  // columns of the terminal's window, as it is now
 
 struct ScreenSize {
     int columns = 0, rows = 0;

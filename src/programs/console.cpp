@@ -20,9 +20,23 @@
 namespace zar {
 namespace {
 
-constexpr std::size_t progressWidth = 100;
 constexpr MessageNumber notRestored = 1413;   // something was left out: exit status 4
 constexpr MessageNumber nothingFound = 1302;  // of what was named: exit status 8
+
+// At most so many letters.
+std::string_view cut(std::string_view text, std::size_t letters) {
+    const auto begins = [](char byte) { return (byte & 0xC0) != 0x80; };
+    std::size_t end = 0;
+    for (; end < text.size(); ++end)
+        if (begins(text[end]) && letters-- == 0) break;
+    return text.substr(0, end);
+}
+
+std::string shownTime(double seconds) {
+    const auto whole = static_cast<std::uint32_t>(seconds);
+    return whole < 3600 ? formatNarrow("%u:%02u", whole / 60, whole % 60)
+                        : formatNarrow("%u:%02u:%02u", whole / 3600, whole / 60 % 60, whole % 60);
+}
 
 std::string utf8Of(char32_t character) {
     if (character < 0x10000) return toUtf8(std::u16string(1, static_cast<char16_t>(character)));
@@ -42,20 +56,19 @@ Detail wantedDetail() {
 
 void Console::endProgress() {
     const std::lock_guard lock(screen_);
-    if (shown_ == 0) return;
-    std::fprintf(stdout, "\r%*s\r", static_cast<int>(shown_), "");
+    if (!std::exchange(shown_, false)) return;
+    std::fputs("\r\033[K", stdout);  // and all behind it in the line
     std::fflush(stdout);
-    shown_ = 0;
 }
 
 void Console::progress(std::string_view text) {
     if (!outputIsTerminal()) return;
     const std::lock_guard lock(screen_);
     endProgress();
-    const std::string line(text.substr(0, progressWidth));
-    std::fputs(line.c_str(), stdout);
+    const std::string_view line = cut(text, outputWidth() - 1);
+    std::fwrite(line.data(), 1, line.size(), stdout);
     std::fflush(stdout);
-    shown_ = line.size();
+    shown_ = true;
 }
 
 void Console::say(std::string_view text) {
@@ -155,10 +168,24 @@ Rc RunOutput::ccOutputProgress(const QzcStatusBlock& block) {
     std::string now;
     for (const QzcMiniStat& worker : block.workers)
         if (!worker.names.ll.empty()) now = shownPath(worker.names);
-    console_.progress(formatNarrow("%s objects, %s, %s KB/sec  %s",
-                                   utFormatUInt32(block.total.objectsInspected),
-                                   utFormatByteCount(block.total.bytesTransferred),
-                                   utFormatRate(block.total.bytesTransferred, block.elapsedTime), now));
+    const TaskletCounters& total = block.total;
+    // Compressed data is less than what it stands for.
+    const std::uint64_t done = total.bytesTransferred + total.bytesPreCompress -
+                               std::min(total.bytesPostCompress, total.bytesTransferred);
+    std::string line = toUtf8(utFormatByteCount(done));
+    if (block.allPlanned && done < total.bytesPlanned) {
+        line += " of " + toUtf8(utFormatByteCount(total.bytesPlanned));
+        constexpr double longEnough = 1e6;
+        if (done > 0 && block.elapsedTime > longEnough)
+            line += ", " +
+                    shownTime(block.elapsedTime / 1e6 * static_cast<double>(total.bytesPlanned - done) /
+                              static_cast<double>(done)) +
+                    " left";
+    }
+    const double rate = block.elapsedTime > 0 ? static_cast<double>(done) * 1e6 / block.elapsedTime : 0;
+    console_.progress(formatNarrow("%s, %s files, %s/s  %s", line,
+                                   utFormatUInt32(std::max(total.objectsInspected, total.objectsSent)),
+                                   utFormatByteCount(static_cast<std::uint64_t>(rate)), now));
     return rc::proceed;
 }
 

@@ -24,7 +24,7 @@ public:
     void say(std::u16string_view text);
     // What went wrong with which object, and what to do. It is logged and raises the exit status.
     void fail(Rc rc, std::u16string_view name);
-    void fail(std::string_view text);  // the same in words of the program
+    void fail(std::string_view text);         // the same in words of the program
     void failMissing(std::string_view text);  // of something that was named: exit status 8
     // What the command ended with. What was told for an object is not told again.
     void conclude(Rc rc);
@@ -43,7 +43,7 @@ private:
     std::optional<std::string> readLine(bool echo);
 
     std::recursive_mutex screen_;  // messages come from all threads
-    std::size_t shown_ = 0;        // columns of the progress line
+    bool shown_ = false;           // the progress line
     bool failed_ = false;          // the program has said why
     std::set<std::int32_t> told_;  // codes of objects that failed
 };

@@ -61,8 +61,12 @@ Rc ListRun::run() {
                          .retrieve = restObj_.rpType == RestoreMode::retrieve,
                          .keepDuplicates = spec_.keepDuplicates,
                          .systemObjects = (spec_.objectType & systemObjects) != 0});
+    std::uint64_t bytes = 0;
+    for (std::size_t i = 0; restObj_.listens() && i < restObj_.list.count(); ++i)
+        if (!restObj_.list.isIgnored(i)) bytes += restObj_.list.entry(i).attrib.fileSize;
     FirstFailure result;
-    result.note(restoreAll());
+    result.note(restObj_.report(RestoreNews::listed, {}, bytes));
+    if (result.result().ok()) result.note(restoreAll());
     setDirectoryTimes();
     if (!next_.triedAny()) return rc::nothingTried;
     if (!isCommFailure(result.result())) result.note(tellStatistics());

@@ -62,6 +62,7 @@ enum class RestoreNews : std::uint16_t {
     fileExistsAgain = 51,  // asks
     restoredBySource = 52,
     tooManyLinks = 53,  // asks
+    listed = 54,        // the value counts the bytes that will come
     ignored = 55,
     wrongKey = 83,
     keyWanted = 84,  // asks

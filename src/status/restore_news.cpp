@@ -217,6 +217,10 @@ Rc RestoreNewsHandler::handle(RestoreNews news, std::uint64_t count, double elap
             return tell(Id::waitForFiles, [](auto&) {});
         case RestoreNews::restartNotPossible:
             return askPlain(Id::restartNotPossible);
+        case RestoreNews::listed:
+            tasklet_.plan(count);
+            tasklet_.run_.allIsPlanned();
+            return rc::proceed;
         case RestoreNews::filesProcessed:
             return tell<QzcTaskletMsgFilesProcessed>(
                 Id::filesProcessed, [&](auto& message) { message.files = info_.filesProcessed; });

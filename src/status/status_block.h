@@ -46,6 +46,7 @@ struct TaskletCounters {
     std::uint32_t cacheAdded = 0, cacheHandled = 0;
     std::uint64_t bytesInspected = 0, bytesTransferred = 0, bytesAssigned = 0;
     std::uint64_t bytesPreCompress = 0, bytesPostCompress = 0, subfileBaseBytes = 0;
+    std::uint64_t bytesPlanned = 0;        // of the objects that are on their way, or were
     std::array<std::uint64_t, 4> dedup{};  // before and after it, then its data before and after compression
     std::uint64_t dedupExtents = 0;
     LanFreeCounters lanFree{};
@@ -93,6 +94,7 @@ public:
     bool lanFreeSession = false;
     bool snapDiff = false;
     bool dedupOn = false;
+    bool allPlanned = false;  // nothing more will be found to do
     const bool subfilePossible;
     EncryptionType encryptionType = EncryptionType::aes128;
     TaskletMsgId lastMsgID = TaskletMsgId::none;

@@ -66,6 +66,7 @@ void QzcTaskStatus::ccUpdateStats() {
         }
         failures.swap(newFailures_);
     }
+    block_.allPlanned = allPlanned_;
     for (const Failure& failure : failures) block_.ccAddFailure(failure.rc, failure.message, failure.names);
     block_.ccComputeStats();
 }

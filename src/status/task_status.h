@@ -54,6 +54,7 @@ public:
     // --- Workers ---
     std::shared_ptr<QzcTaskletStatus> ccAddTasklet(std::shared_ptr<SessionObject> session);
     void ccDeleteTasklet(const std::shared_ptr<QzcTaskletStatus>& tasklet);  // its counts stay
+    void allIsPlanned() { allPlanned_ = true; }                              // from any thread
 
     // --- The controlling thread ---
     // Shows what there is until the run has finished; with wait false one pass.
@@ -113,6 +114,7 @@ private:
     const Drain drain_;
     const FileSpaceNames* const fileSpaces_;
     QzcStatusOutput* output_ = nullptr;
+    std::atomic<bool> allPlanned_{false};
     Shows shows_;
 
     pkMutex draining_;  // one thread at a time collects, shows and asks; guards the next two

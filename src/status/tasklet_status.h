@@ -65,6 +65,12 @@ public:
                                    std::uint64_t count = 0, double elapsed = 0, std::uint32_t kind = 0);
     restNotifyFunc restoreCallback();  // keeps the tasklet alive
 
+    // An object of this size is on its way.
+    void plan(std::uint64_t bytes) {
+        const Lock lock(mutex_);
+        counters_.bytesPlanned += bytes;
+    }
+
     std::uint32_t ccGetNumber() const { return display_.tasklet; }
 
 private:
