@@ -1,6 +1,12 @@
 #include "programs/client.h"
 
+#include <fstream>
+#include <iterator>
+
+#include "base/file_replacement.h"
 #include "base/files.h"
+
+#include "base/format.h"
 #include "options/chosen_store.h"
 #include "options/node_name.h"
 #include "options/option_lines.h"
@@ -27,6 +33,10 @@ constexpr std::string_view firstOptions =
     "# What stays out of the backups, folders and files:\n"
     "# EXCLUDE.DIR  /.../node_modules\n"
     "# EXCLUDE      /.../*.tmp\n";
+
+std::string linesOfServer(const clientOptions& options) {
+    return formatNarrow("TCPSERVERADDRESS %s\nTCPPORT %u\n", options.tcpServerAddress, options.tcpPort);
+}
 
 }  // namespace
 
@@ -106,12 +116,24 @@ Rc Client::startOwnServer() {
         return rc;
     }
     settings.authentication = !onlyReads_;
+    if (!onlyReads_ && !psFileExists(options->storage + u"\\data")) tellOfServerBefore();
     server_.emplace(options->storage, std::move(settings));
     if (onlyReads_) return findBackups();
     Secret password;
     if (Rc rc = localServerPassword(password); rc.failed()) return rc;
     if (Rc rc = server_->listenInProcess(); rc.failed()) return rc;
     return server_->registerNode(options->nodeName, password);
+}
+
+// Somebody who has typed the address only once would look for these backups there.
+void Client::tellOfServerBefore() {
+    std::ifstream file(lastServer());
+    const std::string lines{std::istreambuf_iterator<char>(file), {}};
+    if (lines.empty()) return;
+    const Options options = optGetCurrentOptions();
+    console_.say("New backups begin in " + typedPathOf(options->storage) +
+                 ". Before, a server had them; in " + typedPathOf(options->optionsFilePath) +
+                 " these lines lead there:\n" + lines);
 }
 
 Rc Client::findBackups() {
@@ -133,7 +155,10 @@ Rc Client::signOn() {
     if (optGetCurrentOptions()->commMethod == CommMethod::tsMem)
         if (Rc rc = startOwnServer(); rc.failed()) return rc;
     fillStartUpFromOptions(*session_);
-    return checkSession(*session_, CheckFor::options);
+    const Rc rc = checkSession(*session_, CheckFor::options);
+    if (rc.ok() && !server_ && !onlyReads_)  // a note for people: nothing depends on it
+        (void)replaceFile(windowsPathOf(lastServer()), linesOfServer(*optGetCurrentOptions()));
+    return rc;
 }
 
 Rc Client::openSession(std::shared_ptr<SessionObject>& session) {

@@ -38,6 +38,8 @@ private:
     Rc readOptions(const CommandLine& line, OptionInput& input);
     Rc startOwnServer();
     Rc findBackups();
+    void tellOfServerBefore();
+    std::string lastServer() const { return home_ + "/machine/last-server"; }
     Rc signOn();
 
     Console& console_;

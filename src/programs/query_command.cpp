@@ -139,7 +139,8 @@ Rc queryOptions(Client&, Console& console, const CommandLine&) {
     for (const OptionName& name : optAllNames()) {
         if (name.id == OptionId::none) continue;
         const std::u16string value = optShownValue(*options, name.id);
-        if (!value.empty()) console.say(formatNarrow("%-30s %s", name.name, typedPathOf(value)));
+        const bool isPipe = value.starts_with(u"\\\\.\\");  // of programs that don't run here
+        if (!value.empty() && !isPipe) console.say(formatNarrow("%-30s %s", name.name, typedPathOf(value)));
     }
     return {};
 }
