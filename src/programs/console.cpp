@@ -20,7 +20,8 @@
 namespace zar {
 namespace {
 
-constexpr MessageNumber notRestored = 1413;   // something was left out: exit status 4
+constexpr MessageNumber notRestored = 1413;  // something was left out: exit status 4
+constexpr Rc snapshotLost{650};
 constexpr MessageNumber nothingFound = 1302;  // of what was named: exit status 8
 
 // At most so many letters.
@@ -242,6 +243,13 @@ void RunOutput::tellFailure(Rc rc, const ObjectNames& names) {
     console_.noteTold(rc);
     if (rc == rc::noServerSpace) {  // for all that would follow, too
         if (!stopped_.exchange(true)) console_.say("No room is left for backups " + store_ + ".");
+        return;
+    }
+    if (rc == snapshotLost) {  // nothing more can be read from it
+        if (!stopped_.exchange(true))
+            console_.say(
+                "The snapshot that the backup reads from is gone: somebody removed it, or its disk "
+                "is full. The backup ends here.");
         return;
     }
     if (!told_.insert(path).second) return;

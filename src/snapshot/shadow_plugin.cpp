@@ -230,8 +230,10 @@ std::int16_t terminate(std::uint32_t handle) {
     return good;
 }
 
-std::int16_t end(std::uint32_t, std::uint32_t) {
-    return good;
+// What was read from it counts only if it was there to the end.
+std::int16_t end(std::uint32_t handle, std::uint32_t) {
+    const std::shared_ptr<OneVolume> volume = provider().volume(handle);
+    return !volume || volume->set->snapshots.isReadable(volume->index) ? good : lost;
 }
 std::int16_t cancel(std::uint32_t handle, std::uint32_t) {
     return terminate(handle);

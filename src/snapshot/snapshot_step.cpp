@@ -1,5 +1,7 @@
 #include "snapshot/snapshot_step.h"
 
+#include "backup/consumer_context.h"
+#include "backup/object_news.h"
 #include "snapshot/decision.h"
 #include "snapshot/shadow_plugin.h"
 #include "snapshot/taking.h"
@@ -8,6 +10,7 @@ namespace zar {
 namespace {
 
 constexpr std::u16string_view ownPlugin = u"zerez.dll";
+constexpr Rc snapshotLost{650};
 
 }  // namespace
 
@@ -36,9 +39,13 @@ Rc SnapshotStep::begins(baProducerCtx& ctx, baSpec& spec) {
     return baHandleSnapshot(ctx, spec);
 }
 
-Rc SnapshotStep::ends(txnConCtx&, funcSpecInfo& funcSpec, bool failed) {
+Rc SnapshotStep::ends(txnConCtx& ctx, funcSpecInfo& funcSpec, bool failed) {
     const auto* const own = funcSpec.request.extras.find<SnapshotRequest>();
-    return own && own->run ? CleanUpSnapshot(*own, failed) : Rc();
+    if (!own || !own->run) return {};
+    const Rc rc = CleanUpSnapshot(*own, failed);
+    // Objects that were not found in it may well exist.
+    if (rc == snapshotLost) (void)reportFailed(*ctx.tasklet, &funcSpec, funcSpec.request.fileSpec, rc);
+    return rc;
 }
 
 }  // namespace zar

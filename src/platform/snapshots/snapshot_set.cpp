@@ -2,6 +2,7 @@
 
 #include <dirent.h>
 #include <fcntl.h>
+#include <limits.h>
 #include <sys/random.h>
 #include <sys/statvfs.h>
 #include <unistd.h>
@@ -105,6 +106,14 @@ bool hasRoom(const Component& component, const std::string& directory) {
     }
     struct statvfs facts;
     return statvfs(directory.c_str(), &facts) == 0 && facts.f_bavail * facts.f_frsize > size + size / 8;
+}
+
+// Of a snapshot that somebody has removed the names are still known for a while.
+bool isGone(const Descriptor& directory) {
+    char path[PATH_MAX];
+    const std::string link = "/proc/self/fd/" + std::to_string(directory.number());
+    const ssize_t length = readlink(link.c_str(), path, sizeof path);
+    return length > 0 && std::string_view(path, static_cast<std::size_t>(length)).ends_with(" (deleted)");
 }
 
 }  // namespace
@@ -315,13 +324,18 @@ DWORD SnapshotSet::makeAllReadable() {
     return 0;
 }
 
-bool SnapshotSet::isReadable(std::size_t volume) const {
-    const FrozenTree& tree = drives_[volume]->tree;
+bool SnapshotSet::isReadable(std::size_t index) const {
+    const FrozenTree& tree = drives_[index]->tree;
     if (!tree.open()) return true;  // the live drive, with copies
-    const int opened = ::open(tree.directory().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-    const Descriptor directory(opened);
-    char few[1024];
-    return directory.open() && getdents64(opened, few, sizeof few) >= 0;
+    const VolumeRecord& volume = record_.volumes[index];
+    return std::ranges::none_of(volume.pieces, [&](const Piece& piece) {
+        if (piece.maker.empty()) return false;
+        const std::string at = tree.directory() + piece.at.substr(volume.directory.size());
+        const Descriptor directory(::open(at.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+        if (!directory.open()) return errno != ENOENT;
+        char few[1024];
+        return getdents64(directory.number(), few, sizeof few) < 0 || isGone(directory);
+    });
 }
 
 std::vector<SetRecord> SnapshotSet::kept() {
