@@ -1,12 +1,15 @@
 #include "backup/followers.h"
 
 #include "base/dates.h"
+#include "base/global_rc.h"
 #include "base/log_file.h"
+#include "base/messages.h"
 #include "filedata/attribute_comparison.h"
 #include "filedata/attribute_reading.h"
 #include "filedata/object_access.h"
 #include "localdb/node_replication_table.h"
 #include "object/file_names.h"
+#include "platform/path_map.h"
 #include "session/session_functions.h"
 #include "system/path_parsing.h"
 #include "verbs/file_space_verbs.h"
@@ -35,9 +38,15 @@ void ArchivedFileRemover::committed(txnConCtx&, const funcSpecInfo&, const TxnIt
     now.dep.hardLinksHash = item.attrib.dep.hardLinksHash;  // its other names may be removed already
     if (rc.ok() && fioCmpAttribs(item.attrib, now) != AttribChange::equal) rc = rc::fileChanging;
     if (rc.ok()) rc = fioDelete(live);
-    if (rc.failed())
-        (void)errorLogWrite(
-            formatText(u"'%s' was archived, but is not deleted (return code %d).", fmGetFullName(live), rc));
+    if (rc.failed()) {
+        constexpr MessageNumber leftOut = 1413;
+        const std::u16string text =
+            formatText(u"%s was archived, but stays here: %s.", typedPathOf(fmGetFullName(live)),
+                       rc == rc::fileChanging ? u"it has changed since" : u"it can't be deleted");
+        (void)errorLogWrite(text);
+        nlOutputMsg(Severity::W, text);
+        raiseGlobalRC(leftOut);
+    }
     news.localDelete = rc;
 }
 

@@ -5,7 +5,6 @@
 
 #include "base/file_replacement.h"
 #include "base/files.h"
-
 #include "base/format.h"
 #include "options/chosen_store.h"
 #include "options/node_name.h"
