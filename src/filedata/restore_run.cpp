@@ -1,5 +1,6 @@
 #include "filedata/restore_run.h"
 
+#include <algorithm>
 #include <functional>
 
 #include "base/files.h"
@@ -84,6 +85,11 @@ std::optional<std::u16string> RestoreRun::noteLinked(const std::u16string& name,
     look(name);
     for (const std::u16string& other : otherNames) look(other);
 
+    if (!known && goesOn_) {
+        const auto written =
+            std::ranges::find_if(otherNames, [](const auto& other) { return psFileExists(other); });
+        if (written != otherNames.end()) known = &*written;
+    }
     const std::u16string first = known ? *known : name;
     firstNames_.emplace(name, first);
     for (const std::u16string& other : otherNames) firstNames_.emplace(other, first);

@@ -53,6 +53,9 @@ public:
     // The same by what the attributes of all its names tell.
     std::optional<std::u16string> noteLinked(const std::u16string& name, const attrib_t& attrib);
 
+    // An earlier run was interrupted: files that it has written may be among those other names.
+    void goOn() { goesOn_ = true; }
+
     // True the first time: who may not give files away hears it once, not for each file.
     bool notGivenAway() { return !notGivenAway_.exchange(true); }
 
@@ -61,7 +64,7 @@ public:
 
 private:
     const std::u16string destination_;
-    std::atomic<bool> notGivenAway_{false};
+    std::atomic<bool> notGivenAway_{false}, goesOn_{false};
     std::mutex mutex_;
     std::unordered_set<std::u16string> directories_;                 // that were written to lately
     std::unordered_map<std::u16string, std::u16string> firstNames_;  // by every name that was heard of

@@ -50,6 +50,10 @@ constexpr Command table[] = {
      "  zarc restore /home/anna/letters /tmp/old/\n"
      "  zarc restore \"/home/anna/*.txt\" -subdir=yes -latest\n",
      restore, true},
+    {"restart restore", "[NUMBER...]", "",
+     "Goes on with restores of whole folders that were interrupted, where they were.\n"
+     "Without a number: with all that 'zarc query restore' shows.\n",
+     restartRestore, true},
     {"retrieve", "[SOURCE...] [DESTINATION]",
      "DESCRIPTION IFNEWER FILESONLY DIRSONLY PRESERVEPATH FROMNODE FILELIST FROMDATE FROMTIME TODATE TOTIME",
      "Brings archived files back, as restore does with backups. Of a file that was archived\n"
@@ -70,6 +74,8 @@ constexpr Command table[] = {
      "Without a path and a description: the descriptions that there are.\n"
      "  zarc query archive -description=\"accounts*\"\n",
      queryArchive, true},
+    {"query restore", "", "", "Lists interrupted restores that can go on. They are kept for a week.\n",
+     queryRestores, true},
     {"query access", "", "", "Lists which other machines may read what, with the numbers for revoke.\n",
      queryAccess, true},
     {"query filespace", "", "", "Lists what was backed up, and when.\n", queryFileSpaces, true},

@@ -37,6 +37,8 @@ Rc backUp(Client& client, Console& console, const CommandLine& line);
 Rc backUpSelected(Client& client, Console& console, const CommandLine& line);
 Rc archiveFiles(Client& client, Console& console, const CommandLine& line);
 Rc restore(Client& client, Console& console, const CommandLine& line);
+Rc restartRestore(Client& client, Console& console, const CommandLine& line);
+Rc queryRestores(Client& client, Console& console, const CommandLine& line);
 Rc retrieve(Client& client, Console& console, const CommandLine& line);
 Rc queryBackup(Client& client, Console& console, const CommandLine& line);
 Rc queryArchive(Client& client, Console& console, const CommandLine& line);

@@ -14,6 +14,8 @@
 #include "programs/stored_objects.h"
 #include "programs/stored_run.h"
 #include "restore/restore_controller.h"
+#include "restore/streamed_restore.h"
+#include "session/comm_object.h"
 #include "session/server_clock.h"
 #include "session/session_functions.h"
 #include "settings/current_options.h"
@@ -174,6 +176,11 @@ Rc runStored(Client& client, Console& console, const CommandLine& line, const St
         requests.back()->subdir |= source.path.ends_with(u'\\');
     }
 
+    // A whole folder comes without being listed before, and can go on after an interruption.
+    const bool streamed =
+        command.bringsObjects && !list && requests.size() == 1 && nqrServes(*session, *requests.front());
+    if (streamed) requests.front()->noQryRestore = true;
+
     RunOutput output(console, client.store(), destination.empty() ? "" : typedPathOf(destination));
     const StopAtInterrupt interrupt([&] { output.stop(); });
     QzcRestoreController controller;
@@ -206,7 +213,10 @@ Rc runStored(Client& client, Console& console, const CommandLine& line, const St
     failure.note(controller.queueDoneToken());
     controller.setShutdownMark();
     failure.note(controller.waitTillComplete());
-    return failure.result();
+    const Rc result = failure.result();
+    if (streamed && (result == rc::abortedByUser || isCommFailure(result)))
+        console.say("'zarc restart restore' goes on with it.");
+    return result;
 }
 
 Rc restore(Client& client, Console& console, const CommandLine& line) {

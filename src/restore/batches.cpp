@@ -4,12 +4,11 @@
 #include <vector>
 
 #include "base/trace.h"
-#include "filedata/attribute_reading.h"
-#include "filedata/attribute_setting.h"
 #include "object/file_names.h"
 #include "restore/batch_answer.h"
 #include "restore/next_batch.h"
 #include "restore/object_questions.h"
+#include "restore/restored_directories.h"
 #include "session/object_requests.h"
 #include "session/server_questions.h"
 #include "session/session_check.h"
@@ -20,8 +19,8 @@ namespace {
 
 constexpr int mostTries = 5;  // without any progress
 
-constexpr Rc mountNeeded = 9, dataUnavailable = 14, nullSymlink = 180;  // the server's reasons
-constexpr Rc waitChosen = 911, skipOnce = 910, skipAlways = 912;        // answers about a volume
+constexpr Rc mountNeeded = 9;                                     // the server's reason
+constexpr Rc waitChosen = 911, skipOnce = 910, skipAlways = 912;  // answers about a volume
 
 class ListRun {
 public:
@@ -37,13 +36,11 @@ private:
     Rc oneByOne(const Batch& batch);
     Rc restoreAlone(restListEntry& entry);
     Rc rpRestoreListEntry(restListEntry& entry);
-    Rc settleExisting(const restListEntry& entry);
     Rc request(std::span<restListEntry* const> batch, BatchAnswer& answer);
     Rc reopen(Rc why);
     Rc settle(const BatchAnswer& answer);
     Rc settle(const ObjectFailure& failure);
     Rc waitForVolume(restListEntry& entry);
-    Rc tellFailed(const restListEntry& entry, Rc why, std::uint64_t bytes = 0);
     void setDirectoryTimes();
     Rc tellStatistics();
 
@@ -78,7 +75,7 @@ Rc ListRun::run() {
 Rc ListRun::restoreAll() {
     while (next_.take()) {
         for (const NextBatch::Refused& refused : next_.refused())
-            if (const Rc rc = tellFailed(*refused.entry, refused.why); rc.failed()) return rc;
+            if (const Rc rc = rpTellFailed(restObj_, *refused.entry, refused.why); rc.failed()) return rc;
         const Batch& batch = next_.batch();
         if (const Rc rc = batch.size() > 1 ? rpRestoreBatch(batch) : oneByOne(batch); rc.failed()) return rc;
     }
@@ -123,13 +120,13 @@ Rc ListRun::restoreAlone(restListEntry& entry) {
     }
     rcResetReplaceAnswer(restObj_);
     entry.ignore = true;
-    return rc == restoreAnswer::retry ? tellFailed(entry, rc) : rc;
+    return rc == restoreAnswer::retry ? rpTellFailed(restObj_, entry, rc) : rc;
 }
 
 // 0 when the list goes on, restored or not; restoreAnswer::retry to try the object again.
 Rc ListRun::rpRestoreListEntry(restListEntry& entry) {
     rpSetEntryNotifyInfo(restObj_, entry);
-    const Rc existing = settleExisting(entry);
+    const Rc existing = rcPromptFileExists(restObj_, entry);
     if (existing.failed()) return existing == restoreAnswer::skip ? rc::success : existing;
 
     restListEntry* const only[] = {&entry};
@@ -141,32 +138,6 @@ Rc ListRun::rpRestoreListEntry(restListEntry& entry) {
         return rc.failed() && verdictOn(rc, MetAt::alone) == Verdict::stop ? rc : rc::success;  // it stands
     if (rc.ok()) rc = abortNoMatch;  // the server committed without having sent it
     return settle({&entry, {.rc = rc}, verdictOn(rc, MetAt::alone)});
-}
-
-// 0 to restore the object, restoreAnswer::skip to leave the local one alone.
-Rc ListRun::settleExisting(const restListEntry& entry) {
-    if (restObj_.replaceAnswer != ReplaceAnswer::ask || entry.isDirectory()) return {};
-    attrib_t local;
-    if (fioGetAttrib(getDestFileSpec(entry), local).failed()) return {};
-
-    QzcRestoreGlobalData& forAll = *restObj_.shared.globalData;
-    restNotifyInfo& info = restObj_.notifyInfo;
-    const bool never = forAll.replaceMode == Replace::no;
-    info.promptKind = never ? PromptKind::skip : PromptKind::ask;
-    info.attrib = &local;
-    info.serverAttrib = &entry.attrib;
-    const Rc answer =
-        restObj_.notify(RestoreNews::fileExists, never ? restoreAnswer::skip : rc::alreadyExists);
-    info.promptKind = PromptKind::ask;
-    info.attrib = &entry.attrib;
-    info.serverAttrib = nullptr;
-
-    if (answer == rc::abortedByUser) return answer;
-    if (answer == restoreAnswer::noToAll) forAll.replaceMode = Replace::no;
-    if (answer == restoreAnswer::yesToAll) forAll.replaceMode = Replace::yes;
-    if (answer != restoreAnswer::replace && answer != restoreAnswer::yesToAll) return restoreAnswer::skip;
-    restObj_.replaceAnswer = ReplaceAnswer::replace;
-    return {};
 }
 
 // One transaction: the server ends it with the last object.
@@ -218,7 +189,8 @@ Rc ListRun::settle(const ObjectFailure& failure) {
     if (failure.verdict == Verdict::again && why != mountNeeded) return why;
     if (failure.verdict == Verdict::again && !entry.mountWait) return waitForVolume(entry);
     if (!failure.result.known && why != rc::abortedByUser)
-        if (const Rc told = tellFailed(entry, why, failure.result.bytes); told.failed()) return told;
+        if (const Rc told = rpTellFailed(restObj_, entry, why, failure.result.bytes); told.failed())
+            return told;
     return failure.verdict == Verdict::stop ? why : rc::success;
 }
 
@@ -229,28 +201,10 @@ Rc ListRun::waitForVolume(restListEntry& entry) {
     return restoreAnswer::retry;
 }
 
-Rc ListRun::tellFailed(const restListEntry& entry, Rc why, std::uint64_t bytes) {
-    rpSetEntryNotifyInfo(restObj_, entry);
-    const RestoreNews news = why == dataUnavailable ? RestoreNews::dataUnavailable
-                             : why == nullSymlink   ? RestoreNews::nullSymlink
-                                                    : RestoreNews::failed;
-    return restObj_.report(news, why, bytes);
-}
-
 // --- The end ---
 
-// Whatever was written into a directory since it was made has changed its date.
 void ListRun::setDirectoryTimes() {
-    constexpr std::uint32_t reparsePoint = 0x400;
-    for (const std::size_t place : next_.directories()) {
-        const restListEntry entry = restObj_.list.entry(place);
-        if (entry.attrib.dep.dwFileAttributes & reparsePoint) continue;
-        const fileSpec_t directory = getDestFileSpec(entry);
-        if (!entry.spec->fileRun || !entry.spec->fileRun->mayWrite(fmGetFullName(directory))) continue;
-        if (const Rc rc = fioSetDirAttrib(directory, entry.attrib); rc.failed())
-            ZAR_TRACE(TR_RESTORE, "The date of '%s' could not be set: rc = %d\n", fmGetFullName(directory),
-                      rc);
-    }
+    for (const std::size_t place : next_.directories()) setDirectoryDate(restObj_.list.entry(place));
 }
 
 Rc ListRun::tellStatistics() {

@@ -4,9 +4,7 @@
 
 #include "filedata/attribute_reading.h"
 #include "filedata/object_access.h"
-#include "object/file_names.h"
-#include "platform/directory_reader.h"
-#include "platform/errors.h"
+#include "restore/object_questions.h"
 
 namespace zar {
 
@@ -56,12 +54,7 @@ bool NextBatch::isInTheWay(const restListEntry& entry) {
         return false;
     // A directory that was empty before this restore is looked at once.
     const auto [known, isNew] = wasEmpty_.try_emplace(entry.destHl.data());
-    if (isNew) {
-        DirectoryReader reader;
-        DirectoryEntry first;
-        const DWORD error = reader.open(fmGetPathName(getDestFileSpec(entry)));
-        known->second = error == ERROR_PATH_NOT_FOUND || (!error && !reader.next(first) && !reader.error());
-    }
+    if (isNew) known->second = rcPlaceIsNew(entry);
     return !known->second && fioCheckFileAccess(getDestFileSpec(entry)) != rc::notFound;
 }
 

@@ -1,6 +1,43 @@
 #include "restore/object_questions.h"
 
+#include "filedata/attribute_reading.h"
+#include "object/file_names.h"
+#include "platform/directory_reader.h"
+#include "platform/errors.h"
+
 namespace zar {
+
+bool rcPlaceIsNew(const restListEntry& entry) {
+    DirectoryReader reader;
+    DirectoryEntry first;
+    const DWORD error = reader.open(fmGetPathName(getDestFileSpec(entry)));
+    return error == ERROR_PATH_NOT_FOUND || (!error && !reader.next(first) && !reader.error());
+}
+
+Rc rcPromptFileExists(restoreObj& restObj, const restListEntry& entry) {
+    if (restObj.replaceAnswer != ReplaceAnswer::ask || entry.isDirectory()) return {};
+    attrib_t local;
+    if (fioGetAttrib(getDestFileSpec(entry), local).failed()) return {};
+
+    QzcRestoreGlobalData& forAll = *restObj.shared.globalData;
+    restNotifyInfo& info = restObj.notifyInfo;
+    const bool never = forAll.replaceMode == Replace::no;
+    info.promptKind = never ? PromptKind::skip : PromptKind::ask;
+    info.attrib = &local;
+    info.serverAttrib = &entry.attrib;
+    const Rc answer =
+        restObj.notify(RestoreNews::fileExists, never ? restoreAnswer::skip : rc::alreadyExists);
+    info.promptKind = PromptKind::ask;
+    info.attrib = &entry.attrib;
+    info.serverAttrib = nullptr;
+
+    if (answer == rc::abortedByUser) return answer;
+    if (answer == restoreAnswer::noToAll) forAll.replaceMode = Replace::no;
+    if (answer == restoreAnswer::yesToAll) forAll.replaceMode = Replace::yes;
+    if (answer != restoreAnswer::replace && answer != restoreAnswer::yesToAll) return restoreAnswer::skip;
+    restObj.replaceAnswer = ReplaceAnswer::replace;
+    return {};
+}
 
 Rc rcHandleFileInUse(restoreObj& restObj) {
     const Rc answer = restObj.notify(RestoreNews::accessDenied, rc::accessDenied);
@@ -20,6 +57,15 @@ Rc rcHandleWriteError(restoreObj& restObj, Rc why) {
     const Rc answer = restObj.notify(RestoreNews::diskFull, why);
     const bool ends = answer == rc::abortedByUser || answer == rc::diskFull || answer == rc::quotaExceeded;
     return ends || answer == restoreAnswer::retry ? answer : restoreAnswer::skipped;
+}
+
+Rc rpTellFailed(restoreObj& restObj, const restListEntry& entry, Rc why, std::uint64_t bytes) {
+    constexpr Rc dataUnavailable = 14, nullSymlink = 180;
+    rpSetEntryNotifyInfo(restObj, entry);
+    const RestoreNews news = why == dataUnavailable ? RestoreNews::dataUnavailable
+                             : why == nullSymlink   ? RestoreNews::nullSymlink
+                                                    : RestoreNews::failed;
+    return restObj.report(news, why, bytes);
 }
 
 OpenMode openModeFor(ReplaceAnswer answer) {

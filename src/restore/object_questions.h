@@ -11,11 +11,21 @@
 
 namespace zar {
 
+// The directory that the object goes to is missing, or empty.
+bool rcPlaceIsNew(const restListEntry& entry);
+
+// About the local file that is in the object's place, if there is one. 0 to restore the object,
+// restoreAnswer::skip to leave the local one alone.
+Rc rcPromptFileExists(restoreObj& restObj, const restListEntry& entry);
+
 // Somebody uses the object that is in the way, or it denies being replaced.
 Rc rcHandleFileInUse(restoreObj& restObj);
 
 // rc::diskFull, rc::quotaExceeded or rc::fileTooLarge.
 Rc rcHandleWriteError(restoreObj& restObj, Rc why);
+
+// It is left out, for this reason.
+Rc rpTellFailed(restoreObj& restObj, const restListEntry& entry, Rc why, std::uint64_t bytes = 0);
 
 // What the answers so far mean for an object that exists.
 OpenMode openModeFor(ReplaceAnswer answer);

@@ -84,7 +84,10 @@ Rc ReceiveLoop::take(const VerbView& verb) {
             bytes_ += verb.body().size();
             return current_ ? settle(sink_.fileData(verb.body())) : rc::success;
         case verb::EndObjData::code:
-            if (const auto object = readVerb<verb::EndObjData>(verb)) return end(object->abortReasonCode);
+            if (const auto object = readVerb<verb::EndObjData>(verb)) {
+                expected_.takeId(object->versId);
+                return end(object->abortReasonCode);
+            }
             return rc::outOfSequence;
         case verb::EndFramedData::code:
             if (const auto object = readVerb<verb::EndFramedData>(verb)) return end(object->abortReasonCode);
@@ -109,6 +112,10 @@ Rc ReceiveLoop::takeBetween(const VerbView& verb) {
     NextObject next;
     const Rc rc = expected_.begin(verb, next);
     if (next.step == NextObject::Step::answerEnds) return answerEnds(rc);
+    if (next.step == NextObject::Step::partEnds) {
+        const Rc written = rc.ok() ? takeWritten(WriteBehind::Wait::yes) : rc;
+        return written.ok() ? expected_.partStands() : written;
+    }
     return rc.ok() && next.step == NextObject::Step::begins ? begin(std::move(next)) : rc;
 }
 

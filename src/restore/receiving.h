@@ -14,7 +14,7 @@ namespace zar {
 
 // What a verb means that is neither data nor the end of an object.
 struct NextObject {
-    enum class Step : std::uint8_t { none, begins, answerEnds };
+    enum class Step : std::uint8_t { none, begins, partEnds, answerEnds };
     Step step = Step::none;
 
     // --- Of an object that begins ---
@@ -41,6 +41,10 @@ public:
     // to read no further.
     virtual Rc begin(const VerbView& verb, NextObject& next) = 0;
     virtual Rc end(restListEntry& entry, const ObjectResult& result) = 0;
+    // After partEnds: all objects before it have ended, and those that could be restored stand.
+    virtual Rc partStands() { return {}; }
+    // Of the object that began last: the server tells it with its end.
+    virtual void takeId(std::uint64_t) {}
 };
 
 // 0 when the answer came to a good end, else what ended it. No object is open any more then, none

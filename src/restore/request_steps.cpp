@@ -48,7 +48,7 @@ void prepareForSpec(restoreObj& restObj, restoreSpec& spec) {
                       : spec.dirsOnly    ? ObjType::directory
                       : spec.filesOnly   ? ObjType::file
                                          : ObjType::filesAndDirs;
-    if (!spec.bringsObjects) return;
+    if (!spec.bringsObjects || spec.fileRun) return;  // another session goes on with the first one's
     const fileSpec_t& place = spec.destFileSpec ? *spec.destFileSpec : spec.srcFileSpec;
     spec.destExistingLen = findExistingDestPrefix(place);
     spec.fileRun = std::make_shared<RestoreRun>(spec.destFileSpec ? fmGetPathName(place) : std::u16string());

@@ -4,6 +4,7 @@
 
 #include "base/bytes.h"
 #include "base/trace.h"
+#include "object/file_names.h"
 #include "system/operands.h"
 
 namespace zar {
@@ -21,7 +22,39 @@ std::u16string readText(ByteReader& reader) {
     return text;
 }
 
+void writeText(ByteWriter& writer, std::u16string_view text) {
+    if (text.empty()) return writer.u16(0);
+    writer.u16(static_cast<std::uint16_t>(2 * text.size() + 2));
+    for (const char16_t unit : std::u16string(text) + u'\0') {
+        writer.u8(static_cast<std::uint8_t>(unit));
+        writer.u8(static_cast<std::uint8_t>(unit >> 8));
+    }
+}
+
 }  // namespace
+
+Rc buildOptionsInfo(const restoreSpec& spec, Replace replaceMode, std::vector<std::uint8_t>& options) {
+    constexpr std::size_t mostBytes = 37034;
+    constexpr std::uint8_t yes = 1, no = 2;
+    options.resize(mostBytes);
+    ByteWriter writer(options);
+    writer.u8(static_cast<std::uint8_t>(spec.preservePath));
+    writer.u8(static_cast<std::uint8_t>(replaceMode));
+    writer.u8(spec.subdir ? yes : no);
+    const fileSpec_t& source = spec.srcFileSpec;
+    writeText(writer, u"{\"" + spec.fsNameCopy + u"\"}" + source.hl.str() + u"\\");
+    std::u16string destination;
+    if (spec.destFileSpec) {
+        destination = fmGetFullName(*spec.destFileSpec);
+        if (spec.destFileSpec->ll.empty() && !destination.ends_with(u'\\')) destination += u'\\';
+    }
+    writeText(writer, destination);
+    writer.u8(spec.restoreIfNewer);
+    writeText(writer, {});
+    if (!writer.ok()) return rc::nameTooLong;
+    options.resize(writer.position());
+    return {};
+}
 
 Rc createRestartEntry(RestartableRestore restore, restartEntry& entry) {
     ByteReader reader(restore.options);

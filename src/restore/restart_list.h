@@ -28,6 +28,9 @@ struct restartEntry {
     std::u16string subfilePath;
 };
 
+// The options as they go with a request, for a restart. 119 for names that are too long.
+Rc buildOptionsInfo(const restoreSpec& spec, Replace replaceMode, std::vector<std::uint8_t>& options);
+
 // 136 for options that nobody can read.
 Rc createRestartEntry(RestartableRestore restore, restartEntry& entry);
 

@@ -4,7 +4,9 @@
 
 #include "base/current.h"
 #include "restore/batches.h"
+#include "restore/group_lists.h"
 #include "restore/list_building.h"
+#include "restore/streamed_restore.h"
 #include "verbs/backup_answers.h"
 #include "wire/codes.h"
 
@@ -17,6 +19,7 @@ struct UnlookedFiles final : RestoreKind {
 
 RestoreKind files;
 UnlookedFiles unlookedFiles;
+StreamedFiles streamedFiles;
 
 }  // namespace
 
@@ -35,7 +38,7 @@ Rc RestoreKind::query(restoreObj& restObj, const restoreSpec&, const BackupQuery
 }
 
 Rc RestoreKind::buildList(restoreObj& restObj, restoreSpec& spec) {
-    return rpBuildQueryList(restObj, spec);
+    return spec.keepDuplicates ? rpBuildGroupList(restObj, spec) : rpBuildQueryList(restObj, spec);
 }
 
 Rc RestoreKind::process(restoreObj& restObj, std::span<restoreSpec* const> unit) {
@@ -47,7 +50,9 @@ Rc RestoreKind::process(restoreObj& restObj, std::span<restoreSpec* const> unit)
 // --- All kinds ---
 
 RestoreKinds::RestoreKinds()
-    : kinds{{RestoreFunc::restore, &files}, {RestoreFunc::restoreUnlooked, &unlookedFiles}} {}
+    : kinds{{RestoreFunc::restore, &files}, {RestoreFunc::restoreUnlooked, &unlookedFiles}},
+      noQuery(&streamedFiles),
+      endNoQuery(nqrNotifyEndOfNoQryRestore) {}
 
 const RestoreKinds& restoreKinds() {
     static const RestoreKinds filesAlone;

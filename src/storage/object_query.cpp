@@ -50,6 +50,28 @@ bool ObjectQuery::next(StoredVersion& version) {
     return true;
 }
 
+std::vector<StoredVersion> ObjectQuery::nextPage() {
+    if (!atEnd_ && rc_.ok()) readPage();
+    std::vector<StoredVersion> versions;
+    if (rc_.failed()) return versions;
+    versions.reserve(inPage_);
+    for (; given_ < inPage_; ++given_) versions.push_back(page_[given_].version);
+    return versions;
+}
+
+Rc ObjectQuery::goOnBehind(const ObjectPosition& last) {
+    path_ = last.path;
+    name_ = last.name;
+    id_ = last.id;
+    pathIsDone_ = true;
+    if (hl_.isExact() || rc_.failed()) return rc_;
+    directory_ =
+        sql_.value(rc_, "SELECT id FROM directories WHERE fileSpace = ? AND repository = ? AND path = ?",
+                   filter_.fileSpace, filter_.repository, ByteView(path_))
+            .value_or(0);
+    return rc_;
+}
+
 void ObjectQuery::readPage() {
     constexpr std::size_t mostRows = 1000, mostBytes = 1 << 20;
     given_ = inPage_ = 0;

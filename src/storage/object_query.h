@@ -31,12 +31,25 @@ struct ObjectFilter {
     ByteView description;      // archives with exactly this one, in all file spaces if need be
 };
 
+// A version's place in the order of a query.
+struct ObjectPosition {
+    std::vector<std::uint8_t> path, name;
+    std::uint64_t id = 0;
+
+    auto operator<=>(const ObjectPosition&) const = default;
+};
+
 class ObjectQuery {
 public:
     ObjectQuery(ObjectCatalogue& catalogue, const ObjectFilter& filter);
 
+    // Before the first answer, with a pattern of names: only what comes behind.
+    Rc goOnBehind(const ObjectPosition& last);
+
     // False at the end, and after a failure. Bytes of a version are good until the next.
     bool next(StoredVersion& version);
+    // Several at a time, good until the next ones. None at the end, and after a failure.
+    std::vector<StoredVersion> nextPage();
     Rc result() const { return rc_; }
 
 private:

@@ -18,6 +18,7 @@
 #include "storage/containers.h"
 #include "storage/key_vault.h"
 #include "storage/server_processes.h"
+#include "storage/streamed_restores.h"
 
 namespace zar {
 
@@ -41,6 +42,7 @@ public:
     CataloguePool catalogues;
     ContainerStore containers;
     ServerProcesses processes;
+    StreamedRestores restores;
 
 private:
     Rc enter(bool alone);

@@ -9,6 +9,7 @@
 #include "session/password_cipher.h"
 #include "storage/client_session.h"
 #include "storage/read_rights.h"
+#include "storage/retrieval.h"
 #include "storage/stored_verbs.h"
 #include "storage/verb_families.h"
 #include "wire/all_verbs.h"
@@ -20,7 +21,8 @@ constexpr std::uint8_t noData = 5;  // of EndObjData: the object never had any
 
 class Retrieval {
 public:
-    explicit Retrieval(ClientSession& session) : session_(session) {}
+    explicit Retrieval(ClientSession& session, Announce announce = {})
+        : session_(session), announce_(std::move(announce)) {}
 
     // All objects, or a reason to stop. A failure is one of the connection.
     Rc send(const ObjectIds& ids, std::uint16_t& reason) {
@@ -40,7 +42,9 @@ public:
                     places[i].found = find(ids[first + i], places[i]);
             }
             for (std::size_t i = 0; i < places.size(); ++i) {
-                const Rc rc = sendObject(ids[first + i], std::span(places).subspan(i), reason);
+                at_ = first + i;
+                const Rc rc = sendObject(ids[at_], std::span(places).subspan(i), reason);
+                if (announce_ && reason == abortReason::noMatch) reason = 0;  // gone since it was found
                 if (rc.failed() || reason != 0) return rc;
             }
         }
@@ -119,7 +123,7 @@ private:
             reason = found == rc::notFound ? abortReason::noMatch : abortReason::of(found);
             return {};
         }
-        if (const Rc rc = begin(id, place.hasExtras); rc.failed()) return rc;
+        if (const Rc rc = begin(id, place.hasExtras); rc.failed() || !wanted_) return rc;
         verb::EndObjData end;
         end.versId = id;
         if (place.stream.length == 0) {
@@ -141,6 +145,7 @@ private:
         if (hasExtras && session_.announces(ServerFunction::version5_3))
             if (const Rc rc = catalogue_->extras(id, extras); rc.failed()) return rc;
         if (extras.encryptionKey.empty()) {
+            if (announce_) return announce_(at_, Secret(), wanted_);
             verb::BeginObjData begin;
             begin.versId = id;
             return zar::send(session_.line, begin);
@@ -153,6 +158,7 @@ private:
             rc =
                 sessionCipher(CipherMode::encrypt, session.cipherType, session.key, clear.revealBytes(), key);
         if (rc.failed()) return rc;
+        if (announce_) return announce_(at_, key, wanted_);
         verb::BeginObjDataEnhanced begin;
         begin.version = 1;
         begin.versId = id;
@@ -191,6 +197,9 @@ private:
     }
 
     ClientSession& session_;
+    const Announce announce_;
+    std::size_t at_ = 0;  // among the ids
+    bool wanted_ = true;  // the data of the object there
     CataloguePool::Lease catalogue_;
     ContainerStore::Reader reader_;
     std::uint32_t fileSpace_ = 0;  // known to be the node's
@@ -221,6 +230,10 @@ constexpr AnswerRow answers[] = {
 };
 
 }  // namespace
+
+Rc sendObjects(ClientSession& session, const ObjectIds& ids, Announce announce, std::uint16_t& reason) {
+    return Retrieval(session, std::move(announce)).send(ids, reason);
+}
 
 extern const VerbFamily retrievalVerbs{answers};
 

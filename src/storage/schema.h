@@ -149,6 +149,13 @@ CREATE TABLE thinned(
     directory INTEGER NOT NULL, name BLOB NOT NULL, inserted INTEGER NOT NULL, ended INTEGER NOT NULL,
     PRIMARY KEY(directory, name, inserted)) WITHOUT ROWID;
 )",
+
+    // 9. Restores that the server works through by itself, with what is still to be sent.
+    R"(
+CREATE TABLE restores(
+    node INTEGER NOT NULL, started INTEGER NOT NULL, touched INTEGER NOT NULL, request BLOB NOT NULL,
+    parts BLOB NOT NULL, PRIMARY KEY(node, started)) WITHOUT ROWID;
+)",
 };
 constexpr std::int64_t top = std::size(ladder);
 

@@ -163,7 +163,6 @@ constexpr AnswerRow answers[] = {
 
     {verb::ProxyNodeQry::code, When::always, nothingFound},
     {verb::QryNodes::code, When::always, nothingFound},
-    {verb::RestoreQry::code, When::inTransaction, nothingFound},
     {verb::ObjectSetQuery::code, When::inTransaction, nothingFound},
     {verb::FSObjectSetQry::code, When::inTransaction, nothingFound},
 };

@@ -169,12 +169,35 @@ bool readLine(std::u16string_view line, StorageSettings& settings) {
 
 ServerFunctions servedFunctions() {
     using enum ServerFunction;
-    return {
-        enhancedRestoreOrder, extendedData, version3,      version3_2,   archiveExpiration, version3_5,
-        backupRename,         objectGroups, version3_7_4,  utf8Names,    version5_1,        forceRenameMerge,
-        signOnEnhanced2,      longLowLevel, version5_2,    version5_2_2, version5_3,        aes,
-        version5_4,           version5_5,   streamMarkers, version6_2,   version6_3,        version6_3_3,
-        version7_1,           version7_1_1, macAddress};
+    return {enhancedRestoreOrder,
+            extendedData,
+            version3,
+            version3_2,
+            archiveExpiration,
+            version3_5,
+            backupRename,
+            objectGroups,
+            dbServer,
+            version3_7_4,
+            utf8Names,
+            version4_2,
+            version5_1,
+            forceRenameMerge,
+            signOnEnhanced2,
+            longLowLevel,
+            version5_2,
+            version5_2_2,
+            version5_3,
+            aes,
+            version5_4,
+            version5_5,
+            streamMarkers,
+            version6_2,
+            version6_3,
+            version6_3_3,
+            version7_1,
+            version7_1_1,
+            macAddress};
 }
 
 PolicySet standardPolicy() {

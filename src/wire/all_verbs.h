@@ -60,8 +60,8 @@ using All = VerbList<
     PITReconQryRespEnh, BackActiveQryResp, BackQryResp, BackQryRespEnhanced2, BackQryRespEnhanced3,
     // restore_verbs.h
     ObjRtrv, ObjRtrvEnhanced, NoQueryRestore, NoQueryRestoreEnh, EndNoQueryRestore,
-    ObjectNoQueryRestore, EndObjectNoQueryRestore, RestoreQry, RestoreQryResp, RestoreQryEnhResp,
-    CancelRestore,
+    RestoreObjectInfo, ObjectNoQueryRestore, EndObjectNoQueryRestore, RestoreQry, RestoreQryResp,
+    RestoreQryEnhResp, CancelRestore,
     // data_verbs.h
     Data, ExtData, PartialObjData, PartialObjDataEnh, FramedData, EndFramedData, BeginObjData,
     BeginObjDataEnhanced, EndObjData, StreamMarker, EndDataStream,

@@ -144,6 +144,22 @@ struct EndNoQueryRestore {
     }
 };
 
+// The server names the restore by a time, and offers further sessions for it.
+struct RestoreObjectInfo {
+    static constexpr std::uint32_t code = 0x7200;
+    static constexpr std::size_t fixedPart = 23;
+
+    std::uint16_t lanFreeSessions = 0, lanSessions = 0;
+    dsDate timeStamp;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("lanFreeSessions", lanFreeSessions);
+        field("lanSessions", lanSessions);
+        field("timeStamp", timeStamp);
+    }
+};
+
 struct ObjectNoQueryRestore {
     static constexpr std::uint32_t code = 0x1600;
     static constexpr std::size_t fixedPart = 105;

@@ -1,0 +1,191 @@
+#include "backup/groups/group_leaders.h"
+
+#include <algorithm>
+
+#include "backup/sent_attributes.h"
+#include "base/messages.h"
+#include "base/trace.h"
+#include "object/file_names.h"
+#include "session/object_requests.h"
+#include "session/session_check.h"
+#include "session/transaction.h"
+#include "verbs/backup_answers.h"
+#include "verbs/backup_inserts.h"
+#include "verbs/backup_updates.h"
+#include "verbs/server_names.h"
+
+namespace zar {
+namespace {
+
+fileSpec_t underTemporaryName(fileSpec_t spec) {
+    spec.hl = spec.hl.str().append(temporaryGroupName);
+    return spec;
+}
+
+// One change in a transaction of its own.
+template <class Change>
+Rc changeAlone(SessionObject& session, Change&& change) {
+    if (const Rc rc = checkSession(session); rc.failed()) return rc;
+    Transaction transaction(session);
+    if (const Rc rc = transaction.begin(); rc.failed()) return rc;
+    if (const Rc rc = change(); rc.failed()) return rc;
+    return transaction.end();
+}
+
+// All that the server has under the name; nothing is fine.
+Rc find(SessionObject& session, const fileSpec_t& spec, ObjType type, ObjState state,
+        std::vector<BackupObject>& found) {
+    const Rc asked = cuBackQry(session, {.spec = spec,
+                                         .objType = type,
+                                         .node = session.attr.names.node(),
+                                         .objState = state,
+                                         .wildcards = NOENCODE});
+    if (asked.failed()) return asked;
+    BackupAnswers answers(session);
+    BackupObject object;
+    Rc rc;
+    while ((rc = cuGetBackQryResp(answers, object)).ok()) found.push_back(object);
+    return rc == rc::finished || rc == Rc(abortNoMatch) ? rc::success : rc;
+}
+
+Rc findSubgroup(SessionObject& session, const GroupLeader& leader, std::uint64_t& id) {
+    std::vector<groupEntry_t> members;
+    const Rc rc = baQueryGroupLeaders(
+        session, {.fsID = leader.spec.fsID, .leader = leader.parent, .node = session.attr.names.node()},
+        members);
+    const auto same = std::ranges::find_if(members, [&](const groupEntry_t& member) {
+        return member.fsID == leader.spec.fsID && member.name == leader.spec.ll.view() &&
+               member.secondName == leader.spec.hl.view();
+    });
+    if (same == members.end()) return rc;
+    ZAR_TRACE(TR_GROUPS, "beginGroup: Found existing subgroup %s Id:%llu\n", same->name, same->id);
+    id = same->id;
+    return {};
+}
+
+Rc findPriorMembers(SessionObject& session, const fileSpec_t& leader, std::vector<groupEntry_t>& members) {
+    std::vector<BackupObject> found;
+    const Rc rc = find(session, leader, ObjType::groupBase, ObjState::active, found);
+    if (rc.failed() || found.empty() || !found.back().isGroupLeader) return rc;
+    return baQueryGroupLeaders(session,
+                               {.fsID = leader.fsID,
+                                .leader = found.back().record.objId,
+                                .objType = ObjType::wildcard,
+                                .node = session.attr.names.node()},
+                               members);
+}
+
+// What a backup that did not finish has left.
+Rc removeLeftovers(SessionObject& session, const fileSpec_t& leader) {
+    std::vector<BackupObject> found;
+    const Rc rc = find(session, underTemporaryName(leader), ObjType::groupLeader, ObjState::any, found);
+    for (const BackupObject& object : found) {
+        const std::uint64_t id = object.record.objId;
+        const auto high = static_cast<std::uint32_t>(id >> 32), low = static_cast<std::uint32_t>(id);
+        nlPrintf(1959, fmGetFullName(leader), high, low);
+        if (GroupRecoveryProcess(session, id).failed()) nlPrintf(1974, high, low);
+    }
+    return rc;
+}
+
+}  // namespace
+
+Rc beginGroup(SessionObject& session, const GroupLeader& leader, std::uint64_t& id,
+              std::vector<groupEntry_t>* prior) {
+    id = 0;
+    if (leader.parent != 0) {
+        if (const Rc rc = findSubgroup(session, leader, id); rc.failed() || id != 0) return rc;
+    } else {
+        if (prior)
+            if (const Rc rc = findPriorMembers(session, leader.spec, *prior); rc.failed()) return rc;
+        if (const Rc rc = removeLeftovers(session, leader.spec); rc.failed()) return rc;
+    }
+    fileSpec_t names = leader.parent != 0 ? leader.spec : underTemporaryName(leader.spec);
+    const std::vector<std::uint8_t> objInfo = objInfoOf(leader.attrib, names);
+    if (const Rc rc = checkSession(session); rc.failed()) return rc;
+    Transaction transaction(session);
+    Rc rc = transaction.begin(0, 1);
+    if (rc.ok()) rc = cuGroupHandler(session, GroupAction::begin, groupType::peer);
+    if (rc.ok())
+        rc = cuBackIns(session, {.spec = names,
+                                 .objType = leader.type,
+                                 .mgmtClass = leader.attrib.mcNum,
+                                 .copyGroup = leader.attrib.cgNum,
+                                 .owner = session.attr.names.owner(),
+                                 .objInfo = objInfo,
+                                 .mountWait = 1});
+    if (rc.ok()) rc = transaction.end();
+    if (rc.ok()) id = transaction.answer().groupLeader;
+    return rc;
+}
+
+Rc baCreateGroupLeader(SessionObject& session, const GroupLeader& leader, std::uint64_t& id) {
+    const Rc rc = beginGroup(session, leader, id);
+    if (rc.failed() || leader.parent == 0) return rc;
+    return baAssignMembersToGroup(session, groupType::peer, leader.parent, {&id, 1});
+}
+
+Rc baCloseGroupLeader(SessionObject& session, const GroupLeader& leader, std::uint64_t id) {
+    const fileSpec_t& spec = leader.spec;
+    const fileSpec_t temporary = underTemporaryName(spec);
+    std::vector<BackupObject> found, before;
+    if (const Rc rc = find(session, temporary, leader.type, ObjState::active, found); rc.failed()) return rc;
+    const auto isOther = [id](const BackupObject& object) { return object.record.objId != id; };
+    if (found.empty() || std::ranges::any_of(found, isOther)) return groupInconsistent;
+
+    // All versions of a name have one class.
+    if (const Rc rc = find(session, spec, leader.type, ObjState::active, before); rc.failed()) return rc;
+    if (!before.empty() && before.back().attrib.mcNum != 0 &&
+        before.back().attrib.mcNum != leader.attrib.mcNum) {
+        const Rc rc = changeAlone(session, [&] {
+            return cuBackRebind(session, spec, leader.type, leader.attrib.cgNum, leader.attrib.mcNum);
+        });
+        if (rc.failed()) return rc;
+    }
+    const Rc rc = changeAlone(session, [&] {
+        return cuBackRenameEnhanced(session, {.fsID = spec.fsID,
+                                              .objType = leader.type,
+                                              .from = {temporary.hl, temporary.ll},
+                                              .to = {spec.hl, spec.ll},
+                                              .unicode = unicodeOf(spec),
+                                              .merge = 1});
+    });
+    if (rc.number() > 0) nlPrintf(1975, rc);
+    return rc;
+}
+
+Rc baUpdateGroupLeader(SessionObject& session, const GroupLeader& leader) {
+    fileSpec_t names = leader.spec;
+    const std::vector<std::uint8_t> objInfo = objInfoOf(leader.attrib, names);
+    return changeAlone(session, [&] {
+        return cuBackUpd(
+            session,
+            {.spec = names, .objType = leader.type, .copyGroup = leader.attrib.cgNum, .objInfo = objInfo});
+    });
+}
+
+Rc baAssignMembersToGroup(SessionObject& session, std::uint8_t type, std::uint64_t leader,
+                          std::span<const std::uint64_t> members) {
+    const std::size_t most = std::clamp<std::size_t>(session.attr.txnGroupLimit, 1, 256);
+    for (; !members.empty(); members = members.subspan(std::min(most, members.size()))) {
+        const Rc rc = changeAlone(session, [&] {
+            return cuGroupHandler(session, GroupAction::assignTo, type, leader,
+                                  members.first(std::min(most, members.size())));
+        });
+        if (rc.failed()) return rc;
+    }
+    return {};
+}
+
+Rc baRemoveMemberFromGroup(SessionObject& session, std::uint8_t type, std::uint64_t leader,
+                           std::uint64_t member) {
+    return changeAlone(session, [&] {
+        return cuGroupHandler(session, GroupAction::remove, type, leader, {&member, 1});
+    });
+}
+
+Rc GroupRecoveryProcess(SessionObject& session, std::uint64_t id) {
+    return changeAlone(session, [&] { return cuObjectDel(session, Repository::backup, id); });
+}
+
+}  // namespace zar

@@ -1,0 +1,111 @@
+#include "backup/staging.h"
+
+#include <charconv>
+
+#include "base/current.h"
+#include "base/format.h"
+#include "base/log_file.h"
+#include "base/messages.h"
+#include "base/private_files.h"
+#include "filedata/directory_creation.h"
+#include "object/file_names.h"
+#include "platform/mount_table.h"
+#include "platform/path_map.h"
+#include "platform/process.h"
+#include "platform/text.h"
+#include "settings/current_options.h"
+#include "system/directory_listing.h"
+#include "system/file_removal.h"
+#include "system/installation.h"
+#include "system/operands.h"
+#include "system/processes.h"
+
+namespace zar {
+namespace {
+
+constexpr std::u16string_view mark = u"KRV", ofProcess = u"psID_";
+constexpr std::size_t longestPath = 1279;
+constexpr Rc noSuchPlace{115};
+
+Rc logged(std::string_view operation, const std::u16string& text, Rc rc, int line) {
+    (void)errorLogWrite(nlMsgTextW(5250, operation, text, rc, "staging.cpp", line));
+    return rc;
+}
+
+// The process that a directory belongs to; 0 for another name.
+std::uint32_t ownerOf(std::u16string_view path) {
+    const std::size_t at = path.rfind(u'\\') + 1;
+    if (!path.substr(at).starts_with(ofProcess)) return 0;
+    const std::string digits = toUtf8(path.substr(at + ofProcess.size()));
+    std::uint32_t id = 0;
+    const auto read = std::from_chars(digits.data(), digits.data() + digits.size(), id);
+    return read.ptr == digits.data() + digits.size() ? id : 0;
+}
+
+// In the directory, or at its place.
+bool somethingIsMounted(std::u16string_view directory) {
+    const LinuxPath path(directory);
+    const std::vector<MountedFileSystem> mounts = mountsOf(path.view());
+    return mounts.size() != 1 || mounts.front().directory == path.view();
+}
+
+Rc removeStaging(const std::u16string& directory) {
+    if (const auto* const users = current<StagingCleanUps>())
+        for (const auto& dismount : users->dismount)
+            if (const Rc rc = dismount(directory); rc.failed()) return rc;
+    return somethingIsMounted(directory) ? rc::fileInUse : psFileRemoveDirEx(directory);
+}
+
+}  // namespace
+
+std::u16string baGetStagingRoot() {
+    const Options options = optGetCurrentOptions();
+    if (options->stagingDirectory.empty()) return psGetDefaultStagingDir();
+    std::u16string root = options->stagingDirectory;
+    if (!root.ends_with(u'\\')) root += u'\\';
+    return root.append(mark) += u'\\';
+}
+
+Rc baGetStagingDirectory(std::u16string_view subPath, StagingOf whose, CleanUp before,
+                         std::u16string& directory) {
+    constexpr std::string_view operation = "baGetStagingDirectory()";
+    if (before == CleanUp::yes) (void)baCleanupStagingDirectory();
+    std::u16string own = baGetStagingRoot();
+    if (whose == StagingOf::process) own += formatText(u"%s%04d\\", ofProcess, GetCurrentProcessId());
+    directory = own + std::u16string(subPath);
+    if (directory.size() > longestPath) return rc::pathTooLong;
+    if (!directory.ends_with(u'\\')) directory += u'\\';
+
+    fileSpec_t parsed;
+    if (parseFullQName(directory, parsed).failed())
+        return logged(operation, formatText(u"parseFullQName('%s') returned NULL", directory), noSuchPlace,
+                      __LINE__);
+    Rc rc = fioMkDirPath(parsed);
+    // What is staged was protected where it came from.
+    if (rc.ok() && whose == StagingOf::process) rc = psCreatePrivateDir(own.substr(0, own.size() - 1));
+    if (rc.failed())
+        return logged(operation, formatText(u"fioMkDirPath('%s') failed", directory), rc, __LINE__);
+    directory.pop_back();
+    return {};
+}
+
+Rc baCleanupStagingDirectory() {
+    const std::u16string root = baGetStagingRoot();
+    if (root.find(mark) == root.npos || !psFileExists(root)) return {};
+    std::vector<FoundEntry> entries;
+    if (const Rc rc = psFileEnumEntries(entries, root, u"*", Subdirectories::no, EntryKinds::directories);
+        rc.failed())
+        return rc;
+    FirstFailure failure;
+    for (const FoundEntry& entry : entries) {
+        const std::uint32_t owner = ownerOf(entry.path);
+        if (owner == 0 || psIsProcessAlive(owner)) continue;
+        const Rc rc = removeStaging(entry.path);
+        if (rc.failed())
+            failure.note(
+                logged("baCleanupStagingDirectory()", formatText(u"'%s' stays", entry.path), rc, __LINE__));
+    }
+    return failure.result();
+}
+
+}  // namespace zar

@@ -1,0 +1,232 @@
+#include "restore/group_lists.h"
+
+#include <algorithm>
+#include <functional>
+#include <unordered_set>
+
+#include "base/dates.h"
+#include "base/messages.h"
+#include "base/strings.h"
+#include "base/trace.h"
+#include "object/file_names.h"
+#include "restore/object_choice.h"
+#include "system/operands.h"
+#include "verbs/backup_answers.h"
+#include "verbs/backup_queries.h"
+#include "verbs/group_queries.h"
+
+namespace zar {
+namespace {
+
+constexpr std::u16string_view metadataGroup = u"\\VSS_METADATA";
+
+Rc nothingFoundIsFine(Rc rc) {
+    return rc == rc::finished || rc == Rc(abortNoMatch) ? rc::success : rc;
+}
+
+class MemberLists {
+public:
+    MemberLists(restoreObj& restObj, restoreSpec& spec)
+        : restObj_(restObj), spec_(spec), request_(spec.extras.get<GroupRestore>()), choice_(restObj, spec) {}
+
+    using Use = std::function<Rc(BackupObject& object)>;
+    Rc each(std::uint64_t leader, ObjType type, const Use& use) {
+        const fileSpec_t& source = spec_.srcFileSpec;
+        Rc rc = cuBackQryGroups(*restObj_.sessP, {.fsID = source.fsID,
+                                                  .leader = leader,
+                                                  .objType = type,
+                                                  .node = spec_.nodeName,
+                                                  .owner = spec_.ownerName,
+                                                  .objState = ObjState::any});
+        if (rc.failed()) return rc;
+        BackupAnswers answers(*restObj_.sessP);
+        BackupObject object;
+        while ((rc = cuGetBackQryResp(answers, object)).ok())
+            if (const Rc used = use(object); used.failed()) return used;
+        return nothingFoundIsFine(rc);
+    }
+
+    // Onto the restore list, when the request wants it.
+    Rc add(BackupObject& object) {
+        Rc told;
+        if (!choice_.wants(object, told)) return told;
+        spec_.objectsAdded = true;
+        return restObj_.list.rpAdd(choice_.entryOf(object));
+    }
+
+    // All files of the groups, and of those in them. Servers could be made to lead in a circle.
+    Rc addFiles(std::vector<std::uint64_t> leaders, std::u16string_view onlyName = {}) {
+        std::unordered_set<std::uint64_t> met(leaders.begin(), leaders.end());
+        while (!leaders.empty()) {
+            const std::uint64_t leader = leaders.back();
+            leaders.pop_back();
+            const Rc rc = each(leader, ObjType::groupMember, [&](BackupObject& object) -> Rc {
+                if (object.isGroupLeader) {
+                    if (object.ll != metadataGroup && met.insert(object.record.objId).second)
+                        leaders.push_back(object.record.objId);
+                    return {};
+                }
+                const bool meant = onlyName.empty() || StriCmp(object.ll, onlyName) == 0;
+                return meant ? add(object) : rc::success;
+            });
+            if (rc.failed()) return rc;
+        }
+        return {};
+    }
+
+    Rc findLeader(std::uint64_t& id);
+
+private:
+    restoreObj& restObj_;
+    restoreSpec& spec_;
+    const GroupRestore& request_;
+    ObjectChoice choice_;
+};
+
+// The newest complete one of the name, in the request's window.
+Rc MemberLists::findLeader(std::uint64_t& id) {
+    id = request_.leader;
+    if (id != 0) return {};
+    Rc rc = cuBackQryEnh(*restObj_.sessP, {.spec = spec_.srcFileSpec,
+                                           .objType = ObjType::groupLeader,
+                                           .node = spec_.nodeName,
+                                           .owner = spec_.ownerName,
+                                           .objState = restObj_.objState,
+                                           .pitDate = spec_.pitDate.value_or(dsDate()),
+                                           .versionId = spec_.versionId});
+    if (rc.failed()) return rc;
+    BackupAnswers answers(*restObj_.sessP);
+    BackupObject object;
+    dsDate latest;
+    while ((rc = cuGetBackQryResp(answers, object)).ok()) {
+        const dsDate& date = object.record.insDate;
+        const bool inWindow =
+            (!spec_.fromDate || date >= *spec_.fromDate) && (!spec_.toDate || date <= *spec_.toDate);
+        if (!object.isGroupLeader || isOpenGroup(object.hl) || !inWindow || date < latest) continue;
+        latest = date;
+        id = object.record.objId;
+    }
+    if (nothingFoundIsFine(rc).failed()) return rc;
+    if (id == 0) ZAR_TRACE(TR_GROUPS, "%s is NOT a group leader\n", fmGetFullName(spec_.srcFileSpec));
+    return id != 0 ? rc::success : Rc(abortNoMatch);
+}
+
+Rc addComponents(restoreObj& restObj, restoreSpec& spec,
+                 std::u16string_view (*onlyName)(const VssComponent&)) {
+    const GroupRestore request = spec.extras.get<GroupRestore>();
+    if (request.components.empty()) return abortNoMatch;
+    MemberLists lists(restObj, spec);
+    for (const VssComponent& component : request.components) {
+        const std::uint64_t leader = component.groups.at(request.kind);
+        const std::size_t before = restObj.list.count();
+        if (leader != 0)
+            if (const Rc rc = lists.addFiles({leader}, onlyName(component)); rc.failed()) return rc;
+        if (component.tellsWhenEmpty && restObj.list.count() == before) nlPrintf(1997, component.name);
+    }
+    return {};
+}
+
+void putDate(std::uint8_t (&field)[8], const dsDate& date) {
+    const dsHostDate host = dateToHost(date);
+    const std::uint8_t bytes[8] = {static_cast<std::uint8_t>(host.year),
+                                   static_cast<std::uint8_t>(host.year >> 8),
+                                   host.month,
+                                   host.day,
+                                   host.hour,
+                                   host.minute,
+                                   host.second,
+                                   0};
+    std::ranges::copy(bytes, field);
+}
+
+template <std::size_t size>
+bool put(char16_t (&field)[size], std::u16string_view text) {
+    if (text.size() >= size) return false;
+    std::ranges::fill(std::ranges::copy(text, field).out, std::end(field), u'\0');
+    return true;
+}
+
+}  // namespace
+
+Rc rpBuildGroupList(restoreObj& restObj, restoreSpec& spec) {
+    MemberLists lists(restObj, spec);
+    std::uint64_t leader = 0;
+    if (const Rc rc = lists.findLeader(leader); rc.failed()) return rc;
+    return lists.addFiles({leader});
+}
+
+Rc rpBuildVssFileList(restoreObj& restObj, restoreSpec& spec) {
+    return addComponents(restObj, spec, [](const VssComponent&) { return std::u16string_view(); });
+}
+
+Rc rpBuildVssComponentFileList(restoreObj& restObj, restoreSpec& spec) {
+    return addComponents(restObj, spec, [](const VssComponent& component) -> std::u16string_view {
+        return component.name.find(u"NTDS") == component.name.npos ? u"" : u"\\ntds.dit";
+    });
+}
+
+Rc rpBuildVssXmlFileList(restoreObj& restObj, restoreSpec& spec) {
+    const GroupRestore& request = spec.extras.get<GroupRestore>();
+    std::uint64_t group = request.leader, metadata = request.leader;
+    MemberLists lists(restObj, spec);
+    if (group == 0) {
+        if (request.components.empty()) return abortNoMatch;
+        group = request.components.front().groups.at(request.kind);
+        const Rc rc = lists.each(group, ObjType::groupLeader, [&](BackupObject& object) {
+            if (object.ll == metadataGroup) metadata = object.record.objId;
+            return Rc();
+        });
+        if (rc.failed()) return rc;
+        if (metadata == 0) return abortNoMatch;
+    }
+    if (!request.alternateStagingRoot.empty()) {
+        fileSpec_t& destination = spec.destFileSpec.emplace();
+        if (const Rc rc = parseBackOperand(request.alternateStagingRoot + u"\\", destination); rc.failed())
+            return rc;
+        destination.ll = {};
+    }
+    const auto add = [&](BackupObject& object) { return lists.add(object); };
+    if (const Rc rc = lists.each(metadata, ObjType::groupList, add); rc.failed()) return rc;
+    // Older backups have them among the members.
+    return spec.objectsAdded ? rc::success : lists.each(metadata, ObjType::groupMember, add);
+}
+
+Rc GetVSSImageInfo(restoreObj& restObj, const restoreSpec& spec, piImgQueryResp& image) {
+    restoreSpec asked = spec;
+    const GroupRestore& request = asked.extras.get<GroupRestore>();
+    if (request.components.empty()) return abortNoMatch;
+    image = {};
+    MemberLists lists(restObj, asked);
+    for (const VssComponent& component : request.components) {
+        if (!component.hasSubgroups) continue;
+        const Rc rc =
+            lists.each(component.groups.at(request.kind), ObjType::image, [&](BackupObject& object) -> Rc {
+                const std::uint64_t id = object.record.objId, size = object.attrib.fileSize;
+                image.version = 2;
+                image.kind = 1;
+                const std::u16string mgmtClass =
+                    object.attrib.mgmtClass ? object.attrib.mgmtClass->name : u"";
+                if (!put(image.fsName, spec.srcFileSpec.fs) || !put(image.hl, object.hl) ||
+                    !put(image.ll, object.ll) || !put(image.mgmtClass, mgmtClass) ||
+                    object.objInfo.size() > sizeof image.objInfo)
+                    return rc::pathTooLong;
+                image.objState = static_cast<std::uint8_t>(object.record.objState);
+                image.copyGroup = object.attrib.cgNum;
+                image.objIdHigh = static_cast<std::uint32_t>(id >> 32);
+                image.objIdLow = static_cast<std::uint32_t>(id);
+                image.mediaClass = object.mediaClass;
+                putDate(image.backupDate, object.record.insDate);
+                putDate(image.expirationDate, object.record.expDate);
+                image.objInfoLength = static_cast<std::uint16_t>(object.objInfo.size());
+                std::ranges::copy(object.objInfo, image.objInfo);
+                image.sizeHigh = static_cast<std::uint32_t>(size >> 32);
+                image.sizeLow = static_cast<std::uint32_t>(size);
+                image.isGroupLeader = object.isGroupLeader;
+                return {};
+            });
+        if (rc.failed()) return rc;
+    }
+    return {};
+}
+
+}  // namespace zar

@@ -1,0 +1,45 @@
+// Restore lists of objects that belong together at the server, and are named by their group.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "base/rc.h"
+#include "restore/image_record.h"
+#include "restore/restore_object.h"
+#include "restore/restore_spec.h"
+
+namespace zar {
+
+// A component that a writer has backed up.
+struct VssComponent {
+    std::u16string name;
+    std::array<std::uint64_t, 5> groups{};  // by kind of restore
+    bool hasSubgroups = true;
+    bool tellsWhenEmpty = false;
+};
+
+// Among the extras of a request for groups.
+struct GroupRestore {
+    std::uint64_t leader = 0;  // 0: the newest complete group of the request's name
+    std::vector<VssComponent> components;
+    std::size_t kind = 0;                 // of restore
+    std::u16string alternateStagingRoot;  // metadata documents go there, when it is set
+};
+
+// All members of a group, and of those in it. 2 when the request names none that is complete.
+Rc rpBuildGroupList(restoreObj& restObj, restoreSpec& spec);
+
+// The files of components, 2 without any; their metadata documents; of the directory service its
+// database alone.
+Rc rpBuildVssFileList(restoreObj& restObj, restoreSpec& spec);
+Rc rpBuildVssXmlFileList(restoreObj& restObj, restoreSpec& spec);
+Rc rpBuildVssComponentFileList(restoreObj& restObj, restoreSpec& spec);
+
+// Of the last image among the components. rc::pathTooLong for names that the record has no room for.
+Rc GetVSSImageInfo(restoreObj& restObj, const restoreSpec& spec, piImgQueryResp& image);
+
+}  // namespace zar

@@ -1,0 +1,116 @@
+#include "restore/object_choice.h"
+
+#include <utility>
+
+#include "filedata/attribute_reading.h"
+#include "filedata/object_names.h"
+#include "object/file_names.h"
+#include "options/statement_matching.h"
+#include "system/unc_names.h"
+
+namespace zar {
+
+bool ObjectChoice::wants(BackupObject& object, Rc& told) {
+    if (!passesDirectories_ && !isInWindow(object)) return false;
+    if (statements_ && statements_->restoreExcludes) rpCheckRestoreExclude(object);
+    if (const Rc named = rpBuildOneFile(spec_, object.hl, object.ll, destination_); named.failed()) {
+        told = tellFailed(object, named);
+        return false;
+    }
+    if ((object.attrib.type & objectType::kind) == 2)
+        return rcCheckDirScope(spec_, object.hl, object.ll, destination_);
+    if (!spec_.bringsObjects || !staysAsItIs(object, told)) return true;
+    spec_.objectsAdded = true;
+    return false;
+}
+
+restListEntry ObjectChoice::entryOf(const BackupObject& object) const {
+    const fileSpec_t& source = spec_.srcFileSpec;
+    restListEntry entry;
+    entry.spec = &spec_;
+    entry.versId = object.record.objId;
+    entry.restoreOrder = object.record.restoreOrder;
+    entry.insDate = object.record.insDate;
+    entry.attrib = object.attrib;
+    entry.fsID = object.fsID ? object.fsID : source.fsID;
+    entry.fs = source.fs;
+    entry.hl = object.hl;
+    entry.ll = object.ll;
+    entry.destFs = spec_.destFileSpec ? spec_.destFileSpec->fs : source.fs;
+    entry.destHl = destination_.hl;
+    entry.destLl = destination_.ll;
+    entry.objType = object.record.objType;
+    entry.active = object.record.isActive();
+    entry.mountWait = !restObj_.shared.globalData->tapePrompt;
+    entry.hasDestination = spec_.destFileSpec.has_value();
+    return entry;
+}
+
+bool ObjectChoice::isInWindow(const BackupObject& object) const {
+    const dsDate& date = object.record.insDate;
+    return (!spec_.fromDate || date >= *spec_.fromDate) && (!spec_.toDate || date <= *spec_.toDate);
+}
+
+// A local file that the user's options protect.
+bool ObjectChoice::staysAsItIs(const BackupObject& object, Rc& told) {
+    const bool never = restObj_.shared.globalData->replaceMode == Replace::no;
+    if (!never && !spec_.restoreIfNewer) return false;
+    attrib_t local;
+    if (fioGetAttrib(destinationSpec(spec_, destination_.hl, destination_.ll), local).failed()) return false;
+    if (!never && fioCmpWriteTime(object.attrib, local)) return false;
+    told = tellSkipped(object, local);
+    return true;
+}
+
+void ObjectChoice::fillNews(const BackupObject& object) {
+    restNotifyInfo& info = restObj_.notifyInfo;
+    info.fsID = object.fsID;
+    info.source = {spec_.srcFileSpec.fs.str(), object.hl, object.ll};
+    info.destination = {destinationSpec(spec_, {}, {}).fs.str(), destination_.hl, destination_.ll};
+    info.attrib = &object.attrib;
+    info.hasDestination = spec_.destFileSpec.has_value();
+}
+
+Rc ObjectChoice::tellSkipped(const BackupObject& object, const attrib_t& local) {
+    fillNews(object);
+    restNotifyInfo& info = restObj_.notifyInfo;
+    info.attrib = &local;
+    info.serverAttrib = &object.attrib;
+    info.promptKind = PromptKind::skip;
+    const Rc told = restObj_.report(RestoreNews::fileExists, restoreAnswer::skip);
+    info.promptKind = PromptKind::ask;
+    info.attrib = info.serverAttrib = nullptr;
+    return told == rc::abortedByUser ? told : rc::success;
+}
+
+Rc ObjectChoice::tellFailed(const BackupObject& object, Rc why) {
+    destination_ = {object.hl, object.ll};
+    fillNews(object);
+    spec_.objectsAdded = true;
+    const Rc told = restObj_.report(RestoreNews::failed, why);
+    restObj_.notifyInfo.attrib = nullptr;
+    return told;
+}
+
+Rc ObjectChoice::tellRequestFailed(Rc why) {
+    BackupObject object;
+    object.hl = spec_.srcFileSpec.hl.str();
+    object.ll = spec_.srcFileSpec.ll.str();
+    return tellFailed(object, why);
+}
+
+// The decision goes into the object's flags: none left means excluded.
+void ObjectChoice::rpCheckRestoreExclude(BackupObject& object) {
+    fileSpec_t named = spec_.srcFileSpec;
+    named.hl = object.hl;
+    named.ll = object.ll;
+    std::u16string name = fmGetRealFullName(named);
+    if (LocalName local; psGetNonUncName(name, local).ok()) name = std::move(local.path);
+    const MatchCase rule = NameOrder(named).isCaseSensitive() ? MatchCase::exact : MatchCase::ignore;
+    const bool excluded = mxMatchOptionList(*statements_, name, IeKind::restore, rule) == IeMode::exclude;
+    object.attrib.flags &= ~attribFlag::decision;
+    if (!excluded) object.attrib.flags |= includedForRestore;
+    if (!passesDirectories_) allExcluded_ = excluded && allExcluded_.value_or(true);
+}
+
+}  // namespace zar

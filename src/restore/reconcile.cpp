@@ -1,0 +1,105 @@
+#include "restore/reconcile.h"
+
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+#include "base/trace.h"
+#include "filedata/directory_creation.h"
+#include "filedata/object_access.h"
+#include "object/file_names.h"
+#include "restore/batches.h"
+#include "restore/destination_names.h"
+#include "restore/list_building.h"
+#include "session/session_check.h"
+#include "verbs/backup_answers.h"
+#include "verbs/backup_queries.h"
+
+namespace zar {
+namespace {
+
+enum class Action : std::uint8_t { remove = 1, restore = 2 };
+
+class Reconciliation {
+public:
+    Reconciliation(restoreObj& restObj, std::u16string_view node, const Reconcile& what)
+        : restObj_(restObj), node_(node), what_(what) {
+        spec_.initSpec(*restObj.sessP, what.source, what.destination, RestoreFunc::restore);
+        if (!node.empty()) spec_.nodeName = node;
+        spec_.preservePath = PreservePath::complete;
+        spec_.fileRun = std::make_shared<RestoreRun>(fmGetPathName(what.destination));
+    }
+
+    Rc run() {
+        if (what_.deletes)
+            if (const Rc rc = removeAll(); rc.failed()) return rc;
+        QzcRestoreGlobalData& forAll = *restObj_.shared.globalData;
+        forAll.replaceMode = Replace::all;
+        forAll.tapePrompt = true;
+        for (const ObjType type : {ObjType::directory, ObjType::file}) {
+            std::vector<BackupObject> changed;
+            if (const Rc rc = ask(type, Action::restore, changed); rc.failed()) return rc;
+            for (BackupObject& object : changed)
+                if (const Rc rc = rpAddFileEntry(restObj_, spec_, std::move(object)); rc.failed()) return rc;
+        }
+        return rpProcessRestList(restObj_, spec_);
+    }
+
+private:
+    Rc ask(ObjType type, Action action, std::vector<BackupObject>& objects) {
+        const Rc asked = cuPitReconQry(*restObj_.sessP, {.node = node_,
+                                                         .fsID = what_.source.fsID,
+                                                         .objType = type,
+                                                         .action = static_cast<std::uint8_t>(action),
+                                                         .fromDate = what_.from,
+                                                         .toDate = what_.to});
+        if (asked.failed()) return asked;
+        BackupAnswers answers(*restObj_.sessP);
+        BackupObject object;
+        Rc rc;
+        while ((rc = cuGetPitReconQryResp(answers, object)).ok()) objects.push_back(object);
+        return rc == rc::finished || rc == Rc(abortNoMatch) ? rc::success : rc;
+    }
+
+    // The server's names lead to nothing outside of what was restored.
+    bool findPlace(const BackupObject& object, fileSpec_t& place) {
+        RestoredName name;
+        if (rpBuildOneFile(spec_, object.hl, object.ll, name).failed()) return false;
+        place = destinationSpec(spec_, name.hl, name.ll);
+        return spec_.fileRun->mayWrite(fmGetFullName(place));
+    }
+
+    Rc removeAll() {
+        std::vector<BackupObject> files, directories;
+        fileSpec_t place;
+        if (const Rc rc = ask(ObjType::file, Action::remove, files); rc.failed()) return rc;
+        for (const BackupObject& file : files)
+            if (findPlace(file, place))
+                if (const Rc rc = fioDelete(place); rc.failed())
+                    ZAR_TRACE(TR_RESTORE, "'%s' stays, rc = %d\n", fmGetFullName(place), rc);
+
+        if (const Rc rc = ask(ObjType::directory, Action::remove, directories); rc.failed()) return rc;
+        // What is inside goes first.
+        const auto depth = [](const BackupObject& object) { return std::ranges::count(object.hl, u'\\'); };
+        std::ranges::stable_sort(directories, std::greater(), depth);
+        for (const BackupObject& directory : directories)
+            if (findPlace(directory, place))
+                if (const Rc rc = fioDirDelete(place); rc.failed())
+                    ZAR_TRACE(TR_RESTORE, "'%s' stays, rc = %d\n", fmGetFullName(place), rc);
+        return {};
+    }
+
+    restoreObj& restObj_;
+    const std::u16string node_;
+    const Reconcile& what_;
+    restoreSpec spec_;
+};
+
+}  // namespace
+
+Rc rpPitReconcileAfterImage(restoreObj& restObj, std::u16string_view node, const Reconcile& what) {
+    if (const Rc rc = checkSession(*restObj.sessP); rc.failed()) return rc;
+    return Reconciliation(restObj, node, what).run();
+}
+
+}  // namespace zar

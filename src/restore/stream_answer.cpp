@@ -1,0 +1,276 @@
+#include "restore/stream_answer.h"
+
+#include <utility>
+
+#include "base/format.h"
+#include "base/log_file.h"
+#include "base/trace.h"
+#include "filedata/attribute_reading.h"
+#include "filedata/object_access.h"
+#include "restore/failure_actions.h"
+#include "restore/object_questions.h"
+#include "restore/restore_controller.h"
+#include "session/comm_object.h"
+#include "session/transaction.h"
+#include "verbs/network_attributes.h"
+#include "verbs/object_keys.h"
+#include "wire/backup_verbs.h"
+#include "wire/catalogue.h"
+#include "wire/restore_verbs.h"
+#include "wire/transaction_verbs.h"
+
+namespace zar {
+
+// The rest of a stream may be long: nobody waits for what is of no use any more.
+Rc StreamAnswer::receive() {
+    const Rc rc = ReceiveAndProcessVerbs(restObj_, *this);
+    if (!over_ && !isCommFailure(rc)) restObj_.sessP->breakOff();
+    if (choice_.allExcluded() && rc.ok()) return choice_.tellRequestFailed(rc::excludedFromBackup);
+    return rc;
+}
+
+Rc StreamAnswer::begin(const VerbView& verb, NextObject& next) {
+    switch (verb.code()) {
+        case verb::BackInsNormEnhanced::code:
+            if (const auto object = readVerb<verb::BackInsNormEnhanced>(verb))
+                return objectBegins(*object, next);
+            return rc::outOfSequence;
+        case verb::BackInsNorm::code:
+            if (const auto object = readVerb<verb::BackInsNorm>(verb)) return objectBegins(*object, next);
+            return rc::outOfSequence;
+        case verb::Confirm::code:
+            return cuConfirmRespNum(*restObj_.sessP, wanted_ ? ConfirmAnswer::yes : ConfirmAnswer::skip, 0);
+        case verb::RestoreObjectInfo::code:
+            return offer(verb);
+        case verb::MediaMount::code:
+            return mediaMount(verb);
+
+        case verb::BeginTxn::code:
+            return {};
+        case verb::EndTxn::code:
+            if (const auto end = readVerb<verb::EndTxn>(verb)) {
+                partFailed_ = voteResult(end->vote, end->abortReasonCode);
+                next.step = NextObject::Step::partEnds;
+                return {};
+            }
+            return rc::outOfSequence;
+        case verb::EndNoQueryRestore::code:
+            if (const auto end = readVerb<verb::EndNoQueryRestore>(verb)) {
+                over_ = true;
+                next.step = NextObject::Step::answerEnds;
+                return Rc(end->abortReasonCode);
+            }
+            return rc::outOfSequence;
+        default:
+            (void)errorLogWrite(formatNarrow("RestoreFiles: Out of sequence verb: verb: %X (%s)\n",
+                                             verb.code(), trVerbName(verb.code())));
+            return rc::systemError;
+    }
+}
+
+Rc StreamAnswer::partStands() {
+    if (const Rc why = std::exchange(partFailed_, {}); why.failed())
+        if (const Rc told = choice_.tellRequestFailed(why); told.failed()) return told;
+    restObj_.sessP->sendCachedEvents();
+    if (const Rc rc = cuEndTxnResp(*restObj_.sessP, Vote::commit, false); rc.failed()) return rc;
+    return restObj_.sessP->flushVerbs();
+}
+
+// --- Objects ---
+
+template <class Verb>
+Rc StreamAnswer::take(const Verb& verb, BackupObject& object) {
+    SessionObject& session = *restObj_.sessP;
+    const TextRules rules = session.textRules().with(Unicode::byMarker);
+    const auto appType = static_cast<std::uint32_t>(session.options()->appType);
+    object.fsID = spec_.srcFileSpec.fsID;
+    object.record = {};
+    object.record.objType = verb.objType;
+    object.record.objState = ObjState::active;
+    object.record.insDate = verb.backupDate;
+    if constexpr (requires { verb.objBackState; })
+        if (verb.objBackState == 2) object.record.objState = ObjState::inactive;
+    if (const Rc rc = verb.hl.read(object.hl, rules, maxHighLevel); rc.failed()) return rc::nameTooLong;
+    if (const Rc rc = verb.ll.read(object.ll, rules, maxLowLevel); rc.failed()) return rc::nameTooLong;
+    if (!object.hl.empty()) ExtractSlashHack(object.hl, object.ll, object.hl.back(), appType);
+    object.attrib = {};
+    object.attrib.flags = 3;  // bound, by default
+    if (const Rc rc = NetToAttrib(verb.objInfo, object.attrib); rc.failed()) return rc::attributesUndecodable;
+    if (appType != applTypeApi && !testFlag(TEST_CASESENSITIVE)) CnvtName(verb.objInfo, object.hl, object.ll);
+    return {};
+}
+
+template <class Verb>
+Rc StreamAnswer::objectBegins(const Verb& verb, NextObject& next) {
+    next.step = NextObject::Step::begins;
+    wanted_ = false;
+    last_ = nullptr;
+    Object& object = newObject();
+    Rc told;
+    if (const Rc rc = take(verb, object.stored); rc.failed()) {
+        forget(object);
+        return choice_.tellFailed(object.stored, rc);
+    }
+    rcResetReplaceAnswer(restObj_);
+    if (!isWanted(object, told)) {
+        forget(object);
+        return told;
+    }
+    wanted_ = true;
+    last_ = &object;
+    if constexpr (requires { verb.clientEncrKey; })
+        if (!verb.clientEncrKey.bytes.empty())
+            if (const Rc rc = cuTakeObjectKey(*restObj_.sessP, verb.clientEncrKey.bytes, next.ownKey);
+                rc.failed())
+                return end(object, {.rc = rc});
+    next.entry = &object;
+    next.replace = restObj_.replaceAnswer;
+    next.mayWait = true;
+    return {};
+}
+
+// Those that stay out were told of, or are nothing to tell of.
+bool StreamAnswer::isWanted(Object& object, Rc& told) {
+    if (!choice_.wants(object.stored, told)) return false;
+    spec_.objectsAdded = true;
+    static_cast<restListEntry&>(object) = choice_.entryOf(object.stored);
+    object.place = choice_.destination();
+    object.destHl = object.place.hl;
+    object.destLl = object.place.ll;
+    const bool excludes = restObj_.options->inclExcl && restObj_.options->inclExcl->restoreExcludes;
+    if (excludes && (object.attrib.flags & attribFlag::decision) == 0) return false;
+    if (object.isDirectory()) {
+        if (run_.hasDirectories) return false;
+        // The source itself and what lies above it are only made where they are missing, or were
+        // when the restore began.
+        const std::size_t size = object.hl.size() + object.ll.size(), source = spec_.srcFileSpec.hl.size();
+        const bool isMade = size > source || (size == source && spec_.restart);
+        return isMade || fioCheckFileAccess(getDestFileSpec(object)) == rc::notFound;
+    }
+    run_.hasDirectories = true;
+    if (run_.repeats && standsAlready(object)) return false;
+    if (restObj_.replaceAnswer != ReplaceAnswer::ask || !isInTheWay(object)) return true;
+    rpSetEntryNotifyInfo(restObj_, object);
+    const Rc answer = rcPromptFileExists(restObj_, object);
+    if (answer.failed() && answer != restoreAnswer::skip) told = answer;
+    return answer.ok();
+}
+
+bool StreamAnswer::isInTheWay(const Object& object) {
+    // A directory that was empty before this restore is looked at once.
+    const auto [known, isFirst] = wasNew_.try_emplace(object.place.hl);
+    if (isFirst) known->second = rcPlaceIsNew(object);
+    return !known->second && fioCheckFileAccess(getDestFileSpec(object)) != rc::notFound;
+}
+
+// An interrupted part of the restore has left it there.
+bool StreamAnswer::standsAlready(const Object& object) const {
+    attrib_t local;
+    return fioGetAttrib(getDestFileSpec(object), local).ok() && local.fileSize == object.attrib.fileSize &&
+           !fioCmpWriteTime(object.attrib, local) && !fioCmpWriteTime(local, object.attrib);
+}
+
+void StreamAnswer::takeId(std::uint64_t id) {
+    Object* const object = std::exchange(last_, nullptr);
+    if (!object) return;
+    object->versId = id;
+    if (object->again) (void)restObj_.list.rpAdd(*object);
+    if (object->ended) forget(*object);
+}
+
+Rc StreamAnswer::end(restListEntry& entry, const ObjectResult& result) {
+    Object& object = static_cast<Object&>(entry);
+    const Rc rc = judge(object, result);
+    object.ended = true;
+    if (&object == last_) return rc;
+    if (object.again) (void)restObj_.list.rpAdd(object);
+    forget(object);
+    return rc;
+}
+
+Rc StreamAnswer::judge(Object& object, const ObjectResult& result) {
+    if (result.stands && object.isDirectory()) run_.directories.add(object);
+    if (result.rc.ok()) return {};
+    if (result.known) return result.rc == restoreAnswer::skipped ? rc::success : result.rc;
+    Verdict verdict =
+        result.stands ? Verdict::goOn : verdictOn(result.rc, result.atPlace ? MetAt::place : MetAt::stream);
+    if (result.rc == restoreAnswer::retry) verdict = Verdict::alone;
+    ZAR_TRACE(TR_RESTORE, "RestoreFiles: '%s%s%s' failed, rc = %d\n", object.fs, object.hl, object.ll,
+              result.rc);
+    switch (verdict) {
+        case Verdict::stop:
+            return result.rc;
+        case Verdict::goOn:
+            return rpTellFailed(restObj_, object, result.rc, result.bytes);
+        case Verdict::again:
+        case Verdict::alone:
+            object.again = true;
+            return {};
+    }
+    return rc::systemError;
+}
+
+StreamAnswer::Object& StreamAnswer::newObject() {
+    if (free_.empty()) return objects_.emplace_back();
+    Object& object = *free_.back();
+    free_.pop_back();
+    object.ended = object.again = false;
+    return object;
+}
+
+void StreamAnswer::forget(Object& object) {
+    free_.push_back(&object);
+}
+
+// --- Sessions and volumes ---
+
+Rc StreamAnswer::offer(const VerbView& verb) {
+    const auto info = readVerb<verb::RestoreObjectInfo>(verb);
+    if (!info) return rc::outOfSequence;
+    request_.timeStamp = info->timeStamp;
+    QzcRestoreController* const controller = restObj_.shared.controller;
+    if (!controller || testFlag(TEST_NQRONESRVSESS)) return {};
+    return controller->signalMonitor({.spec = std::make_shared<restoreSpec>(spec_),
+                                      .addSessionsA = info->lanFreeSessions,
+                                      .addSessionsB = info->lanSessions,
+                                      .retCode = {}});
+}
+
+Rc StreamAnswer::mediaMount(const VerbView& verb) {
+    constexpr std::uint8_t mounted = 1, abort = 2, skip = 3, dontAskAgain = 4;
+    constexpr Rc skipOnce = 910, skipVolume = 911, skipAlways = 912;
+    const auto mount = readVerb<verb::MediaMount>(verb);
+    if (!mount) return rc::outOfSequence;
+    const TextRules rules = restObj_.sessP->textRules().with(Unicode::byMarker);
+    restNotifyInfo& info = restObj_.notifyInfo;
+    info.volumes = {mount->devClassName.text(rules), mount->volumeName.text(rules)};
+    info.source = {spec_.srcFileSpec.fs.str(), mount->hl.text(rules), mount->ll.text(rules)};
+    info.destination = info.source;
+
+    const std::u16string volume = info.volumes[0] + u'\\' + info.volumes[1];
+    Rc& answer = restObj_.promptCode;
+    if (answer == skipVolume && volume != skippedVolume_) answer = promptForMount;
+    if (answer == promptForMount || answer == skipOnce) answer = restObj_.notify(RestoreNews::mountVolume);
+    if (answer == skipVolume) skippedVolume_ = volume;
+
+    SessionObject& session = *restObj_.sessP;
+    if (answer == rc::abortedByUser) {
+        (void)cuMediaMountResp(session, abort);
+        return answer;
+    }
+    Rc told;
+    std::uint8_t response = mounted;
+    if (answer == skipOnce || answer == skipVolume || answer == skipAlways) {
+        response = skip;
+        told = restObj_.report(RestoreNews::failed, restoreAnswer::skipped);
+    } else {
+        if (answer == waitForMount)
+            response = dontAskAgain;
+        else
+            answer = promptForMount;
+        told = restObj_.report(RestoreNews::waiting);
+    }
+    return told.failed() ? told : cuMediaMountResp(session, response);
+}
+
+}  // namespace zar

@@ -1,0 +1,91 @@
+// What the server sends when it works through a restore by itself: each object with its names and
+// attributes, in transactions that are confirmed once their objects stand.
+//
+//     StreamAnswer answer(restObj, spec, run);
+//     rc = answer.receive();       after cuNoQryRestore
+//
+// What can't be settled on the way is on the restore list afterwards: an object that is put
+// together when it is asked for by itself, or one that must be written by who can ask.
+#pragma once
+
+#include <atomic>
+#include <deque>
+#include <memory>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "base/ds_date.h"
+#include "restore/object_choice.h"
+#include "restore/receiving.h"
+#include "restore/restored_directories.h"
+
+namespace zar {
+
+// What the sessions of such a restore have in common.
+struct StreamedRun {
+    RestoredDirectories directories;
+    std::atomic<int> sessions{0};
+    std::atomic<bool> repeats{false};         // objects may come that were restored before
+    std::atomic<bool> hasDirectories{false};  // all of them: the server sends them first
+};
+struct StreamedRequest {
+    std::shared_ptr<StreamedRun> run;
+    dsDate timeStamp;  // the server's name for the restore
+};
+
+class StreamAnswer final : public ExpectedObjects {
+public:
+    StreamAnswer(restoreObj& restObj, restoreSpec& spec)
+        : restObj_(restObj),
+          spec_(spec),
+          request_(spec.extras.get<StreamedRequest>()),
+          run_(*request_.run),
+          choice_(restObj, spec) {}
+
+    // 0 when the server has sent everything; its reason, or what ended the answer.
+    Rc receive();
+
+    Rc begin(const VerbView& verb, NextObject& next) override;
+    Rc end(restListEntry& entry, const ObjectResult& result) override;
+    Rc partStands() override;
+    void takeId(std::uint64_t id) override;
+
+private:
+    // With its texts. It stays until it has ended and its id is known.
+    struct Object : restListEntry {
+        BackupObject stored;
+        RestoredName place;
+        bool ended = false, again = false;
+    };
+
+    template <class Verb>
+    Rc objectBegins(const Verb& verb, NextObject& next);
+    template <class Verb>
+    Rc take(const Verb& verb, BackupObject& object);
+    bool isWanted(Object& object, Rc& told);
+    bool isInTheWay(const Object& object);
+    bool standsAlready(const Object& object) const;
+    Rc mediaMount(const VerbView& verb);
+    Rc offer(const VerbView& verb);
+    Rc judge(Object& object, const ObjectResult& result);
+    Object& newObject();
+    void forget(Object& object);
+
+    restoreObj& restObj_;
+    restoreSpec& spec_;
+    StreamedRequest& request_;
+    StreamedRun& run_;
+    ObjectChoice choice_;
+
+    std::deque<Object> objects_;
+    std::vector<Object*> free_;
+    Object* last_ = nullptr;  // began, and its id is still to come
+    bool wanted_ = false;     // the last one that the server announced
+    Rc partFailed_;
+    bool over_ = false;
+    std::unordered_map<std::u16string, bool> wasNew_;  // directories
+    std::u16string skippedVolume_;                     // nobody is asked again about it
+};
+
+}  // namespace zar

@@ -1,0 +1,151 @@
+#include "restore/streamed_restore.h"
+
+#include <utility>
+
+#include "base/name_tests.h"
+#include "base/trace.h"
+#include "restore/batches.h"
+#include "restore/restart_list.h"
+#include "restore/restore_controller.h"
+#include "restore/stream_answer.h"
+#include "session/session_check.h"
+#include "session/session_functions.h"
+#include "verbs/restore_queries.h"
+#include "wire/restore_verbs.h"
+
+namespace zar {
+namespace {
+
+constexpr int mostTries = 5;                   // to go on after a lost session, without any progress
+constexpr Rc restartNotPossible = 37;          // the server's reason
+constexpr std::uint32_t asksFrom = 64 * 1024;  // bytes that are worth a question before they are sent
+
+enum class Phase : std::uint8_t { begins = 0, goesOn = 1, ended = 2 };
+
+StreamedRequest& streamedRequest(restoreSpec& spec) {
+    StreamedRequest& request = spec.extras.get<StreamedRequest>();
+    if (!request.run) {
+        request.run = std::make_shared<StreamedRun>();
+        if (spec.restart) request.timeStamp = spec.restart->restStartTime;
+        request.run->repeats = spec.restart != nullptr;
+        if (spec.restart && spec.fileRun) spec.fileRun->goOn();
+    }
+    return request;
+}
+
+Rc sendRequest(restoreObj& restObj, restoreSpec& spec, Phase phase) {
+    const QzcRestoreGlobalData& forAll = *restObj.shared.globalData;
+    const StreamedRequest& request = streamedRequest(spec);
+    fileSpec_t source = spec.srcFileSpec;
+    if (spec.subdir) (source.hl = source.hl.str() + source.space->dirDelimiter + u'*');
+    std::vector<std::uint8_t> options;
+    if (const Rc rc = buildOptionsInfo(spec, forAll.replaceMode, options); rc.failed()) return rc;
+    const bool mayStay = forAll.replaceMode == Replace::no || spec.restoreIfNewer || request.run->repeats;
+    return cuNoQryRestore(
+        *restObj.sessP,
+        {.spec = source,
+         .parameters = {.objType = ObjType::nqrFilesAndDirs,
+                        .mountWait = static_cast<std::uint8_t>(forAll.tapePrompt ? 1 : 2),
+                        .includeTopDir = static_cast<std::uint8_t>(spec.filesOnly ? 0 : 2),
+                        .confirmsRequested = mayStay,
+                        .maxTxnByteLimit = static_cast<std::uint32_t>(restObj.options->txnByteLimit / 1024),
+                        .minFileSize = asksFrom},
+         .node = spec.nodeName,
+         .owner = spec.ownerName,
+         .restart = static_cast<std::uint8_t>(phase),
+         .options = options,
+         .pitDate = spec.pitDate.value_or(dsDate()),
+         .processLAN = spec.processLAN,
+         .timeStamp = request.timeStamp});
+}
+
+Rc reopen(restoreObj& restObj) {
+    return ReopenSess(*restObj.sessP, [&](SessionObject&, RestartEvent event, std::u16string_view timeLeft) {
+        constexpr auto before = static_cast<std::uint16_t>(RestoreNews::reopenBegins) - 1;
+        restObj.notifyInfo.reopenReason = timeLeft;
+        return restObj.notify(static_cast<RestoreNews>(before + static_cast<std::uint16_t>(event)));
+    });
+}
+
+// What could not be settled in the stream is asked for by its ids.
+Rc restoreTheRest(restoreObj& restObj, const restoreSpec& spec) {
+    restObj.notifyInfo.attrib = nullptr;
+    return restObj.list.empty() ? rc::success : rpProcessRestList(restObj, spec);
+}
+
+}  // namespace
+
+bool nqrServes(SessionObject& session, const restoreSpec& spec) {
+    const fileSpec_t& source = spec.srcFileSpec;
+    const bool wholeFolder = spec.subdir && source.ll == u"\\*" && !clmHasWildcards(source.hl);
+    const bool chooses = spec.latest || spec.inactive || spec.pick || spec.filesOnly || spec.dirsOnly ||
+                         spec.fromDate || spec.toDate || spec.pitDate || spec.versionId ||
+                         spec.singleObject || spec.objectType;
+    return spec.func == RestoreFunc::restore && wholeFolder && !chooses && !source.fileListEntry &&
+           source.fsID != 0 && sessTestFuncMap(session, ServerFunction::version4_2) &&
+           sessTestFuncMap(session, ServerFunction::version5_5);
+}
+
+Rc nqrNoQryRestore(restoreObj& restObj, restoreSpec& spec) {
+    StreamedRequest& request = streamedRequest(spec);
+    StreamedRun& run = *request.run;
+    const bool isFirst = ++run.sessions == 1;
+    if (isFirst)
+        if (const Rc rc = restObj.report(RestoreNews::processingStarts); rc.failed()) return rc;
+
+    Phase phase = spec.restart && isFirst ? Phase::goesOn : Phase::begins;
+    Rc rc;
+    for (int tries = 0; tries < mostTries; ++tries) {
+        rc = sendRequest(restObj, spec, phase);
+        if (rc.ok()) rc = StreamAnswer(restObj, spec).receive();
+        if (rc == restartNotPossible &&
+            restObj.notify(RestoreNews::restartNotPossible) == restoreAnswer::retry) {
+            request.timeStamp = {};
+            phase = Phase::begins;
+            continue;
+        }
+        if (!isCommFailure(rc)) break;
+        // The server gives to the other sessions what this one did not get.
+        run.repeats = true;
+        if (run.sessions > 1) {
+            --run.sessions;
+            return {};
+        }
+        ZAR_TRACE(TR_RESTORE, "NoQryRestore: Restarting restore request, retry # %d\n", tries + 1);
+        if (const Rc reopened = reopen(restObj); reopened.failed()) {
+            if (reopened != rc::noRestart) rc = reopened;
+            break;
+        }
+        phase = Phase::goesOn;
+    }
+    if (rc.ok()) rc = restoreTheRest(restObj, spec);
+    if (--run.sessions == 0 && rc.failed()) run.directories.setDates(spec);
+    return rc;
+}
+
+Rc nqrNotifyEndOfNoQryRestore(restoreObj& restObj, restoreSpec& spec, Rc result) {
+    constexpr Rc toldToReconnect = 69, excluded = 126;
+    FirstFailure failure;
+    failure.note(result);
+    streamedRequest(spec).run->directories.setDates(spec);
+    const bool isOver =
+        result.ok() || result == Rc(abortNoMatch) || result == toldToReconnect || result == excluded;
+    if (isOver) {
+        Received<verb::EndNoQueryRestore> answer;
+        Rc rc = sendRequest(restObj, spec, Phase::ended);
+        if (rc.ok()) rc = receive(*restObj.sessP, answer);
+        if (rc.ok()) rc = Rc(answer->abortReasonCode);
+        ZAR_TRACE(TR_RESTORE, "nqrNotifyEndOfNoQryRestore: rc = %d\n", rc);
+        failure.note(rc);
+    }
+    if (failure.result() != rc::abortedByUser && failure.result() != Rc(abortNoMatch))
+        failure.note(restObj.report(RestoreNews::finished, failure.result()));
+    return failure.result();
+}
+
+Rc StreamedFiles::process(restoreObj& restObj, std::span<restoreSpec* const> unit) {
+    const Rc rc = nqrNoQryRestore(restObj, *unit.back());
+    return restObj.shared.controller ? rc : nqrNotifyEndOfNoQryRestore(restObj, *unit.back(), rc);
+}
+
+}  // namespace zar
