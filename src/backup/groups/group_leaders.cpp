@@ -35,11 +35,11 @@ Rc changeAlone(SessionObject& session, Change&& change) {
 // All that the server has under the name; nothing is fine.
 Rc find(SessionObject& session, const fileSpec_t& spec, ObjType type, ObjState state,
         std::vector<BackupObject>& found) {
-    const Rc asked = cuBackQry(session, {.spec = spec,
-                                         .objType = type,
-                                         .node = session.attr.names.node(),
-                                         .objState = state,
-                                         .wildcards = NOENCODE});
+    const Rc asked = cuBackQryEnh(session, {.spec = spec,
+                                            .objType = type,
+                                            .node = session.attr.names.node(),
+                                            .objState = state,
+                                            .wildcards = NOENCODE});
     if (asked.failed()) return asked;
     BackupAnswers answers(session);
     BackupObject object;

@@ -1,0 +1,138 @@
+// Groups at a real server: nobody sees one before it is complete, and what an interrupted backup
+// has left goes with the next one.
+#include <gtest/gtest.h>
+
+#include "backup/groups/group_table.h"
+#include "engine/test_engine.h"
+#include "filespace/server_corr_table.h"
+#include "session/session_check.h"
+#include "session/transaction.h"
+#include "storage/test_server.h"
+#include "verbs/backup_answers.h"
+#include "verbs/backup_inserts.h"
+#include "verbs/file_space_verbs.h"
+#include "verbs/network_attributes.h"
+
+namespace zar {
+namespace {
+
+class Groups : public ::testing::Test {
+protected:
+    Groups() {
+        session->attr.password = Secret(TestStorageServer::password);
+        EXPECT_EQ(checkSession(*session, CheckFor::options), Rc()) << engine.shown();
+        EXPECT_EQ(fsAdd(), Rc());
+        attrib.mcNum = attrib.cgNum = 1;
+    }
+
+    Rc fsAdd() {
+        Rc rc = cuFSAdd(*session, {.fsName = u"groups", .fsType = u"EXT4"});
+        ServerCorrTable table;
+        if (rc.ok()) rc = table.ctGetTable(*session);
+        for (const ServerCorrEntryPtr& entry : table.ctGetSortedItems()) fsID = entry->fsID;
+        return rc;
+    }
+
+    fileSpec_t named(std::u16string_view hl, std::u16string_view ll) const {
+        fileSpec_t spec = fmNewFileSpec(u"groups", hl, ll);
+        spec.fsID = fsID;
+        spec.space.edit().fsCSType = 1;
+        return spec;
+    }
+
+    // A file of the group file space.
+    std::uint64_t file(std::u16string_view ll) {
+        const fileSpec_t spec = named(u"\\data", ll);
+        std::vector<std::uint8_t> objInfo;
+        AttribToNet(attrib, objInfo);
+        Transaction transaction(*session);
+        EXPECT_EQ(transaction.begin(), Rc());
+        EXPECT_EQ(cuBackIns(*session, {.spec = spec, .mgmtClass = 1, .copyGroup = 1, .objInfo = objInfo}),
+                  Rc());
+        EXPECT_EQ(transaction.end(), Rc());
+        return idsOf(spec, ObjType::file).back();
+    }
+
+    std::vector<std::uint64_t> idsOf(const fileSpec_t& spec, ObjType type) {
+        std::vector<std::uint64_t> ids;
+        EXPECT_EQ(cuBackQryEnh(*session, {.spec = spec, .objType = type, .wildcards = NOENCODE}), Rc());
+        BackupAnswers answers(*session);
+        BackupObject object;
+        while (cuGetBackQryResp(answers, object).ok()) ids.push_back(object.record.objId);
+        return ids;
+    }
+    std::vector<groupEntry_t> membersOf(std::uint64_t leader) {
+        std::vector<groupEntry_t> members;
+        EXPECT_EQ(baQueryGroupLeaders(*session, {.fsID = fsID, .leader = leader}, members), Rc());
+        return members;
+    }
+
+    TestEngine engine{"COMMMETHOD TSMEM\nNODENAME TESTNODE\n"};
+    TestStorageServer server;
+    const std::shared_ptr<SessionObject> session = new_SessionObject();
+    std::uint32_t fsID = 0;
+    attrib_t attrib;
+};
+
+TEST_F(Groups, areSeenWhenTheyAreComplete) {
+    const fileSpec_t spec = named(u"\\all", u"\\MONDAY");
+    const GroupLeader leader{.spec = spec, .attrib = attrib};
+    std::uint64_t left = 0, id = 0, sub = 0, again = 0;
+    ASSERT_EQ(baCreateGroupLeader(*session, leader, left), Rc());
+    ASSERT_NE(left, 0u);
+    // That backup was killed. The next one of the name removes what it has left.
+    ASSERT_EQ(baCreateGroupLeader(*session, leader, id), Rc());
+    EXPECT_EQ(GroupRecoveryProcess(*session, left).number() > 0, true);
+
+    const fileSpec_t part = named(u"\\all\\MONDAY", u"\\PART");
+    const GroupLeader inside{.spec = part, .attrib = attrib, .parent = id};
+    ASSERT_EQ(baCreateGroupLeader(*session, inside, sub), Rc());
+    ASSERT_EQ(beginGroup(*session, inside, again), Rc());
+    EXPECT_EQ(again, sub);
+    const std::uint64_t files[] = {file(u"\\a"), file(u"\\b")};
+    ASSERT_EQ(baAssignMembersToGroup(*session, groupType::peer, sub, files), Rc());
+    EXPECT_EQ(membersOf(id).size(), 1u);
+    EXPECT_EQ(membersOf(sub).size(), 2u);
+    ASSERT_EQ(baRemoveMemberFromGroup(*session, groupType::peer, sub, files[0]), Rc());
+    EXPECT_EQ(membersOf(sub).size(), 1u);
+
+    EXPECT_TRUE(idsOf(spec, ObjType::groupBase).empty());
+    EXPECT_EQ(baCloseGroupLeader(*session, leader, id + 1000), groupInconsistent);
+    ASSERT_EQ(baCloseGroupLeader(*session, leader, id), Rc());
+    EXPECT_EQ(idsOf(spec, ObjType::groupBase), std::vector{id});
+}
+
+TEST_F(Groups, tellWhatTheServerRefuses) {
+    const fileSpec_t spec = named(u"", u"\\TUESDAY");
+    const GroupLeader leader{.spec = spec, .attrib = attrib};
+    std::uint64_t id = 0;
+    ASSERT_EQ(baCreateGroupLeader(*session, leader, id), Rc());
+    const std::uint64_t nobody = 999999;
+    EXPECT_GT(baAssignMembersToGroup(*session, groupType::peer, id, {&nobody, 1}).number(), 0);
+    const std::uint64_t member = file(u"\\c");
+    server.voteAbort(11);
+    EXPECT_EQ(baAssignMembersToGroup(*session, groupType::peer, id, {&member, 1}), Rc(11));
+    EXPECT_EQ(baAssignMembersToGroup(*session, groupType::peer, id, {&member, 1}), Rc());
+}
+
+TEST_F(Groups, differFromACompleteOne) {
+    const fileSpec_t spec = named(u"", u"\\WEEK");
+    baSpec request;
+    RequestGroups first, second, third;
+    const GroupLeader full{.spec = spec, .attrib = attrib},
+        differs{.spec = spec, .attrib = attrib, .type = ObjType::groupDiff};
+    EXPECT_EQ(baOpenGroup(*session, request, differs, first), noGroupBase);
+    EXPECT_NE(first.id, 0u);
+
+    ASSERT_EQ(baOpenGroup(*session, request, full, second), Rc());
+    std::uint64_t docs = 0, same = 0;
+    const fileSpec_t listed = named(u"", u"\\DOCS");
+    ASSERT_EQ(gtCheckAddGroup(*session, second, listed, attrib, docs), Rc());
+    ASSERT_EQ(gtCheckAddGroup(*session, second, named(u"", u"\\docs"), attrib, same), Rc());
+    EXPECT_EQ(same, docs);
+    ASSERT_EQ(baCloseGroup(*session, full, second), Rc());
+    EXPECT_EQ(baOpenGroup(*session, request, differs, third), Rc());
+}
+
+}  // namespace
+}  // namespace zar
