@@ -12,6 +12,8 @@ namespace {
 
 constexpr std::size_t smallestCompressed = 1025;
 
+constexpr std::size_t leastRoom = 64;  // for a read
+
 // As many chunks as one job digests.
 constexpr std::size_t bytesOfOneJob = 1 << 20;
 
@@ -55,6 +57,11 @@ Rc ChunkPacker::pack() {
         if (const Rc wanted = verbs_.goOn(count); wanted.failed()) return wanted;
         bytesRead_ += count;
         if (!std::exchange(begun, true) || marker_.metadataMarker || marker_.dataMarker) {
+            if (filled != 0) {  // of the part before
+                if (const Rc put = putLastChunks(area.first(filled)); put.failed()) return put;
+                std::memmove(area.data(), area.data() + filled, count);
+                filled = 0;
+            }
             inData = marker_.part == sendMarkerState::Part::data;
             if (const Rc told = beginPart(); told.failed()) return told;
         }
@@ -63,18 +70,20 @@ Rc ChunkPacker::pack() {
             continue;
         }
         filled += count;
-        if (filled < area.size()) continue;
+        if (area.size() - filled >= leastRoom) continue;
         std::size_t rest = 0;
-        if (const Rc put = putChunks(area, false, rest); put.failed()) return put;
+        if (const Rc put = putChunks(area.first(filled), false, rest); put.failed()) return put;
+        if (rest == filled) {  // the object is larger than it was said to be
+            if (const Rc put = putLastChunks(area.first(filled)); put.failed()) return put;
+            rest = 0;
+        }
         const std::span<std::uint8_t> next = nextArea();
-        std::memcpy(next.data(), area.data() + area.size() - rest, rest);
+        std::memcpy(next.data(), area.data() + filled - rest, rest);
         area = next;
         filled = rest;
     }
-    if (!inData) return {};
-    std::size_t rest = 0;
-    if (const Rc rc = putChunks(area.first(filled), true, rest); rc.failed()) return rc;
-    wholeJob_.wait();
+    if (const Rc rc = putLastChunks(area.first(filled)); rc.failed()) return rc;
+    if (!hasData_) return {};
     Md5Value digest;
     if (const Rc rc = whole_.DigestFinal(digest); rc.failed()) return rc;
     return verbs_.endChunks(digest);
@@ -84,6 +93,7 @@ Rc ChunkPacker::pack() {
 // files have equal chunks.
 Rc ChunkPacker::beginPart() {
     const bool inData = marker_.part == sendMarkerState::Part::data;
+    hasData_ |= inData;
     std::span<std::uint8_t> room;
     if (const Rc rc = verbs_.getRoom(room); rc.failed()) return rc;
     putDataHeader(room, false, nullptr, inData);
@@ -111,6 +121,13 @@ Rc ChunkPacker::put(ByteView bytes) {
 }
 
 // --- Chunks ---
+
+Rc ChunkPacker::putLastChunks(ByteView data) {
+    std::size_t rest = 0;
+    const Rc rc = putChunks(data, true, rest);
+    wholeJob_.wait();
+    return rc;
+}
 
 Rc ChunkPacker::putChunks(ByteView data, bool isLast, std::size_t& rest) {
     std::vector<ByteView> bytes;

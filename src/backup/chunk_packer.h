@@ -50,6 +50,7 @@ private:
     Rc beginPart();
     // `rest` was not put yet: a chunk may go on behind it.
     Rc putChunks(ByteView data, bool isLast, std::size_t& rest);
+    Rc putLastChunks(ByteView data);
     Rc putChunk(std::size_t index, ByteView bytes);
     Rc put(ByteView bytes);
 
@@ -67,6 +68,7 @@ private:
     sendMarkerState marker_;
     std::uint64_t bytesRead_ = 0, bytesSent_ = 0;
     std::vector<ChunkId> chunks_;
+    bool hasData_ = false;
 
     // A large object is read into two areas in turn.
     std::size_t areaSize_ = 0;

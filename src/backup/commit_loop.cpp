@@ -65,7 +65,7 @@ private:
             : transaction(*ctx.session),
               packing(packingRulesFor(*ctx.session, spec.compressAlways,
                                       ctx.dedup ? &ctx.dedup->tiers : nullptr)),
-              readAhead(ctx.readers, ctx.tools, packing, kind, spec.items) {}
+              readAhead(ctx.readers, ctx.tools, packing, kind, ctx.dedup.get(), spec.items) {}
         Transaction transaction;
         const PackingRules packing;
         ReadAhead readAhead;

@@ -46,7 +46,8 @@ Rc askServer(SessionObject& session, std::u16string_view storagePool, std::span<
 // 7903 was told when another process has it: then the server is asked for every chunk.
 std::shared_ptr<DedupDB> openDatabase(const SessionObject& session) {
     const Options options = session.options();
-    if (!options->enableDedupCache) return nullptr;
+    // A server in this process answers faster than a file.
+    if (!options->enableDedupCache || session.connection().inProcess()) return nullptr;
     constexpr unsigned megabyte = 20;
     auto database = std::make_shared<DedupDB>();
     const std::u16string& directory =

@@ -34,6 +34,7 @@ public:
             std::vector<Dedup::Found>& found) {
         return engine_.SearchFor(storagePool, chunks, found);
     }
+    void sent(std::u16string_view storagePool, const ChunkId& chunk) { engine_.sent(storagePool, chunk); }
     void committed() { engine_.committed(); }
     // For the reasons of its own, what is known here is forgotten, or no consumer goes on with it.
     void aborted(std::uint16_t reason);

@@ -80,6 +80,7 @@ Rc SentVerbs::sendChunk(std::size_t index, const ChunkId& chunk, bool compressed
     const bool wanted = wants(index);
     chunkBytes_ += chunk.size;
     if (wanted) newBytes_ += chunk.size;
+    context_.dedup->sent(storagePool_, chunk);
     return cuDistDedupChunk(*context_.session, {chunk.digest, chunk.size}, compressed && wanted, wanted,
                             !wanted);
 }

@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <span>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "base/crew.h"
@@ -47,6 +48,8 @@ public:
 
     // Those that come next. Then, for each in turn: wants, sendChunk, and its bytes if wanted.
     virtual Rc findChunks(std::span<const ChunkId> chunks) = 0;
+    // The same for those that were asked about before.
+    virtual void setFound(std::vector<Dedup::Found>) {}
     virtual bool wants(std::size_t index) const = 0;
     virtual Rc sendChunk(std::size_t index, const ChunkId& chunk, bool compressed) = 0;
     // Behind the last one: the digest of all.
@@ -74,6 +77,7 @@ public:
     Rc goOn(std::size_t bytesRead) override;
     Crew* helpers() override;
     Rc findChunks(std::span<const ChunkId> chunks) override;
+    void setFound(std::vector<Dedup::Found> found) override { found_ = std::move(found); }
     bool wants(std::size_t index) const override { return found_[index] == Dedup::Found::no; }
     Rc sendChunk(std::size_t index, const ChunkId& chunk, bool compressed) override;
     Rc endChunks(const Md5Value& digest) override;

@@ -26,17 +26,12 @@ Rc FileDataSender::open() {
 
 Rc FileDataSender::SendFileData() {
     if (!ready_) return sendNow();
-    SentVerbs verbs(context_, storagePool());
+    SentVerbs verbs(context_, storagePoolOf(item_));
     const Rc rc = ready_->sendBy(verbs);
     item_.bytesRead = ready_->bytesRead();
     item_.bytesSent = verbs.sentBytes();
     count(verbs);
     return rc;
-}
-
-std::u16string_view FileDataSender::storagePool() const {
-    const CopyGroup* const group = copyGroupOf(item_.attrib, rowOf(item_.kind).copyGroup);
-    return group ? std::u16string_view(group->destination) : std::u16string_view();
 }
 
 // What deduplication has saved.
@@ -47,7 +42,7 @@ void FileDataSender::count(const SentVerbs& verbs) {
 }
 
 Rc FileDataSender::sendNow() {
-    SentVerbs verbs(context_, storagePool());
+    SentVerbs verbs(context_, storagePoolOf(item_));
     StreamPacker packer(context_.packing, *tools_, item_, source(), verbs);
     const Rc sent = packer.pack();
     item_.bytesRead = packer.bytesRead();

@@ -25,7 +25,6 @@ public:
 
 private:
     Rc sendNow();
-    std::u16string_view storagePool() const;
     void count(const SentVerbs& verbs);
     ObjectSource& source() { return own_ ? *own_ : file_; }
 

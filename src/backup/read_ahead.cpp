@@ -7,6 +7,8 @@
 #include <utility>
 
 #include "backup/backup_kind.h"
+#include "backup/consumer_dedup.h"
+#include "backup/send_decisions.h"
 #include "filedata/object_access.h"
 
 namespace zar {
@@ -56,6 +58,7 @@ Rc ReadyData::SendVerb() {
 
 Rc ReadyData::sendMarker(sendMarkerState& marker) {
     marker_ = marker;
+    chunk_ = noChunk;
     marker.metadataMarker = marker.dataMarker = false;
     return {};
 }
@@ -76,15 +79,17 @@ Rc ReadyData::endChunks(const Md5Value& digest) {
     return {};
 }
 
-Rc ReadyData::sendBy(DataVerbs& verbs) const {
-    if (!chunks_.empty())
-        if (const Rc rc = verbs.findChunks(chunks_); rc.failed()) return rc;
+Rc ReadyData::sendBy(DataVerbs& verbs) {
+    if (isFound())
+        verbs.setFound(std::move(found_));
+    else if (const Rc rc = verbs.findChunks(chunks_); rc.failed())
+        return rc;
     const std::uint8_t* begin = bytes_.get();
     std::size_t chunk = noChunk;
     for (const Verb& verb : verbs_) {
         const std::span<const std::uint8_t> bytes(begin, bytes_.get() + verb.end);
         begin += bytes.size();
-        if (std::exchange(chunk, verb.chunk) != verb.chunk)
+        if (std::exchange(chunk, verb.chunk) != verb.chunk && chunk != noChunk)
             if (const Rc rc = verbs.sendChunk(chunk, chunks_[chunk], compressed_[chunk]); rc.failed())
                 return rc;
         if (chunk != noChunk && !verbs.wants(chunk)) continue;
@@ -102,8 +107,8 @@ Rc ReadyData::sendBy(DataVerbs& verbs) const {
 // --- Who reads what, and when ---
 
 ReadAhead::ReadAhead(Crew& crew, ToolBox& tools, const PackingRules& rules, BackupKind& kind,
-                     std::span<const TxnItem> items)
-    : crew_(crew), tools_(tools), rules_(rules), kind_(kind), items_(items) {}
+                     ConsumerDedup* dedup, std::span<const TxnItem> items)
+    : crew_(crew), tools_(tools), rules_(rules), kind_(kind), dedup_(dedup), items_(items) {}
 
 ReadAhead::~ReadAhead() {
     stopped_ = true;
@@ -114,7 +119,32 @@ std::unique_ptr<ReadyData> ReadAhead::take(const TxnItem& item) {
     const auto index = static_cast<std::size_t>(&item - items_.data());
     while (!underWay_.empty() && underWay_.front().index < index) static_cast<void>(takeFirst());
     readOn(index + 1);
-    return underWay_.empty() || underWay_.front().index != index ? nullptr : takeFirst();
+    if (underWay_.empty() || underWay_.front().index != index) return nullptr;
+    std::unique_ptr<ReadyData> data = takeFirst();
+    if (dedup_ && data && !data->isFound()) findChunks(item, *data);
+    return data;
+}
+
+// The server is asked about all files that are read by now: none waits for an answer of its own.
+void ReadAhead::findChunks(const TxnItem& item, ReadyData& data) {
+    const std::u16string_view storagePool = storagePoolOf(item);
+    std::vector<ReadyData*> asked = {&data};
+    for (Reading& reading : underWay_)
+        if (reading.done && reading.data && !reading.data->isFound() &&
+            storagePoolOf(items_[reading.index]) == storagePool)
+            asked.push_back(reading.data.get());
+    std::vector<ChunkId> chunks;
+    for (const ReadyData* const one : asked)
+        chunks.insert(chunks.end(), one->chunks().begin(), one->chunks().end());
+    std::vector<Dedup::Found> found;
+    if (dedup_->find(storagePool, chunks, found).failed())
+        return;  // it fails again, and is told, at its turn
+    auto next = found.begin();
+    for (ReadyData* const one : asked) {
+        const auto end = next + static_cast<std::ptrdiff_t>(one->chunks().size());
+        one->setFound({next, end});
+        next = end;
+    }
 }
 
 std::unique_ptr<ReadyData> ReadAhead::takeFirst() {

@@ -24,6 +24,7 @@
 namespace zar {
 
 struct BackupKind;
+class ConsumerDedup;
 
 // The data verbs of an object that did not change while it was read.
 class ReadyData final : private DataVerbs {
@@ -31,7 +32,12 @@ public:
     // Null when it must be read at its turn.
     static std::unique_ptr<ReadyData> of(const TxnItem& item, const PackingRules& rules, PackingTools& tools);
 
-    Rc sendBy(DataVerbs& verbs) const;
+    Rc sendBy(DataVerbs& verbs);
+
+    // Which of its chunks the server has; otherwise it is asked when they are sent.
+    std::span<const ChunkId> chunks() const { return chunks_; }
+    void setFound(std::vector<Dedup::Found> found) override { found_ = std::move(found); }
+    bool isFound() const { return found_.size() == chunks_.size(); }
 
     std::uint64_t bytesRead() const { return bytesRead_; }
     std::uint64_t bytesSent() const { return bytesSent_; }
@@ -62,6 +68,7 @@ private:
     sendMarkerState marker_;
     std::vector<ChunkId> chunks_;
     std::vector<bool> compressed_;  // of the chunks
+    std::vector<Dedup::Found> found_;
     std::size_t chunk_ = noChunk;
     std::optional<Md5Value> digest_;
     std::uint64_t bytesRead_ = 0, bytesSent_ = 0;
@@ -69,8 +76,8 @@ private:
 
 class ReadAhead {
 public:
-    // Rules and items stay as they are until the end of this object.
-    ReadAhead(Crew& crew, ToolBox& tools, const PackingRules& rules, BackupKind& kind,
+    // Rules and items stay as they are until the end of this object. `dedup` may be null.
+    ReadAhead(Crew& crew, ToolBox& tools, const PackingRules& rules, BackupKind& kind, ConsumerDedup* dedup,
               std::span<const TxnItem> items);
     ~ReadAhead();
     ReadAhead(const ReadAhead&) = delete;
@@ -92,11 +99,13 @@ private:
     void begin(std::span<Reading* const> readings);
     std::unique_ptr<ReadyData> read(const TxnItem& item) const;
     void finish(Reading& reading);
+    void findChunks(const TxnItem& item, ReadyData& data);
 
     Crew& crew_;
     ToolBox& tools_;
     const PackingRules& rules_;
     BackupKind& kind_;
+    ConsumerDedup* const dedup_;
     const std::span<const TxnItem> items_;
     std::atomic<bool> stopped_{false};
     std::size_t next_ = 0;          // nothing from here on was begun

@@ -99,7 +99,7 @@ TEST_F(ReadAheadTest, givesTheVerbsThatEachFileWouldBeSentIn) {
         if (i % 4 == 0) items.back().encryption = {EncrAlg::aes128, true, {}};
     }
     std::size_t readBefore = 0;
-    ReadAhead ahead(crew_, tools_, rules_, *kindOf(RequestType::incremental), items);
+    ReadAhead ahead(crew_, tools_, rules_, *kindOf(RequestType::incremental), nullptr, items);
     for (std::size_t i = 0; i < items.size(); i += i % 7 == 0 ? 3 : 1) {
         const std::unique_ptr<ReadyData> ready = ahead.take(items[i]);
         if (!ready) continue;

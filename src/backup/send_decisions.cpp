@@ -50,6 +50,11 @@ const CopyGroup* copyGroupOf(const attrib_t& attrib, AddCodeRow::Group group) {
     return found ? &*found : nullptr;
 }
 
+std::u16string_view storagePoolOf(const TxnItem& item) {
+    const CopyGroup* const group = copyGroupOf(item.attrib, rowOf(item.kind).copyGroup);
+    return group ? std::u16string_view(group->destination) : std::u16string_view();
+}
+
 std::uint64_t largeObjectSize() {
     constexpr std::uint64_t least = 2048;
     const std::int32_t kilobytes = testFlag(TEST_DEDUPMINSIZE) ? testFlagNumber(TEST_DEDUPMINSIZE) : 0;

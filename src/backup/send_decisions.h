@@ -18,6 +18,8 @@ const CopyGroup* copyGroupOf(const attrib_t& attrib, AddCodeRow::Group group);
 // Large objects with different decisions don't share a transaction. The smallest size that
 // counts as large.
 std::uint64_t largeObjectSize();
+// Where the server puts the object.
+std::u16string_view storagePoolOf(const TxnItem& item);
 
 bool mayCompress(const clientOptions& options, const TxnItem& item, std::uint64_t size);
 Serialization serializationOf(const TxnItem& item);

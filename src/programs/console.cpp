@@ -203,6 +203,11 @@ void RunOutput::ccOutputFinalStats(const QzcStatusBlock& block) {
     const auto line = [this](std::string_view what, const auto& value) {
         console_.say(formatNarrow("%-17s %s", what, value));
     };
+    const auto sent = [&] {
+        if (total.dedup[0] > total.dedup[1])
+            line("Stored already:", utFormatByteCount(total.dedup[0] - total.dedup[1]));
+        line("Sent and stored:", utFormatByteCount(total.bytesTransferred));
+    };
     const std::string seconds = formatNarrow("%.1f s", block.elapsedTime / 1e6);
     if (brings) {
         line("Restored:", utFormatUInt32(total.objectsSent));
@@ -218,7 +223,7 @@ void RunOutput::ccOutputFinalStats(const QzcStatusBlock& block) {
     } else if (block.operation == RunKind::archive) {
         line("Archived:", utFormatUInt32(total.objectsSent + total.objectsDeleted));
         if (total.objectsDeleted != 0) line("Deleted here:", utFormatUInt32(total.objectsDeleted));
-        line("Sent and stored:", utFormatByteCount(total.bytesTransferred));
+        sent();
         line("Time:", seconds);
         line("Archives:", store_);
     } else {
@@ -227,7 +232,7 @@ void RunOutput::ccOutputFinalStats(const QzcStatusBlock& block) {
         if (const std::uint32_t gone = total.objectsExpired + total.objectsDeleted; gone != 0)
             changed += formatNarrow(" (%s gone or excluded now)", utFormatUInt32(gone));
         line("New or changed:", changed);
-        line("Sent and stored:", utFormatByteCount(total.bytesTransferred));
+        sent();
         line("Time:", seconds);
         line("Backups:", store_);
     }

@@ -46,7 +46,7 @@ void ObjectSink::abandon() {
     place_.reset();
     open_ = false;
     stream_ = {};
-    keeps_ = false;
+    keeps_ = inChunk_ = false;
     entry_ = nullptr;
     failedAtPlace_ = userDecided_ = false;
 }
@@ -68,6 +68,7 @@ Rc ObjectSink::fileData(ByteView bytes) {
 
 Rc ObjectSink::partBegins() {
     if (const Rc rc = transformer_.finish(); rc.failed()) return rc;
+    inChunk_ = false;
     if (open_) return place_->partBegins();
     if (!stream_.parts.empty()) stream_.parts.emplace_back();
     return {};
@@ -76,9 +77,9 @@ Rc ObjectSink::partBegins() {
 Rc ObjectSink::write(ByteView bytes) {
     if (bytes.empty()) return {};
     if (keeps_) return keep(bytes);
-    if (sha1_)
+    if (sha1_ && inChunk_)
         if (const Rc rc = sha1_->DigestData(bytes); rc.failed()) return rc;
-    if (md5_)
+    if (md5_ && inChunk_)
         if (const Rc rc = md5_->DigestData(bytes); rc.failed()) return rc;
     if (!open_)
         if (const Rc rc = open(); rc.failed()) return rc;
@@ -89,7 +90,7 @@ Rc ObjectSink::keep(ByteView bytes) {
     if (stream_.size() + bytes.size() > KeptStream::largest) return comesAlone;
     if (stream_.parts.empty()) stream_.parts.emplace_back();
     KeptStream::Part& part = stream_.parts.back();
-    part.compressed = transformer_.isCompressed();
+    if (!part.isChunk) part.compressed = transformer_.isCompressed();
     part.bytes.insert(part.bytes.end(), bytes.begin(), bytes.end());
     return {};
 }
@@ -125,8 +126,12 @@ Rc ObjectSink::atPlace(Rc rc) {
 // --- Chunks and their digests ---
 
 Rc ObjectSink::chunkBegins(const verb::DistDedupChunk& chunk) {
-    if (keeps_) return comesAlone;
     if (const Rc rc = transformer_.beginChunk(chunk.compressed != 0); rc.failed()) return rc;
+    if (keeps_) {
+        stream_.parts.push_back({.bytes = {}, .compressed = chunk.compressed != 0, .isChunk = true});
+        return {};
+    }
+    inChunk_ = true;
     if (!md5_)
         if (const Rc rc = md5_.emplace(DigestType::md5).DigestInit(); rc.failed()) return rc;
     if (!testFlag(TEST_VERIFYSHAONRESTORE)) return {};
@@ -151,6 +156,7 @@ Rc ObjectSink::endChunk() {
 Rc ObjectSink::setServerDigest(ByteView md5) {
     if (md5.size() != serverMd5_.size()) return rc::outOfSequence;
     std::ranges::copy(md5, serverMd5_.begin());
+    if (std::ranges::any_of(stream_.parts, &KeptStream::Part::isChunk)) stream_.digest = serverMd5_;
     return {};
 }
 

@@ -80,7 +80,8 @@ private:
     KeptStream stream_;  // what came before it was opened
     bool failedAtPlace_ = false, userDecided_ = false;
 
-    std::optional<Digest> md5_;              // of all bytes since the first chunk
+    bool inChunk_ = false;
+    std::optional<Digest> md5_;              // of all chunks
     std::optional<Sha1Value> sha1Expected_;  // for the trace: of the chunk at hand
     std::optional<Digest> sha1_;
     Md5Value serverMd5_{};

@@ -3,6 +3,7 @@
 #include <functional>
 #include <new>
 
+#include "base/trace.h"
 #include "restore/object_questions.h"
 
 namespace zar {
@@ -18,13 +19,14 @@ void write(WholeObject& object, cmExpandObj& expander, std::span<std::uint8_t> r
     if (object.rc.ok()) object.rc = place.close(object.stands);
 }
 
-Rc expandTo(ObjectPlace& place, ByteView packed, cmExpandObj& expander, std::span<std::uint8_t> room) {
+template <class Take>
+Rc expandTo(Take&& take, ByteView packed, cmExpandObj& expander, std::span<std::uint8_t> room) {
     expander.init();
     CmStatus status = CmStatus::needInput;
     while (status != CmStatus::finished) {
         std::span<std::uint8_t> left = room;
         if (const Rc rc = expander.process(packed, left, status); rc.failed()) return rc;
-        if (const Rc rc = place.write(room.first(room.size() - left.size())); rc.failed()) return rc;
+        if (const Rc rc = take(room.first(room.size() - left.size())); rc.failed()) return rc;
     }
     return {};
 }
@@ -46,13 +48,24 @@ std::size_t KeptStream::size() const {
 }
 
 Rc KeptStream::writeTo(ObjectPlace& place, cmExpandObj& expander, std::span<std::uint8_t> room) const {
+    Digest ofChunks(DigestType::md5);
+    if (digest)
+        if (const Rc rc = ofChunks.DigestInit(); rc.failed()) return rc;
     for (const Part& part : parts) {
-        if (&part != &parts.front())
+        if (!part.isChunk && &part != &parts.front())
             if (const Rc rc = place.partBegins(); rc.failed()) return rc;
-        const Rc rc = part.compressed ? expandTo(place, part.bytes, expander, room) : place.write(part.bytes);
+        const auto take = [&](ByteView bytes) {
+            const Rc rc = part.isChunk && digest ? ofChunks.DigestData(bytes) : rc::success;
+            return rc.ok() ? place.write(bytes) : rc;
+        };
+        const Rc rc = part.compressed ? expandTo(take, part.bytes, expander, room) : take(part.bytes);
         if (rc.failed()) return rc;
     }
-    return {};
+    Md5Value value;
+    if (digest)
+        if (const Rc rc = ofChunks.DigestFinal(value); rc.failed()) return rc;
+    return !digest || value == *digest || testFlag(TEST_SKIPDATAVALIDATION) ? rc::success
+                                                                            : rc::digestMismatch;
 }
 
 bool mayBeWrittenBehind(const restListEntry& entry) {

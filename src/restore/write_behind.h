@@ -26,6 +26,7 @@
 
 #include "base/crew.h"
 #include "base/rc.h"
+#include "reduction/digest.h"
 #include "reduction/lzw.h"
 #include "restore/global_data.h"
 #include "restore/object_place.h"
@@ -40,11 +41,13 @@ struct KeptStream {
     struct Part {
         std::vector<std::uint8_t> bytes;
         bool compressed = false;
+        bool isChunk = false;  // it goes on with the part before; others have a marker in front
     };
-    std::vector<Part> parts;  // with the sender's markers between them
+    std::vector<Part> parts;
+    std::optional<Md5Value> digest;  // of all chunks
 
     std::size_t size() const;
-    // `room` is for expanded data.
+    // `room` is for expanded data. 5822 when the chunks are not what was sent.
     Rc writeTo(ObjectPlace& place, cmExpandObj& expander, std::span<std::uint8_t> room) const;
 };
 

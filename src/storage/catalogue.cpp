@@ -354,7 +354,7 @@ StoredVersion readVersion(const SqlRows& row) {
     version.ended = row.number(10);
     version.stream = {row.number<std::uint32_t>(11), row.number<std::uint64_t>(12),
                       row.number<std::uint64_t>(13), row.number<std::uint32_t>(14)};
-    version.flags = row.number<std::uint8_t>(15);
+    version.flags = row.number<std::uint16_t>(15);
     version.name.repository = row.number<Repository>(16);
     return version;
 }

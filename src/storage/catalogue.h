@@ -62,14 +62,14 @@ struct StoredVersion {
     Seconds inserted = 0;
     Seconds ended = 0;  // when it was replaced or deleted; 0 for the active one
     StoredStream stream;
-    std::uint8_t flags = 0;
+    std::uint16_t flags = 0;
 
-    // Bits of `flags`; the upper half is the type of the group that a leader leads.
-    static constexpr std::uint8_t isLeader = 1, isMember = 2, hasExtras = 4, isDamaged = 8;
-    static constexpr std::uint8_t leaderOf(std::uint8_t groupType) {
-        return static_cast<std::uint8_t>(isLeader | groupType << 4);
+    // Bits of `flags`; bits 4 to 7 are the type of the group that a leader leads.
+    static constexpr std::uint16_t isLeader = 1, isMember = 2, hasExtras = 4, isDamaged = 8, hasPieces = 256;
+    static constexpr std::uint16_t leaderOf(std::uint8_t groupType) {
+        return static_cast<std::uint16_t>(isLeader | (groupType & 0xF) << 4);
     }
-    std::uint8_t leadsType() const { return flags >> 4; }
+    std::uint8_t leadsType() const { return flags >> 4 & 0xF; }
     bool active() const { return ended == 0; }
 };
 

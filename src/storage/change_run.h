@@ -20,7 +20,7 @@ public:
     const ChangeContext& context;
     const Seconds now;
     ObjectChanges objects;
-    StoredStream stream;  // the data of the verb that is carried out
+    SentStream stream;  // the data of the verb that is carried out
 
     // The group that inserted objects join.
     struct {

@@ -248,6 +248,18 @@ StoredStream ContainerStore::Writer::end() {
     return stream_;
 }
 
+Rc ContainerStore::Writer::takeBack(std::vector<std::uint8_t>& bytes) {
+    std::vector<std::uint8_t>& gathered = container_->gathered;
+    bytes.resize(static_cast<std::size_t>(stream_.length));
+    const std::uint64_t start = stream_.start;
+    stream_ = {};
+    if (bytes.size() > gathered.size()) return read(start, bytes);
+    const auto from = gathered.end() - static_cast<std::ptrdiff_t>(bytes.size());
+    std::copy(from, gathered.end(), bytes.begin());
+    gathered.erase(from, gathered.end());
+    return {};
+}
+
 Rc ContainerStore::Writer::sync() {
     Container& container = *container_;
     if (const Rc rc = pour(container); rc.failed()) return rc;

@@ -13,6 +13,7 @@
 //     writer.keep(number, facts);         // without it everything is taken back
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <memory>
 #include <mutex>
@@ -78,6 +79,8 @@ public:
         void begin();
         Rc append(ByteView bytes);
         StoredStream end();
+        // What the last stream has so far is not to stay there.
+        Rc takeBack(std::vector<std::uint8_t>& bytes);
         // For an object without data: where it is described.
         StoredStream place() const { return {container_->id, container_->end(), 0, 0}; }
         Rc sync();
@@ -103,14 +106,27 @@ public:
     class Reader {
     public:
         // 104 when the container is gone. Whoever knows that he will go on with the streams
-        // right behind this one says how many bytes those have: small ones are read together.
+        // close behind this one says how many bytes those have: small ones are read together.
         Rc open(const ContainerStore& store, const StoredStream& stream, std::uint64_t bytesBehind = 0);
         static constexpr std::size_t windowSize = 128 * 1024;
+        static constexpr std::uint64_t worthReadingOver = 16 * 1024;  // of what lies between two
         std::uint64_t left() const { return stream_.length - done_; }
         // All of the room. A container that ends too early is damaged: 164.
         Rc read(std::span<std::uint8_t> room);
         // At the end: whether these were the bytes that had been stored.
         bool sound() const { return left() == 0 && crc_ == stream_.crc; }
+        // All that is left, as much at a time as the room takes. 236 when it is not what had been
+        // stored.
+        template <class Take>
+        Rc readAll(std::span<std::uint8_t> room, Take&& take) {
+            while (left() > 0) {
+                const auto some =
+                    room.first(static_cast<std::size_t>(std::min<std::uint64_t>(left(), room.size())));
+                if (const Rc rc = read(some); rc.failed()) return rc;
+                if (const Rc rc = take(ByteView(some)); rc.failed()) return rc;
+            }
+            return sound() ? rc::success : rc::crcMismatch;
+        }
 
     private:
         Rc fetch(std::uint64_t position, std::span<std::uint8_t> room);

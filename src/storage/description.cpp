@@ -107,6 +107,12 @@ void Description::version(const StoredVersion& version) {
     versionFacts(facts_, version);
 }
 
+void Description::piece(const StoredPiece& piece) {
+    facts_.begin(Fact::piece);
+    const ByteView digest(piece.chunk.digest);
+    pieceFacts(facts_, piece, digest);
+}
+
 void Description::ended(std::uint64_t id, std::uint32_t container, Seconds when) {
     facts_.begin(Fact::ended);
     facts_(id);

@@ -16,6 +16,7 @@
 
 #include "storage/catalogue.h"
 #include "storage/facts.h"
+#include "storage/pieces.h"
 
 namespace zar {
 
@@ -25,6 +26,7 @@ enum class Fact : std::uint8_t {
     gone,         // id, container
     emptied,      // file space, repository: it has lost all versions below an id
     rows,         // name of a table, key: those that it has now; none when they are gone
+    piece,        // that lies here
 };
 
 struct ToldTable {
@@ -45,6 +47,8 @@ inline constexpr ToldTable toldTables[] = {
      [](const StoredVersion& version) { return (version.flags & StoredVersion::isMember) != 0; }},
     {"archives", "version",
      [](const StoredVersion& version) { return version.name.repository == Repository::archive; }},
+    {"streams", "version",
+     [](const StoredVersion& version) { return (version.flags & StoredVersion::hasPieces) != 0; }},
 };
 // The same, for who asks for one.
 enum class Told : std::uint8_t {
@@ -55,7 +59,8 @@ enum class Told : std::uint8_t {
     accessRules,
     extras,
     members,
-    archives
+    archives,
+    streams
 };
 std::optional<Told> findToldTable(ByteView name);
 
@@ -81,9 +86,23 @@ void versionFacts(Facts& facts, Version& version) {
     facts(version.flags);
 }
 
+template <class Facts, class Piece, class Digest>
+void pieceFacts(Facts& facts, Piece& piece, Digest& digest) {
+    facts(piece.id);
+    facts(piece.node);
+    facts(digest);
+    facts(piece.chunk.size);
+    facts(piece.compressed);
+    facts(piece.stream.container);
+    facts(piece.stream.start);
+    facts(piece.stream.length);
+    facts(piece.stream.crc);
+}
+
 class Description {
 public:
     void version(const StoredVersion& version);
+    void piece(const StoredPiece& piece);
     // The container is that of the version's data: with it goes what is told of the version.
     void ended(std::uint64_t id, std::uint32_t container, Seconds when);
     void gone(std::uint64_t id, std::uint32_t container);

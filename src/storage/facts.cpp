@@ -6,14 +6,6 @@
 namespace zar {
 namespace {
 
-// Small differences in both directions take few bits.
-std::uint64_t folded(std::uint64_t difference) {
-    return difference << 1 ^ (difference >> 63 ? ~std::uint64_t{0} : 0);
-}
-std::uint64_t unfolded(std::uint64_t value) {
-    return value >> 1 ^ (value & 1 ? ~std::uint64_t{0} : 0);
-}
-
 // How many bytes are the same from here on.
 std::size_t sameFrom(ByteView a, ByteView b, std::size_t at) {
     const std::size_t end = std::min(a.size(), b.size()), start = at;
@@ -26,9 +18,21 @@ constexpr std::size_t worthSkipping = 4;
 
 }  // namespace
 
-void FactWriter::plain(std::uint64_t value) {
-    for (; value >= 0x80; value >>= 7) bytes_.push_back(static_cast<std::uint8_t>(value | 0x80));
-    bytes_.push_back(static_cast<std::uint8_t>(value));
+void putNumber(std::vector<std::uint8_t>& bytes, std::uint64_t value) {
+    for (; value >= 0x80; value >>= 7) bytes.push_back(static_cast<std::uint8_t>(value | 0x80));
+    bytes.push_back(static_cast<std::uint8_t>(value));
+}
+
+bool takeNumber(ByteView& bytes, std::uint64_t& value) {
+    value = 0;
+    for (unsigned shift = 0; shift < 64 && !bytes.empty(); shift += 7) {
+        const std::uint8_t byte = bytes.front();
+        bytes = bytes.subspan(1);
+        value |= std::uint64_t{byte & 0x7Fu} << shift;
+        if (byte < 0x80) return true;
+    }
+    value = 0;
+    return false;
 }
 
 void FactWriter::number(std::uint64_t value) {
@@ -73,15 +77,8 @@ std::uint8_t FactReader::begin() {
 
 std::uint64_t FactReader::plain() {
     std::uint64_t value = 0;
-    for (unsigned shift = 0; ok_; shift += 7) {
-        ok_ = shift < 64 && !bytes_.empty();
-        if (!ok_) break;
-        const std::uint8_t byte = bytes_.front();
-        bytes_ = bytes_.subspan(1);
-        value |= std::uint64_t{byte & 0x7Fu} << shift;
-        if (byte < 0x80) return value;
-    }
-    return 0;
+    ok_ = ok_ && takeNumber(bytes_, value);
+    return value;
 }
 
 std::uint64_t FactReader::number() {

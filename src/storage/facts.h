@@ -20,6 +20,19 @@
 
 namespace zar {
 
+// Seven bits a byte: small numbers take few.
+void putNumber(std::vector<std::uint8_t>& bytes, std::uint64_t value);
+// Off the front. False when the bytes hold none.
+bool takeNumber(ByteView& bytes, std::uint64_t& value);
+
+// Small differences in both directions become small numbers.
+constexpr std::uint64_t folded(std::uint64_t difference) {
+    return difference << 1 ^ (difference >> 63 ? ~std::uint64_t{0} : 0);
+}
+constexpr std::uint64_t unfolded(std::uint64_t value) {
+    return value >> 1 ^ (value & 1 ? ~std::uint64_t{0} : 0);
+}
+
 class FactHistory {
 protected:
     static constexpr std::size_t kinds = 8, fields = 24;
@@ -51,7 +64,7 @@ public:
 
 private:
     void number(std::uint64_t value);
-    void plain(std::uint64_t value);  // seven bits a byte
+    void plain(std::uint64_t value) { putNumber(bytes_, value); }
 
     std::vector<std::uint8_t> bytes_;
 };

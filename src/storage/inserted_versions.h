@@ -9,7 +9,7 @@
 namespace zar {
 
 template <class Verb>
-NewVersion versionOf(const Verb& verb, const StoredStream& stream) {
+NewVersion versionOf(const Verb& verb, const SentStream& stream) {
     NewVersion version;
     version.name = {0, verb.objType, verb.hl.wire(), verb.ll.wire()};
     version.owner = verb.owner.wire();

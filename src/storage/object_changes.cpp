@@ -78,7 +78,7 @@ Rc ObjectChanges::versionsOf(std::int64_t directory, ByteView name, ObjType type
         if (sameKind(rows.number<ObjType>(1), type))
             versions.push_back({rows.number<std::uint64_t>(0), rows.number<ObjType>(1),
                                 rows.number<std::uint32_t>(2), rows.number(3), rows.number<std::uint32_t>(4),
-                                rows.number<std::uint64_t>(5), rows.number<std::uint8_t>(6)});
+                                rows.number<std::uint64_t>(5), rows.number<std::uint16_t>(6)});
     return rows.result();
 }
 
@@ -172,10 +172,11 @@ Rc ObjectChanges::insert(const NewVersion& version, std::uint64_t& id) {
         if (const Rc rc = endActive(directory, version.name); rc.failed()) return rc;
     if (const Rc rc = takeNumber(id); rc.failed()) return rc;
     ++inserted_;
-    const std::uint8_t flags =
-        static_cast<std::uint8_t>((version.leadsGroup ? StoredVersion::leaderOf(*version.leadsGroup) : 0) |
-                                  (version.group ? StoredVersion::isMember : 0) |
-                                  (version.extras.empty() ? 0 : StoredVersion::hasExtras));
+    const std::uint16_t flags =
+        static_cast<std::uint16_t>((version.leadsGroup ? StoredVersion::leaderOf(*version.leadsGroup) : 0) |
+                                   (version.group ? StoredVersion::isMember : 0) |
+                                   (version.extras.empty() ? 0 : StoredVersion::hasExtras) |
+                                   (version.stream.pieces.empty() ? 0 : StoredVersion::hasPieces));
     const StoredStream& stream = version.stream;
     newRows_.push_back({directory,
                         {.id = id,
@@ -187,14 +188,10 @@ Rc ObjectChanges::insert(const NewVersion& version, std::uint64_t& id) {
                          .inserted = now_,
                          .stream = stream,
                          .flags = flags}});
-    if (stream.container != 0) {
-        Account& account = containers_[stream.container];
-        account.end = std::max(account.end, stream.start + stream.length);
-        account.live += static_cast<std::int64_t>(stream.length);
-        ++account.versions;
-    }
+    if (stream.container != 0) account(stream, 1);
     Rc rc;
-    if (newRows_.size() == rowsTogether) rc = writeNewRows();
+    if (!version.stream.pieces.empty()) rc = usePieces(id, version.stream);
+    if (rc.ok() && newRows_.size() == rowsTogether) rc = writeNewRows();
     if (rc.failed()) return rc;
     if (!version.extras.empty()) {
         rc = sql_.run("INSERT INTO extras VALUES(?, ?, ?, ?)", id, ByteView(version.extras.recognitionToken),
@@ -365,12 +362,10 @@ Rc ObjectChanges::removeVersionById(std::uint64_t id) {
 
 Rc ObjectChanges::removeAlone(const Kept& version, std::vector<std::uint64_t>& orphans) {
     if (Rc rc = sql_.run("DELETE FROM versions WHERE id = ?", version.id); rc.failed()) return rc;
-    if (version.container != 0) {
-        Account& account = containers_[version.container];
-        account.live -= static_cast<std::int64_t>(version.length);
-        --account.versions;
-    }
+    if (version.container != 0) account({version.container, 0, version.length, 0}, -1);
     if (tellsRemovals_) description.gone(version.id, version.container);
+    if (version.flags & StoredVersion::hasPieces)
+        if (const Rc rc = releasePieces(version.id); rc.failed()) return rc;
     if (version.flags & StoredVersion::hasExtras)
         if (const Rc rc = sql_.run("DELETE FROM extras WHERE version = ?", version.id); rc.failed())
             return rc;
@@ -398,7 +393,7 @@ Rc ObjectChanges::findVersion(std::uint64_t id, std::optional<Kept>& version) {
     version->id = id;
     version->container = rows.number<std::uint32_t>(0);
     version->length = rows.number<std::uint64_t>(1);
-    version->flags = rows.number<std::uint8_t>(2);
+    version->flags = rows.number<std::uint16_t>(2);
     return {};
 }
 
@@ -468,7 +463,7 @@ Rc ObjectChanges::moveArchived(std::uint64_t id, const ObjectKey& to) {
     return sql_.run("UPDATE versions SET directory = ?, name = ? WHERE id = ?", directory, to.ll, id);
 }
 
-Rc ObjectChanges::flag(std::uint64_t id, std::uint8_t flags, bool on) {
+Rc ObjectChanges::flag(std::uint64_t id, std::uint16_t flags, bool on) {
     changed_.push_back(id);
     return on ? sql_.run("UPDATE versions SET flags = flags | ? WHERE id = ?", flags, id)
               : sql_.run("UPDATE versions SET flags = flags & ~? WHERE id = ?", flags, id);
@@ -515,12 +510,8 @@ Rc ObjectChanges::moveStream(std::uint64_t id, const StoredStream& from, const S
     Account& account = containers_[to.container];
     account.end = std::max(account.end, to.start + to.length);
     if (sql_.changes() == 0) return {};
-    account.live += static_cast<std::int64_t>(to.length);
-    ++account.versions;
-    if (from.container != 0) {
-        containers_[from.container].live -= static_cast<std::int64_t>(from.length);
-        --containers_[from.container].versions;
-    }
+    this->account(to, 1);
+    if (from.container != 0) this->account(from, -1);
     ++toldHere_;
     return tellAgain(id);
 }

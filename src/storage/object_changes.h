@@ -19,6 +19,7 @@
 #include "options/policy_set.h"
 #include "storage/catalogue.h"
 #include "storage/description.h"
+#include "storage/pieces.h"
 
 namespace zar {
 
@@ -33,7 +34,7 @@ struct NewVersion {
     ObjectKey name;
     std::uint32_t mgmtClass = 0, copyGroup = 0;
     ByteView owner, info;
-    StoredStream stream;
+    SentStream stream;
     std::optional<Membership> group;         // a member of that leader's group
     std::optional<std::uint8_t> leadsGroup;  // of this type
     VersionExtras extras;
@@ -45,7 +46,8 @@ public:
     ObjectChanges(ObjectCatalogue& catalogue, const PolicySet& policy, Seconds now)
         : catalogue_(catalogue), sql_(catalogue.sql()), policy_(policy), now_(now) {}
 
-    // The active version becomes inactive, and this one takes its place.
+    // The active version becomes inactive, and this one takes its place. 254 when it refers to a
+    // piece that is not there.
     Rc insert(const NewVersion& version, std::uint64_t& id);
 
     // These answer 104 when the object has no active version.
@@ -83,8 +85,10 @@ public:
 
     // The data moved, unless the version is gone meanwhile.
     Rc moveStream(std::uint64_t id, const StoredStream& from, const StoredStream& to);
-    // Describes a version once more, as it is now.
+    Rc movePiece(std::uint64_t id, const StoredStream& from, const StoredStream& to);
+    // Describes a version, or a piece, once more, as it is now.
     Rc tellAgain(std::uint64_t id);
+    Rc tellPiece(std::uint64_t id);
 
     // The place behind the data of the transaction, where its description will be. Changes that
     // only remove what the rules keep no longer need none.
@@ -102,7 +106,7 @@ private:
         Seconds ended = 0;
         std::uint32_t container = 0;
         std::uint64_t length = 0;
-        std::uint8_t flags = 0;
+        std::uint16_t flags = 0;
     };
     struct NewRow {
         std::int64_t directory = 0;
@@ -113,6 +117,11 @@ private:
         std::int64_t live = 0, versions = 0;
         std::uint64_t told = 0, toldOf = 0;
     };
+
+    Rc usePieces(std::uint64_t version, const SentStream& stream);
+    Rc usePiece(std::int64_t node, const SentPiece& sent, std::uint64_t& id);
+    Rc releasePieces(std::uint64_t version);
+    void account(const StoredStream& stream, int count);
 
     void tell(const StoredVersion& version);
     Rc finishDescription(const StoredStream& place);
@@ -131,7 +140,7 @@ private:
     Rc removeVersionById(std::uint64_t id);
     Rc removeAlone(const Kept& version, std::vector<std::uint64_t>& orphans);
     Rc findVersion(std::uint64_t id, std::optional<Kept>& version);
-    Rc flag(std::uint64_t id, std::uint8_t flags, bool on);
+    Rc flag(std::uint64_t id, std::uint16_t flags, bool on);
     Rc fileSpaceOf(std::uint64_t id, std::int64_t node, std::uint32_t& fileSpace);
     const CopyGroup& rulesOf(std::uint32_t mgmtClass) const;
 

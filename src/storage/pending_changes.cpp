@@ -19,6 +19,8 @@ constexpr std::size_t mostVerbBytes = 64 << 20;
 std::uint16_t abortReason::of(Rc rc) {
     if (rc == rc::diskFull) return noSpace;
     if (rc == rc::notFound) return noSuchObject;
+    if (rc == rc::crcMismatch) return damagedData;
+    if (rc == rc::dedupRefused) return pieceMissing;
     return system;
 }
 
@@ -28,16 +30,24 @@ void PendingChanges::begin() {
 }
 
 void PendingChanges::forget() {
-    open_ = inObject_ = false;
+    open_ = inObject_ = inChunks_ = inPiece_ = false;
     reason_ = 0;
     verbs_.clear();
     recorded_.clear();
+    pieces_.clear();
     writer_.close();
 }
 
 void PendingChanges::endStream() {
-    if (std::exchange(inObject_, false) && writer_.open() && reason_ == 0)
-        recorded_.back().stream = writer_.end();
+    if (!std::exchange(inObject_, false) || !writer_.open() || reason_ != 0) return;
+    Rc rc = endPiece();
+    if (rc.ok() && std::exchange(inChunks_, false)) {
+        writer_.begin();
+        rc = writer_.append(besideChunks_);
+    }
+    if (rc.failed()) return fail(abortReason::of(rc));
+    recorded_.back().stream = writer_.end();
+    recorded_.back().pieces = pieces_.size();
 }
 
 void PendingChanges::record(const ChangeRow& row, const VerbView& verb) {
@@ -45,30 +55,45 @@ void PendingChanges::record(const ChangeRow& row, const VerbView& verb) {
     inObject_ = row.data == Data::follows;
     if (reason_ != 0) return;
     if (verbs_.size() + verb.size() > mostVerbBytes) return fail(abortReason::system);
-    recorded_.push_back({verbs_.size(), &row, {}});
+    recorded_.push_back({verbs_.size(), &row, {}, pieces_.size()});
     verbs_.insert(verbs_.end(), verb.bytes().begin(), verb.bytes().end());
     if (inObject_ && writer_.open()) writer_.begin();
+}
+
+Rc PendingChanges::openWriter() {
+    if (writer_.open()) return {};
+    CataloguePool::Lease catalogue;
+    Rc rc = context_.store.catalogues.borrow(catalogue);
+    if (rc.ok()) rc = context_.store.containers.borrow(*catalogue, writer_);
+    if (rc.ok()) writer_.begin();
+    return rc;
 }
 
 Rc PendingChanges::data(const VerbView& verb) {
     if (!inObject_) return rc::outOfSequence;
     if (reason_ != 0) return {};
-    if (!writer_.open()) {
-        CataloguePool::Lease catalogue;
-        Rc rc = context_.store.catalogues.borrow(catalogue);
-        if (rc.ok()) rc = context_.store.containers.borrow(*catalogue, writer_);
-        if (rc.failed()) {
-            fail(abortReason::of(rc));
-            return {};
-        }
-        writer_.begin();
-    }
-    if (const auto end = readVerb<verb::EndDataStream>(verb)) {
-        const Rc rc = checkDigest(*end);
-        if (rc.failed()) fail(rc == rc::crcMismatch ? abortReason::damagedData : abortReason::of(rc));
-    }
-    if (const Rc rc = writer_.append(verb.bytes()); rc.failed()) fail(abortReason::of(rc));
+    Rc rc = openWriter();
+    if (rc.ok()) rc = append(verb);
+    if (rc.failed()) fail(abortReason::of(rc));
     return {};
+}
+
+Rc PendingChanges::append(const VerbView& verb) {
+    const bool isData = verb.is<verb::Data>() || verb.is<verb::ExtData>();
+    if (inPiece_ && isData) {
+        const Rc rc = proof_.add(verb.body());
+        return rc.ok() ? writer_.append(verb.body()) : rc;
+    }
+    if (const Rc rc = endPiece(); rc.failed()) return rc;
+    if (const auto chunk = readVerb<verb::DistDedupChunk>(verb)) return beginPiece(*chunk);
+    if (inChunks_) {
+        if (besideChunks_.size() + verb.size() > mostVerbBytes) return rc::noMemory;
+        besideChunks_.insert(besideChunks_.end(), verb.bytes().begin(), verb.bytes().end());
+        return {};
+    }
+    if (const auto end = readVerb<verb::EndDataStream>(verb))
+        if (const Rc rc = checkDigest(*end); rc.failed()) return rc;
+    return writer_.append(verb.bytes());
 }
 
 // Only streams that end with a digest are read again for it.
@@ -80,6 +105,32 @@ Rc PendingChanges::checkDigest(const verb::EndDataStream& end) {
         at += room.size();
         return rc;
     });
+}
+
+// --- Chunks ---
+
+Rc PendingChanges::beginPiece(const verb::DistDedupChunk& chunk) {
+    SentPiece& piece = pieces_.emplace_back();
+    if (chunk.SHAvalue.size() != piece.chunk.digest.size() || chunk.chunkLength == 0 ||
+        chunk.chunkLength > largestPiece)
+        return rc::crcMismatch;
+    std::ranges::copy(chunk.SHAvalue, piece.chunk.digest.begin());
+    piece.chunk.size = chunk.chunkLength;
+    piece.compressed = chunk.compressed != 0;
+    if (!std::exchange(inChunks_, true))
+        if (const Rc rc = writer_.takeBack(besideChunks_); rc.failed()) return rc;
+    const auto mark = pieceMark();
+    besideChunks_.insert(besideChunks_.end(), mark.begin(), mark.end());
+    inPiece_ = chunk.sendData != 0;
+    if (!inPiece_) return {};
+    writer_.begin();
+    return proof_.begin(piece.chunk, piece.compressed);
+}
+
+Rc PendingChanges::endPiece() {
+    if (!std::exchange(inPiece_, false)) return {};
+    pieces_.back().stream = writer_.end();
+    return proof_.end();
 }
 
 std::uint16_t PendingChanges::commit(std::uint64_t& leader) {
@@ -98,12 +149,13 @@ std::uint16_t PendingChanges::commit(std::uint64_t& leader) {
 // The verbs with all names and attributes, and what tells the data: a client that has lost the
 // answer sends the same again.
 Rc PendingChanges::markOf(Sha1Value& mark) const {
-    std::vector<std::uint8_t> data(recorded_.size() * 12);
+    std::vector<std::uint8_t> data(recorded_.size() * 12 + pieces_.size() * sizeof(Sha1Value));
     ByteWriter writer(data);
     for (const Recorded& recorded : recorded_) {
         writer.u64(recorded.stream.length);
         writer.u32(recorded.stream.crc);
     }
+    for (const SentPiece& piece : pieces_) writer.put(piece.chunk.digest);
     Digest digest(DigestType::sha1);
     Rc rc = digest.DigestInit();
     if (rc.ok()) rc = digest.DigestData(verbs_);
@@ -180,9 +232,12 @@ std::uint16_t PendingChanges::carryOut(std::uint64_t& leader) {
     }
 
     ChangeRun run(*catalogue, context_);
+    std::size_t pieces = 0;
     for (const Recorded& recorded : recorded_) {
         const auto verb = VerbView::of(ByteView(verbs_).subspan(recorded.start));
-        run.stream = recorded.stream.length != 0 ? recorded.stream : end;
+        run.stream = {recorded.stream.length != 0 ? recorded.stream : end, context_.node,
+                      std::span(pieces_).subspan(pieces, recorded.pieces - pieces)};
+        pieces = recorded.pieces;
         if (const std::uint16_t refused = recorded.row->change.carryOut(run, *verb)) return refused;
     }
     if (const Rc rc = run.objects.finish(end); rc.failed()) return abortReason::of(rc);

@@ -17,10 +17,12 @@
 #include "session/buffer_lease.h"
 #include "storage/containers.h"
 #include "storage/object_store.h"
+#include "storage/pieces.h"
 #include "storage/storage_settings.h"
 #include "storage/verb_families.h"
 #include "vserver/server_sign_on.h"
 #include "wire/data_verbs.h"
+#include "wire/dedup_verbs.h"
 
 namespace zar {
 
@@ -28,7 +30,7 @@ namespace zar {
 namespace abortReason {
 inline constexpr std::uint16_t system = 1, noMatch = 2, byClient = 3, noSuchObject = 4, passwordRefused = 6,
                                noSpace = 11, notServed = 14, fileSpaceExists = 19, duplicateObject = 32,
-                               held = 49, damagedData = 236;
+                               held = 49, damagedData = 236, pieceMissing = 254;
 // For a failure of the server itself.
 std::uint16_t of(Rc rc);
 }  // namespace abortReason
@@ -73,6 +75,7 @@ private:
         std::size_t start = 0;  // in verbs_
         const ChangeRow* row;
         StoredStream stream;
+        std::size_t pieces = 0;  // of pieces_, where those of the next one begin
     };
 
     std::uint16_t carryOut(std::uint64_t& leader);
@@ -80,7 +83,11 @@ private:
     Rc rememberCommit(SqlDatabase& sql, const Sha1Value& mark, const ChangeRun& run);
     Rc findLastTime(SqlDatabase& sql, const Sha1Value& mark, bool& found, std::uint64_t& leader);
     void endStream();
+    Rc openWriter();
+    Rc append(const VerbView& verb);
     Rc checkDigest(const verb::EndDataStream& end);
+    Rc beginPiece(const verb::DistDedupChunk& chunk);
+    Rc endPiece();
 
     ChangeContext context_;
     std::int64_t session_ = 0;  // once it has committed something
@@ -89,6 +96,12 @@ private:
     std::vector<std::uint8_t> verbs_;
     std::vector<Recorded> recorded_;
     ContainerStore::Writer writer_;
+
+    // An object in chunks: they go to the container, and what else it has behind them.
+    bool inChunks_ = false, inPiece_ = false;
+    std::vector<std::uint8_t> besideChunks_;
+    std::vector<SentPiece> pieces_;  // of all objects
+    ChunkProof proof_;
 };
 
 }  // namespace zar

@@ -67,12 +67,12 @@ Rc freeGaps(ObjectStore& store, ObjectCatalogue& catalogue, std::uint32_t contai
         for (; !told.empty() && told.back().factsStart <= until; told.pop_back())
             gaps.used(told.back().factsStart, told.back().end);
     };
-    PlacedVersion last;
-    for (std::vector<PlacedVersion> versions;;) {
+    PlacedStream last;
+    for (std::vector<PlacedStream> versions;;) {
         if (threadStopRequested()) return rc::abortedByUser;
-        if (const Rc rc = versionsBehind(catalogue, container, last, versions); rc.failed()) return rc;
+        if (const Rc rc = streamsBehind(catalogue, container, last, versions); rc.failed()) return rc;
         if (versions.empty()) break;
-        for (const PlacedVersion& version : versions) {
+        for (const PlacedStream& version : versions) {
             passDescriptions(version.stream.start);
             gaps.used(version.stream.start, version.stream.start + version.stream.length);
         }
@@ -102,11 +102,10 @@ public:
 private:
     Rc empty(const ContainerStore::Container& container) {
         bool damaged = false;
-        PlacedVersion last;
-        for (std::vector<PlacedVersion> versions;;) {
+        PlacedStream last;
+        for (std::vector<PlacedStream> versions;;) {
             if (threadStopRequested()) return rc::abortedByUser;
-            if (const Rc rc = versionsBehind(catalogue_, container.id, last, versions); rc.failed())
-                return rc;
+            if (const Rc rc = streamsBehind(catalogue_, container.id, last, versions); rc.failed()) return rc;
             if (versions.empty()) break;
             if (const Rc rc = move(versions, last, damaged); rc.failed()) return rc;
         }
@@ -114,12 +113,12 @@ private:
         return retell(container);
     }
 
-    Rc move(const std::vector<PlacedVersion>& versions, PlacedVersion& last, bool& damaged) {
+    Rc move(const std::vector<PlacedStream>& versions, PlacedStream& last, bool& damaged) {
         ContainerStore::Writer writer;
         if (const Rc rc = store_.containers.borrow(catalogue_, writer); rc.failed()) return rc;
-        std::vector<std::pair<PlacedVersion, StoredStream>> moved;
+        std::vector<std::pair<PlacedStream, StoredStream>> moved;
         std::uint64_t bytes = 0;
-        for (const PlacedVersion& version : versions) {
+        for (const PlacedStream& version : versions) {
             if (bytes > stepBytes) break;
             last = version;
             StoredStream to = writer.place();
@@ -127,7 +126,9 @@ private:
                 if (const Rc rc = copy(version.stream, writer, to); rc.failed()) {
                     if (rc != rc::crcMismatch && rc != rc::ioFailure) return rc;
                     damaged = true;  // it stays where the check can name it
-                    if (const Rc noted = catalogue_.noteDamage(version.id); noted.failed()) return noted;
+                    const Rc noted = version.isPiece ? notePieceDamage(catalogue_.sql(), version.id, true)
+                                                     : catalogue_.noteDamage(version.id);
+                    if (noted.failed()) return noted;
                     continue;
                 }
             moved.emplace_back(version, to);
@@ -137,8 +138,7 @@ private:
         if (const Rc rc = writer.sync(); rc.failed()) return rc;
         return changeObjects(catalogue_, policy_, &writer, [&](ObjectChanges& changes) {
             FirstFailure failure;
-            for (const auto& [version, to] : moved)
-                failure.note(changes.moveStream(version.id, version.stream, to));
+            for (const auto& [version, to] : moved) failure.note(moveStream(changes, version, to));
             return failure.result();
         });
     }
@@ -146,14 +146,9 @@ private:
     Rc copy(const StoredStream& from, ContainerStore::Writer& writer, StoredStream& to) {
         if (const Rc rc = reader_.open(store_.containers, from); rc.failed()) return rc;
         writer.begin();
-        while (reader_.left() > 0) {
-            const std::span<std::uint8_t> piece = std::span(room_).first(
-                static_cast<std::size_t>(std::min<std::uint64_t>(reader_.left(), copySize)));
-            if (const Rc rc = reader_.read(piece); rc.failed()) return rc;
-            if (const Rc rc = writer.append(piece); rc.failed()) return rc;
-        }
+        const Rc rc = reader_.readAll(room_, [&](ByteView bytes) { return writer.append(bytes); });
         to = writer.end();
-        return reader_.sound() ? rc::success : rc::crcMismatch;
+        return rc;
     }
 
     // What the container has told of others goes on being told, as it is now.

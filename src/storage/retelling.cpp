@@ -53,6 +53,12 @@ Rc Retelling::add(ByteView bytes) {
                 if (const std::optional<Told> table = findToldTable(name)) rows_.emplace(*table, key);
                 break;
             }
+            case Fact::piece: {
+                StoredPiece piece;  // it moved, and is told where it lies now
+                ByteView digest;
+                pieceFacts(facts, piece, digest);
+                break;
+            }
             default:
                 return rc::dbDownlevel;
         }
@@ -99,12 +105,12 @@ public:
 
     // Versions without data that lie nowhere get a place.
     Rc placeAll() {
-        return forAll(0, [&](const std::vector<PlacedVersion>& versions) -> Rc {
+        return forAll(0, [&](const std::vector<PlacedStream>& versions) -> Rc {
             ContainerStore::Writer writer;
             if (const Rc rc = store_.containers.borrow(catalogue_, writer); rc.failed()) return rc;
             return changeObjects(catalogue_, policy_, &writer, [&](ObjectChanges& changes) {
                 FirstFailure failure;
-                for (const PlacedVersion& version : versions)
+                for (const PlacedStream& version : versions)
                     failure.note(changes.moveStream(version.id, version.stream, writer.place()));
                 return failure.result();
             });
@@ -114,10 +120,10 @@ public:
     Rc describe(std::uint32_t container) {
         ContainerStore::Writer writer;
         if (const Rc rc = store_.containers.borrow(catalogue_, container, writer); rc.failed()) return rc;
-        const Rc rc = forAll(container, [&](const std::vector<PlacedVersion>& versions) {
+        const Rc rc = forAll(container, [&](const std::vector<PlacedStream>& versions) {
             return changeObjects(catalogue_, policy_, &writer, [&](ObjectChanges& changes) {
                 FirstFailure failure;
-                for (const PlacedVersion& version : versions) failure.note(changes.tellAgain(version.id));
+                for (const PlacedStream& version : versions) failure.note(tellAgain(changes, version));
                 return failure.result();
             });
         });
@@ -129,10 +135,10 @@ public:
 private:
     template <class Step>
     Rc forAll(std::uint32_t container, Step&& step) {
-        PlacedVersion last;
-        for (std::vector<PlacedVersion> versions;;) {
+        PlacedStream last;
+        for (std::vector<PlacedStream> versions;;) {
             if (threadStopRequested()) return rc::abortedByUser;
-            if (const Rc rc = versionsBehind(catalogue_, container, last, versions); rc.failed()) return rc;
+            if (const Rc rc = streamsBehind(catalogue_, container, last, versions); rc.failed()) return rc;
             if (versions.empty()) return {};
             if (const Rc rc = step(versions); rc.failed()) return rc;
             last = versions.back();

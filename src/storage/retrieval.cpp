@@ -8,6 +8,7 @@
 #include "base/log_file.h"
 #include "session/password_cipher.h"
 #include "storage/client_session.h"
+#include "storage/piece_reader.h"
 #include "storage/read_rights.h"
 #include "storage/retrieval.h"
 #include "storage/stored_verbs.h"
@@ -35,7 +36,8 @@ public:
         constexpr std::size_t together = 256;
         std::vector<Place> places;
         for (std::size_t first = 0; first < ids.size(); first += places.size()) {
-            places.resize(std::min(ids.size() - first, together));
+            places.assign(std::min(ids.size() - first, together), {});
+            pieces_.begin();
             {
                 const SqlMoment moment(catalogue_->sql());
                 for (std::size_t i = 0; i < places.size(); ++i)
@@ -55,6 +57,7 @@ private:
     struct Place {
         StoredStream stream;
         bool hasExtras = false;
+        std::size_t firstPiece = 0;
         Rc found;
     };
 
@@ -66,7 +69,13 @@ private:
         if (!row.next()) return row.result().failed() ? row.result() : rc::notFound;
         place.stream = {row.number<std::uint32_t>(1), row.number<std::uint64_t>(2),
                         row.number<std::uint64_t>(3), row.number<std::uint32_t>(4)};
-        place.hasExtras = row.number<std::uint8_t>(5) & StoredVersion::hasExtras;
+        const auto flags = row.number<std::uint16_t>(5);
+        place.hasExtras = flags & StoredVersion::hasExtras;
+        if (flags & StoredVersion::hasPieces) {
+            std::vector<std::uint64_t> pieces;
+            if (const Rc rc = piecesOf(catalogue_->sql(), id, pieces); rc.failed()) return rc;
+            place.firstPiece = pieces_.expect(std::move(pieces));
+        }
         const auto itsFileSpace = row.number<std::uint32_t>(0);
         if (itsFileSpace == fileSpace_) return {};
         StoredFileSpace fileSpace;
@@ -86,15 +95,16 @@ private:
         return granted_.sees(readVersion(row).name) ? rc::success : rc::accessDenied;
     }
 
-    // What lies right behind the first one and is asked for next.
+    // What lies close behind the first one and is asked for next.
     static std::uint64_t bytesBehind(std::span<const Place> places) {
         const StoredStream& first = places[0].stream;
         std::uint64_t end = first.start + first.length;
         for (const Place& next : places.subspan(1)) {
-            if (next.found.failed() || next.stream.container != first.container || next.stream.start != end ||
+            if (next.found.failed() || next.stream.container != first.container || next.stream.start < end ||
+                next.stream.start > end + ContainerStore::Reader::worthReadingOver ||
                 end - first.start > ContainerStore::Reader::windowSize)
                 break;
-            end += next.stream.length;
+            end = next.stream.start + next.stream.length;
         }
         return end - first.start - first.length;
     }
@@ -131,7 +141,7 @@ private:
         } else {
             bool sound = false;
             if (!damaged)
-                if (const Rc rc = sendStream(place.stream, sound); rc.failed()) return rc;
+                if (const Rc rc = sendStream(place, sound); rc.failed()) return rc;
             if (!sound) {
                 (void)catalogue_->noteDamage(id);
                 end.abortReasonCode = abortReason::damagedData;
@@ -167,8 +177,10 @@ private:
     }
 
     // Verbs go out as they were stored, read straight into the buffer that is sent.
-    Rc sendStream(const StoredStream& stream, bool& sound) {
-        StoredVerbs verbs(stream.length, [this](std::span<std::uint8_t> room) { return reader_.read(room); });
+    Rc sendStream(const Place& place, bool& sound) {
+        StoredVerbs verbs(place.stream.length,
+                          [this](std::span<std::uint8_t> room) { return reader_.read(room); });
+        std::size_t piece = place.firstPiece;
         while (!verbs.atEnd()) {
             BufferLease buffer = session_.line.getBuffer();
             if (!buffer) return rc::commEnded;
@@ -177,19 +189,43 @@ private:
             const auto view = VerbView::of(ByteView(buffer.room()).first(size));
             // A client that got anything else would give up the other objects, too.
             if (!view || !isStoredVerb(*view)) return {};
+            if (isPieceMark(*view)) {
+                buffer = {};
+                bool isPieceSound = false;
+                if (const Rc rc = sendPiece(piece++, isPieceSound); rc.failed()) return rc;
+                if (!isPieceSound) return {};
+                continue;
+            }
             const bool fits = isAllowedSize(view->code(), size, session_.line.largeVerbs);
-            const Rc rc = fits ? session_.line.sendVerb(std::move(buffer)) : sendInPieces(view->body());
+            const Rc rc = fits ? session_.line.sendVerb(std::move(buffer))
+                               : sendAs<verb::Data>(view->body(), longestSmallVerb);
             if (rc.failed()) return rc;
         }
         sound = reader_.sound();
         return {};
     }
 
-    // For a client that takes only small verbs, of an object that one with large verbs has sent.
-    Rc sendInPieces(ByteView content) {
+    Rc sendPiece(std::size_t index, bool& sound) {
+        const PieceReader::Piece* const piece = pieces_.take(catalogue_->sql(), index);
+        sound = piece && piece->sound;
+        if (piece && !sound) (void)notePieceDamage(catalogue_->sql(), piece->stored.id, true);
+        if (!sound) return {};
+        verb::DistDedupChunk mark;
+        mark.chunkLength = piece->stored.chunk.size;
+        mark.SHAvalue = piece->stored.chunk.digest;
+        mark.compressed = piece->stored.compressed;
+        mark.sendData = 1;
+        if (const Rc rc = zar::send(session_.line, mark); rc.failed()) return rc;
+        const ByteView bytes = pieces_.bytesOf(*piece);
+        return session_.line.largeVerbs ? sendAs<verb::ExtData>(bytes, longestVerb)
+                                        : sendAs<verb::Data>(bytes, longestSmallVerb);
+    }
+
+    template <class Verb>
+    Rc sendAs(ByteView content, std::size_t longest) {
         while (!content.empty()) {
-            verb::Data piece;
-            piece.data = content.first(std::min(content.size(), longestSmallVerb - shortHeader));
+            Verb piece;
+            piece.data = content.first(std::min(content.size(), longest - verbHeaderSize(Verb::code)));
             if (const Rc rc = zar::send(session_.line, piece); rc.failed()) return rc;
             content = content.subspan(piece.data.size());
         }
@@ -202,6 +238,7 @@ private:
     bool wanted_ = true;  // the data of the object there
     CataloguePool::Lease catalogue_;
     ContainerStore::Reader reader_;
+    PieceReader pieces_{session_.store.containers};
     std::uint32_t fileSpace_ = 0;  // known to be the node's
     ReadRights granted_;           // of the last other node
 };

@@ -156,6 +156,17 @@ CREATE TABLE restores(
     node INTEGER NOT NULL, started INTEGER NOT NULL, touched INTEGER NOT NULL, request BLOB NOT NULL,
     parts BLOB NOT NULL, PRIMARY KEY(node, started)) WITHOUT ROWID;
 )",
+
+    // 10. Data that versions of a node share: see pieces.h. Ids are those of versions, given out once.
+    R"(
+CREATE TABLE pieces(
+    id INTEGER PRIMARY KEY, node INTEGER NOT NULL, digest BLOB NOT NULL, size INTEGER NOT NULL,
+    compressed INTEGER NOT NULL, container INTEGER NOT NULL, start INTEGER NOT NULL, length INTEGER NOT NULL,
+    crc INTEGER NOT NULL, uses INTEGER NOT NULL, damaged INTEGER NOT NULL DEFAULT 0);
+CREATE INDEX piecesByDigest ON pieces(digest);
+CREATE INDEX piecesInContainer ON pieces(container, start);
+CREATE TABLE streams(version INTEGER PRIMARY KEY, pieces BLOB NOT NULL);
+)",
 };
 constexpr std::int64_t top = std::size(ladder);
 

@@ -108,15 +108,6 @@ Rc policySet(ClientSession& session, const ReceivedVerb& verb) {
     return rc.ok() ? session.endQuestion(0) : rc;
 }
 
-// Zeros: clients leave it alone.
-Rc dedupParameters(ClientSession& session, const ReceivedVerb& verb) {
-    verb::DedupParmsQry question;
-    if (const Rc rc = verb.read(question); rc.failed()) return rc;
-    verb::DedupParmsQryResp answer;
-    answer.version = question.version == 1 ? 1 : 2;
-    return answerWith(session, answer);
-}
-
 Rc proxyBegin(ClientSession& session, const ReceivedVerb& verb) {
     constexpr std::uint16_t notAllowed = 1;
     verb::ProxyNodeBegin question;
@@ -154,7 +145,6 @@ constexpr AnswerRow answers[] = {
     {verb::Ping::code, When::always, ping},
     {verb::TimeQry::code, When::always, time},
     {verb::EventLog::code, When::always, noted},
-    {verb::DedupParmsQry::code, When::always, dedupParameters},
     {verb::ProxyNodeBegin::code, When::always, proxyBegin},
     {verb::ProxyNodeEnd::code, When::always, proxyEnd},
     {verb::SignOnAsAdmin::code, When::always, administrator},

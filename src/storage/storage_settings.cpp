@@ -29,6 +29,7 @@ MgmtClass classThatKeeps(std::u16string_view name, std::uint16_t exists, std::ui
     backup.serialization = 3;  // shared dynamic: the last try counts, also of a file in use
     backup.copyMode = 1;       // modified
     backup.destination = u"BACKUPPOOL";
+    backup.deduplicate = true;
 
     CopyGroup& archive = mgmtClass.archive.emplace();
     archive.name = u"STANDARD";
@@ -36,6 +37,7 @@ MgmtClass classThatKeeps(std::u16string_view name, std::uint16_t exists, std::ui
     archive.retainVersion = 365;
     archive.serialization = 2;
     archive.destination = u"ARCHIVEPOOL";
+    archive.deduplicate = true;
     return mgmtClass;
 }
 
@@ -195,6 +197,8 @@ ServerFunctions servedFunctions() {
             version6_2,
             version6_3,
             version6_3_3,
+            chunks,
+            tieredChunks,
             version7_1,
             version7_1_1,
             macAddress};

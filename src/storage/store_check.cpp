@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <set>
 #include <vector>
 
 #include "base/dates.h"
@@ -40,6 +41,9 @@ public:
         while (rows.next()) containers.push_back(rows.number<std::uint32_t>(0));
         if (rc.ok()) rc = rows.result();
         for (std::size_t i = 0; i < containers.size() && rc.ok(); ++i) rc = checkContainer(containers[i]);
+        if (rc.ok()) rc = reportUsers();
+        for (auto id = soundAgain_.begin(); rc.ok() && id != soundAgain_.end(); ++id)
+            rc = catalogue_.forgetDamage(*id);
         return rc;
     }
 
@@ -49,41 +53,85 @@ private:
         ContainerMark mark;
         const std::uint64_t size =
             store_.containers.openToRead(container, file, mark).ok() ? sizeOf(file) : 0;
-        PlacedVersion last;
-        for (std::vector<PlacedVersion> versions;; last = versions.back()) {
-            if (const Rc rc = versionsBehind(catalogue_, container, last, versions); rc.failed()) return rc;
+        PlacedStream last;
+        for (std::vector<PlacedStream> versions;; last = versions.back()) {
+            if (const Rc rc = streamsBehind(catalogue_, container, last, versions); rc.failed()) return rc;
             if (versions.empty()) break;
-            for (const PlacedVersion& version : versions)
-                if (const Rc rc = checkVersion(version, size); rc.failed()) return rc;
+            for (const PlacedStream& version : versions)
+                if (const Rc rc = checkStream(version, size); rc.failed()) return rc;
         }
         return check_.quick || size == 0 ? rc::success : checkDescriptions(container, file, mark);
     }
 
-    Rc checkVersion(const PlacedVersion& version, std::uint64_t size) {
+    Rc checkStream(const PlacedStream& placed, std::uint64_t size) {
         if (threadStopRequested()) return rc::abortedByUser;
-        const StoredStream& stream = version.stream;
-        ++check_.versions;
+        const StoredStream& stream = placed.stream;
+        if (!placed.isPiece) ++check_.versions;
         const bool isThere = stream.length == 0 || stream.start + stream.length <= size;
-        const bool sound = isThere && (check_.quick || isSound(stream));
+        const bool sound = isThere && (check_.quick || isSound(placed));
         check_.bytes += stream.length;
         if (check_.progress && !check_.progress(check_.bytes, std::max(all_, check_.bytes)))
             return rc::abortedByUser;
-        if (!sound) return report(version);
+        if (placed.isPiece) return notePiece(placed, sound);
+        if (!sound) return report(placed);
         // It may have been out of reach for a time.
-        return check_.quick || stream.length == 0 ? rc::success : catalogue_.forgetDamage(version.id);
+        if (check_.quick || stream.length == 0 || !sql_.canWrite()) return {};
+        Rc rc;
+        if (sql_.value(rc, "SELECT 1 FROM versions WHERE id = ? AND flags & ?", placed.id,
+                       StoredVersion::isDamaged))
+            soundAgain_.insert(placed.id);  // unless one of its pieces is not
+        return rc;
     }
 
-    bool isSound(const StoredStream& stream) {
-        if (reader_.open(store_.containers, stream, ContainerStore::Reader::windowSize).failed())
+    bool isSound(const PlacedStream& placed) {
+        if (reader_.open(store_.containers, placed.stream, ContainerStore::Reader::windowSize).failed())
             return false;
-        while (reader_.left() > 0)
-            if (reader_.read(std::span(room_).first(std::min<std::uint64_t>(reader_.left(), readSize)))
-                    .failed())
-                return false;
-        return reader_.sound();
+        if (!placed.isPiece) return reader_.readAll(room_, [](ByteView) { return Rc(); }).ok();
+        StoredPiece piece;
+        return findPiece(sql_, placed.id, piece).ok() && proof_.begin(piece.chunk, piece.compressed).ok() &&
+               reader_.readAll(room_, [this](ByteView bytes) { return proof_.add(bytes); }).ok() &&
+               proof_.end().ok();
     }
 
-    Rc report(const PlacedVersion& version) {
+    // --- Pieces: whoever uses a damaged one is damaged ---
+
+    Rc notePiece(const PlacedStream& placed, bool sound) {
+        if (sound)
+            return check_.quick || !sql_.canWrite() ? rc::success : notePieceDamage(sql_, placed.id, false);
+        StoredPiece now;
+        const Rc rc = findPiece(sql_, placed.id, now);
+        // Removed or moved meanwhile: then its data was read and found sound.
+        if (rc == rc::notFound || now.stream.container != placed.stream.container ||
+            now.stream.start != placed.stream.start)
+            return {};
+        damagedPieces_.insert(placed.id);
+        return rc.ok() && sql_.canWrite() ? notePieceDamage(sql_, placed.id, true) : rc;
+    }
+
+    Rc reportUsers() {
+        Rc rc;
+        const auto isDamaged = [&](std::uint64_t piece) {
+            return damagedPieces_.contains(piece) ||
+                   !sql_.value(rc, "SELECT 1 FROM pieces WHERE id = ?", piece);
+        };
+        std::vector<std::uint64_t> pieces;
+        std::vector<PlacedStream> users;
+        SqlRows rows = sql_.query(
+            "SELECT version, streams.pieces, container, start FROM streams JOIN versions ON id = version");
+        while (rows.next()) {
+            const auto id = rows.number<std::uint64_t>(0);
+            if (!unpackPieces(id, rows.bytes(1), pieces) || std::ranges::any_of(pieces, isDamaged))
+                users.push_back({id, {rows.number<std::uint32_t>(2), rows.number<std::uint64_t>(3), 0, 0}});
+        }
+        if (rc.ok()) rc = rows.result();
+        for (std::size_t i = 0; i < users.size() && rc.ok(); ++i) {
+            soundAgain_.erase(users[i].id);
+            rc = report(users[i]);
+        }
+        return rc;
+    }
+
+    Rc report(const PlacedStream& version) {
         DamagedObject object;
         std::uint32_t fileSpaceId = 0;
         {
@@ -131,6 +179,8 @@ private:
     std::uint64_t all_ = 0;
     ContainerStore::Reader reader_;
     std::vector<std::uint8_t> room_;
+    ChunkProof proof_;
+    std::set<std::uint64_t> damagedPieces_, soundAgain_;
 };
 
 }  // namespace

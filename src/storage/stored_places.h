@@ -1,5 +1,5 @@
-// What maintenance needs again and again: the versions in a container, in its order, and changes
-// of objects in a transaction of their own.
+// What maintenance needs again and again: the versions and pieces in a container, in its order, and
+// changes of objects in a transaction of their own.
 #pragma once
 
 #include <cstdint>
@@ -12,14 +12,23 @@
 
 namespace zar {
 
-struct PlacedVersion {
+struct PlacedStream {
     std::uint64_t id = 0;
     StoredStream stream;
+    bool isPiece = false;
 };
 
-// The next ones behind this version; empty at the end. Container 0 holds those that lie nowhere.
-Rc versionsBehind(ObjectCatalogue& catalogue, std::uint32_t container, const PlacedVersion& last,
-                  std::vector<PlacedVersion>& versions);
+// The next ones behind this one; empty at the end. Container 0 holds the versions that lie nowhere.
+Rc streamsBehind(ObjectCatalogue& catalogue, std::uint32_t container, const PlacedStream& last,
+                 std::vector<PlacedStream>& streams);
+
+inline Rc moveStream(ObjectChanges& changes, const PlacedStream& placed, const StoredStream& to) {
+    return placed.isPiece ? changes.movePiece(placed.id, placed.stream, to)
+                          : changes.moveStream(placed.id, placed.stream, to);
+}
+inline Rc tellAgain(ObjectChanges& changes, const PlacedStream& placed) {
+    return placed.isPiece ? changes.tellPiece(placed.id) : changes.tellAgain(placed.id);
+}
 
 // With a writer, whose data has come to the disk, they are told in its container.
 template <class Change>

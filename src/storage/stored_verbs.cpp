@@ -40,7 +40,17 @@ Rc StoredVerbs::next(std::span<std::uint8_t> room, std::size_t& size) {
 
 bool isStoredVerb(const VerbView& verb) {
     return verb.is<verb::Data>() || verb.is<verb::ExtData>() || readVerb<verb::StreamMarker>(verb) ||
-           readVerb<verb::EndDataStream>(verb);
+           readVerb<verb::EndDataStream>(verb) || isPieceMark(verb);
+}
+
+std::array<std::uint8_t, extendedHeader> pieceMark() {
+    std::array<std::uint8_t, extendedHeader> mark{};
+    (void)putVerbHeader(mark, verb::DistDedupChunk::code, mark.size());
+    return mark;
+}
+
+bool isPieceMark(const VerbView& verb) {
+    return verb.is<verb::DistDedupChunk>() && verb.size() == extendedHeader;
 }
 
 Rc checkStreamDigest(ByteView digest, std::uint64_t length, StoredVerbs::Read read) {
@@ -51,34 +61,20 @@ Rc checkStreamDigest(ByteView digest, std::uint64_t length, StoredVerbs::Read re
 
     StoredVerbs verbs(length, std::move(read));
     std::vector<std::uint8_t> room(verbBufferSize);
-    // With markers the stream holds metadata too, which only chunks tell apart.
-    enum { plain, withMetadata, inChunks } form = plain;
     bool first = true;
     while (!verbs.atEnd()) {
         std::size_t size = 0;
         if (const Rc rc = verbs.next(room, size); rc.failed()) return rc;
         const auto view = VerbView::of(ByteView(room).first(size));
         if (!view) return rc::ioFailure;
-        if (const auto chunk = readVerb<verb::DistDedupChunk>(*view)) {
-            if (chunk->compressed || !chunk->sendData) return {};
-            if (form != inChunks)
-                if (const Rc rc = md5.DigestInit(); rc.failed()) return rc;
-            form = inChunks;
-        } else if (view->is<verb::StreamMarker>()) {
-            if (form == plain) form = withMetadata;
-        } else if (view->is<verb::Data>() || view->is<verb::ExtData>()) {
-            ByteView content = view->body();
-            if (std::exchange(first, false)) {
-                if (content.size() < blockHeader || content[2] != 0 || content[3] != 0) return {};
-                content = content.subspan(blockHeader);
-            }
-            if (form != withMetadata)
-                if (const Rc rc = md5.DigestData(content); rc.failed()) return rc;
-        } else {
-            return {};
+        if (!view->is<verb::Data>() && !view->is<verb::ExtData>()) return {};
+        ByteView content = view->body();
+        if (std::exchange(first, false)) {
+            if (content.size() < blockHeader || content[2] != 0 || content[3] != 0) return {};
+            content = content.subspan(blockHeader);
         }
+        if (const Rc rc = md5.DigestData(content); rc.failed()) return rc;
     }
-    if (form == withMetadata) return {};
     Md5Value value;
     if (const Rc rc = md5.DigestFinal(value); rc.failed()) return rc;
     return std::ranges::equal(value, digest) ? rc::success : rc::crcMismatch;

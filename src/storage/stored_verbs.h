@@ -35,9 +35,13 @@ private:
 // Whether a verb that was read back is one that an object's data consists of.
 bool isStoredVerb(const VerbView& verb);
 
+// Where a piece belongs (pieces.h): a verb of nothing but its header, which no client can send.
+std::array<std::uint8_t, extendedHeader> pieceMark();
+bool isPieceMark(const VerbView& verb);
+
 // Compares the digest at the end of a stream with the data that the client sent.
-// 236 when they differ. A stream that travels compressed or enciphered, or leaves
-// out chunks that the server has, can only be checked by who restores it: success.
+// 236 when they differ. A stream that holds metadata too, or travels compressed or enciphered,
+// can only be checked by who restores it: success.
 Rc checkStreamDigest(ByteView digest, std::uint64_t length, StoredVerbs::Read read);
 
 }  // namespace zar

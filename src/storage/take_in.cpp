@@ -81,12 +81,46 @@ public:
             rc.failed())
             return rc;
         if (const Rc rc = removeLostRows(sql_); rc.failed()) return rc;
+        if (const Rc rc = settlePieces(); rc.failed()) return rc;
         return sql_.run(
-            "UPDATE containers SET (live, versions) = (SELECT ifnull(sum(length), 0), count(*) FROM versions "
-            "WHERE container = containers.id)");
+            "UPDATE containers SET "
+            "live = (SELECT ifnull(sum(length), 0) FROM versions WHERE container = containers.id) + "
+            "(SELECT ifnull(sum(length), 0) FROM pieces WHERE container = containers.id), "
+            "versions = (SELECT count(*) FROM versions WHERE container = containers.id) + "
+            "(SELECT count(*) FROM pieces WHERE container = containers.id)");
     }
 
 private:
+    // Which ones had been removed was not told: nobody uses them, or their room was given back, and
+    // nobody is to refer to them again.
+    Rc settlePieces() {
+        SqlTransaction transaction(sql_);
+        if (transaction.begun().failed()) return transaction.begun();
+        if (const Rc rc = sql_.run("DELETE FROM pieces WHERE container NOT IN (SELECT id FROM containers)");
+            rc.failed())
+            return rc;
+        if (const Rc rc = countUses(sql_); rc.failed()) return rc;
+        ContainerStore::Reader reader;
+        std::vector<std::uint8_t> room(256 * 1024);
+        SqlRows pieces =
+            sql_.query("SELECT id, container, start, length, crc FROM pieces ORDER BY container");
+        while (pieces.next()) {
+            const StoredStream stream{pieces.number<std::uint32_t>(1), pieces.number<std::uint64_t>(2),
+                                      pieces.number<std::uint64_t>(3), pieces.number<std::uint32_t>(4)};
+            if (openContainer(stream.container).failed() || !hasHoles_ || !isFreed(stream.start) ||
+                isWhole(reader, stream, room))
+                continue;
+            const Rc rc = notePieceDamage(sql_, pieces.number<std::uint64_t>(0), true);
+            if (rc.failed()) return rc;
+        }
+        return pieces.result().ok() ? transaction.commit() : pieces.result();
+    }
+
+    bool isWhole(ContainerStore::Reader& reader, const StoredStream& stream, std::span<std::uint8_t> room) {
+        return reader.open(store_.containers, stream).ok() &&
+               reader.readAll(room, [](ByteView) { return Rc(); }).ok();
+    }
+
     Rc openContainer(std::uint32_t container) {
         if (file_.isOpen() && opened_ == container) return {};
         opened_ = container;
@@ -164,6 +198,12 @@ private:
                 facts(rows);
                 return facts.ok() ? replaceToldRows(sql_, table, key, rows) : rc::dbCorrupt;
             }
+            case Fact::piece: {
+                StoredPiece piece;
+                ByteView digest;
+                pieceFacts(facts, piece, digest);
+                return facts.ok() ? takePiece(piece, digest) : rc::dbCorrupt;
+            }
         }
         return rc::dbDownlevel;
     }
@@ -194,7 +234,16 @@ private:
                         stream.length, stream.crc, version.flags, version.owner, version.info);
     }
 
-    // Data begins with the header of a verb, which is never all zeros.
+    Rc takePiece(const StoredPiece& piece, ByteView digest) {
+        ++toldHere_;
+        nextVersion_ = std::max(nextVersion_, piece.id + 1);
+        const StoredStream& stream = piece.stream;
+        return sql_.run("INSERT OR REPLACE INTO pieces VALUES(?, ?, ?, ?, ?, ?, ?, ?, ?, 0, 0)", piece.id,
+                        piece.node, digest, piece.chunk.size, piece.compressed, stream.container,
+                        stream.start, stream.length, stream.crc);
+    }
+
+    // The data of a version begins with the header of a verb, which is never all zeros.
     bool isFreed(std::uint64_t start) const {
         std::array<std::uint8_t, 4> header{};
         return readAt(file_, start, header).failed() || header == decltype(header){};

@@ -5,14 +5,14 @@
 namespace zar {
 
 extern const VerbFamily transactionVerbs, serverVerbs, nodeVerbs, fileSpaceVerbs, queryVerbs, retrievalVerbs,
-    restoreVerbs, backupVerbs, archiveVerbs, accessVerbs, adminVerbs;
+    restoreVerbs, backupVerbs, archiveVerbs, accessVerbs, adminVerbs, dedupVerbs;
 
 ServedVerb findServedVerb(std::uint32_t code) {
     static const auto served = [] {
         std::unordered_map<std::uint32_t, ServedVerb> all;
         for (const VerbFamily* const family :
              {&transactionVerbs, &serverVerbs, &nodeVerbs, &fileSpaceVerbs, &queryVerbs, &retrievalVerbs,
-              &restoreVerbs, &backupVerbs, &archiveVerbs, &accessVerbs, &adminVerbs}) {
+              &restoreVerbs, &backupVerbs, &archiveVerbs, &accessVerbs, &adminVerbs, &dedupVerbs}) {
             for (const AnswerRow& row : family->answers) all[row.code].answer = &row;
             for (const ChangeRow& row : family->changes) all[row.code].change = &row;
         }

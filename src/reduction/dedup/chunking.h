@@ -9,6 +9,7 @@
 #include <cstdint>
 
 #include "base/bytes.h"
+#include "reduction/digest.h"
 
 namespace zar {
 
@@ -29,6 +30,13 @@ struct ChunkTiers {
     const ChunkSizes& of(std::uint64_t fileSize) const;
     bool sound() const { return tier1.sound() && tier2.sound() && tier3.sound(); }
     std::uint32_t largestChunk() const;
+};
+
+// Chunks of the same name are the same.
+struct ChunkId {
+    Sha1Value digest{};
+    std::uint32_t size = 0;
+    friend auto operator<=>(const ChunkId&, const ChunkId&) = default;
 };
 
 // Of 64 bytes.

@@ -27,10 +27,10 @@ Rc Dedup::SearchFor(std::u16string_view storagePool, std::span<const ChunkId> ch
 
 void Dedup::committed() {
     if (known_) {
-        for (const auto& [chunk, storagePool] : m_txnChunkTable) (void)known_->SetEntry(storagePool, chunk);
+        for (const auto& [chunk, storagePool] : sent_) (void)known_->SetEntry(storagePool, chunk);
         (void)known_->CheckDbSize();
     }
-    m_txnChunkTable.clear();
+    clearTxnChunkList();
 }
 
 }  // namespace zar

@@ -1,6 +1,7 @@
 // Finds out which chunks of an object's data need not travel. One for each consumer of a run:
 //
 //     dedup.SearchFor(pool, chunks, found);     asks the server about those that nobody here knows
+//     dedup.sent(pool, chunk);                  each of them, or a reference to it
 //     dedup.committed();                        the server has all that was sent
 //     dedup.clearTxnChunkList();                it has nothing of it
 #pragma once
@@ -37,13 +38,22 @@ public:
     // In the order in which they are sent: a chunk that comes again needs its data once.
     Rc SearchFor(std::u16string_view storagePool, std::span<const ChunkId> chunks, std::vector<Found>& found);
 
+    void sent(std::u16string_view storagePool, const ChunkId& chunk) {
+        if (known_) sent_.emplace(chunk, storagePool);
+    }
+
     void committed();
-    void clearTxnChunkList() { m_txnChunkTable.clear(); }
+    void clearTxnChunkList() {
+        m_txnChunkTable.clear();
+        sent_.clear();
+    }
 
 private:
     const std::shared_ptr<DedupDB> known_;
     const AskServer askServer_;
-    std::set<std::pair<ChunkId, std::u16string>> m_txnChunkTable;
+    using Chunks = std::set<std::pair<ChunkId, std::u16string>>;
+    Chunks m_txnChunkTable;
+    Chunks sent_;  // for the database: others were asked about ahead of their time
 };
 
 }  // namespace zar

@@ -12,15 +12,9 @@
 #include "base/rc.h"
 #include "localdb/cache_object.h"
 #include "localdb/record.h"
-#include "reduction/digest.h"
+#include "reduction/dedup/chunking.h"
 
 namespace zar {
-
-struct ChunkId {
-    Sha1Value digest{};
-    std::uint32_t size = 0;
-    friend auto operator<=>(const ChunkId&, const ChunkId&) = default;
-};
 
 class DedupDB {
 public:

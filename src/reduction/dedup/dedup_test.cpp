@@ -102,9 +102,12 @@ TEST_F(DedupTest, asksTheServerOnceForEachChunk) {
         EXPECT_EQ(search(dedup, chunks), (std::vector{no, atServer, inTransaction}));
         dedup.clearTxnChunkList();  // the server has nothing of it
         EXPECT_EQ(search(dedup, chunks), (std::vector{no, atServer, inTransaction}));
+        for (const ChunkId& one : chunks) dedup.sent(u"DISK", one);
+        EXPECT_EQ(search(dedup, {chunk(2)}), std::vector{no});  // and then it was not sent
         dedup.committed();
         EXPECT_EQ(search(dedup, chunks), (std::vector{inCache, inCache, inCache}));
-        EXPECT_EQ(asked.size(), 4u);
+        EXPECT_EQ(search(dedup, {chunk(2)}), std::vector{no});
+        EXPECT_EQ(asked.size(), 6u);
     }
     Dedup later(open(), server);
     EXPECT_EQ(search(later, chunks), (std::vector{inCache, inCache, inCache}));

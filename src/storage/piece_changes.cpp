@@ -1,0 +1,104 @@
+// The part of ObjectChanges that knows of pieces: versions begin and end to use them.
+#include "storage/object_changes.h"
+
+namespace zar {
+
+Rc ObjectChanges::usePieces(std::uint64_t version, const SentStream& stream) {
+    std::vector<std::uint64_t> pieces;
+    pieces.reserve(stream.pieces.size());
+    for (const SentPiece& sent : stream.pieces)
+        if (const Rc rc = usePiece(stream.node, sent, pieces.emplace_back()); rc.failed()) return rc;
+    description.rows(Told::streams, static_cast<std::int64_t>(version));
+    return sql_.run("INSERT INTO streams VALUES(?, ?)", version, ByteView(packPieces(version, pieces)));
+}
+
+// One that is damaged gets the data of whoever sends it again, and all who use it are sound.
+Rc ObjectChanges::usePiece(std::int64_t node, const SentPiece& sent, std::uint64_t& id) {
+    const bool isSent = sent.stream.container != 0;
+    bool damaged = false;
+    StoredStream before;
+    {
+        SqlRows row = sql_.query(
+            "SELECT id, damaged, container, length FROM pieces WHERE digest = ? AND node = ? AND size = ? "
+            "ORDER BY damaged LIMIT 1",
+            ByteView(sent.chunk.digest), node, sent.chunk.size);
+        if (row.next()) {
+            id = row.number<std::uint64_t>(0);
+            damaged = row.number(1) != 0;
+            before = {row.number<std::uint32_t>(2), 0, row.number<std::uint64_t>(3), 0};
+        }
+        if (row.result().failed()) return row.result();
+    }
+    if (!isSent && (id == 0 || damaged)) return rc::dedupRefused;
+    if (id != 0 && !damaged) return sql_.run("UPDATE pieces SET uses = uses + 1 WHERE id = ?", id);
+    const StoredStream& stream = sent.stream;
+    Rc rc;
+    if (damaged) {
+        account(before, -1);
+        rc = sql_.run(
+            "UPDATE pieces SET compressed = ?, container = ?, start = ?, length = ?, crc = ?, damaged = 0, "
+            "uses = uses + 1 WHERE id = ?",
+            sent.compressed, stream.container, stream.start, stream.length, stream.crc, id);
+    } else {
+        if (rc = takeNumber(id); rc.failed()) return rc;
+        rc = sql_.run("INSERT INTO pieces VALUES(?, ?, ?, ?, ?, ?, ?, ?, ?, 1, 0)", id, node,
+                      ByteView(sent.chunk.digest), sent.chunk.size, sent.compressed, stream.container,
+                      stream.start, stream.length, stream.crc);
+    }
+    account(stream, 1);
+    ++toldHere_;
+    description.piece({id, node, sent.chunk, sent.compressed, stream});
+    return rc;
+}
+
+Rc ObjectChanges::releasePieces(std::uint64_t version) {
+    std::vector<std::uint64_t> pieces;
+    Rc rc = piecesOf(sql_, version, pieces);
+    if (rc.failed()) return rc == rc::notFound ? rc::success : rc;
+    for (const std::uint64_t piece : pieces) {
+        StoredStream stream;
+        {
+            SqlRows gone = sql_.query(
+                "DELETE FROM pieces WHERE id = ? AND uses <= 1 RETURNING container, length", piece);
+            while (gone.next()) stream = {gone.number<std::uint32_t>(0), 0, gone.number<std::uint64_t>(1), 0};
+            rc = gone.result();
+        }
+        if (stream.container != 0)
+            account(stream, -1);
+        else if (rc.ok())
+            rc = sql_.run("UPDATE pieces SET uses = uses - 1 WHERE id = ?", piece);
+        if (rc.failed()) return rc;
+    }
+    return sql_.run("DELETE FROM streams WHERE version = ?", version);
+}
+
+Rc ObjectChanges::movePiece(std::uint64_t id, const StoredStream& from, const StoredStream& to) {
+    const Rc rc =
+        sql_.run("UPDATE pieces SET container = ?, start = ? WHERE id = ? AND container = ? AND start = ?",
+                 to.container, to.start, id, from.container, from.start);
+    if (rc.failed()) return rc;
+    Account& account = containers_[to.container];
+    account.end = std::max(account.end, to.start + to.length);
+    if (sql_.changes() == 0) return {};
+    this->account(to, 1);
+    this->account(from, -1);
+    ++toldHere_;
+    return tellPiece(id);
+}
+
+Rc ObjectChanges::tellPiece(std::uint64_t id) {
+    StoredPiece piece;
+    const Rc rc = findPiece(sql_, id, piece);
+    if (rc.ok()) description.piece(piece);
+    return rc == rc::notFound ? rc::success : rc;
+}
+
+// Streams that a container has got, or lost.
+void ObjectChanges::account(const StoredStream& stream, int count) {
+    Account& account = containers_[stream.container];
+    if (count > 0) account.end = std::max(account.end, stream.start + stream.length);
+    account.live += count * static_cast<std::int64_t>(stream.length);
+    account.versions += count;
+}
+
+}  // namespace zar
