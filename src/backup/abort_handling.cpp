@@ -10,6 +10,7 @@
 #include "base/messages.h"
 #include "base/trace.h"
 #include "object/file_names.h"
+#include "reduction/subfile/delta_object.h"
 #include "session/answer_loop.h"
 #include "verbs/restore_queries.h"
 
@@ -185,7 +186,8 @@ Rc findAbortState(txnConCtx& ctx, const txnSpec& spec, TxnItem& item, std::uint1
                 item.state.sendAlone();
                 return {};
             }
-            if (row.message == 1513) nlPrintf(1513, fmGetRealFullName(item.fileSpec), u"Attribs not consistent");
+            if (row.message == 1513)
+                nlPrintf(1513, fmGetRealFullName(item.fileSpec), u"Attribs not consistent");
             giveUp(item, reason);
             return {};
         case OnAbort::stop:
@@ -212,14 +214,18 @@ Rc findAbortState(txnConCtx& ctx, const txnSpec& spec, TxnItem& item, std::uint1
                 return {};
             }
             return HandleAbortDuplicateObject(item, reason);
-        case OnAbort::wholeFile:
+        case OnAbort::wholeFile: {
+            SubfileState* const subfile = item.extras.find<SubfileState>();
+            item.state.sendAgain();
+            if (!subfile || !subfile->sent || !subfile->sent->isDelta()) return {};  // it was another one
             (void)errorLogWrite(
                 u"Invalid subfile recognition token encountered in transaction. "
                 u"Resending transaction using full file backup.");
             item.status = reason;
-            item.extras.get<SubfileState>().refused = true;
-            item.state.sendAlone();
+            subfile->sent->refused();
+            subfile->refused = true;
             return {};
+        }
         case OnAbort::mountVolume:
             break;
     }

@@ -25,6 +25,7 @@
 #include "backup/backup_spec.h"
 #include "backup/consumer_dedup.h"
 #include "backup/resource_utilization.h"
+#include "backup/subfile_stage.h"
 #include "backup/transaction_queues.h"
 #include "base/fifo_queue.h"
 #include "base/thread_manager.h"
@@ -81,6 +82,7 @@ public:
     std::shared_ptr<SessionObject> openQuestionSession();
 
     RunDedup dedup;
+    RunSubfile subfile;
 
 private:
     friend class QzcTxnProducer;

@@ -11,6 +11,7 @@
 #include "base/trace.h"
 #include "filedata/attribute_setting.h"
 #include "filedata/object_access.h"
+#include "reduction/subfile/delta_object.h"
 #include "session/server_questions.h"
 #include "session/session_functions.h"
 #include "session/transaction.h"
@@ -47,6 +48,13 @@ bool mayNotTryAgain(const txnConCtx& ctx, const TxnItem& item) {
             item.changeRetries > static_cast<std::uint32_t>(ctx.options->changingRetries));
 }
 
+PackingRules rulesFor(const txnConCtx& ctx, const txnSpec& spec) {
+    PackingRules rules =
+        packingRulesFor(*ctx.session, spec.compressAlways, ctx.dedup ? &ctx.dedup->tiers : nullptr);
+    if (!spec.funcSpec->request.funcSpec.peerGroup) rules.deltas = ctx.deltas;
+    return rules;
+}
+
 class CommitLoop {
 public:
     CommitLoop(txnConCtx& ctx, txnSpec& spec)
@@ -63,8 +71,7 @@ private:
     struct Round {
         Round(txnConCtx& ctx, const txnSpec& spec, BackupKind& kind)
             : transaction(*ctx.session),
-              packing(packingRulesFor(*ctx.session, spec.compressAlways,
-                                      ctx.dedup ? &ctx.dedup->tiers : nullptr)),
+              packing(rulesFor(ctx, spec)),
               readAhead(ctx.readers, ctx.tools, packing, kind, ctx.dedup.get(), spec.items) {}
         Transaction transaction;
         const PackingRules packing;
@@ -144,6 +151,8 @@ Rc CommitLoop::PrivFlush2() {
               spec_.byteTotal);
     while (open_ > 0) {
         const std::size_t before = open_;
+        for (TxnItem& item : spec_.items)  // what was not committed is to be sent anew
+            if (SubfileState* subfile = item.extras.find<SubfileState>()) subfile->sent = nullptr;
         Round round(ctx_, spec_, kind_);
         ctx_.confirm->startTransaction();
         ctx_.mountAsked = false;
@@ -336,6 +345,8 @@ void CommitLoop::objectCommitted(TxnItem& item) {
     for (ObjectFollower* follower : backupKinds().followers)
         follower->committed(ctx_, funcSpec_, item, event);
     (void)ctx_.tasklet->ccBackStatusCallbackRoutine(BackupNews::committed, event);
+    if (const SubfileState* subfile = item.extras.find<SubfileState>(); subfile && subfile->sent)
+        subfile->sent->committed();
 
     if (row.countsBytes) {
         ctx_.noSpace.committedBytes += item.attrib.fileSize;

@@ -15,6 +15,7 @@
 
 namespace zar {
 
+class dcObj;
 class QzcBackupController;
 
 struct txnConCtx {
@@ -35,6 +36,7 @@ struct txnConCtx {
     ToolBox tools;
     Crew readers{u"file reader", 4};
     std::unique_ptr<ConsumerDedup> dedup;  // null: objects go whole
+    std::shared_ptr<dcObj> deltas;         // likewise
 
     // Objects that the server had no room for. Some may be left out while others are stored.
     struct {

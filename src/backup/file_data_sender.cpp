@@ -13,10 +13,18 @@ FileDataSender::FileDataSender(const SendContext& context, TxnItem& item, std::u
     : context_(context),
       item_(item),
       ready_(std::move(ready)),
-      own_(ready_ ? nullptr : context.kind.sourceOf(item)) {}
+      own_(ready_ ? nullptr : context.kind.sourceOf(item)),
+      file_(context.packing.deltas) {}
 
 Rc FileDataSender::open() {
-    if (ready_) return {};
+    const Rc rc = ready_ ? Rc() : openSource();
+    if (const std::shared_ptr<SentSubfile>& subfile = ready_ ? ready_->subfile() : file_.subfile();
+        rc.ok() && subfile)
+        item_.extras.get<SubfileState>().sent = subfile;
+    return rc;
+}
+
+Rc FileDataSender::openSource() {
     tools_ = context_.tools.borrow();
     Rc rc;
     static_cast<void>(tools_->cipherFor(item_, rc));  // it may not be there

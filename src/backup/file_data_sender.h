@@ -24,6 +24,7 @@ public:
     Rc SendFileData();
 
 private:
+    Rc openSource();
     Rc sendNow();
     void count(const SentVerbs& verbs);
     ObjectSource& source() { return own_ ? *own_ : file_; }

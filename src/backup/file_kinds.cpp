@@ -48,6 +48,7 @@ BackupInsert insertOf(const SendContext& context, const TxnItem& item, const Obj
             .objInfo = header.objInfo,
             .sizeEstimate = header.sizeEstimate,
             .mountWait = item.mountWait,
+            .recogToken = header.recogToken,
             .leader = context.peerLeader};
 }
 

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "reduction/subfile/delta_object.h"
+
 namespace zar {
 
 BackupEvent eventOf(const TxnItem& item, funcSpecInfo* funcSpec) {
@@ -24,9 +26,9 @@ BackupEvent eventOf(const TxnItem& item, funcSpecInfo* funcSpec) {
         event.dedupExtents = counters->dedup[0];
         std::copy(counters->dedup.begin() + 1, counters->dedup.end(), event.dedup.begin());
     }
-    if (const auto* subfile = item.extras.find<SubfileState>()) {
-        event.subfile = !subfile->refused;
-        event.deltaSize = subfile->deltaSize;
+    if (const auto* subfile = item.extras.find<SubfileState>(); subfile && subfile->sent) {
+        event.subfile = subfile->sent->isDelta();
+        event.deltaSize = subfile->sent->deltaSize();
     }
     event.fullSize = item.attrib.fileSize;
     if (funcSpec) {

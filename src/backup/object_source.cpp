@@ -1,6 +1,7 @@
 #include "backup/object_source.h"
 
 #include "backup/sent_attributes.h"
+#include "backup/subfile_stage.h"
 #include "base/messages.h"
 #include "base/trace.h"
 #include "object/file_names.h"
@@ -18,11 +19,27 @@ bool mayChange(const TxnItem& item) {
 
 }  // namespace
 
-Rc FileSource::open(const TxnItem& item) {
+Rc FileSource::openFile(const fileSpec_t& spec, const TxnItem& item) {
     const OpenMode mode =
         item.serialization == Serialization::staticCopy ? OpenMode::readStatic : OpenMode::read;
-    const Rc rc = fioOpen(item.fileSpec, &item.attrib, mode, file_);
-    if (rc.failed()) ZAR_TRACE(TR_GENERAL, "'%s' can't be opened; rc=%d\n", fmGetFullName(item.fileSpec), rc);
+    const Rc rc = fioOpen(spec, &item.attrib, mode, file_);
+    if (rc.failed()) ZAR_TRACE(TR_GENERAL, "'%s' can't be opened; rc=%d\n", fmGetFullName(spec), rc);
+    return rc;
+}
+
+Rc FileSource::open(const TxnItem& item) {
+    subfile_ = subfileOf(deltas_, item);
+    if (!subfile_) return openFile(item.fileSpec, item);
+    if (subfile_->isDelta()) {
+        fileSpec_t spec = item.fileSpec;
+        ObjectExtras& extras = spec.extras.edit();
+        extras.dataSourceFile = subfile_->deltaFile();
+        extras.dataSourceSize = subfile_->deltaSize();
+        extras.dataSourceInUse = true;
+        return openFile(spec, item);
+    }
+    const Rc rc = openFile(item.fileSpec, item);
+    if (rc.ok()) fioWatchFileData(*file_, [sent = subfile_](ByteView data) { sent->dataSent(data); });
     return rc;
 }
 

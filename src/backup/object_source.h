@@ -11,13 +11,17 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <memory>
 #include <span>
+#include <utility>
 
 #include "backup/transaction_item.h"
 #include "base/rc.h"
 #include "filedata/fio.h"
 
 namespace zar {
+
+class dcObj;
 
 class ObjectSource {
 public:
@@ -33,6 +37,9 @@ public:
 
 class FileSource final : public ObjectSource {
 public:
+    // With deltas, of some files only the differences to an earlier version are read.
+    explicit FileSource(std::shared_ptr<dcObj> deltas = nullptr) : deltas_(std::move(deltas)) {}
+
     Rc open(const TxnItem& item) override;
     Rc read(std::span<std::uint8_t> room, std::size_t& count, sendMarkerState& marker) override {
         return fioRead(*file_, room, count, &marker);
@@ -40,7 +47,14 @@ public:
     Rc close(const TxnItem& item, bool& changed) override;
     Rc settleChange(TxnItem& item) override;
 
+    // Once it is open; null: the file is sent as it is.
+    const std::shared_ptr<SentSubfile>& subfile() const { return subfile_; }
+
 private:
+    Rc openFile(const fileSpec_t& spec, const TxnItem& item);
+
+    const std::shared_ptr<dcObj> deltas_;
+    std::shared_ptr<SentSubfile> subfile_;
     fioHandlePtr file_;
 };
 

@@ -29,13 +29,14 @@ std::unique_ptr<ReadyData> ReadyData::of(const TxnItem& item, const PackingRules
                                          PackingTools& tools) {
     constexpr std::size_t description = 2048;  // what most objects have besides their data
     const std::size_t read = item.attrib.fileSize + description;
-    FileSource source;
+    FileSource source(rules.deltas);
     if (source.open(item).failed()) return nullptr;
     std::unique_ptr<ReadyData> data(new ReadyData(rules.verbCapacity, read + read / 2));  // it may grow
     StreamPacker packer(rules, tools, item, source, *data);
     if (packer.pack().failed()) return nullptr;
     data->bytesRead_ = packer.bytesRead();
     data->bytesSent_ = packer.bytesSent();
+    data->subfile_ = source.subfile();
     bool changed = false;
     return source.close(item, changed).ok() && !changed ? std::move(data) : nullptr;
 }

@@ -41,6 +41,7 @@ public:
 
     std::uint64_t bytesRead() const { return bytesRead_; }
     std::uint64_t bytesSent() const { return bytesSent_; }
+    const std::shared_ptr<SentSubfile>& subfile() const { return subfile_; }
 
 private:
     struct Verb {
@@ -72,6 +73,7 @@ private:
     std::size_t chunk_ = noChunk;
     std::optional<Md5Value> digest_;
     std::uint64_t bytesRead_ = 0, bytesSent_ = 0;
+    std::shared_ptr<SentSubfile> subfile_;  // as FileSource has it
 };
 
 class ReadAhead {

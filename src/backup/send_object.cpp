@@ -9,6 +9,7 @@
 #include "backup/sent_attributes.h"
 #include "base/trace.h"
 #include "filedata/object_names.h"
+#include "reduction/subfile/delta_object.h"
 #include "session/session_functions.h"
 #include "verbs/backup_inserts.h"
 #include "verbs/backup_updates.h"
@@ -104,6 +105,10 @@ Rc sdSendObj(const SendContext& context, TxnItem& item, std::unique_ptr<ReadyDat
             header.sizeEstimate = 0;
         } else if (opened.failed()) {
             return opened;
+        }
+        if (const auto* subfile = item.extras.find<SubfileState>(); subfile && subfile->sent) {
+            header.recogToken = subfile->sent->token();
+            if (subfile->sent->isDelta()) header.type = ObjType::delta;
         }
     }
     const std::vector<std::uint8_t> objInfo =

@@ -23,7 +23,8 @@ struct ObjectHeader {
     const fileSpec_t& names;
     ObjType type = ObjType::file;
     std::span<const std::uint8_t> objInfo = {};
-    std::uint64_t sizeEstimate = 0;  // none: no data follows
+    std::uint64_t sizeEstimate = 0;                 // none: no data follows
+    std::span<const std::uint8_t> recogToken = {};  // of the base of later or of these differences
 };
 
 // What holds for all objects of a transaction.

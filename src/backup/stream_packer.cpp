@@ -15,8 +15,9 @@ PackingRules packingRulesFor(SessionObject& session, bool compressAlways, const 
     sendMarkerState marker;
     marker.markerProtocol =
         sessTestFuncMap(session, ServerFunction::streamMarkers) && !testFlag(TEST_DISABLESTREAMPROTOCOL);
-    return {marker, SentVerbs::capacityFor(session), compressAlways, session.attr.generatedKeyPassword,
-            chunks};
+    return {marker,         SentVerbs::capacityFor(session),
+            compressAlways, session.attr.generatedKeyPassword,
+            chunks,         nullptr};
 }
 
 bool travelsInChunks(const TxnItem& item, const PackingRules& rules) {

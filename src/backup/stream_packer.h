@@ -14,6 +14,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <memory>
 #include <span>
 
 #include "backup/data_verbs.h"
@@ -24,13 +25,16 @@
 
 namespace zar {
 
+class dcObj;
+
 // What holds for all objects of a transaction.
 struct PackingRules {
-    sendMarkerState marker;    // as every stream begins
-    std::size_t verbCapacity;  // for data
-    bool compressAlways;       // also what grows by it
-    const Secret& serversKey;  // for objects that are enciphered without a key of their own
-    const ChunkTiers* chunks;  // null: nothing is deduplicated
+    sendMarkerState marker;                   // as every stream begins
+    std::size_t verbCapacity;                 // for data
+    bool compressAlways;                      // also what grows by it
+    const Secret& serversKey;                 // for objects that are enciphered without a key of their own
+    const ChunkTiers* chunks;                 // null: nothing is deduplicated
+    std::shared_ptr<dcObj> deltas = nullptr;  // null: all files go whole
 };
 PackingRules packingRulesFor(SessionObject& session, bool compressAlways, const ChunkTiers* chunks);
 

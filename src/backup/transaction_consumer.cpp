@@ -199,6 +199,7 @@ Rc QzcTxnConsumer::openSession() {
     if (!session) return rc.failed() ? rc : rc::limitReached;
     ctx_.use(session);
     if (session != beside_) ctx_.dedup = ConsumerDedup::of(controller_, *session);
+    ctx_.deltas = controller_.subfile.deltas(*session);
     return {};
 }
 

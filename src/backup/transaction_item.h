@@ -5,6 +5,7 @@
 
 #include <array>
 #include <cstdint>
+#include <memory>
 #include <string>
 
 #include "backup/add_codes.h"
@@ -16,6 +17,8 @@
 #include "status/tasklet_messages.h"
 
 namespace zar {
+
+class SentSubfile;
 
 enum class Serialization : std::uint8_t {
     none = 0,
@@ -88,10 +91,10 @@ struct NewNames {
     bool force = false;  // also when the server has an object of that name
 };
 
-// The object goes as a difference to an earlier version.
+// Of a file that takes part in subfile backup.
 struct SubfileState {
-    std::uint64_t deltaSize = 0;
-    bool refused = false;  // the server wants the whole file
+    std::shared_ptr<SentSubfile> sent;  // until the vote has decided
+    bool refused = false;               // the server has no base for it: it goes whole
 };
 
 struct TransferCounters {
@@ -108,6 +111,7 @@ struct TxnItem {
     bool compress = false;
     ObjectEncryption encryption;
     bool dedup = false;
+    bool subfile = false;  // where the server has an earlier version, the differences are enough
     Serialization serialization = Serialization::none;
     std::uint8_t mountWait = 1;  // 2 waits for a volume without asking
     std::uint32_t newMgmtClass = 0;

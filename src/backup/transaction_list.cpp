@@ -5,6 +5,7 @@
 
 #include "backup/object_news.h"
 #include "backup/send_decisions.h"
+#include "backup/subfile_stage.h"
 #include "base/trace.h"
 #include "filedata/attribute_setting.h"
 #include "filedata/object_names.h"
@@ -227,6 +228,7 @@ Rc txnList::add(const Addition& addition, const Details& details) {
     item.attrib = addition.attrib;
     item.mountWait = options_->tapePrompt ? 1 : 2;
     item.dedup = dedup;
+    item.subfile = !addition.plain && mayGoAsDelta(*options_, item);
     item.compress = compress_ && mayCompress(*options_, item, size);
     item.serialization = serializationOf(item);
     if (details) details(item);

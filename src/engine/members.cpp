@@ -17,6 +17,7 @@
 #include "filedata/fs_types.h"
 #include "filespace/known_names.h"
 #include "reduction/key_ring.h"
+#include "reduction/subfile/delta_object.h"
 #include "restore/restore_kind.h"
 #include "session/in_process.h"
 #include "session/session.h"
@@ -55,6 +56,7 @@ constexpr MemberRow rows[] = {
     {Rank::logs,     make<Holds<NoticesToPeople, PlatformNotices>>},
     {Rank::rooms,    make<Holds<FsTypes>>},
     {Rank::rooms,    make<Holds<KeyRing>>},
+    {Rank::rooms,    make<Holds<DeltaAnchor>>},
     {Rank::rooms,    make<PasswordMember>},
     {Rank::rooms,    make<Holds<SessionTable>>},
     {Rank::rooms,    make<Holds<InProcessListeners>>},

@@ -34,6 +34,7 @@ private:
         return snapshot ? SnapshotErrors::yes : SnapshotErrors::no;
     }
     Rc preallocate();
+    Rc putData(ByteView bytes);
     Rc put(ByteView bytes);
     Rc cutHere();
 
@@ -104,6 +105,11 @@ Rc FileData::put(ByteView bytes) {
 }
 
 Rc FileData::write(ByteView bytes) {
+    if (!object_.maker) return putData(bytes);
+    return object_.maker->write(bytes, [this](ByteView made) { return putData(made); });
+}
+
+Rc FileData::putData(ByteView bytes) {
     if (!object_.sparse) return put(bytes);
     const std::vector<SparseRange>& ranges = object_.ranges;
     while (!bytes.empty()) {
@@ -133,6 +139,9 @@ Rc FileData::cutHere() {
 
 Rc FileData::end() {
     if (object_.reading()) return {};
+    if (object_.maker)
+        if (const Rc rc = object_.maker->end([this](ByteView made) { return putData(made); }); rc.failed())
+            return rc;
     return object_.sparse || (preallocated_ && position_ < object_.attrib.fileSize) ? cutHere() : Rc();
 }
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <optional>
+#include <utility>
 #include <vector>
 
 #include "base/crc32.h"
@@ -89,6 +90,21 @@ Rc fioRewind(fioHandle& handle) {
     handle.ownMarker_ = {};
     handle.begin();
     return {};
+}
+
+void fioWatchFileData(fioHandle& handle, FileDataWatch watch) {
+    handle.object_->watch = std::move(watch);
+}
+
+void fioMakeFileData(fioHandle& handle, std::unique_ptr<FileDataMaker> maker) {
+    handle.object_->maker = std::move(maker);
+}
+
+Rc fioEndUnnamed(fioHandle& handle, const FileHandle*& file) {
+    if (!handle.writer_) return rc::accessDenied;
+    static_cast<void>(handle.note(handle.writer_->end()));
+    file = &handle.object_->file;
+    return handle.failure_.result();
 }
 
 Rc fioClose(fioHandlePtr& handle, bool* stands) {

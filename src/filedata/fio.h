@@ -19,10 +19,12 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <span>
 
 #include "base/bytes.h"
+#include "base/files.h"
 #include "base/rc.h"
 #include "filedata/backup_stream.h"
 #include "filedata/restore_run.h"
@@ -76,6 +78,26 @@ Rc fioClose(fioHandlePtr& handle, bool* stands = nullptr);
 bool fioChangedWhileRead(const fioHandle& handle);
 // It did, but only behind what was read: a log. Reads the file once more.
 bool fioOnlyGrew(const fioHandle& handle);
+
+// --- The data of a file by itself ---
+
+// Sees the file's own data, as it stands in the stream that is read.
+using FileDataWatch = std::function<void(ByteView)>;
+void fioWatchFileData(fioHandle& handle, FileDataWatch watch);
+
+// Makes a restored file's data of what its stream holds in the place of them.
+class FileDataMaker {
+public:
+    using Put = std::function<Rc(ByteView)>;
+    virtual ~FileDataMaker() = default;
+    virtual Rc write(ByteView bytes, const Put& put) = 0;  // in pieces of any size
+    virtual Rc end(const Put& put) = 0;
+};
+void fioMakeFileData(fioHandle& handle, std::unique_ptr<FileDataMaker> maker);
+
+// Ends the stream of an object that gets no name. Its data can be read from `file`, and is gone
+// with the handle.
+Rc fioEndUnnamed(fioHandle& handle, const FileHandle*& file);
 
 // What is written from here on is `size` bytes of the file's data without any header.
 Rc fioStartFileDataBlock(fioHandle& handle, std::uint64_t size);

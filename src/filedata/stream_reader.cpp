@@ -99,6 +99,7 @@ Rc StreamReader::fill(std::span<std::uint8_t> room, std::size_t& count) {
         count = room.size();
     }
     left_ -= count;
+    if (object_.watch && row_->type == BlockType::fileData) object_.watch(room.first(count));
     return {};
 }
 

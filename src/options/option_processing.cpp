@@ -12,6 +12,7 @@
 #include "options/include_exclude.h"
 #include "options/node_name.h"
 #include "options/option_lines.h"
+#include "options/option_text.h"
 #include "options/replication.h"
 #include "platform/links.h"
 #include "system/cluster.h"
@@ -83,6 +84,13 @@ void addOwnExcludes(OptionInput& input, FirstFailure& failure) {
     for (const std::u16string* log : {&options.errorLogName, &options.schedLogName, &options.auditLogName})
         exclude(u"EXCLUDE", *log);
     exclude(u"EXCLUDE.DIR", options.storage);
+    // The subfile cache; in a folder that people have named other files may lie, too.
+    if (options.subfileCachePath.empty())
+        exclude(u"EXCLUDE.DIR", optJoinPath(options.configDir, u"cache"));
+    else
+        for (const char16_t* own : {u".client_cache_*", u"????????.base", u"????????.meta", u".d????????"})
+            statements.push_back(u"EXCLUDE \"" + mxQuotePath(followLinks(options.subfileCachePath)) + u'\\' +
+                                 own + u'"');
     statements.push_back(u"EXCLUDE.DIR \\...\\.KrvCacheDir");
     addStatements(input, StatementOrigin::generated, statements, failure);
 }

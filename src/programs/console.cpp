@@ -233,6 +233,10 @@ void RunOutput::ccOutputFinalStats(const QzcStatusBlock& block) {
             changed += formatNarrow(" (%s gone or excluded now)", utFormatUInt32(gone));
         line("New or changed:", changed);
         sent();
+        if (total.subfileObjects != 0)
+            line("Saved:", formatNarrow("%s, because only what has changed in %s files was sent",
+                                        utFormatByteCount(total.subfileBaseBytes - total.bytesPreCompress),
+                                        utFormatUInt32(total.subfileObjects)));
         line("Time:", seconds);
         line("Backups:", store_);
     }

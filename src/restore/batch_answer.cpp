@@ -83,12 +83,17 @@ Rc BatchAnswer::objectBegins(std::uint64_t id, ByteView keyField, NextObject& ne
             return end(*entry, {.rc = rc});
     next.entry = entry;
     // About a single one the user was asked.
-    next.replace = batch_.size() > 1 ? restObj_.shared.globalData->answerAtStart() : restObj_.replaceAnswer;
-    next.mayWait = batch_.size() > 1;
+    next.replace = isAlone_ ? restObj_.replaceAnswer : restObj_.shared.globalData->answerAtStart();
+    next.mayWait = !isAlone_;
     return {};
 }
 
 Rc BatchAnswer::end(restListEntry& entry, const ObjectResult& result) {
+    if (entry.isBase) {
+        if (!result.stands) restObj_.bases.failed(entry.versId, result.rc);
+        return result.rc == rc::abortedByUser ? result.rc : rc::success;
+    }
+    restObj_.bases.forget(entry.baseId);
     if (result.stands) entry.restored = entry.ignore = true;
     if (result.rc.ok()) return {};
     const Verdict verdict = judge(result);

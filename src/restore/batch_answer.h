@@ -8,6 +8,7 @@
 // stands. One that the server did not send is neither marked nor among the failures.
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <span>
 #include <vector>
@@ -25,8 +26,11 @@ struct ObjectFailure {
 
 class BatchAnswer final : public ExpectedObjects {
 public:
+    // With the bases that the objects need.
     BatchAnswer(restoreObj& restObj, std::span<restListEntry* const> batch)
-        : restObj_(restObj), batch_(batch) {}
+        : restObj_(restObj),
+          isAlone_(std::ranges::count(batch, false, &restListEntry::isBase) == 1),
+          batch_(batch) {}
 
     // 0 when the server committed, else the first failure that ended the answer. Afterwards the
     // server's transaction has been read to its end, while the session lives. But after
@@ -41,11 +45,12 @@ public:
     Rc end(restListEntry& entry, const ObjectResult& result) override;
 
 private:
-    MetAt asked() const { return batch_.size() > 1 ? MetAt::batch : MetAt::alone; }
+    MetAt asked() const { return isAlone_ ? MetAt::alone : MetAt::batch; }
     Rc objectBegins(std::uint64_t id, ByteView keyField, NextObject& next);
     Verdict judge(const ObjectResult& result) const;
 
     restoreObj& restObj_;
+    const bool isAlone_;
     const std::span<restListEntry* const> batch_;
     std::size_t next_ = 0;  // the server keeps the order of the request
     bool over_ = false;

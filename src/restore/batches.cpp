@@ -86,8 +86,9 @@ Rc ListRun::restoreAll() {
 
 Rc ListRun::rpRestoreBatch(Batch batch) {
     for (int tries = 0; !batch.empty() && tries < mostTries; ++tries) {
-        BatchAnswer answer(restObj_, batch);
-        const Rc rc = request(batch, answer);
+        const WithBases asked(restObj_.bases, batch);
+        BatchAnswer answer(restObj_, asked.all());
+        const Rc rc = request(asked.all(), answer);
         rcResetReplaceAnswer(restObj_);
         if (const Rc settled = settle(answer); settled.failed()) return settled;
         if (std::erase_if(batch, [](const restListEntry* entry) { return entry->ignore; }) > 0) tries = 0;
@@ -130,8 +131,9 @@ Rc ListRun::rpRestoreListEntry(restListEntry& entry) {
     if (existing.failed()) return existing == restoreAnswer::skip ? rc::success : existing;
 
     restListEntry* const only[] = {&entry};
-    BatchAnswer answer(restObj_, only);
-    Rc rc = request(only, answer);
+    const WithBases asked(restObj_.bases, only);
+    BatchAnswer answer(restObj_, asked.all());
+    Rc rc = request(asked.all(), answer);
     if (!answer.failures().empty()) return settle(answer);
     if (isCommFailure(rc)) return rc;
     if (entry.ignore)

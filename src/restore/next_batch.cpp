@@ -14,11 +14,12 @@ bool NextBatch::take() {
     const std::size_t most = std::clamp<std::size_t>(restObj_.sessP->attr.txnGroupLimit, 1, mostObjects);
     const bool excludes = restObj_.options->inclExcl && restObj_.options->inclExcl->restoreExcludes;
     std::uint64_t bytes = 0;
+    std::size_t ids = 0;
     noteDirectories();
     restObj_.notifyInfo.attrib = nullptr;
     batch_.clear();
     refused_.clear();
-    for (; at_ < list_.count() && batch_.size() < most; ++at_) {
+    for (; at_ < list_.count() && ids < most; ++at_) {
         if (list_.isIgnored(at_)) continue;
         restListEntry& entry = taken_.emplace_back(list_.entry(at_), at_).entry;
         triedAny_ = true;
@@ -30,10 +31,12 @@ bool NextBatch::take() {
             refused_.push_back({&entry, why});
             continue;
         }
-        bytes += entry.attrib.fileSize;
+        const std::size_t parts = entry.baseId ? 2 : 1;  // its base comes as well
+        bytes += entry.attrib.fileSize * parts;
         const bool alone = isInTheWay(entry);
         if (!batch_.empty() && (alone || bytes > restObj_.options->txnByteLimit)) break;
         batch_.push_back(&entry);
+        ids += parts;
         if (!alone) continue;
         ++at_;
         break;

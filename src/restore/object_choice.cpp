@@ -29,6 +29,7 @@ restListEntry ObjectChoice::entryOf(const BackupObject& object) const {
     restListEntry entry;
     entry.spec = &spec_;
     entry.versId = object.record.objId;
+    if (object.record.isDelta()) entry.baseId = object.record.groupObjId;
     entry.restoreOrder = object.record.restoreOrder;
     entry.insDate = object.record.insDate;
     entry.attrib = object.attrib;

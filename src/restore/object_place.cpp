@@ -7,7 +7,9 @@ namespace zar {
 
 Rc FilePlace::open(const restListEntry& entry, OpenMode mode) {
     entry_ = &entry;
-    return fioOpen(getDestFileSpec(entry), &entry.attrib, mode, file_, entry.spec->fileRun.get());
+    const Rc rc = fioOpen(getDestFileSpec(entry), &entry.attrib, mode, file_, entry.spec->fileRun.get());
+    if (rc.ok() && newMaker_) fioMakeFileData(*file_, newMaker_());
+    return rc;
 }
 
 Rc FilePlace::close(bool& stands) {

@@ -11,6 +11,9 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
+#include <memory>
+#include <utility>
 
 #include "base/bytes.h"
 #include "base/rc.h"
@@ -37,6 +40,10 @@ public:
 
 class FilePlace final : public ObjectPlace {
 public:
+    // Of a file whose data comes in another form.
+    using NewMaker = std::function<std::unique_ptr<FileDataMaker>()>;
+    explicit FilePlace(NewMaker newMaker = nullptr) : newMaker_(std::move(newMaker)) {}
+
     Rc open(const restListEntry& entry, OpenMode mode) override;
     Rc write(ByteView bytes) override { return fioWrite(*file_, bytes); }
     Rc partBegins() override { return fioResetHandleMarkers(*file_); }
@@ -44,6 +51,7 @@ public:
     Rc close(bool& stands) override;
 
 private:
+    const NewMaker newMaker_;
     const restListEntry* entry_ = nullptr;
     fioHandlePtr file_;
 };

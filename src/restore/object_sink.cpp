@@ -35,6 +35,7 @@ void ObjectSink::begin(const restListEntry& entry, Secret ownKey, Keep keep) {
     abandon();
     entry_ = &entry;
     if (RestoreKind* const kind = kindOf(*entry.spec)) place_ = kind->placeOf(entry);
+    if (!place_) place_ = restObj_.bases.placeOf(entry);
     keeps_ = keep == Keep::inMemory && !place_;
     transformer_.begin(std::move(ownKey), keeps_ ? Expansion::later : Expansion::now);
     md5_.reset();
@@ -102,7 +103,8 @@ Rc ObjectSink::open() {
     if (!place_) place_ = std::make_unique<FilePlace>();
     Rc rc = restoreAnswer::retry;
     for (int i = 0; rc == restoreAnswer::retry && i < mostOpenings; ++i) {
-        if (const Rc answer = restObj_.report(RestoreNews::restoring); answer.failed()) return answer;
+        if (!entry_->isBase)
+            if (const Rc answer = restObj_.report(RestoreNews::restoring); answer.failed()) return answer;
         rc = atPlace(place_->open(*entry_, openModeFor(restObj_.replaceAnswer)));
     }
     if (rc.failed()) return rc;
@@ -116,7 +118,7 @@ Rc ObjectSink::atPlace(Rc rc) {
     if (rc.ok()) return rc;
     ZAR_TRACE(TR_RESTORE, "'%s' can't be written: rc = %d\n", fmGetFullName(getDestFileSpec(*entry_)), rc);
     const Question question = questionAbout(rc);
-    if (question == Question::none) return rc;
+    if (question == Question::none || entry_->isBase) return rc;  // asked when its file fails for it
     const Rc answer =
         question == Question::inUse ? rcHandleFileInUse(restObj_) : rcHandleWriteError(restObj_, rc);
     userDecided_ = answer != restoreAnswer::retry;

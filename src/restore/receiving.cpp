@@ -178,13 +178,14 @@ Rc ReceiveLoop::put() {
 Rc ReceiveLoop::restored(Rc missing) {
     restListEntry& entry = *std::exchange(current_, nullptr);
     const std::uint64_t size = entry.attrib.fileSize;
+    const bool told = !entry.isBase;
     sink_.abandon();
     if (missing == rc::replacedAtRestart) {
         restObj_.setSysStateResult(SysStateResult::restored);
         missing = {};
     }
     const Rc rc = expected_.end(entry, {.rc = missing, .bytes = bytes_, .stands = true});
-    return rc.ok() && missing.ok() ? restObj_.report(RestoreNews::restored, {}, size) : rc;
+    return rc.ok() && missing.ok() && told ? restObj_.report(RestoreNews::restored, {}, size) : rc;
 }
 
 // An object that failed leaves nothing behind, and the others go on: the server sends them anyway.

@@ -446,6 +446,80 @@ TEST_F(Receiving, tellsNothingBadOfWhatStands) {
     EXPECT_EQ(count(RestoreNews::failed), 0);
 }
 
+// A server that has the difference to an earlier version, and sends what it is asked for in any order.
+TEST_F(Receiving, makesAFileOfItsBaseAndWhatHasChanged) {
+    const std::string before = someText(5000), now = before.substr(0, 1000) + "changed" + before.substr(1007);
+    const auto add = [](std::string_view text) { return static_cast<char>(text.size()) + std::string(text); };
+    // 16-bit offset, 13 bits of length
+    const auto copy = [](unsigned offset, unsigned length) {
+        return std::string{static_cast<char>(0xA0 | (length & 31)), static_cast<char>(offset >> 8),
+                           static_cast<char>(offset), static_cast<char>(length >> 5)};
+    };
+    const std::string head = "\xC5\x01", end(1, '\0'),
+                      good = head + copy(0, 1000) + add("changed") + copy(1007, 3993);
+    const struct {
+        const char* name;
+        std::string delta;
+        bool deltaFirst = false, baseIsWhole = true;
+        bool comesBack = false;
+    } cases[] = {
+        {.name = "base first", .delta = good + end, .comesBack = true},
+        {.name = "delta first", .delta = good + end, .deltaFirst = true, .comesBack = true},
+        {.name = "half a base", .delta = good + end, .baseIsWhole = false},
+        {.name = "no end", .delta = good},
+        {.name = "beyond the base", .delta = head + copy(1007, 3994) + end},
+        {.name = "nothing to copy", .delta = head + copy(0, 0) + end},
+        {.name = "something else", .delta = "plain text"},
+    };
+    shared_.globalData->replaceMode = Replace::yes;
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
+        news_.clear();
+        machine().write("dst/file", "old");
+        std::map<std::uint64_t, std::vector<Bytes>> objects;
+        constexpr std::uint64_t baseId = 7, deltaId = 8;
+        Stream base = source("file", before, true);
+        if (!c.baseIsWhole) base.resize(base.size() / 2);
+        saysObject(baseId, base, {.name = "", .markers = true});
+        objects[baseId] = std::exchange(sent_, {});
+        entries_.clear();
+
+        Stream stream = source("file", now, true);
+        stream.resize(dataAt_ + 2);  // version and type of the block with the data
+        for (int byte = 7; byte >= 0; --byte)
+            stream.push_back(static_cast<std::uint8_t>(c.delta.size() >> 8 * byte));
+        stream.insert(stream.end(), c.delta.begin(), c.delta.end());
+        saysObject(deltaId, stream, {.name = "", .markers = true});
+        objects[deltaId] = std::exchange(sent_, {});
+        entries_.front().versId = deltaId;
+        entries_.front().baseId = baseId;
+
+        line_.peer.on<verb::ObjRtrv>([&](TestPeer::Client& client, const ReceivedVerb& verb) {
+            verb::ObjRtrv asked;
+            if (const Rc rc = verb.read(asked); rc.failed()) return rc;
+            std::vector<std::uint64_t> ids;
+            for (std::size_t i = 0; i < asked.versIdList.size(); ++i) ids.push_back(asked.versIdList[i]);
+            if (c.deltaFirst) std::ranges::reverse(ids);
+            for (const std::uint64_t id : ids)
+                for (const Bytes& bytes : objects[id]) {
+                    BufferLease buffer = client.connection.getBuffer();
+                    if (!buffer) return rc::commEnded;
+                    std::ranges::copy(bytes, buffer.room().begin());
+                    if (const Rc rc = client.connection.sendVerb(std::move(buffer)); rc.failed()) return rc;
+                }
+            return TestPeer::endQuery(client);
+        });
+        restoreObj restObj(sessionOf(), RestoreMode::restore, notify_, shared_);
+        ASSERT_EQ(restObj.list.rpAdd(entries_.front()), Rc());
+        static_cast<void>(rpProcessRestList(restObj, spec_));
+        EXPECT_EQ(machine().read("dst/file"), c.comesBack ? now : "old");
+        EXPECT_EQ(count(RestoreNews::restored), c.comesBack ? 1 : 0);
+        EXPECT_EQ(count(RestoreNews::failed), c.comesBack ? 0 : 1);
+        EXPECT_EQ(filesInDestination(), 1);
+        nextRound();
+    }
+}
+
 TEST_F(Receiving, withstandsAnyVerbs) {
     std::mt19937 random(7);
     const std::string content = someText(20000);

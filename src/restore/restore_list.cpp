@@ -148,6 +148,7 @@ Rc RestoreList::rpAdd(const restListEntry& entry) {
             .destLl = entry.destLl == entry.ll ? nullptr : own(entry.destLl).data(),
             .attributes = attributes,
             .versId = entry.versId,
+            .baseId = entry.baseId,
             .restoreOrder = entry.restoreOrder,
             .insDate = entry.insDate,
             .objType = entry.objType,
@@ -171,6 +172,7 @@ restListEntry RestoreList::entry(std::size_t place) const {
     restListEntry entry;
     entry.spec = directory.spec;
     entry.versId = object.versId;
+    entry.baseId = object.baseId;
     entry.restoreOrder = object.restoreOrder;
     entry.insDate = object.insDate;
     entry.attrib = packer_.unpack(object.attributes);

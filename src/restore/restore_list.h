@@ -40,6 +40,9 @@ struct restListEntry {
     std::u16string_view fs, hl, ll;              // the list keeps these texts
     std::u16string_view destFs, destHl, destLl;  // where it goes
 
+    std::uint64_t baseId = 0;  // of the version to which the server has the difference; 0: it has all
+    bool isBase = false;       // asked for only because of another object, see deltas.h
+
     ObjType objType{};
     bool active = false;
     bool mountWait = false;       // the server is to wait for a volume to be mounted
@@ -107,7 +110,7 @@ public:
         std::u16string_view ll;
         const char16_t* destLl;  // null: the same name
         const std::uint8_t* attributes;
-        std::uint64_t versId;
+        std::uint64_t versId, baseId;
         RestoreOrder restoreOrder;
         dsDate insDate;
         ObjType objType;

@@ -13,6 +13,7 @@
 #include "filespace/server_corr_table.h"
 #include "reduction/key_ring.h"
 #include "reduction/lzw.h"
+#include "restore/deltas.h"
 #include "restore/global_data.h"
 #include "restore/restore_list.h"
 #include "restore/restore_spec.h"
@@ -57,6 +58,7 @@ public:
     std::shared_ptr<ServerCorrTable> fileSpaces;  // of the node, once they were asked for
 
     RestoreList list;
+    DeltaBases bases;
 
     // The current object
     restNotifyInfo notifyInfo;

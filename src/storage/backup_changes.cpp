@@ -14,7 +14,20 @@ namespace {
 
 // --- Inserts ---
 
+// Differences are of no use without the version that they are made to: the client then sends the
+// whole file.
+std::uint16_t tieToBase(ChangeRun& run, NewVersion& version) {
+    if (version.name.type != ObjType::delta || version.group) return 0;
+    std::uint64_t base = 0;
+    const Rc rc = run.objects.findBase(version.name, version.extras.recognitionToken, base);
+    if (rc == rc::notFound) return abortReason::noSuchBase;
+    version.group = Membership{groupType::delta, base};
+    version.extras.recognitionToken.clear();
+    return rc.ok() ? 0 : abortReason::of(rc);
+}
+
 std::uint16_t insert(ChangeRun& run, NewVersion& version) {
+    if (const std::uint16_t refused = tieToBase(run, version)) return refused;
     const bool leads = (run.group.action == GroupAction::begin && run.leader == 0) ||
                        (run.group.action == GroupAction::close && version.name.type == ObjType::groupLeader);
     const bool waits = run.group.action == GroupAction::open;

@@ -378,6 +378,13 @@ Rc ObjectCatalogue::noteDamage(std::uint64_t id) {
                            StoredVersion::isDamaged, id);
     if (rc.failed() || sql_.changes() == 0) return rc;
     (void)errorLogWrite(formatNarrow("The stored data of object %d is damaged.\n", id));
+    // So is what was stored as a difference to it.
+    if (const Rc noted = sql_.run("UPDATE versions SET flags = flags | ? WHERE id IN (SELECT member FROM "
+                                  "members WHERE leader = ? AND "
+                                  "type = ?)",
+                                  StoredVersion::isDamaged, id, groupType::delta);
+        noted.failed())
+        return noted;
     // Who trusts that nothing has changed looks again.
     return sql_.run(
         "UPDATE fileSpaces SET deletion = ? WHERE id = (SELECT fileSpace FROM objects WHERE id = ?)",

@@ -148,7 +148,7 @@ void ClientSession::admit(const ClientFacts& client, verb::SignOnResp& answer, v
     enhanced.version = 2;
     enhanced.resultCode = answer.resultCode;
     enhanced.commTimeout = settings->commTimeout;
-    enhanced.subfileBackup = 1;  // no
+    enhanced.subfileBackup = 2;  // as clients want
     enhanced.autofsrename = no;
     enhanced.maxNumMP = 999;
     enhanced.hbjRefreshDays = 9999;

@@ -76,6 +76,17 @@ Rc addGroups(ObjectCatalogue& catalogue, const StoredVersion& version, verb::Bac
     return {};
 }
 
+// What a restore needs in front of differences.
+Rc addBase(ObjectCatalogue& catalogue, verb::BackQryRespEnhanced3& answer, std::vector<std::uint8_t>& info) {
+    SqlRows row = catalogue.sql().query("SELECT * FROM objects WHERE id = ?", answer.groupObjId);
+    if (!row.next()) return row.result();
+    const StoredVersion base = readVersion(row);
+    setOrder(answer.baseRestoreOrder, base);
+    info = copied(base.info);
+    answer.baseObjInfo = info;
+    return {};
+}
+
 template <class Answer>
 Rc answerObjects(ClientSession& session, const TextValue& node, const ObjectFilter& filter) {
     CataloguePool::Lease catalogue;
@@ -95,7 +106,7 @@ Rc answerObjects(ClientSession& session, const TextValue& node, const ObjectFilt
         StoredVersion version;
         std::vector<Membership> memberships;
         std::vector<GroupMember> members;
-        std::vector<std::uint8_t> info;
+        std::vector<std::uint8_t> info, baseInfo;
         while (query.next(version)) {
             if (!rights.sees(version.name)) continue;
             if (version.name.fileSpace != fileSpace.id) {
@@ -108,7 +119,9 @@ Rc answerObjects(ClientSession& session, const TextValue& node, const ObjectFilt
             if (version.active() && version.flags & StoredVersion::isDamaged)
                 answer.objInfo = infoOfDamaged(version.info, info);
             if constexpr (requires { answer.groupInfo; }) {
-                const Rc grouped = addGroups(*catalogue, version, answer, memberships, members);
+                Rc grouped = addGroups(*catalogue, version, answer, memberships, members);
+                if (grouped.ok() && version.name.type == ObjType::delta)
+                    grouped = addBase(*catalogue, answer, baseInfo);
                 if (grouped.failed()) return session.endQuestion(abortReason::of(grouped));
             }
             if (const Rc sent = send(session.line, answer); sent.failed()) return sent;

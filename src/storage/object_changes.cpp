@@ -321,8 +321,12 @@ Rc ObjectChanges::thin(std::vector<Kept>& versions) {
     std::size_t kept = 0;
     std::vector<const Kept*> removed;
     for (const Kept& version : versions) {
-        // Members go with their group.
-        if (version.flags & StoredVersion::isMember) continue;
+        // Members go with their group, but differences are versions like others.
+        if (version.flags & StoredVersion::isMember && version.type != ObjType::delta) continue;
+        if (version.type == ObjType::base) {
+            if (const Rc rc = letGo(version); rc.failed()) return rc;
+            continue;
+        }
         const bool onlyOne = !exists && kept == 0;
         const bool keep =
             version.ended == 0 || ((most == noLimit || kept < most) &&
@@ -336,7 +340,7 @@ Rc ObjectChanges::thin(std::vector<Kept>& versions) {
         const Kept& version = *removed.back();
         if (sameKind(version.type, ObjType::file))
             if (const Rc rc = ThinnedVersions(sql_).note(version.id); rc.failed()) return rc;
-        if (const Rc rc = removeVersion(version); rc.failed()) return rc;
+        if (const Rc rc = letGo(version); rc.failed()) return rc;
     }
     return {};
 }
@@ -369,9 +373,11 @@ Rc ObjectChanges::removeAlone(const Kept& version, std::vector<std::uint64_t>& o
     if (version.flags & StoredVersion::hasExtras)
         if (const Rc rc = sql_.run("DELETE FROM extras WHERE version = ?", version.id); rc.failed())
             return rc;
-    if (version.flags & StoredVersion::isMember)
-        if (const Rc rc = sql_.run("DELETE FROM members WHERE member = ?", version.id); rc.failed())
-            return rc;
+    if (version.flags & StoredVersion::isMember) {
+        Rc rc = findLeftBases(version.id, orphans);
+        if (rc.ok()) rc = sql_.run("DELETE FROM members WHERE member = ?", version.id);
+        if (rc.failed()) return rc;
+    }
     if (!(version.flags & StoredVersion::isLeader)) return {};
 
     {
@@ -387,13 +393,14 @@ Rc ObjectChanges::removeAlone(const Kept& version, std::vector<std::uint64_t>& o
 
 Rc ObjectChanges::findVersion(std::uint64_t id, std::optional<Kept>& version) {
     if (const Rc rc = writeNewRows(); rc.failed()) return rc;
-    SqlRows rows = sql_.query("SELECT container, length, flags FROM versions WHERE id = ?", id);
+    SqlRows rows = sql_.query("SELECT container, length, flags, type FROM versions WHERE id = ?", id);
     if (!rows.next()) return rows.result();
     version.emplace();
     version->id = id;
     version->container = rows.number<std::uint32_t>(0);
     version->length = rows.number<std::uint64_t>(1);
     version->flags = rows.number<std::uint16_t>(2);
+    version->type = rows.number<ObjType>(3);
     return {};
 }
 
@@ -448,7 +455,9 @@ Rc ObjectChanges::remove(std::uint64_t id, std::int64_t node) {
     if (const Rc rc = catalogue_.noteDeletion(fileSpace, now_); rc.failed()) return rc;
     if (const Rc rc = ThinnedVersions(sql_).forgetFileOf(id); rc.failed()) return rc;
     tellRemovals();
-    return removeVersionById(id);
+    std::optional<Kept> version;
+    const Rc rc = findVersion(id, version);
+    return rc.ok() && version ? letGo(*version) : rc;
 }
 
 Rc ObjectChanges::removeArchived(std::uint64_t id) {

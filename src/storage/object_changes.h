@@ -58,6 +58,10 @@ public:
     // 108 when another object has the new name, unless the histories may be merged.
     Rc rename(const ObjectKey& name, ByteView newHl, ByteView newLl, bool merge);
 
+    // The version that differences with this token belong to; 104 when there is none, or its data
+    // is damaged. They are inserted as members of its group, see deltas.cpp.
+    Rc findBase(const ObjectKey& name, ByteView token, std::uint64_t& id);
+
     // These answer 104 when the node has no version of that id.
     Rc checkOwned(std::uint64_t id, std::int64_t node);
     Rc remove(std::uint64_t id, std::int64_t node);
@@ -135,6 +139,10 @@ private:
     Rc endActive(std::int64_t directory, const ObjectKey& name);
     Rc activeVersion(const ObjectKey& name, std::int64_t& directory, std::uint64_t& id);
     Rc thin(std::vector<Kept>& versions);
+    // Removes the version, unless differences need it.
+    Rc letGo(const Kept& version);
+    bool hasDeltas(const Kept& version, Rc& rc);
+    Rc findLeftBases(std::uint64_t delta, std::vector<std::uint64_t>& bases);
     // With the members of its group that are in no other one, and those of theirs.
     Rc removeVersion(const Kept& version);
     Rc removeVersionById(std::uint64_t id);

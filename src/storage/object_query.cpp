@@ -181,6 +181,7 @@ bool ObjectQuery::matches(const StoredVersion& version) const {
     if (version.name.repository != filter_.repository) return false;
     if (filter_.fileSpace != 0 && version.name.fileSpace != filter_.fileSpace) return false;
     if (!matchesType(filter_.type, version)) return false;
+    if (version.name.type == ObjType::base && filter_.id == 0) return false;  // see deltas.cpp
     if (filter_.at != 0) {
         if (version.inserted > filter_.at || (!version.active() && version.ended <= filter_.at)) return false;
     } else if (filter_.state != ObjState::any && version.active() != (filter_.state == ObjState::active)) {

@@ -30,7 +30,7 @@ namespace zar {
 namespace abortReason {
 inline constexpr std::uint16_t system = 1, noMatch = 2, byClient = 3, noSuchObject = 4, passwordRefused = 6,
                                noSpace = 11, notServed = 14, fileSpaceExists = 19, duplicateObject = 32,
-                               held = 49, damagedData = 236, pieceMissing = 254;
+                               noSuchBase = 44, held = 49, damagedData = 236, pieceMissing = 254;
 // For a failure of the server itself.
 std::uint16_t of(Rc rc);
 }  // namespace abortReason

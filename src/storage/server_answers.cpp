@@ -56,7 +56,7 @@ verb::ProxyNodeOpResp& answerOfSignOn(ClientSession& session, verb::ProxyNodeOpR
     answer.backDel = session.settings->backupDelete ? yes : no;
     answer.disasterBackDel = answer.autofsrename = no;
     answer.txnGroupLimit = session.settings->txnGroupLimit;
-    answer.subfileBackup = 1;  // no
+    answer.subfileBackup = 2;  // as clients want
     answer.maxNumMP = 999;
     return answer;
 }

@@ -42,6 +42,7 @@ public:
         if (rc.ok()) rc = rows.result();
         for (std::size_t i = 0; i < containers.size() && rc.ok(); ++i) rc = checkContainer(containers[i]);
         if (rc.ok()) rc = reportUsers();
+        if (rc.ok()) rc = checkDeltas();
         for (auto id = soundAgain_.begin(); rc.ok() && id != soundAgain_.end(); ++id)
             rc = catalogue_.forgetDamage(*id);
         return rc;
@@ -131,6 +132,35 @@ private:
         return rc;
     }
 
+    // Differences are lost with the version that they were made to.
+    Rc checkDeltas() {
+        std::vector<PlacedStream> lost;
+        const auto take = [&lost](SqlRows rows) {
+            while (rows.next())
+                lost.push_back(
+                    {rows.number<std::uint64_t>(0),
+                     {.container = rows.number<std::uint32_t>(1), .start = rows.number<std::uint64_t>(2)}});
+            return rows.result();
+        };
+        Rc rc = take(
+            sql_.query("SELECT v.id, v.container, v.start FROM members m JOIN versions v ON v.id = m.member "
+                       "WHERE m.type = ? AND m.leader NOT IN (SELECT id FROM versions)",
+                       groupType::delta));
+        for (const std::uint64_t base : damaged_)
+            if (rc.ok())
+                rc =
+                    take(sql_.query("SELECT v.id, v.container, v.start FROM members m JOIN versions v ON "
+                                    "v.id = m.member WHERE m.leader = ? AND m.type = ?",
+                                    base, groupType::delta));
+        for (const PlacedStream& delta : lost)
+            {
+            if (rc.failed() || damaged_.contains(delta.id)) continue;
+            soundAgain_.erase(delta.id);
+            rc = report(delta);
+        }
+        return rc;
+    }
+
     Rc report(const PlacedStream& version) {
         DamagedObject object;
         std::uint32_t fileSpaceId = 0;
@@ -149,6 +179,7 @@ private:
             fileSpaceId = now.name.fileSpace;
         }
         ++check_.damages;
+        damaged_.insert(version.id);
         StoredFileSpace fileSpace;
         StoredNode node;
         if (catalogue_.findFileSpace(fileSpaceId, fileSpace).ok()) {
@@ -177,6 +208,7 @@ private:
     SqlDatabase& sql_;
     StoreCheck& check_;
     std::uint64_t all_ = 0;
+    std::set<std::uint64_t> damaged_;
     ContainerStore::Reader reader_;
     std::vector<std::uint8_t> room_;
     ChunkProof proof_;

@@ -143,6 +143,7 @@ public:
         insert.copyGroup = 1;
         const std::uint8_t info[30] = {11, 9, 22};
         insert.objInfo = info;
+        insert.recogToken = token;
         if (const Rc rc = send(line, insert, Unicode::yes); rc.failed()) return rc;
         return content.empty() ? rc::success : data(content);
     }
@@ -229,7 +230,8 @@ public:
         return contents;
     }
 
-    std::uint32_t mgmtClass = 1;  // of the objects that it stores
+    std::uint32_t mgmtClass = 1;      // of the objects that it stores
+    std::vector<std::uint8_t> token;  // by which differences and their base belong together
     std::uint16_t limit = 0;
     std::uint64_t leader = 0;
     int reason = 0;

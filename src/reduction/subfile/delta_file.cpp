@@ -87,9 +87,9 @@ Rc DeltaWriter::finish(std::uint64_t& size) {
 
 // --- Reading ---
 
-Rc DeltaReader::openBase(std::u16string_view path) {
-    const Rc rc = psFileOpen(base_, path, GENERIC_READ, FILE_SHARE_READ | FILE_SHARE_DELETE, OPEN_EXISTING);
-    return rc.ok() ? psFileGetFileSize(path, baseSize_) : rc;
+Rc DeltaReader::useBase(const FileHandle& base) {
+    base_ = &base;
+    return psFileSeekEx(base, 0, SeekFrom::end, &baseSize_);
 }
 
 // Of the record that is being put together; its first byte tells.
@@ -141,8 +141,8 @@ Rc DeltaReader::copy(const Put& put) {
             constexpr std::size_t windowSize = 1 << 18;
             window_.resize(windowSize);
             std::size_t count = 0;
-            Rc rc = psFileSeekEx(base_, static_cast<std::int64_t>(offset));
-            if (rc.ok()) rc = psFileReadFull(base_, window_, count);
+            Rc rc = psFileSeekEx(*base_, static_cast<std::int64_t>(offset));
+            if (rc.ok()) rc = psFileReadFull(*base_, window_, count);
             window_.resize(count);
             windowStart_ = offset;
             if (rc.failed()) return rc;

@@ -59,7 +59,8 @@ class DeltaReader {
 public:
     using Put = std::function<Rc(ByteView)>;  // takes the next bytes of the file
 
-    Rc openBase(std::u16string_view path);
+    // The base stays open as long as this reads.
+    Rc useBase(const FileHandle& base);
 
     // 4508 for what is no delta, 4531 for a COPY that reaches beyond the base or is empty.
     Rc write(ByteView delta, const Put& put);
@@ -73,7 +74,7 @@ private:
     Rc add(ByteView bytes, const Put& put);
     Rc flush(const Put& put);
 
-    FileHandle base_;
+    const FileHandle* base_ = nullptr;
     std::uint64_t baseSize_ = 0;
     std::vector<std::uint8_t> window_;  // bytes of the base from windowStart_ on
     std::uint64_t windowStart_ = 0;

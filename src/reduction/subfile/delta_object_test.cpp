@@ -9,6 +9,7 @@
 
 #include "base/code_pages.h"
 #include "base/trace_flags.h"
+#include "platform/files.h"
 #include "platform/test_machine.h"
 #include "reduction/subfile/delta_file.h"
 
@@ -70,12 +71,15 @@ protected:
         EXPECT_EQ(sent->token(), server_[name].token);
         machine_.write("base of it", server_[name].content);
         DeltaReader reader;
+        FileHandle base;
+        EXPECT_EQ(psFileOpen(base, u"C:\\base of it", GENERIC_READ, FILE_SHARE_READ, OPEN_EXISTING),
+                  rc::success);
         std::string file;
         const auto put = [&file](ByteView bytes) -> Rc {
             file.append(bytes.begin(), bytes.end());
             return {};
         };
-        EXPECT_EQ(reader.openBase(u"C:\\base of it"), rc::success);
+        EXPECT_EQ(reader.useBase(base), rc::success);
         EXPECT_EQ(reader.write(bytesOf(delta), put), rc::success);
         EXPECT_EQ(reader.end(put), rc::success);
         EXPECT_TRUE(file == content);

@@ -7,6 +7,7 @@
 
 #include "base/code_pages.h"
 #include "base/hex_text.h"
+#include "platform/files.h"
 #include "platform/test_machine.h"
 #include "reduction/subfile/base_content.h"
 #include "reduction/subfile/delta_file.h"
@@ -50,7 +51,10 @@ protected:
             return {};
         };
         DeltaReader reader;
-        if (const Rc rc = reader.openBase(path(base)); rc.failed()) return rc;
+        FileHandle old;
+        Rc opened = psFileOpen(old, path(base), GENERIC_READ, FILE_SHARE_READ, OPEN_EXISTING);
+        if (opened.ok()) opened = reader.useBase(old);
+        if (opened.failed()) return opened;
         for (ByteView left = bytesOf(delta); !left.empty();) {
             const ByteView next = left.first(std::min(piece, left.size()));
             if (const Rc rc = reader.write(next, put); rc.failed()) return rc;
