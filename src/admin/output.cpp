@@ -2,9 +2,7 @@
 
 #include <algorithm>
 
-#include "base/code_pages.h"
 #include "base/trace_console.h"
-#include "base/trace_flags.h"
 #include "platform/console.h"
 #include "status/return_code_messages.h"
 
@@ -27,10 +25,7 @@ constexpr Meaning meanings[] = {
 
 }  // namespace
 
-void admWrite(admState& state, std::string_view text, Output output, Convert convert) {
-    std::string converted;
-    if (convert == Convert::yes && state.windowsServer && !testFlag(TEST_ANSISERVEROUTPUT))
-        text = converted = psConvertCodePage(text, CodePageKind::console);
+void admWrite(admState& state, std::string_view text, Output output) {
     if (output == Output::command && state.redirectStream && !state.outfileToStdout)
         return put(state.redirectStream.get(), text);
     if (!state.consoleIsSilent()) {

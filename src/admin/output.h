@@ -12,9 +12,8 @@ enum class Output : bool {
     console,  // never to the file of a redirected command
     command,
 };
-enum class Convert : bool { no, yes };  // texts of servers with another code page
 
-void admWrite(admState& state, std::string_view text, Output output, Convert convert = Convert::no);
+void admWrite(admState& state, std::string_view text, Output output);
 
 template <class... Args>
 void admMsg(admState& state, MessageNumber number, Output output, const Args&... inserts) {

@@ -64,7 +64,7 @@ private:
     }
 
     void write(std::string_view text, Output output) {
-        if (!cancelled_) admWrite(state_, text, output, Convert::yes);
+        if (!cancelled_) admWrite(state_, text, output);
     }
 
     // The next text goes on behind this one as long as there is room.

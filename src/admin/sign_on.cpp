@@ -34,7 +34,6 @@ Rc admSignOn(admState& state) {
     const Rc rc = checkSession(session);
     admRcMessage(state, rc);
     ZAR_TRACE(TR_GENERAL, "%s", nlMsgText(18031, rc));
-    if (attr.serverType.find(u"Win") != attr.serverType.npos) state.windowsServer = true;
     return rc;
 }
 

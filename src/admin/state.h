@@ -56,7 +56,6 @@ struct admState {
     bool newlineAfterPrompt = false, alwaysPrompt = false, checkAliasHalt = false;
     enum class Display : std::uint8_t { byWidth, table, list } displayMode = Display::byWidth;
 
-    bool windowsServer = false;  // its texts have the code page of its console
     bool aliasCheckPending = true;
     std::string haltAlias;
 

@@ -220,16 +220,18 @@ Rc IncrementalWalk::compareBoth(attrib_t& attrib, const CopyGroup& group, const 
     if (!isDue && (change != AttribChange::equal || absolute))
         ZAR_TRACE(TR_INCR, "CompareIncr(): skip %s due to frequency %d > days since last incremental\n",
                   directory_.ll, static_cast<int>(group.frequency));
-    if (isDue && change == AttribChange::update) {
+    const bool updates = isDue && change == AttribChange::update;
+    const bool rebinds = !group_ && attrib.mcNum != server.attrib->mcNum;
+    if (updates) {
         keepMarks(*server.attrib, attrib);
         if (const Rc rc = ctx_.list.tlBackObj(AddCode::updateAttributes, spec_, attrib, directory_);
             rc.failed())
             return rc;
     }
-    if (!group_ && attrib.mcNum != server.attrib->mcNum)
+    if (rebinds)
         if (const Rc rc = ctx_.list.tlRebindObj(directory_, attrib, attrib.mcNum); rc.failed()) return rc;
     if (spec_.resetArchAttr) fioResetArchiveAttribute(directory_, attrib);
-    return unchanged(attrib, server);
+    return updates || rebinds ? rc::success : unchanged(attrib, server);
 }
 
 // Members of a group that need not be sent join it by their numbers.

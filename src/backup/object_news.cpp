@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "filespace/server_corr_table.h"
 #include "reduction/subfile/delta_object.h"
 
 namespace zar {
@@ -54,6 +55,9 @@ Rc reportFailed(QzcTaskletStatus& tasklet, funcSpecInfo* funcSpec, const fileSpe
     if (funcSpec) {
         event.requestType = static_cast<std::uint32_t>(funcSpec->request.opType);
         event.requestFailures = &funcSpec->failCount;
+        if (why == rc::fileSpaceWaits && funcSpec->request.srvCorrTable)
+            if (const auto atServer = funcSpec->request.srvCorrTable->ctFindCorrItem(fileSpec.fsID))
+                event.detail = atServer->failOverWriteDelay;
     }
     return tasklet.ccBackStatusCallbackRoutine(BackupNews::failed, event);
 }

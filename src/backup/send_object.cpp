@@ -72,7 +72,7 @@ Rc renameAtServer(SessionObject& session, const TxnItem& item, const fileSpec_t&
     const ObjectName from{names.hl, names.ll}, to{renamed->hl, renamed->ll};
     const ObjType type = objTypeOf(item);
     if (!renamed->force || !sessTestFuncMap(session, ServerFunction::version3_7_4))
-        return cuBackRename(session, names.fsID, type, from, to);
+        return cuBackRename(session, names.fsID, type, from, to, unicodeOf(names));
     return cuBackRenameEnhanced(session, {.fsID = names.fsID,
                                           .objType = type,
                                           .from = from,

@@ -1,7 +1,6 @@
 // Single characters, and the changes of case that are made of them.
 #include <algorithm>
 
-#include "base/code_pages.h"
 #include "base/strings.h"
 #include "platform/text.h"
 
@@ -11,25 +10,9 @@ namespace {
 constexpr bool isAscii(char byte) {
     return static_cast<unsigned char>(byte) < 0x80;
 }
-constexpr bool isEscapedByte(char16_t unit) {
-    return unit >= 0xDC80 && unit <= 0xDCFF;
-}
-
-// The wide character that a single byte stands for, 0 when it is none by itself.
+// The wide character that a byte stands for, 0 for a part of one.
 char16_t unitOf(char byte) {
-    if (isAscii(byte)) return static_cast<char16_t>(byte);
-    bool lossy = false;
-    const auto wide = fromCodePage({&byte, 1}, GetACP(), &lossy);
-    return wide && !lossy && wide->size() == 1 && !isEscapedByte(wide->front()) ? wide->front() : u'\0';
-}
-
-template <char16_t (*change)(char16_t)>
-char changed(char byte) {
-    const char16_t unit = unitOf(byte);
-    const char16_t other = change(unit);
-    if (unit == 0 || other == unit) return byte;
-    const std::string narrow = toNarrow({&other, 1});
-    return narrow.size() == 1 ? narrow[0] : byte;
+    return isAscii(byte) ? static_cast<char16_t>(byte) : u'\0';
 }
 
 template <class Text, class Change>
@@ -41,9 +24,9 @@ void changeAscii(Text& text, char from, char to, Change change) {
 // Changes the letters of narrow text as wide ones: they may take another number of bytes.
 template <class Change>
 void changeWide(std::string& text, Change change) {
-    std::u16string wide = toWide(text);
+    std::u16string wide = toUtf16(text);
     change(wide);
-    text = toNarrow(wide);
+    text = toUtf8(wide);
 }
 
 bool isSpace(char16_t unit) {
@@ -58,14 +41,9 @@ bool isSpace(char16_t unit) {
 std::size_t StrCharLen(std::string_view text) {
     if (text.empty()) return 0;
     if (isAscii(text[0])) return 1;
-    const NarrowCharacters kind = narrowCharacters();
-    if (kind == NarrowCharacters::singleByte) return 1;
     // The first beginning that converts to one character is that character.
-    for (std::size_t length = 1; length <= std::min<std::size_t>(text.size(), 4); ++length) {
-        if (kind == NarrowCharacters::utf8 ? isValidUtf8(text.substr(0, length))
-                                           : isConvertible(text.substr(0, length)))
-            return length;
-    }
+    for (std::size_t length = 2; length <= std::min<std::size_t>(text.size(), 4); ++length)
+        if (isValidUtf8(text.substr(0, length))) return length;
     return 1;
 }
 
@@ -82,16 +60,8 @@ bool StrIsSingleByte(std::string_view text) {
 std::string_view wholeCharacters(std::string_view text, std::size_t most) {
     if (most >= text.size()) return text;
     std::size_t end = most;
-    if (narrowCharacters() == NarrowCharacters::utf8) {
-        while (end > 0 && most - end < 4 && (static_cast<unsigned char>(text[end]) & 0xC0) == 0x80) --end;
-        return text.substr(0, StrCharLen(text.substr(end)) > most - end ? end : most);
-    }
-    for (end = 0; end < most;) {
-        const std::size_t next = end + StrCharLen(text.substr(end));
-        if (next > most) break;
-        end = next;
-    }
-    return text.substr(0, end);
+    while (end > 0 && most - end < 4 && (static_cast<unsigned char>(text[end]) & 0xC0) == 0x80) --end;
+    return text.substr(0, StrCharLen(text.substr(end)) > most - end ? end : most);
 }
 
 std::u16string_view wholeCharacters(std::u16string_view text, std::size_t most) {
@@ -108,10 +78,10 @@ char16_t CharToLower(char16_t unit) {
     return lowerCase(unit);
 }
 char CharToUpper(char byte) {
-    return changed<upperCase>(byte);
+    return byte >= 'a' && byte <= 'z' ? static_cast<char>(byte - 0x20) : byte;
 }
 char CharToLower(char byte) {
-    return changed<lowerCase>(byte);
+    return byte >= 'A' && byte <= 'Z' ? static_cast<char>(byte + 0x20) : byte;
 }
 
 bool CharIsSpace(char16_t unit) {
@@ -207,13 +177,13 @@ bool StrIsLower(std::u16string_view text) {
     return std::all_of(text.begin(), text.end(), [](char16_t unit) { return lowerCase(unit) == unit; });
 }
 bool StrIsLower(std::string_view text) {
-    return StrIsLower(toWide(text));
+    return StrIsLower(toUtf16(text));
 }
 bool StrIsUpper(std::u16string_view text) {
     return std::all_of(text.begin(), text.end(), [](char16_t unit) { return upperCase(unit) == unit; });
 }
 bool StrIsUpper(std::string_view text) {
-    return StrIsUpper(toWide(text));
+    return StrIsUpper(toUtf16(text));
 }
 
 void StrReplaceChar(std::u16string& text, char16_t old, char16_t with) {

@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <span>
 
-#include "base/code_pages.h"
 #include "base/files.h"
 #include "base/strings.h"
 #include "base/words.h"
 #include "platform/files.h"
+#include "platform/text.h"
 #include "platform/unicode.h"
 
 namespace zar {
@@ -49,8 +49,7 @@ Rc ConfigFile::open(std::u16string_view path) {
     *this = {};
     if (const Rc rc = readAll(path, bytes_); rc.failed()) return rc;
     const std::string_view all = bytes_;
-    isUtf8_ = all.starts_with("\xEF\xBB\xBF");
-    if (isUtf8_) bytesAt_ = 3;
+    if (all.starts_with("\xEF\xBB\xBF")) bytesAt_ = 3;
     if (all.starts_with("\xFF\xFE") || all.starts_with("\xFE\xFF")) {
         text_ = fromUtf16(all.substr(2), all[0] == '\xFE');
         bytes_.clear();
@@ -66,7 +65,7 @@ bool ConfigFile::convertMore() {
     std::size_t end = left.size() > usual ? left.rfind('\n', usual) : npos;
     if (end == npos) end = left.find('\n', usual);
     const std::string_view lines = left.substr(0, end == npos ? npos : end + 1);
-    text_ = isUtf8_ ? toUtf16(lines) : toWide(lines);
+    text_ = toUtf16(lines);
     position_ = 0;
     bytesAt_ += lines.size();
     return true;

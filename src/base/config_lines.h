@@ -29,7 +29,6 @@ private:
 
     std::string bytes_;  // not converted yet from this place on
     std::size_t bytesAt_ = 0;
-    bool isUtf8_ = false;  // whatever the code page is
     std::u16string text_;  // some whole lines, not read yet from this place on
     std::size_t position_ = 0;
     std::uint32_t lineNumber_ = 0;

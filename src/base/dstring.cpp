@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "base/code_pages.h"
 #include "base/strings.h"
+#include "platform/text.h"
 
 namespace zar {
 namespace {
@@ -24,7 +24,7 @@ DString::DString(std::u16string text) {
     if (!text.empty()) text_ = std::make_shared<std::u16string>(std::move(text));
 }
 DString::DString(std::u16string_view text) : DString(std::u16string(text)) {}
-DString::DString(std::string_view narrow) : DString(toWide(narrow)) {}
+DString::DString(std::string_view narrow) : DString(toUtf16(narrow)) {}
 DString::DString(std::string_view narrow, std::size_t skip, std::size_t take)
     : DString(partOf(narrow, skip, take)) {}
 
@@ -42,7 +42,7 @@ std::u16string& DString::edit() {
 }
 
 std::string DString::getNarrow() const {
-    return toNarrow(view());
+    return toUtf8(view());
 }
 
 bool DString::setCharAt(std::size_t index, char16_t unit) {

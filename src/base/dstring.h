@@ -41,7 +41,7 @@ public:
     std::u16string_view view() const { return text_ ? std::u16string_view(*text_) : std::u16string_view(); }
     operator std::u16string_view() const { return view(); }
     const char16_t* getWide() const { return text_ ? text_->c_str() : u""; }
-    std::string getNarrow() const;  // in the process code page
+    std::string getNarrow() const;
 
     std::size_t length() const { return text_ ? text_->size() : 0; }
     bool isEmpty() const { return length() == 0; }

@@ -4,8 +4,8 @@
 #include <charconv>
 #include <cmath>
 
-#include "base/code_pages.h"
 #include "base/strings.h"
+#include "platform/text.h"
 
 namespace zar {
 namespace {
@@ -28,10 +28,10 @@ std::u16string_view viewAs(const FormatArg& arg, std::u16string_view) {
     return arg.wide();
 }
 std::u16string convertFor(std::u16string_view, const FormatArg& arg) {
-    return toWide(arg.narrow());
+    return toUtf16(arg.narrow());
 }
 std::string convertFor(std::string_view, const FormatArg& arg) {
-    return toNarrow(arg.wide());
+    return toUtf8(arg.wide());
 }
 
 template <class Char>

@@ -1,10 +1,15 @@
 #include "base/log_file.h"
 
+#include <algorithm>
+#include <limits>
+#include <utility>
+
 #include "base/current.h"
 #include "base/dates.h"
 #include "base/event_log.h"
 #include "base/log_rebuild.h"
 #include "base/message_repository.h"
+#include "base/messages.h"
 #include "base/threads.h"
 #include "base/trace.h"
 #include "base/win32_rc.h"
@@ -64,14 +69,19 @@ Rc logFileObj::attach() {
     constexpr DWORD shared = FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE;
     if (const Rc rc = psFileOpen(file, name_, GENERIC_READ | GENERIC_WRITE, shared, OPEN_ALWAYS); rc.failed())
         return rc;
+    longest_ = std::numeric_limits<std::uint64_t>::max();
     if (const auto header = readLogHeader(file))
         return wrapping_.open(std::move(file), logFormat(), header->maximumSize, header->length);
+    // One that a full disk kept from being shortened goes on for a while.
+    if (settings_.limit != 0)
+        longest_ = std::max<std::uint64_t>(settings_.limit, LogLock(file.get()).size() + settings_.limit / 10);
     return psFileOpen(file_, name_, FILE_APPEND_DATA | FILE_READ_ATTRIBUTES, shared, OPEN_ALWAYS);
 }
 
 Rc logFileObj::close() {
+    const InsideLog inside;
     std::lock_guard lock(mutex_);
-    enabled_ = false;
+    if (std::exchange(enabled_, false)) tellRepeated();
     FirstFailure failure;
     failure.note(file_.close());
     failure.note(wrapping_.close());
@@ -98,13 +108,6 @@ dsDate logFileObj::lastEntry() const {
     return lastEntry_;
 }
 
-bool logFileObj::wasReplaced() const {
-    FILE_STANDARD_INFO information;
-    const HANDLE file = wrapping_.isOpen() ? wrapping_.handle() : file_.get();
-    return GetFileInformationByHandleEx(file, FileStandardInfo, &information, sizeof information) &&
-           information.NumberOfLinks == 0;
-}
-
 Rc logFileObj::put(const std::string& entry) {
     if (wrapping_.isOpen()) {
         wrapping_.refresh();
@@ -115,10 +118,7 @@ Rc logFileObj::put(const std::string& entry) {
     return rc;
 }
 
-Rc logFileObj::write(std::string_view text, LineEnd lineEnd) {
-    const InsideLog inside;
-    std::lock_guard lock(mutex_);
-    if (!enabled_) return {};
+Rc logFileObj::append(std::string_view text, LineEnd lineEnd) {
     lastEntry_ = dateGetCurrent();
     std::string entry;
     if (lineStart_ || lineEnd == LineEnd::ensure) {
@@ -130,11 +130,44 @@ Rc logFileObj::write(std::string_view text, LineEnd lineEnd) {
     lineStart_ = entry.ends_with('\n');
     if (settings_.unicode) entry = utf16Bytes(entry);
 
-    if (const Rc rc = put(entry); rc.failed()) return rc;
-    // A log that was rebuilt meanwhile stands in another file now; see rebuildLog.
-    if (!wasReplaced()) return {};
-    if (const Rc rc = attach(); rc.failed()) return rc;
-    return put(entry);
+    while (true) {
+        bool isTooLong = false;
+        {
+            const LogLock lock(handle());
+            isTooLong = lock.size() > longest_;
+            if (!lock.isReplaced() && !isTooLong) return put(entry);
+        }
+        if (isTooLong) static_cast<void>(rebuildLog(name_, settings_));
+        if (const Rc rc = attach(); rc.failed()) return rc;
+    }
+}
+
+bool logFileObj::repeats(std::string_view text) {
+    constexpr std::chrono::minutes counted{1};
+    const Clock::time_point now = Clock::now();
+    if (text == lastText_ && now - lastTextAt_ < counted) {
+        ++repeated_;
+        return true;
+    }
+    tellRepeated();
+    lastText_ = text;
+    lastTextAt_ = now;
+    return false;
+}
+
+void logFileObj::tellRepeated() {
+    const std::uint32_t count = std::exchange(repeated_, 0);
+    const std::string_view line = std::string_view(lastText_).substr(0, lastText_.find('\n'));
+    if (count == 0) return;
+    const std::string told = count == 1 ? std::string(line) : nlMsgText(11145, line, count);
+    static_cast<void>(append(told, LineEnd::ensure));
+}
+
+Rc logFileObj::write(std::string_view text, LineEnd lineEnd) {
+    const InsideLog inside;
+    std::lock_guard lock(mutex_);
+    if (!enabled_ || (settings_.countsRepeated && repeats(text))) return {};
+    return append(text, lineEnd);
 }
 
 // --- The three logs ---

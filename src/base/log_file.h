@@ -1,10 +1,11 @@
 // The engine's three logs: errors, scheduled work, audited objects. Each line
 // begins with date and time. A log either wraps inside a maximum size or loses
-// its old entries when it is opened. Several processes may write one log.
+// its old entries when it is opened, or too long. Several processes may write one log.
 // Whatever happens while one is rebuilt, the file holds its old or its new
 // lines, never half of them.
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <mutex>
 #include <string>
@@ -32,10 +33,12 @@ inline constexpr std::uint32_t keepAllDays = 10000;
 
 struct LogSettings {
     std::uint32_t maximumSize = 0;               // bytes; 0: the log does not wrap
+    std::uint32_t limit = 0;                     // bytes; one that does not wrap loses its older half there
     std::uint32_t retentionDays = keepAllDays;   // older entries are pruned at opening
     bool savePruned = false;                     // into the prune file
     std::u16string pruneFile = u"zarerlog.pru";  // stands in the log's directory
     bool unicode = false;                        // UTF-16 with byte-order mark; for the audit log
+    bool countsRepeated = false;                 // a line that comes again and again is written once a minute
 };
 
 class logFileObj {
@@ -56,9 +59,14 @@ public:
     Rc write(std::string_view text, LineEnd lineEnd);
 
 private:
+    using Clock = std::chrono::steady_clock;
+
     Rc attach();
+    HANDLE handle() const { return wrapping_.isOpen() ? wrapping_.handle() : file_.get(); }
     Rc put(const std::string& entry);
-    bool wasReplaced() const;
+    Rc append(std::string_view text, LineEnd lineEnd);
+    bool repeats(std::string_view text);  // then it is counted
+    void tellRepeated();
 
     mutable std::mutex mutex_;
     std::u16string name_;
@@ -69,6 +77,10 @@ private:
     bool enabled_ = false;
     bool lineStart_ = true;
     bool broken_ = false;  // the last line may lack its end
+    std::uint64_t longest_ = 0;  // bytes, before the older half goes
+    std::string lastText_;
+    Clock::time_point lastTextAt_;
+    std::uint32_t repeated_ = 0;  // how often it came since
 };
 
 // The logs of one engine, closed until utOpenLog.

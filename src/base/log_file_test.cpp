@@ -5,9 +5,9 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <csignal>
 #include <regex>
-#include <set>
 #include <sstream>
 #include <thread>
 #include <vector>
@@ -216,11 +216,55 @@ TEST_F(LogTest, anotherProcessMayPruneMeanwhile) {
         logFileObj other;
         EXPECT_TRUE(utOpenLog(other, u"C:\\logs\\e.log", settings).ok());
         writer.join();
-        // A line may come twice when it was written at the very moment; none is missing.
-        std::set<int> seen;
-        for (const int number : entries()) seen.insert(number);
-        ASSERT_EQ(seen.size(), std::size_t{lines}) << file();
+        expectRun(entries(), lines - 1, lines);
     }
+}
+
+TEST_F(LogTest, severalProcessesWriteOneWrappingLog) {
+    constexpr int writers = 4, lines = 100;
+    open(20000);
+    std::vector<pid_t> children;
+    for (int writer = 0; writer < writers; ++writer) {
+        children.push_back(fork());
+        if (children.back() != 0) continue;
+        LogSettings settings;
+        settings.maximumSize = 20000;
+        logFileObj own;
+        bool good = own.open(u"C:\\logs\\e.log", settings).ok();
+        for (int i = 0; i < lines; ++i)
+            good = own.write("entry " + std::to_string(writer * lines + i), logFileObj::LineEnd::ensure).ok() &&
+                   good;
+        _exit(good ? 0 : 1);
+    }
+    for (const pid_t child : children) {
+        int status = 1;
+        waitpid(child, &status, 0);
+        EXPECT_EQ(status, 0);
+    }
+    std::vector<int> numbers = entries();
+    std::ranges::sort(numbers);
+    expectRun(numbers, writers * lines - 1, writers * lines);
+}
+
+TEST_F(LogTest, losesItsOlderHalfAtItsLimit) {
+    LogSettings settings;
+    settings.limit = 4000;
+    ASSERT_TRUE(utOpenLog(logs_.error, u"C:\\logs\\e.log", settings).ok());
+    for (int i = 0; i < 1000; i += 50) {
+        write(i, i + 50);
+        EXPECT_LE(file().size(), 4100U);
+        expectRun(entries(), i + 49, 50);
+    }
+}
+
+TEST_F(LogTest, countsLinesThatComeAgain) {
+    LogSettings settings;
+    settings.countsRepeated = true;
+    ASSERT_TRUE(utOpenLog(logs_.error, u"C:\\logs\\e.log", settings).ok());
+    for (const char* line : {"a", "b", "b", "b", "c", "c"}) EXPECT_TRUE(errorLogWrite(line).ok());
+    EXPECT_TRUE(logs_.error.close().ok());
+    const std::string text = std::regex_replace(file(), std::regex(R"((^|\n)\S+ \S+ )"), "$1");
+    EXPECT_EQ(text, "a\nb\nb (2 times more)\nc\nc\n");
 }
 
 TEST_F(LogTest, tellsWhyItCannotOpen) {

@@ -216,8 +216,8 @@ std::u16string pruneFileOf(const std::u16string& log, const std::u16string& prun
     return log.substr(0, log.rfind(u'\\') + 1) + pruneFile.substr(pruneFile.rfind(u'\\') + 1);
 }
 
-Rc replaceLog(const std::u16string& name, const FileHandle& old, std::uint64_t oldSize,
-              const Sections& entries, std::uint32_t maximumSize) {
+Rc replaceLog(const std::u16string& name, const FileHandle& old, const Sections& entries,
+              std::uint32_t maximumSize) {
     FileReplacement fresh;
     if (const Rc rc = fresh.begin(name); rc.failed()) return rc;
     if (maximumSize != 0) {
@@ -230,12 +230,7 @@ Rc replaceLog(const std::u16string& name, const FileHandle& old, std::uint64_t o
     if (const Rc rc = copy(old, entries, [&](auto bytes) { return fresh.write(bytes); }); rc.failed())
         return rc;
     if (maximumSize != 0) static_cast<void>(fresh.write(logFormat().endOfData));
-    if (const Rc rc = fresh.commit(); rc.failed()) return rc;
-
-    // What another process appended while the new file was written. From now on
-    // writers find that their file has no name and open the log again.
-    const std::uint64_t now = sizeOf(old);
-    return now > oldSize && maximumSize == 0 ? appendTo(name, old, {{oldSize, now}}) : Rc();
+    return fresh.commit();
 }
 
 Rc beginWrapping(const std::u16string& name, const FileHandle& old, std::uint64_t size,
@@ -245,7 +240,7 @@ Rc beginWrapping(const std::u16string& name, const FileHandle& old, std::uint64_
         const Rc rc = appendTo(pruneFileOf(name, settings.pruneFile), old, {{0, size}});
         if (rc.failed()) return rc;
     }
-    return replaceLog(name, old, size, {}, settings.maximumSize);
+    return replaceLog(name, old, {}, settings.maximumSize);
 }
 
 Rc resize(const std::u16string& name, const FileHandle& old, std::uint64_t size, const LogHeader& header,
@@ -261,23 +256,25 @@ Rc resize(const std::u16string& name, const FileHandle& old, std::uint64_t size,
     const std::uint64_t used =
         sizeFieldAt + headerRest(maximumSize).size() + format.endOfData.size() + format.wrapped.size();
     keepNewest(old, entries, maximumSize > used ? maximumSize - used : 0);
-    return replaceLog(name, old, size, entries, maximumSize);
+    return replaceLog(name, old, entries, maximumSize);
 }
 
 // A log that does not wrap, any more or as before.
 Rc removeOld(const std::u16string& name, const FileHandle& old, std::uint64_t size,
              const std::optional<LogHeader>& header, const LogSettings& settings) {
     if (header) nlPrintf(1529, name);
-    const Pruned pruned =
+    Pruned pruned =
         prune(old, header ? entriesOf(old, size, *header) : Sections{{0, size}}, settings.retentionDays);
     std::uint64_t dropped = 0;
     for (const Section& section : pruned.dropped) dropped += section.size();
-    if (dropped == 0 && !header) return {};
+    const bool isTooLong = settings.limit != 0 && size > settings.limit;
+    if (dropped == 0 && !header && !isTooLong) return {};
     if (dropped != 0 && settings.savePruned) {
         const Rc rc = appendTo(pruneFileOf(name, settings.pruneFile), old, pruned.dropped);
         if (rc.failed()) return rc;
     }
-    return replaceLog(name, old, size, pruned.kept, 0);
+    if (isTooLong) keepNewest(old, pruned.kept, settings.limit / 2);
+    return replaceLog(name, old, pruned.kept, 0);
 }
 
 }  // namespace
@@ -308,10 +305,27 @@ std::optional<LogHeader> readLogHeader(const FileHandle& file) {
     return header;
 }
 
+// The byte lies behind all that a log can hold.
+LogLock::LogLock(HANDLE file) : file_(file) {
+    OVERLAPPED place{0, 0x7FFFFFFF};
+    LockFileEx(file_, LOCKFILE_EXCLUSIVE_LOCK, 0, 1, 0, &place);  // some file systems have no locks
+    GetFileInformationByHandleEx(file_, FileStandardInfo, &facts_, sizeof facts_);
+}
+
+LogLock::~LogLock() {
+    UnlockFile(file_, 0, 0x7FFFFFFF, 1, 0);
+}
+
 Rc rebuildLog(const std::u16string& name, const LogSettings& settings) {
     FileHandle file;
-    if (const Rc rc = psFileOpen(file, name, GENERIC_READ | GENERIC_WRITE, shared, OPEN_ALWAYS); rc.failed())
-        return rc;
+    std::optional<LogLock> lock;
+    do {
+        lock.reset();
+        if (const Rc rc = psFileOpen(file, name, GENERIC_READ | GENERIC_WRITE, shared, OPEN_ALWAYS);
+            rc.failed())
+            return rc;
+        lock.emplace(file.get());
+    } while (lock->isReplaced());
     const std::uint64_t size = sizeOf(file);
     if (settings.unicode) {
         constexpr std::uint8_t byteOrderMark[] = {0xFF, 0xFE};

@@ -7,6 +7,7 @@
 #include <string_view>
 
 #include "base/log_file.h"
+#include "platform/files.h"
 
 namespace zar {
 
@@ -20,6 +21,23 @@ struct LogHeader {
     std::uint64_t length = 0;  // of the line, with its end
 };
 std::optional<LogHeader> readLogHeader(const FileHandle& file);
+
+// The file of a log for one alone: other processes, and other logs of this one, wait.
+class LogLock {
+public:
+    explicit LogLock(HANDLE file);
+    ~LogLock();
+    LogLock(const LogLock&) = delete;
+    LogLock& operator=(const LogLock&) = delete;
+
+    // Its name leads to another file by now: the log was rebuilt.
+    bool isReplaced() const { return facts_.NumberOfLinks == 0; }
+    std::uint64_t size() const { return static_cast<std::uint64_t>(facts_.EndOfFile.QuadPart); }
+
+private:
+    HANDLE file_;
+    FILE_STANDARD_INFO facts_{};
+};
 
 // Creates the file when it is missing.
 Rc rebuildLog(const std::u16string& name, const LogSettings& settings);

@@ -2,9 +2,7 @@
 
 #include <algorithm>
 
-#include "base/code_pages.h"
 #include "base/files.h"
-#include "base/trace_flags.h"
 #include "platform/files.h"
 #include "platform/path_map.h"
 #include "platform/text.h"
@@ -16,11 +14,6 @@ using namespace message_file;
 
 std::string_view textOf(ByteView bytes) {
     return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
-}
-
-// Repository texts are UTF-8 unless the machine's own code page was asked for.
-std::u16string decode(std::string_view text) {
-    return testFlag(TEST_ANSINLSREPOS) ? toWide(text) : toUtf16(text);
 }
 
 // The bytes up to a NUL, which is taken too.
@@ -42,7 +35,7 @@ bool isConversion(std::string_view text, std::size_t stars) {
 }
 
 std::u16string textOf(const FormatArg& text) {
-    return text.kind() == FormatArg::Kind::wide ? std::u16string(text.wide()) : toWide(text.narrow());
+    return text.kind() == FormatArg::Kind::wide ? std::u16string(text.wide()) : toUtf16(text.narrow());
 }
 
 // "C:", "C:\..." and "\\host\c$\...".
@@ -107,7 +100,7 @@ std::optional<MessageTemplate> parseMessage(std::uint16_t number, Severity sever
     if (!in.ok() || form > printfForm) return std::nullopt;
     if (form == printfForm) {
         const std::string_view format = textOf(in.take(in.left()));
-        message.start_ += decode(format.substr(0, format.find('\0')));
+        message.start_ += toUtf16(format.substr(0, format.find('\0')));
         message.plainFormat_ = true;
         const std::u16string& text = message.start_;
         for (std::size_t at = text.find(u'%'); at < text.size() && at + 1 < text.size();
@@ -148,11 +141,11 @@ std::optional<MessageTemplate> parseMessage(std::uint16_t number, Severity sever
     }
     const auto start = takeText(in);
     if (!in.ok() || !start) return std::nullopt;
-    message.start_ += decode(*start);
+    message.start_ += toUtf16(*start);
     for (auto& insert : message.inserts_) {
         const auto after = takeText(in);
         if (!after) return std::nullopt;
-        insert.after = decode(*after);
+        insert.after = toUtf16(*after);
     }
 
     std::vector<bool> filled(count);

@@ -14,7 +14,6 @@
 #include <string_view>
 #include <vector>
 
-#include "base/code_pages.h"
 #include "base/current.h"
 #include "base/messages.h"
 
@@ -64,8 +63,6 @@ private:
     std::list<std::shared_ptr<const MessageTemplate>> cache_;  // the latest first
     std::size_t cacheLimit_ = 10;
     bool silent_ = false;
-    ConsoleText console_;
-    Present<ConsoleText> consolePresent_{console_};
 };
 nlsObj* nlsGetObj();
 

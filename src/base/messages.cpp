@@ -163,6 +163,7 @@ std::size_t nlVLogPrintf(MessageEvent& event, std::span<std::uint8_t> room, Mess
     const std::string text = toUtf8(issued);
 
     ByteWriter out(room);
+    event.severity = message.severity;
     event.severityClass = severityClass(message.severity);
     event.insertCount = 0;
     if (event.flags & MessageEvent::pack) {

@@ -109,6 +109,7 @@ struct MessageEvent {
 
     // Filled by nlLogPrintf.
     std::uint16_t textLength = 0;    // bytes
+    Severity severity = Severity::Z;
     std::uint8_t severityClass = 0;  // of the server's event record
     std::uint8_t insertCount = 0;
 };

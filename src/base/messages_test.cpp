@@ -152,8 +152,8 @@ TEST_F(MessagesTest, diagnosticsGoToTheErrorLog) {
     traceErrorMsg(TR_SESSION, "quiet");
     clearTestFlags();
     EXPECT_EQ(machine_.read("error.log").find("quiet"), std::string::npos);
-    EXPECT_TRUE(trMsgPrintfIf(TR_SESSION, 20142, 5).ok());  // logged whatever its severity
-    EXPECT_NE(machine_.read("error.log").find("return code 5"), std::string::npos);
+    EXPECT_TRUE(trMsgPrintfIf(TR_SESSION, 20142, 5).ok());  // which is for the trace alone
+    EXPECT_EQ(machine_.read("error.log").find("return code 5"), std::string::npos);
 }
 
 TEST_F(MessagesTest, threadsShareTheCache) {

@@ -2,25 +2,21 @@
 
 #include <cerrno>
 
-#include "base/code_pages.h"
 #include "base/files.h"
 #include "base/strings.h"
+#include "base/trace_console.h"
 #include "base/win32_rc.h"
 #include "platform/errors.h"
 #include "platform/files.h"
 #include "platform/run_time_files.h"
+#include "platform/text.h"
 #include "platform/unicode.h"
 
 namespace zar {
 namespace {
 
-bool speaksConsole(const std::FILE* stream) {
-    const ConsoleText& console = consoleText();
-    if (stream == stdin) return console.input;
-    return stream == stdout || stream == stderr ? console.output : console.otherStreams;
-}
-
 bool write(std::string_view text, std::FILE* stream) {
+    if (stream == stdout) trShowOutput(text);
     const auto all = [&] { return std::fwrite(text.data(), 1, text.size(), stream) == text.size(); };
     return all() && std::fflush(stream) == 0;
 }
@@ -28,13 +24,11 @@ bool write(std::string_view text, std::FILE* stream) {
 }  // namespace
 
 bool psFputs(std::string_view text, std::FILE* stream) {
-    if (!stream) return false;
-    return speaksConsole(stream) ? write(psCharToOem(toWide(text)), stream) : write(text, stream);
+    return stream && write(text, stream);
 }
 
 bool psFputws(std::u16string_view text, std::FILE* stream) {
-    if (!stream) return false;
-    return write(speaksConsole(stream) ? psCharToOem(text) : toNarrow(text), stream);
+    return stream && write(toUtf8(text), stream);
 }
 
 std::optional<std::string> psFgets(std::FILE* stream) {
@@ -43,16 +37,12 @@ std::optional<std::string> psFgets(std::FILE* stream) {
     if (c == EOF) return std::nullopt;
     for (; c != EOF && c != '\n'; c = std::fgetc(stream)) line += static_cast<char>(c);
     if (line.ends_with('\r')) line.pop_back();
-    return speaksConsole(stream) ? toNarrow(psOemToChar(line)) : line;
+    return line;
 }
 
 std::optional<std::u16string> psFgetws(std::FILE* stream) {
     const auto line = psFgets(stream);
-    return line ? std::optional(toWide(*line)) : std::nullopt;
-}
-
-void psPrintOem(std::u16string_view text) {
-    psFputws(text, stdout);
+    return line ? std::optional(toUtf16(*line)) : std::nullopt;
 }
 
 int pkVswprintf(std::span<char16_t> buffer, std::u16string_view format, FormatArgs args) {

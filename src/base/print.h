@@ -1,6 +1,5 @@
 // Formatted text to streams, and text streams line by line. Formats and
-// arguments are those of base/format.h. Narrow text leaves and enters in the
-// console's code page where ConsoleText (base/code_pages.h) says so.
+// arguments are those of base/format.h.
 #pragma once
 
 #include <cstddef>
@@ -22,9 +21,6 @@ bool psFputws(std::u16string_view text, std::FILE* stream);
 // A line without its line end; nothing at the end of the stream.
 std::optional<std::string> psFgets(std::FILE* stream);
 std::optional<std::u16string> psFgetws(std::FILE* stream);
-
-// On the console, in the code page that it shows.
-void psPrintOem(std::u16string_view text);
 
 template <class... Args>
 bool pkFwprintf(std::FILE* stream, std::u16string_view format, const Args&... args) {

@@ -1,6 +1,7 @@
 #include "base/shutdown.h"
 
 #include <cstdlib>
+#include <utility>
 
 #include "base/current.h"
 #include "base/log_file.h"
@@ -47,14 +48,23 @@ Shutdown::~Shutdown() {
     SetConsoleCtrlHandler(onConsoleEvent, FALSE);
 }
 
-Rc Shutdown::wait() {
-    const pkMutexGuard hold(requested_.mutex());
-    return requested_.wait();
+bool Shutdown::askWork() {
+    const std::lock_guard lock(mutex_);
+    const std::function<void()> stop = std::exchange(stopWork_, {});
+    if (stop) stop();
+    return stop != nullptr;
 }
 
-Rc psWaitForShutdown() {
-    Shutdown* shutdown = current<Shutdown>();
-    return shutdown ? shutdown->wait() : rc::refused;
+StopAtInterrupt::StopAtInterrupt(std::function<void()> stop) {
+    Shutdown& shutdown = *current<Shutdown>();
+    const std::lock_guard lock(shutdown.mutex_);
+    shutdown.stopWork_ = std::move(stop);
+}
+
+StopAtInterrupt::~StopAtInterrupt() {
+    Shutdown& shutdown = *current<Shutdown>();
+    const std::lock_guard lock(shutdown.mutex_);
+    shutdown.stopWork_ = {};
 }
 
 bool ConsoleEventHandler(std::uint32_t event) {
@@ -66,11 +76,9 @@ bool ConsoleEventHandler(std::uint32_t event) {
         ZAR_TRACE(TR_GENERAL, "ConsoleEventHandler(): Process Detached.");
         return true;
     }
+    if (Shutdown* shutdown = current<Shutdown>(); shutdown && shutdown->askWork()) return true;
     // Other threads are in the middle of their work: nothing is torn down.
-    if (event == CTRL_C_EVENT && hasConsole()) std::_Exit(interruptedExitCode);
-    ZAR_TRACE(TR_GENERAL, "ConsoleEventHandler(): Cleaning up and terminating Process ...");
-    if (Shutdown* shutdown = current<Shutdown>()) shutdown->request();
-    return true;
+    std::_Exit(interruptedExitCode);
 }
 
 }  // namespace zar

@@ -1,12 +1,12 @@
-// The end of the process that is wished for from outside: an interrupt at the
-// terminal ends it at once with code 12; any other console event lets the
-// thread go on that waits for the shutdown, and that one ends the engine.
+// The end of the process that is wished for from outside: Ctrl-C, a terminate
+// signal, a terminal that closes. The first such event asks the work that can end in
+// order to do so. Where there is none, and at the second, the process ends at once
+// with code 12. The error log and the trace name each event.
 #pragma once
 
 #include <cstdint>
-
-#include "base/mutex.h"
-#include "base/rc.h"
+#include <functional>
+#include <mutex>
 
 namespace zar {
 
@@ -19,16 +19,24 @@ public:
     Shutdown(const Shutdown&) = delete;
     Shutdown& operator=(const Shutdown&) = delete;
 
-    void request() { requested_.post(); }
-    // rc::abortedByUser when the waiting thread is asked to stop instead.
-    Rc wait();
+    // False when nothing is left to ask.
+    bool askWork();
 
 private:
-    pkCondBlock requested_;
+    friend class StopAtInterrupt;
+
+    std::mutex mutex_;
+    std::function<void()> stopWork_;  // empty once it was asked
 };
 
-// Of the engine's Shutdown; -1 without one.
-Rc psWaitForShutdown();
+// Work that ends in order, as long as the object lives.
+class StopAtInterrupt {
+public:
+    explicit StopAtInterrupt(std::function<void()> stop);
+    ~StopAtInterrupt();
+    StopAtInterrupt(const StopAtInterrupt&) = delete;
+    StopAtInterrupt& operator=(const StopAtInterrupt&) = delete;
+};
 
 // What a console event does; the numbers are the platform's. Always true: the
 // event is dealt with.

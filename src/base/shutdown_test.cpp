@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include <chrono>
+#include <optional>
 #include <thread>
 
 #include "base/current.h"
@@ -20,44 +21,56 @@ class ShutdownDeathTest : public testing::Test {
 protected:
     ShutdownDeathTest() { GTEST_FLAG_SET(death_test_style, "threadsafe"); }
 
-    [[noreturn]] static void waitFor(const char* keys, int signal) {
-        setsid();
-        const int terminal = keys ? posix_openpt(O_RDWR) : -1;
-        if (keys &&
-            (grantpt(terminal) != 0 || unlockpt(terminal) != 0 || open(ptsname(terminal), O_RDWR) < 0))
-            _exit(1);
-        Shutdown shutdown;
-        const Present<Shutdown> present(shutdown);
-        // Until it is heard: a sanitizer may keep a signal back while the thread goes to sleep.
-        alarm(60);
-        std::thread([=] {
-            while (true) {
-                if (signal) kill(getpid(), signal);
-                if (keys && write(terminal, keys, 1) != 1) _exit(1);
-                std::this_thread::sleep_for(std::chrono::milliseconds(100));
-            }
-        }).detach();
-        _exit(psWaitForShutdown().ok() ? 3 : 1);
+    // Again and again: a sanitizer may keep a signal back while the thread goes to sleep.
+    [[noreturn]] static void interrupt(const char* keys, int signal) {
+        while (true) {
+            if (signal) kill(getpid(), signal);
+            if (keys && write(terminal_, keys, 1) != 1) _exit(1);
+            std::this_thread::sleep_for(std::chrono::milliseconds(100));
+        }
     }
+    static void openTerminal() {
+        setsid();
+        terminal_ = posix_openpt(O_RDWR);
+        if (grantpt(terminal_) != 0 || unlockpt(terminal_) != 0 || open(ptsname(terminal_), O_RDWR) < 0)
+            _exit(1);
+    }
+
+    static inline int terminal_ = -1;
 };
 
-TEST_F(ShutdownDeathTest, endsTheProcessAtOnceWhenInterruptedAtATerminal) {
-    EXPECT_EXIT(waitFor("\x03", 0), testing::ExitedWithCode(12), "");
+TEST_F(ShutdownDeathTest, asksWorkToEndInOrder) {
+    const struct {
+        const char* keys;
+        int signal;
+    } cases[] = {{"\x03", 0}, {"\x1c", 0}, {nullptr, SIGTERM}, {nullptr, SIGINT}};  // Ctrl-C, Ctrl-backslash
+    for (const auto& c : cases)
+        EXPECT_EXIT(
+            {
+                openTerminal();
+                Shutdown shutdown;
+                const Present<Shutdown> present(shutdown);
+                const StopAtInterrupt work([] { _exit(3); });
+                interrupt(c.keys, c.signal);
+            },
+            testing::ExitedWithCode(3), "");
 }
 
-TEST_F(ShutdownDeathTest, isWishedForByEveryOtherEvent) {
-    EXPECT_EXIT(waitFor("\x1c", 0), testing::ExitedWithCode(3), "");  // Ctrl-backslash
-    EXPECT_EXIT(waitFor(nullptr, SIGTERM), testing::ExitedWithCode(3), "");
-    EXPECT_EXIT(waitFor(nullptr, SIGINT), testing::ExitedWithCode(3), "");  // nobody at a terminal
+TEST_F(ShutdownDeathTest, endsTheProcessWhereNothingIsLeftToAsk) {
+    const auto run = [](bool works) {
+        Shutdown shutdown;
+        const Present<Shutdown> present(shutdown);
+        { const StopAtInterrupt over([] { _exit(3); }); }
+        std::optional<StopAtInterrupt> deaf;
+        if (works) deaf.emplace([] {});
+        interrupt(nullptr, SIGTERM);
+    };
+    EXPECT_EXIT(run(false), testing::ExitedWithCode(12), "");
+    EXPECT_EXIT(run(true), testing::ExitedWithCode(12), "");
 }
 
 TEST(Shutdown, passesALogoffOver) {
-    Shutdown shutdown;
-    const Present<Shutdown> present(shutdown);
     EXPECT_TRUE(ConsoleEventHandler(CTRL_LOGOFF_EVENT));
-    ConsoleEventHandler(CTRL_CLOSE_EVENT);
-    EXPECT_TRUE(psWaitForShutdown().ok());
-    EXPECT_TRUE(psWaitForShutdown().ok());  // it stays wished for
 }
 
 }  // namespace

@@ -1,8 +1,8 @@
 // Texts in fields of fixed size, and bytes as digits.
 #include <algorithm>
 
-#include "base/code_pages.h"
 #include "base/strings.h"
+#include "platform/text.h"
 
 namespace zar {
 namespace {
@@ -41,39 +41,39 @@ bool StrCpy(std::span<char16_t> to, std::u16string_view from) {
     return copyAt(to, 0, from);
 }
 bool StrCpy(std::span<char16_t> to, std::string_view from) {
-    return copyAt<char16_t>(to, 0, toWide(from));
+    return copyAt<char16_t>(to, 0, toUtf16(from));
 }
 bool StrCpy(std::span<char> to, std::string_view from) {
     return copyAt(to, 0, from);
 }
 bool StrCpy(std::span<char> to, std::u16string_view from) {
-    return copyAt<char>(to, 0, toNarrow(from));
+    return copyAt<char>(to, 0, toUtf8(from));
 }
 
 bool StrCat(std::span<char16_t> to, std::u16string_view from) {
     return copyAt(to, used(to), from);
 }
 bool StrCat(std::span<char16_t> to, std::string_view from) {
-    return copyAt<char16_t>(to, used(to), toWide(from));
+    return copyAt<char16_t>(to, used(to), toUtf16(from));
 }
 bool StrCat(std::span<char> to, std::string_view from) {
     return copyAt(to, used(to), from);
 }
 bool StrCat(std::span<char> to, std::u16string_view from) {
-    return copyAt<char>(to, used(to), toNarrow(from));
+    return copyAt<char>(to, used(to), toUtf8(from));
 }
 
 void StrnCpy(std::span<char16_t> field, std::u16string_view from) {
     fill(field, from);
 }
 void StrnCpy(std::span<char16_t> field, std::string_view from) {
-    fill<char16_t>(field, toWide(from));
+    fill<char16_t>(field, toUtf16(from));
 }
 void StrnCpy(std::span<char> field, std::string_view from) {
     fill(field, from);
 }
 void StrnCpy(std::span<char> field, std::u16string_view from) {
-    fill<char>(field, toNarrow(from));
+    fill<char>(field, toUtf8(from));
 }
 
 std::u16string_view fieldText(std::span<const char16_t> field) {

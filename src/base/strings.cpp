@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "base/code_pages.h"
 #include "platform/text.h"
 
 namespace zar {
@@ -48,11 +47,6 @@ void dropSameAscii(First& a, std::string_view& b) {
     b.remove_prefix(same);
 }
 
-// True when an ASCII byte is always that character: not in double-byte code pages.
-bool asciiStandsAlone() {
-    return narrowCharacters() != NarrowCharacters::doubleByte;
-}
-
 // The first place of a character for which the function answers true.
 template <class Matches>
 std::size_t findCharacter(std::string_view text, Matches&& matches) {
@@ -91,10 +85,10 @@ int StrCmp(std::string_view a, std::string_view b) {
     return compareUnits(a, b);
 }
 int StrCmp(std::u16string_view a, std::string_view b) {
-    return compareUnits(a, std::u16string_view(toWide(b)));
+    return compareUnits(a, std::u16string_view(toUtf16(b)));
 }
 int StrCmp(std::string_view a, std::u16string_view b) {
-    return compareUnits(a, std::string_view(toNarrow(b)));
+    return compareUnits(a, std::string_view(toUtf8(b)));
 }
 
 int StrnCmp(std::u16string_view a, std::u16string_view b, std::size_t count) {
@@ -104,7 +98,7 @@ int StrnCmp(std::string_view a, std::string_view b, std::size_t count) {
     return compareUnits(a.substr(0, count), b.substr(0, count));
 }
 int StrnCmp(std::u16string_view a, std::string_view b, std::size_t count) {
-    return StrnCmp(a, std::u16string_view(toWide(b)), count);
+    return StrnCmp(a, std::u16string_view(toUtf16(b)), count);
 }
 
 int StriCmp(std::u16string_view a, std::u16string_view b) {
@@ -113,14 +107,14 @@ int StriCmp(std::u16string_view a, std::u16string_view b) {
 int StriCmp(std::string_view a, std::string_view b) {
     dropSameAscii(a, b);
     return a.empty() || b.empty() ? static_cast<int>(!a.empty()) - static_cast<int>(!b.empty())
-                                  : compareFolded(toWide(a), toWide(b));
+                                  : compareFolded(toUtf16(a), toUtf16(b));
 }
 int StriCmp(std::u16string_view a, std::string_view b) {
     dropSameAscii(a, b);
-    return compareFolded(a, toWide(b));
+    return compareFolded(a, toUtf16(b));
 }
 int StriCmp(std::string_view a, std::u16string_view b) {
-    return compareFolded(toWide(a), b);
+    return compareFolded(toUtf16(a), b);
 }
 
 int StrniCmp(std::u16string_view a, std::u16string_view b, std::size_t count) {
@@ -128,10 +122,10 @@ int StrniCmp(std::u16string_view a, std::u16string_view b, std::size_t count) {
     return compareFolded(a.substr(0, count), b.substr(0, count));
 }
 int StrniCmp(std::string_view a, std::string_view b, std::size_t count) {
-    return StrniCmp(toWide(a), toWide(b), count);
+    return StrniCmp(toUtf16(a), toUtf16(b), count);
 }
 int StrniCmp(std::u16string_view a, std::string_view b, std::size_t count) {
-    return StrniCmp(a, toWide(b), count);
+    return StrniCmp(a, toUtf16(b), count);
 }
 
 int StrColl(std::u16string_view a, std::u16string_view b) {
@@ -139,7 +133,7 @@ int StrColl(std::u16string_view a, std::u16string_view b) {
     return folded != 0 ? folded : StrCmp(a, b);
 }
 int StrColl(std::string_view a, std::string_view b) {
-    return StrColl(toWide(a), toWide(b));
+    return StrColl(toUtf16(a), toUtf16(b));
 }
 
 bool StrWildMatch(std::u16string_view name, std::u16string_view pattern, char16_t matchMany,
@@ -170,31 +164,20 @@ std::size_t StrStr(std::u16string_view text, std::u16string_view searched) {
     return searched.empty() ? npos : text.find(searched);
 }
 std::size_t StrStr(std::string_view text, std::string_view searched) {
-    if (searched.empty()) return npos;
-    if (asciiStandsAlone()) return text.find(searched);
-    for (std::size_t at = 0; at < text.size(); at += StrCharLen(text.substr(at)))
-        if (text.substr(at).starts_with(searched)) return at;
-    return npos;
+    return searched.empty() ? npos : text.find(searched);
 }
 
 std::size_t StrChr(std::u16string_view text, char16_t unit) {
     return text.find(unit);
 }
 std::size_t StrChr(std::string_view text, char byte) {
-    if (asciiStandsAlone() && isAscii(byte)) return text.find(byte);
-    return findCharacter(text, [=](std::string_view each) { return each == std::string_view(&byte, 1); });
+    return isAscii(byte) ? text.find(byte) : npos;
 }
 std::size_t StrrChr(std::u16string_view text, char16_t unit) {
     return text.rfind(unit);
 }
 std::size_t StrrChr(std::string_view text, char byte) {
-    if (asciiStandsAlone() && isAscii(byte)) return text.rfind(byte);
-    std::size_t last = npos;
-    findCharacter(text, [&](std::string_view each) {
-        if (each == std::string_view(&byte, 1)) last = static_cast<std::size_t>(each.data() - text.data());
-        return false;
-    });
-    return last;
+    return isAscii(byte) ? text.rfind(byte) : npos;
 }
 std::size_t StriChr(std::u16string_view text, char16_t unit) {
     const char16_t either[] = {lowerCase(unit), upperCase(unit)};
@@ -209,7 +192,7 @@ std::size_t StrPBrk(std::u16string_view text, std::u16string_view set) {
     return text.find_first_of(set);
 }
 std::size_t StrPBrk(std::string_view text, std::string_view set) {
-    if (asciiStandsAlone() && std::all_of(set.begin(), set.end(), isAscii)) return text.find_first_of(set);
+    if (std::all_of(set.begin(), set.end(), isAscii)) return text.find_first_of(set);
     return findCharacter(text, [=](std::string_view each) { return holds(set, each); });
 }
 std::size_t StrSpn(std::u16string_view text, std::u16string_view set) {

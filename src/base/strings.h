@@ -1,6 +1,6 @@
 // The engine's text operations, for wide (UTF-16) and narrow text and for both
-// together. Narrow text is in the process code page (base/code_pages.h), so a
-// character may have several bytes and no operation takes half of one.
+// together. Narrow text is UTF-8: a character may have several bytes, and no
+// operation takes half of one.
 //
 // No length is cut but by the room that a caller gives. What finds a place
 // answers its index, or npos. Letters are folded unit by unit to upper case.

@@ -2,17 +2,10 @@
 
 #include <gtest/gtest.h>
 
-#include "base/code_pages.h"
 #include "platform/text.h"
 
 namespace zar {
 namespace {
-
-class CodePage {
-public:
-    explicit CodePage(std::uint32_t page) { EXPECT_TRUE(setCodePages(page, page)); }
-    ~CodePage() { setCodePages(utf8CodePage, utf8CodePage); }
-};
 
 TEST(Strings, compareWithoutCase) {
     const struct {
@@ -29,7 +22,7 @@ TEST(Strings, compareWithoutCase) {
         {u"\u0434", u"\u0414", 0},
     };
     for (const auto& c : cases) {
-        const std::string a = toNarrow(c.a), b = toNarrow(c.b);
+        const std::string a = toUtf8(c.a), b = toUtf8(c.b);
         EXPECT_EQ(StriCmp(c.a, c.b), c.result) << a;
         EXPECT_EQ(StriCmp(a, b), c.result) << a;
         EXPECT_EQ(StriCmp(c.a, b), c.result) << a;
@@ -90,20 +83,6 @@ TEST(Strings, tokensAndSets) {
     EXPECT_EQ(StriChr(u"abC", u'c'), 2u);
 }
 
-TEST(Strings, doubleByteCharactersStayWhole) {
-    const CodePage japanese(932);
-    const std::string_view text = "\x95\x5C\\a";  // the first character's second byte is a backslash
-    EXPECT_EQ(StrChr(text, '\\'), 2u);
-    EXPECT_EQ(StrrChr(text, '\\'), 2u);
-    EXPECT_EQ(StrCharCount(text), 3u);
-    EXPECT_EQ(wholeCharacters(text, 1), "");
-    std::string_view rest = text;
-    EXPECT_EQ(StrTok(rest, "\\"), "\x95\x5C");
-    std::string replaced(text);
-    StrReplaceChar(replaced, '\\', '/');
-    EXPECT_EQ(replaced, "\x95\x5C/a");
-}
-
 TEST(Strings, fieldsKeepTheirSize) {
     char16_t wide[5];
     EXPECT_TRUE(StrCpy(wide, u"ab"));
@@ -133,9 +112,6 @@ TEST(Strings, caseOfNarrowText) {
     EXPECT_EQ(text.substr(0, 4), "STra");
     EXPECT_TRUE(StrIsLower("\u00e41"));
     EXPECT_FALSE(CharIsAlpha('\xC3'));  // half of a letter
-    const CodePage western(1252);
-    EXPECT_EQ(CharToUpper('\xE4'), '\xC4');
-    EXPECT_TRUE(CharIsAlpha('\xC4'));
 }
 
 TEST(Strings, numbersReadLikeTheLibraryReadsThem) {
@@ -155,26 +131,6 @@ TEST(Strings, numbersReadLikeTheLibraryReadsThem) {
     EXPECT_EQ(StrToUI64("18446744073709551616"), UINT64_MAX);
     EXPECT_DOUBLE_EQ(StrToD(u" +1.5e2x", &end), 150);
     EXPECT_EQ(end, 7u);
-}
-
-TEST(CodePages, conversions) {
-    {
-        const CodePage western(1252);
-        EXPECT_EQ(psConvertCodePage("\xC3\xA9", CodePageKind::utf8), "\xE9");
-        EXPECT_EQ(psConvertCodePage("\xC3\xA9", CodePageKind::process), "\xC3\xA9");
-        EXPECT_EQ(toWide("\xE9"), u"\u00e9");
-        EXPECT_EQ(psAnsiToUtf8("\xE9"), "\u00e9");
-        EXPECT_FALSE(psIsMbsConvertible(u"\u3042"));
-    }
-    setCodePages(1252, 850);
-    EXPECT_EQ(psCharToOem(u"\u00e9"), "\x82");
-    EXPECT_EQ(psOemToChar("\x82"), u"\u00e9");
-    EXPECT_EQ(psStrToOem(u"plain"), u"plain");
-    EXPECT_FALSE(psSetLocaleCodePage(1252));
-    EXPECT_TRUE(psSetLocaleCodePage(932));
-    EXPECT_EQ(toNarrow(u"\u8868"), "\x95\x5C");
-    setCodePages(utf8CodePage, utf8CodePage);
-    EXPECT_FALSE(isConvertible("\xE9"));
 }
 
 }  // namespace

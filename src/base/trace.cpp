@@ -6,6 +6,7 @@
 #include "base/current.h"
 #include "base/dates.h"
 #include "base/messages.h"
+#include "base/trace_console.h"
 #include "base/trace_output.h"
 #include "platform/errors.h"
 #include "platform/process.h"
@@ -346,6 +347,12 @@ bool trIsCommTraceOn() {
 }
 void trSetQuiet() {
     withTrace([](Trace::State& trace) { trace.consoleAllowed = false; });
+}
+
+void trShowOutput(std::string_view text) {
+    withTrace([=](Trace::State& trace) {
+        if (trace.output.isConsole()) static_cast<void>(trace.output.write(text));
+    });
 }
 
 void trSetOutputCallback(TraceConsoleCallback callback) {

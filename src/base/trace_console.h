@@ -25,6 +25,9 @@ private:
     HANDLE input_ = nullptr;
 };
 
+// What the process shows on standard output: a trace console that runs shows it as well.
+void trShowOutput(std::string_view text);
+
 // For trSetOutputCallback: the trace named CONSOLE then goes to that program.
 TraceConsoleCallback ruVodioleTraceCallback();
 

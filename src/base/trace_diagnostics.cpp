@@ -11,7 +11,7 @@
 namespace zar {
 namespace {
 
-constexpr std::uint32_t alwaysLogged = 10000;
+constexpr std::uint32_t firstOfTrace = 10000;  // which have no place on an echo stream
 
 bool wanted(TraceClass traceClass) {
     return traceOn(TR_ERROR) || traceOn(traceClass);
@@ -38,12 +38,10 @@ Rc trVMsgPrintfIf(TraceAt at, MessageNumber number, FormatArgs inserts) {
     Severity severity = Severity::Z;
     const std::string text = nlVMsgText(number, inserts, &severity);
     if (text.empty()) return {};
-    const bool always = number.number() >= alwaysLogged;
     Rc logged;
-    if (always || severity >= Severity::W)
-        logged = errorLogWrite(always ? sourcePrefix(at.where) + text : text);
+    if (severity >= Severity::W) logged = errorLogWrite(text);
     if (wanted(at.traceClass)) traceLine(text, at.where);
-    if (std::FILE* echo = trGetEchoStream(); echo && !always) psFputs(text, echo);
+    if (std::FILE* echo = trGetEchoStream(); echo && number.number() < firstOfTrace) psFputs(text, echo);
     return logged;
 }
 

@@ -35,8 +35,7 @@ void traceErrorMsg(TraceAt at, std::string_view format, const Args&... args) {
 }
 
 // Issues a message to the trace instead of the console: it raises the return
-// code and is logged by its severity (numbers from 10000 on always are). The
-// trace gets it when ERROR or the class is on. Answers the error log's failure.
+// code and is logged by its severity. The trace gets it when ERROR or the class is on. Answers the error log's failure.
 Rc trVMsgPrintfIf(TraceAt at, MessageNumber number, FormatArgs inserts);
 template <class... Args>
 Rc trMsgPrintfIf(TraceAt at, MessageNumber number, const Args&... inserts) {

@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "base/current.h"
+#include "base/print.h"
 #include "base/trace_diagnostics.h"
 #include "base/trace_output.h"
 #include "platform/test_machine.h"
@@ -93,7 +94,8 @@ TEST_F(TraceTest, consoleGetsTheTextAlone) {
     ASSERT_TRUE(traceOpen("console", false).ok());
     EXPECT_EQ(testing::internal::GetCapturedStdout(), "Tracing to stderr\n");
     traceWrite("hello\n");
-    EXPECT_EQ(shown, "hello\n");
+    psFputs("said\n", stdout);  // what people see stands between the lines
+    EXPECT_EQ(shown, "hello\nsaid\n");
     traceClose();
     EXPECT_EQ(last, 2);
 }

@@ -15,6 +15,7 @@
 #include "base/mutex.h"
 #include "base/thread_manager.h"
 #include "base/trace.h"
+#include "engine/start_options.h"
 #include "engine/test_engine.h"
 #include "platform/libraries.h"
 #include "settings/current_options.h"
@@ -166,7 +167,7 @@ TEST(Engine, keepsSecretsToItself) {
     const std::string secret = "Kn0bl4uch";
     TestEngine engine("PASSWORD " + secret + "\nVMCPW " + secret + "\n",
                       {"-PASSWORD=" + secret, "-TRACEFILE=C:\\home\\trace.txt", "-TRACEFLAGS=ALL",
-                       "-TESTFLAGS=ADLDAPPASSWORD:\"" + secret + "\"", "-PASWORD=" + secret, "set",
+                       "-TESTFLAGS=ADLDAPPASSWORD:\"a " + secret + "\"", "-PASWORD=" + secret, "set",
                        "password", secret, secret});
     psDumpSysInfo();
     trPrintEnabledTestFlags();
@@ -179,6 +180,16 @@ TEST(Engine, keepsSecretsToItself) {
         const std::string content{std::istreambuf_iterator<char>(file), {}};
         EXPECT_EQ(content.find(secret), std::string::npos) << entry.path();
     }
+}
+
+TEST(Engine, showsNoSecretOfItsCommandLine) {
+    struct { std::vector<std::string> typed, shown; } const cases[] = {
+        {{"zarc", "set", "password", "old", "new"}, {"zarc", "set", "password", "****", "****"}},
+        {{"zarc", "-pass", "secret", "-quiet"}, {"zarc", "-pass", "****", "-quiet"}},
+        {{"zarc", "-pass=secret", "/home"}, {"zarc", "-pass=****", "/home"}},
+        {{"zarc", "-testflags=A:1 B:\"my secret\""}, {"zarc", "-testflags=A:"}},
+    };
+    for (const auto& c : cases) EXPECT_EQ(shownArguments(c.typed), c.shown);
 }
 
 TEST(Engine, stopsThreadsThatSleepComputeAndHoldLocks) {

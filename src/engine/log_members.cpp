@@ -48,15 +48,29 @@ void closeLog(logFileObj& log) {
 
 }  // namespace
 
+namespace {
+
+// Unless a person has said how long the log may become.
+std::uint32_t limitOf(const clientOptions& options, OptionId size, OptionId retention) {
+    constexpr std::uint32_t usual = 100 << 20;
+    const auto given = [&](OptionId id) { return options.setBy[static_cast<std::size_t>(id)] != 0; };
+    return given(size) || given(retention) ? 0 : usual;
+}
+
+}  // namespace
+
 LogSettings errorLogSettings(const clientOptions& options) {
     return {.maximumSize = options.errorLogMax,
+            .limit = limitOf(options, OptionId::errorLogMax, OptionId::errorLogRetention),
             .retentionDays = options.errorLogRetention.days,
             .savePruned = options.errorLogRetention.savePruned,
-            .pruneFile = u"zarerlog.pru"};
+            .pruneFile = u"zarerlog.pru",
+            .countsRepeated = true};
 }
 
 LogSettings schedLogSettings(const clientOptions& options) {
     return {.maximumSize = options.schedLogMax,
+            .limit = limitOf(options, OptionId::schedLogMax, OptionId::schedLogRetention),
             .retentionDays = options.schedLogRetention.days,
             .savePruned = options.schedLogRetention.savePruned,
             .pruneFile = u"zarsched.pru"};

@@ -53,24 +53,9 @@ Rc set(OptionInput& input, const Argument& argument) {
     return optSetOptionAnySource(input, argument.option->name, value, optionSource::application);
 }
 
-// "NAME:value" of each test flag without its value.
-std::string withoutFlagValues(std::string_view list) {
-    std::string shown;
-    bool hidden = false;
-    for (const char c : list) {
-        if (c == ' ' || c == ',') hidden = false;
-        if (!hidden) shown += c;
-        if (c == ':' && !hidden) {
-            shown += "****";
-            hidden = true;
-        }
-    }
-    return shown;
-}
-
-// "set password OLD NEW": what follows the word is as secret as an option's value.
-bool announcesPassword(std::string_view operand) {
-    std::u16string word = toUtf16(operand);
+// "set password OLD NEW" or "-password X": what follows the word is as secret as an option's value.
+bool announcesPassword(std::string_view name) {
+    std::u16string word = toUtf16(name);
     StrUpr(word);
     return word.starts_with(u"PASS") || word.ends_with(u"PASSWORD") || word.ends_with(u"PW");
 }
@@ -108,16 +93,16 @@ std::vector<std::string> shownArguments(const std::vector<std::string>& argument
         const Argument option = split(argument);
         if (option.name.empty()) {
             shown.push_back(secret ? "****" : argument);
-            secret = secret || (!shown.empty() && shown.size() > 1 && announcesPassword(argument));
-        } else if (option.option && !option.value.empty()) {
-            const std::u16string value = toUtf16(option.value);
-            const std::string visible = option.option->id == OptionId::testFlags
-                                            ? withoutFlagValues(option.value)
-                                            : toUtf8(maskSecret(option.option->id, value));
-            shown.push_back(formatNarrow("-%s=%s", option.name, visible));
+            secret = secret || (shown.size() > 1 && announcesPassword(argument));
+        } else if (option.value.empty()) {
+            shown.push_back(argument);
+            secret = secret || announcesPassword(option.option ? toUtf8(option.option->name) : option.name);
         } else {
             // An option that nobody knows may be a misspelt password.
-            shown.push_back(option.value.empty() ? argument : formatNarrow("-%s=****", option.name));
+            const std::u16string value = toUtf16(option.value);
+            const std::u16string_view visible =
+                option.option ? maskSecret(option.option->id, value) : u"****";
+            shown.push_back(formatNarrow("-%s=%s", option.name, visible));
         }
     }
     return shown;

@@ -2,7 +2,6 @@
 
 #include <string>
 
-#include "base/code_pages.h"
 #include "base/files.h"
 #include "base/log_file.h"
 #include "base/long_path.h"
@@ -11,6 +10,7 @@
 #include "base/win32_rc.h"
 #include "object/file_names.h"
 #include "platform/files.h"
+#include "platform/text.h"
 #include "platform/time.h"
 #include "system/path_parsing.h"
 #include "system/system_state_names.h"
@@ -156,7 +156,7 @@ void fioResetArchiveAttribute(const fileSpec_t& spec, const attrib_t& attrib) {
 }
 
 bool fioSetFileShortName(const fileSpec_t& spec, const attrib_t* attrib) {
-    const std::u16string wanted = attrib ? toWide(attrib->dep.cAlternateFileName.data()) : std::u16string();
+    const std::u16string wanted = attrib ? toUtf16(attrib->dep.cAlternateFileName.data()) : std::u16string();
     if (attrib && (wanted.empty() || !isNtfsLike(attrib->fs))) return false;
     const std::u16string name = fullName(spec);
     DWORD error = 0;

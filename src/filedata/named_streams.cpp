@@ -11,7 +11,6 @@
 #include <algorithm>
 #include <cstring>
 
-#include "base/code_pages.h"
 #include "base/long_path.h"
 #include "base/messages.h"
 #include "base/trace_diagnostics.h"
@@ -216,7 +215,7 @@ Rc NamedStreams::makeStream(bool narrow) {
     piece_.resize(piece_.size() - (narrow ? 1 : 2));
     std::u16string name;
     if (narrow) {
-        name = toWide(std::string(piece_.begin(), piece_.end()));
+        name = toUtf16(std::string(piece_.begin(), piece_.end()));
     } else {
         for (ByteReader text(piece_, ByteOrder::little); text.left();)
             name += static_cast<char16_t>(text.u16());

@@ -2,12 +2,12 @@
 
 #include <algorithm>
 
-#include "base/code_pages.h"
 #include "base/dates.h"
 #include "base/files.h"
 #include "base/trace_diagnostics.h"
 #include "object/attributes.h"
 #include "platform/process.h"
+#include "platform/text.h"
 
 namespace zar {
 
@@ -112,7 +112,7 @@ Rc SnapdiffDB::snapdiffDBInit(std::u16string_view volume, std::u16string_view ne
             traceErrorMsg(TR_SNAPDIFFDB,
                           "snapdiffDB::snapdiffDBInit(): change log database '%s' is corrupt.\n", file);
             rc = rc::snapLogCorrupt;
-        } else if (known.volume.text != toNarrow(volume)) {
+        } else if (known.volume.text != toUtf8(volume)) {
             traceErrorMsg(TR_SNAPDIFFDB,
                           "snapdiffDB::snapdiffDBInit(): Attempt to open change log database with a "
                           "different volume than it was created with.\n");
@@ -122,10 +122,10 @@ Rc SnapdiffDB::snapdiffDBInit(std::u16string_view volume, std::u16string_view ne
         previousBase_ = known.baseSnapshot.text;
     }
     if (rc.ok()) {
-        control_.volume.text = toNarrow(volume);
-        control_.baseSnapshot.text = toNarrow(newBase);
-        control_.diffSnapshot.text = toNarrow(newDiff);
-        control_.mountPoint.text = toNarrow(mountPoint);
+        control_.volume.text = toUtf8(volume);
+        control_.baseSnapshot.text = toUtf8(newBase);
+        control_.diffSnapshot.text = toUtf8(newDiff);
+        control_.mountPoint.text = toUtf8(mountPoint);
         control_.lastOpened = dateGetCurrent();
         control_.state = SnapdiffControl::State::open;
         control_.processId = GetCurrentProcessId();

@@ -5,12 +5,12 @@
 #include <cstdlib>
 #include <mutex>
 
-#include "base/code_pages.h"
 #include "base/environment.h"
 #include "base/files.h"
 #include "base/format.h"
 #include "base/stanza_values.h"
 #include "platform/path_map.h"
+#include "platform/text.h"
 
 namespace zar {
 
@@ -108,12 +108,12 @@ bool FsStatistics::write(FsStatKey key, std::u16string_view value) const {
 // 32-bit figures stand as signed numbers and may have been edited in base 8 or 16.
 std::uint32_t FsStatistics::getUint32(FsStatKey key) const {
     if (rowOf(key).kind != Kind::number32) return 0;
-    return static_cast<std::uint32_t>(std::strtoll(toNarrow(read(key)).c_str(), nullptr, 0));
+    return static_cast<std::uint32_t>(std::strtoll(toUtf8(read(key)).c_str(), nullptr, 0));
 }
 
 std::uint64_t FsStatistics::getUint64(FsStatKey key) const {
     if (rowOf(key).kind != Kind::number64) return 0;
-    return std::strtoull(toNarrow(read(key)).c_str(), nullptr, 10);
+    return std::strtoull(toUtf8(read(key)).c_str(), nullptr, 10);
 }
 
 std::u16string FsStatistics::getString(FsStatKey key) const {

@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <mutex>
 
-#include "base/code_pages.h"
 #include "base/dates.h"
 #include "base/file_replacement.h"
 #include "base/files.h"
 #include "base/trace_diagnostics.h"
 #include "localdb/cache_object.h"
+#include "platform/text.h"
 #include "settings/current_options.h"
 
 namespace zar::NodeReplicationTable {
@@ -156,10 +156,10 @@ bool setLastStoreDate(DataType dataType, std::u16string_view fileSpace, std::u16
             static_cast<void>(table.dbDelEntry(keyOf(each, fileSpace, serverName, nodeName)).ok());
     } else {
         done =
-            table.store(keyOf(dataType, fileSpace, serverName, nodeName), {.server = {toNarrow(serverName)},
-                                                                           .node = {toNarrow(nodeName)},
+            table.store(keyOf(dataType, fileSpace, serverName, nodeName), {.server = {toUtf8(serverName)},
+                                                                           .node = {toUtf8(nodeName)},
                                                                            .dataType = dataType,
-                                                                           .fileSpace = {toNarrow(fileSpace)},
+                                                                           .fileSpace = {toUtf8(fileSpace)},
                                                                            .lastUpdate = storeDate});
     }
     return table.dbClose().ok() && done;

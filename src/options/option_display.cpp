@@ -1,5 +1,8 @@
 #include "options/option_display.h"
 
+#include <array>
+#include <span>
+
 #include "base/display_numbers.h"
 #include "base/messages.h"
 #include "base/print.h"
@@ -7,6 +10,8 @@
 #include "base/trace.h"
 #include "options/domain_names.h"
 #include "options/option_callbacks.h"
+#include "platform/path_map.h"
+#include "platform/text.h"
 
 namespace zar {
 namespace {
@@ -213,6 +218,40 @@ void forEachDomainLine(std::string_view label, const NameList& names, Show show)
     for (const std::u16string& name : names) show(label, std::u16string_view(name));
 }
 
+// Names as they are typed, one after the other.
+void appendNames(std::u16string& list, std::span<const std::u16string> names, std::u16string_view before) {
+    for (const std::u16string& name : names) {
+        const std::u16string typed = toUtf16(typedPathOf(name));
+        const std::u16string_view quote = typed.find(u' ') == typed.npos ? u"" : u"\"";
+        if (!list.empty()) list += u' ';
+        list.append(before).append(quote).append(typed).append(quote);
+    }
+}
+
+std::u16string shownDomain(const clientOptions& options) {
+    const auto& domain = options.domain;
+    std::u16string list;
+    for (const auto& keyword : domainKeywords)
+        if (domain.keywords & keyword.bit) appendNames(list, std::array{toUtf16(keyword.name)}, u"");
+    appendNames(list, std::span(domain.names).first(domain.explicitNames), u"");
+    appendNames(list, domain.excluded, u"-");
+    return list;
+}
+
+std::u16string shownNames(std::span<const std::u16string> names) {
+    std::u16string list;
+    appendNames(list, names, u"");
+    return list;
+}
+
+// Of one of the options that together describe the replication servers.
+template <class Part>
+std::u16string shownServers(const clientOptions& options, Part part) {
+    std::vector<std::u16string> values;
+    for (const ReplServer& server : options.replServers) values.push_back(part(server));
+    return shownNames(values);
+}
+
 }  // namespace
 
 std::u16string optShownValue(const clientOptions& options, OptionId id) {
@@ -250,6 +289,26 @@ std::u16string optShownValue(const clientOptions& options, OptionId id) {
             return number(options.hsmLogRetention.days);
         case snapshotFsIdleWait:
             return number(options.snapshotFsIdleWait.wait);
+        case OptionId::domain:
+            return shownDomain(options);
+        case domainImage:
+            return shownNames(options.domain.image);
+        case domainNas:
+            return shownNames(options.domain.nas);
+        case domainSnapshot:
+            return shownNames(options.domain.snapshot);
+        case replServerName:
+            return shownServers(options, [](const ReplServer& server) { return server.name; });
+        case replTcpServerAddress:
+            return shownServers(options, [](const ReplServer& server) { return server.address; });
+        case replTcpPort:
+            return shownServers(options, [](const ReplServer& server) { return number(server.tcpPort); });
+        case replSslPort:
+            return shownServers(options, [](const ReplServer& server) { return number(server.sslPort); });
+        case replServerGuid:
+            return shownServers(options, [](const ReplServer& server) { return server.guid; });
+        case myReplicationServer:
+            return shownNames(options.myReplicationServers);
         default:
             break;
     }

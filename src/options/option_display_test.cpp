@@ -54,6 +54,17 @@ TEST_F(OptionDisplay, showsValuesWithTheirOrigin) {
     EXPECT_EQ(text.find("namedpipename"), std::string::npos);
 }
 
+TEST_F(OptionDisplay, showsListsAsTheyAreTyped) {
+    set(u"DOMAIN ALL-LOCAL -C:\\tmp \"C:\\my docs\"", optionSource::file);
+    set(u"REPLSERVERNAME A", optionSource::file);
+    set(u"REPLSERVERNAME B", optionSource::file);
+    const auto typed = [&](const char* folder) { return toUtf16(machine_.linuxPath(folder)); };
+    EXPECT_EQ(optShownValue(options_, OptionId::domain),
+              u"ALL-LOCAL \"" + typed("my docs") + u"\" -" + typed("tmp"));
+    EXPECT_EQ(optShownValue(options_, OptionId::replServerName), u"A B");
+    EXPECT_EQ(optShownValue(options_, OptionId::domainImage), u"");
+}
+
 TEST_F(OptionDisplay, writesNothingUnlessConfigIsTraced) {
     EXPECT_EQ(traced("SESSION").find("commmethod"), std::string::npos);
 }

@@ -167,6 +167,9 @@ std::u16string_view optKeywordToName(std::span<const OptionKeyword> keywords, st
 }
 
 std::u16string_view maskSecret(OptionId id, std::u16string_view value) {
+    // What follows the first flag's value may belong to it.
+    if (const std::size_t colon = value.find(u':'); id == OptionId::testFlags && colon != value.npos)
+        return value.substr(0, colon + 1);
     const OptionRow* row = optGetOptionRow(id);
     const bool secret = row && row->field->kind == OptionField::Kind::secret;
     return secret && !value.empty() ? u"****" : value;

@@ -183,6 +183,7 @@ TEST_F(OptionEngine, passwordsAreNeverShown) {
     EXPECT_EQ(shown(OptionId::vmcPw), "****");
     EXPECT_EQ(maskSecret(OptionId::qcmaPassword, u"geheim"), u"****");
     EXPECT_EQ(maskSecret(OptionId::nodeName, u"N1"), u"N1");
+    EXPECT_EQ(maskSecret(OptionId::testFlags, u"A ADLDAPPASSWORD:\"a geheim\" B"), u"A ADLDAPPASSWORD:");
 }
 
 TEST_F(OptionEngine, theCallersOptionsStay) {

@@ -7,11 +7,11 @@
 #include <limits>
 #include <type_traits>
 
-#include "base/code_pages.h"
 #include "base/ebcdic.h"
 #include "base/strings.h"
 #include "base/trace.h"
 #include "options/policy_set.h"
+#include "platform/text.h"
 
 namespace zar {
 namespace {
@@ -96,7 +96,7 @@ private:
     void read(std::u16string& text) {
         std::string bytes(item_.data.begin(), item_.data.end());
         cvtEbcdicToAscii(charSet_, {reinterpret_cast<std::uint8_t*>(bytes.data()), bytes.size()});
-        text = toWide(bytes);
+        text = toUtf16(bytes);
     }
     void read(dsDate& date) {
         dsDate::Bytes bytes{};
@@ -191,7 +191,7 @@ public:
 
 private:
     void write(const std::u16string& text) {
-        const std::string bytes = toNarrow(text);
+        const std::string bytes = toUtf8(text);
         out_.insert(out_.end(), bytes.begin(), bytes.end());
     }
     void write(const dsDate& date) {

@@ -2,7 +2,6 @@
 
 #include <utility>
 
-#include "base/code_pages.h"
 #include "base/ebcdic.h"
 #include "base/messages.h"
 #include "base/national_formats.h"
@@ -12,6 +11,7 @@
 #include "options/option_callbacks.h"
 #include "options/option_lines.h"
 #include "options/statement_display.h"
+#include "platform/text.h"
 
 namespace zar {
 namespace {
@@ -94,14 +94,14 @@ Rc optGetSenItems(std::uint8_t charSet, ByteView optData, std::vector<ServerOpti
         if (value.size() > longestValue) continue;
         std::string bytes(value.begin(), value.end());
         cvtEbcdicToAscii(charSet, {reinterpret_cast<std::uint8_t*>(bytes.data()), bytes.size()});
-        item.value = toWide(bytes);
+        item.value = toUtf16(bytes);
         items.push_back(std::move(item));
     }
     return rc::success;
 }
 
 bool optPutSenItem(ByteWriter& optData, const ServerOption& item) {
-    const std::string value = toNarrow(item.value);
+    const std::string value = toUtf8(item.value);
     if (value.size() > longestValue) return false;
     optData.u16(static_cast<std::uint16_t>(headerSize + value.size()));
     optData.u16(static_cast<std::uint16_t>(item.id));

@@ -50,7 +50,7 @@ public:
                 text += static_cast<char16_t>(static_cast<unsigned char>(bytes[i]) |
                                               static_cast<unsigned char>(bytes[i + 1]) << 8);
         } else {
-            text = fromCodePage(bytes, CP_ACP).value_or(u"");
+            text = toUtf16(bytes);
             if (text.starts_with(byteOrderMark)) text.erase(0, 1);
         }
         for (std::size_t at = 0; at < text.size();) {
@@ -73,7 +73,7 @@ public:
                 bytes += static_cast<char>(unit >> 8);
             }
         } else {
-            bytes = toCodePage(text, CP_ACP).value_or("");
+            bytes = toUtf8(text);
         }
         const LinuxPath path(file);
         struct stat facts;

@@ -1,6 +1,5 @@
 // Private profile files: sections in brackets, lines of key=value. They are read as
-// UTF-16 with a byte order mark or as text of the process code page, and written back
-// the way they were found.
+// UTF-16 with a byte order mark or as UTF-8, and written back the way they were found.
 #pragma once
 
 #include "platform/types.h"

@@ -213,10 +213,6 @@ DWORD GetModuleFileNameW(HANDLE, WCHAR* buffer, DWORD size) {
     return giveText(zar::programFile(), buffer, size);
 }
 
-DWORD GetModuleFileNameA(HANDLE, char* buffer, DWORD size) {
-    return giveText(zar::toCodePage(zar::programFile(), CP_ACP).value_or(""), buffer, size);
-}
-
 DWORD SearchPathW(const WCHAR* path, const WCHAR* file, const WCHAR* extension, DWORD size, WCHAR* buffer,
                   WCHAR** filePart) {
     std::u16string name = file;

@@ -74,7 +74,6 @@ void GetSystemInfo(SYSTEM_INFO* info);
 UINT GetSystemDirectoryW(WCHAR* buffer, UINT size);
 DWORD GetTempPathW(DWORD size, WCHAR* buffer);  // ends in a backslash
 DWORD GetModuleFileNameW(HANDLE module, WCHAR* buffer, DWORD size);
-DWORD GetModuleFileNameA(HANDLE module, char* buffer, DWORD size);
 
 // Looks beside the program, in the system directory, in the current one and on the
 // search path; a built-in library is found in the system directory. 0 with last

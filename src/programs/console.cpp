@@ -8,6 +8,7 @@
 #include "base/format.h"
 #include "base/global_rc.h"
 #include "base/messages.h"
+#include "base/print.h"
 #include "platform/console.h"
 #include "platform/path_map.h"
 #include "platform/text.h"
@@ -75,9 +76,7 @@ void Console::progress(std::string_view text) {
 void Console::say(std::string_view text) {
     const std::lock_guard lock(screen_);
     endProgress();
-    std::fwrite(text.data(), 1, text.size(), stdout);
-    if (!text.ends_with('\n')) std::fputc('\n', stdout);
-    std::fflush(stdout);
+    psFputs(text.ends_with('\n') ? std::string(text) : std::string(text) + '\n', stdout);
 }
 
 void Console::say(std::u16string_view text) {
@@ -247,7 +246,7 @@ void RunOutput::tellObject(const ObjectNames& names) {
     if (detail_ == Detail::verbose && !names.ll.empty()) console_.say(shownPath(names));
 }
 
-void RunOutput::tellFailure(Rc rc, const ObjectNames& names) {
+void RunOutput::tellFailure(Rc rc, const ObjectNames& names, std::uint32_t minutes) {
     const std::string path = shownPath(names);
     console_.noteTold(rc);
     if (rc == rc::noServerSpace) {  // for all that would follow, too
@@ -267,6 +266,8 @@ void RunOutput::tellFailure(Rc rc, const ObjectNames& names) {
         ++alsoDenied_;
     else
         console_.say(failureText(rc, path, Issue::shown));
+    if (rc == rc::fileSpaceWaits && minutes != 0)
+        console_.say(formatNarrow("It will be in %u minutes.", minutes));
 }
 
 Rc RunOutput::answerExisting(const QzcTaskletMsgFileError& question) {
@@ -363,7 +364,7 @@ Rc RunOutput::ccOutputMsg(const QzcStatusBlock&, QzcTaskletMsg& message) {
         case TaskletMsgId::restoreFailed:
         case TaskletMsgId::objectFailed: {
             const auto& failure = static_cast<const QzcTaskletMsgFailed&>(message);
-            tellFailure(failure.failure, failure.names);  // logged and counted already
+            tellFailure(failure.failure, failure.names, failure.detail);  // logged and counted already
             break;
         }
         case TaskletMsgId::sent:

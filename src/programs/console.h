@@ -67,7 +67,7 @@ public:
     void stop() { stopped_ = true; }  // from any thread: the run ends at its next news
 
 private:
-    void tellFailure(Rc rc, const ObjectNames& names);
+    void tellFailure(Rc rc, const ObjectNames& names, std::uint32_t minutes = 0);
     Rc answerExisting(const QzcTaskletMsgFileError& question);
     Rc answerDenied(const QzcTaskletMsgFileError& question);
     Rc answerKey(QzcTaskletMsgKey& question);

@@ -4,11 +4,11 @@
 
 #include "base/dates.h"
 #include "base/format.h"
+#include "base/shutdown.h"
 #include "filespace/known_names.h"
 #include "platform/path_map.h"
 #include "programs/client.h"
 #include "programs/commands.h"
-#include "programs/interrupt.h"
 #include "programs/shown_names.h"
 #include "restore/restart_list.h"
 #include "restore/restore_controller.h"

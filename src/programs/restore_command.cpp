@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "base/shutdown.h"
 #include "base/strings.h"
 #include "filespace/known_names.h"
 #include "filespace/server_corr_table.h"
@@ -10,7 +11,6 @@
 #include "programs/client.h"
 #include "programs/commands.h"
 #include "programs/file_lists.h"
-#include "programs/interrupt.h"
 #include "programs/stored_objects.h"
 #include "programs/stored_run.h"
 #include "restore/restore_controller.h"

@@ -1,18 +1,17 @@
 #include "programs/server_command.h"
 
 #include <charconv>
-#include <condition_variable>
 #include <cstdio>
-#include <mutex>
 
 #include "admin/crash_report.h"
 #include "base/files.h"
+#include "base/mutex.h"
+#include "base/shutdown.h"
 #include "engine/engine.h"
 #include "platform/links.h"
 #include "platform/path_map.h"
 #include "platform/system_info.h"
 #include "platform/text.h"
-#include "programs/interrupt.h"
 #include "programs/shown_names.h"
 #include "session/tls.h"
 #include "storage/storage_server.h"
@@ -20,11 +19,7 @@
 namespace zar {
 namespace {
 
-// Strangers can make the server write lines: its log must not fill the disk.
-constexpr std::string_view firstOptions =
-    "* Options of the storage server's own engine\n"
-    "* The error log begins anew after so many megabytes.\n"
-    "ERRORLOGMAX  100\n";
+constexpr std::string_view firstOptions = "* Options of the storage server's own engine\n";
 
 int fail(const std::string& why) {
     std::fprintf(stderr, "%s\n", why.c_str());
@@ -46,21 +41,6 @@ std::shared_ptr<const TlsServer> loadTls(const ServerCommand& command, const std
     }
     Rc rc;
     return TlsServer::load(path, key, rc);
-}
-
-void waitForStop() {
-    std::mutex mutex;
-    std::condition_variable changed;
-    bool stopped = false;
-    const StopAtInterrupt interrupt([&] {
-        {
-            const std::lock_guard lock(mutex);
-            stopped = true;
-        }
-        changed.notify_all();
-    });
-    std::unique_lock lock(mutex);
-    changed.wait(lock, [&] { return stopped; });
 }
 
 }  // namespace
@@ -134,10 +114,15 @@ int serve(const ServerCommand& command) {
     if (Rc rc = server.listenTcp(command.port, tls, command.tlsRequired); rc.failed())
         return fail("Port " + std::to_string(command.port) +
                     " can't be used: another program has it, or it is only root's.");
+    pkCondBlock wished;
+    const StopAtInterrupt interrupt([&] { wished.post(); });
     std::printf("Serving %s at port %u\nCertificate %s\n", command.directory.c_str(), server.port(),
                 tls->fingerprint().c_str());
     std::fflush(stdout);
-    waitForStop();
+    {
+        const pkMutexGuard hold(wished.mutex());
+        (void)wished.wait();
+    }
     server.stop();
     return 0;
 }

@@ -30,6 +30,7 @@ constexpr Advice advices[] = {
     {Rc(2), "With -latest deleted files come back, too; 'zarc query backup FOLDER -inactive' lists them."},
     {rc::dbCorrupt,
      "The catalogue of the backups is damaged or missing; 'zarc check -repair' makes it anew."},
+    {rc::crcMismatch, "'zarc check' names all that is damaged in the backups."},
     {rc::noServerSpace,
      "It needs a larger disk. Or 'zarc delete backup PATH -deltype=inactive' removes older versions."},
 };

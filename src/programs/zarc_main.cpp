@@ -7,7 +7,6 @@
 #include "base/product.h"
 #include "programs/client.h"
 #include "programs/commands.h"
-#include "programs/interrupt.h"
 
 namespace {
 
@@ -46,7 +45,6 @@ int main(int argc, char** argv) {
     arguments.erase(std::ranges::find(arguments, "--"), arguments.end());  // operands are no options
     Client client(console);
     if (Rc rc = client.start(line, arguments); rc.failed()) return 12;
-    const StopAtInterrupt atOnce({});  // while a session is opened, say
     const Rc rc = line.command->run(client, console, line);
     console.conclude(rc);
     return exitStatus(rc);

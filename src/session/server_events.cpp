@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "base/ebcdic.h"
+#include "base/log_file.h"
 #include "base/trace.h"
 #include "platform/text.h"
 #include "session/session_functions.h"
@@ -17,22 +18,24 @@ constexpr std::size_t workSize = 39194, longestEvent = 3512, keptOfTooLong = 200
 constexpr MessageNumber replacement = 14999;
 constexpr std::uint8_t onlyCached = eventTo::serverLater & ~eventTo::server;
 
-bool isWanted(SessionObject* session, MessageNumber message) {
-    return session && sessTestFuncMap(*session, ServerFunction::version3) &&
-           sessTestEventVector(*session, message.number());
+bool isWanted(SessionObject& session, MessageNumber message) {
+    return sessTestFuncMap(session, ServerFunction::version3) &&
+           sessTestEventVector(session, message.number());
 }
 
 Rc cache(SessionObject& session, const verb::EventLog& event) {
     std::array<std::uint8_t, longestEvent + verb::EventLog::fixedPart> room;
     if (Rc rc = writeVerb(event, room); rc.failed()) return rc;
-    session.cacheEvent(VerbView::of(room)->bytes());
+    session.cacheEvent(event.eventNum, VerbView::of(room)->bytes());
     return {};
 }
 
 }  // namespace
 
 Rc cuVLogEvent(std::uint8_t to, SessionObject* session, MessageNumber message, FormatArgs inserts) {
-    if (!isWanted(session, message)) to &= static_cast<std::uint8_t>(~eventTo::server);
+    // What waits is looked through when it is sent: its session may be another thread's now.
+    if (!session || (!(to & onlyCached) && !isWanted(*session, message)))
+        to &= static_cast<std::uint8_t>(~eventTo::server);
     std::vector<std::uint8_t> room(workSize);
     MessageEvent event;
     event.flags = MessageEvent::pack;
@@ -49,8 +52,10 @@ Rc cuVLogEvent(std::uint8_t to, SessionObject* session, MessageNumber message, F
         (void)cuLogEvent(to, session, replacement, shortened);
         return rc::eventTooLong;
     }
-    if (to & eventTo::machineLog)
+    if (to & eventTo::machineLog) {
+        if (event.severity >= Severity::W) (void)errorLogWrite(shown);
         nlEventLogText(Severity::I, toUtf16(shown), optGetCurrentOptions()->eventLogging);
+    }
     if (!(to & eventTo::server)) return {};
 
     verb::EventLog log;

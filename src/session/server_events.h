@@ -1,4 +1,4 @@
-// Messages that the server, or this machine's event log, wants to hear of.
+// Messages that the server, or this machine's logs, want to hear of.
 //
 //     cuLogEvent(eventTo::server, &session, 14048);
 #pragma once
@@ -13,7 +13,7 @@ namespace zar {
 
 // Who gets it; bits.
 namespace eventTo {
-inline constexpr std::uint8_t machineLog = 4;
+inline constexpr std::uint8_t machineLog = 4;  // warnings and errors to the error log, too
 inline constexpr std::uint8_t server = 8;
 inline constexpr std::uint8_t serverLater = 24;  // with the session's next flush of events
 }  // namespace eventTo

@@ -328,6 +328,7 @@ Rc SessionObject::open() {
 
 Rc SessionObject::close() {
     const bool wasOpen = state_ == sOpened || state_ == sSignedOn;
+    if (isSignedOn() && !commError_) sendCachedEvents();
     if (Rc rc = enter(Operation::close, "sessClose"); rc.failed()) return rc;
     if (!wasOpen) return connection_.close();
     BufferLease signOff;
@@ -413,15 +414,23 @@ Rc SessionObject::receiveVerb(ReceivedVerb& verb) {
 
 // --- Events ---
 
-void SessionObject::cacheEvent(ByteView verb) {
-    events_.emplace_back(verb.begin(), verb.end());
+void SessionObject::cacheEvent(std::uint16_t message, ByteView verb) {
+    constexpr std::size_t most = 10'000;  // of a run in which everything fails
+    const std::lock_guard lock(eventsMutex_);
+    if (events_.size() < most) events_.push_back({message, {verb.begin(), verb.end()}});
 }
 
 void SessionObject::sendCachedEvents() {
-    for (const std::vector<std::uint8_t>& event : std::exchange(events_, {})) {
+    std::vector<CachedEvent> events;
+    {
+        const std::lock_guard lock(eventsMutex_);
+        events.swap(events_);
+    }
+    for (const auto& [message, verb] : events) {
+        if (!sessTestEventVector(*this, message)) continue;
         BufferLease buffer = getBuffer();
-        if (!buffer || event.size() > buffer.room().size()) return;
-        std::ranges::copy(event, buffer.room().begin());
+        if (!buffer || verb.size() > buffer.room().size()) return;
+        std::ranges::copy(verb, buffer.room().begin());
         (void)sendVerb(std::move(buffer));
     }
 }

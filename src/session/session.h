@@ -115,8 +115,9 @@ public:
     CommObject& connection() { return connection_; }
     pkMutex& mutex() const { return mutex_; }
 
-    // Events that can't be sent now wait here; flushing sends them in their order.
-    void cacheEvent(ByteView verb);
+    // From any thread: an event that can't be sent now waits here. Those that the server wants
+    // are sent in their order, at the latest before the session closes.
+    void cacheEvent(std::uint16_t message, ByteView verb);
     void sendCachedEvents();
 
 private:
@@ -138,7 +139,12 @@ private:
     std::atomic<SessState> state_{sUninit};
     std::atomic<bool> commError_{false};
     std::atomic<std::int64_t> waitingSince_{0};
-    std::vector<std::vector<std::uint8_t>> events_;
+    struct CachedEvent {
+        std::uint16_t message;
+        std::vector<std::uint8_t> verb;
+    };
+    std::mutex eventsMutex_;
+    std::vector<CachedEvent> events_;
     mutable pkMutex mutex_;
 };
 

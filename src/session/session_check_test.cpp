@@ -263,8 +263,8 @@ TEST_F(SessionCheck, theServerHearsOfWhatItAskedFor) {
     EXPECT_EQ(cuLogEvent(eventTo::server, session.get(), 14048), Rc());
     EXPECT_EQ(cuPing(*session), Rc());
     EXPECT_EQ(peer.count("EventLog"), 1);
-    session->sendCachedEvents();
-    EXPECT_EQ(cuPing(*session), Rc());
+    EXPECT_EQ(session->close(), Rc());
+    peer.server().waitUntilServed(1);
     EXPECT_EQ(peer.count("EventLog"), 2);
 }
 

@@ -213,18 +213,19 @@ TEST_F(Session, eventsWaitForTheirTime) {
     });
     const auto session = make();
     std::array<std::uint8_t, 100> room;
-    for (const std::uint16_t number : {1, 2, 3}) {
+    for (const std::uint16_t number : {14000, 14001, 14002, 14003}) {
         verb::EventLog event;
         event.eventNum = number;
         ASSERT_EQ(writeVerb(event, room), Rc());
-        session->cacheEvent(VerbView::of(room)->bytes());
+        session->cacheEvent(number, VerbView::of(room)->bytes());
     }
     ASSERT_EQ(session->open(), Rc());
+    session->attr.eventVector = {0xD0};  // the server does not want the third
     session->sendCachedEvents();
     session->sendCachedEvents();
     EXPECT_EQ(session->close(), Rc());
     server.waitUntilServed(1);
-    EXPECT_EQ(events, (std::vector<std::uint16_t>{1, 2, 3}));
+    EXPECT_EQ(events, (std::vector<std::uint16_t>{14000, 14001, 14003}));
 }
 
 TEST_F(Session, showsThatItWaits) {

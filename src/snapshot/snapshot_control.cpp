@@ -1,16 +1,21 @@
 #include "snapshot/snapshot_control.h"
 
 #include <algorithm>
+#include <iterator>
 
 #include "backup/request_preparation.h"
 #include "base/log_file.h"
 #include "base/messages.h"
 #include "base/strings.h"
 #include "base/trace.h"
+#include "base/win32_rc.h"
+#include "filedata/attribute_reading.h"
 #include "filespace/client_corr_table.h"
 #include "object/file_names.h"
 #include "options/include_exclude.h"
+#include "platform/errors.h"
 #include "platform/text.h"
+#include "platform/volumes.h"
 #include "session/password_utilities.h"
 #include "system/unc_names.h"
 
@@ -123,6 +128,17 @@ Rc BaInitSnapshotProvider(QzcPISnapshot& manager, baSpec& spec) {
     return {};
 }
 
+Rc psHandleMountPoint(std::u16string_view path, krvSnapVolumeList_t& node) {
+    node.vmpVolumeName.clear();
+    if (!fioGetAttribByName(path)) return {};
+    WCHAR volume[128];
+    if (GetVolumeNameForVolumeMountPointW((std::u16string(path) + u'\\').c_str(), volume, std::size(volume)))
+        node.vmpVolumeName = volume;
+    else if (const DWORD error = GetLastError(); error != ERROR_NOT_A_REPARSE_POINT)  // but a plain link
+        return TransWin32Err(error);
+    return {};
+}
+
 Rc BaPrepareSnapshotVolumeInfo(const snapVolEntry& entry, SnapshotProvider provider,
                                krvSnapVolumeList_t& node) {
     node.kind = 1;
@@ -135,7 +151,7 @@ Rc BaPrepareSnapshotVolumeInfo(const snapVolEntry& entry, SnapshotProvider provi
     LocalName local;
     if (const Rc rc = psGetNonUncName(entry.volumeName, local); rc.failed()) return rc;
     node.sourceName = node.volumeName = local.path;
-    return {};
+    return psHandleMountPoint(local.path, node);
 }
 
 Rc BaPrepareSnapshotControl(const baSpec& spec, const snapVolEntry& entry, SnapControl& record) {

@@ -15,6 +15,9 @@ Rc BaPrepareSnapshotControl(const baSpec& spec, const snapVolEntry& entry, SnapC
 Rc BaPrepareSnapshotVolumeInfo(const snapVolEntry& entry, SnapshotProvider provider,
                                krvSnapVolumeList_t& node);
 
+// Names the volume that is mounted at the path, if the path is a mount point.
+Rc psHandleMountPoint(std::u16string_view path, krvSnapVolumeList_t& node);
+
 // "C:\docs" when that is all that the request reads.
 std::u16string readFolder(const baSpec& spec);
 

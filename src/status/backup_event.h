@@ -70,10 +70,9 @@ struct BackupEvent {
     std::uint64_t deltaSize = 0, fullSize = 0;
 
     Rc localDelete;  // how removing the local file after the commit went, for actions that do
-    std::uint32_t assignValue = 0;
     std::uint64_t value = 0;       // key id, progress or state
     Secret* enteredKey = nullptr;  // with keyWanted: takes the answer
-    std::uint32_t detail = 0;
+    std::uint32_t detail = 0;  // with fileSpaceWaits the minutes
     std::u16string_view reason;                             // with reopenTells
     std::atomic<std::uint32_t>* requestFailures = nullptr;  // counted up when the object failed
 };

@@ -459,7 +459,7 @@ std::shared_ptr<QzcTaskletMsgFileError> RestoreNewsHandler::aboutExisting(Id id,
     }
     const FileSpaceNames* fileSpaces = tasklet_.run_.fileSpaces_;
     const std::u16string fs =
-        fileSpaces && info_.fsID != 0 ? fileSpaces->nameOf(info_.fsID) : std::u16string();
+        fileSpaces && info_.fsID != 0 ? fileSpaces->nameOf(info_.fsID) : info_.destination.fs;
     message->displayName = (fs == u":" ? u"" : fs) + info_.destination.hl + info_.destination.ll;
     return message;
 }

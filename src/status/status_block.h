@@ -42,7 +42,7 @@ struct TaskletCounters {
     std::uint32_t objectsDeleted = 0, objectsSkipped = 0, objectsAssigned = 0, objectsExpired = 0;
     std::uint32_t objectsUpdated = 0, objectsRebound = 0, objectsEncrypted = 0;
     std::uint32_t subfileObjects = 0, journalObjects = 0, snapDiffObjects = 0;
-    std::uint32_t assignValue = 0, transactionObjects = 0;
+    std::uint32_t objectsGrown = 0, transactionObjects = 0;
     std::uint32_t cacheAdded = 0, cacheHandled = 0;
     std::uint64_t bytesInspected = 0, bytesTransferred = 0, bytesAssigned = 0;
     std::uint64_t bytesPreCompress = 0, bytesPostCompress = 0, subfileBaseBytes = 0;

@@ -72,10 +72,10 @@ std::uint32_t auditMessageOf(std::uint32_t action) {
 void QzcRCLog::ccLog(SessionObject* session, std::uint8_t to, MessageNumber message, Rc rc,
                      const ObjectNames& names) {
     if (message.number() == 0 || rc == 4439) return;
-    // A session that another thread works with is left alone: the logs have the message.
+    // A session that another thread works with sends it later.
     std::optional<SessionLock> lock;
     if (session) lock.emplace(*session, std::try_to_lock);
-    if (lock && !lock->held()) session = nullptr;
+    if (lock && !lock->held()) to |= eventTo::serverLater;
     const std::u16string_view fs = strFsDisplayName(names.fs, names.hl);
     if (namesFileSpaceOnly(rc))
         (void)cuLogEvent(to, session, message, fs);
@@ -446,7 +446,7 @@ void QzcTaskletStatus::inspected(BackupNews news, const BackupEvent& event) {
 
 Rc QzcTaskletStatus::sent(BackupNews news, const BackupEvent& event) {
     const bool assigned = news == BackupNews::assigned;
-    const bool taken = !assigned && event.result == 155;
+    const bool grew = !assigned && event.result == rc::grewCompressed;
     {
         const Lock lock(mutex_);
         if (assigned) {
@@ -454,9 +454,9 @@ Rc QzcTaskletStatus::sent(BackupNews news, const BackupEvent& event) {
             counters_.bytesAssigned += event.size;
             SetStatusMsg(StatusKind::inspecting);
         }
-        if (taken) counters_.assignValue = event.assignValue;
+        if (grew) ++counters_.objectsGrown;
     }
-    if (taken && session_) {
+    if (grew && session_) {
         const ObjectNames names = namesOf(event.spec);
         QzcRCLog::ccLog(session_.get(), eventTo::server, 14915, {}, names);
     }

@@ -10,6 +10,7 @@
 #include "base/format.h"
 #include "base/log_file.h"
 #include "base/long_path.h"
+#include "platform/path_map.h"
 #include "platform/text.h"
 #include "storage/schema.h"
 #include "wire/names.h"
@@ -342,6 +343,12 @@ Rc ObjectCatalogue::ownName(std::u16string& name) {
 
 // --- Versions ---
 
+std::u16string textOf(ByteView name) {
+    std::u16string text;
+    (void)cuExtractVchar(VF_HL, name, text, TextRules().with(Unicode::byMarker));
+    return text;
+}
+
 StoredVersion readVersion(const SqlRows& row) {
     StoredVersion version;
     version.id = row.number<std::uint64_t>(0);
@@ -373,11 +380,20 @@ Rc ObjectCatalogue::memberships(std::uint64_t id, std::vector<Membership>& membe
     return rows.result();
 }
 
+std::string ObjectCatalogue::pathOf(std::uint64_t id) {
+    SqlRows rows = sql_.query("SELECT * FROM objects WHERE id = ?", id);
+    if (!rows.next()) return {};
+    const ObjectKey name = readVersion(rows).name;
+    StoredFileSpace fileSpace;
+    (void)findFileSpace(name.fileSpace, fileSpace);
+    return typedPathOf(textOf(fileSpace.name), textOf(name.hl), textOf(name.ll));
+}
+
 Rc ObjectCatalogue::noteDamage(std::uint64_t id) {
     const Rc rc = sql_.run("UPDATE versions SET flags = flags | ?1 WHERE id = ?2 AND flags & ?1 = 0",
                            StoredVersion::isDamaged, id);
     if (rc.failed() || sql_.changes() == 0) return rc;
-    (void)errorLogWrite(formatNarrow("The stored data of object %d is damaged.\n", id));
+    (void)errorLogWrite(formatNarrow("The stored data of '%s' is damaged.\n", pathOf(id)));
     // So is what was stored as a difference to it.
     if (const Rc noted = sql_.run("UPDATE versions SET flags = flags | ? WHERE id IN (SELECT member FROM "
                                   "members WHERE leader = ? AND "

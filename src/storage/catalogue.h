@@ -160,6 +160,7 @@ public:
     Rc forgetDamage(std::uint64_t id);
 
 private:
+    std::string pathOf(std::uint64_t id);  // as people type it
     Rc upgrade();
     Rc numberClasses(PolicySet& policy);
     Rc dateActivation(PolicySet& policy);
@@ -170,6 +171,7 @@ private:
 
 // A row of the view "objects": SELECT * FROM objects WHERE ...
 StoredVersion readVersion(const SqlRows& row);
+std::u16string textOf(ByteView name);  // one of its names
 
 // A name of a file space or an object, for people.
 std::u16string nameText(ByteView name);

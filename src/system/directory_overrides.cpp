@@ -4,11 +4,11 @@
 #include <string>
 #include <vector>
 
-#include "base/code_pages.h"
 #include "base/strings.h"
 #include "base/trace.h"
 #include "platform/directory_service.h"
 #include "platform/system_info.h"
+#include "platform/text.h"
 #include "system/cluster.h"
 #include "system/file_subsystem.h"
 
@@ -49,13 +49,13 @@ bool useServer(AdSession session, const std::string& server, clientOptions& opti
     std::string address, port, pipe;
     if (FUNCTION(krvAdgetTcpInfoA)(session, server, address, port) == 0) {
         options.tcpPort = StrToL(port);
-        options.tcpServerAddress = toWide(address);
+        options.tcpServerAddress = toUtf16(address);
         options.commMethod = CommMethod::tcpip;
         ZAR_TRACE(TR_ACTIVEDIR, "node found at server '%s': TCP/IP, %s, %s\n", server, address, port);
         return true;
     }
     if (FUNCTION(krvAdgetNamedPipeInfoA)(session, server, pipe) != 0) return false;
-    options.namedPipeName = toWide(pipe);
+    options.namedPipeName = toUtf16(pipe);
     options.commMethod = CommMethod::namedPipes;
     ZAR_TRACE(TR_ACTIVEDIR, "node found at server '%s': named pipe %s\n", server, pipe);
     return true;
@@ -84,7 +84,7 @@ Rc psUseDirectoryOverrides(clientOptions& options) {
             continue;
         }
         const bool knowsNode = std::ranges::any_of(
-            nodes, [&](const std::string& node) { return StriCmp(toWide(node), options.nodeName) == 0; });
+            nodes, [&](const std::string& node) { return StriCmp(toUtf16(node), options.nodeName) == 0; });
         if (knowsNode && useServer(directory.session(), server, options)) found = true;
     }
     return found ? Rc() : rc::refused;

@@ -9,6 +9,7 @@
 #include "base/trace.h"
 #include "base/win32_rc.h"
 #include "platform/errors.h"
+#include "platform/links.h"
 #include "system/directory_listing.h"
 #include "system/tree_walk.h"
 
@@ -51,7 +52,8 @@ Rc psFileRemove(std::u16string_view file, std::uint64_t* size) {
 Rc psFileRemoveEx(std::u16string_view directory, std::u16string_view pattern) {
     if (!psFileExists(directory)) return {};
     std::vector<FoundEntry> files;
-    const Rc rc = psFileEnumEntries(files, directory, pattern, Subdirectories::no, EntryKinds::files);
+    const Rc rc =
+        psFileEnumEntries(files, followLinks(directory), pattern, Subdirectories::no, EntryKinds::files);
     if (rc.failed() || files.empty()) return rc == rc::abortedByUser ? rc : rc::ioFailure;
     for (const FoundEntry& file : files) (void)psFileRemove(file.path);  // what stays is no failure
     return {};

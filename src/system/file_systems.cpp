@@ -228,7 +228,6 @@ void traceFacts(const std::u16string& root, const fsStatInfo_t& info, Rc rc) {
 Rc fioStatFS(fileSpec_t& spec, fsStatInfo_t& info) {
     info = {};
     info.isCaseSensitive = testFlag(TEST_CASESENSITIVE);
-    info.codePage = static_cast<std::uint16_t>(GetACP());
     if (spec.systemObject) {
         info.valid = true;
         info.fsVolumeName = spec.fs.str();

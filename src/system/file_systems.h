@@ -20,7 +20,7 @@ struct fsStatInfo_t {
     std::u16string label;
     std::u16string mountPoint;  // in drive form, "C:\mnt\data\"
     char16_t delimiter = u'\\';
-    std::uint16_t codePage = 0;
+    std::uint16_t codePage = 65001;  // UTF-8
 
     std::uint64_t fsCapacity = 0;   // bytes
     std::uint64_t fsOccupancy = 0;  // bytes in use

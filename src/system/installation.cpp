@@ -1,6 +1,5 @@
 #include "system/installation.h"
 
-#include "base/code_pages.h"
 #include "base/files.h"
 #include "base/strings.h"
 #include "base/trace.h"

@@ -200,8 +200,15 @@ Rc psSplitFileSpec(std::u16string_view& pattern, std::u16string& rewritten) {
     const std::size_t colon = pattern.find(u':');
     const bool isDrive = colon == 1 && pattern[0] != u'*' && pattern.substr(2).starts_with(u'\\');
     const bool hasNoVolume = colon == npos && !pattern.starts_with(u"\\\\");
-    if (isDrive || hasNoVolume) return {};
-    if (optGetCurrentOptions()->appType == ProgramType::api) return {};
+    if (hasNoVolume || optGetCurrentOptions()->appType == ProgramType::api) return {};
+    if (isDrive) {
+        // A network drive's objects go by the name of the share.
+        if (const auto share = universalNameOf(pattern.substr(0, 2))) {
+            rewritten = *share + std::u16string(pattern.substr(2));
+            pattern = rewritten;
+        }
+        return {};
+    }
     const bool beginsWithDirectory = pattern.find(u'\\') < 2;
     if (colon != npos) {
         if (colon >= 3 && !beginsWithDirectory) return {};

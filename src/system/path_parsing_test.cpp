@@ -161,12 +161,14 @@ TEST(PathParsing, recordsLearnTheirVolume) {
 
 TEST(PathParsing, volumesOfPatterns) {
     TestComputer computer;
+    computer.network.connected = {{u"Z:", u"\\\\FILER\\docs"}};
     struct {
         const char16_t *pattern, *rewritten;
         Rc rc;
     } const cases[] = {
         {u"c:\\dir\\*", u"c:\\dir\\*", {}},
         {u"*:\\...\\x", u"?:\\...\\x", {}},
+        {u"z:\\...\\X", u"\\\\filer\\docs\\...\\X", {}},
         {u"[a-d]:\\x", u"[a-d]:\\x", {}},
         {u"\\dir\\...\\*", u"\\dir\\...\\*", {}},
         {u"\\\\PC1\\c$\\dir\\*", u"c:\\dir\\*", {}},

@@ -70,6 +70,9 @@ TEST_F(Trees, filesAndDirectoriesGoAlone) {
     EXPECT_TRUE(psFileRemoveEx(u"C:\\t", u"*.txt").ok());
     EXPECT_EQ(psFileRemoveEx(u"C:\\t", u"*.txt"), rc::ioFailure);
     EXPECT_TRUE(machine.exists("t/b.doc"));
+    link("t", "link");
+    EXPECT_TRUE(psFileRemoveEx(u"C:\\link", u"*.doc").ok());
+    EXPECT_FALSE(machine.exists("t/b.doc"));
     EXPECT_TRUE(psFileRemoveEx(u"C:\\none", u"*").ok());
 }
 

@@ -8,6 +8,7 @@
 #include "platform/errors.h"
 #include "platform/registry.h"
 #include "platform/system_info.h"
+#include "system/sys_info.h"
 
 namespace zar {
 namespace {
@@ -35,7 +36,7 @@ bool remember(const std::u16string& path) {
 }  // namespace
 
 Rc psGetDefaultVssStagingPath(std::u16string& path) {
-    if (psVelkSysExist() || testFlag(TEST_WINPE)) {
+    if (psVelkSysExist() || testFlag(TEST_WINPE) || psGetSysInfo().bRunningWinPEMode) {
         path = formerPath();
         ZAR_TRACE(TR_VSS, "use former vss staging dir '%s'\n", path);
         return {};

@@ -82,12 +82,13 @@ Rc cuBackRebind(SessionObject& session, const fileSpec_t& spec, ObjType objType,
     return reportSend(send(session, verb, unicodeOf(spec)), "cuBackRebind", verb.code);
 }
 
-Rc cuBackRename(SessionObject& session, std::uint32_t fsID, ObjType objType, ObjectName from, ObjectName to) {
+Rc cuBackRename(SessionObject& session, std::uint32_t fsID, ObjType objType, ObjectName from, ObjectName to,
+                Unicode unicode) {
     if (from == to) return {};
     const RenameNames names(session, from, to, u'\\');
     verb::BackRename verb;
     fill(verb, fsID, objType, names);
-    return reportSend(send(session, verb), "cuBackRename", verb.code);
+    return reportSend(send(session, verb, unicode), "cuBackRename", verb.code);
 }
 
 Rc cuBackRenameEnhanced(SessionObject& session, const BackupRename& rename) {

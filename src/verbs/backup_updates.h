@@ -37,7 +37,8 @@ struct ObjectName {
     friend bool operator==(const ObjectName&, const ObjectName&) = default;
 };
 // Equal names need no verb.
-Rc cuBackRename(SessionObject& session, std::uint32_t fsID, ObjType objType, ObjectName from, ObjectName to);
+Rc cuBackRename(SessionObject& session, std::uint32_t fsID, ObjType objType, ObjectName from, ObjectName to,
+                Unicode unicode);
 
 struct BackupRename {
     std::uint32_t fsID = 0;

@@ -137,11 +137,12 @@ TEST_F(Senders, changeWhatTheServerHas) {
     EXPECT_EQ(wire(got<verb::BackRebind>().ll), "a*b");
 
     count();
-    const ObjectName from{u"\\d", u"\\a"}, to{u"\\d", u"\\b"};
-    EXPECT_EQ(cuBackRename(session(), 7, ObjType::file, from, from), Rc());
+    const ObjectName from{u"\\d", u"\\a*"}, to{u"\\d", u"\\\u00fc"};
+    EXPECT_EQ(cuBackRename(session(), 7, ObjType::file, from, from, Unicode::yes), Rc());
     EXPECT_EQ(count(), 0);
-    EXPECT_EQ(cuBackRename(session(), 7, ObjType::file, from, to), Rc());
-    EXPECT_EQ(wire(got<verb::BackRename>().newll), "b");
+    EXPECT_EQ(cuBackRename(session(), 7, ObjType::file, from, to, Unicode::yes), Rc());
+    EXPECT_TRUE(wire(got<verb::BackRename>().ll).starts_with("a*"));  // which is no pattern
+    EXPECT_TRUE(wire(got<verb::BackRename>().newll).starts_with("\u00fc"));
     EXPECT_EQ(cuBackRenameEnhanced(session(), {.from = from, .to = to}), rc::serverTooOld);
     serverHas({version3_7_4, forceRenameMerge});
     EXPECT_EQ(cuBackRenameEnhanced(session(), {.from = from, .to = to, .merge = 1}), Rc());

@@ -3,9 +3,9 @@
 #include <span>
 #include <vector>
 
-#include "base/code_pages.h"
 #include "base/dates.h"
 #include "base/trace.h"
+#include "platform/text.h"
 #include "session/password_cipher.h"
 #include "wire/command_answer.h"
 
@@ -120,7 +120,7 @@ Rc sendRecord(QzcVirtualServerSession& session, AnswerRecord kind, std::uint16_t
 }  // namespace
 
 Rc vscuSendAdmCmdResp(QzcVirtualServerSession& session, std::u16string_view line) {
-    const std::string text = toNarrow(line);
+    const std::string text = toUtf8(line);
     return sendRecord(session, AnswerRecord::text, static_cast<std::uint16_t>(text.size()),
                       {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()});
 }

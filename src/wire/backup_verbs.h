@@ -245,7 +245,7 @@ struct BackRename {
     std::uint32_t fsID = 0;
     ObjType objType{};
     Text<VF_HL> hl;
-    Text<VF_LL, DOENCODE> ll;
+    Text<VF_LL> ll;  // a "*" in it is a letter
     Text<VF_NEWHL> newhl;
     Text<VF_NEWLL> newll;
 

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstring>
 
-#include "base/code_pages.h"
 #include "base/trace_diagnostics.h"
 #include "platform/text.h"
 
@@ -98,10 +97,9 @@ Rc cuNameToNet(FieldKind kind, WildcardMode mode, std::u16string_view name, std:
 
     const bool marked = rules.unicode == Unicode::yes && isUnicodeCapable(kind);
     if (!marked && !isAscii(name)) {
-        if (!psIsMbsConvertible(name)) return rc::invalidParameter;
         std::u16string encoded(name);
         encodeWildcards(mode, encoded.data(), encoded.size());
-        return cuNameToNet(kind, NOENCODE, std::string_view(toNarrow(encoded)), room, length, rules);
+        return cuNameToNet(kind, NOENCODE, std::string_view(toUtf8(encoded)), room, length, rules);
     }
     const std::size_t size = writeUtf8(name, asText(room));
     if (size > (marked ? maxUnicodeField : maxPlainField)) return rc::nameTooLong;
@@ -143,9 +141,9 @@ Rc cuExtractVchar(FieldKind kind, ByteView field, std::u16string& out, const Tex
     } else if (ebcdic) {
         std::string ascii(asText(field));
         cuConvertCharSet(CS_EBCDIC, CS_ASCII, asBytes(ascii));
-        out += toWide(ascii);
+        out += toUtf16(ascii);
     } else {
-        out += toWide(asText(field));
+        out += toUtf16(asText(field));
     }
     if (out.size() - before <= limit) return rc::success;
     out.resize(before);

@@ -2,7 +2,6 @@
 
 #include <chrono>
 
-#include "base/code_pages.h"
 #include "base/dates.h"
 #include "base/files.h"
 #include "base/hex_text.h"

@@ -7,10 +7,10 @@
 #include <optional>
 #include <random>
 
-#include "base/code_pages.h"
 #include "base/trace_flags.h"
 #include "platform/files.h"
 #include "platform/test_machine.h"
+#include "platform/text.h"
 #include "reduction/subfile/delta_file.h"
 
 namespace zar {
@@ -48,7 +48,7 @@ protected:
 
     SentSubfilePtr prepare(const std::string& name) {
         return prepareSubfile(
-            deltas_, {toWide(name), u"C:\\" + toWide(name), fs::file_size(machine_.linuxPath(name)), 1},
+            deltas_, {toUtf16(name), u"C:\\" + toUtf16(name), fs::file_size(machine_.linuxPath(name)), 1},
             why_);
     }
 
@@ -65,7 +65,7 @@ protected:
             return Sent::asBase;
         }
         // The server has the base, by whose token the delta is known, and a restore makes the file of both.
-        const std::string deltaFile = toNarrow(sent->deltaFile().substr(3));
+        const std::string deltaFile = toUtf8(sent->deltaFile().substr(3));
         const std::string delta = machine_.read("cache/" + deltaFile.substr(deltaFile.rfind('\\') + 1));
         EXPECT_EQ(delta.size(), sent->deltaSize());
         EXPECT_EQ(sent->token(), server_[name].token);

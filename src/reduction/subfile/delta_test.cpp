@@ -5,10 +5,10 @@
 #include <string>
 #include <vector>
 
-#include "base/code_pages.h"
 #include "base/hex_text.h"
 #include "platform/files.h"
 #include "platform/test_machine.h"
+#include "platform/text.h"
 #include "reduction/subfile/base_content.h"
 #include "reduction/subfile/delta_file.h"
 #include "reduction/subfile/differencing.h"
@@ -40,7 +40,7 @@ std::string logOf(std::size_t lines) {
 
 class Deltas : public testing::Test {
 protected:
-    static std::u16string path(std::string_view name) { return u"C:\\" + toWide(name); }
+    static std::u16string path(std::string_view name) { return u"C:\\" + toUtf16(name); }
 
     // The file as it comes out of base and delta, which arrives in odd pieces.
     static Rc rebuild(std::string_view base, std::string_view delta, std::string& file,
