@@ -88,7 +88,7 @@ TEST(Engine, speaksTheLanguageOfTheLocale) {
     const std::string locale = before ? before : "";
     setenv("LC_ALL", "de_DE.UTF-8", 1);
     EXPECT_TRUE(engine.start().ok()) << engine.shown();
-    EXPECT_NE(nlMsgText(1502).find("Passwort"), std::string::npos) << nlMsgText(1502);
+    EXPECT_NE(nlMsgText(11313).find("Passwort"), std::string::npos) << nlMsgText(11313);
     engine.stop();
     setenv("LC_ALL", locale.c_str(), 1);
 }
