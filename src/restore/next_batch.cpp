@@ -8,6 +8,7 @@
 
 namespace zar {
 
+static constexpr Rc baseMissing{646};
 static constexpr std::size_t mostObjects = 4094;  // whose ids fit into a small verb
 
 bool NextBatch::take() {
@@ -46,6 +47,7 @@ bool NextBatch::take() {
 
 Rc NextBatch::check(const restListEntry& entry) {
     if (entry.placeTaken) return rc::alreadyExists;
+    if (entry.objType == ObjType::delta && entry.baseId == 0) return baseMissing;  // is no file by itself
     const bool undecodable =
         fioIsDepAttribUnusable(entry.attrib) || (entry.attrib.flags & attribFlag::unknownFormat);
     return undecodable ? rc::attributesUndecodable : rc::success;

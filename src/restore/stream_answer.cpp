@@ -90,6 +90,10 @@ Rc StreamAnswer::take(const Verb& verb, BackupObject& object) {
     object.record.insDate = verb.backupDate;
     if constexpr (requires { verb.objBackState; })
         if (verb.objBackState == 2) object.record.objState = ObjState::inactive;
+    if constexpr (requires { verb.groupObjId; }) {
+        object.record.groupType = verb.groupType;
+        object.record.groupObjId = verb.groupObjId;
+    }
     if (const Rc rc = verb.hl.read(object.hl, rules, maxHighLevel); rc.failed()) return rc::nameTooLong;
     if (const Rc rc = verb.ll.read(object.ll, rules, maxLowLevel); rc.failed()) return rc::nameTooLong;
     if (!object.hl.empty()) ExtractSlashHack(object.hl, object.ll, object.hl.back(), appType);

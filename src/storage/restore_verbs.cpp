@@ -158,11 +158,11 @@ private:
         object.backupDate = verbDate(version.inserted);
         object.objBackState = version.active() ? 1 : 2;
         object.clientEncrKey = key;
+        wanted = version.name.type != ObjType::delta;
+        if (!wanted)
+            if (const Rc rc = addBase(version.id, object); rc.failed()) return rc;
         if (const Rc rc = send(session_.line, object); rc.failed()) return rc;
-
-        wanted = true;
-        if (version.name.type == ObjType::delta) {  // is put together when it is asked for by its id
-            wanted = false;
+        if (!wanted) {  // is put together when it is asked for by its id
             verb::EndObjData end;
             end.versId = version.id;
             end.abortReasonCode = comesAlone;
@@ -170,6 +170,15 @@ private:
         }
         const bool asks = request_.confirmsRequested != 0 && version.stream.length >= request_.minFileSize;
         return asks && version.stream.length != 0 ? askWhether(wanted) : rc::success;
+    }
+
+    Rc addBase(std::uint64_t delta, verb::BackInsNormEnhanced& object) {
+        if (const Rc rc = catalogue_.memberships(delta, memberships_); rc.failed()) return rc;
+        const auto base = std::ranges::find(memberships_, groupType::delta, &Membership::type);
+        if (base == memberships_.end()) return {};
+        object.groupType = base->type;
+        object.groupObjId = base->leader;
+        return {};
     }
 
     std::u16string_view classOf(std::uint32_t number) {
@@ -215,6 +224,7 @@ private:
     const RestoreQuestions& questions_;
     const std::shared_ptr<StreamedRestore> restore_;
     RestoreSender sender_;
+    std::vector<Membership> memberships_;
     const std::uint64_t bytes_;  // of data in a part
     std::uint32_t classNumber_ = 0;
     std::u16string className_;
