@@ -8,8 +8,10 @@
 #include "base/trace.h"
 #include "base/win32_rc.h"
 #include "filedata/data_handle.h"
+#include "object/file_names.h"
 #include "platform/directory_reader.h"
 #include "platform/links.h"
+#include "system/path_parsing.h"
 #include "system/unc_names.h"
 
 namespace zar {
@@ -79,6 +81,17 @@ void linkToOtherName(const DataHandle& object) {
     if (joined || !equal) return;
     if (const DWORD error = replaceByLink(now.path, *other))
         static_cast<void>(nlMsgTextLogW(1707, now.path, *other, error, psGetErrorText(error)));
+}
+
+void linkWrittenBefore(const fileSpec_t& spec, const attrib_t& attrib, RestoreRun& run) {
+    if (!(attrib.dep.hardLinksHash & markOfNames)) return;
+    DataHandle object;
+    object.spec = spec;
+    fmResolveVolume(object.spec);
+    object.name = fmGetFullName(object.spec);
+    object.attrib = attrib;
+    object.run = &run;
+    linkToOtherName(object);
 }
 
 }  // namespace zar

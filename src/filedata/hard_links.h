@@ -9,8 +9,12 @@
 #include <string_view>
 #include <vector>
 
+#include "object/attributes.h"
+#include "object/file_spec.h"
+
 namespace zar {
 
+class RestoreRun;
 struct DataHandle;
 
 // Where the other names belong when the object went from `own` to `now`: they make the same
@@ -22,5 +26,8 @@ std::vector<std::u16string> followedNames(std::u16string_view own, std::u16strin
 // Joins a file that was restored, closed, and has other names, with the one that this
 // restore wrote first. Files that differ by now stay apart. A failure is logged.
 void linkToOtherName(const DataHandle& object);
+
+// The same for a file that an interrupted run of the restore has written.
+void linkWrittenBefore(const fileSpec_t& spec, const attrib_t& attrib, RestoreRun& run);
 
 }  // namespace zar

@@ -6,6 +6,7 @@
 #include "base/log_file.h"
 #include "base/trace.h"
 #include "filedata/attribute_reading.h"
+#include "filedata/hard_links.h"
 #include "filedata/object_access.h"
 #include "restore/failure_actions.h"
 #include "restore/object_questions.h"
@@ -152,7 +153,10 @@ bool StreamAnswer::isWanted(Object& object, Rc& told) {
         return isMade || fioCheckFileAccess(getDestFileSpec(object)) == rc::notFound;
     }
     run_.hasDirectories = true;
-    if (run_.repeats && standsAlready(object)) return false;
+    if (run_.repeats && standsAlready(object)) {
+        if (spec_.fileRun) linkWrittenBefore(getDestFileSpec(object), object.attrib, *spec_.fileRun);
+        return false;
+    }
     if (restObj_.replaceAnswer != ReplaceAnswer::ask || !isInTheWay(object)) return true;
     rpSetEntryNotifyInfo(restObj_, object);
     const Rc answer = rcPromptFileExists(restObj_, object);
