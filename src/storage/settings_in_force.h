@@ -34,9 +34,12 @@ public:
     // Writes the lines of these classes, as the policy has them. They come into force with
     // takeUpWritten; undoWritten puts back what was there. 104 when no file is followed, 400 when
     // it has a mistake: then it stays as it is.
+    // Who does so within a change of the catalogue holds the file from before that change begins:
+    // who takes the file up changes the catalogue, too.
     Rc writeClasses(const PolicySet& policy, const std::set<std::u16string>& classes);
     Rc takeUpWritten();
     Rc undoWritten();
+    [[nodiscard]] std::unique_lock<std::recursive_mutex> holdFile() { return std::unique_lock(fileMutex_); }
 
 private:
     std::shared_ptr<const StorageSettings> enacted(StorageSettings settings);
@@ -47,7 +50,7 @@ private:
     std::shared_ptr<const StorageSettings> settings_;
     bool storeIsOpen_ = false;
 
-    std::mutex fileMutex_;  // taken before the other one
+    std::recursive_mutex fileMutex_;  // taken before the other one
     std::u16string file_;
     std::string known_, seen_;  // what it held when it was taken up, and at the last look
     std::string before_;        // and before it was written

@@ -76,6 +76,7 @@ std::uint16_t Administration::run(const Secret& text, Commit commit, Confirm con
 
 std::uint16_t Administration::change(const AdminCommand* last, Commit commit, bool asks,
                                      CommandAnswer& answer) {
+    const auto file = settings_.holdFile();
     const auto settings = settings_.current();
     CataloguePool::Lease catalogue;
     ContainerStore::Writer writer;
