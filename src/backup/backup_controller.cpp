@@ -252,14 +252,14 @@ bool QzcBackupController::retireProducer() {
     return baSpecQ_.insertStop().ok();
 }
 
-// One that failed to start matters only when it was the last.
+// One that failed to start matters only when nobody else could take what waits.
 void QzcBackupController::producerLeft(Rc rc) {
     const bool wasLast = [&] {
         const Lock lock(mutex_);
         return --producers_ == 0;
     }();
     if (wasLast) status_->allIsPlanned();
-    if (rc.failed() && wasLast) {
+    if (rc.failed() && wasLast && waitingRequests_ > 0) {
         bacSetRunRc(rc, {});
         bacAbortRun();
     }

@@ -60,7 +60,9 @@ void QzcBaPerformanceMonitor::keepGoing() {
     }
     for (const TxnSlotPtr& slot : controller_.txnQueues_.slots()) {
         if (!controller_.txnQueues_.isForsaken(*slot)) continue;
-        if (!controller_.bacIsAborted() && controller_.startConsumer(slot, controller_.run_.session, true))
+        if (!controller_.bacIsAborted() &&
+            (controller_.startConsumer(slot, controller_.run_.session, true) ||
+             controller_.txnQueues_.allConsumers() > 0))  // whose thread will be free again
             continue;
         controller_.bacAbortRun();
         controller_.finishLitter(*slot);

@@ -185,6 +185,25 @@ TEST_F(BackupRun, sendsEveryObjectOnce) {
     }
 }
 
+// There is room for a second producer, but not for its consumer. When it notices, the first one has
+// done the work.
+TEST_F(BackupRun, missesNobodyWhoCameTooLate) {
+    std::vector<ManagedThread> others(thrdMgr::maxThreads - 5);
+    for (ManagedThread& other : others)
+        ASSERT_EQ(BeginNamedThread(other, u"other", [] { (void)psThreadDelay(1h); }), Rc());
+    Objects objects(1);
+    objects.between = [&](baProducerCtx&) {
+        const auto limit = Clock::now() + 1s;
+        while (process.threads.liveThreads() < thrdMgr::maxThreads && Clock::now() < limit)
+            std::this_thread::yield();
+    };
+    QzcBackupController::Run run = settings(100);
+    run.consumersOwnSession = true;
+    run.tick = 5ms;
+    EXPECT_EQ(this->run(objects, 2, run), Rc());
+    EXPECT_EQ(server.committed.size(), 2U);
+}
+
 // Each vote waits for three others: one consumer alone would never get an answer.
 TEST_F(BackupRun, bringsInConsumersWhereAllAreBusy) {
     std::atomic<int> voting{0};
