@@ -7,6 +7,8 @@
 
 #include <cstdint>
 #include <cstring>
+#include <memory>
+#include <new>
 
 namespace zar {
 
@@ -25,28 +27,42 @@ struct BtrfsItem {
     }
 };
 
-// Hands over the items of a tree from one type to another, in the order of their keys. False with errno
-// when the file system does not tell.
+struct BtrfsRange {
+    std::uint64_t tree = 0;  // 0: that of the subvolume which the descriptor leads into
+    std::uint32_t firstType = 0, lastType = 255;
+    std::uint64_t firstObject = 0, lastObject = ~std::uint64_t{0};
+    std::uint64_t since = 0;  // a transaction: what nobody wrote beside since then is left out
+};
+
+// Hands over the items of a tree in the order of their keys. False with errno when the file system does
+// not tell.
 template <class Take>
-bool forEachItem(int descriptor, std::uint64_t tree, std::uint32_t firstType, std::uint32_t lastType,
-                 Take take) {
-    btrfs_ioctl_search_args search = {};
+bool forEachItem(int descriptor, const BtrfsRange& range, Take take) {
+    constexpr std::size_t room = 65536;  // no item is larger
+    using Search = btrfs_ioctl_search_args_v2;
+    const auto memory = std::make_unique_for_overwrite<std::uint64_t[]>((sizeof(Search) + room) / 8);
+    auto& search = *new (memory.get()) Search{};
     btrfs_ioctl_search_key& key = search.key;
-    key.tree_id = tree;
-    key.max_objectid = key.max_offset = key.max_transid = ~std::uint64_t{0};
-    key.min_type = firstType;
-    key.max_type = lastType;
+    key.tree_id = range.tree;
+    key.min_objectid = range.firstObject;
+    key.max_objectid = range.lastObject;
+    key.min_type = range.firstType;
+    key.max_type = range.lastType;
+    key.max_offset = key.max_transid = ~std::uint64_t{0};
+    key.min_transid = range.since;
+    const char* const found = reinterpret_cast<const char*>(memory.get()) + sizeof(Search);
     while (true) {
-        key.nr_items = 4096;
-        if (ioctl(descriptor, BTRFS_IOC_TREE_SEARCH, &search) != 0) return false;
+        key.nr_items = ~std::uint32_t{0};
+        search.buf_size = room;
+        if (ioctl(descriptor, BTRFS_IOC_TREE_SEARCH_V2, &search) != 0) return false;
         if (key.nr_items == 0) return true;
         std::size_t at = 0;
         for (std::uint32_t i = 0; i < key.nr_items; ++i) {
             btrfs_ioctl_search_header header;
-            std::memcpy(&header, search.buf + at, sizeof header);
+            std::memcpy(&header, found + at, sizeof header);
             at += sizeof header;
-            if (header.type >= firstType && header.type <= lastType)
-                take(BtrfsItem{header.objectid, header.offset, header.type, search.buf + at, header.len});
+            if (header.type >= range.firstType && header.type <= range.lastType)
+                take(BtrfsItem{header.objectid, header.offset, header.type, found + at, header.len});
             at += header.len;
             key.min_objectid = header.objectid;
             key.min_type = header.type;

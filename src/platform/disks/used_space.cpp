@@ -44,7 +44,7 @@ public:
         if (ioctl(descriptor, BTRFS_IOC_FS_INFO, &facts) != 0) return errorFromErrno(errno);
         if (facts.num_devices != 1) return ERROR_NOT_SUPPORTED;
         const bool good =
-            forEachItem(descriptor, BTRFS_CHUNK_TREE_OBJECTID, BTRFS_CHUNK_ITEM_KEY, BTRFS_CHUNK_ITEM_KEY,
+            forEachItem(descriptor, {BTRFS_CHUNK_TREE_OBJECTID, BTRFS_CHUNK_ITEM_KEY, BTRFS_CHUNK_ITEM_KEY},
                         [&](const BtrfsItem& item) {
                             btrfs_chunk chunk;
                             if (!item.read(chunk)) return;
@@ -85,12 +85,13 @@ DWORD usedByBtrfs(int descriptor, std::vector<ByteRange>& used) {
     used = {{0, MiB}, {64 * MiB, 4096}, {256 * 1024 * MiB, 4096}};
     btrfs_ioctl_fs_info_args facts = {};
     ioctl(descriptor, BTRFS_IOC_FS_INFO, &facts);
-    const bool good = forEachItem(descriptor, BTRFS_EXTENT_TREE_OBJECTID, BTRFS_EXTENT_ITEM_KEY,
-                                  BTRFS_METADATA_ITEM_KEY, [&](const BtrfsItem& item) {
-                                      const bool node = item.type == BTRFS_METADATA_ITEM_KEY;
-                                      chunks.places(item.objectId, node ? facts.nodesize : item.offset,
-                                                    [&](const ByteRange& place) { used.push_back(place); });
-                                  });
+    const bool good =
+        forEachItem(descriptor, {BTRFS_EXTENT_TREE_OBJECTID, BTRFS_EXTENT_ITEM_KEY, BTRFS_METADATA_ITEM_KEY},
+                    [&](const BtrfsItem& item) {
+                        const bool node = item.type == BTRFS_METADATA_ITEM_KEY;
+                        chunks.places(item.objectId, node ? facts.nodesize : item.offset,
+                                      [&](const ByteRange& place) { used.push_back(place); });
+                    });
     return good ? 0 : errorFromErrno(errno);
 }
 

@@ -13,6 +13,7 @@
 #include "platform/disks/btrfs_tree.h"
 #include "platform/errors.h"
 #include "platform/snapshot_view.h"
+#include "platform/snapshots/btrfs_differences.h"
 #include "platform/snapshots/frozen_tree.h"
 #include "platform/snapshots/set_record.h"
 
@@ -65,7 +66,7 @@ class SubvolumeTree {
 public:
     explicit SubvolumeTree(const Descriptor& top) : top_(top) {
         good_ = forEachItem(
-            top.number(), BTRFS_ROOT_TREE_OBJECTID, BTRFS_ROOT_BACKREF_KEY, BTRFS_ROOT_BACKREF_KEY,
+            top.number(), {BTRFS_ROOT_TREE_OBJECTID, BTRFS_ROOT_BACKREF_KEY, BTRFS_ROOT_BACKREF_KEY},
             [this](const BtrfsItem& item) {
                 btrfs_root_ref place;
                 if (!item.read(place)) return;
@@ -220,6 +221,15 @@ DWORD BtrfsMaker::place(const Piece& piece, const std::string& at) {
     const DWORD missing = part.open() ? 0 : errorFromErrno(errno);
     const DWORD error = missing ? missing : mountLive("/proc/self/fd/" + std::to_string(part.number()), at);
     return error;
+}
+
+DWORD BtrfsMaker::differences(const Piece& before, const Piece& after, const std::string& folder,
+                              std::vector<Difference>& found) {
+    const Descriptor top = openNewMount(topOf(after.device, true));
+    if (!top.open()) return errorFromErrno(errno);
+    const Descriptor old = openIn(top, before.copy), now = openIn(top, after.copy);
+    if (!old.open() || !now.open()) return errorFromErrno(errno);
+    return subvolumeDifferences(old, now, folder, before.of.empty() && after.of.empty(), found);
 }
 
 DWORD BtrfsMaker::remove(const Piece& piece) {

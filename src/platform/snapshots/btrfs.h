@@ -15,6 +15,8 @@ public:
     DWORD take(const Piece& piece) override;
     DWORD place(const Piece& piece, const std::string& at) override;
     DWORD remove(const Piece& piece) override;
+    DWORD differences(const Piece& before, const Piece& after, const std::string& folder,
+                      std::vector<Difference>& found) override;
 
 private:
     std::vector<Descriptor> owners_;  // of sets, one for each file system

@@ -3,10 +3,12 @@
 // A piece stands in its set's record before it is made, so that another run can remove it.
 #pragma once
 
+#include <memory>
 #include <string>
 #include <string_view>
 #include <vector>
 
+#include "platform/errors.h"
 #include "platform/mount_table.h"
 #include "platform/types.h"
 
@@ -34,6 +36,15 @@ struct Wanted {
     bool includes(std::string_view path) const;
 };
 
+// Something that is not in a later snapshot as it was in an earlier one.
+struct Difference {
+    enum class What : unsigned char { came, changed, went, replaced };  // replaced: by another kind of object
+    std::string path;
+    What what = What::changed;
+    bool isDirectory = false;  // if it came, went or was replaced, so did what lies below it
+    auto operator<=>(const Difference&) const = default;
+};
+
 class SnapshotMaker {
 public:
     virtual ~SnapshotMaker() = default;
@@ -47,7 +58,19 @@ public:
     virtual DWORD take(const Piece& piece) = 0;
     virtual DWORD place(const Piece& piece, const std::string& at) = 0;  // on the thread of a FrozenTree
     virtual DWORD remove(const Piece& piece) = 0;                        // 0 also when it is gone
+
+    // What differs in a folder of what was copied, whose path begins at the top of the copy, and so do
+    // those that are found. More may be named, never less. 50 when only a walk can tell.
+    virtual DWORD differences(const Piece& /*before*/, const Piece& /*after*/, const std::string& /*folder*/,
+                              std::vector<Difference>& /*found*/) {
+        return ERROR_NOT_SUPPORTED;
+    }
 };
+
+// Those that may be used: hardware first, it costs the machine nothing. Only root takes snapshots.
+using SnapshotMakers = std::vector<std::unique_ptr<SnapshotMaker>>;
+SnapshotMakers snapshotMakers();
+SnapshotMaker* makerOf(const SnapshotMakers& makers, const Piece& piece);  // null: nobody knows it
 
 // 16 bytes as people read them, without braces.
 std::string guidText(const unsigned char* bytes);

@@ -18,8 +18,6 @@
 #include "platform/machine.h"
 #include "platform/mounts.h"
 #include "platform/snapshot_view.h"
-#include "platform/snapshots/btrfs.h"
-#include "platform/snapshots/provider.h"
 #include "platform/snapshots/sqlite_writer.h"
 #include "platform/text.h"
 
@@ -41,26 +39,7 @@ std::string newId() {
     return guidText(bytes.data());
 }
 
-// Those that may be used: hardware first, it costs the machine nothing. Only root takes snapshots.
-std::vector<std::unique_ptr<SnapshotMaker>> makers() {
-    std::vector<std::unique_ptr<SnapshotMaker>> hardware, all;
-    if (geteuid() != 0) return all;
-    all.push_back(std::make_unique<BtrfsMaker>());
-    for (const std::string& text : textsOf("provider")) {
-        auto provider = std::make_unique<ProviderMaker>(text);
-        (provider->isHardware() ? hardware : all).push_back(std::move(provider));
-    }
-    std::ranges::move(all, std::back_inserter(hardware));
-    return hardware;
-}
-
-SnapshotMaker* makerOf(const std::vector<std::unique_ptr<SnapshotMaker>>& makers, const Piece& piece) {
-    const auto found =
-        std::ranges::find(makers, piece.maker, [](const auto& maker) { return maker->name(); });
-    return found == makers.end() ? nullptr : found->get();
-}
-
-DWORD removePieces(const std::vector<std::unique_ptr<SnapshotMaker>>& makers, const SetRecord& record) {
+DWORD removePieces(const SnapshotMakers& makers, const SetRecord& record) {
     DWORD first = 0;
     for (const VolumeRecord& volume : record.volumes)
         for (const Piece& piece : volume.pieces) {
@@ -136,7 +115,7 @@ bool Wanted::includes(std::string_view path) const {
     return folders.empty() ? meets(directory) : std::ranges::any_of(folders, meets);
 }
 
-SnapshotSet::SnapshotSet() : makers_(makers()) {
+SnapshotSet::SnapshotSet() : makers_(snapshotMakers()) {
     writers_.push_back(std::make_unique<SqliteWriter>());
     record_.id = newId();
     record_.taken = std::time(nullptr);
@@ -345,14 +324,14 @@ std::vector<SetRecord> SnapshotSet::kept() {
 }
 
 DWORD SnapshotSet::remove(const SetRecord& record) {
-    if (const DWORD error = removePieces(makers(), record)) return error;
+    if (const DWORD error = removePieces(snapshotMakers(), record)) return error;
     std::error_code error;
     std::filesystem::remove_all(store().folder(record.id), error);
     return error ? ERROR_ACCESS_DENIED : 0;
 }
 
 void SnapshotSet::sweep() {
-    const auto all = makers();
+    const auto all = snapshotMakers();
     store().sweep([&](const SetRecord& record) { return removePieces(all, record) == 0; });
 }
 

@@ -49,6 +49,7 @@ public:
     DWORD take();
 
     const std::string& id() const { return record_.id; }
+    const SetRecord& record() const { return record_; }
     std::size_t volumes() const { return drives_.size(); }
     const std::vector<Snapshot>& snapshots() const { return snapshots_; }
 
@@ -59,6 +60,11 @@ public:
     static std::vector<SetRecord> kept();
     DWORD open(const SetRecord& record);
     static DWORD remove(const SetRecord& record);
+
+    // What differs in a live folder between two sets, by its live path. What lies in other file systems
+    // below it, which only a walk can compare, counts as replaced. 50 when only a walk can tell.
+    static DWORD differences(const SetRecord& before, const SetRecord& after, const std::string& folder,
+                             std::vector<Difference>& found);
 
     // Takes away what ended runs have left behind. Taking a set does so, too.
     static void sweep();
@@ -78,7 +84,7 @@ private:
     DWORD makeReadable(std::size_t drive);
     DWORD makeAllReadable();
 
-    std::vector<std::unique_ptr<SnapshotMaker>> makers_;
+    SnapshotMakers makers_;
     std::vector<std::unique_ptr<Writer>> writers_;
     SetRecord record_;
     Descriptor owner_;

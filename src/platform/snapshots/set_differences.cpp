@@ -1,0 +1,73 @@
+// SnapshotSet: what differs between two of them. Each piece is compared with the one that showed the
+// same place.
+#include <algorithm>
+
+#include "platform/errors.h"
+#include "platform/mount_table.h"
+#include "platform/snapshots/snapshot_set.h"
+
+namespace zar {
+namespace {
+
+const Piece* pieceAt(const VolumeRecord& volume, std::string_view at) {
+    const auto found = std::ranges::find(volume.pieces, at, &Piece::at);
+    return found == volume.pieces.end() ? nullptr : &*found;
+}
+
+// The one in which a folder lies. They stand in the order of their depth.
+const Piece* holderOf(const VolumeRecord& volume, std::string_view folder) {
+    const Piece* holder = nullptr;
+    for (const Piece& piece : volume.pieces)
+        if (isBelow(folder, piece.at)) holder = &piece;
+    return holder;
+}
+
+DWORD comparePieces(const SnapshotMakers& makers, const Piece* before, const Piece& after,
+                    const std::string& folder, std::vector<Difference>& found) {
+    SnapshotMaker* const maker = makerOf(makers, after);
+    if (!maker || !before || before->maker != after.maker || before->device != after.device ||
+        before->part != after.part)
+        return ERROR_NOT_SUPPORTED;
+    const bool isInside = isBelow(folder, after.at);
+    const std::string& live = isInside ? folder : after.at;
+    const std::string start = after.part + (isInside ? folder.substr(after.at.size()) : "");
+    std::vector<Difference> differences;
+    if (const DWORD error = maker->differences(*before, after, start, differences)) return error;
+    for (Difference& one : differences) {
+        one.path.replace(0, start.size(), live);
+        found.push_back(std::move(one));
+    }
+    return 0;
+}
+
+}  // namespace
+
+DWORD SnapshotSet::differences(const SetRecord& before, const SetRecord& after, const std::string& folder,
+                               std::vector<Difference>& found) {
+    const auto holds = [&](const VolumeRecord& volume) { return isBelow(folder, volume.directory); };
+    const auto now = std::ranges::find_if(after.volumes, holds);
+    if (now == after.volumes.end()) return ERROR_NOT_SUPPORTED;
+    const auto old = std::ranges::find(before.volumes, now->directory, &VolumeRecord::directory);
+    if (old == before.volumes.end()) return ERROR_NOT_SUPPORTED;
+    const Piece *const was = holderOf(*old, folder), *const holder = holderOf(*now, folder);
+    if (!was || !holder || was->at != holder->at) return ERROR_NOT_SUPPORTED;
+    const SnapshotMakers makers = snapshotMakers();
+    if (const DWORD error = comparePieces(makers, was, *holder, folder, found)) return error;
+
+    const auto replaced = [&](const std::string& at) {
+        found.push_back({at, Difference::What::replaced, true});
+    };
+    for (const Piece& piece : now->pieces)
+        if (&piece != holder && isBelow(piece.at, folder) &&
+            comparePieces(makers, pieceAt(*old, piece.at), piece, folder, found) != 0)
+            replaced(piece.at);
+    for (const Piece& piece : old->pieces)
+        if (piece.at != holder->at && isBelow(piece.at, folder) && !pieceAt(*now, piece.at))
+            replaced(piece.at);
+    for (const VolumeRecord* volume : {&*old, &*now})
+        for (const Copied& copied : volume->copies)
+            if (isBelow(copied.at, folder)) found.push_back({copied.at, Difference::What::changed, false});
+    return 0;
+}
+
+}  // namespace zar
