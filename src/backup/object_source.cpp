@@ -9,11 +9,12 @@
 namespace zar {
 namespace {
 
-// What a snapshot holds does not change, and some special files have no attributes to compare.
+// Some special files have no attributes to compare. What a snapshot holds does not change, but parts of
+// one may be the live files.
 bool mayChange(const TxnItem& item) {
     constexpr std::uint16_t special = 0x28;  // of objectType::linkKind: no file of its own
     const fileSpec_t& spec = item.fileSpec;
-    if ((spec.volAliasInUse || spec.bSnapshotRoot) && !testFlag(TEST_SNAPSHOTCMPATTRIB)) return false;
+    if (spec.bSnapshotRoot && !testFlag(TEST_SNAPSHOTCMPATTRIB)) return false;
     return (item.attrib.type & objectType::linkKind) != special;
 }
 

@@ -8,6 +8,7 @@
 
 #include "backup/backup_kind.h"
 #include "backup/consumer_dedup.h"
+#include "backup/open_databases.h"
 #include "backup/send_decisions.h"
 #include "filedata/object_access.h"
 
@@ -28,6 +29,7 @@ ReadyData::ReadyData(std::size_t capacity, std::size_t room)
 std::unique_ptr<ReadyData> ReadyData::of(const TxnItem& item, const PackingRules& rules,
                                          PackingTools& tools) {
     constexpr std::size_t description = 2048;  // what most objects have besides their data
+    if (OpenDatabases::isOne(item)) return nullptr;
     const std::size_t read = item.attrib.fileSize + description;
     FileSource source(rules.deltas);
     if (source.open(item).failed()) return nullptr;

@@ -6,6 +6,7 @@
 
 #include "backup/backup_kind.h"
 #include "backup/file_data_sender.h"
+#include "backup/open_databases.h"
 #include "backup/sent_attributes.h"
 #include "base/trace.h"
 #include "filedata/object_names.h"
@@ -33,7 +34,10 @@ ObjType objTypeOf(const TxnItem& item) {
 
 // A file that was not read ahead may have changed since the walk. Found out only after the server has
 // heard of the object, that would cost the whole transaction.
-Rc refreshAttributes(TxnItem& item) {
+Rc refreshAttributes(const baSpec& request, TxnItem& item) {
+    const auto* const databases = request.extras.find<OpenDatabases>();
+    if (databases && OpenDatabases::isOne(item) && databases->lead(item))
+        return rereadAttributes(item.fileSpec, item.attrib);
     const bool mayChange =
         item.serialization != Serialization::none && item.serialization != Serialization::dynamic;
     const bool wanted = mayChange && !isDirectory(item.attrib) && fioCalcStreamSize(item.attrib) > 0 &&
@@ -91,7 +95,7 @@ Rc sdSendObj(const SendContext& context, TxnItem& item, std::unique_ptr<ReadyDat
     if (row.hasData) {
         data.emplace(context, item, std::move(ready));
         if (data->readsFile())
-            if (const Rc rc = refreshAttributes(item); rc.failed()) return rc;
+            if (const Rc rc = refreshAttributes(context.funcSpec.request, item); rc.failed()) return rc;
     }
     if (describes) markAttributes(item, travelsInChunks(item, context.packing));
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "backup/open_databases.h"
 #include "backup/request_preparation.h"
 #include "base/log_file.h"
 #include "base/messages.h"
@@ -153,6 +154,7 @@ bool baAllowSnapshot(baSpec& spec, SessionObject& session) {
     own.provider = choice.provider;
     own.mustHave = choice.isWish;
     if (own.provider == SnapshotProvider::none) return false;
+    if (own.provider != filerProvider) (void)spec.extras.get<OpenDatabases>();
 
     Rc reason;
     if (own.provider != filerProvider && !BaIsSnapshotFeatureReady(own.provider, spec, reason)) {

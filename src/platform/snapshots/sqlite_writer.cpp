@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <array>
 #include <cerrno>
+#include <csignal>
 #include <cstring>
 #include <filesystem>
 #include <thread>
@@ -179,7 +180,33 @@ DWORD copyQuiet(Copying& copying, const std::string& database) {
     return error;
 }
 
+// Who reads a file is told when somebody opens it to write: that is refused while somebody has.
+bool isOpenToWrite(const Descriptor& file) {
+    // The system would tell by a signal that ends programs. This one is ignored.
+    fcntl(file.number(), F_SETSIG, SIGURG);
+    if (fcntl(file.number(), F_SETLEASE, F_RDLCK) != 0) return true;
+    fcntl(file.number(), F_SETLEASE, F_UNLCK);
+    return false;
+}
+
 }  // namespace
+
+std::string databaseOf(std::string_view file) {
+    for (const std::string_view end : {"-wal", "-journal"})
+        if (file.ends_with(end)) file.remove_suffix(end.size());
+    return std::string(file);
+}
+
+bool isDatabaseInUse(const char* file) {
+    constexpr std::string_view starts[] = {
+        {magic, sizeof magic}, "\x37\x7f\x06\x82", "\x37\x7f\x06\x83", "\xd9\xd5\x05\xf9\x20\xa1\x63\xd7"};
+    const Descriptor opened(::open(file, O_RDONLY | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK));
+    char start[sizeof magic] = {};
+    if (!opened.open() || pread(opened.number(), start, sizeof start, 0) <= 0) return false;
+    const std::string_view found(start, sizeof start);
+    const auto begins = [&](std::string_view kind) { return found.starts_with(kind); };
+    return std::ranges::any_of(starts, begins) && isOpenToWrite(opened);
+}
 
 std::vector<Component> SqliteWriter::components(const Wanted& wanted) {
     std::vector<Component> found;

@@ -16,4 +16,10 @@ public:
                std::vector<Copied>& copies) override;
 };
 
+// The database that a journal beside it belongs to; any other file is its own.
+std::string databaseOf(std::string_view file);
+
+// Whether a file is a database, or a journal of one, that somebody may write to now.
+bool isDatabaseInUse(const char* file);
+
 }  // namespace zar
