@@ -3,7 +3,7 @@ set -u
 bin=$(realpath "$1")
 top=$(mktemp -d /tmp/zar-programs.XXXXXX)
 server=
-trap '[ -z "$server" ] || kill $server; rm -rf "$top"' EXIT
+trap '[ -z "$server" ] || kill $server 2>/dev/null; rm -rf "$top"' EXIT
 cd "$top" || exit 1
 export ZAR_HOME=$top/home
 failures=0
@@ -28,13 +28,17 @@ says() { [ "$(grep -c -- "$1" said)" = "${2:-1}" ]; }
 
 # serve FOLDER OPTION...: a server that $server names and "${to[@]}" leads to
 serve() {
-    local port
+    local port limit=$((SECONDS + 300))
     for port in $(shuf -i 20000-32000 -n 5); do
         rm -f served
         "$bin/zarserver" "$@" -port=$port >served 2>&1 &
         server=$!
-        while [ ! -s served ]; do sleep 0.05; done
-        grep -q Serving served && break  # else somebody has the port
+        to=(-tcpserveraddress=127.0.0.1 -tcpport=$port)
+        until [ -s served ] || ! kill -0 $server 2>/dev/null || [ $SECONDS -gt $limit ]; do sleep 0.05; done
+        grep -q Serving served && return
+        grep -q "can't be used: another program" served || break  # a taken port is no failure
     done
-    to=(-tcpserveraddress=127.0.0.1 -tcpport=$port)
+    echo "FAILED: no server starts"
+    cat served
+    exit 1
 }
