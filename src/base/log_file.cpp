@@ -70,11 +70,14 @@ Rc logFileObj::attach() {
     if (const Rc rc = psFileOpen(file, name_, GENERIC_READ | GENERIC_WRITE, shared, OPEN_ALWAYS); rc.failed())
         return rc;
     longest_ = std::numeric_limits<std::uint64_t>::max();
-    if (const auto header = readLogHeader(file))
+    if (const auto header = readLogHeader(file)) {
+        const LogLock lock(file.get());  // its end is looked for while nobody writes
         return wrapping_.open(std::move(file), logFormat(), header->maximumSize, header->length);
+    }
     // One that a full disk kept from being shortened goes on for a while.
     if (settings_.limit != 0)
-        longest_ = std::max<std::uint64_t>(settings_.limit, LogLock(file.get()).size() + settings_.limit / 10);
+        longest_ =
+            std::max<std::uint64_t>(settings_.limit, LogLock(file.get()).size() + settings_.limit / 10);
     return psFileOpen(file_, name_, FILE_APPEND_DATA | FILE_READ_ATTRIBUTES, shared, OPEN_ALWAYS);
 }
 
