@@ -9,10 +9,11 @@
 
 namespace zar {
 
-FileDataSender::FileDataSender(const SendContext& context, TxnItem& item, std::unique_ptr<ReadyData> ready)
+FileDataSender::FileDataSender(const SendContext& context, TxnItem& item, DataAhead ahead)
     : context_(context),
       item_(item),
-      ready_(std::move(ready)),
+      ready_(std::move(ahead.ready)),
+      begun_(std::move(ahead.begun)),
       own_(ready_ ? nullptr : context.kind.sourceOf(item)),
       file_(context.packing.deltas) {}
 
@@ -25,6 +26,8 @@ Rc FileDataSender::open() {
 }
 
 Rc FileDataSender::openSource() {
+    if (begun_ && begun_->isStill(item_)) return {};
+    begun_ = nullptr;
     tools_ = context_.tools.borrow();
     Rc rc;
     static_cast<void>(tools_->cipherFor(item_, rc));  // it may not be there
@@ -49,12 +52,17 @@ void FileDataSender::count(const SentVerbs& verbs) {
                                                   item_.bytesSent};
 }
 
-Rc FileDataSender::sendNow() {
-    SentVerbs verbs(context_, storagePoolOf(item_));
+Rc FileDataSender::packNow(SentVerbs& verbs) {
     StreamPacker packer(context_.packing, *tools_, item_, source(), verbs);
-    const Rc sent = packer.pack();
+    const Rc rc = packer.pack();
     item_.bytesRead = packer.bytesRead();
     item_.bytesSent = packer.bytesSent();
+    return rc;
+}
+
+Rc FileDataSender::sendNow() {
+    SentVerbs verbs(context_, storagePoolOf(item_));
+    const Rc sent = begun_ ? begun_->sendBy(verbs, item_) : packNow(verbs);
     count(verbs);
     bool changed = false;
     const Rc closed = source().close(item_, changed);

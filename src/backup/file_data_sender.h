@@ -14,7 +14,7 @@ namespace zar {
 
 class FileDataSender {
 public:
-    FileDataSender(const SendContext& context, TxnItem& item, std::unique_ptr<ReadyData> ready);
+    FileDataSender(const SendContext& context, TxnItem& item, DataAhead ahead);
 
     // A file that is read at its turn may have changed since the walk.
     bool readsFile() const { return !ready_ && !own_; }
@@ -26,12 +26,14 @@ public:
 private:
     Rc openSource();
     Rc sendNow();
+    Rc packNow(SentVerbs& verbs);
     void count(const SentVerbs& verbs);
-    ObjectSource& source() { return own_ ? *own_ : file_; }
+    ObjectSource& source() { return own_ ? *own_ : begun_ ? begun_->source() : file_; }
 
     const SendContext& context_;
     TxnItem& item_;
     std::unique_ptr<ReadyData> ready_;
+    std::unique_ptr<BegunFile> begun_;
     ToolBox::Lease tools_;
     const std::unique_ptr<ObjectSource> own_;  // of a kind that does not send files
     FileSource file_;

@@ -24,6 +24,16 @@ std::span<std::uint8_t> PackingTools::areaOf(Area& area, std::size_t size) {
     return std::span(area).first(size);
 }
 
+std::span<std::uint8_t> PackingTools::blockArea(std::size_t index, std::size_t size) {
+    if (blocks_.size() <= index) blocks_.resize(index + 1);
+    BlockArea& area = blocks_[index];
+    if (area.size < size) {
+        area = {};
+        area = {std::make_unique_for_overwrite<std::uint8_t[]>(size), size};
+    }
+    return {area.bytes.get(), size};
+}
+
 ToolBox::Lease ToolBox::borrow() {
     const std::lock_guard lock(mutex_);
     if (idle_.empty()) return {new PackingTools, {this}};

@@ -26,15 +26,22 @@ public:
     // They hold until the next call for the same one.
     std::span<std::uint8_t> inputArea(std::size_t size) { return areaOf(input_, size); }
     std::span<std::uint8_t> outputArea(std::size_t size) { return areaOf(output_, size); }
+    // One of several that are in use together. Nobody has written to it yet, or the last object has.
+    std::span<std::uint8_t> blockArea(std::size_t index, std::size_t size);
 
 private:
     using Area = std::vector<std::uint8_t>;
     static std::span<std::uint8_t> areaOf(Area& area, std::size_t size);
+    struct BlockArea {
+        std::unique_ptr<std::uint8_t[]> bytes;
+        std::size_t size = 0;
+    };
 
     std::unique_ptr<Crypto> cipher_;
     EncrAlg cipherIsFor_ = EncrAlg::none;
     std::unique_ptr<cmCompressObj> compressor_;
     Area input_, output_;
+    std::vector<BlockArea> blocks_;
 };
 
 class ToolBox {

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "backup/backup_kind.h"
+#include "backup/chunk_packer.h"
 #include "backup/consumer_dedup.h"
 #include "backup/open_databases.h"
 #include "backup/send_decisions.h"
@@ -107,6 +108,31 @@ Rc ReadyData::sendBy(DataVerbs& verbs) {
     return digest_ ? verbs.endChunks(*digest_) : rc::success;
 }
 
+// --- A large file ---
+
+BegunFile::BegunFile(const TxnItem& item, ToolBox::Lease tools)
+    : size_(item.attrib.fileSize), written_(item.attrib.dep.ftLastWriteTime), tools_(std::move(tools)) {}
+
+std::unique_ptr<BegunFile> BegunFile::of(const TxnItem& item, const PackingRules& rules, ToolBox::Lease tools,
+                                         Crew& crew) {
+    std::unique_ptr<BegunFile> file(new BegunFile(item, std::move(tools)));
+    if (file->source_.open(item).failed()) return nullptr;
+    file->reader_.emplace(rules, *file->tools_, item, file->source_, &crew).readAhead();
+    return file;
+}
+
+bool BegunFile::isStill(const TxnItem& item) const {
+    return item.attrib.fileSize == size_ && item.attrib.dep.ftLastWriteTime == written_;
+}
+
+Rc BegunFile::sendBy(DataVerbs& verbs, TxnItem& item) {
+    ChunkPacker packer(*tools_, item, *reader_, verbs);
+    const Rc rc = packer.pack();
+    item.bytesRead = packer.bytesRead();
+    item.bytesSent = packer.bytesSent();
+    return rc;
+}
+
 // --- Who reads what, and when ---
 
 ReadAhead::ReadAhead(Crew& crew, ToolBox& tools, const PackingRules& rules, BackupKind& kind,
@@ -118,8 +144,29 @@ ReadAhead::~ReadAhead() {
     crew_.wait();
 }
 
-std::unique_ptr<ReadyData> ReadAhead::take(const TxnItem& item) {
+DataAhead ReadAhead::take(const TxnItem& item) {
     const auto index = static_cast<std::size_t>(&item - items_.data());
+    DataAhead ahead{takeReady(item, index)};
+    if (nextLarge_ == index) ahead.begun = std::move(begun_);
+    beginLarge(index + 1);
+    return ahead;
+}
+
+// While one is sent, the next one's first blocks are read.
+void ReadAhead::beginLarge(std::size_t index) {
+    if (index <= nextLarge_) return;
+    begun_ = nullptr;
+    const auto isLarge = [this](const TxnItem& item) {
+        return item.attrib.fileSize > largestFile && travelsInChunks(item, rules_) && isOfKind(item);
+    };
+    nextLarge_ = index;
+    while (nextLarge_ < items_.size() && !isLarge(items_[nextLarge_])) ++nextLarge_;
+    if (nextLarge_ == items_.size()) return;
+    const TxnItem& item = items_[nextLarge_];
+    begun_ = BegunFile::of(item, rules_, tools_.borrow(), crew_);
+}
+
+std::unique_ptr<ReadyData> ReadAhead::takeReady(const TxnItem& item, std::size_t index) {
     while (!underWay_.empty() && underWay_.front().index < index) static_cast<void>(takeFirst());
     readOn(index + 1);
     if (underWay_.empty() || underWay_.front().index != index) return nullptr;
@@ -159,12 +206,14 @@ std::unique_ptr<ReadyData> ReadAhead::takeFirst() {
     return data;
 }
 
-// Large ones wait for their turn.
 bool ReadAhead::isReadAhead(const TxnItem& item) const {
+    return item.attrib.fileSize <= largestFile && isOfKind(item);
+}
+
+bool ReadAhead::isOfKind(const TxnItem& item) const {
     using enum AddCode;
     const bool ofKind = item.kind == backupFile || item.kind == backupDirectory || item.kind == backupLink;
-    return ofKind && item.state.isOpen() && item.attrib.fileSize <= largestFile &&
-           fioCalcStreamSize(item.attrib) > 0 && !kind_.sourceOf(item);
+    return ofKind && item.state.isOpen() && fioCalcStreamSize(item.attrib) > 0 && !kind_.sourceOf(item);
 }
 
 // Keeps the crew busy with the files from `index` on.

@@ -15,6 +15,7 @@
 #include <span>
 #include <vector>
 
+#include "backup/chunk_reader.h"
 #include "backup/data_verbs.h"
 #include "backup/packing_tools.h"
 #include "backup/stream_packer.h"
@@ -76,6 +77,33 @@ private:
     std::shared_ptr<SentSubfile> subfile_;  // as FileSource has it
 };
 
+// A large file of which the first blocks are read before its turn: it goes as it was opened, unless
+// it changes until then.
+class BegunFile {
+public:
+    // Null when it can't be opened now.
+    static std::unique_ptr<BegunFile> of(const TxnItem& item, const PackingRules& rules, ToolBox::Lease tools,
+                                         Crew& crew);
+
+    bool isStill(const TxnItem& item) const;
+    FileSource& source() { return source_; }
+    Rc sendBy(DataVerbs& verbs, TxnItem& item);
+
+private:
+    BegunFile(const TxnItem& item, ToolBox::Lease tools);
+
+    const std::uint64_t size_, written_;
+    const ToolBox::Lease tools_;
+    FileSource source_;
+    std::optional<ChunkReader> reader_;
+};
+
+// What is there of an object at its turn; nothing when it is to be read now.
+struct DataAhead {
+    std::unique_ptr<ReadyData> ready{};
+    std::unique_ptr<BegunFile> begun{};
+};
+
 class ReadAhead {
 public:
     // Rules and items stay as they are until the end of this object. `dedup` may be null.
@@ -85,8 +113,8 @@ public:
     ReadAhead(const ReadAhead&) = delete;
     ReadAhead& operator=(const ReadAhead&) = delete;
 
-    // For an item whose turn it is; later calls are for later ones. Null: it is to be read now.
-    std::unique_ptr<ReadyData> take(const TxnItem& item);
+    // For an item whose turn it is; later calls are for later ones.
+    DataAhead take(const TxnItem& item);
 
 private:
     struct Reading {
@@ -95,7 +123,10 @@ private:
         std::unique_ptr<ReadyData> data;
     };
 
+    bool isOfKind(const TxnItem& item) const;
     bool isReadAhead(const TxnItem& item) const;
+    std::unique_ptr<ReadyData> takeReady(const TxnItem& item, std::size_t index);
+    void beginLarge(std::size_t index);
     std::unique_ptr<ReadyData> takeFirst();
     void readOn(std::size_t index);
     void begin(std::span<Reading* const> readings);
@@ -113,6 +144,8 @@ private:
     std::size_t next_ = 0;          // nothing from here on was begun
     std::deque<Reading> underWay_;  // in the order of the items
     std::uint64_t bytes_ = 0;       // of the files under way
+    std::size_t nextLarge_ = 0;
+    std::unique_ptr<BegunFile> begun_;  // null when there is none, or it could not be opened
 };
 
 }  // namespace zar

@@ -92,20 +92,22 @@ protected:
 TEST_F(ReadAheadTest, givesTheVerbsThatEachFileWouldBeSentIn) {
     std::vector<TxnItem> items;
     for (std::size_t i = 0; i < 300; ++i) {
-        const std::size_t size = i % 50 == 5 ? i * 10000 : i * i % 70000;
+        const bool isLarge = i == 125 || i == 130;
+        const std::size_t size = isLarge ? i * 50000 : i % 50 == 5 ? i * 10000 : i * i % 70000;
         items.push_back(fileItem("f" + std::to_string(i), someText(size, i)));
         items.back().compress = i % 3 == 0;
         items.back().dedup = i % 5 == 0;
         if (i % 4 == 0) items.back().encryption = {EncrAlg::aes128, true, {}};
     }
-    std::size_t readBefore = 0;
+    std::size_t readBefore = 0, begunBefore = 0;
     ReadAhead ahead(crew_, tools_, rules_, *kindOf(RequestType::incremental), nullptr, items);
     for (std::size_t i = 0; i < items.size(); i += i % 7 == 0 ? 3 : 1) {
-        const std::unique_ptr<ReadyData> ready = ahead.take(items[i]);
-        if (!ready) continue;
-        ++readBefore;
+        const DataAhead data = ahead.take(items[i]);
+        if (!data.ready && !data.begun) continue;
+        ++(data.ready ? readBefore : begunBefore);
         Collected before(rules_.verbCapacity), now(rules_.verbCapacity);
-        ASSERT_EQ(ready->sendBy(before), rc::success);
+        ASSERT_EQ(data.ready ? data.ready->sendBy(before) : data.begun->sendBy(before, items[i]),
+                  rc::success);
 
         PackingTools tools;
         FileSource source;
@@ -114,10 +116,11 @@ TEST_F(ReadAheadTest, givesTheVerbsThatEachFileWouldBeSentIn) {
         ASSERT_EQ(packer.pack(), rc::success);
         EXPECT_TRUE(before.all == now.all) << i;
         if (!travelsInChunks(items[i], rules_)) {
-            EXPECT_EQ(ready->bytesSent(), packer.bytesSent());
+            EXPECT_EQ(data.ready->bytesSent(), packer.bytesSent());
         }
     }
     EXPECT_GT(readBefore, 200U);
+    EXPECT_EQ(begunBefore, 2U);
 }
 
 TEST_F(ReadAheadTest, leavesWhatChangedToTheConsumer) {

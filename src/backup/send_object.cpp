@@ -87,13 +87,13 @@ Rc renameAtServer(SessionObject& session, const TxnItem& item, const fileSpec_t&
 
 }  // namespace
 
-Rc sdSendObj(const SendContext& context, TxnItem& item, std::unique_ptr<ReadyData> ready) {
+Rc sdSendObj(const SendContext& context, TxnItem& item, DataAhead ahead) {
     using Verb = AddCodeRow::Verb;
     const AddCodeRow& row = rowOf(item.kind);
     const bool describes = row.hasData || row.verb == Verb::backUpd || row.verb == Verb::archUpd;
     std::optional<FileDataSender> data;
     if (row.hasData) {
-        data.emplace(context, item, std::move(ready));
+        data.emplace(context, item, std::move(ahead));
         if (data->readsFile())
             if (const Rc rc = refreshAttributes(context.funcSpec.request, item); rc.failed()) return rc;
     }

@@ -44,8 +44,8 @@ struct SendContext {
 // For the codes whose row names a verb. Fills the item's byte counts,
 // verbSent once the server knows of the object, and changedWhileRead. The result:
 // 153 it changed while it was read, 155 it grew when compressed, 101 the run ends.
-// `ready`: its data, where that was read before its turn.
-Rc sdSendObj(const SendContext& context, TxnItem& item, std::unique_ptr<ReadyData> ready = {});
+// `ahead`: its data, where that was read before its turn.
+Rc sdSendObj(const SendContext& context, TxnItem& item, DataAhead ahead = {});
 
 // Closes the open peer group with the object that leads it.
 Rc sdSendGroupLeader(const SendContext& context, const fileSpec_t& leader, const attrib_t& attrib,

@@ -26,7 +26,8 @@ bool travelsInChunks(const TxnItem& item, const PackingRules& rules) {
 
 Rc StreamPacker::pack() {
     if (travelsInChunks(item_, rules_)) {
-        ChunkPacker packer(rules_, tools_, item_, source_, verbs_);
+        ChunkReader reader(rules_, tools_, item_, source_, verbs_.helpers());
+        ChunkPacker packer(tools_, item_, reader, verbs_);
         const Rc rc = packer.pack();
         bytesRead_ = packer.bytesRead();
         bytesSent_ = packer.bytesSent();

@@ -25,11 +25,7 @@ void Crew::run(Job job) {
     Lock lock(mutex_);
     jobs_.push_back(std::move(job));
     if (resting_ > 0) workCame_.notify_one();
-    if (jobs_.size() > resting_ && threads_.size() < size_) {
-        lock.unlock();
-        addThread();
-        lock.lock();
-    }
+    if (jobs_.size() > resting_ && threads_.size() + starting_ < size_) addThread(lock);
     while (jobs_.size() > threads_.size() * openJobsPerThread) doNext(lock);
 }
 
@@ -46,10 +42,14 @@ void Crew::wait() {
     workEnded_.wait(lock, [this] { return underWay_ == 0; });
 }
 
-void Crew::addThread() {
+void Crew::addThread(Lock& lock) {
     ManagedThread thread;
+    ++starting_;
+    lock.unlock();
     const Rc rc = BeginNamedThread(
         thread, name_, [this] { work(); }, ThreadLimit::helps);
+    lock.lock();
+    --starting_;
     if (rc.ok()) threads_.push_back(std::move(thread));
 }
 

@@ -31,8 +31,8 @@ public:
     Crew(const Crew&) = delete;
     Crew& operator=(const Crew&) = delete;
 
-    // By the owner only. When the crew is far behind, or has no thread, the owner lends a hand
-    // before this returns.
+    // By the owner, or inside a job. When the crew is far behind, or has no thread, the caller lends
+    // a hand before this returns.
     void run(Job job);
     // Does the next job that nobody has begun, for an owner who would only wait. False: there
     // is none.
@@ -45,7 +45,7 @@ private:
 
     void work();
     void doNext(Lock& lock);
-    void addThread();
+    void addThread(Lock& lock);
 
     const std::u16string name_;
     const std::size_t size_;
@@ -55,7 +55,7 @@ private:
     std::condition_variable workEnded_;
     std::deque<Job> jobs_;
     std::size_t underWay_ = 0;
-    std::size_t resting_ = 0;
+    std::size_t resting_ = 0, starting_ = 0;
     bool ending_ = false;
     std::vector<ManagedThread> threads_;
 };
