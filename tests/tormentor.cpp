@@ -1,6 +1,8 @@
-// Makes life hard for zarc and zarserver: they are killed at any moment, run out of disk, find
-// bytes changed, their catalogue gone or an older one in its place, and hear nonsense. Whatever
+// Makes life hard for zarc, zarserver and zarjournal: they are killed at any moment, run out of disk,
+// find bytes changed, their catalogue gone or an older one in its place, and hear nonsense. Whatever
 // happens, each file that was reported as backed up comes back whole or is named as damaged.
+//
+// Where root runs it, the backups ask the journal what has changed.
 //
 //     tormentor BIN [SEED [ROUNDS]]
 //
@@ -11,6 +13,7 @@
 #include <signal.h>
 #include <sys/mount.h>
 #include <sys/socket.h>
+#include <sys/un.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -53,9 +56,12 @@ public:
         fs::create_directory(disk());
         hasDisk_ = mount("tmpfs", disk().c_str(), "tmpfs", 0, "size=500m") == 0;
         setenv("ZAR_HOME", (disk() / "home").c_str(), 1);
+        startJournal();
     }
     ~Tormentor() {
         stopServer(SIGTERM);
+        stopJournal(SIGTERM);
+        close(watch_);
         if (!faults_.empty()) return;
         if (hasDisk_) umount2(disk().c_str(), MNT_DETACH);
         fs::remove_all(top_);
@@ -112,9 +118,24 @@ private:
             const fs::path folder = source() / std::to_string(below(6));
             const fs::path file = folder / ("file" + std::to_string(below(40)));
             fs::create_directories(folder);
-            if (below(5) == 0) {
-                fs::remove(file);
-                continue;
+            const fs::path other = source() / std::to_string(below(6));
+            std::error_code refused;  // some of this makes no sense, depending on what is there
+            switch (below(20)) {
+                case 0:
+                    fs::rename(folder, other, refused);
+                    continue;
+                case 1:
+                    fs::rename(file, other / file.filename(), refused);
+                    continue;
+                case 2:
+                    fs::create_hard_link(file, folder / ("file" + std::to_string(below(40))), refused);
+                    continue;
+                case 3:
+                case 4:
+                case 5:
+                case 6:
+                    fs::remove(file);
+                    continue;
             }
             const std::string piece = std::to_string(random_()) + " ";
             std::string content;
@@ -131,9 +152,11 @@ private:
         int status = -1;  // -1: killed
         std::string said;
     };
-    pid_t start(const std::vector<std::string>& words, const fs::path& output) {
+    pid_t start(const std::vector<std::string>& words, const fs::path& output,
+                const std::function<void()>& prepare = {}) {
         const pid_t child = fork();
         if (child != 0) return child;
+        if (prepare) prepare();
         const int out = open(output.c_str(), O_WRONLY | O_CREAT | O_TRUNC, 0600),
                   in = open("/dev/null", O_RDONLY);
         dup2(in, 0);
@@ -149,6 +172,7 @@ private:
                const std::function<void()>& meanwhile = {}) {
         words.insert(words.begin(), programs_ / "zarc");
         if (server_) words.insert(words.end(), reach_.begin(), reach_.end());
+        words.push_back("-journalpipe=\\\\.\\pipe\\" + pipe());
         const fs::path output =
             fs::temp_directory_path() / ("zar-tormentor-said." + std::to_string(getpid()));
         const auto begun = Clock::now();
@@ -211,6 +235,67 @@ private:
         waitpid(*server_, &status, 0);
         *server_ = 0;
     }
+    // As systemd does it: what the service hands over goes to the next one, which so misses nothing.
+    std::string pipe() const { return "jnl" + top_.filename().string(); }
+    void startJournal() {
+        const fs::path output = top_ / "watched", keeper = top_ / "keeper";
+        const int socket = ::socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+        sockaddr_un address{};
+        address.sun_family = AF_UNIX;
+        keeper.string().copy(address.sun_path, sizeof address.sun_path - 1);
+        fs::remove(keeper);
+        fs::remove(output);
+        if (bind(socket, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0) std::abort();
+        journal_ = start({programs_ / "zarjournal", "-pipe=" + pipe()}, output, [&] {
+            setenv("NOTIFY_SOCKET", keeper.c_str(), 1);
+            if (watch_ < 0) return;
+            watch_ == 3 ? fcntl(3, F_SETFD, 0) : dup2(watch_, 3);
+            setenv("LISTEN_PID", std::to_string(getpid()).c_str(), 1);
+            setenv("LISTEN_FDS", "1", 1);
+            setenv("LISTEN_FDNAMES", "changes", 1);
+        });
+        while (contentOf(output).find('\n') == std::string::npos && waitpid(journal_, nullptr, WNOHANG) == 0)
+            std::this_thread::sleep_for(1ms);
+        if (!contentOf(output).starts_with("Ready")) {
+            std::printf("Without the journal: %s", contentOf(output).c_str());
+            stopJournal(SIGKILL);
+        } else if (watch_ < 0) {
+            watch_ = receiveFile(socket);
+        }
+        close(socket);
+    }
+    static int receiveFile(int socket) {
+        char text[100];
+        alignas(cmsghdr) char room[CMSG_SPACE(sizeof(int))];
+        iovec content{text, sizeof text};
+        msghdr message{};
+        message.msg_iov = &content;
+        message.msg_iovlen = 1;
+        message.msg_control = room;
+        message.msg_controllen = sizeof room;
+        int file = -1;
+        if (recvmsg(socket, &message, MSG_DONTWAIT | MSG_CMSG_CLOEXEC) > 0 && CMSG_FIRSTHDR(&message))
+            std::memcpy(&file, CMSG_DATA(CMSG_FIRSTHDR(&message)), sizeof file);
+        return file;
+    }
+    void stopJournal(int signal) {
+        if (journal_ <= 0) return;
+        kill(journal_, signal);
+        waitpid(journal_, nullptr, 0);
+        journal_ = 0;
+    }
+    void restartJournal() {
+        if (journal_ <= 0) return;
+        stopJournal(below(3) == 0 ? SIGTERM : SIGKILL);
+        if (below(3) == 0) {
+            did("nobody watches for a while");
+            close(std::exchange(watch_, -1));
+            changeFiles();
+        }
+        if (below(2) == 0) changeFiles();
+        startJournal();
+    }
+
     // Without anybody who uses the store.
     void quietly(const std::function<void()>& deed) {
         const bool serves = server_.has_value();
@@ -236,9 +321,16 @@ private:
     }
 
     void torment() {
-        switch (below(hasDisk_ ? 8 : 7)) {
+        switch (below(hasDisk_ ? 10 : 9)) {
             case 0:
                 return backUp();
+            case 7:
+                did("the journal is started anew");
+                return restartJournal();
+            case 8:
+                did("the journal is killed within a backup");
+                zarc({"incremental", source()}, anyMoment(), [this] { restartJournal(); });
+                return;
             case 1:
             case 2:
                 did("killed within a backup");
@@ -299,6 +391,7 @@ private:
         } else if (below(2) == 0 && !fs::exists(storage() / "catalogue.db-wal")) {
             fs::copy_file(storage() / "catalogue.db", kept, fs::copy_options::overwrite_existing);
             keptFrom_ = storage();
+            if (journal_ > 0) std::this_thread::sleep_for(1s);  // it knows the copy by the second
         } else {
             did("the catalogue is gone");
             for (const char* file : {"catalogue.db", "catalogue.db-wal", "catalogue.db-shm"})
@@ -399,6 +492,8 @@ private:
     bool hasDisk_ = false;
 
     std::optional<pid_t> server_;
+    pid_t journal_ = 0;
+    int watch_ = -1;  // of the journal, kept open for the next one
     unsigned port_ = 0;
     std::vector<std::string> reach_;
 

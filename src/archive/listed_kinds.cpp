@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "archive/listed_changes.h"
+#include "backup/backup_kind.h"
 #include "session/object_requests.h"
 #include "verbs/archive_queries.h"
 #include "verbs/archive_updates.h"
@@ -29,6 +30,11 @@ fileSpec_t nameOf(const restListEntry& object) {
     name.hl = object.hl;
     name.ll = object.ll;
     return name;
+}
+
+// For who trusts that the server has all that it was sent.
+void announceLoss(restoreObj& restObj) {
+    for (RequestStep* step : backupKinds().steps) step->serverLoses(*restObj.sessP);
 }
 
 // 2 when no request found anything.
@@ -98,6 +104,7 @@ Rc ExpireBackups::setUp(restoreObj& restObj, restoreSpec& spec) {
 }
 
 Rc ExpireBackups::process(restoreObj& restObj, std::span<restoreSpec* const>) {
+    announceLoss(restObj);
     return changeUnit(restObj, {.done = RestoreNews::backupExpired,
                                 .tellServer = oneByOne([&](const restListEntry& object) {
                                     return cuBackDel(*restObj.sessP, nameOf(object), object.objType,
@@ -115,6 +122,7 @@ Rc DeleteBackups::setUp(restoreObj& restObj, restoreSpec& spec) {
 }
 
 Rc DeleteBackups::process(restoreObj& restObj, std::span<restoreSpec* const>) {
+    announceLoss(restObj);
     return changeUnit(restObj, {.done = done_, .tellServer = oneByOne([&](const restListEntry& object) {
                                                    return cuObjectDel(*restObj.sessP, Repository::backup,
                                                                       object.versId);

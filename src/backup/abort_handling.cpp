@@ -328,8 +328,7 @@ void tlReportFailedObjects(txnConCtx& ctx, txnSpec& spec, Rc why) {
         if (!item.state.isOpen() || item.kind == AddCode::updateArchivedDirectory) continue;
         item.status = why;
         item.state.finish();
-        (void)ctx.tasklet->ccBackStatusCallbackRoutine(BackupNews::failed,
-                                                       eventOf(item, spec.funcSpec.get()));
+        (void)reportFailed(*ctx.tasklet, spec.funcSpec.get(), item);
     }
 }
 

@@ -63,9 +63,13 @@ struct RequestStep {
     virtual bool walks(baProducerCtx&, baSpec&, Rc& /*result*/) { return false; }
     // Every transaction is done. Only for requests that it let begin.
     virtual Rc ends(txnConCtx&, funcSpecInfo&, bool /*failed*/) { return {}; }
+    // After that, unless the request has failed as a whole: the server has noted that it is done.
+    virtual void noted(txnConCtx&, const funcSpecInfo&) {}
     virtual Rc runEnds() { return {}; }
     // From time to time while there is nothing to do.
     virtual void keepAlive() {}
+    // Somebody is about to take active versions from the server, whatever the client still has.
+    virtual void serverLoses(SessionObject&) {}
 };
 
 // Hears of each server transaction and of each object.
@@ -77,6 +81,8 @@ struct ObjectFollower {
     // It may have something to add to what people hear.
     virtual void committed(txnConCtx&, const funcSpecInfo&, const TxnItem&, BackupEvent&) {}
     virtual void failed(txnConCtx&, const funcSpecInfo&, const TxnItem&) {}
+    // Its turn never came: it failed before it was sent, or is not due yet (rc::success). Any thread.
+    virtual void leftOut(const funcSpecInfo&, const fileSpec_t&, Rc /*why*/) {}
 };
 
 struct BackupKinds {

@@ -1,6 +1,8 @@
 #include "backup/backup_controller.h"
 #include "backup/backup_walks.h"
+#include "backup/changed_objects.h"
 #include "backup/groups/group_request.h"
+#include "backup/object_news.h"
 #include "backup/operand_walk.h"
 #include "backup/send_decisions.h"
 #include "backup/sent_attributes.h"
@@ -31,9 +33,11 @@ ServerObject objectOf(const DirNode& directory) {
 
 class IncrementalWalk final : public OperandWalk {
 public:
-    IncrementalWalk(baProducerCtx& ctx, baSpec& spec)
+    // With `changes` only over these.
+    IncrementalWalk(baProducerCtx& ctx, baSpec& spec, std::span<const ChangedObject> changes = {})
         : OperandWalk(ctx, spec, groupToJoin(spec) ? OperationKind::groupOther : OperationKind::incremental),
           group_(groupToJoin(spec)),
+          changes_(changes),
           inventory_(ctx, spec),
           order_(spec.fileSpec) {}
 
@@ -41,6 +45,7 @@ public:
 
 private:
     Rc prepare() override;
+    Rc walkObjects() override;
     Rc finish() override;
     Rc compare(Listing& listing) override;
     Rc compareAlone(DirEntry& directory) override;
@@ -57,6 +62,12 @@ private:
     Rc rebindFromLostGroup(const attrib_t& attrib, const ServerObject& server);
     Rc unchanged(const attrib_t& attrib, const ServerObject& server);
 
+    // --- What is known to have changed ---
+    Rc visitChanged(const ChangedObject& change);
+    Rc findHere(ObjType type, FoundVersion& version);
+    Rc expireFileHere();
+    Rc expireDirectoryHere();
+
     // --- What is gone from the client ---
     Rc gone(const DirFile& file);
     Rc gone(const DirNode& directory);
@@ -64,12 +75,13 @@ private:
     Rc expire(std::u16string_view name, const attrib_t& attrib);
 
     const GroupRequest* const group_;
+    const std::span<const ChangedObject> changes_;
     ServerInventory inventory_;
     const NameOrder order_;
 };
 
 Rc IncrementalWalk::prepare() {
-    if (isListed()) {  // the server is asked for each object
+    if (isListed() || !changes_.empty()) {  // the server is asked for each object
         sendMissingParents(true);
         return {};
     }
@@ -92,6 +104,69 @@ Rc IncrementalWalk::finish() {
 
 void IncrementalWalk::notRead(const fileSpec_t& directory) {
     if (inventory_.isOnDisk()) inventory_.keep(directory.hl);
+}
+
+Rc IncrementalWalk::walkObjects() {
+    if (changes_.empty()) return OperandWalk::walkObjects();
+    isAlone_ = true;
+    std::u16string walked;  // all below it was compared
+    for (const ChangedObject& change : changes_) {
+        const std::u16string path = change.hl + change.ll;
+        if (!walked.empty() && path.starts_with(walked) && path[walked.size()] == u'\\') continue;
+        directory_.hl = change.hl;
+        directory_.ll = change.ll;
+        if (const Rc rc = visitChanged(change); rc.failed()) return rc;
+        if (change.withAllBelow) walked = path;
+    }
+    return {};
+}
+
+// --- What is known to have changed ---
+
+Rc IncrementalWalk::visitChanged(const ChangedObject& change) {
+    DirEntry entry;
+    Rc rc = readAlone(entry);
+    if (liesInExcluded()) return {};  // the server never had it
+    if (rc.ok() && isExcluded(pbDecision(entry.attrib))) rc = rc::excludedFromBackup;
+    constexpr Rc specialFile{280};
+    const bool isAbsent = rc == rc::notFound || rc == rc::pathNotFound || rc == rc::excludedFromBackup ||
+                          rc == specialFile;
+    if (rc.failed() && !isAbsent) return fail(rc);
+    // The server may know something else by this name.
+    const SharedText hl = directory_.hl, ll = directory_.ll;
+    const auto backHere = [&] { directory_.hl = hl, directory_.ll = ll; };
+    if (isAbsent || (change.withAllBelow && entry.isDirectory()))
+        if (rc = expireFileHere(); rc.failed()) return rc;
+    backHere();
+    if (change.withAllBelow && (isAbsent || !entry.isDirectory()))
+        if (rc = expireDirectoryHere(); rc.failed()) return rc;
+    backHere();
+    if (isAbsent) return {};
+    if (rc = compareAlone(entry); rc.failed() || !change.withAllBelow || !entry.isDirectory()) return rc;
+    backHere();
+    DirNode* known = nullptr;
+    if (rc = inventory_.loadTree(directory_, known); rc.failed()) return rc;
+    return walkInto(entry);
+}
+
+Rc IncrementalWalk::findHere(ObjType type, FoundVersion& version) {
+    const VersionQuery query{.spec = directory_, .objType = type};
+    const Rc rc = keeper_.run([&] { return hlQryObjList(*ctx_.session, query, {}, version); });
+    return rc == notAtServer ? Rc() : rc;
+}
+
+Rc IncrementalWalk::expireFileHere() {
+    FoundVersion version;
+    const Rc rc = findHere(ObjType::file, version);
+    return rc.ok() && version.found() ? expire(directory_.ll.str(), version.attrib) : rc;
+}
+
+Rc IncrementalWalk::expireDirectoryHere() {
+    FoundVersion version;
+    if (const Rc rc = findHere(ObjType::directory, version); rc.failed() || !version.found()) return rc;
+    DirNode* known = nullptr;
+    if (const Rc rc = inventory_.loadTree(directory_, known); rc.failed() || !known) return rc;
+    return gone(*known);
 }
 
 // --- The objects of one directory ---
@@ -167,7 +242,7 @@ Rc IncrementalWalk::lookUp(DirEntry& entry) {
 
 Rc IncrementalWalk::compareAlone(DirEntry& directory) {
     if (inventory_.isOnDisk()) return lookUp(directory);
-    if (!isListed() && fmIsRootName(directory_)) {
+    if (!isListed() && changes_.empty() && fmIsRootName(directory_)) {
         ServerObject root = objectOf(inventory_.root());
         root.name = directory.name;
         return CompareIncr(directory, root);
@@ -217,9 +292,11 @@ Rc IncrementalWalk::compareBoth(attrib_t& attrib, const CopyGroup& group, const 
         attrib.attrOnly = false;
         return baQueueObject(attrib);
     }
-    if (!isDue && (change != AttribChange::equal || absolute))
+    if (!isDue && (change != AttribChange::equal || absolute)) {
         ZAR_TRACE(TR_INCR, "CompareIncr(): skip %s due to frequency %d > days since last incremental\n",
                   directory_.ll, static_cast<int>(group.frequency));
+        noteLeftOut(ctx_.list.tlGetFuncSpecInfo().get(), directory_);
+    }
     const bool updates = isDue && change == AttribChange::update;
     const bool rebinds = !group_ && attrib.mcNum != server.attrib->mcNum;
     if (updates) {
@@ -310,6 +387,10 @@ Rc IncrementalWalk::expire(std::u16string_view name, const attrib_t& attrib) {
 
 Rc baIncremental(baProducerCtx& ctx, baSpec& spec) {
     return IncrementalWalk(ctx, spec).baIncremental();
+}
+
+Rc baIncrementalOf(baProducerCtx& ctx, baSpec& spec, std::span<const ChangedObject> changes) {
+    return IncrementalWalk(ctx, spec, changes).baIncremental();
 }
 
 }  // namespace zar

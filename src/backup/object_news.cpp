@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "backup/backup_kind.h"
 #include "filespace/server_corr_table.h"
 #include "reduction/subfile/delta_object.h"
 
@@ -58,8 +59,19 @@ Rc reportFailed(QzcTaskletStatus& tasklet, funcSpecInfo* funcSpec, const fileSpe
         if (why == rc::fileSpaceWaits && funcSpec->request.srvCorrTable)
             if (const auto atServer = funcSpec->request.srvCorrTable->ctFindCorrItem(fileSpec.fsID))
                 event.detail = atServer->failOverWriteDelay;
+        noteLeftOut(funcSpec, fileSpec, why);
     }
     return tasklet.ccBackStatusCallbackRoutine(BackupNews::failed, event);
+}
+
+Rc reportFailed(QzcTaskletStatus& tasklet, funcSpecInfo* funcSpec, const TxnItem& item) {
+    noteLeftOut(funcSpec, item.fileSpec, item.status);
+    return tasklet.ccBackStatusCallbackRoutine(BackupNews::failed, eventOf(item, funcSpec));
+}
+
+void noteLeftOut(const funcSpecInfo* funcSpec, const fileSpec_t& fileSpec, Rc why) {
+    if (!funcSpec) return;
+    for (ObjectFollower* follower : backupKinds().followers) follower->leftOut(*funcSpec, fileSpec, why);
 }
 
 RestartNotify reopenNews(std::shared_ptr<QzcTaskletStatus> tasklet) {

@@ -16,6 +16,12 @@ BackupEvent eventOf(const TxnItem& item, funcSpecInfo* funcSpec);
 Rc reportFailed(QzcTaskletStatus& tasklet, funcSpecInfo* funcSpec, const fileSpec_t& fileSpec, Rc why,
                 const attrib_t* attrib = nullptr);
 
+// The same of an object that has come into a transaction, and can't be sent.
+Rc reportFailed(QzcTaskletStatus& tasklet, funcSpecInfo* funcSpec, const TxnItem& item);
+
+// Tells only those who follow the objects of a run. Without a request nothing.
+void noteLeftOut(const funcSpecInfo* funcSpec, const fileSpec_t& fileSpec, Rc why = {});
+
 // Tells while a lost session is opened again.
 RestartNotify reopenNews(std::shared_ptr<QzcTaskletStatus> tasklet);
 

@@ -63,10 +63,10 @@ ListedObjects* listedObjectsOf(const baSpec& spec) {
 }
 
 // Whether the walk goes on below an entry.
-bool isEntered(const std::unique_ptr<DirEntry>& entry) {
-    const attrib_t& attrib = entry->attrib;
+bool isEntered(const DirEntry& entry) {
+    const attrib_t& attrib = entry.attrib;
     const bool isOrdinary = (attrib.type & objectType::linkKind) == (objectType::file & objectType::linkKind);
-    return entry->state == DirEntry::State::good && entry->isDirectory() && isOrdinary &&
+    return entry.state == DirEntry::State::good && entry.isDirectory() && isOrdinary &&
            !attrib.dep.bVolMountPoint && !attrib.dep.bMSDfsJunction;
 }
 
@@ -134,12 +134,16 @@ Rc OperandWalk::run(ListKind kind) {
     list.tlBegin(spec_);
     list.tlSetSendMode(spec_.txnMode);
     Rc rc = prepare();
-    if (rc.ok()) rc = isListed() ? walkListed() : walkOperand();
+    if (rc.ok()) rc = walkObjects();
     if (rc.ok()) rc = finish();
     sendMissingParents(false);
     if (rc.ok()) return list.tlEnd();
     list.tlDiscardList();
     return rc;
+}
+
+Rc OperandWalk::walkObjects() {
+    return isListed() ? walkListed() : walkOperand();
 }
 
 Rc OperandWalk::walkOperand() {
@@ -166,26 +170,39 @@ Rc OperandWalk::walkListed() {
 }
 
 Rc OperandWalk::visitListed() {
+    DirEntry entry;
+    if (const Rc rc = readAlone(entry); rc.failed()) return listed_->fail(directory_, rc);
+    return compareAlone(entry);
+}
+
+Rc OperandWalk::readAlone(DirEntry& entry) {
     const BindRulesPtr rules = ctx_.session->policy->rules();
     if (pathOfLast_ != directory_.hl.view()) {
         pathOfLast_ = directory_.hl.str();
         lastIsExcluded_ = isBelowExcluded(*rules, fmGetRealPathName(directory_));
     }
-    if (lastIsExcluded_) return listed_->fail(directory_, rc::excludedFromBackup);
+    if (lastIsExcluded_) return rc::excludedFromBackup;
 
-    DirEntry entry;
     entry.name = directory_.ll;
-    if (const Rc rc = fioGetAttrib(directory_, entry.attrib); rc.failed())
-        return listed_->fail(directory_, rc);
+    if (const Rc rc = fioGetAttrib(directory_, entry.attrib); rc.failed()) return rc;
     const std::u16string path = fmGetRealFullName(directory_);
     if (entry.isDirectory())
         pbDirEntryBind(*rules, path, entry.attrib, kind_, directory_.objType);
     else
         pbFileBind(*rules, path, entry.attrib, kind_, directory_.objType);
-    if ((entry.attrib.type & objectType::kind) >= 3) return listed_->fail(directory_, specialFile);
-    if (!entry.isDirectory() && isExcluded(pbDecision(entry.attrib)))
-        return listed_->fail(directory_, rc::excludedFromBackup);
-    return compareAlone(entry);
+    if ((entry.attrib.type & objectType::kind) >= 3) return specialFile;
+    return !entry.isDirectory() && isExcluded(pbDecision(entry.attrib)) ? rc::excludedFromBackup : rc::success;
+}
+
+Rc OperandWalk::walkInto(const DirEntry& directory) {
+    if (!isEntered(directory)) return {};
+    const SharedText path = directory_.hl;
+    const bool wasAlone = std::exchange(isAlone_, false);
+    directory_.hl = path.str().append(directory.name);
+    const Rc rc = PrivIncrFileSpace(false);
+    directory_.hl = path;
+    isAlone_ = wasAlone;
+    return rc;
 }
 
 // The server takes an object only below directories that it knows.
@@ -352,7 +369,7 @@ Rc OperandWalk::walkBelow(const DirEntryList& directories) {
     std::deque<std::pair<const DirEntry*, ReadingPtr>> begun;
     auto next = directories.begin();
     for (auto entry = directories.begin(); entry != directories.end(); ++entry) {
-        if (!isEntered(*entry)) continue;
+        if (!isEntered(**entry)) continue;
         ReadingPtr reading;
         if (!begun.empty() && begun.front().first == entry->get()) {
             reading = std::move(begun.front().second);
@@ -360,7 +377,7 @@ Rc OperandWalk::walkBelow(const DirEntryList& directories) {
         }
         for (next = std::max(next, entry + 1);
              takesAllNames() && next != directories.end() && begun.size() < directoriesAhead; ++next)
-            if (isEntered(*next)) begun.emplace_back(next->get(), beginReading(pathOf(**next)));
+            if (isEntered(**next)) begun.emplace_back(next->get(), beginReading(pathOf(**next)));
 
         const std::u16string below = pathOf(**entry);
         directory_.hl = below;

@@ -34,6 +34,8 @@ protected:
     // The whole request: rc::proceed when there was nothing to walk, which was told.
     Rc run(ListKind list);
 
+    // Where it goes: over the operand, or the objects of a list.
+    virtual Rc walkObjects();
     // Before the first directory is read, and after the last one.
     virtual Rc prepare() { return {}; }
     virtual Rc finish() { return {}; }
@@ -54,6 +56,13 @@ protected:
 
     // The objects come from a list: each is alone.
     bool isListed() const { return listed_ != nullptr; }
+    // Reads and binds the object that `directory_` names, which is none of a listing. An exclusion is
+    // a failure, 280 what is no object of a disk.
+    Rc readAlone(DirEntry& entry);
+    // It was below an excluded directory.
+    bool liesInExcluded() const { return lastIsExcluded_; }
+    // Goes on below an object that was read alone, unless it is no directory to enter.
+    Rc walkInto(const DirEntry& directory);
 
     bool takesAllNames() const { return pattern_.empty(); }
     // Whether the operand asks for an object of this name.
@@ -81,6 +90,7 @@ protected:
     const Options options_;
     SessionKeeper keeper_;
     fileSpec_t directory_;  // where the walk is
+    bool isAlone_ = false;  // the object at hand is not asked for by name
 
 private:
     Rc checkExcluded();
@@ -106,7 +116,6 @@ private:
     std::u16string pathOfLast_;  // of the last listed object
     bool lastIsExcluded_ = false;
     const std::unique_ptr<EventReceiver> scanEvents_;
-    bool isAlone_ = false;  // the object at hand is not asked for by name
     bool sendsMissingParents_ = false;
     BackupEvent inspected_;
     EntriesAhead entriesAhead_{0};

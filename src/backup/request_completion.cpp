@@ -77,6 +77,8 @@ void completeRequest(txnConCtx& ctx, funcSpecInfo& funcSpec) {
     if (alive && funcSpec.rc().ok()) {
         if (kind) funcSpec.noteResult(kind->complete(ctx, funcSpec));
         if (funcSpec.rc().ok()) funcSpec.noteResult(updateFileSpace(*ctx.session, funcSpec));
+        if (funcSpec.rc().ok())
+            for (RequestStep* step : backupKinds().steps) step->noted(ctx, funcSpec);
     }
     if (kind && kind->reportsItsEnd()) {
         StatusChange end;

@@ -93,6 +93,25 @@ Rc ServerInventory::loadBelow(const fileSpec_t& directory) {
     return FillDirTree(ObjType::directory, &below);
 }
 
+Rc ServerInventory::loadTree(const fileSpec_t& directory, DirNode*& node) {
+    const std::u16string path = directory.hl.str().append(directory.ll);
+    const auto lock = ctx_.list.tlLockSessionTimed();
+    SessionKeeper keeper(ctx_.session, ctx_.list.restartNotify());
+    spec_.inventoryMode = InventoryMode::perDirectory;
+    spec_.diskCacheMethod = false;
+    const Rc rc = keeper.run([&] {
+        tree_.emplace(NameOrder(spec_.fileSpec), spec_.fileSpec.space->escapeCharacter);
+        const Place itself{directory.hl.str(), directory.ll.str()};
+        const Place below{path + std::u16string(everyName), std::u16string(everyName), false};
+        const Place in{path, std::u16string(everyName)};
+        for (const Place* place : {&itself, &in, &below})
+            if (const Rc asked = FillDirTree(ObjType::directory, place); asked.failed()) return asked;
+        return Rc();
+    });
+    node = rc.ok() ? tree_->dtFindDir(path) : nullptr;
+    return rc;
+}
+
 Rc ServerInventory::FillDirTree(ObjType type, const Place* place) {
     if (const Rc rc = ask(*ctx_.session, type, place); rc.failed()) return rc;
     BackupAnswers answers(*ctx_.session, membersWanted());

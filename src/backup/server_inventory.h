@@ -52,6 +52,9 @@ public:
     // For walks that don't enter directories: learns what lies below one that is gone.
     Rc loadBelow(const fileSpec_t& directory);
     const DirNode& root() const { return tree_->root(); }
+    // For who asks for one place after the other in place of load(): learns of a directory and all
+    // below it. Null when the server has none there.
+    Rc loadTree(const fileSpec_t& directory, DirNode*& node);
 
     // --- On disk ---
 

@@ -258,8 +258,7 @@ Rc txnList::add(const Addition& addition, const Details& details) {
 // Reports an object that can't be sent. The walk goes on without it unless the answer is another.
 Rc txnList::refuse(TxnItem& item, Rc status) {
     item.status = status;
-    const Rc answer =
-        tasklet_->ccBackStatusCallbackRoutine(BackupNews::failed, eventOf(item, funcSpec_.get()));
+    const Rc answer = reportFailed(*tasklet_, funcSpec_.get(), item);
     return answer == rc::proceed ? Rc() : failList(answer);
 }
 

@@ -16,6 +16,7 @@
 #include "engine/password_member.h"
 #include "filedata/fs_types.h"
 #include "filespace/known_names.h"
+#include "journal/journal_step.h"
 #include "reduction/key_ring.h"
 #include "reduction/subfile/delta_object.h"
 #include "restore/restore_kind.h"
@@ -64,6 +65,7 @@ constexpr MemberRow rows[] = {
     {Rank::rooms,    make<Holds<BackupKinds>>},
     {Rank::rooms,    make<Holds<RestoreKinds>>},
     {Rank::rooms,    make<Holds<PluginTable>>},
+    {Rank::rooms,    make<Joins<JournalStep>>},
     {Rank::rooms,    make<Joins<SnapshotStep>>},
     {Rank::rooms,    make<Joins<ArchiveKinds>>},
     {Rank::settled,  make<SettledOptionsMember>},

@@ -14,6 +14,7 @@
 
 #include "platform/errors.h"
 #include "platform/pipe_end.h"
+#include "platform/service_folder.h"
 #include "platform/shared_file.h"
 #include "platform/system_info.h"
 #include "platform/text.h"
@@ -128,14 +129,16 @@ public:
         return true;
     }
 
-    bool connect(const std::stop_token& stop) {
+    bool connect(const std::stop_token& stop, Deadline until) {
         if (socket_.open()) return failWith(ERROR_PIPE_CONNECTED);
         const bool early = waitForEvents(listener_.number(), POLLIN, now(), {}) == WAIT_OBJECT_0;
         for (;;) {
+            const auto next = now() + std::chrono::seconds(1);
             const DWORD outcome =
-                waitForEvents(listener_.number(), POLLIN, now() + std::chrono::seconds(1), stop);
+                waitForEvents(listener_.number(), POLLIN, until ? std::min(*until, next) : next, stop);
             if (outcome == WAIT_FAILED) return false;
             if (outcome == WAIT_OBJECT_0) break;
+            if (until && now() >= *until) return failWith(ERROR_SEM_TIMEOUT);
             becomeFree();  // whoever took the end and never came is gone
         }
         socket_ = Descriptor(accept4(listener_.number(), nullptr, nullptr, SOCK_CLOEXEC));
@@ -182,7 +185,9 @@ std::u16string pipeName(std::u16string_view name) {
 }
 
 std::string instancePath(const std::u16string& name, unsigned instance) {
-    return sharedFilePath("pipes", name + u"\\" + toUtf16(std::to_string(instance)));
+    const std::u16string own = name + u"\\" + toUtf16(std::to_string(instance));
+    if (!name.starts_with(u"JNL")) return sharedFilePath("pipes", own);
+    return serviceFile(own);
 }
 
 Descriptor connectTo(const std::string& path) {
@@ -226,6 +231,14 @@ HANDLE openPipe(std::u16string_view name) {
     return openHandle(std::make_shared<PipeEnd>(std::move(socket)));
 }
 
+bool isPipePartnerTrusted(HANDLE pipe) {
+    const auto* const end = objectOf<PipeEnd>(pipe);
+    ucred partner;
+    socklen_t size = sizeof partner;
+    return end && getsockopt(end->descriptor(), SOL_SOCKET, SO_PEERCRED, &partner, &size) == 0 &&
+           (partner.uid == 0 || partner.uid == geteuid());
+}
+
 }  // namespace zar
 
 BOOL CreatePipe(HANDLE* reading, HANDLE* writing, const void*, DWORD) {
@@ -254,9 +267,12 @@ HANDLE CreateNamedPipeW(const WCHAR* name, DWORD, DWORD, DWORD instances, DWORD,
     return zar::failWith(ERROR_PIPE_BUSY), INVALID_HANDLE_VALUE;
 }
 
-BOOL ConnectNamedPipe(HANDLE pipe, const std::stop_token& stop) {
+BOOL ConnectNamedPipe(HANDLE pipe, const std::stop_token& stop, DWORD milliseconds) {
     auto* server = zar::objectOf<zar::PipeServer>(pipe);
-    return server && server->connect(stop);
+    zar::Deadline until;
+    if (milliseconds != NMPWAIT_WAIT_FOREVER)
+        until = std::chrono::steady_clock::now() + std::chrono::milliseconds(milliseconds);
+    return server && server->connect(stop, until);
 }
 
 BOOL DisconnectNamedPipe(HANDLE pipe) {

@@ -20,8 +20,10 @@ HANDLE CreateNamedPipeW(const WCHAR* name, DWORD openMode, DWORD pipeMode, DWORD
                         DWORD inSize, DWORD defaultTimeout, const void* security);
 
 // Waits for a client. False with 535 when one is connected already, with 232 when one
-// came and went again: then the next call waits for another. 995 when asked to stop.
-BOOL ConnectNamedPipe(HANDLE pipe, const std::stop_token& stop = {});
+// came and went again: then the next call waits for another. 995 when asked to stop, 121 when the
+// time is over.
+BOOL ConnectNamedPipe(HANDLE pipe, const std::stop_token& stop = {},
+                      DWORD milliseconds = NMPWAIT_WAIT_FOREVER);
 BOOL DisconnectNamedPipe(HANDLE pipe);
 
 // Waits until the inbound end is free for a client: 2 when nobody made the pipe, 121
@@ -40,5 +42,8 @@ bool isPipeName(std::u16string_view name);
 // What CreateFileW does for such a name: the client's end. INVALID_HANDLE_VALUE with 2
 // when there is no such pipe, 231 when its ends are all taken.
 HANDLE openPipe(std::u16string_view name);
+
+// Whether an administrator or the user of this process has the other end of a named pipe.
+bool isPipePartnerTrusted(HANDLE pipe);
 
 }  // namespace zar

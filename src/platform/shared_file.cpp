@@ -127,11 +127,15 @@ void SharedFile::disown() {
 std::string sharedFilePath(std::string_view folder, std::u16string_view name) {
     const Machine* machine = current<Machine>();
     if (!machine) return {};
+    const std::string path = machine->file(folder);
+    mkdir(path.c_str(), 0700);
+    return sharedFilePathIn(path, name);
+}
+
+std::string sharedFilePathIn(std::string path, std::u16string_view name) {
     const std::string text = toUtf8(name);
     unsigned char digest[EVP_MAX_MD_SIZE];
     EVP_Digest(text.data(), text.size(), digest, nullptr, EVP_sha256(), nullptr);
-    std::string path = machine->file(folder);
-    mkdir(path.c_str(), 0700);
     path += '/';
     for (unsigned i = 0; i < 16; ++i) {
         path += "0123456789abcdef"[digest[i] >> 4];

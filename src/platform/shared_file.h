@@ -68,6 +68,8 @@ private:
 // missing. Names may hold anything, so the file is called by the name's digest. Empty
 // without a machine.
 std::string sharedFilePath(std::string_view folder, std::u16string_view name);
+// The same in a folder that is there.
+std::string sharedFilePathIn(std::string folder, std::u16string_view name);
 
 // Sleeps while the word is as expected, until the deadline or for a short while: the
 // caller looks again. Wakes cross processes.

@@ -123,7 +123,10 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
 Rc backUp(Client& client, Console& console, const CommandLine& line) {
     const RequestType type =
         line.options.has(u"INCRBYDATE") ? RequestType::incrByDate : RequestType::incremental;
-    const auto choose = [&](baSpec& request) { request.absolute = line.options.has(u"ABSOLUTE"); };
+    const auto choose = [&](baSpec& request) {
+        request.absolute = line.options.has(u"ABSOLUTE");
+        request.journaled = !line.options.has(u"NOJOURNAL");
+    };
     return runBackup(client, console, line, {type, RunKind::incremental, choose});
 }
 

@@ -17,6 +17,7 @@
 #include "settings/current_options.h"
 #include "status/restore_event.h"
 #include "status/status_block.h"
+#include "status/tasklet_status.h"
 
 namespace zar {
 namespace {
@@ -395,6 +396,11 @@ Rc RunOutput::ccOutputMsg(const QzcStatusBlock&, QzcTaskletMsg& message) {
                          shownPath(static_cast<const QzcTaskletMsgFailedPrompt&>(message).names) +
                          " could not be written. Make room and restore again.");
             message.answer = rc::abortedByUser;
+            break;
+        case TaskletMsgId::status:
+            if (!message.text.empty() &&
+                (message.statusKind != static_cast<std::uint16_t>(StatusKind::journalBackup) || detail_ == Detail::verbose))
+                console_.say(message.text);
             break;
         default:
             if (message.wantsAnswer)

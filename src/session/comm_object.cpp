@@ -13,6 +13,7 @@
 #include "base/threads.h"
 #include "base/trace.h"
 #include "session/in_process.h"
+#include "session/pipe_transport.h"
 #include "session/tcp_transport.h"
 #include "wire/catalogue.h"
 #include "wire/server_verbs.h"
@@ -110,6 +111,13 @@ Rc CommObject::open(const CommInfo& info) {
             TcpTransport& opened = *tcp;
             attach(std::move(tcp), buffers);
             result = opened.connect(info);
+            break;
+        }
+        case CommMethod::namedPipes: {
+            auto pipe = std::make_unique<PipeTransport>();
+            PipeTransport& opened = *pipe;
+            attach(std::move(pipe), buffers);
+            result = opened.open(info.namedPipe);
             break;
         }
         case CommMethod::tsMem: {

@@ -9,6 +9,7 @@
 #include "base/hex_text.h"
 #include "base/trace.h"
 #include "platform/sockets.h"
+#include "session/pipe_transport.h"
 #include "session/test_server.h"
 #include "wire/server_verbs.h"
 #include "wire/sign_on_verbs.h"
@@ -436,7 +437,8 @@ TEST(Listeners, methodsToComeAreUnknown) {
         CommInfo info;
         info.method = static_cast<CommMethod>(method);
         CommObject client;
-        EXPECT_EQ(client.open(info), rc::unknownCommMethod) << method;
+        const bool isKnown = info.method == CommMethod::namedPipes;  // to a client
+        EXPECT_EQ(client.open(info), isKnown ? PipeTransport::failed : rc::unknownCommMethod) << method;
         AcceptorObj acceptor([](CommObject&) {});
         ListenInfo listen;
         listen.method = info.method;

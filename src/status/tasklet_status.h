@@ -39,6 +39,7 @@ enum class StatusKind : std::uint16_t {
     recoveryMedia = 13,
     snapDiffQuery = 14,
     text = 16,
+    journalBackup = 19,
     snapDiffEnded = 37,
 };
 

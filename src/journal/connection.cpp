@@ -1,0 +1,183 @@
+#include "journal/connection.h"
+
+#include <chrono>
+
+#include "base/log_file.h"
+#include "base/threads.h"
+#include "base/trace.h"
+#include "platform/process.h"
+#include "settings/current_options.h"
+
+namespace zar {
+namespace {
+
+constexpr Rc noAnswer{-1}, writeFailed{-191}, protocolViolation{113};
+
+template <class... Values>
+void log(const char* format, const Values&... values) {
+    (void)errorLogWrite(formatNarrow(format, values...));
+}
+
+}  // namespace
+
+// --- Answers ---
+
+JnlConnection::Responses::Responses(JnlConnection& session, std::u16string_view base)
+    : session_(session),
+      name_(formatText(u"\\\\.\\pipe\\%s_%u_%u", base, GetCurrentProcessId(), psThreadSelf())) {
+    open_ = pipe_.create(name_).ok();
+    if (!open_) log("jnlInitInbound(): Error creating inbound client connection on pipe '%s' .\n", name_);
+}
+
+JnlConnection::Responses::~Responses() {
+    if (!open_) return;
+    pipe_.disconnect();
+    if (session_.pipe_) (void)session_.jnlWrite(jnlBytes(JnlPipeVerb{JnlVerbId::pipeClose, name_}), Retry::no);
+}
+
+Rc JnlConnection::Responses::accept() {
+    using namespace std::chrono;
+    constexpr milliseconds betweenLooks = 100ms;
+    const auto until = steady_clock::now() + PipeTransport::peekTime();
+    // Who was asked and is gone will not call back.
+    Rc rc;
+    while ((rc = pipe_.accept(betweenLooks)).failed())
+        if (steady_clock::now() >= until || !session_.pipe_ || !session_.pipe_->isConnected()) return rc;
+    return pipe_.isPartnerTrusted() ? Rc() : protocolViolation;
+}
+
+Rc JnlConnection::Responses::jnlRead(std::vector<std::uint8_t>& verb) {
+    constexpr int mostSilences = 10;
+    verb.resize(jnlHeader);
+    Rc rc;
+    for (int silences = 0; (rc = pipe_.peek(verb, PipeTransport::peekTime())).failed();) {
+        if (rc != PipeTransport::timedOut) {
+            log("jnlRead(): Error waiting for response, commReadAvailable: rc=%d .\n", rc);
+            return noAnswer;
+        }
+        if (!session_.jnlPing()) {
+            log("jnlRead(): Ping failed, Journal Daemon not responding.\n");
+            return noAnswer;
+        }
+        if (++silences == mostSilences) return noAnswer;
+    }
+    ByteReader header(verb, ByteOrder::little);
+    const std::uint32_t length = header.u32();
+    if (!isValidVerb(verb[4])) {
+        log("jnlRead(): Unknown verb 0x%02x.\n", unsigned{verb[4]});
+        return protocolViolation;
+    }
+    if (length < jnlHeader || length > jnlLongestResponse) {
+        log("jnlRead(): Invalid verb length: verb=0x%02x, length=%u.\n", unsigned{verb[4]}, length);
+        return protocolViolation;
+    }
+    verb.resize(length);
+    if (rc = pipe_.read(verb); rc.failed()) {
+        log("jnlRead(): Error reading jnl verb, commRead: rc=%d .\n", rc);
+        return rc;
+    }
+    if (validateResponseVerb(verb)) return {};
+    log("jnlRead(): verb validation failed: verb=0x%02x .\n", unsigned{verb[4]});
+    return protocolViolation;
+}
+
+// --- The session ---
+
+std::unique_ptr<JnlConnection> JnlConnection::jnlSignon() {
+    std::unique_ptr<JnlConnection> connection(new JnlConnection);
+    return connection->signOn() ? std::move(connection) : nullptr;
+}
+
+JnlConnection::~JnlConnection() {
+    if (pipe_) (void)jnlWrite(jnlBytes(JnlCloseSession()), Retry::no);
+}
+
+// The manager's pipe is everybody's, and only tells which one is ours.
+bool JnlConnection::signOn() {
+    pipe_ = std::make_unique<PipeTransport>();
+    const std::u16string manager = optGetCurrentOptions()->journalPipe;
+    if (pipe_->open(manager, true).failed() || !pipe_->isPartnerTrusted()) {
+        ZAR_TRACE(TR_JOURNAL, "jnlSignon(): no journal service at '%s'.\n", manager);
+        pipe_.reset();
+        return false;
+    }
+    JnlSignonResp answer;
+    {
+        Responses responses(*this, u"jnlSignonResp");
+        std::vector<std::uint8_t> verb;
+        Rc rc = responses.isOpen() ? pipe_->write(jnlBytes(JnlPipeVerb{JnlVerbId::signon, responses.name()}))
+                                   : noAnswer;
+        if (rc.ok()) rc = responses.accept();
+        if (rc.ok()) rc = responses.jnlRead(verb);
+        if (rc.ok() && !jnlRead(verb, answer)) {
+            log("jnlSignon(): protocol violation, expected jnlSignon Response verb.\n");
+            rc = protocolViolation;
+        }
+        if (rc.ok() && answer.result != 0) {
+            log("jnlSignon(): Journal Daemon reported signon error %d.\n", answer.result);
+            rc = noAnswer;
+        }
+        if (rc.failed()) {
+            ZAR_TRACE(TR_JOURNAL, "jnlSignon(): rc=%d\n", rc);
+            answer.sessionPipe.clear();
+        }
+    }
+    (void)pipe_->write(jnlBytes(JnlCloseSession()));
+    pipe_ = std::make_unique<PipeTransport>();
+    if (!answer.sessionPipe.empty() && pipe_->open(answer.sessionPipe).ok() && pipe_->isPartnerTrusted()) return true;
+    if (!answer.sessionPipe.empty())
+        log("jnlSignon(): Error connection to Journal Daemon session pipe '%s', jnlInitComm(): failed .\n",
+            answer.sessionPipe);
+    pipe_.reset();
+    return false;
+}
+
+Rc JnlConnection::jnlWrite(const std::vector<std::uint8_t>& verb, Retry retry) {
+    constexpr int mostBreaks = 3;
+    if (verb.empty() || !pipe_) return writeFailed;
+    for (int breaks = 1;; ++breaks) {
+        const Rc rc = pipe_->write(verb);
+        if (rc.ok()) return {};
+        if (rc != PipeTransport::broken) {
+            log("jnlWrite(): Write failed, rc %d from %s.\n", rc, "commWrite()");
+            return writeFailed;
+        }
+        if (retry == Retry::no || reconnecting_) return writeFailed;
+        if (breaks > mostBreaks) return PipeTransport::broken;
+        log("jnlWrite(): Pipe connection was severed, attempting re-establish session on pipe '%s' ...\n",
+            optGetCurrentOptions()->journalPipe);
+        ++generation_;
+        reconnecting_ = true;
+        const bool again = signOn();
+        reconnecting_ = false;
+        if (!again) {
+            log("jnlWrite(): Reconnect failed.\n");
+            return writeFailed;
+        }
+        log("jnlWrite(): Successfully reconnected, resending buffer (retry %d of %d).\n", breaks, mostBreaks);
+    }
+}
+
+// Never by jnlRead, for that one pings.
+bool JnlConnection::jnlPing() {
+    Responses responses(*this, u"jnlPingResp");
+    if (!responses.isOpen()) return false;
+    if (const Rc rc = jnlWrite(jnlBytes(JnlPipeVerb{JnlVerbId::ping, responses.name()})); rc.failed()) {
+        log("jnlPing(): Error sending ping verb: JnlWrite: rc=%d.\n", rc);
+        return false;
+    }
+    if (const Rc rc = responses.accept(); rc.failed()) {
+        log("jnlPing(): Error waiting for inbound connection: commAcceptInbound: rc=%d.\n", rc);
+        return false;
+    }
+    std::vector<std::uint8_t> verb(jnlHeader);
+    if (const Rc rc = responses.pipe_.peek(verb, PipeTransport::peekTime()); rc.failed()) {
+        log("jnlPing(): Error waiting for ping verb to arrive: commReadAvailable: rc=%d.\n", rc);
+        return false;
+    }
+    if (verb == jnlBytes(JnlPingResp())) return true;
+    log("jnlPing(): Invalid ping response: verb=0x%02x, length=%u.\n", unsigned{verb[4]}, unsigned{verb[0]});
+    return false;
+}
+
+}  // namespace zar

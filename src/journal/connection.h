@@ -1,0 +1,73 @@
+// A client's connection to the journal service of this computer.
+//
+//     const auto journal = JnlConnection::jnlSignon();
+//     if (!journal) …  // there is none, and everything works without
+//
+// Requests go out over the session's pipe. For an answer the client makes a pipe of its own, names it
+// in the request, and the service calls back. Both ends make sure that the other one is an
+// administrator's or the same user's: whoever could pose as the service would keep changes from being
+// backed up. One thread uses a connection.
+#pragma once
+
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "journal/verbs.h"
+#include "session/pipe_transport.h"
+
+namespace zar {
+
+class JnlConnection {
+public:
+    // Null when no service answers, which is nothing to log.
+    static std::unique_ptr<JnlConnection> jnlSignon();
+    ~JnlConnection();  // ends the session
+    JnlConnection(const JnlConnection&) = delete;
+    JnlConnection& operator=(const JnlConnection&) = delete;
+
+    // A pipe for the answers to one request. It is given up when this ends.
+    class Responses {
+    public:
+        Responses(JnlConnection& session, std::u16string_view base);
+        ~Responses();
+        Responses(const Responses&) = delete;
+        Responses& operator=(const Responses&) = delete;
+
+        bool isOpen() const { return open_; }
+        const std::u16string& name() const { return name_; }
+        // Waits until the service has called back.
+        Rc accept();
+        // One whole response that is what it says. While nothing comes the service is asked whether it
+        // is still there: -1 when it is not, or has been silent for too long; 113 for what no service says.
+        Rc jnlRead(std::vector<std::uint8_t>& verb);
+
+    private:
+        friend class JnlConnection;
+        JnlConnection& session_;
+        std::u16string name_;
+        PipeTransport pipe_;
+        bool open_ = false;
+    };
+
+    // A connection that broke is made again up to three times: -191 when that fails, -192 when it
+    // breaks once more. -191 as well for a verb with a name that is too long.
+    enum class Retry : bool { no, yes };
+    Rc jnlWrite(const std::vector<std::uint8_t>& verb, Retry retry = Retry::yes);
+    bool jnlPing();
+
+    // Counts up when the connection had to be made again: what the service knew of this one is gone.
+    std::uint32_t generation() const { return generation_; }
+
+private:
+    JnlConnection() = default;
+    bool signOn();
+
+    std::unique_ptr<PipeTransport> pipe_;
+    std::u16string sessionPipe_;
+    std::uint32_t generation_ = 0;
+    bool reconnecting_ = false;
+};
+
+}  // namespace zar

@@ -1,0 +1,246 @@
+#include "journal/journal_step.h"
+
+#include <algorithm>
+#include <mutex>
+#include <set>
+
+#include "backup/changed_objects.h"
+#include "base/dates.h"
+#include "base/messages.h"
+#include "base/trace.h"
+#include "filespace/attribute_updates.h"
+#include "filespace/server_corr_table.h"
+#include "journal/operations.h"
+#include "object/file_names.h"
+#include "options/include_exclude.h"
+#include "options/policy_object.h"
+#include "platform/changes/changed_paths.h"
+#include "platform/path_map.h"
+#include "reduction/digest.h"
+#include "session/session_functions.h"
+
+namespace zar {
+namespace {
+
+// The journal's part in one request. Its transactions end on several threads.
+struct JournaledRequest {
+    std::unique_ptr<JnlConnection> connection;
+    std::uint32_t generation = 0;  // of the connection, when the service took the mark
+    JnlOwner owner;
+    std::u16string folder;  // as the service knows it
+    std::u16string hl;      // and as the request does
+    JnlEventCode state{};
+
+    std::mutex mutex;  // guards the rest
+    std::set<std::u16string> left;
+    std::uint32_t failures = 0;  // that were told by name
+
+    void leave(const fileSpec_t& object, Rc why) {
+        const std::u16string path = object.hl.str().append(object.ll);
+        const std::lock_guard lock(mutex);
+        left.insert(path.starts_with(hl) ? folder + path.substr(hl.size()) : folder);
+        failures += why.failed();
+    }
+};
+
+struct JournalPart {
+    std::shared_ptr<JournaledRequest> request;
+    bool isAsked = false;  // else all is looked at, and later backups begin with this one
+};
+
+JournaledRequest* journalOf(const baSpec& spec) {
+    const auto* const part = spec.extras.find<JournalPart>();
+    return part ? part->request.get() : nullptr;
+}
+
+// Everything below a folder, as it is now: only after that a later backup can do with the changes.
+bool coversFolder(const baSpec& spec) {
+    return spec.allNames && spec.subdirs && !spec.noFiles && !spec.noDirs && !spec.fileSpec.systemObject &&
+           !spec.funcSpec.peerGroup;
+}
+
+// What decides which objects are backed up, and how: with other rules a backup has to look at all.
+std::u16string rulesDigest(const clientOptions& options, SessionObject& session) {
+    std::u16string rules;
+    const auto add = [&](const auto& list) {
+        for (const auto& entry : list) {
+            if constexpr (requires { entry.mode; })
+                rules += formatText(u"%u %u %u ", static_cast<unsigned>(entry.mode),
+                                    static_cast<unsigned>(entry.kind), entry.systemObject) +
+                         entry.details().mgmtClass + formatText(u" %llu ", entry.details().size);
+            rules += entry.pattern.code + u'\n';
+        }
+    };
+    if (const auto statements = statementsOf(options)) {
+        add(statements->fileList);
+        add(statements->sizeList);
+        add(statements->dirList);
+    }
+    if (const PolicySetPtr policy = session.policy ? session.policy->psqGetPolicySet() : nullptr)
+        rules += formatText(u"policy %lld ", dateToTime(policy->activation));
+    const bool how[] = {options.skipNtPermissions, options.skipNtSecurityCrc, options.skipAcl,
+                        options.skipAclUpdateCheck, options.followSymbolic, options.checkReparseContent,
+                        options.updateCtime, options.dfsBackupMntPnt, options.afsBackupMntPnt};
+    for (const bool option : how) rules += option ? u'1' : u'0';
+    rules += options.dirMc + u'\n' + options.backMc;
+    Digest digest(DigestType::sha256);
+    Sha256Value value{};
+    const std::string bytes = toUtf8(rules);
+    if (digest.DigestInit().failed() ||
+        digest.DigestData({reinterpret_cast<const std::uint8_t*>(bytes.data()), bytes.size()}).failed() ||
+        digest.DigestFinal(value).failed())
+        return {};
+    std::u16string text;
+    for (std::size_t i = 0; i < 8; ++i) text += formatText(u"%02x", unsigned{value[i]});
+    return text;
+}
+
+std::int64_t timeOf(const dsDate& date) {
+    return date.year() ? dateToTime(date) : 0;
+}
+
+std::string folderForPeople(const baSpec& spec) {
+    return typedPathOf(spec.fileSpec.fs, spec.fileSpec.hl, {});
+}
+
+void tell(baProducerCtx& ctx, const baSpec& spec, std::u16string_view text, std::uint32_t subCode = 0) {
+    StatusChange news;
+    news.subCode = subCode;
+    news.spec = &spec.fileSpec;
+    news.text = text;
+    (void)ctx.tasklet->ccMsgStatus(news);
+}
+
+// When the server's copy of a file space was last worked on. Null: it does not say.
+std::int64_t lastUseOf(const FileSpaceRecord& atServer) {
+    return std::max({timeOf(atServer.lastBackOpDate), timeOf(atServer.backCompleteDate), timeOf(atServer.backStartDate)});
+}
+
+// The server has what the last journaled backup left there. Otherwise somebody else has backed up to this
+// file space, perhaps by other rules, versions were deleted, or an older catalogue was put in place.
+bool serverIsAsLeft(const baSpec& spec, std::int64_t lastBackup) {
+    const ServerCorrEntryPtr atServer =
+        spec.srvCorrTable ? spec.srvCorrTable->ctFindCorrItem(spec.fileSpec.fsID) : nullptr;
+    return atServer && lastBackup != 0 && lastUseOf(*atServer) == lastBackup &&
+           timeOf(atServer->deletionDate) < lastBackup;
+}
+
+std::vector<ChangedObject> objectsOf(const std::vector<JnlChange>& changes, const JournaledRequest& journal) {
+    std::vector<ChangedObject> objects;
+    for (const JnlChange& change : changes) {
+        if (!change.name.starts_with(journal.folder)) continue;
+        std::u16string path = journal.hl + change.name.substr(journal.folder.size());
+        const std::size_t name = path.rfind(u'\\');
+        ChangedObject object;
+        object.withAllBelow = change.isDirectory;
+        if (path.empty())
+            object.ll = u"\\";  // the root of the file space
+        else
+            object.hl = path.substr(0, name), object.ll = path.substr(name);
+        objects.push_back(std::move(object));
+    }
+    return objects;
+}
+
+}  // namespace
+
+void JournalStep::join(BackupKinds& backups, RestoreKinds&) {
+    backups.steps.push_back(this);
+    backups.followers.push_back(this);
+}
+
+Rc JournalStep::queued(baSpec& spec, SessionObject& session) {
+    if (spec.opType != RequestType::incremental) return {};
+    if (!coversFolder(spec)) return serverLoses(session), Rc();  // it may expire by other rules
+    if (!sessTestFuncMap(session, ServerFunction::version7_1) || session.attr.mode == SessionMode::failover)
+        return {};
+    auto journal = std::make_shared<JournaledRequest>();
+    journal->connection = JnlConnection::jnlSignon();
+    if (!journal->connection) return {};
+    std::u16string path = fmGetRealPathName(spec.fileSpec);
+    while (path.ends_with(u'\\')) path.pop_back();
+    journal->folder = commonPathOf(path + u'\\');
+    while (journal->folder.ends_with(u'\\')) journal->folder.pop_back();
+    journal->hl = spec.fileSpec.hl == u"\\" ? std::u16string() : spec.fileSpec.hl.str();
+    const std::u16string rules = rulesDigest(*session.options(), session);
+    if (journal->folder.empty() || rules.empty()) return {};
+    journal->owner = {session.attr.serverName + u'#' + spec.fileSpec.fs.str() + u'#' + rules,
+                      session.attr.names.node()};
+    journal->generation = journal->connection->generation();
+    Rc rc = JnlNotify(*journal->connection, journal->owner,
+                      {.event = JnlEventCode::startingInitialBackup, .name = journal->folder});
+    // The answer also says that the mark is taken.
+    if (rc.ok())
+        rc = jnlContact(*journal->connection, journal->owner, journal->folder, spec.fullFs, journal->state);
+    ZAR_TRACE(TR_JOURNAL, "JournalStep: '%s', rc=%d, %s\n", journal->folder, rc, jnlEventName(journal->state));
+    if (rc.ok() && journal->state != JnlEventCode::FSNotJournaled)
+        spec.extras.get<JournalPart>() = {std::move(journal), spec.journaled && !spec.absolute};
+    return {};
+}
+
+bool JournalStep::walks(baProducerCtx& ctx, baSpec& spec, Rc& result) {
+    JournaledRequest* const journal = journalOf(spec);
+    if (!journal || !spec.extras.find<JournalPart>()->isAsked) return false;
+    const auto walksAll = [&](MessageNumber why) {
+        tell(ctx, spec, nlMsgTextW(why, folderForPeople(spec)));
+        return false;
+    };
+    if (journal->state == JnlEventCode::journalInvalidActive) return walksAll(7562);
+
+    std::vector<JnlChange> changes;
+    std::int64_t lastBackup = 0;
+    const auto aborted = [&] {
+        const Rc answer = ctx.tasklet->ccMsgTimer({.kind = Transfer::Kind::time});
+        return answer == rc::proceed ? rc::success : rc::abortedByUser;
+    };
+    if (journal->state != JnlEventCode::journalValid ||
+        jnlQuery(*journal->connection, journal->owner, journal->folder, true, changes, lastBackup, aborted).failed())
+        return walksAll(7561);
+    if (!serverIsAsLeft(spec, lastBackup)) return walksAll(7563);
+    // The folder itself is always looked at: then a run has something to tell.
+    if (changes.empty() || changes.front().name != journal->folder)
+        changes.insert(changes.begin(), {JnlEventCode::backupFileorDir, journal->folder, false, 0});
+    if (changes.front().isDirectory) return walksAll(7561);
+    constexpr std::uint32_t journalBackup = 14;
+    tell(ctx, spec, nlMsgTextW(7560, folderForPeople(spec), changes.size()), journalBackup);
+    spec.requestDone = true;
+    result = baIncrementalOf(ctx, spec, objectsOf(changes, *journal));
+    return true;
+}
+
+// Everything was looked at. What could not be backed up is for the next time.
+void JournalStep::noted(txnConCtx& ctx, const funcSpecInfo& funcSpec) {
+    JournaledRequest* const journal = journalOf(funcSpec.request);
+    if (!journal || !funcSpec.workDone) return;
+    FileSpaceRecord atServer;
+    if (fsQueryByName(*ctx.session, fmGetRealFsName(funcSpec.request.fileSpec), atServer).failed()) return;
+    const std::lock_guard lock(journal->mutex);
+    if (funcSpec.failCount > journal->failures) return;  // nobody knows what else failed
+    for (const std::u16string& path : journal->left)
+        if (JnlNotify(*journal->connection, journal->owner, {.event = JnlEventCode::addJournalEntry, .name = path})
+                .failed())
+            return;
+    // A service that was started anew knows nothing of this backup's beginning.
+    if (journal->connection->generation() != journal->generation) return;
+    (void)JnlNotify(*journal->connection, journal->owner,
+                    {.event = JnlEventCode::successfulFilespaceIncr,
+                     .name = journal->folder,
+                     .objectTime = lastUseOf(atServer)});
+}
+
+void JournalStep::serverLoses(SessionObject& session) {
+    const std::unique_ptr<JnlConnection> connection = JnlConnection::jnlSignon();
+    if (connection)
+        (void)JnlNotify(*connection, {session.attr.serverName, session.attr.names.node()},
+                        {.event = JnlEventCode::resetJournal, .name = {}});
+}
+
+void JournalStep::failed(txnConCtx&, const funcSpecInfo& funcSpec, const TxnItem& item) {
+    leftOut(funcSpec, item.fileSpec, item.status);
+}
+
+void JournalStep::leftOut(const funcSpecInfo& funcSpec, const fileSpec_t& fileSpec, Rc why) {
+    if (JournaledRequest* const journal = journalOf(funcSpec.request)) journal->leave(fileSpec, why);
+}
+
+}  // namespace zar

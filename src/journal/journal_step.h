@@ -1,0 +1,26 @@
+// Incremental backups of folders ask the journal service what has changed, and look at nothing else.
+// When there is no service, or it can't tell, they look at everything as always.
+#pragma once
+
+#include "backup/backup_kind.h"
+
+namespace zar {
+
+struct RestoreKinds;
+
+class JournalStep : public RequestStep, public ObjectFollower {
+public:
+    void join(BackupKinds& backups, RestoreKinds& restores);
+
+    // What changes from here on belongs to the next backup. This comes before any snapshot is taken:
+    // else changes between the two would count as backed up.
+    Rc queued(baSpec& spec, SessionObject& session) override;
+    bool walks(baProducerCtx& ctx, baSpec& spec, Rc& result) override;
+    void noted(txnConCtx& ctx, const funcSpecInfo& funcSpec) override;
+    void serverLoses(SessionObject& session) override;
+
+    void failed(txnConCtx& ctx, const funcSpecInfo& funcSpec, const TxnItem& item) override;
+    void leftOut(const funcSpecInfo& funcSpec, const fileSpec_t& fileSpec, Rc why) override;
+};
+
+}  // namespace zar

@@ -1,0 +1,53 @@
+// What a backup asks the journal service and tells it.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "journal/connection.h"
+
+namespace zar {
+
+// Whether the journal knows all changes of a folder since its last backup. `entire`: the folder is a
+// whole file space.
+Rc jnlContact(JnlConnection& session, const JnlOwner& owner, const std::u16string& folder, bool entire,
+              JnlEventCode& state);
+
+struct JnlNotification {
+    JnlEventCode event{};
+    std::u16string name;
+    std::uint16_t objectKind = 0;  // attrib_t::type
+    std::int64_t insertTime = 0;   // 0: now
+    std::int64_t objectTime = 0;
+};
+// No answer comes; the service takes one notification after the other.
+Rc JnlNotify(JnlConnection& session, const JnlOwner& owner, JnlNotification notification);
+
+struct JnlChange {
+    JnlEventCode event{};  // 16 to 20
+    std::u16string name;
+    bool isDirectory = false;
+    std::int64_t insertTime = 0;
+};
+// All changes below a folder, in the order of their names, and what JnlNotify was given as object time
+// of the last backup, of whichever folder that was the latest. `progress` hears of each sign of life; a
+// failure of it ends the query. -190 when the service can't be asked, 223 when it gives up, -191
+// when its answers break off: then some changes may be missing.
+Rc jnlQuery(JnlConnection& session, const JnlOwner& owner, const std::u16string& folder, bool subdirs,
+            std::vector<JnlChange>& changes, std::int64_t& lastBackup, const std::function<Rc()>& progress);
+
+// Directories that wait to be expired, or with another action how many there are.
+Rc jnlQueryExpireDirs(JnlConnection& session, const JnlOwner& owner, const std::u16string& folder,
+                      std::vector<std::u16string>& directories);
+Rc jnlCountExpireDirs(JnlConnection& session, const JnlOwner& owner, const std::u16string& folder,
+                      std::uint32_t& count);
+
+// While a folder's journal is locked nobody else's backup moves it on. The service's answer, 0 when it
+// is done. A lock ends by itself after its duration, in seconds.
+Rc JnlLock(JnlConnection& session, const std::u16string& folder, std::uint16_t duration);
+Rc JnlUnlock(JnlConnection& session, const std::u16string& folder);
+
+}  // namespace zar

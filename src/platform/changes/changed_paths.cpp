@@ -1,0 +1,242 @@
+#include "platform/changes/changed_paths.h"
+
+#include <dirent.h>
+#include <fcntl.h>
+#include <limits.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <cstring>
+#include <map>
+#include <memory>
+#include <set>
+#include <unordered_map>
+
+#include "platform/changes/written_files.h"
+#include "platform/mount_table.h"
+#include "platform/mounts.h"
+#include "platform/path_map.h"
+
+namespace zar {
+namespace {
+
+const PathMap& commonMap() {
+    static const PathMap map;
+    return map;
+}
+
+std::string realPath(const std::string& path) {
+    const std::unique_ptr<char, void (*)(void*)> real(realpath(path.empty() ? "/" : path.c_str(), nullptr), free);
+    std::string found = real ? real.get() : "";
+    return found == "/" ? std::string() : found;
+}
+
+const char* orRoot(const std::string& directory) {
+    return directory.empty() ? "/" : directory.c_str();
+}
+
+using FileId = std::pair<dev_t, ino_t>;
+
+FileId idOf(const struct stat& facts) {
+    return {facts.st_dev, facts.st_ino};
+}
+
+// What a kernel's handle means, in one mounted file system.
+class Handles {
+public:
+    explicit Handles(const std::string& mountedAt)
+        : mount_(::open(orRoot(mountedAt), O_RDONLY | O_DIRECTORY | O_CLOEXEC)) {}
+
+    // False when it is gone.
+    bool facts(const std::string& handle, struct stat& facts) const {
+        const Descriptor object = open(handle);
+        return object.open() && fstat(object.number(), &facts) == 0;
+    }
+
+    // Where a directory is; null when it is gone, or can't be reached from here.
+    const std::string* pathOf(const std::string& handle) {
+        const auto [known, isNew] = paths_.try_emplace(handle);
+        if (isNew) known->second = findPath(handle);
+        return known->second ? &*known->second : nullptr;
+    }
+
+private:
+    Descriptor open(const std::string& handle) const {
+        alignas(file_handle) char copy[sizeof(file_handle) + MAX_HANDLE_SZ];
+        if (handle.size() < sizeof(file_handle) || handle.size() > sizeof copy) return {};
+        std::memcpy(copy, handle.data(), handle.size());
+        return Descriptor(
+            open_by_handle_at(mount_.number(), reinterpret_cast<file_handle*>(copy), O_PATH | O_CLOEXEC));
+    }
+
+    std::optional<std::string> findPath(const std::string& handle) const {
+        const Descriptor directory = open(handle);
+        char path[PATH_MAX];
+        const ssize_t length =
+            directory.open()
+                ? readlink(("/proc/self/fd/" + std::to_string(directory.number())).c_str(), path, sizeof path)
+                : -1;
+        if (length <= 0 || path[0] != '/') return std::nullopt;
+        std::string found(path, static_cast<std::size_t>(length));
+        struct stat its, here;
+        if (fstat(directory.number(), &its) != 0 || lstat(found.c_str(), &here) != 0 || idOf(its) != idOf(here))
+            return std::nullopt;
+        return found == "/" ? std::string() : std::move(found);
+    }
+
+    const Descriptor mount_;
+    std::unordered_map<std::string, std::optional<std::string>> paths_;
+};
+
+class Search {
+public:
+    explicit Search(const WatchedFolder& folder) : folder_(folder) {}
+
+    std::vector<ChangedPath> run(const WatchedFolder& before, std::span<const FileChange* const> changes) {
+        for (const WatchedFolder::Part& part : folder_.parts) {
+            Handles handles(part.directory);
+            for (const FileChange* change : changes)
+                if (change->fileSystem == part.fileSystem) take(*change, handles);
+        }
+        writableFiles([this](const std::string& path, const struct stat& facts) { takeWritable(path, facts); });
+        findOtherNames();
+        addUnknownParts(folder_, before);
+        addUnknownParts(before, folder_);
+
+        std::vector<ChangedPath> paths;
+        for (const auto& [path, withAllBelow] : found_)
+            paths.push_back({commonMap().toWindows(orRoot(path)), withAllBelow});
+        return paths;
+    }
+
+private:
+    bool isInside(const std::string& path) const { return isBelow(path, folder_.path); }
+
+    void add(const std::string& path, bool withAllBelow) {
+        if (isInside(path)) found_[path] |= withAllBelow;
+    }
+
+    void take(const FileChange& change, Handles& handles) {
+        const std::string* const directory =
+            change.directory.empty() ? nullptr : handles.pathOf(change.directory);
+        if (directory && change.name.empty()) return add(*directory, true);  // perhaps it can be read only now
+        const std::string path = directory ? *directory + '/' + change.name : std::string();
+        if (directory) {
+            add(path, change.named || change.isDirectory);
+            if (change.named) add(*directory, false);  // its own time has changed
+        }
+        if (change.isDirectory || change.file.empty()) return;
+        struct stat now;
+        if (directory && lstat(path.c_str(), &now) == 0 && !S_ISDIR(now.st_mode)) named_[idOf(now)].insert(path);
+        if (!change.contents || !handles.facts(change.file, now) || S_ISDIR(now.st_mode)) return;
+        if (change.onlyLinks && now.st_nlink > 1) return;  // which no backup compares
+        changed_[idOf(now)] = now.st_nlink;
+    }
+
+    void addUnknownParts(const WatchedFolder& folder, const WatchedFolder& other) {
+        for (const WatchedFolder::Part& part : folder.parts)
+            if (part.fileSystem == 0 || std::ranges::find(other.parts, part) == other.parts.end())
+                add(part.directory, true);
+    }
+
+    void takeWritable(const std::string& path, const struct stat& facts) {
+        struct stat here;
+        if (lstat(path.c_str(), &here) == 0 && idOf(here) == idOf(facts)) {
+            add(path, false);
+            named_[idOf(facts)].insert(path);
+        }
+        changed_[idOf(facts)] = facts.st_nlink;
+    }
+
+    // Changed files that have more names than were met so far.
+    void findOtherNames() {
+        std::set<FileId> wanted;
+        for (const auto& [file, links] : changed_) {
+            const auto met = named_.find(file);
+            if (met == named_.end() || met->second.size() < links) wanted.insert(file);
+        }
+        if (wanted.empty()) return;
+        for (const WatchedFolder::Part& part : folder_.parts) {
+            const std::string& top = &part == &folder_.parts.front() ? folder_.path : part.directory;
+            struct stat facts;
+            if (stat(orRoot(top), &facts) != 0) continue;
+            std::set<ino_t> numbers;
+            for (const FileId& file : wanted)
+                if (file.first == facts.st_dev) numbers.insert(file.second);
+            if (!numbers.empty()) findNames(top, facts.st_dev, numbers);
+        }
+    }
+
+    // Listing names costs much less than looking at what they lead to.
+    void findNames(const std::string& directory, dev_t device, const std::set<ino_t>& wanted) {
+        DIR* const list = opendir(orRoot(directory));
+        if (!list) return;
+        std::vector<std::string> below;
+        struct stat facts;
+        const bool isHere = fstat(dirfd(list), &facts) == 0 && facts.st_dev == device;
+        while (const dirent* entry = isHere ? readdir(list) : nullptr) {
+            const std::string_view name = entry->d_name;
+            if (name == "." || name == "..") continue;
+            if (entry->d_type == DT_DIR || entry->d_type == DT_UNKNOWN)
+                below.push_back(directory + '/' + entry->d_name);
+            if (entry->d_type != DT_DIR && wanted.contains(entry->d_ino))
+                add(directory + '/' + entry->d_name, false);
+        }
+        closedir(list);
+        for (const std::string& next : below) findNames(next, device, wanted);
+    }
+
+    const WatchedFolder& folder_;
+    std::map<std::string, bool> found_;  // by path: with all below it
+    std::map<FileId, std::set<std::string>> named_;
+    std::map<FileId, nlink_t> changed_;
+};
+
+std::string identityOf(const std::string& path) {
+    alignas(file_handle) char room[sizeof(file_handle) + MAX_HANDLE_SZ] = {};
+    auto* const handle = reinterpret_cast<file_handle*>(room);
+    handle->handle_bytes = MAX_HANDLE_SZ;
+    int mount = 0;
+    if (name_to_handle_at(AT_FDCWD, orRoot(path), handle, &mount, AT_SYMLINK_FOLLOW) != 0) return {};
+    return std::string(room, sizeof(file_handle) + handle->handle_bytes);
+}
+
+}  // namespace
+
+std::vector<ChangedPath> changedPaths(const WatchedFolder& folder, const WatchedFolder& before,
+                                      std::span<const FileChange* const> changes) {
+    return Search(folder).run(before, changes);
+}
+
+std::u16string commonPathOf(std::u16string_view path) {
+    const LinuxPath local(path);
+    if (local.error()) return {};
+    const std::string real = realPath(std::string(local.view()));
+    struct stat facts;
+    return stat(orRoot(real), &facts) == 0 ? commonMap().toWindows(orRoot(real)) : std::u16string();
+}
+
+std::optional<WatchedFolder> watchedFolder(ChangeWatch& watch, std::u16string_view path, bool begin) {
+    const LinuxPath local(path);
+    struct stat facts;
+    if (local.error() || stat(local.c_str(), &facts) != 0 || !S_ISDIR(facts.st_mode)) return std::nullopt;
+    WatchedFolder folder;
+    folder.path = realPath(std::string(local.view()));
+    folder.identity = identityOf(folder.path);
+    if (folder.identity.empty()) return std::nullopt;
+    for (const MountedFileSystem& mount : mountsOf(folder.path)) {
+        const Descriptor top(::open(orRoot(mount.directory), O_PATH | O_DIRECTORY | O_CLOEXEC));
+        if (!top.open() || !isWalked(top.number(), nullptr)) {
+            if (folder.parts.empty()) return std::nullopt;
+            continue;
+        }
+        const std::string directory = orRoot(mount.directory);
+        folder.parts.push_back({mount.directory, begin ? watch.watch(directory) : watch.watched(directory)});
+    }
+    if (folder.parts.empty()) return std::nullopt;
+    return folder;
+}
+
+}  // namespace zar

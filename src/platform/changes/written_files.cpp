@@ -1,0 +1,78 @@
+#include "platform/changes/written_files.h"
+
+#include <dirent.h>
+#include <fcntl.h>
+#include <limits.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <string_view>
+
+#include "platform/descriptor.h"
+#include "platform/machine.h"
+
+namespace zar {
+namespace {
+
+using Take = std::function<void(const std::string& path, const struct stat& facts)>;
+
+template <class Each>
+void forEachNameIn(const std::string& directory, Each each) {
+    DIR* const list = opendir(directory.c_str());
+    if (!list) return;
+    while (const dirent* entry = readdir(list))
+        if (entry->d_name[0] != '.') each(dirfd(list), entry->d_name);
+    closedir(list);
+}
+
+void openedFiles(const std::string& process, const Take& take) {
+    forEachNameIn(process + "/fd", [&](int files, const char* name) {
+        struct stat link, facts;  // the link's rights tell how the file was opened
+        if (fstatat(files, name, &link, AT_SYMLINK_NOFOLLOW) != 0 || !(link.st_mode & S_IWUSR) ||
+            fstatat(files, name, &facts, 0) != 0 || !S_ISREG(facts.st_mode) || facts.st_nlink == 0)
+            return;
+        char path[PATH_MAX];
+        const ssize_t length = readlinkat(files, name, path, sizeof path);
+        if (length > 0) take(std::string(path, static_cast<std::size_t>(length)), facts);
+    });
+}
+
+// "7f1200000000-7f1200001000 rw-s 00000000 fe:00 1234   /srv/data"
+void mappedFiles(const std::string& process, const Take& take) {
+    std::string maps;
+    if (readWholeFile(process + "/maps", maps) != 0) return;
+    for (std::size_t at = maps.find(" rw-s "); at != maps.npos; at = maps.find(" rw-s ", at + 1)) {
+        const std::size_t start = maps.rfind('\n', at) + 1, end = std::min(maps.find('\n', at), maps.size());
+        const std::size_t path = maps.find('/', at + 6);
+        if (path >= end) continue;
+        struct stat facts;  // through the mapping: the name may be gone, or mean another file
+        const std::string range = maps.substr(start, maps.find(' ', start) - start);
+        if (stat((process + "/map_files/" + range).c_str(), &facts) == 0 && S_ISREG(facts.st_mode) &&
+            facts.st_nlink != 0)
+            take(maps.substr(path, end - path), facts);
+    }
+}
+
+}  // namespace
+
+void writableFiles(const Take& take) {
+    const std::string self = std::to_string(getpid());
+    forEachNameIn("/proc", [&](int, const char* name) {
+        if (name[0] < '0' || name[0] > '9' || name == self) return;
+        const std::string process = std::string("/proc/") + name;
+        openedFiles(process, take);
+        mappedFiles(process, take);
+    });
+    forEachNameIn("/sys/block", [&](int, const char* name) {
+        std::string path;
+        if (!std::string_view(name).starts_with("loop") ||
+            readWholeFile(std::string("/sys/block/") + name + "/loop/backing_file", path) != 0)
+            return;
+        while (path.ends_with('\n')) path.pop_back();
+        struct stat facts;
+        if (stat(path.c_str(), &facts) == 0) take(path, facts);
+    });
+}
+
+}  // namespace zar

@@ -1,0 +1,77 @@
+// The journal service as a program: zarjournal [-pipe=NAME]
+#include <chrono>
+#include <condition_variable>
+#include <cstdio>
+#include <mutex>
+#include <string_view>
+
+#include "base/current.h"
+#include "base/shutdown.h"
+#include "journal/service.h"
+#include "platform/service_folder.h"
+#include "platform/service_manager.h"
+#include "platform/text.h"
+
+namespace {
+
+constexpr char usage[] =
+    "zarjournal [-pipe=NAME]\n"
+    "Watches the file systems, so that zarc need not look for what has changed.\n"
+    "It serves root, and the user that it runs as.\n";
+
+constexpr char watchName[] = "changes";
+
+int run(std::u16string pipe) {
+    zar::Shutdown shutdown;
+    const zar::Present<zar::Shutdown> present(shutdown);
+    zar::Descriptor kept = zar::takeKeptFile(watchName);
+    const bool goesOn = kept.open();
+    zar::ChangeWatch watch(std::move(kept));
+    if (!watch.open()) {
+        std::perror("File systems can't be watched (this takes root, and Linux 6.5 or later)");
+        return 12;
+    }
+    zar::ChangeJournal journal(watch);
+    // Without somebody who keeps the watch open, nobody knows what happens until the next start.
+    if (goesOn || zar::handOverFile(watchName, watch.descriptor()))
+        journal.keepIn(zar::serviceFile(pipe + u".changes"), goesOn);
+    zar::JournalService service(journal, std::move(pipe));
+    if (service.start().failed()) {
+        std::fputs("Another zarjournal runs already, or /run can't be written to.\n", stderr);
+        return 12;
+    }
+    std::mutex mutex;
+    std::condition_variable wished;
+    bool stops = false;
+    const zar::StopAtInterrupt interrupt([&] {
+        const std::lock_guard lock(mutex);
+        stops = true;
+        wished.notify_all();
+    });
+    std::puts("Ready");
+    std::fflush(stdout);
+    // What changes again and again meanwhile counts once.
+    std::unique_lock lock(mutex);
+    while (!wished.wait_for(lock, std::chrono::seconds(1), [&] { return stops; })) {
+        lock.unlock();
+        journal.collect();
+        lock.lock();
+    }
+    return 0;
+}
+
+}  // namespace
+
+int main(int argc, char** argv) {
+    std::u16string pipe = u"\\\\.\\pipe\\jnlSessionMgr";
+    for (int i = 1; i < argc; ++i) {
+        const std::string_view argument = argv[i];
+        if (!argument.starts_with("-pipe=")) {
+            const bool helps = argument.ends_with("help") || argument == "-h";
+            std::fputs(usage, helps ? stdout : stderr);
+            return helps ? 0 : 12;
+        }
+        pipe = u"\\\\.\\pipe\\" + zar::toUtf16(argument.substr(6));
+    }
+    return run(std::move(pipe));
+}
