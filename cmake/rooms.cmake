@@ -3,6 +3,7 @@
 #   src/ROOM/**.cpp        library zar_ROOM
 #   src/ROOM/**_test.cpp   program ROOM_test, one ctest entry
 #   src/ROOM/**_main.cpp   program named after the file: zarc_main.cpp becomes zarc
+#   src/ROOM/**_so.cpp       what programs load: zarimage_so.cpp becomes zarimage.so
 #   src/ROOM/link.cmake    what else the room links, if anything
 #
 # A room links every room on a lower floor of src/floors.txt. One that is not listed there yet
@@ -48,8 +49,10 @@ function(zar_add_room folder room below)
     list(FILTER tests INCLUDE REGEX "_test\\.cpp$")
     set(mains ${all})
     list(FILTER mains INCLUDE REGEX "_main\\.cpp$")
+    set(libraries ${all})
+    list(FILTER libraries INCLUDE REGEX "_so\\.cpp$")
     set(sources ${all})
-    list(FILTER sources EXCLUDE REGEX "_(test|main)\\.cpp$")
+    list(FILTER sources EXCLUDE REGEX "_(test|main|so)\\.cpp$")
 
     if(sources)
         add_library(zar_${name} STATIC ${sources})
@@ -72,6 +75,17 @@ function(zar_add_room folder room below)
         if(room STREQUAL programs)
             install(TARGETS ${program} RUNTIME OPTIONAL)
         endif()
+    endforeach()
+
+    foreach(source IN LISTS libraries)
+        get_filename_component(library ${source} NAME_WE)
+        string(REGEX REPLACE "_so$" "" library ${library})
+        add_library(${library} MODULE ${source})
+        set_target_properties(${library} PROPERTIES PREFIX ""
+                              LIBRARY_OUTPUT_DIRECTORY ${CMAKE_RUNTIME_OUTPUT_DIRECTORY})
+        target_link_libraries(${library} PRIVATE zar_${name})
+        target_link_options(${library} PRIVATE LINKER:--as-needed,--gc-sections)
+        install(TARGETS ${library} LIBRARY DESTINATION lib/zar OPTIONAL)
     endforeach()
 
     if(tests)

@@ -652,7 +652,7 @@ TEST_F(Backup, runsWithoutAComparison) {
     EXPECT_EQ(backUp(u"C:\\data\\", RequestType::incrByDate, since).sent, 2U);  // and its directory
     EXPECT_EQ(backUp(u"C:\\data\\", RequestType::selective).sent, 3U);
     EXPECT_EQ(backUp(u"C:\\data\\o*", RequestType::selective).sent, 2U);
-    EXPECT_EQ(backUp(u"C:\\data\\", RequestType::image).rc, rc::notOffered);
+    EXPECT_EQ(backUp(u"C:\\data\\", RequestType::relational).rc, rc::notOffered);
 }
 
 // A backup that was broken off has sent less than it began with.

@@ -88,7 +88,7 @@ inline constexpr AddCodeRow addCodeRows[] = {
     {AddCode::backupSpecial,            AddCodeRow::Verb::backIns,           1, AddCodeRow::Group::backup,  true,  true,  false, false},
     {AddCode::archiveLink,              AddCodeRow::Verb::archIns,           1, AddCodeRow::Group::archive, true,  true,  false, false},
     {AddCode::archiveLinkAndDelete,     AddCodeRow::Verb::archIns,           1, AddCodeRow::Group::archive, true,  true,  false, true },
-    {AddCode::image,                    {},                                  0, {},                         false, true,  false, false},
+    {AddCode::image,                    AddCodeRow::Verb::backIns,           6, AddCodeRow::Group::backup,  true,  true,  false, false},
     {AddCode::nas,                      {},                                  0, {},                         false, true,  false, false},
     {AddCode::updateArchivedDirectory,  AddCodeRow::Verb::archUpd,           2, AddCodeRow::Group::archive, false, false, false, false},
     {AddCode::monitorProcess,           {},                                  0, {},                         false, true,  false, false},

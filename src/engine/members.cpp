@@ -16,6 +16,7 @@
 #include "engine/password_member.h"
 #include "filedata/fs_types.h"
 #include "filespace/known_names.h"
+#include "image/image_kinds.h"
 #include "journal/journal_step.h"
 #include "reduction/key_ring.h"
 #include "reduction/subfile/delta_object.h"
@@ -68,6 +69,7 @@ constexpr MemberRow rows[] = {
     {Rank::rooms,    make<Joins<JournalStep>>},
     {Rank::rooms,    make<Joins<SnapshotStep>>},
     {Rank::rooms,    make<Joins<ArchiveKinds>>},
+    {Rank::rooms,    make<Joins<ImageKinds>>},
     {Rank::settled,  make<SettledOptionsMember>},
     {Rank::ready,    make<InventoryMember>},
 };

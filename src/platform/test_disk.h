@@ -5,18 +5,17 @@
 #pragma once
 
 #include <fcntl.h>
-#include <linux/loop.h>
 #include <sched.h>
 #include <stdlib.h>
-#include <sys/ioctl.h>
 #include <sys/mount.h>
 #include <unistd.h>
 
-#include <cerrno>
 #include <cstdio>
 #include <filesystem>
 #include <string>
 #include <utility>
+
+#include "platform/disks/loop_device.h"
 
 namespace zar {
 
@@ -40,10 +39,9 @@ public:
         if (!made || !mkdtemp(place.data())) return;
         if (::mount(device_.c_str(), place.c_str(), type_.c_str(), 0, nullptr) == 0) directory_ = place;
         if (directory_.empty()) rmdir(place.c_str());
-        if (loop_ >= 0) ::close(std::exchange(loop_, -1));  // the mount holds it now
+        loop_.close();  // the mount holds it now
     }
     ~TestDisk() {
-        if (loop_ >= 0) ::close(loop_);
         if (directory_.empty()) return;
         umount2(directory_.c_str(), MNT_DETACH);
         rmdir(directory_.c_str());
@@ -73,27 +71,13 @@ private:
     }
 
     bool attach(int file) {
-        const int control = ::open("/dev/loop-control", O_RDWR | O_CLOEXEC);
-        for (int tries = 0; control >= 0 && tries < 100 && loop_ < 0; ++tries) {
-            const int number = ioctl(control, LOOP_CTL_GET_FREE);
-            if (number < 0) break;
-            device_ = "/dev/loop" + std::to_string(number);
-            const int loop = ::open(device_.c_str(), O_RDWR | O_CLOEXEC);
-            loop_config config = {};
-            config.fd = static_cast<__u32>(file);
-            config.info.lo_flags = LO_FLAGS_AUTOCLEAR;
-            image_.copy(reinterpret_cast<char*>(config.info.lo_file_name), LO_NAME_SIZE - 1);
-            if (loop >= 0 && ioctl(loop, LOOP_CONFIGURE, &config) == 0) loop_ = loop;
-            if (loop >= 0 && loop_ < 0) ::close(loop);
-            if (loop_ < 0 && errno != EBUSY) break;  // somebody else was faster
-        }
-        if (control >= 0) ::close(control);
-        return loop_ >= 0;
+        loop_ = attachLoop(file, image_, LoopUse::readWrite, device_);
+        return loop_.open();
     }
 
     const std::string type_;
     std::string image_, device_, directory_;
-    int loop_ = -1;
+    Descriptor loop_;
 };
 
 }  // namespace zar

@@ -147,6 +147,11 @@ std::string CommandOptions::value(std::u16string_view name) const {
 
 bool isCommand(const Command& command, std::span<const std::string> words) {
     const std::vector<std::string_view> own = wordsOf(command.words);
+    // "restore im" may mean a file of this name.
+    const auto isFirstWord = [&](const Command& other) { return other.words == own.front(); };
+    if (own.size() > 1 && words.size() > 1 && std::ranges::any_of(allCommands(), isFirstWord) &&
+        lowered(words[1]) != own[1])
+        return false;
     return words.size() <= own.size() &&
            std::ranges::equal(words, std::span(own).first(words.size()),
                               [](const std::string& typed, std::string_view word) {

@@ -25,6 +25,12 @@ constexpr Command table[] = {
      "Backs up the named objects whether they changed or not.\n"
      "  zarc selective \"/home/anna/letters/*.txt\"\n",
      backUpSelected},
+    {"backup image", "VOLUME...", "",
+     "Saves a whole volume as one object: a device, the folder where it is mounted, or a file\n"
+     "that holds what a device would. Only used blocks are read (ext4, xfs, btrfs). The volume\n"
+     "must not be in use.\n"
+     "  zarc backup image /dev/sdb1\n",
+     backUpImage},
     {"archive", "PATH...", "DESCRIPTION DELETEFILES FILESONLY DIRSONLY V2ARCHIVE FILELIST",
      "Keeps files as they are now, under a description, until their own last day:\n"
      "later backups and deletions don't touch them.\n"
@@ -34,6 +40,13 @@ constexpr Command table[] = {
      "  -archmc=CLASS          the management class, which says how long\n"
      "  zarc archive /home/anna/accounts -description=\"accounts 2026\"\n",
      archiveFiles},
+    {"restore image", "VOLUME [DESTINATION]", "LATEST INACTIVE PITDATE PITTIME FROMDATE FROMTIME TODATE TOTIME",
+     "Brings the image of a volume back, onto itself, another device, or into a new file.\n"
+     "A device that is in use, or too small, stays as it is.\n"
+     "  -pitdate=DATE -pittime=TIME   as the volume was then\n"
+     "  -replace=all           without asking about what the device holds now\n"
+     "  zarc restore image /dev/sdb1 /dev/sdc1\n",
+     restoreImage, true},
     {"restore", "[SOURCE... [DESTINATION]]",
      "LATEST INACTIVE IFNEWER FILESONLY DIRSONLY PRESERVEPATH FROMNODE FILELIST "
      "PITDATE PITTIME FROMDATE FROMTIME TODATE TOTIME",
@@ -69,6 +82,10 @@ constexpr Command table[] = {
      "  -subdir=yes            with all subfolders\n"
      "  zarc query backup /home/anna/letters -inactive\n",
      queryBackup, true},
+    {"query image", "[VOLUME...]", "INACTIVE PITDATE PITTIME FROMDATE FROMTIME TODATE TOTIME",
+     "Lists images of volumes.\n"
+     "  -inactive              older ones, too\n",
+     queryImage, true},
     {"query archive", "[PATH...]",
      "DESCRIPTION FILESONLY DIRSONLY FILELIST FROMNODE FROMDATE FROMTIME TODATE TOTIME",
      "Lists archived files, how long they are kept, and whether they are held.\n"

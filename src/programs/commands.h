@@ -35,12 +35,15 @@ void showHelp(Console& console, std::span<const std::string> words);
 
 Rc backUp(Client& client, Console& console, const CommandLine& line);
 Rc backUpSelected(Client& client, Console& console, const CommandLine& line);
+Rc backUpImage(Client& client, Console& console, const CommandLine& line);
 Rc archiveFiles(Client& client, Console& console, const CommandLine& line);
 Rc restore(Client& client, Console& console, const CommandLine& line);
+Rc restoreImage(Client& client, Console& console, const CommandLine& line);
 Rc restartRestore(Client& client, Console& console, const CommandLine& line);
 Rc queryRestores(Client& client, Console& console, const CommandLine& line);
 Rc retrieve(Client& client, Console& console, const CommandLine& line);
 Rc queryBackup(Client& client, Console& console, const CommandLine& line);
+Rc queryImage(Client& client, Console& console, const CommandLine& line);
 Rc queryArchive(Client& client, Console& console, const CommandLine& line);
 Rc queryFileSpaces(Client& client, Console& console, const CommandLine& line);
 Rc queryOptions(Client& client, Console& console, const CommandLine& line);

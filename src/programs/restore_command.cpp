@@ -116,6 +116,10 @@ Rc runStored(Client& client, Console& console, const CommandLine& line, const St
         if (!destination.ends_with(u'\\')) destination += u'\\';
         sources.pop_back();
     }
+    if (command.isSingle && sources.size() > 1) {
+        destination = enginePath(sources.back());
+        sources.pop_back();
+    }
     const std::u16string node = upperNode(toUtf16(line.options.value(u"FROMNODE")));
     if (!node.empty() && destination.empty()) {
         console.fail(

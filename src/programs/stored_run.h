@@ -13,7 +13,8 @@ namespace zar {
 struct StoredCommand {
     RestoreFunc func = RestoreFunc::restore;
     Repository repository = Repository::backup;
-    bool bringsObjects = true;                              // then a folder behind the others takes them
+    bool bringsObjects = true;  // then a folder behind the others takes them
+    bool isSingle = false;      // one object; what stands behind it is its new name
     std::function<void(restoreSpec& request)> choose = {};  // what else the command says of each request
 };
 Rc runStored(Client& client, Console& console, const CommandLine& line, const StoredCommand& command);

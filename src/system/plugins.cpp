@@ -4,6 +4,7 @@
 
 #include "base/format.h"
 #include "base/trace.h"
+#include "system/plugin_description.h"
 
 namespace zar {
 namespace {
@@ -40,28 +41,6 @@ const EntryPoints* entryPointsOf(PluginType type) {
         if (one.type == type) return &one;
     return nullptr;
 }
-
-// What a plug-in is asked with, and what it answers. The layouts are those of separately built
-// libraries.
-struct PiQueryAppIn {
-    std::uint16_t version = 1;
-    const void* services = nullptr;
-};
-struct PiQueryAppOut {
-    std::uint16_t reserved;
-    char16_t name[17];
-    char16_t libraryName[256];
-    char16_t description[1025];
-    std::uint16_t version, release, level;
-    std::uint32_t functionMap;
-    std::uint8_t type;
-    PiSnapProviderInfo* provider;
-    std::uint16_t subLevel;
-    char16_t versionSuffix[19];
-};
-static_assert(offsetof(PiQueryAppOut, description) == 548 && offsetof(PiQueryAppOut, version) == 2598 &&
-              offsetof(PiQueryAppOut, functionMap) == 2604 && offsetof(PiQueryAppOut, provider) == 2616 &&
-              offsetof(PiQueryAppOut, versionSuffix) == 2626 && sizeof(PiQueryAppOut) == 2664);
 
 template <std::size_t size>
 std::u16string textOf(const char16_t (&field)[size]) {

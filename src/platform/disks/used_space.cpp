@@ -24,18 +24,6 @@ namespace {
 constexpr std::uint64_t MiB = 1 << 20;
 constexpr unsigned long btrfsMagic = 0x9123683E;
 
-void join(std::vector<ByteRange>& ranges) {
-    std::ranges::sort(ranges, {}, &ByteRange::start);
-    std::vector<ByteRange> joined;
-    for (const ByteRange& range : ranges) {
-        if (!joined.empty() && range.start <= joined.back().end())
-            joined.back().length = std::max(joined.back().end(), range.end()) - joined.back().start;
-        else
-            joined.push_back(range);
-    }
-    ranges = std::move(joined);
-}
-
 // Where the logical addresses of a btrfs on one device lie. Some things lie there twice.
 class Chunks {
 public:
@@ -127,6 +115,18 @@ bool isBtrfs(int descriptor) {
 
 }  // namespace
 
+void joinRanges(std::vector<ByteRange>& ranges, std::uint64_t gap) {
+    std::ranges::sort(ranges, {}, &ByteRange::start);
+    std::vector<ByteRange> joined;
+    for (const ByteRange& range : ranges) {
+        if (!joined.empty() && range.start <= joined.back().end() + gap)
+            joined.back().length = std::max(joined.back().end(), range.end()) - joined.back().start;
+        else
+            joined.push_back(range);
+    }
+    ranges = std::move(joined);
+}
+
 DWORD usedSpace(const std::string& directory, std::vector<ByteRange>& used) {
     used.clear();
     const Descriptor opened(
@@ -136,7 +136,7 @@ DWORD usedSpace(const std::string& directory, std::vector<ByteRange>& used) {
     const DWORD error =
         isBtrfs(opened.number()) ? usedByBtrfs(opened.number(), used) : usedByMap(opened.number(), used);
     if (error) used.clear();
-    join(used);
+    joinRanges(used);
     return error;
 }
 

@@ -5,6 +5,7 @@
 #include <sys/mount.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <new>
 #include <thread>
@@ -82,8 +83,12 @@ Descriptor make(const NewMount& mount) {
     const auto set = [&](const char* key, const std::string& value) {
         return fsconfig(context.number(), FSCONFIG_SET_STRING, key, value.c_str(), 0) == 0;
     };
+    const auto setFlag = [&](const std::string& flag) {
+        return fsconfig(context.number(), FSCONFIG_SET_FLAG, flag.c_str(), nullptr, 0) == 0;
+    };
     const bool good = context.open() && set("source", mount.source) &&
                       (mount.option.empty() || set(mount.option.c_str(), mount.value)) &&
+                      std::ranges::all_of(mount.flags, setFlag) &&
                       fsconfig(context.number(), FSCONFIG_CMD_CREATE, nullptr, nullptr, 0) == 0;
     if (!good) return {};
     return Descriptor(fsmount(context.number(), FSMOUNT_CLOEXEC, mount.readOnly ? MOUNT_ATTR_RDONLY : 0u));

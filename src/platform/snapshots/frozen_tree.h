@@ -10,6 +10,7 @@
 
 #include <functional>
 #include <string>
+#include <vector>
 
 #include "platform/descriptor.h"
 
@@ -43,6 +44,7 @@ struct NewMount {
     std::string source;
     std::string option, value;  // one, or none
     bool readOnly = true;
+    std::vector<std::string> flags = {};  // options without a value
 };
 DWORD mountNew(const NewMount& mount, const std::string& at);
 // The same without a place: its files are reached from the descriptor.

@@ -1,0 +1,242 @@
+#include "image/image_backup.h"
+
+#include <algorithm>
+
+#include "backup/abort_handling.h"
+#include "backup/object_news.h"
+#include "base/log_file.h"
+#include "base/messages.h"
+#include "base/trace.h"
+#include "base/win32_rc.h"
+#include "image/image_callback.h"
+#include "object/file_names.h"
+#include "options/policy_binding.h"
+#include "options/statement_matching.h"
+#include "platform/disks/raw_volume.h"
+#include "platform/errors.h"
+#include "platform/path_map.h"
+#include "session/session_functions.h"
+
+namespace zar {
+namespace {
+
+constexpr Rc volumeMissing{266}, unsupportedFileSystem{4050};
+constexpr std::uint32_t noProvider = 13, withVss = 3, withLvm = 2, withJfs2 = 6;  // as plug-ins count them
+constexpr std::uint16_t anybody = 0x0FFF;
+
+std::uint16_t sourceOfOption(const clientOptions& options, OptionId id) {
+    return options.setBy[static_cast<std::size_t>(id)];
+}
+
+// The plug-in's bytes, for the run that sends them.
+class VolumeSource final : public ObjectSource {
+public:
+    explicit VolumeSource(const PluginSource& data) : data_(data) {}
+    Rc open(const TxnItem&) override { return Rc(data_.begin(data_.context)); }
+    Rc read(std::span<std::uint8_t> room, std::size_t& count, sendMarkerState&) override {
+        const Rc rc = data_.read(data_.context, room.data(), room.size(), &count);
+        return rc.ok() && count == 0 ? rc::finished : rc;
+    }
+    Rc close(const TxnItem&, bool&) override { return {}; }
+
+private:
+    const PluginSource& data_;
+};
+
+// What the item's sender finds in it.
+struct ReadByPlugin {
+    const PluginSource* data = nullptr;
+};
+
+// One provider's code and flags in the plug-in's record.
+void choose(ImageSending& sending, SnapshotProvider provider) {
+    piImgSendIn& in = sending.in;
+    sending.choice = provider;
+    in.snapshotFlags[0] = provider != SnapshotProvider::none;
+    in.snapshotFlags[1] = provider == SnapshotProvider::vss;
+    switch (provider) {
+        case SnapshotProvider::none:
+            in.provider = noProvider;
+            break;
+        case SnapshotProvider::ruru:  // its name of old
+            choose(sending, SnapshotProvider::vss);
+            break;
+        case SnapshotProvider::vss:
+            in.provider = withVss;
+            break;
+        case SnapshotProvider::linuxLvm:
+            in.provider = withLvm;
+            break;
+        case SnapshotProvider::jfs2:
+            in.provider = withJfs2;
+            break;
+    }
+    in.isStatic = in.provider == noProvider;
+}
+
+void makeDynamic(ImageSending& sending) {
+    choose(sending, SnapshotProvider::none);
+    sending.in.isStatic = 0;
+}
+
+void putCommand(char16_t (&field)[1280], std::uint32_t& blocked, const std::u16string& command,
+                bool disabled) {
+    blocked = disabled;
+    if (!disabled && !putText(field, command)) blocked = 1;
+}
+
+Rc fillFixedFields(piImgSendIn& in, const ImageObject& image, const clientOptions& options) {
+    in.version = 5;
+    in.handle = image.handle();
+    const bool named = putText(in.fsName, image.source.fs) &&
+                       putText(in.hl, image.source.hl.str().append(image.source.ll)) &&
+                       putText(in.fromNode, image.fromNode) &&
+                       putText(in.origFsName, image.source.space->origFsName) &&
+                       putText(in.cacheLocation, options.snapshotCacheLocation);
+    in.drive = image.source.driveLetter;
+    in.objectType = 6;
+    in.bufferSize = imageBufferSize(TEST_IMGREADSIZE);
+    in.one = 1;
+    in.imageObject = reinterpret_cast<std::uintptr_t>(&image);
+    in.gapSize = options.imageGapSize;
+    in.cacheSize = static_cast<std::uint32_t>(options.snapshotCacheSize);
+    putCommand(in.preCmd, in.preCmdBlocked, options.preSnapshotCmd, options.srvPrePostSnapDisabled);
+    putCommand(in.postCmd, in.postCmdBlocked, options.postSnapshotCmd, options.srvPrePostSnapDisabled);
+    in.idleRetries = options.snapshotFsIdleRetries;
+    in.idleWait = options.snapshotFsIdleWait.wait;
+    in.idleWaitMin = options.snapshotFsIdleWait.minimum;
+    in.idleWaitMinGiven = options.snapshotFsIdleWait.minimumGiven;
+    in.signalsByCondition = !testFlag(TEST_IMGTHREADSIGNAL);
+    in.buildsVolumeTable = testFlag(TEST_IMGBUILDVOLUMETABLE);
+    in.skipsBadSectors = !testFlag(TEST_IMGFILLBADSECTORS);
+    if (testFlag(TEST_REMOUNTINTERVAL) && testFlag(TEST_REMOUNTATTEMPTS)) {
+        in.remountInterval = static_cast<std::uint32_t>(testFlagNumber(TEST_REMOUNTINTERVAL));
+        in.remountAttempts = static_cast<std::uint32_t>(testFlagNumber(TEST_REMOUNTATTEMPTS));
+    }
+    return named ? rc::success : rc::nameTooLong;
+}
+
+Rc decideHow(ImageSending& sending, const ImageObject& image, const ImageRequest& request,
+             const clientOptions& options) {
+    choose(sending, options.snapshotProviderImage);
+    if (options.inclExcl) {
+        const ieEntry* const entry = mxFindOptionEntry(*options.inclExcl, imageMatchName(image.source),
+                                                       IeKind::image, matchCase(), IeMode::include);
+        if (entry && entry->details().imageOptions)
+            GetInclImageOptions(sending, *entry->details().imageOptions, options, request.dynamic);
+    }
+    if (request.dynamic) makeDynamic(sending);
+    if (request.snapshotVolume.empty()) return {};
+    choose(sending, SnapshotProvider::none);
+    sending.in.isStatic = 0;
+    sending.in.hasSnapshotVolume = 1;
+    sending.in.snapshotVolumeValue = request.snapshotValue;
+    return putText(sending.in.snapshotVolume, request.snapshotVolume) ? rc::success : rc::nameTooLong;
+}
+
+}  // namespace
+
+std::u16string imageMatchName(const fileSpec_t& volume) {
+    return fmGetRealFullName(volume) + u"\\IMGHL\\IMGLL";
+}
+
+void GetInclImageOptions(ImageSending& sending, const ieImageOptions& own, const clientOptions& options,
+                         bool dynamicByInterface) {
+    const auto isFrom = [&](OptionId id, std::uint16_t source) {
+        return (sourceOfOption(options, id) & source) != 0;
+    };
+    const auto isFree = [&](OptionId id) { return sourceOfOption(options, id) != optionSource::application; };
+    const bool providerIsFree = !isFrom(OptionId::snapshotProviderImage, optionSource::application);
+    piImgSendIn& in = sending.in;
+    if (own.given(OptionId::snapshotProviderImage) && providerIsFree)
+        choose(sending, own.values.snapshotProviderImage);
+    if (own.given(OptionId::dynamicImage) && providerIsFree && !dynamicByInterface) makeDynamic(sending);
+    if (own.given(OptionId::postSnapshotCmd) && isFree(OptionId::postSnapshotCmd))
+        putCommand(in.postCmd, in.postCmdBlocked, own.values.postSnapshotCmd,
+                   own.values.srvPrePostSnapDisabled);
+    if (own.given(OptionId::preSnapshotCmd) && isFree(OptionId::preSnapshotCmd))
+        putCommand(in.preCmd, in.preCmdBlocked, own.values.preSnapshotCmd, own.values.srvPrePostSnapDisabled);
+    if (own.given(OptionId::imageGapSize) && isFree(OptionId::imageGapSize))
+        in.gapSize = own.values.imageGapSize;
+}
+
+Rc imgSelective(ImageObject& image, const ImageRequest& request) {
+    if (const Rc rc = image.imgOpen(); rc.failed()) return rc;
+    const Options options = image.session().options();
+    const auto sending = std::make_unique<ImageSending>();
+    Rc rc = fillFixedFields(sending->in, image, *options);
+    if (rc.ok()) rc = decideHow(*sending, image, request, *options);
+    piImgSendOut out{};
+    if (rc.ok()) {
+        ZAR_TRACE(TR_IMAGE, "imgSelective(): volume '%s%s', provider %u, static %u, gap %u KB",
+                  image.source.fs, image.source.hl, sending->in.provider, sending->in.isStatic,
+                  sending->in.gapSize);
+        rc = image.call<imageEntry::Send>(imageEntry::send, static_cast<const piImgSendIn*>(&sending->in),
+                                          &out, &ImageCallback);
+    }
+    ZAR_TRACE(TR_IMAGE, "Exit imgSelective rc :%d", rc);
+    const Rc closed = image.imgClose();
+    return rc.failed() ? rc : closed;
+}
+
+// --- The kind ---
+
+Rc ImageBackup::walk(baProducerCtx& ctx, baSpec& spec) {
+    RawVolume volume;
+    const LinuxPath path(fmGetRealFullName(spec.fileSpec));
+    DWORD error = path.error();
+    if (!error) error = volume.open(path.c_str(), RawVolume::Access::read);
+    if (error) {
+        const bool missing = error == ERROR_FILE_NOT_FOUND || error == ERROR_PATH_NOT_FOUND;
+        const bool unfit = error == ERROR_DIRECTORY || error == ERROR_NOT_SUPPORTED;
+        return missing ? volumeMissing : unfit ? unsupportedFileSystem : TransWin32Err(error);
+    }
+    constexpr std::uint32_t zfs = 59;
+    if (volume.fileSystem() == "zfs" && !imgIsFsTypeSupported(zfs)) return unsupportedFileSystem;
+
+    spec.requestDone = true;
+    ctx.list.tlBegin(spec);
+    ctx.list.tlSetListKind(ListKind::image);
+    attrib_t attrib;
+    attrib.fs = FsCode::raw;
+    attrib.fileSize = volume.size();
+    pbFileBind(*ctx.session->policy->rules(), imageMatchName(spec.fileSpec), attrib, OperationKind::image);
+    if (attrib.mgmtClass && attrib.mgmtClass->backup) attrib.cgNum = attrib.mgmtClass->backup->number;
+    if (const Rc rc = ctx.list.tlBackObj(AddCode::image, spec, attrib, spec.fileSpec); rc.failed()) return rc;
+    return ctx.list.tlEnd();
+}
+
+Rc ImageBackup::send(txnConCtx& ctx, txnSpec& spec) {
+    TxnItem& item = spec.items.front();
+    const baSpec& request = spec.funcSpec->request;
+    const ImageRequest* const wanted = request.extras.find<ImageRequest>();
+    std::optional<Rc> sent;  // once the server had to do with it
+
+    Rc rc;
+    const std::unique_ptr<ImageObject> image = new_ImageObject(*ctx.session, ImageUse::all, 0, rc);
+    if (image) {
+        image->source = item.fileSpec;
+        image->news = [&](piImgCallbackMsg& message) { return tellOfBackup(ctx, spec, message); };
+        image->storing = [&](const PluginSource& data) {
+            item.extras.get<ReadByPlugin>().data = &data;
+            item.attrib.dep = {};
+            item.attrib.dep.attribVersion = 101;  // a plug-in's own facts
+            item.attrib.dep.special = std::make_shared<const std::vector<std::uint8_t>>(
+                data.objectInfo, data.objectInfo + data.objectInfoLength);
+            sent = BackupKind::send(ctx, spec);
+            item.extras.get<ReadByPlugin>().data = nullptr;
+            return *sent != rc::proceed ? *sent : item.status;
+        };
+        rc = imgSelective(*image, wanted ? *wanted : ImageRequest());
+    }
+    if (sent) return *sent;
+    tlReportFailedObjects(ctx, spec, rc.failed() ? rc : Rc(rc::systemError));
+    return rc::proceed;
+}
+
+std::unique_ptr<ObjectSource> ImageBackup::sourceOf(const TxnItem& item) {
+    const ReadByPlugin* const plugin = item.extras.find<ReadByPlugin>();
+    return plugin && plugin->data ? std::make_unique<VolumeSource>(*plugin->data) : nullptr;
+}
+
+}  // namespace zar

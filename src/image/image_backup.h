@@ -1,0 +1,49 @@
+// Backups of whole volumes, each as one object that the image plug-in reads:
+//
+//     baSpec request = baInitSpec(volume, RequestType::image);
+//     request.extras.get<ImageRequest>().dynamic = true;      read while it is in use
+//
+// The volume is a device, or a file that holds what a device would, named as a file is.
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "backup/backup_kind.h"
+#include "image/image_object.h"
+#include "options/include_exclude.h"
+
+namespace zar {
+
+// How a volume is read. What is asked for goes before the options.
+struct ImageRequest {
+    bool dynamic = false;           // as it is, while others write to it
+    std::u16string snapshotVolume;  // that shows it as it was; empty: none
+    std::uint32_t snapshotValue = 0;
+};
+
+class ImageBackup final : public BackupKind {
+public:
+    // 266 for a volume that is not there.
+    Rc walk(baProducerCtx& ctx, baSpec& spec) override;
+    Rc send(txnConCtx& ctx, txnSpec& spec) override;
+    std::unique_ptr<ObjectSource> sourceOf(const TxnItem& item) override;
+};
+
+// The records of one backup, ready for the plug-in.
+struct ImageSending {
+    piImgSendIn in{};
+    SnapshotProvider choice = SnapshotProvider::none;
+};
+
+// Fills the record and has the plug-in read the volume. The image object is ready, but not open.
+Rc imgSelective(ImageObject& image, const ImageRequest& request);
+
+// What a statement INCLUDE.IMAGE says of the volume, where nobody has said otherwise on the way here.
+void GetInclImageOptions(ImageSending& sending, const ieImageOptions& own, const clientOptions& options,
+                         bool dynamicByInterface);
+
+// The name that INCLUDE.IMAGE and EXCLUDE.IMAGE are matched with.
+std::u16string imageMatchName(const fileSpec_t& volume);
+
+}  // namespace zar

@@ -1,0 +1,15 @@
+// The news of image plug-ins, as people hear them.
+#pragma once
+
+#include "backup/consumer_context.h"
+#include "backup/transaction_spec.h"
+#include "image/image_records.h"
+#include "restore/restore_object.h"
+
+namespace zar {
+
+// Both answer 0 to go on.
+Rc tellOfBackup(txnConCtx& ctx, txnSpec& spec, const piImgCallbackMsg& message);
+Rc tellOfRestore(restoreObj& restObj, piImgCallbackMsg& message, bool noPrompt);
+
+}  // namespace zar

@@ -1,0 +1,19 @@
+// Images of whole volumes. The room joins the runs of backup and restore with them, and knows where the
+// plug-in lies that reads and writes volumes.
+#pragma once
+
+#include "image/image_backup.h"
+#include "image/image_restore.h"
+
+namespace zar {
+
+class ImageKinds {
+public:
+    void join(BackupKinds& backups, RestoreKinds& restores);
+
+private:
+    ImageBackup backup_;
+    ImageRestore restore_;
+};
+
+}  // namespace zar

@@ -1,0 +1,108 @@
+// One conversation with the image plug-in, which reads and writes volumes. The engine fills its records
+// and hears of its progress.
+//
+//     Rc rc;
+//     const auto image = new_ImageObject(session, ImageUse::query, 0, rc);
+//     if (image) rc = image->imgOpen();
+//     std::vector<piImgQueryResp> images;
+//     if (rc.ok()) rc = image->imgQueryImageList(images);
+//
+// It belongs to one thread at a time, which holds the session's lock.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/ds_date.h"
+#include "base/rc.h"
+#include "base/trace_flags.h"
+#include "image/image_records.h"
+#include "image/plugin_server.h"
+#include "object/file_spec.h"
+#include "session/session.h"
+#include "system/plugins.h"
+#include "verbs/backup_answers.h"
+
+namespace zar {
+
+class ImageObject final : public PluginServer {
+public:
+    ImageObject(SessionObject& session, std::unique_ptr<PiObj> plugin, std::uint32_t objectSet);
+    ~ImageObject() override;  // closes what is open
+
+    // --- Set by the caller ---
+    fileSpec_t source;       // the volume, or the image of one; patterns in questions
+    std::uint8_t state = 1;  // of the images that are asked for: 1 active, 255 all
+    std::optional<dsDate> pitDate;
+    std::u16string fromNode, fromOwner;
+    piImgQueryResp info{};  // of the image that is restored
+    // Who sends what the plug-in reads, and brings what it writes.
+    std::function<Rc(const PluginSource&)> storing;
+    std::function<Rc(const BackupObject&, const PluginTarget&)> fetching;
+    // Hears of the plug-in's work; a failure ends it.
+    std::function<Rc(piImgCallbackMsg&)> news;
+
+    Rc imgOpen();
+    Rc imgClose();
+
+    Rc imgBeginQuery();
+    Rc imgGetNextResp(piImgQueryResp& answer);  // 4123 while there are more, 4122 at the end
+    Rc imgEndQuery();
+    Rc imgQueryImageList(std::vector<piImgQueryResp>& images);
+    // Only those that the plug-in has marked, if `marked`.
+    Rc imgQueryImageListFiltered(std::vector<piImgQueryResp>& images, bool marked);
+    // The last one that there is.
+    Rc imgGetImageInfo();
+    // One disk for each call; a first cursor of 0 afterwards is the end.
+    struct Disk {
+        std::u16string name, kind;
+        std::uint32_t value = 0;
+    };
+    Rc imgQueryDisk(std::uint64_t& firstCursor, std::uint64_t& secondCursor, Disk& disk);
+
+    SessionObject& session() const { return session_; }
+    std::uint32_t handle() const { return handle_; }
+    std::uint32_t objectSet() const { return objectSet_; }
+    template <class Entry, class... Records>
+    Rc call(std::size_t slot, Records*... records) {
+        return callPlugin(*this, plugin_->function<Entry>(slot), records...);
+    }
+
+private:
+    Rc store(const PluginSource& data) override { return storing ? storing(data) : rc::notOffered; }
+    Rc fetch(std::uint64_t id, const PluginTarget& target) override;
+    Rc list(std::uint8_t state, const Take& take) override;
+    Rc begin(std::uint8_t state, std::u16string_view owner, bool withInfo);
+    Rc readOptionString(std::u16string& options) const;
+
+    SessionObject& session_;
+    const std::unique_ptr<PiObj> plugin_;
+    const std::uint32_t objectSet_;
+    std::uint32_t handle_ = 0;
+    bool open_ = false;
+    std::map<std::uint64_t, BackupObject> found_;  // that the plug-in was told of
+};
+
+// Questions can be asked of any server; to store and bring images it must know them.
+enum class ImageUse : bool { query, all };
+// Null with 58 for a server that knows no images, 4004 without a plug-in, or the plug-in's code.
+std::unique_ptr<ImageObject> new_ImageObject(SessionObject& session, ImageUse use, std::uint32_t objectSet,
+                                             Rc& rc);
+
+dsDate imageDate(const piImgQueryResp& image);
+
+// What the plug-in calls with its news. The answer goes to the image object of the message.
+void ImageCallback(piImgCallbackMsg* message, piImgCallbackResp* answer);
+
+// Of the plug-in's buffer, as a test flag may want it.
+std::uint32_t imageBufferSize(TestFlag flag);
+
+// False for file systems of clusters and pools, whose devices say nothing by themselves.
+bool imgIsFsTypeSupported(std::uint32_t type);
+
+}  // namespace zar

@@ -1,0 +1,186 @@
+#include "image/image_restore.h"
+
+#include <algorithm>
+
+#include "base/trace.h"
+#include "image/image_callback.h"
+#include "object/file_names.h"
+#include "platform/disks/raw_volume.h"
+#include "platform/path_map.h"
+#include "restore/batches.h"
+#include "restore/list_building.h"
+
+namespace zar {
+namespace {
+
+constexpr Rc volumeMissing{266};
+
+// The plug-in's side of an object that comes from the server.
+class PluginPlace final : public ObjectPlace {
+public:
+    PluginPlace(const PluginTarget& target, Rc& result) : target_(target), result_(result) {}
+    Rc open(const restListEntry&, OpenMode) override { return note(target_.begin(target_.context)); }
+    Rc write(ByteView bytes) override {
+        return note(target_.write(target_.context, bytes.data(), bytes.size()));
+    }
+    Rc close(bool& stands) override {
+        const Rc rc = note(target_.end(target_.context));
+        stands = rc.ok();
+        return rc;
+    }
+
+private:
+    Rc note(std::int16_t code) { return result_ = Rc(code); }
+
+    const PluginTarget& target_;
+    Rc& result_;
+};
+
+// What a request finds out on its way.
+struct FoundImages {
+    std::shared_ptr<ImageObject> image;
+    std::vector<piImgQueryResp> chosen;
+    const PluginTarget* target = nullptr;  // of the image that is on its way
+    Rc result;
+};
+
+// A new file takes an image, too. Whoever names a device that is not there means no file.
+Rc findDestination(const std::u16string& name, bool& isFile) {
+    const LinuxPath path(name);
+    RawVolume volume;
+    const DWORD error = path.error() ? path.error() : volume.open(path.c_str(), RawVolume::Access::read);
+    isFile = error ? !path.view().starts_with("/dev/") : !volume.isDevice();
+    return error && !isFile ? volumeMissing : rc::success;
+}
+
+Rc fillRecord(piImgGetIn& in, const ImageObject& image, const piImgQueryResp& chosen,
+              const std::u16string& destination) {
+    in.version = 4;
+    in.handle = image.handle();
+    std::ranges::copy(chosen.fsName, in.fsName);
+    bool isFile = false;
+    if (const Rc rc = findDestination(destination, isFile); rc.failed()) return rc;
+    if (isFile)
+        in.file = destination.c_str();
+    else if (!putText(in.destination, destination))
+        return rc::nameTooLong;
+    if (!putText(in.fromNode, image.fromNode)) return rc::nameTooLong;
+    in.sourceDrive = image.source.driveLetter;
+    in.destinationDrive = isFile ? u'X' : image.source.driveLetter;
+    in.objectId = chosen.objectId;
+    std::ranges::copy(chosen.objectInfo, in.objectInfo);
+    in.objectInfoLength = chosen.objectInfoLength;
+    in.one1 = in.one2 = 1;
+    in.imageObject = reinterpret_cast<std::uintptr_t>(&image);
+    in.bufferSize = imageBufferSize(TEST_IMGWRITESIZE);
+    in.firstSize[0] = chosen.firstSize.low;
+    in.firstSize[1] = chosen.firstSize.high;
+    in.value = chosen.value;
+    in.buildsVolumeTable = testFlag(TEST_IMGBUILDVOLUMETABLE);
+    in.objectsToFile = testFlag(TEST_IMGOBFTOFILE);
+    in.skipsBlocks = testFlag(TEST_IMGSKIPBLKONRESTORE);
+    in.skippedBlocks =
+        in.skipsBlocks ? static_cast<std::uint32_t>(testFlagNumber(TEST_IMGSKIPBLKONRESTORE)) : 0;
+    in.objectSet = image.objectSet();
+    in.fsID = image.source.fsID;
+    return {};
+}
+
+// Tells of a failure that the plug-in met before anything came from the server.
+Rc tellRefused(restoreObj& restObj, const piImgQueryResp& chosen, const fileSpec_t& destination, Rc why) {
+    restNotifyInfo& info = restObj.notifyInfo;
+    info.source = {textIn(chosen.fsName), textIn(chosen.hl), textIn(chosen.ll)};
+    info.destination = {destination.fs.str(), destination.hl.str(), destination.ll.str()};
+    info.hasDestination = true;
+    return restObj.report(RestoreNews::failed, why);
+}
+
+// 0 to go on with the next image.
+Rc imgRestorePick(restoreObj& restObj, restoreSpec& spec, FoundImages& found, const piImgQueryResp& chosen) {
+    ImageObject& image = *found.image;
+    fileSpec_t own = spec.srcFileSpec;
+    own.hl = textIn(chosen.hl);
+    own.ll = textIn(chosen.ll);
+    const fileSpec_t& destination = spec.destFileSpec ? *spec.destFileSpec : own;
+    const std::u16string name = fmGetRealFullName(destination);
+
+    std::optional<Rc> listed;  // once the server had to do with it
+    image.fetching = [&](const BackupObject& object, const PluginTarget& target) {
+        found.target = &target;
+        found.result = {};
+        listed = rpAddFileEntry(restObj, spec, object);
+        if (listed->ok()) listed = rpProcessRestList(restObj, spec);
+        found.target = nullptr;
+        return listed->failed() ? *listed : found.result;
+    };
+    image.news = [&](piImgCallbackMsg& message) { return tellOfRestore(restObj, message, false); };
+    const auto in = std::make_unique<piImgGetIn>();
+    Rc rc = fillRecord(*in, image, chosen, name);
+    piImgGetOut out{};
+    if (rc.ok())
+        rc = image.call<imageEntry::Get>(imageEntry::get, static_cast<const piImgGetIn*>(in.get()), &out,
+                                         &ImageCallback);
+    ZAR_TRACE(TR_IMAGE, "imgRestorePick(): '%s', rc = %d", name, rc);
+    if (listed) return *listed;
+    return rc.failed() ? tellRefused(restObj, chosen, destination, rc) : rc::success;
+}
+
+}  // namespace
+
+Rc chooseImages(const restoreSpec& spec, std::vector<piImgQueryResp>& images) {
+    std::erase_if(images, [&](const piImgQueryResp& image) {
+        const dsDate date = imageDate(image);
+        return (spec.fromDate && date < *spec.fromDate) || (spec.toDate && date > *spec.toDate);
+    });
+    const auto nameOf = [](const piImgQueryResp& image) { return textIn(image.hl) + textIn(image.ll); };
+    std::ranges::stable_sort(images, [&](const piImgQueryResp& a, const piImgQueryResp& b) {
+        const std::u16string first = nameOf(a), second = nameOf(b);
+        return first == second ? imageDate(a) > imageDate(b) : first < second;
+    });
+    const auto older = std::ranges::unique(images, {}, nameOf);
+    images.erase(older.begin(), older.end());
+    return images.empty() ? Rc(abortNoMatch) : Rc();
+}
+
+Rc ImageRestore::setUp(restoreObj&, restoreSpec& spec) {
+    spec.filesOnly = true;  // the folder of a device is no part of it
+    return {};
+}
+
+Rc ImageRestore::buildList(restoreObj& restObj, restoreSpec& spec) {
+    FoundImages& found = spec.extras.get<FoundImages>();
+    Rc rc;
+    found.image = new_ImageObject(*restObj.sessP, ImageUse::all, 0, rc);
+    if (!found.image) return rc;
+    ImageObject& image = *found.image;
+    image.source = spec.srcFileSpec;
+    image.fromNode = spec.nodeName;
+    image.state = restObj.objState == ObjState::active ? 1 : 255;
+    image.pitDate = spec.pitDate;
+    rc = image.imgOpen();
+    if (rc.ok()) rc = image.imgQueryImageList(found.chosen);
+    if (rc.ok()) rc = chooseImages(spec, found.chosen);
+    spec.objectsAdded = rc.ok();
+    return rc;
+}
+
+std::unique_ptr<ObjectPlace> ImageRestore::placeOf(const restListEntry& entry) {
+    FoundImages* const found = entry.spec->extras.find<FoundImages>();
+    return found && found->target ? std::make_unique<PluginPlace>(*found->target, found->result) : nullptr;
+}
+
+Rc ImageRestore::process(restoreObj& restObj, std::span<restoreSpec* const> unit) {
+    bool any = false;
+    for (restoreSpec* spec : unit) {
+        FoundImages* const found = spec->extras.find<FoundImages>();
+        if (!found) continue;
+        for (const piImgQueryResp& image : found->chosen) {
+            any = true;
+            if (const Rc rc = imgRestorePick(restObj, *spec, *found, image); rc.failed()) return rc;
+        }
+        found->image.reset();
+    }
+    return any ? rc::success : Rc(abortNoMatch);
+}
+
+}  // namespace zar

@@ -1,0 +1,301 @@
+// The image plug-in that comes with the engine: reads and writes block devices and files that hold what
+// a device would. Of file systems that it knows it takes the used blocks alone.
+#include <algorithm>
+#include <cstring>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "base/rc.h"
+#include "image/image_records.h"
+#include "image/plugin/volume_stream.h"
+#include "image/plugin_services.h"
+#include "platform/errors.h"
+#include "system/plugin_description.h"
+
+#define ZAR_ENTRY extern "C" __attribute__((visibility("default")))
+
+namespace zar {
+namespace {
+
+constexpr std::int16_t good = 0, badHandle = 109, noMemory = 102, aborted = 101;
+constexpr std::int16_t volumeMissing = 266, unsupported = 4050, inUse = 4153, tooSmall = 4184, locked = 4190;
+
+// What is known of an image at the server.
+struct VolumeFacts {
+    std::uint64_t size, used;
+    char fileSystem[8];
+};
+
+struct Answer {
+    PluginObject object;
+    std::u16string fsName, hl, ll;
+    VolumeFacts facts{};
+};
+struct Conversation {
+    std::vector<Answer> answers;
+    std::size_t next = 0;
+};
+
+struct Plugin {
+    const ClientUtil* services = nullptr;
+    std::mutex mutex;  // guards the table; a conversation belongs to one thread
+    std::map<std::uint32_t, std::unique_ptr<Conversation>> open;
+    std::uint32_t lastHandle = 0;
+
+    Conversation* find(std::uint32_t handle) {
+        const std::lock_guard lock(mutex);
+        const auto found = open.find(handle);
+        return found == open.end() ? nullptr : found->second.get();
+    }
+};
+Plugin& plugin() {
+    static Plugin instance;
+    return instance;
+}
+
+template <std::size_t size>
+void put(char16_t (&field)[size], std::u16string_view text) {
+    field[text.copy(field, size - 1)] = 0;
+}
+
+std::int16_t codeOf(DWORD error, std::int16_t whenInUse) {
+    switch (error) {
+        case 0:
+            return good;
+        case ERROR_FILE_NOT_FOUND:
+        case ERROR_PATH_NOT_FOUND:
+            return volumeMissing;
+        case ERROR_SHARING_VIOLATION:
+            return whenInUse;
+        case ERROR_NOT_SUPPORTED:
+        case ERROR_DIRECTORY:
+            return unsupported;
+        default:
+            return plugin().services->codeOf(error);
+    }
+}
+
+std::int16_t restoreCode(DWORD error) {
+    return codeOf(error, locked);
+}
+
+std::int16_t linuxPathOf(const std::u16string& name, std::string& path) {
+    path.resize(4096);
+    const std::int16_t rc = plugin().services->pathOf(name.c_str(), path.data(), path.size());
+    path.resize(std::strlen(path.c_str()));
+    return rc;
+}
+
+// Progress, and whether to go on.
+class News {
+public:
+    News(piImgCallback* callback, std::uint64_t imageObject) : callback_(callback) {
+        message_.imageObject = imageObject;
+    }
+    bool tell(std::uint32_t type) {
+        constexpr std::uint32_t abort = 1;
+        piImgCallbackResp answer{};
+        message_.type = type;
+        if (callback_) callback_(&message_, &answer);
+        return answer.action != abort;
+    }
+    bool starts(std::uint64_t size) {
+        message_.objectSize = size;
+        return tell(8);
+    }
+    bool progress(std::size_t bytes) {
+        constexpr std::uint64_t step = 16 << 20;
+        const std::uint64_t before = message_.processed;
+        message_.processed += bytes;
+        return before / step == message_.processed / step || tell(0);
+    }
+    std::uint64_t processed() const { return message_.processed; }
+    void beginAgain() { message_.processed = 0; }
+
+private:
+    piImgCallback* const callback_;
+    piImgCallbackMsg message_{};
+};
+
+struct Sending {
+    VolumeReader reader;
+    News news;
+};
+struct Getting {
+    VolumeWriter writer;
+};
+
+std::int16_t open(const piImgSendIn& in, RawVolume& volume) {
+    const bool isSnapshot = in.hasSnapshotVolume != 0;
+    const std::u16string name = isSnapshot ? textIn(in.snapshotVolume) : textIn(in.fsName) + textIn(in.hl);
+    std::string path;
+    if (const std::int16_t rc = linuxPathOf(name, path)) return rc;
+    using enum RawVolume::Access;
+    return codeOf(volume.open(path, in.isStatic ? readAlone : read), inUse);
+}
+
+std::int16_t open(const piImgGetIn& in, std::uint64_t size, RawVolume& volume) {
+    std::string path;
+    if (const std::int16_t rc = linuxPathOf(in.file ? std::u16string(in.file) : textIn(in.destination), path))
+        return rc;
+    DWORD error = volume.open(path, RawVolume::Access::writeAlone);
+    if (in.file && error == ERROR_FILE_NOT_FOUND) error = volume.create(path, size);
+    if (error) return restoreCode(error);
+    return volume.size() < size ? tooSmall : good;
+}
+
+template <class Work>
+std::int16_t guarded(Work work) {
+    try {
+        return work();
+    } catch (const std::bad_alloc&) {
+        return noMemory;
+    }
+}
+
+}  // namespace
+
+ZAR_ENTRY void piQueryApp(const PiQueryAppIn*, PiQueryAppOut* out) {
+    put(out->name, u"ZARIMAGE");
+    put(out->libraryName, u"zarimage.so");
+    put(out->description, u"Images of block devices and of files that hold one");
+    out->version = 7;
+    out->release = 1;
+    out->level = 4;
+    out->subLevel = 0;
+    out->functionMap = 0;
+    out->type = static_cast<std::uint8_t>(PluginType::image);
+}
+
+ZAR_ENTRY std::int16_t piImgInit(const piImgInitBlock* in, piImgInitAnswer*) {
+    plugin().services = static_cast<const ClientUtil*>(in->services);
+    return plugin().services && plugin().services->version == 1 ? good : badHandle;
+}
+
+ZAR_ENTRY std::int16_t piTerminate() {
+    const std::lock_guard lock(plugin().mutex);
+    plugin().open.clear();
+    return good;
+}
+
+ZAR_ENTRY std::int16_t piImgOpen(const piImgOpenIn*, piImgOpenOut* out) {
+    return guarded([&] {
+        const std::lock_guard lock(plugin().mutex);
+        out->handle = ++plugin().lastHandle;
+        plugin().open[out->handle] = std::make_unique<Conversation>();
+        return good;
+    });
+}
+
+ZAR_ENTRY std::int16_t piImgClose(const piImgHandleIn* in, piImgShortAnswer*) {
+    const std::lock_guard lock(plugin().mutex);
+    return plugin().open.erase(in->handle) ? good : badHandle;
+}
+
+// --- Questions ---
+
+ZAR_ENTRY std::int16_t piImgBeginQuery(const piImgQueryIn* in, piImgShortAnswer*) {
+    Conversation* const conversation = plugin().find(in->handle);
+    if (!conversation) return badHandle;
+    return guarded([&] {
+        conversation->answers.clear();
+        conversation->next = 0;
+        return plugin().services->list(
+            in->state, conversation, [](void* context, const PluginObject* object) {
+                Answer answer{*object, object->fsName, object->hl, object->ll};
+                std::memcpy(&answer.facts, object->objectInfo,
+                            std::min<std::size_t>(object->objectInfoLength, sizeof answer.facts));
+                static_cast<Conversation*>(context)->answers.push_back(std::move(answer));
+            });
+    });
+}
+
+ZAR_ENTRY std::int16_t piImgGetQueryResp(const piImgNextIn* in, piImgQueryResp* out) {
+    Conversation* const conversation = plugin().find(in->handle);
+    if (!conversation) return badHandle;
+    if (conversation->next == conversation->answers.size()) return imageEntry::noMore;
+    const Answer& answer = conversation->answers[conversation->next++];
+    put(out->fsName, answer.fsName);
+    put(out->hl, answer.hl);
+    put(out->ll, answer.ll);
+    out->objectId.set(answer.object.id);
+    out->isActive = answer.object.isActive;
+    std::copy(std::begin(answer.object.date), std::end(answer.object.date), out->date);
+    out->objectInfoLength = sizeof answer.facts;
+    std::memcpy(out->objectInfo, &answer.facts, sizeof answer.facts);
+    out->firstSize.set(answer.facts.used);
+    out->secondSize.set(answer.facts.size);
+    constexpr std::uint32_t raw = 47;
+    out->fsType = raw;
+    return imageEntry::hasResponse;
+}
+
+ZAR_ENTRY std::int16_t piImgEndQuery(const piImgHandleIn* in, piImgShortAnswer*) {
+    Conversation* const conversation = plugin().find(in->handle);
+    if (!conversation) return badHandle;
+    conversation->answers.clear();
+    return good;
+}
+
+// --- Images ---
+
+ZAR_ENTRY std::int16_t piImgSend(const piImgSendIn* in, piImgSendOut* out, piImgCallback* callback) {
+    return guarded([&]() -> std::int16_t {
+        RawVolume volume;
+        if (const std::int16_t rc = open(*in, volume)) return rc;
+        VolumeFacts facts{.size = volume.size(), .used = 0, .fileSystem = {}};
+        const std::string type = volume.fileSystem();
+        type.copy(facts.fileSystem, sizeof facts.fileSystem - 1);
+        std::vector<ByteRange> used;
+        volume.usedSpace(in->gapSize * 1024, used);
+        Sending sending{VolumeReader(volume, std::move(used)), News(callback, in->imageObject)};
+        facts.used = sending.reader.usedBytes();
+        if (!sending.news.starts(facts.used)) return aborted;
+
+        const PluginSource source{
+            .size = facts.used,
+            .objectInfo = reinterpret_cast<const std::uint8_t*>(&facts),
+            .objectInfoLength = sizeof facts,
+            .context = &sending,
+            .begin = [](void* context) -> std::int16_t {
+                static_cast<Sending*>(context)->reader.begin();
+                static_cast<Sending*>(context)->news.beginAgain();
+                return good;
+            },
+            .read =
+                [](void* context, std::uint8_t* room, std::size_t size, std::size_t* count) {
+                    Sending& sending = *static_cast<Sending*>(context);
+                    const DWORD error = sending.reader.read({room, size}, *count);
+                    if (error) return codeOf(error, inUse);
+                    return sending.news.progress(*count) ? good : aborted;
+                }};
+        const std::int16_t rc = plugin().services->store(&source);
+        out->count.set(sending.news.processed());
+        return rc;
+    });
+}
+
+ZAR_ENTRY std::int16_t piImgGet(const piImgGetIn* in, piImgGetOut*, piImgCallback*) {
+    return guarded([&]() -> std::int16_t {
+        VolumeFacts facts{};
+        std::memcpy(&facts, in->objectInfo, std::min<std::size_t>(in->objectInfoLength, sizeof facts));
+        RawVolume volume;
+        if (const std::int16_t rc = open(*in, facts.size, volume)) return rc;
+        Getting getting{VolumeWriter(volume)};
+        const PluginTarget target{
+            .context = &getting,
+            .begin =
+                [](void* context) { return restoreCode(static_cast<Getting*>(context)->writer.begin()); },
+            .write =
+                [](void* context, const std::uint8_t* bytes, std::size_t size) {
+                    return restoreCode(static_cast<Getting*>(context)->writer.write({bytes, size}));
+                },
+            .end = [](void* context) { return restoreCode(static_cast<Getting*>(context)->writer.end()); }};
+        return plugin().services->fetch(in->objectId.value(), &target);
+    });
+}
+
+}  // namespace zar

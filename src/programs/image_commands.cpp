@@ -1,0 +1,130 @@
+// Images of whole volumes. People name a volume by its device, by a file that holds what a device would,
+// or by the folder where it is mounted.
+#include <filesystem>
+
+#include "base/dates.h"
+#include "base/display_numbers.h"
+#include "filespace/known_names.h"
+#include "image/image_object.h"
+#include "platform/mount_table.h"
+#include "platform/path_map.h"
+#include "programs/backup_run.h"
+#include "programs/client.h"
+#include "programs/command_line.h"
+#include "programs/console.h"
+#include "programs/shown_names.h"
+#include "programs/stored_objects.h"
+#include "programs/stored_run.h"
+#include "session/server_clock.h"
+
+namespace zar {
+namespace {
+
+// What is mounted in a folder is meant by it. Other names stay.
+Rc nameDevices(Console& console, CommandLine& line) {
+    for (std::string& typed : line.operands) {
+        const LinuxPath path(enginePath(typed));
+        const std::string named(path.view());
+        std::error_code error;
+        if (path.error() || !std::filesystem::is_directory(named, error)) continue;
+        const std::string folder = std::filesystem::canonical(named, error);
+        const std::vector<MountedFileSystem> mounts = mountsOf(folder);
+        const bool isMounted = !mounts.empty() && mounts.front().directory == (folder == "/" ? "" : folder);
+        if (!isMounted || !mounts.front().source.starts_with("/dev/")) {
+            console.fail("No device is mounted in " + typed + ".");
+            return rc::invalidParameter;
+        }
+        typed = mounts.front().source;
+    }
+    return {};
+}
+
+Rc askForVolume(Console& console, std::string_view example) {
+    console.fail("Which volume? For example: zarc " + std::string(example));
+    return rc::invalidParameter;
+}
+
+class ImageList : public StoredList {
+public:
+    ImageList(SessionObject& session, Console& console, const CommandOptions& options)
+        : session_(session), console_(console), options_(options), clock_(session) {}
+
+    Rc show(const fileSpec_t& spec) override {
+        Rc rc;
+        const std::unique_ptr<ImageObject> image = new_ImageObject(session_, ImageUse::query, 0, rc);
+        if (!image) return rc;
+        image->source = spec;
+        image->state = options_.has(u"INACTIVE") ? 255 : 1;
+        if (options_.pitDate) image->pitDate = clock_.toTheirs(*options_.pitDate);
+        std::vector<piImgQueryResp> images;
+        rc = image->imgOpen();
+        if (rc.ok()) rc = image->imgQueryImageList(images);
+        for (const piImgQueryResp& found : images) show(found);
+        return rc;
+    }
+    std::size_t shown() const { return shown_; }
+
+private:
+    void show(const piImgQueryResp& image) {
+        const dsDate date = clock_.toOurs(imageDate(image));
+        if ((options_.fromDate && date < *options_.fromDate) || (options_.toDate && date > *options_.toDate))
+            return;
+        if (shown_++ == 0)
+            console_.say(
+                formatNarrow("%16s  %16s  %-19s  %s  %s", "Volume", "In use", "Backup date", "A/I", "Name"));
+        console_.say(formatNarrow("%16s  %16s  %-19s  %s    %s", utFormatByteCount(image.secondSize.value()),
+                                  utFormatByteCount(image.firstSize.value()), dateToString(date),
+                                  image.isActive ? "A" : "I",
+                                  shownPath({textIn(image.fsName), textIn(image.hl), textIn(image.ll)})));
+    }
+
+    SessionObject& session_;
+    Console& console_;
+    const CommandOptions& options_;
+    const ServerClock clock_;
+};
+
+}  // namespace
+
+Rc backUpImage(Client& client, Console& console, const CommandLine& line) {
+    if (line.operands.empty()) return askForVolume(console, "backup image /dev/sdb1");
+    CommandLine named = line;
+    if (const Rc rc = nameDevices(console, named); rc.failed()) return rc;
+    return runBackup(client, console, named, {RequestType::image, RunKind::selective});
+}
+
+Rc restoreImage(Client& client, Console& console, const CommandLine& line) {
+    if (line.operands.empty()) return askForVolume(console, "restore image /dev/sdb1 /dev/sdc1");
+    if (line.operands.size() > 2) {
+        console.fail("One image at a time: name it, and where it goes.");
+        return rc::invalidParameter;
+    }
+    CommandLine named = line;
+    if (const Rc rc = nameDevices(console, named); rc.failed()) return rc;
+    return runStored(client, console, named, {.func = RestoreFunc::image, .isSingle = true});
+}
+
+Rc queryImage(Client& client, Console& console, const CommandLine& line) {
+    std::shared_ptr<SessionObject> session;
+    if (const Rc rc = client.openSession(session); rc.failed()) return rc;
+    const SessionLock lock(*session);
+    ImageList list(*session, console, line.options);
+    CommandLine named = line;
+    if (const Rc rc = nameDevices(console, named); rc.failed()) return rc;
+    if (!named.operands.empty()) return showNamed(*session, console, named, {}, list);
+
+    ServerCorrTable table;
+    if (const Rc rc = table.ctGetTable(*session); rc.failed()) return rc;
+    FirstFailure failure;
+    for (const ServerCorrEntryPtr& entry : table.ctGetItems()) {
+        fileSpec_t spec = fmNewFileSpec(entry->fsName, u"*", u"*");
+        spec.fsID = entry->fsID;
+        spec.space.edit().fsCSType = entry->isUnicode();
+        failure.note(list.show(spec));
+    }
+    if (list.shown() == 0 && failure.result().ok())
+        console.say("No volume has been backed up as an image yet.");
+    return failure.result();
+}
+
+}  // namespace zar
