@@ -249,7 +249,7 @@ std::uint16_t archUpd(ChangeRun& run, const verb::ArchUpd& verb) {
     if (what & owner)
         failure.note(sql.run("UPDATE versions SET owner = ? WHERE id = ?", verb.owner.wire(), verb.versId));
     if (what & attributes)
-        failure.note(sql.run("UPDATE versions SET info = ? WHERE id = ?", verb.objInfo, verb.versId));
+        failure.note(sql.run("UPDATE versions SET info = packed(?) WHERE id = ?", verb.objInfo, verb.versId));
     if (what & description)
         failure.note(
             sql.run("UPDATE archives SET description = ? WHERE version = ?", verb.descr.wire(), verb.versId));

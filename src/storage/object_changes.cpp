@@ -84,7 +84,7 @@ Rc ObjectChanges::versionsOf(std::int64_t directory, ByteView name, ObjType type
 
 Rc ObjectChanges::writeNewRows() {
     constexpr const char* insertOne =
-        "INSERT INTO versions VALUES(?, ?, ?, ?, ?, ?, ?, NULL, ?, ?, ?, ?, ?, ?, ?)";
+        "INSERT INTO versions VALUES(?, ?, ?, ?, ?, ?, ?, NULL, ?, ?, ?, ?, ?, ?, packed(?))";
     static const std::string insertMany = [] {
         std::string text = insertOne;
         const std::string row = "," + text.substr(text.find('('));
@@ -240,7 +240,7 @@ Rc ObjectChanges::update(const ObjectKey& name, std::optional<ByteView> owner, s
     std::uint64_t id = 0;
     Rc rc = activeVersion(name, directory, id);
     if (rc.ok() && owner) rc = sql_.run("UPDATE versions SET owner = ? WHERE id = ?", *owner, id);
-    if (rc.ok() && info) rc = sql_.run("UPDATE versions SET info = ? WHERE id = ?", *info, id);
+    if (rc.ok() && info) rc = sql_.run("UPDATE versions SET info = packed(?) WHERE id = ?", *info, id);
     changed_.push_back(id);
     return rc;
 }

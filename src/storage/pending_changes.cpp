@@ -6,6 +6,7 @@
 
 #include "reduction/cipher.h"
 #include "storage/change_run.h"
+#include "storage/packed_bytes.h"
 #include "storage/stored_verbs.h"
 
 namespace zar {
@@ -42,8 +43,10 @@ void PendingChanges::endStream() {
     if (!std::exchange(inObject_, false) || !writer_.open() || reason_ != 0) return;
     Rc rc = endPiece();
     if (rc.ok() && std::exchange(inChunks_, false)) {
+        std::vector<std::uint8_t> packed;
+        packBytes(besideChunks_, packed);
         writer_.begin();
-        rc = writer_.append(besideChunks_);
+        rc = writer_.append(packed);
     }
     if (rc.failed()) return fail(abortReason::of(rc));
     recorded_.back().stream = writer_.end();
@@ -87,7 +90,7 @@ Rc PendingChanges::append(const VerbView& verb) {
     if (const Rc rc = endPiece(); rc.failed()) return rc;
     if (const auto chunk = readVerb<verb::DistDedupChunk>(verb)) return beginPiece(*chunk);
     if (inChunks_) {
-        if (besideChunks_.size() + verb.size() > mostVerbBytes) return rc::noMemory;
+        if (besideChunks_.size() + verb.size() > mostBesideChunks) return rc::noMemory;
         besideChunks_.insert(besideChunks_.end(), verb.bytes().begin(), verb.bytes().end());
         return {};
     }

@@ -2,7 +2,7 @@
 // catalogue by its digest, and others only refer to it.
 //
 // A version with pieces keeps a stream of its own like any other: all that its client has sent
-// beside the chunks, with a mark where each of them belongs. The table `streams` names them in
+// beside the chunks, with a mark where each of them belongs, as packed_bytes.h makes it small. The table `streams` names them in
 // that order. A piece goes with the last version that uses it.
 #pragma once
 
@@ -21,6 +21,8 @@ namespace zar {
 
 // Of a chunk that a client may send.
 inline constexpr std::uint32_t largestPiece = 64 << 20;
+// Of what a client may send beside the chunks of an object.
+inline constexpr std::uint64_t mostBesideChunks = 64 << 20;
 
 // As a client sends it; without a place it says that the server has it.
 struct SentPiece {

@@ -8,6 +8,7 @@
 #include "base/log_file.h"
 #include "session/password_cipher.h"
 #include "storage/client_session.h"
+#include "storage/packed_bytes.h"
 #include "storage/piece_reader.h"
 #include "storage/read_rights.h"
 #include "storage/retrieval.h"
@@ -56,7 +57,7 @@ public:
 private:
     struct Place {
         StoredStream stream;
-        bool hasExtras = false;
+        bool hasExtras = false, hasPieces = false;
         std::size_t firstPiece = 0;
         Rc found;
     };
@@ -71,7 +72,8 @@ private:
                         row.number<std::uint64_t>(3), row.number<std::uint32_t>(4)};
         const auto flags = row.number<std::uint16_t>(5);
         place.hasExtras = flags & StoredVersion::hasExtras;
-        if (flags & StoredVersion::hasPieces) {
+        place.hasPieces = flags & StoredVersion::hasPieces;
+        if (place.hasPieces) {
             std::vector<std::uint64_t> pieces;
             if (const Rc rc = piecesOf(catalogue_->sql(), id, pieces); rc.failed()) return rc;
             place.firstPiece = pieces_.expect(std::move(pieces));
@@ -178,8 +180,14 @@ private:
 
     // Verbs go out as they were stored, read straight into the buffer that is sent.
     Rc sendStream(const Place& place, bool& sound) {
-        StoredVerbs verbs(place.stream.length,
-                          [this](std::span<std::uint8_t> room) { return reader_.read(room); });
+        std::uint64_t length = place.stream.length;
+        if (place.hasPieces && !readBesideChunks(length)) return {};
+        StoredVerbs verbs(length, [&](std::span<std::uint8_t> room) {
+            if (!place.hasPieces) return reader_.read(room);
+            std::copy_n(besideChunks_.end() - static_cast<std::ptrdiff_t>(length), room.size(), room.begin());
+            length -= room.size();
+            return rc::success;
+        });
         std::size_t piece = place.firstPiece;
         while (!verbs.atEnd()) {
             BufferLease buffer = session_.line.getBuffer();
@@ -203,6 +211,14 @@ private:
         }
         sound = reader_.sound();
         return {};
+    }
+
+    bool readBesideChunks(std::uint64_t& length) {
+        std::vector<std::uint8_t> packed(static_cast<std::size_t>(std::min(length, mostBesideChunks)));
+        const bool isRead = packed.size() == length && reader_.read(packed).ok() && reader_.sound() &&
+                            unpackBytes(packed, besideChunks_);
+        length = besideChunks_.size();
+        return isRead;
     }
 
     Rc sendPiece(std::size_t index, bool& sound) {
@@ -239,8 +255,9 @@ private:
     CataloguePool::Lease catalogue_;
     ContainerStore::Reader reader_;
     PieceReader pieces_{session_.store.containers};
-    std::uint32_t fileSpace_ = 0;  // known to be the node's
-    ReadRights granted_;           // of the last other node
+    std::vector<std::uint8_t> besideChunks_;  // of the object at hand
+    std::uint32_t fileSpace_ = 0;             // known to be the node's
+    ReadRights granted_;                      // of the last other node
 };
 
 Rc retrieve(ClientSession& session, const ReceivedVerb& verb) {

@@ -167,6 +167,18 @@ CREATE INDEX piecesByDigest ON pieces(digest);
 CREATE INDEX piecesInContainer ON pieces(container, start);
 CREATE TABLE streams(version INTEGER PRIMARY KEY, pieces BLOB NOT NULL);
 )",
+
+    // 11. Attributes take fewer bytes: see packed_bytes.h.
+    R"(
+DROP VIEW objects;
+CREATE VIEW objects AS
+    SELECT v.id AS id, d.fileSpace AS fileSpace, v.type AS type, d.path AS path, v.name AS name,
+        v.mgmtClass AS mgmtClass, v.copyGroup AS copyGroup, v.owner AS owner, unpacked(v.info) AS info,
+        v.inserted AS inserted, v.ended AS ended, v.container AS container, v.start AS start,
+        v.length AS length, v.crc AS crc, v.flags AS flags, d.repository AS repository,
+        v.directory AS directory
+    FROM versions v CROSS JOIN directories d ON d.id = v.directory;
+)",
 };
 constexpr std::int64_t top = std::size(ladder);
 

@@ -1,13 +1,16 @@
 #include "storage/sqlite.h"
 
+#include <new>
 #include <string>
 #include <utility>
+#include <vector>
 
 #include "base/format.h"
 #include "base/log_file.h"
 #include "base/threads.h"
 #include "platform/path_map.h"
 #include "storage/catalogue_file.h"
+#include "storage/packed_bytes.h"
 
 namespace zar {
 
@@ -40,13 +43,45 @@ std::string_view SqlRows::text(int column) const {
     return {reinterpret_cast<const char*>(view.data()), view.size()};
 }
 
+namespace {
+
+// packed(bytes) and unpacked(bytes), see packed_bytes.h.
+template <auto change>
+void changeBytes(sqlite3_context* context, int, sqlite3_value** values) try {
+    const void* const data = sqlite3_value_blob(values[0]);
+    const auto size = static_cast<std::size_t>(sqlite3_value_bytes(values[0]));
+    thread_local std::vector<std::uint8_t> changed;
+    changed.clear();
+    change(ByteView(static_cast<const std::uint8_t*>(data), size), changed);
+    // No bytes are not the same as none.
+    sqlite3_result_blob64(context, changed.empty() ? "" : static_cast<const void*>(changed.data()),
+                          changed.size(), SQLITE_TRANSIENT);
+} catch (const std::bad_alloc&) {
+    sqlite3_result_error_nomem(context);
+}
+
+void unpack(ByteView packed, std::vector<std::uint8_t>& bytes) {
+    if (!unpackBytes(packed, bytes)) bytes.clear();
+}
+
+int addFunctions(sqlite3* handle) {
+    constexpr int flags = SQLITE_UTF8 | SQLITE_DETERMINISTIC | SQLITE_INNOCUOUS;
+    const int code = sqlite3_create_function(handle, "packed", 1, flags, nullptr, changeBytes<packBytes>,
+                                             nullptr, nullptr);
+    return code != SQLITE_OK ? code
+                             : sqlite3_create_function(handle, "unpacked", 1, flags, nullptr,
+                                                       changeBytes<unpack>, nullptr, nullptr);
+}
+
+}  // namespace
+
 int SqlDatabase::connect(const char* file, const char* fileSystem) {
     close();
     const int code = sqlite3_open_v2(file, &handle_, SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX, fileSystem);
     if (code != SQLITE_OK) return code;
     sqlite3_extended_result_codes(handle_, 1);
     sqlite3_busy_timeout(handle_, 60'000);
-    return SQLITE_OK;
+    return addFunctions(handle_);
 }
 
 Rc SqlDatabase::open(std::u16string_view path) {
@@ -113,6 +148,7 @@ Rc SqlDatabase::copyToMemory() {
     sqlite3* copy = nullptr;
     int code = sqlite3_open_v2(":memory:", &copy, SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX, nullptr);
     if (code == SQLITE_OK) code = copyInto(copy);
+    if (code == SQLITE_OK) code = addFunctions(copy);
     if (code != SQLITE_OK) {
         sqlite3_close_v2(copy);
         return failure(code);

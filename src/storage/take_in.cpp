@@ -227,11 +227,12 @@ private:
         }
         nextVersion_ = std::max(nextVersion_, version.id + 1);
         ++taken_.versions;
-        return sql_.run("INSERT OR REPLACE INTO versions VALUES(?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)",
-                        version.id, directory, name.ll, name.type, version.mgmtClass, version.copyGroup,
-                        version.inserted, version.active() ? std::nullopt : std::optional(version.ended),
-                        stream.container ? std::optional(stream.container) : std::nullopt, stream.start,
-                        stream.length, stream.crc, version.flags, version.owner, version.info);
+        return sql_.run(
+            "INSERT OR REPLACE INTO versions VALUES(?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, packed(?))",
+            version.id, directory, name.ll, name.type, version.mgmtClass, version.copyGroup, version.inserted,
+            version.active() ? std::nullopt : std::optional(version.ended),
+            stream.container ? std::optional(stream.container) : std::nullopt, stream.start, stream.length,
+            stream.crc, version.flags, version.owner, version.info);
     }
 
     Rc takePiece(const StoredPiece& piece, ByteView digest) {
