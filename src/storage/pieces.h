@@ -2,8 +2,8 @@
 // catalogue by its digest, and others only refer to it.
 //
 // A version with pieces keeps a stream of its own like any other: all that its client has sent
-// beside the chunks, with a mark where each of them belongs, as packed_bytes.h makes it small. The table `streams` names them in
-// that order. A piece goes with the last version that uses it.
+// beside the chunks, with a mark where each of them belongs, as packed_bytes.h makes it small. The table
+// `streams` names them in that order. A piece goes with the last version that uses it.
 #pragma once
 
 #include <cstdint>
