@@ -97,9 +97,12 @@ TEST_F(Groups, areSeenWhenTheyAreComplete) {
     EXPECT_EQ(membersOf(sub).size(), 1u);
 
     EXPECT_TRUE(idsOf(spec, ObjType::groupBase).empty());
+    EXPECT_TRUE(idsOf(named(u"\\data", u"\\b"), ObjType::file).empty());
+    EXPECT_EQ(idsOf(named(u"\\data", u"\\a"), ObjType::file), std::vector{files[0]});  // is no member now
     EXPECT_EQ(baCloseGroupLeader(*session, leader, id + 1000), groupInconsistent);
     ASSERT_EQ(baCloseGroupLeader(*session, leader, id), Rc());
     EXPECT_EQ(idsOf(spec, ObjType::groupBase), std::vector{id});
+    EXPECT_EQ(idsOf(named(u"\\data", u"\\b"), ObjType::file), std::vector{files[1]});
 }
 
 TEST_F(Groups, tellWhatTheServerRefuses) {

@@ -10,17 +10,20 @@
 #include <functional>
 #include <map>
 #include <optional>
+#include <random>
 #include <string>
 #include <thread>
 #include <vector>
 
 #include "backup/backup_controller.h"
 #include "base/dates.h"
+#include "base/trace_flags.h"
 #include "engine/test_engine.h"
 #include "filespace/known_names.h"
 #include "platform/test_speed.h"
 #include "restore/restore_controller.h"
 #include "restore/restore_kind.h"
+#include "restore/streamed_restore.h"
 #include "session/in_process.h"
 #include "session/prompts.h"
 #include "session/session_check.h"
@@ -85,8 +88,10 @@ protected:
         std::uint32_t inspected = 0, restored = 0, failed = 0;
     };
 
-    Restore() {
-        session = new_SessionObject();
+    Restore() { signOn(new_SessionObject()); }
+
+    void signOn(std::shared_ptr<SessionObject> with) {
+        session = std::move(with);
         session->attr.password = Secret(TestStorageServer::password);
         EXPECT_EQ(checkSession(*session, CheckFor::options), Rc()) << engine.shown();
     }
@@ -170,6 +175,11 @@ protected:
             if (name != ".") names += name + ' ';
         return names;
     }
+    // The server works through the folder by itself.
+    const Edit streamed = [this](restoreSpec& spec) {
+        spec.noQryRestore = true;
+        EXPECT_TRUE(nqrServes(*session, spec));
+    };
     void remove(const std::string& name) { fs::remove_all(machine().linuxPath(name)); }
 
     TestMachine& machine() { return engine.machine(); }
@@ -357,12 +367,13 @@ TEST_F(Restore, asksBeforeItReplaces) {
     const std::vector<std::string> all = {"data/a", "data/b", "data/c"};
     for (const std::string& name : all) machine().write(name, "stored");
     ASSERT_EQ(backUp(u"C:\\data\\"), Rc());
-    struct {
+    struct Case {
         Replace mode;
         std::vector<Rc> answers;
         int replaced;
         int questions;
-    } const cases[] = {
+    };
+    const Case cases[] = {
         {Replace::prompt, {restoreAnswer::replace, restoreAnswer::skipThis, restoreAnswer::replace}, 2, 3},
         {Replace::prompt, {restoreAnswer::yesToAll}, 3, 1},
         {Replace::prompt, {restoreAnswer::noToAll}, 0, 1},
@@ -370,7 +381,7 @@ TEST_F(Restore, asksBeforeItReplaces) {
         {Replace::all, {}, 3, 0},
         {Replace::no, {}, 0, 0},
     };
-    for (const auto& c : cases) {
+    const auto check = [&](const Case& c, const Edit& edit) {
         for (const std::string& name : all) machine().write(name, "local");
         std::size_t questions = 0;
         person.answer = [&](const QzcTaskletMsg& message) {
@@ -378,14 +389,16 @@ TEST_F(Restore, asksBeforeItReplaces) {
             return questions < c.answers.size() ? c.answers[questions++] : rc::abortedByUser;
         };
         replaceMode = c.mode;
-        const Result result = restore(u"C:\\data\\");
+        const Result result = restore(u"C:\\data\\", {}, edit);
         EXPECT_EQ(result.rc, Rc());
         EXPECT_EQ(result.failed, 0U);
         int replaced = 0;
         for (const std::string& name : all) replaced += machine().read(name) == "stored";
         EXPECT_EQ(replaced, c.replaced);
         EXPECT_EQ(static_cast<int>(questions), c.questions);
-    }
+    };
+    for (const Case& c : cases)
+        for (const Edit& edit : {Edit(), streamed}) check(c, edit);
 }
 
 TEST_F(Restore, leavesNewerFilesAlone) {
@@ -434,6 +447,41 @@ TEST_F(Restore, goesOnWhereTheLineWasLost) {
     const Result result = restore(u"C:\\data\\", u"C:\\other\\");
     EXPECT_EQ(result.rc, Rc()) << engine.shown();
     EXPECT_EQ(tree("other/data"), before);
+}
+
+// However often it is lost, as long as something arrives in between; over one session or several.
+TEST_F(Restore, goesOnWhileTheServerSends) {
+    std::string noise(600'000, 0);
+    std::mt19937 random;
+    for (int i = 0; i < 24; ++i) {
+        std::ranges::generate(noise, [&] { return static_cast<char>(random()); });
+        machine().write("data/" + std::to_string(i), noise);
+    }
+    for (const char* name : {"data/z/one", "data/z/two"}) {
+        fs::create_directories(machine().linuxPath("data/z"));
+        fs::create_hard_link(machine().linuxPath("data/7"), machine().linuxPath(name));
+    }
+    ASSERT_EQ(backUp(u"C:\\data\\"), Rc());
+    const auto before = tree("data");
+    clientOptions options = *session->options();
+    options.txnByteLimit = 1 << 20;  // it comes in many parts
+    options.resourceUtilization = 4;
+    signOn(new_SessionObject(std::make_shared<OptionSet>(options)));
+    const struct {
+        int nth, times;
+        bool several;
+    } cases[] = {{2, 7, false}, {3, 1, true}, {2, 4, true}, {1, 3, true}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.nth << ", " << c.times << ", " << c.several);
+        remove("other");
+        const int asked = server.count<verb::NoQueryRestoreEnh>();
+        setTestFlag(TEST_NQRONESRVSESS, !c.several);
+        server.dropLineAt<verb::EndTxnResp>(c.nth, c.times);
+        const Result result = restore(u"C:\\data\\", u"C:\\other\\", streamed);
+        EXPECT_EQ(result.rc, Rc()) << engine.shown();
+        EXPECT_EQ(tree("other/data"), before);
+        EXPECT_GT(server.count<verb::NoQueryRestoreEnh>(), asked + 2);
+    }
 }
 
 // Hears that somebody wants another session.

@@ -91,6 +91,7 @@ void linkWrittenBefore(const fileSpec_t& spec, const attrib_t& attrib, RestoreRu
     object.name = fmGetFullName(object.spec);
     object.attrib = attrib;
     object.run = &run;
+    run.clearUp(object.name);
     linkToOtherName(object);
 }
 

@@ -5,9 +5,9 @@
 #include "base/format.h"
 #include "base/log_file.h"
 #include "base/trace.h"
-#include "filedata/attribute_reading.h"
 #include "filedata/hard_links.h"
 #include "filedata/object_access.h"
+#include "restore/earlier_runs.h"
 #include "restore/failure_actions.h"
 #include "restore/object_questions.h"
 #include "restore/restore_controller.h"
@@ -72,6 +72,7 @@ Rc StreamAnswer::begin(const VerbView& verb, NextObject& next) {
 Rc StreamAnswer::partStands() {
     if (const Rc why = std::exchange(partFailed_, {}); why.failed())
         if (const Rc told = choice_.tellRequestFailed(why); told.failed()) return told;
+    ++run_.parts;
     restObj_.sessP->sendCachedEvents();
     if (const Rc rc = cuEndTxnResp(*restObj_.sessP, Vote::commit, false); rc.failed()) return rc;
     return restObj_.sessP->flushVerbs();
@@ -171,13 +172,6 @@ bool StreamAnswer::isInTheWay(const Object& object) {
     return !known->second && fioCheckFileAccess(getDestFileSpec(object)) != rc::notFound;
 }
 
-// An interrupted part of the restore has left it there.
-bool StreamAnswer::standsAlready(const Object& object) const {
-    attrib_t local;
-    return fioGetAttrib(getDestFileSpec(object), local).ok() && local.fileSize == object.attrib.fileSize &&
-           !fioCmpWriteTime(object.attrib, local) && !fioCmpWriteTime(local, object.attrib);
-}
-
 void StreamAnswer::takeId(std::uint64_t id) {
     Object* const object = std::exchange(last_, nullptr);
     if (!object) return;
@@ -263,7 +257,7 @@ Rc StreamAnswer::mediaMount(const VerbView& verb) {
 
     SessionObject& session = *restObj_.sessP;
     if (answer == rc::abortedByUser) {
-        (void)cuMediaMountResp(session, abort);
+        if (cuMediaMountResp(session, abort).ok()) (void)session.flushVerbs();  // nothing else is sent
         return answer;
     }
     Rc told;

@@ -26,6 +26,7 @@ namespace zar {
 struct StreamedRun {
     RestoredDirectories directories;
     std::atomic<int> sessions{0};
+    std::atomic<std::uint64_t> parts{0};      // that stand
     std::atomic<bool> repeats{false};         // objects may come that were restored before
     std::atomic<bool> hasDirectories{false};  // all of them: the server sends them first
 };
@@ -65,7 +66,6 @@ private:
     Rc take(const Verb& verb, BackupObject& object);
     bool isWanted(Object& object, Rc& told);
     bool isInTheWay(const Object& object);
-    bool standsAlready(const Object& object) const;
     Rc mediaMount(const VerbView& verb);
     Rc offer(const VerbView& verb);
     Rc judge(Object& object, const ObjectResult& result);

@@ -5,6 +5,7 @@
 #include "base/name_tests.h"
 #include "base/trace.h"
 #include "restore/batches.h"
+#include "restore/earlier_runs.h"
 #include "restore/restart_list.h"
 #include "restore/restore_controller.h"
 #include "restore/stream_answer.h"
@@ -96,6 +97,7 @@ Rc nqrNoQryRestore(restoreObj& restObj, restoreSpec& spec) {
     Phase phase = spec.restart && isFirst ? Phase::goesOn : Phase::begins;
     Rc rc;
     for (int tries = 0; tries < mostTries; ++tries) {
+        const std::uint64_t before = run.parts;
         rc = sendRequest(restObj, spec, phase);
         if (rc.ok()) rc = StreamAnswer(restObj, spec).receive();
         if (rc == restartNotPossible &&
@@ -105,6 +107,7 @@ Rc nqrNoQryRestore(restoreObj& restObj, restoreSpec& spec) {
             continue;
         }
         if (!isCommFailure(rc)) break;
+        if (run.parts != before) tries = 0;
         // The server gives to the other sessions what this one did not get.
         run.repeats = true;
         if (run.sessions > 1) {
@@ -126,6 +129,8 @@ Rc nqrNoQryRestore(restoreObj& restObj, restoreSpec& spec) {
 Rc nqrNotifyEndOfNoQryRestore(restoreObj& restObj, restoreSpec& spec, Rc result) {
     constexpr Rc toldToReconnect = 69, excluded = 126;
     FirstFailure failure;
+    if (result.ok()) result = checkSession(*restObj.sessP);  // others may have done without it
+    if (result.ok() && spec.restart) result = joinNamesOfRuns(restObj, spec);
     failure.note(result);
     streamedRequest(spec).run->directories.setDates(spec);
     const bool isOver =

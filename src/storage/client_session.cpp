@@ -52,6 +52,14 @@ void ClientSession::serve() {
     }
 }
 
+Rc ClientSession::receive(ReceivedVerb& verb) {
+    const Rc rc = line.receiveVerb(verb);
+    std::uint16_t reason = 0;
+    if (rc.failed() || !watch_ || watch_(verb, reason) != StorageServer::Intervention::dropLine) return rc;
+    line.abort();
+    return rc::commEnded;
+}
+
 bool ClientSession::isAllowed(const ReceivedVerb& verb, When when) const {
     if (signedOnAs.client.administrator) return when == When::administering || verb.is<verb::Ping>();
     if (when == When::administering) return false;

@@ -40,6 +40,8 @@ public:
     std::int64_t agent = 0;   // who has signed on: the same, or one that acts for it
 
     bool announces(ServerFunction function) const { return signedOnAs.functions.has(function); }
+    // What the client says while it is being answered.
+    Rc receive(ReceivedVerb& verb);
     // Answers a question's end and closes the transaction that it stood in.
     Rc endQuestion(std::uint16_t reason);
     // Whether a question may ask for this node; an empty name is the session's own.

@@ -1,6 +1,7 @@
 // Questions for the versions of backed-up objects.
 #include <algorithm>
 #include <array>
+#include <functional>
 #include <vector>
 
 #include "storage/client_session.h"
@@ -77,7 +78,8 @@ Rc addGroups(ObjectCatalogue& catalogue, const StoredVersion& version, verb::Bac
 }
 
 // What a restore needs in front of differences.
-Rc addBase(ObjectCatalogue& catalogue, verb::BackQryRespEnhanced3& answer, std::vector<std::uint8_t>& info) {
+template <class Answer>
+Rc addBase(ObjectCatalogue& catalogue, Answer& answer, std::vector<std::uint8_t>& info) {
     SqlRows row = catalogue.sql().query("SELECT * FROM objects WHERE id = ?", answer.groupObjId);
     if (!row.next()) return row.result();
     const StoredVersion base = readVersion(row);
@@ -193,7 +195,9 @@ Rc backQueryEnhanced(ClientSession& session, const ReceivedVerb& verb) {
     verb::BackQryEnhanced3 question;
     if (const Rc rc = verb.read(question); rc.failed()) return rc;
     if (question.defunct == verb::defunctObject) return answerDefunct(session, question);
-    return answerObjects<verb::BackQryRespEnhanced3>(session, question.node, filterOf(question));
+    ObjectFilter filter = filterOf(question);
+    filter.completeGroups = filter.id == 0;
+    return answerObjects<verb::BackQryRespEnhanced3>(session, question.node, filter);
 }
 
 Rc groupQuery(ClientSession& session, const ReceivedVerb& verb) {
@@ -212,7 +216,117 @@ Rc activeQuery(ClientSession& session, const ReceivedVerb& verb) {
     return answerObjects<verb::BackActiveQryResp>(session, Text<VF_NODE>(), filter);
 }
 
+// --- What changed between two moments ---
+
+class Reconciliation {
+public:
+    Reconciliation(ObjectCatalogue& catalogue, const verb::PITReconQry& question)
+        : catalogue_(catalogue), from_(secondsOf(question.fromDate)), to_(secondsOf(question.toDate)) {
+        constexpr static std::uint8_t all[] = {NamePattern::anyNumber};
+        filter_.fileSpace = question.fsID;
+        filter_.type = question.objType;
+        filter_.hl = filter_.ll = all;
+        filter_.completeGroups = true;
+    }
+
+    using Take = std::function<Rc(const StoredVersion& version)>;
+    // What was there at the first moment, and is not at the second one.
+    Rc gone(const Take& take) {
+        filter_.at = from_;
+        return each(
+            [&](const StoredVersion& version) { return isThereLater(version) ? Rc() : take(version); });
+    }
+    // What is there at the second one, and has come since the first.
+    Rc changed(const Take& take) {
+        filter_.at = to_;
+        return each(
+            [&](const StoredVersion& version) { return version.inserted > from_ ? take(version) : Rc(); });
+    }
+    Rc result() const { return rc_; }
+
+private:
+    Rc each(const Take& take) {
+        ObjectQuery query(catalogue_, filter_);
+        StoredVersion version;
+        while (rc_.ok() && query.next(version))
+            if (const Rc rc = take(version); rc.failed()) return rc;
+        if (rc_.ok()) rc_ = query.result();
+        return {};
+    }
+    // Also as a version that the rules have removed by now.
+    bool isThereLater(const StoredVersion& version) {
+        const ObjectKey& name = version.name;
+        SqlRows rows = catalogue_.sql().query(
+            "SELECT v.type FROM directories d CROSS JOIN versions v ON v.directory = d.id WHERE d.fileSpace "
+            "= ?1 "
+            "AND d.repository = ?2 AND d.path = ?3 AND v.name = ?4 AND v.inserted <= ?5 AND ifnull(v.ended, "
+            "?5 + 1) "
+            "> ?5 UNION ALL SELECT ?6 FROM directories d CROSS JOIN thinned t ON t.directory = d.id WHERE "
+            "d.fileSpace = ?1 AND d.repository = ?2 AND d.path = ?3 AND t.name = ?4 AND t.inserted <= ?5 AND "
+            "t.ended > ?5",
+            name.fileSpace, name.repository, name.hl, name.ll, to_, ObjType::file);
+        bool found = false;
+        while (!found && rows.next()) found = sameKind(rows.number<ObjType>(0), name.type);
+        rc_ = rows.result();
+        return found;
+    }
+
+    ObjectCatalogue& catalogue_;
+    const Seconds from_, to_;
+    ObjectFilter filter_;
+    Rc rc_;  // of the catalogue; other failures are the connection's
+};
+
+Rc reconciliationQuery(ClientSession& session, const ReceivedVerb& verb) {
+    constexpr std::uint8_t remove = 1, restore = 2;
+    verb::PITReconQry question;
+    if (const Rc rc = verb.read(question); rc.failed()) return rc;
+    CataloguePool::Lease catalogue;
+    ReadRights rights;
+    StoredFileSpace fileSpace;
+    Rc rc = session.store.catalogues.borrow(catalogue);
+    if (rc.ok()) rc = rights.find(session, *catalogue, question.node);
+    if (rc.ok()) rc = rights.fileSpace(*catalogue, question.fsID, fileSpace);
+    if (rc == rc::notFound || (question.action != remove && question.action != restore))
+        return session.endQuestion(abortReason::noMatch);
+    if (rc.failed()) return session.endQuestion(abortReason::of(rc));
+
+    bool found = false;
+    std::vector<Membership> memberships;
+    std::vector<std::uint8_t> baseInfo;
+    Rc wrong;  // here, not with the connection
+    const auto tell = [&](const StoredVersion& version) -> Rc {
+        if (!rights.sees(version.name)) return {};
+        verb::PITReconQryRespEnh answer;
+        answer.action = question.action;
+        answer.hl.setWire(version.name.hl);
+        answer.ll.setWire(version.name.ll);
+        answer.objId = version.id;
+        answer.objInfo = version.info;
+        answer.objType = version.name.type;
+        setOrder(answer.restoreOrder, version);
+        if (version.name.type == ObjType::delta) {
+            wrong = catalogue->memberships(version.id, memberships);
+            const auto base = std::ranges::find(memberships, groupType::delta, &Membership::type);
+            if (wrong.ok() && base != memberships.end()) {
+                answer.groupType = base->type;
+                answer.groupObjId = base->leader;
+                wrong = addBase(*catalogue, answer, baseInfo);
+            }
+            if (wrong.failed()) return wrong;
+        }
+        found = true;
+        return send(session.line, answer);
+    };
+    Reconciliation reconciliation(*catalogue, question);
+    rc = question.action == remove ? reconciliation.gone(tell) : reconciliation.changed(tell);
+    if (rc.failed() && wrong.ok()) return rc;
+    rc = wrong.failed() ? wrong : reconciliation.result();
+    return session.endQuestion(rc.failed() ? abortReason::of(rc) : found ? 0 : abortReason::noMatch);
+}
+
 constexpr AnswerRow answers[] = {
+    {verb::PITReconQry::code, When::inTransaction, reconciliationQuery},
     {verb::BackQry::code, When::inTransaction, backQuery},
     {verb::BackQryEnhanced3::code, When::inTransaction, backQueryEnhanced},
     {verb::BackQryGroups::code, When::inTransaction, groupQuery},

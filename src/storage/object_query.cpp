@@ -31,7 +31,12 @@ bool matchesType(ObjType asked, const StoredVersion& version) {
 }  // namespace
 
 ObjectQuery::ObjectQuery(ObjectCatalogue& catalogue, const ObjectFilter& filter)
-    : sql_(catalogue.sql()), filter_(filter), hl_(filter.hl), ll_(filter.ll), owner_(filter.owner) {
+    : sql_(catalogue.sql()),
+      filter_(filter),
+      hl_(filter.hl),
+      ll_(filter.ll),
+      owner_(filter.owner),
+      openGroups_(sql_) {
     if (byKey()) return;
     assign(name_, ll_.prefix());
     assign(path_, hl_.prefix());
@@ -113,9 +118,9 @@ bool ObjectQuery::nextMatch(StoredVersion& version) {
         }
         while (versions_->next()) {
             version = readVersion(*versions_);
-            if (matches(version)) return true;
+            if (matches(version) && !(filter_.completeGroups && openGroups_.hide(version, rc_))) return true;
         }
-        rc_ = versions_->result();
+        if (rc_.ok()) rc_ = versions_->result();
         versions_.reset();
         if (inOnePlace) return false;
         directory_ = 0;

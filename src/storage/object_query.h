@@ -14,6 +14,7 @@
 #include "base/rc.h"
 #include "storage/catalogue.h"
 #include "storage/name_pattern.h"
+#include "storage/open_groups.h"
 #include "wire/codes.h"
 
 namespace zar {
@@ -25,10 +26,11 @@ struct ObjectFilter {
     Repository repository = Repository::backup;
     ByteView owner;  // a pattern; empty for any
     ObjState state = ObjState::any;
-    Seconds at = 0;            // versions that were active at that moment; 0: whatever the state says
-    std::uint64_t id = 0;      // this version only
-    std::uint64_t leader = 0;  // members of this group only; names are patterns still
-    ByteView description;      // archives with exactly this one, in all file spaces if need be
+    Seconds at = 0;               // versions that were active at that moment; 0: whatever the state says
+    std::uint64_t id = 0;         // this version only
+    std::uint64_t leader = 0;     // members of this group only; names are patterns still
+    bool completeGroups = false;  // no members of groups that are still built
+    ByteView description;         // archives with exactly this one, in all file spaces if need be
 };
 
 // A version's place in the order of a query.
@@ -70,6 +72,7 @@ private:
     SqlDatabase& sql_;
     ObjectFilter filter_;
     NamePattern hl_, ll_, owner_;
+    OpenGroups openGroups_;
     Rc rc_;
 
     std::vector<Row> page_;

@@ -24,6 +24,7 @@ class RestoreQuestions {
 public:
     explicit RestoreQuestions(const verb::NoQueryRestoreEnh& request) {
         ObjectFilter filter;
+        filter.completeGroups = true;
         filter.fileSpace = request.fsID;
         filter.owner = request.owner.wire();
         filter.hl = request.qualifier.hl.wire();
@@ -193,7 +194,7 @@ private:
     // --- What the client says ---
 
     Rc hear(ReceivedVerb& verb) {
-        if (const Rc rc = session_.line.receiveVerb(verb); rc.failed()) return rc;
+        if (const Rc rc = session_.receive(verb); rc.failed()) return rc;
         if (verb.is<verb::EndTxnResp>()) sender_.heard();
         return {};
     }

@@ -6,6 +6,7 @@
 //     server.announce({ServerFunction::version3});
 //     server.voteAbort(11);                   // the next transaction ends as if the disk were full
 //     server.dropLineAt<verb::BackIns>(3);    // the third insert from now on gets no answer
+//     server.dropLineAt<verb::BackIns>(3, 5); // and neither does each third one, five times in all
 //
 // Sessions with COMMMETHOD TSMEM reach it, others by server.commInfo() or port().
 #pragma once
@@ -61,9 +62,9 @@ public:
     }
     // The connection ends at the n-th of these verbs, counted from now.
     template <class Verb>
-    void dropLineAt(int nth = 1) {
+    void dropLineAt(int nth = 1, int times = 1) {
         std::lock_guard lock(mutex_);
-        drops_[Verb::code] = nth;
+        drops_[Verb::code] = {nth, nth, times};
     }
 
     // The next transaction is committed, and nobody hears of it.
@@ -96,8 +97,9 @@ private:
     StorageServer::Intervention watch(const ReceivedVerb& verb, std::uint16_t& reason) {
         std::lock_guard lock(mutex_);
         received_.push_back(verb.code());
-        if (const auto drop = drops_.find(verb.code()); drop != drops_.end() && --drop->second == 0) {
-            drops_.erase(drop);
+        if (const auto drop = drops_.find(verb.code()); drop != drops_.end() && --drop->second.left == 0) {
+            drop->second.left = drop->second.nth;
+            if (--drop->second.times == 0) drops_.erase(drop);
             return StorageServer::Intervention::dropLine;
         }
         const bool ends = verb.is<verb::EndTxn>() || verb.is<verb::EndTxnEnhanced>();
@@ -111,7 +113,10 @@ private:
     }
 
     mutable std::mutex mutex_;
-    std::map<std::uint32_t, int> drops_;
+    struct Drop {
+        int nth = 0, left = 0, times = 0;
+    };
+    std::map<std::uint32_t, Drop> drops_;
     std::uint16_t abortReason_ = 0;
     int aborts_ = 0;
     bool losesVote_ = false;

@@ -28,6 +28,7 @@ Rc baQueryGroupLeaders(SessionObject& session, const GroupQuery& query, std::vec
 // Stands behind the path of a leader until its group is complete.
 inline constexpr std::u16string_view temporaryGroupName = u"\\\\\\KRV_TEMP_GROUP_LEADER";
 inline bool isOpenGroup(std::u16string_view hl) {
+    if (hl.ends_with(u'\\')) hl.remove_suffix(1);  // as on the wire
     return hl.ends_with(temporaryGroupName.substr(2));
 }
 

@@ -1,0 +1,79 @@
+#include "restore/streamed_restore.h"
+
+#include <gtest/gtest.h>
+
+#include <memory>
+#include <semaphore>
+#include <vector>
+
+#include "restore/stream_answer.h"
+#include "system/operands.h"
+#include "verbs/test_conversation.h"
+
+namespace zar {
+namespace {
+
+// A server whose data lies on volumes that somebody must put in.
+TEST(StreamedRestore, asksForVolumes) {
+    constexpr std::uint8_t mounted = 1, abort = 2, skip = 3, dontAskAgain = 4;
+    constexpr Rc skipOnce = 910, skipVolume = 911, skipAlways = 912;
+    const struct {
+        const char* name;
+        Rc answer;
+        std::vector<std::uint8_t> responses;
+        int questions;
+        Rc result;
+    } cases[] = {
+        {"in", promptForMount, {mounted, mounted, mounted}, 3, {}},
+        {"wait", waitForMount, {dontAskAgain, dontAskAgain, dontAskAgain}, 1, {}},
+        {"skip", skipOnce, {skip, skip, skip}, 3, {}},
+        {"skip this volume", skipVolume, {skip, skip, skip}, 2, {}},
+        {"skip all", skipAlways, {skip, skip, skip}, 1, {}},
+        {"abort", rc::abortedByUser, {abort}, 1, rc::abortedByUser},
+    };
+    Conversation line;
+    std::vector<std::uint8_t> responses;
+    std::binary_semaphore answered{0};
+    line.peer.on<verb::NoQueryRestoreEnh>([&](TestPeer::Client& client, const ReceivedVerb&) {
+        const auto tell = [&](void*) { answered.release(); };
+        const std::unique_ptr<void, decltype(tell)> atTheEnd(&responses, tell);
+        for (const char16_t* volume : {u"A", u"A", u"B"}) {
+            verb::MediaMount mount;
+            mount.devClassName = std::u16string_view(u"TAPE");
+            mount.volumeName = std::u16string_view(volume);
+            Received<verb::MediaMountResp> response;
+            if (const Rc rc = ask(client.connection, mount, response); rc.failed()) return rc;
+            responses.push_back(response->resp);
+            if (response->resp == abort) return rc::commEnded;
+        }
+        if (const Rc rc = send(client.connection, verb::EndNoQueryRestore()); rc.failed()) return rc;
+        return client.connection.flushVerbs();
+    });
+    for (const auto& c : cases) {
+        int questions = 0;
+        restoreSpec spec;
+        fileSpec_t source = fmNewFileSpec(u"C:", u"\\data", u"\\*");
+        source.fsID = 1;
+        SharedByRun shared;
+        shared.globalData->tapePrompt = true;
+        const std::shared_ptr<SessionObject> session(std::shared_ptr<SessionObject>(), &line.session());
+        restoreObj restObj(
+            session, RestoreMode::restore,
+            [&](RestoreNews news, restNotifyInfo&, std::uint32_t, std::uint64_t, double, std::uint32_t) {
+                if (news != RestoreNews::mountVolume) return rc::proceed;
+                ++questions;
+                return c.answer;
+            },
+            shared);
+        spec.initSpec(*session, source, std::nullopt, RestoreFunc::restore);
+        spec.subdir = spec.noQryRestore = true;
+        responses.clear();
+        EXPECT_EQ(nqrNoQryRestore(restObj, spec), c.result) << c.name;
+        answered.acquire();
+        EXPECT_EQ(responses, c.responses) << c.name;
+        EXPECT_EQ(questions, c.questions) << c.name;
+    }
+}
+
+}  // namespace
+}  // namespace zar

@@ -1,0 +1,38 @@
+// What backups keep here for a while goes with their process, and nothing else does.
+#include "backup/staging.h"
+
+#include <gtest/gtest.h>
+
+#include "base/current.h"
+#include "base/files.h"
+#include "engine/test_engine.h"
+#include "filedata/directory_creation.h"
+
+namespace zar {
+namespace {
+
+TEST(Staging, ofDeadProcessesGoes) {
+    TestEngine engine;
+    const std::u16string root = baGetStagingRoot();
+    const std::u16string dead = root + u"psID_99999999", mounted = root + u"psID_99999998",
+                         other = root + u"psID_x";
+    for (const std::u16string& directory : {dead, mounted, other})
+        ASSERT_EQ(fioMakeDirs(directory + u"\\in"), Rc());
+    StagingCleanUps cleanUps;
+    cleanUps.dismount.push_back([&](std::u16string_view directory) {
+        return directory == mounted ? rc::fileInUse : rc::success;  // it can't be dismounted
+    });
+    const Present<StagingCleanUps> present(cleanUps);
+    std::u16string mine, again;
+    ASSERT_EQ(baGetStagingDirectory(u"changes", StagingOf::process, CleanUp::yes, mine), Rc());
+    EXPECT_TRUE(psFileExists(mine));
+    EXPECT_FALSE(psFileExists(dead));
+    EXPECT_TRUE(psFileExists(mounted) && psFileExists(other));
+    EXPECT_EQ(baCleanupStagingDirectory(), rc::fileInUse);
+    EXPECT_TRUE(psFileExists(mine));
+    EXPECT_EQ(baGetStagingDirectory(std::u16string(1279, u'x'), StagingOf::all, CleanUp::no, again),
+              rc::pathTooLong);
+}
+
+}  // namespace
+}  // namespace zar
