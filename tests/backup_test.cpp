@@ -14,6 +14,7 @@
 #include <set>
 #include <string>
 
+#include "archive/archive_backup.h"
 #include "backup/backup_controller.h"
 #include "backup/backup_kind.h"
 #include "backup/backup_walks.h"
@@ -801,6 +802,33 @@ TEST_F(Backup, copesWithAGrowingFile) {
     }
     EXPECT_EQ(atServer().count("/data/steady"), 1U);
     EXPECT_EQ(errorLog().find("partly old"), std::string::npos);
+}
+
+// Who archives files to get rid of them loses nothing that is not in the archive.
+TEST_F(Backup, removesArchivedFilesThatHaveNotChanged) {
+    for (const char* name : {"data/done", "data/sub/done too", "data/changed", "data/refused"})
+        machine().write(name, "archived");
+    const auto archive = [&](std::u16string_view operand) {
+        return backUp(operand, RequestType::archive, [](baSpec& spec) {
+            spec.archDesc = u"away";
+            spec.extras.get<ArchiveRequest>().deleteFiles = true;
+        });
+    };
+    server.voteAbort(11, 10);
+    EXPECT_NE(archive(u"C:\\data\\refused").failed, 0U);
+    EXPECT_TRUE(machine().exists("data/refused"));
+
+    server.voteAbort(0, 0);
+    server.server().setWatch(
+        [path = machine().linuxPath("data/changed")](const ReceivedVerb& verb, std::uint16_t&) {
+            if (verb.is<verb::EndTxnEnhanced>()) std::ofstream(path, std::ios::app) << " and written to";
+            return StorageServer::Intervention::none;
+        });
+    session = newSession();
+    EXPECT_EQ(archive(u"C:\\data\\").rc, Rc());
+    EXPECT_FALSE(machine().exists("data/done") || machine().exists("data/sub/done too"));
+    EXPECT_TRUE(machine().read("data/changed").starts_with("archived and written to"));
+    EXPECT_NE(errorLog().find("data/changed"), std::string::npos) << errorLog();
 }
 
 // A database is written to in its middle.
