@@ -9,6 +9,9 @@
 
 namespace zar {
 
+// Until the next backup has been compared with it.
+inline constexpr std::uint16_t keptForDifferences = 3;
+
 struct krvSnapVolumeList_t {
     std::uint16_t kind = 0;         // 1: prepared for the snapshot of a backup
     std::u16string sourceName;      // the source volume
@@ -20,7 +23,7 @@ struct krvSnapVolumeList_t {
     std::u16string origTargetName;
     std::uint64_t cacheSize = 0;
     std::uint32_t value32 = 0;
-    std::uint16_t value16 = 0;  // 1: the copy is to be kept
+    std::uint16_t value16 = 0;  // the copy is to be kept: 1, or keptForDifferences
     std::u16string snapshotName;
     std::u16string snapshotId;     // of its set
     std::u16string vmpVolumeName;  // mounted at the source, when that is a mount point

@@ -23,6 +23,7 @@
 #include "restore/restore_kind.h"
 #include "session/in_process.h"
 #include "session/session.h"
+#include "snapshot/difference_step.h"
 #include "snapshot/snapshot_step.h"
 #include "system/cluster.h"
 #include "system/plugins.h"
@@ -66,6 +67,7 @@ constexpr MemberRow rows[] = {
     {Rank::rooms,    make<Holds<BackupKinds>>},
     {Rank::rooms,    make<Holds<RestoreKinds>>},
     {Rank::rooms,    make<Holds<PluginTable>>},
+    {Rank::rooms,    make<Joins<DifferenceStep>>},
     {Rank::rooms,    make<Joins<JournalStep>>},
     {Rank::rooms,    make<Joins<SnapshotStep>>},
     {Rank::rooms,    make<Joins<ArchiveKinds>>},

@@ -5,6 +5,7 @@
 #include <set>
 
 #include "backup/changed_objects.h"
+#include "backup/earlier_backups.h"
 #include "base/dates.h"
 #include "base/messages.h"
 #include "base/trace.h"
@@ -12,11 +13,8 @@
 #include "filespace/server_corr_table.h"
 #include "journal/operations.h"
 #include "object/file_names.h"
-#include "options/include_exclude.h"
-#include "options/policy_object.h"
 #include "platform/changes/changed_paths.h"
 #include "platform/path_map.h"
-#include "reduction/digest.h"
 #include "session/session_functions.h"
 
 namespace zar {
@@ -53,48 +51,6 @@ JournaledRequest* journalOf(const baSpec& spec) {
     return part ? part->request.get() : nullptr;
 }
 
-// Everything below a folder, as it is now: only after that a later backup can do with the changes.
-bool coversFolder(const baSpec& spec) {
-    return spec.allNames && spec.subdirs && !spec.noFiles && !spec.noDirs && !spec.fileSpec.systemObject &&
-           !spec.funcSpec.peerGroup;
-}
-
-// What decides which objects are backed up, and how: with other rules a backup has to look at all.
-std::u16string rulesDigest(const clientOptions& options, SessionObject& session) {
-    std::u16string rules;
-    const auto add = [&](const auto& list) {
-        for (const auto& entry : list) {
-            if constexpr (requires { entry.mode; })
-                rules += formatText(u"%u %u %u ", static_cast<unsigned>(entry.mode),
-                                    static_cast<unsigned>(entry.kind), entry.systemObject) +
-                         entry.details().mgmtClass + formatText(u" %llu ", entry.details().size);
-            rules += entry.pattern.code + u'\n';
-        }
-    };
-    if (const auto statements = statementsOf(options)) {
-        add(statements->fileList);
-        add(statements->sizeList);
-        add(statements->dirList);
-    }
-    if (const PolicySetPtr policy = session.policy ? session.policy->psqGetPolicySet() : nullptr)
-        rules += formatText(u"policy %lld ", dateToTime(policy->activation));
-    const bool how[] = {options.skipNtPermissions, options.skipNtSecurityCrc, options.skipAcl,
-                        options.skipAclUpdateCheck, options.followSymbolic, options.checkReparseContent,
-                        options.updateCtime, options.dfsBackupMntPnt, options.afsBackupMntPnt};
-    for (const bool option : how) rules += option ? u'1' : u'0';
-    rules += options.dirMc + u'\n' + options.backMc;
-    Digest digest(DigestType::sha256);
-    Sha256Value value{};
-    const std::string bytes = toUtf8(rules);
-    if (digest.DigestInit().failed() ||
-        digest.DigestData({reinterpret_cast<const std::uint8_t*>(bytes.data()), bytes.size()}).failed() ||
-        digest.DigestFinal(value).failed())
-        return {};
-    std::u16string text;
-    for (std::size_t i = 0; i < 8; ++i) text += formatText(u"%02x", unsigned{value[i]});
-    return text;
-}
-
 std::int64_t timeOf(const dsDate& date) {
     return date.year() ? dateToTime(date) : 0;
 }
@@ -109,11 +65,6 @@ void tell(baProducerCtx& ctx, const baSpec& spec, std::u16string_view text, std:
     news.spec = &spec.fileSpec;
     news.text = text;
     (void)ctx.tasklet->ccMsgStatus(news);
-}
-
-// When the server's copy of a file space was last worked on. Null: it does not say.
-std::int64_t lastUseOf(const FileSpaceRecord& atServer) {
-    return std::max({timeOf(atServer.lastBackOpDate), timeOf(atServer.backCompleteDate), timeOf(atServer.backStartDate)});
 }
 
 // The server has what the last journaled backup left there. Otherwise somebody else has backed up to this

@@ -126,6 +126,7 @@ Rc backUp(Client& client, Console& console, const CommandLine& line) {
     const auto choose = [&](baSpec& request) {
         request.absolute = line.options.has(u"ABSOLUTE");
         request.journaled = !line.options.has(u"NOJOURNAL");
+        if (line.options.has(u"SNAPDIFF")) request.opType = RequestType::snapDiff;
     };
     return runBackup(client, console, line, {type, RunKind::incremental, choose});
 }

@@ -10,12 +10,14 @@ namespace zar {
 namespace {
 
 constexpr Command table[] = {
-    {"incremental", "[PATH...]", "FILESONLY DIRSONLY INCRBYDATE ABSOLUTE NOJOURNAL FILELIST",
+    {"incremental", "[PATH...]", "FILESONLY DIRSONLY INCRBYDATE ABSOLUTE NOJOURNAL SNAPDIFF FILELIST",
      "Backs up what changed since the last backup, with all subfolders\n"
      "(-subdir=no: without them).\n"
      "Without a path: the file systems of the option DOMAIN.\n"
      "  -absolute              what did not change, too\n"
      "  -nojournal             looks at everything, also where zarjournal knows what changed\n"
+     "  -snapdiff              lets btrfs tell what has changed, which takes a moment however\n"
+     "                         many files there are; it keeps a snapshot until the next one\n"
      "  -incrbydate            files newer than the last backup of the whole file system,\n"
      "                         without a look at what the server has: fast, and blind to\n"
      "                         deletions and to files that only came from elsewhere\n"

@@ -109,6 +109,9 @@ Rc registerVolumes(RunSnapshots& run, baSpec& spec) {
         if (const Rc rc = BaPrepareSnapshotControl(spec, entry, *record); rc.failed()) return rc;
         if (const SnapControlPtr known = run.manager.find(record->volume.sourceName)) {
             ++known->numInUse;
+            const std::uint16_t kept = record->volume.value16;
+            if (known->volume.value16 == 0 || (kept != 0 && kept != keptForDifferences))
+                known->volume.value16 = kept;
             // No folders: all of it.
             std::u16string& folders = known->volume.auxName;
             if (!folders.empty())

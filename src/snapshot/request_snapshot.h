@@ -37,6 +37,14 @@ struct snapVolEntry {
     std::u16string auxName, auxName2;
 };
 
+class FolderChanges;
+
+// The request asks the file system what has changed since the last backup of its folder.
+struct DifferenceRequest {
+    std::shared_ptr<FolderChanges> folder;
+    bool isFirst = false;  // nothing is known of an earlier one
+};
+
 enum class SnapRunState : std::uint8_t { none = 0, wanted = 1, taken = 2, failed = 3 };
 
 struct RunSnapshots {

@@ -9,10 +9,12 @@
 
 #include "base/format.h"
 #include "base/strings.h"
+#include "disks/snapshot_volumes.h"
 #include "platform/errors.h"
 #include "platform/path_map.h"
 #include "platform/snapshots/snapshot_set.h"
 #include "platform/text.h"
+#include "snapshot/difference_book.h"
 #include "snapshot/plugin_records.h"
 #include "system/commands.h"
 #include "system/plugins.h"
@@ -122,9 +124,10 @@ std::int16_t initialize(SnapVolumeRecord* volume, SnapOptionsRecord* options, st
     std::shared_ptr<Set> set = provider().set(setHandle);
     if (!set) set = std::make_shared<Set>();
     const std::u16string source = textOf(volume->sourceName);
+    if (volume->value16)
+        set->snapshots.keep(volume->value16 == keptForDifferences ? comparedSnapshot : std::string_view());
     const DWORD error = set->snapshots.add(source.substr(0, 2), foldersOf(volume->auxName));
     if (error) return error == ERROR_NOT_SUPPORTED ? notSupported : failed;
-    if (volume->value16) set->snapshots.keep();
     auto made = std::make_shared<OneVolume>();
     made->set = set;
     made->index = set->snapshots.volumes() - 1;

@@ -160,6 +160,8 @@ Rc BaPrepareSnapshotControl(const baSpec& spec, const snapVolEntry& entry, SnapC
     if (own.provider != filerProvider && record.volume.auxName.empty())
         record.volume.auxName = readFolder(spec);
     record.volume.value16 = isLocal(own.destination);
+    if (!record.volume.value16 && spec.extras.find<DifferenceRequest>())
+        record.volume.value16 = keptForDifferences;
     const Options options = optGetCurrentOptions();
     record.options = BaPrepareSnapshotOptions(*options, includeFsOptions(*options, spec.fileSpec));
     record.options.backupRequestor = own.requestor ? own.requestor->backupComponents() : nullptr;

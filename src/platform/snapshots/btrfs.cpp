@@ -189,6 +189,7 @@ DWORD BtrfsMaker::begin(const SetRecord& record) {
         if (!top.open()) return errorFromErrno(errno);
         RecordStore store = storeOf(top);
         store.sweep([&](const SetRecord& left) {
+            if (left.keep) return false;
             const Descriptor folder(
                 ::open(store.folder(left.id).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
             return std::ranges::all_of(snapshotsIn(store.folder(left.id)),

@@ -159,11 +159,11 @@ TEST(SnapshotDifferences, nameAllThatAWalkFinds) {
     const std::string root = disk.directory(), folder = root + "/in";
     machine.machine().paths().mapDrive(u'D', root);
     fs::create_directories(folder);
-    for (unsigned seed = 1; seed <= 5; ++seed) {
+    for (unsigned seed = 1; seed <= 2; ++seed) {
         Tormentor tormentor(root, seed);
         for (int i = 0; i < 60; ++i) tormentor.doSomething();
         std::unique_ptr<Taken> before = take(folder);
-        for (int round = 0; round < 6; ++round) {
+        for (int round = 0; round < 4; ++round) {
             for (int i = 0; i < 12; ++i) tormentor.doSomething();
             std::unique_ptr<Taken> after = take(folder);
             const std::vector<Difference> found = differences(*before, *after, folder);

@@ -42,6 +42,15 @@ DWORD comparePieces(const SnapshotMakers& makers, const Piece* before, const Pie
 
 }  // namespace
 
+bool SnapshotSet::canTellDifferences(const std::string& folder) const {
+    for (const VolumeRecord& volume : record_.volumes) {
+        const Piece* const holder = isBelow(folder, volume.directory) ? holderOf(volume, folder) : nullptr;
+        const SnapshotMaker* const maker = holder ? makerOf(makers_, *holder) : nullptr;
+        if (maker) return maker->tellsDifferences();
+    }
+    return false;
+}
+
 DWORD SnapshotSet::differences(const SetRecord& before, const SetRecord& after, const std::string& folder,
                                std::vector<Difference>& found) {
     const auto holds = [&](const VolumeRecord& volume) { return isBelow(folder, volume.directory); };

@@ -38,7 +38,7 @@ bool SetRecord::mustSurvive() const {
 std::string SetRecord::text() const {
     TextPart head;
     head.set("taken", std::to_string(taken));
-    if (keep) head.set("keep", "");
+    if (keep) head.set("keep", keptAs);
     std::string out = head.text();
     for (const VolumeRecord& volume : volumes) {
         TextPart part;
@@ -79,6 +79,7 @@ SetRecord SetRecord::read(const std::string& id, std::string_view text) {
                                                     get(part, "copy"), get(part, "part"), get(part, "at")});
         } else {
             record.taken = std::strtoll(get(part, "taken").c_str(), nullptr, 10);
+            record.keptAs = get(part, "keep");
             for (const TextValue& value : part.values()) record.keep = record.keep || value.word == "keep";
         }
     }
@@ -137,7 +138,7 @@ void RecordStore::sweep(const std::function<bool(const SetRecord&)>& remove) {
         if (unread && unread != ERROR_FILE_NOT_FOUND) continue;
         const SetRecord record = SetRecord::read(id, text);
         std::error_code error;
-        if (!record.keep && remove(record)) std::filesystem::remove_all(folder(id), error);
+        if (remove(record)) std::filesystem::remove_all(folder(id), error);
     }
 }
 

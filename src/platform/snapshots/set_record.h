@@ -23,7 +23,8 @@ struct VolumeRecord {
 struct SetRecord {
     std::string id;  // a GUID's text, without braces
     std::int64_t taken = 0;
-    bool keep = false;  // outlives its process
+    bool keep = false;   // outlives its process
+    std::string keptAs;  // for whom: who keeps sets removes those that nobody needs any more
     std::vector<VolumeRecord> volumes;
 
     // A power cut leaves something that only the record tells of.
@@ -48,8 +49,7 @@ public:
 
     std::vector<SetRecord> all() const;
 
-    // Sets that nobody owns and that were not to be kept. Who removes one answers true, and its
-    // folder goes, too.
+    // Sets that nobody owns. Who removes one answers true, and its folder goes, too.
     void sweep(const std::function<bool(const SetRecord&)>& remove);
 
 private:

@@ -10,6 +10,7 @@
 
 #include "platform/errors.h"
 #include "platform/mount_table.h"
+#include "platform/snapshots/difference.h"
 #include "platform/types.h"
 
 namespace zar {
@@ -36,15 +37,6 @@ struct Wanted {
     bool includes(std::string_view path) const;
 };
 
-// Something that is not in a later snapshot as it was in an earlier one.
-struct Difference {
-    enum class What : unsigned char { came, changed, went, replaced };  // replaced: by another kind of object
-    std::string path;
-    What what = What::changed;
-    bool isDirectory = false;  // if it came, went or was replaced, so did what lies below it
-    auto operator<=>(const Difference&) const = default;
-};
-
 class SnapshotMaker {
 public:
     virtual ~SnapshotMaker() = default;
@@ -59,6 +51,7 @@ public:
     virtual DWORD place(const Piece& piece, const std::string& at) = 0;  // on the thread of a FrozenTree
     virtual DWORD remove(const Piece& piece) = 0;                        // 0 also when it is gone
 
+    virtual bool tellsDifferences() const { return false; }
     // What differs in a folder of what was copied, whose path begins at the top of the copy, and so do
     // those that are found. More may be named, never less. 50 when only a walk can tell.
     virtual DWORD differences(const Piece& /*before*/, const Piece& /*after*/, const std::string& /*folder*/,

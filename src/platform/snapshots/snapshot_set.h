@@ -42,8 +42,11 @@ public:
     // or a Win32 code; 50 when the snapshot would be no different from the drive.
     DWORD add(std::u16string_view volume, std::vector<std::string> folders);
 
-    // They outlive this object and its process. Said before they are taken.
-    void keep() { record_.keep = true; }
+    // They outlive this object and its process. Said before the first drive.
+    void keep(std::string_view as = {}) {
+        record_.keep = true;
+        record_.keptAs = as;
+    }
 
     // Makes all snapshots or none. Answers 0 or a Win32 code.
     DWORD take();
@@ -66,8 +69,13 @@ public:
     static DWORD differences(const SetRecord& before, const SetRecord& after, const std::string& folder,
                              std::vector<Difference>& found);
 
+    // Whether a later set will tell what differs from this one in a folder, before it is taken.
+    bool canTellDifferences(const std::string& folder) const;
+
     // Takes away what ended runs have left behind. Taking a set does so, too.
     static void sweep();
+    // Takes away what is kept so, but for these, and for what processes work with.
+    static void keepOnly(std::string_view as, const std::vector<std::string>& ids);
 
 private:
     struct Drive {

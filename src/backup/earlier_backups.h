@@ -1,0 +1,27 @@
+// Whether a backup may do with what has changed since an earlier one: for who knows the changes, the
+// change journal and snapshots that are compared.
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "backup/backup_spec.h"
+#include "session/session.h"
+#include "verbs/file_space_verbs.h"
+
+namespace zar {
+
+// Everything below a folder, as it is now: only after that a later backup can do with the changes.
+bool coversFolder(const baSpec& spec);
+
+// What decides which objects are backed up, and how: with other rules a backup has to look at all.
+// Empty when it can't be told.
+std::u16string rulesDigest(const clientOptions& options, SessionObject& session);
+
+// 16 hexadecimal digits. Empty when there is no memory.
+std::u16string shortDigest(std::u16string_view text);
+
+// When somebody last changed the server's copy of a file space, in its own time. 0: it does not say.
+std::int64_t lastUseOf(const FileSpaceRecord& atServer);
+
+}  // namespace zar

@@ -1,0 +1,77 @@
+#include "snapshot/difference_book.h"
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdlib>
+
+#include "platform/descriptor.h"
+#include "platform/errors.h"
+#include "platform/machine.h"
+#include "platform/snapshots/snapshot_set.h"
+#include "platform/snapshots/texts.h"
+
+namespace zar {
+namespace {
+
+std::string bookFile() {
+    const Machine* const machine = current<Machine>();
+    return machine ? machine->file("differences") : std::string();
+}
+
+std::string textOf(const std::vector<DifferenceBase>& bases) {
+    std::string text;
+    for (const DifferenceBase& base : bases) {
+        TextPart part;
+        part.set("folder", base.folder);
+        part.set("server", base.server);
+        part.set("rules", base.rules);
+        part.set("snapshot", base.snapshot);
+        part.set("used", std::to_string(base.used));
+        text += part.text();
+    }
+    return text;
+}
+
+}  // namespace
+
+std::vector<DifferenceBase> differenceBases() {
+    std::string text;
+    std::vector<DifferenceBase> bases;
+    if (readWholeFile(bookFile(), text) != 0) return bases;
+    for (const TextPart& part : readText(text, {"folder"})) {
+        const auto get = [&](std::string_view word) { return std::string(part.get(word)); };
+        if (part.values().empty()) continue;
+        bases.push_back({get("server"), get("folder"), get("rules"), get("snapshot"),
+                         std::strtoll(get("used").c_str(), nullptr, 10)});
+    }
+    return bases;
+}
+
+bool canTellDifferences(std::u16string_view drive, const std::string& folder) {
+    SnapshotSet trial;
+    return trial.add(drive, {folder}) == 0 && trial.canTellDifferences(folder);
+}
+
+bool compareSnapshots(const std::string& earlier, const std::string& later, const std::string& folder,
+                      std::vector<Difference>& found) {
+    const std::vector<SetRecord> kept = SnapshotSet::kept();
+    const auto before = std::ranges::find(kept, earlier, &SetRecord::id);
+    const auto after = std::ranges::find(kept, later, &SetRecord::id);
+    return before != kept.end() && after != kept.end() &&
+           SnapshotSet::differences(*before, *after, folder, found) == 0;
+}
+
+DWORD changeDifferenceBases(const std::function<void(std::vector<DifferenceBase>&)>& change) {
+    const std::string file = bookFile();
+    const Descriptor lock = lockOf(file);
+    if (!lock.open()) return errorFromErrno(errno);
+    std::vector<DifferenceBase> bases = differenceBases();
+    change(bases);
+    if (const DWORD error = replaceFile(file, textOf(bases), 0600)) return error;
+    std::vector<std::string> wanted;
+    for (const DifferenceBase& base : bases) wanted.push_back(base.snapshot);
+    SnapshotSet::keepOnly(comparedSnapshot, wanted);
+    return 0;
+}
+
+}  // namespace zar

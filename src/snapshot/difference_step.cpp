@@ -1,0 +1,202 @@
+#include "snapshot/difference_step.h"
+
+#include <fcntl.h>
+
+#include <algorithm>
+
+#include "backup/consumer_context.h"
+#include "backup/earlier_backups.h"
+#include "backup/listed_objects.h"
+#include "base/dates.h"
+#include "base/messages.h"
+#include "filespace/attribute_updates.h"
+#include "object/file_names.h"
+#include "platform/descriptor.h"
+#include "platform/mount_table.h"
+#include "platform/mounts.h"
+#include "platform/path_map.h"
+#include "platform/text.h"
+#include "snapshot/folder_changes.h"
+#include "snapshot/local_backup.h"
+#include "snapshot/request_snapshot.h"
+#include "snapshot/snapshot_control.h"
+
+namespace zar {
+namespace {
+
+// A request that leaves all folders alone which the book knows, but works in their file space.
+struct Neighbour {
+    std::string server;
+};
+
+std::string ownerOf(SessionObject& session) {
+    const SessionAttributes& attr = session.attr;
+    return toUtf8(attr.serverName + u' ' + attr.serverAddress + u' ' + session.options()->storage + u'\n' +
+                  attr.names.node()) +
+           "\n";
+}
+std::string serverOf(const baSpec& spec, SessionObject& session) {
+    return ownerOf(session) + toUtf8(fmGetRealFsName(spec.fileSpec));
+}
+
+std::string folderOf(const baSpec& spec) {
+    const LinuxPath path(readFolder(spec));
+    return path.error() || path.view() == "/" ? std::string() : std::string(path.view());
+}
+
+std::string folderForPeople(const baSpec& spec) {
+    return typedPathOf(readFolder(spec));
+}
+
+// A filer's volume: its own plug-in compares.
+bool isOnNetwork(const baSpec& spec) {
+    const LinuxPath path(readFolder(spec));
+    const Descriptor folder(path.error() ? -1 : ::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    return folder.open() && fileSystemKind(folder.number()) == FileSystemKind::network;
+}
+
+// The snapshot that the request reads from.
+std::string snapshotOf(const baSpec& spec) {
+    const auto* const own = spec.extras.find<SnapshotRequest>();
+    return own && !own->volumes.empty() ? toUtf8(own->volumes.front().snapshotName) : std::string();
+}
+
+// When the server's copy was last changed; 0 also when versions were deleted since.
+std::int64_t lastUse(SessionObject& session, std::u16string_view fileSpace) {
+    FileSpaceRecord atServer;
+    if (fsQueryByName(session, fileSpace, atServer).failed()) return 0;
+    const std::int64_t used = lastUseOf(atServer);
+    const std::int64_t deleted = atServer.deletionDate.year() ? dateToTime(atServer.deletionDate) : 0;
+    return deleted < used ? used : 0;
+}
+
+FolderChanges* changesOf(const baSpec& spec) {
+    const auto* const request = spec.extras.find<DifferenceRequest>();
+    return request ? request->folder.get() : nullptr;
+}
+
+void tell(baProducerCtx& ctx, const baSpec& spec, std::u16string_view text) {
+    constexpr std::uint32_t plainText = 11;
+    StatusChange news;
+    news.subCode = plainText;
+    news.spec = &spec.fileSpec;
+    news.text = text;
+    (void)ctx.tasklet->ccMsgStatus(news);
+}
+
+}  // namespace
+
+void DifferenceStep::join(BackupKinds& backups, RestoreKinds&) {
+    backups.steps.push_back(this);
+    backups.followers.push_back(this);
+}
+
+// All requests of a run come here before the first one begins, so what they do doesn't count yet.
+Rc DifferenceStep::queued(baSpec& spec, SessionObject& session) {
+    const bool isWanted = spec.opType == RequestType::snapDiff && !isOnNetwork(spec);
+    if (isWanted) spec.opType = RequestType::incremental;
+    if (spec.opType != RequestType::archive && spec.extras.find<FileListRequest>()) serverLoses(session);
+    const std::string folder = folderOf(spec), server = serverOf(spec, session);
+    const auto isOurs = [&](const DifferenceBase& base) { return base.server == server; };
+    const std::vector<DifferenceBase> known = differenceBases();
+    const bool hasAny = std::ranges::any_of(known, isOurs);
+    if (!isWanted && !hasAny) return {};
+
+    const std::int64_t used = hasAny ? lastUse(session, fmGetRealFsName(spec.fileSpec)) : 0;
+    const auto isDoubtful = [&](const DifferenceBase& base) {
+        const bool meets = isBelow(base.folder, folder) || isBelow(folder, base.folder);
+        const bool isMeant = isWanted && base.folder == folder;
+        return isOurs(base) &&
+               (base.used != used || (meets && !isMeant && spec.opType != RequestType::archive));
+    };
+    if (!isWanted) {
+        (void)changeDifferenceBases([&](auto& bases) { std::erase_if(bases, isDoubtful); });
+        spec.extras.get<Neighbour>().server = server;
+        return {};
+    }
+    if (!coversFolder(spec) || !canTellDifferences(fmGetRealVolume(spec.fileSpec), folder)) {
+        nlPrintf(7573, folderForPeople(spec));
+        (void)changeDifferenceBases([&](auto& bases) { std::erase_if(bases, isDoubtful); });
+        return {};
+    }
+    // The line stays as it is written now until this backup has come to its end: if it doesn't, the next
+    // one looks at everything.
+    DifferenceBase own{server, folder, "backup " + toUtf8(generateSnapId()), "", used};
+    const std::string rules = toUtf8(rulesDigest(*session.options(), session));
+    DifferenceRequest& request = spec.extras.get<DifferenceRequest>();
+    (void)changeDifferenceBases([&](std::vector<DifferenceBase>& bases) {
+        std::erase_if(bases, isDoubtful);
+        const auto line = std::ranges::find_if(
+            bases, [&](const DifferenceBase& base) { return isOurs(base) && base.folder == folder; });
+        request.isFirst = line == bases.end();
+        if (!request.isFirst) own.snapshot = line->snapshot;
+        const bool sameRules = !request.isFirst && line->rules == rules;
+        if (request.isFirst)
+            bases.push_back(own);
+        else
+            *line = own;
+        if (!sameRules) own.snapshot.clear();
+    });
+    request.folder = std::make_shared<FolderChanges>(std::move(own), rules, spec.fileSpec.hl.str());
+    return {};
+}
+
+bool DifferenceStep::walks(baProducerCtx& ctx, baSpec& spec, Rc& result) {
+    FolderChanges* const folder = changesOf(spec);
+    if (!folder || spec.absolute) return false;
+    const std::string snapshot = snapshotOf(spec);
+    std::vector<ChangedObject> changes;
+    if (snapshot.empty() || !folder->find(snapshot, changes)) {
+        const bool isFirst = !snapshot.empty() && spec.extras.find<DifferenceRequest>()->isFirst;
+        tell(ctx, spec,
+             nlMsgTextW(isFirst ? MessageNumber(7571) : MessageNumber(7572), folderForPeople(spec)));
+        return false;
+    }
+    tell(ctx, spec, nlMsgTextW(7570, folderForPeople(spec), changes.size()));
+    spec.requestDone = true;
+    result = changes.empty() ? Rc() : baIncrementalOf(ctx, spec, changes);
+    return true;
+}
+
+void DifferenceStep::noted(txnConCtx& ctx, const funcSpecInfo& funcSpec) {
+    const baSpec& spec = funcSpec.request;
+    FolderChanges* const folder = changesOf(spec);
+    const auto* const neighbour = spec.extras.find<Neighbour>();
+    if (!folder && !neighbour) return;
+    const std::string& server = folder ? folder->base().server : neighbour->server;
+    const std::int64_t used = lastUse(*ctx.session, fmGetRealFsName(spec.fileSpec));
+    const std::string snapshot = folder && funcSpec.workDone ? snapshotOf(spec) : std::string();
+    const bool isBase = !snapshot.empty() && used != 0 && folder->finish(snapshot, funcSpec.failCount);
+    (void)changeDifferenceBases([&](std::vector<DifferenceBase>& bases) {
+        // Doubtful ones went when the run began.
+        for (DifferenceBase& base : bases)
+            if (base.server == server) base.used = used;
+        // Another backup of the folder may have come between.
+        const auto line =
+            !folder ? bases.end() : std::ranges::find(bases, folder->base().rules, &DifferenceBase::rules);
+        if (line == bases.end()) return;
+        if (isBase) {
+            line->rules = folder->rules();
+            line->snapshot = snapshot;
+        } else {
+            bases.erase(line);
+        }
+    });
+}
+
+void DifferenceStep::serverLoses(SessionObject& session) {
+    const std::string owner = ownerOf(session);
+    const auto isLost = [&](const DifferenceBase& base) { return base.server.starts_with(owner); };
+    if (std::ranges::any_of(differenceBases(), isLost))
+        (void)changeDifferenceBases([&](auto& bases) { std::erase_if(bases, isLost); });
+}
+
+void DifferenceStep::failed(txnConCtx&, const funcSpecInfo& funcSpec, const TxnItem& item) {
+    leftOut(funcSpec, item.fileSpec, item.status);
+}
+
+void DifferenceStep::leftOut(const funcSpecInfo& funcSpec, const fileSpec_t& fileSpec, Rc why) {
+    if (FolderChanges* const folder = changesOf(funcSpec.request)) folder->leave(fileSpec, why);
+}
+
+}  // namespace zar
