@@ -332,7 +332,7 @@ Rc OperandWalk::PrivIncrFileSpace(bool isTop, const ReadingPtr& begun) {
     const auto isLeftOut = [&](const DirEntry& entry) {
         if (entry.state != DirEntry::State::good) return false;
         if ((entry.attrib.type & objectType::kind) < 3) return isExcluded(pbDecision(entry.attrib));
-        (void)nlMsgTextLogW(1413, fmGetRealFsName(directory_), directory_.hl, entry.name);
+        (void)errorLogWrite(nlMsgTextW(1413, fmGetRealFsName(directory_), directory_.hl, entry.name));
         directory_.ll = entry.name;
         BackupEvent event;
         event.spec = &directory_;

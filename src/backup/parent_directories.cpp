@@ -72,7 +72,8 @@ Rc txnList::queueMissingDirectory(const baSpec& spec, fileSpec_t directory) {
             (void)tasklet_->ccBackStatusCallbackRoutine(BackupNews::inspected, event);
             return {};
         }
-        if (rc.ok() && version.found()) return {};
+        // A damaged one looks as if it had been shared otherwise, and is sent again.
+        if (rc.ok() && version.found() && version.attrib.dep.shareCRC == attrib.dep.shareCRC) return {};
         if (rc.failed() && rc != notAtServer) return rc;
     }
 

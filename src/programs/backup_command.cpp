@@ -84,6 +84,7 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
     }
 
     RunOutput output(console, client.store());
+    for (const std::u16string& operand : operands) output.expect(operand);
     const StopAtInterrupt interrupt([&] { output.stop(); });
     QzcBackupController controller;
     controller.bacSetStatusOutput(&output, {.console = wantedDetail() == Detail::verbose});

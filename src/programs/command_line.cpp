@@ -118,7 +118,7 @@ private:
         dsDate given;
         if (!options_.has(name)) return std::nullopt;
         if (parse(options_.value(name), given) == DateParse::valid) return given;
-        line_.problem = "\"" + options_.value(name) + "\" is no value for -" + typed_[name] + ".";
+        line_.problem = "-" + typed_[name] + (parse == dateParse ? " is a date: 2026-12-24." : " is a time: 18:30.");
         return std::nullopt;
     }
     void complete(std::optional<dsDate>& moment, std::u16string_view dateName, std::u16string_view timeName,
@@ -172,6 +172,8 @@ CommandLine readCommandLine(const std::vector<std::string>& arguments) {
         } else if (const CommandLine::Setting option = splitOption(argument);
                    option.name == "h" || option.name == "help") {
             wantsHelp = true;
+        } else if (words.empty() && option.name == "version") {
+            words.push_back(option.name);
         } else if (!reader.read(option)) {
             line.settings.push_back(option);
         }
@@ -201,7 +203,9 @@ Rc applySettings(const std::vector<CommandLine::Setting>& settings, OptionInput&
         const std::u16string value = valueOf(optGetOptionName(name), setting.value);
         if (Rc rc = optSetOptionAnySource(input, name, value, optionSource::application); rc.failed()) {
             // Without the value: it may be a password.
-            if (const OptionName* const option = optGetOptionName(name))
+            if (const OptionName* const option = optGetOptionName(name); option && setting.value.empty())
+                std::fprintf(stderr, "-%s needs a value: -%s=VALUE\n", setting.name.c_str(), setting.name.c_str());
+            else if (option)
                 std::fprintf(stderr, "-%s %s.\n", setting.name.c_str(), allowedValues(*option).c_str());
             else
                 std::fprintf(stderr, "There is no option -%s; 'zarc query options' lists them.\n",

@@ -23,7 +23,7 @@ namespace zar {
 namespace {
 
 constexpr MessageNumber notRestored = 1413;  // something was left out: exit status 4
-constexpr Rc snapshotLost{650};
+constexpr Rc snapshotLost{650}, specialFile{280};
 constexpr MessageNumber nothingFound = 1302;  // of what was named: exit status 8
 
 // At most so many letters.
@@ -102,6 +102,7 @@ void Console::failMissing(std::string_view text) {
 
 void Console::conclude(Rc rc) {
     if (rc.ok() || failed_) return;
+    if (told_.contains(rc::noServerSpace.number())) rc = rc::noServerSpace;  // which has stopped the run
     if (rc == rc::abortedByUser) return say("Stopped. What was finished is safe.");
     if (!told_.contains(rc.number())) return fail(rc, u"");
     if (const std::string_view advice = adviceFor(rc); !advice.empty()) say(advice);
@@ -214,7 +215,8 @@ void RunOutput::ccOutputFinalStats(const QzcStatusBlock& block) {
         line("Received:", utFormatByteCount(total.bytesTransferred));
         line("Time:", seconds);
         line("Backups:", store_);
-        line("Restored to:", destination_.empty() ? std::string("where it was") : destination_);
+        if (total.objectsSent != 0)
+            line("Restored to:", destination_.empty() ? std::string("where it was") : destination_);
     } else if (block.operation == RunKind::deleteObjects) {
         if (const std::uint32_t gone = total.objectsExpired + total.objectsDeleted; gone != 0)
             line("Deleted:", utFormatUInt32(gone));
@@ -243,6 +245,12 @@ void RunOutput::ccOutputFinalStats(const QzcStatusBlock& block) {
     if (total.objectsFailed != 0) line("Failed:", utFormatUInt32(total.objectsFailed));
 }
 
+void RunOutput::expect(std::u16string_view path) {
+    std::string typed = typedPathOf(path);
+    if (typed.size() > 1 && typed.ends_with('/')) typed.pop_back();
+    named_.insert(std::move(typed));
+}
+
 void RunOutput::tellObject(const ObjectNames& names) {
     if (detail_ == Detail::verbose && !names.ll.empty()) console_.say(shownPath(names));
 }
@@ -261,7 +269,10 @@ void RunOutput::tellFailure(Rc rc, const ObjectNames& names, std::uint32_t minut
                 "is full. The backup ends here.");
         return;
     }
+    const bool named = named_.contains(path);
+    if (rc == specialFile && !named && detail_ != Detail::verbose) return;  // every home has some
     if (!told_.insert(path).second) return;
+    if (named) raiseGlobalRC(rc == rc::excludedFromBackup ? notRestored : nothingFound);
     // Who may not read a folder's first file may not read the others.
     if (rc == rc::accessDenied && !denied_.insert(path.substr(0, path.rfind('/'))).second)
         ++alsoDenied_;

@@ -65,6 +65,8 @@ public:
     void ccOutputFinalStats(const QzcStatusBlock& block) override;
 
     void stop() { stopped_ = true; }  // from any thread: the run ends at its next news
+    // What a person asked for by name: it is missed more than what a folder holds. Before the run.
+    void expect(std::u16string_view path);
 
 private:
     void tellFailure(Rc rc, const ObjectNames& names, std::uint32_t minutes = 0);
@@ -78,6 +80,7 @@ private:
     Console& console_;
     const std::string store_, destination_;
     const Detail detail_ = wantedDetail();
+    std::set<std::string> named_;   // see expect()
     std::set<std::string> denied_;  // folders with a file that can't be read
     std::uint32_t alsoDenied_ = 0;  // the others in them
     std::set<std::string> told_;    // an object may fail twice, when it is read and when it is entered

@@ -159,7 +159,7 @@ Rc runStored(Client& client, Console& console, const CommandLine& line, const St
         Rc rc = find(*session, server, path, question, source);
         const bool isLast = &path == &paths.back();
         if (command.bringsObjects && rc.ok() && source.stored == Stored::nothing && isLast &&
-            sources.size() > 1) {
+            destination.empty() && sources.size() > 1) {
             const std::string typed = sources.back();
             console.fail("\"" + typed +
                          "\" is no folder here, and not in the backup. Nothing was restored.\n" +

@@ -27,7 +27,7 @@ constexpr Advice advices[] = {
     {rc::certificateUntrusted, whomToTrust},
     {rc::certificateUnknown, whomToTrust},
     {rc::certificateNamesOther, "Use the name in TCPSERVERADDRESS that the certificate was made for."},
-    {Rc(2), "With -latest deleted files come back, too; 'zarc query backup FOLDER -inactive' lists them."},
+    {Rc(2), "'zarc query backup FOLDER -inactive' lists all versions; with -latest deleted files come back."},
     {rc::dbCorrupt,
      "The catalogue of the backups is damaged or missing; 'zarc check -repair' makes it anew."},
     {rc::crcMismatch, "'zarc check' names all that is damaged in the backups."},
