@@ -22,7 +22,15 @@ struct ServerCommand {
 
 inline constexpr char serverUsage[] =
     "zarserver DIRECTORY [-port=1500] [-settings=FILE]\n"
-    "                    [-certificate=FILE -key=FILE [-tls=required]]\n";
+    "                    [-certificate=FILE -key=FILE] [-tls=required]\n";
+inline constexpr char serverHelp[] =
+    "Keeps the backups of several machines in DIRECTORY, until Ctrl-C or SIGTERM.\n"
+    "  -settings=FILE         how long they are kept: lines as CLASS in server.opt, which lies\n"
+    "                         in DIRECTORY by default and is followed while the server runs\n"
+    "  -certificate=FILE -key=FILE   the server's own, in place of the one that it makes itself\n"
+    "  -tls=required          turns away machines that do not speak TLS\n"
+    "Each machine names the server by TCPSERVERADDRESS in its options file; 'zaradmc\n"
+    "-storage=DIRECTORY help' tells how to ask about the backups.\n";
 
 // Where the owner of a store says what is set: in `file`, or in "server.opt" in its folder.
 std::u16string settingsFileOf(const std::u16string& folder, const std::string& file = {});

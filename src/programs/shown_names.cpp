@@ -22,6 +22,7 @@ constexpr Advice advices[] = {
     {rc::connectionClosed, whereTheServerIs},
     {rc::serverNotResolved, whereTheServerIs},
     {rc::outOfSequence, "Does a storage server answer at TCPSERVERADDRESS and TCPPORT, or something else?"},
+    {rc::tlsRequired, "The server wants TLS: SSL YES in the options file, or -ssl=yes."},
     {rc::tlsFailed, "Does the server speak TLS? The end of \"zarerror.log\" says more."},
     {rc::keyDatabaseMissing, whomToTrust},
     {rc::certificateUntrusted, whomToTrust},

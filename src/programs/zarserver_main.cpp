@@ -7,7 +7,7 @@
 int main(int argc, char** argv) {
     const zar::ServerCommand command = zar::readServerCommand({argv + 1, argv + argc});
     if (command.wantsHelp) {
-        std::fputs(zar::serverUsage, stdout);
+        std::printf("%s%s", zar::serverUsage, zar::serverHelp);
         return 0;
     }
     if (!command.problem.empty()) {

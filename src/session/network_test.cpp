@@ -382,7 +382,7 @@ TEST_F(Tls, theFirstByteTellsWhoSpeaksTls) {
     CommObject client;
     ASSERT_EQ(client.open(info), Rc());
     Received<verb::Ping> answer;
-    EXPECT_TRUE(isCommFailure(ask(client, verb::Ping(), answer)));  // TLS is required there
+    EXPECT_EQ(ask(client, verb::Ping(), answer), rc::tlsRequired);  // and not that nobody is there
 }
 
 TEST(TlsNames, oneStarStandsForOneLabel) {

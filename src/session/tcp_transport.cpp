@@ -1,6 +1,7 @@
 #include "session/tcp_transport.h"
 
 #include <algorithm>
+#include <array>
 #include <cstring>
 
 #include "base/messages.h"
@@ -22,6 +23,8 @@ using winsock::Ready;
 using winsock::SOCKET;
 
 constexpr std::uint8_t tlsHandshake = 22;  // no verb that opens a conversation begins so
+// The alert "protocol version": what a server that wants TLS says to who does not speak it.
+constexpr std::array<std::uint8_t, 7> tlsWanted = {21, 3, 1, 0, 2, 2, 70};
 constexpr auto closeLimit = 30s;           // for what is still to be sent
 constexpr auto lingerLimit = 1s;           // for a client to read a server's last verb
 constexpr int attempts = 5;
@@ -82,7 +85,7 @@ Rc TcpTransport::connect(const CommInfo& info) {
     }
     if (socket == INVALID_SOCKET) {
         nlPrintf(5216, info.tcp.serverAddress, std::to_string(info.tcp.port),
-                 psGetErrorText(static_cast<std::uint32_t>(error)), error);
+                 psGetErrorText(static_cast<std::uint32_t>(error)));
         return rc::connectionClosed;
     }
     attach(socket);
@@ -113,7 +116,11 @@ Rc TcpTransport::begin() {
     if (winsock::waitReady(socket_, Ready::toRead, connectLimit) != 1 ||
         winsock::recv(socket_, {&first, 1}, true) != 1)
         return rc::connectionClosed;
-    if (first != tlsHandshake) return tlsRequired_ ? rc::tlsRequired : Rc();
+    if (first != tlsHandshake) {
+        if (!tlsRequired_) return {};
+        (void)sendAll(tlsWanted);
+        return rc::tlsRequired;
+    }
     useTls();
     const Rc rc = tls_->accept(*tlsServer_);
     deadline_.reset();
@@ -222,6 +229,8 @@ Rc TcpTransport::read(std::span<std::uint8_t> room) {
         } else {
             inAt_ = 0;
             inEnd_ = static_cast<std::size_t>(count);
+            if (!tls_ && !accepted_ && std::ranges::equal(std::span(in_).first(inEnd_), tlsWanted))
+                return rc::tlsRequired;
         }
     }
     return {};
