@@ -12,7 +12,10 @@
 #include <csignal>
 #include <cstring>
 #include <filesystem>
+#include <mutex>
+#include <set>
 #include <thread>
+#include <utility>
 
 #include "platform/descriptor.h"
 #include "platform/errors.h"
@@ -46,11 +49,49 @@ Journal journalOf(const std::string& file) {
     return header[18] == 2 ? Journal::wal : Journal::rollback;
 }
 
+// A database whose lock this process holds may not be opened and closed beside that: the lock would
+// go. Who only looks at one asks here, and has closed it before somebody else begins to hold it.
+class HeldDatabases {
+public:
+    using Id = std::pair<dev_t, ino_t>;
+
+    static Id idOf(const std::string& file) {
+        struct stat facts;
+        return stat(file.c_str(), &facts) == 0 ? Id(facts.st_dev, facts.st_ino) : Id();
+    }
+    void add(const Id& id) {
+        const std::lock_guard lock(mutex_);
+        held_.insert(id);
+    }
+    void remove(const Id& id) {
+        const std::lock_guard lock(mutex_);
+        held_.erase(held_.find(id));
+    }
+    // The answer of `look`, or true for one that is held.
+    template <class Look>
+    bool isHeldOr(const std::string& file, Look look) {
+        const std::lock_guard lock(mutex_);
+        return held_.contains(idOf(file)) || look();
+    }
+
+private:
+    std::mutex mutex_;
+    std::multiset<Id> held_;
+};
+HeldDatabases& heldDatabases() {
+    static auto* const instance = new HeldDatabases;
+    return *instance;
+}
+
 // A reader's transaction. It ends when a descriptor of the database is closed in this process: so
 // the database is the last of its files that is copied.
 class Reading : public Writer::Hold {
 public:
-    ~Reading() override { sqlite3_close_v2(database_); }
+    explicit Reading(const std::string& file) : id_(HeldDatabases::idOf(file)) { heldDatabases().add(id_); }
+    ~Reading() override {
+        sqlite3_close_v2(database_);
+        heldDatabases().remove(id_);
+    }
 
     // SQLITE_OK, SQLITE_BUSY, or why there can't be one.
     int begin(const std::string& file, Writer::Deadline until) {
@@ -72,6 +113,7 @@ private:
         return sqlite3_exec(database_, statement, nullptr, nullptr, nullptr) & 0xFF;
     }
 
+    const HeldDatabases::Id id_;
     sqlite3* database_ = nullptr;
 };
 
@@ -198,26 +240,26 @@ std::string databaseOf(std::string_view file) {
 }
 
 bool isDatabaseInUse(const char* file) {
-    constexpr std::string_view starts[] = {
-        {magic, sizeof magic}, "\x37\x7f\x06\x82", "\x37\x7f\x06\x83", "\xd9\xd5\x05\xf9\x20\xa1\x63\xd7"};
-    const Descriptor opened(::open(file, O_RDONLY | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK));
-    char start[sizeof magic] = {};
-    if (!opened.open() || pread(opened.number(), start, sizeof start, 0) <= 0) return false;
-    const std::string_view found(start, sizeof start);
-    const auto begins = [&](std::string_view kind) { return found.starts_with(kind); };
-    return std::ranges::any_of(starts, begins) && isOpenToWrite(opened);
+    // A journal comes and goes with its database, and says little by itself.
+    const std::string database = databaseOf(file);
+    return heldDatabases().isHeldOr(database, [&] {
+        const Descriptor opened(::open(database.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK));
+        char start[sizeof magic] = {};
+        return opened.open() && pread(opened.number(), start, sizeof start, 0) == sizeof start &&
+               std::memcmp(start, magic, sizeof magic) == 0 && isOpenToWrite(opened);
+    });
 }
 
 std::vector<Component> SqliteWriter::components(const Wanted& wanted) {
     std::vector<Component> found;
     for (const std::string& file : openFiles(wanted))
-        if (journalOf(file) != Journal::none)
+        if (heldDatabases().isHeldOr(file, [&] { return journalOf(file) != Journal::none; }))
             found.push_back({std::filesystem::path(file).filename(), {file}, false});
     return found;
 }
 
 std::unique_ptr<Writer::Hold> SqliteWriter::hold(const Component& component, Deadline until) {
-    auto reading = std::make_unique<Reading>();
+    auto reading = std::make_unique<Reading>(component.files.front());
     const Deadline soon = std::min(until, std::chrono::steady_clock::now() + patience);
     if (reading->begin(component.files.front(), soon) != SQLITE_OK) return nullptr;
     return reading;
@@ -225,6 +267,8 @@ std::unique_ptr<Writer::Hold> SqliteWriter::hold(const Component& component, Dea
 
 DWORD SqliteWriter::copy(const Component& component, const std::string& directory, Deadline until,
                          std::vector<Copied>& copies) {
+    static std::mutex oneAtATime;  // another copy of the same database would take its lock away
+    const std::lock_guard lock(oneAtATime);
     const std::string& database = component.files.front();
     Copying copying(database, directory, copies);
     const Journal journal = journalOf(database);

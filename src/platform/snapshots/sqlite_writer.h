@@ -19,7 +19,8 @@ public:
 // The database that a journal beside it belongs to; any other file is its own.
 std::string databaseOf(std::string_view file);
 
-// Whether a file is a database, or a journal of one, that somebody may write to now.
+// Whether a file is a database, or a journal of one, that somebody may write to now. The journal itself
+// may be gone.
 bool isDatabaseInUse(const char* file);
 
 }  // namespace zar
