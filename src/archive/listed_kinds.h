@@ -36,7 +36,7 @@ public:
 };
 
 // Versions go for good: those of the request's StateSelector, or of its date.
-class DeleteBackups final : public RestoreKind {
+class DeleteBackups : public RestoreKind {
 public:
     explicit DeleteBackups(RestoreNews done) : done_(done) {}
     Rc setUp(restoreObj& restObj, restoreSpec& spec) override;

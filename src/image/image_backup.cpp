@@ -123,7 +123,7 @@ Rc decideHow(ImageSending& sending, const ImageObject& image, const ImageRequest
         const ieEntry* const entry = mxFindOptionEntry(*options.inclExcl, imageMatchName(image.source),
                                                        IeKind::image, matchCase(), IeMode::include);
         if (entry && entry->details().imageOptions)
-            GetInclImageOptions(sending, *entry->details().imageOptions, options, request.dynamic);
+            GetInclImageOptions(sending, *entry->details().imageOptions, options);
     }
     if (request.dynamic) makeDynamic(sending);
     if (request.snapshotVolume.empty()) return {};
@@ -134,14 +134,20 @@ Rc decideHow(ImageSending& sending, const ImageObject& image, const ImageRequest
     return putText(sending.in.snapshotVolume, request.snapshotVolume) ? rc::success : rc::nameTooLong;
 }
 
+// SNAPSHOTPROVIDERIMAGE NONE is a wish; without one a snapshot is taken where one is needed.
+bool mayTakeSnapshot(const clientOptions& options, const ImageRequest& request) {
+    const bool unwanted = options.snapshotProviderImage == SnapshotProvider::none &&
+                          (sourceOfOption(options, OptionId::snapshotProviderImage) & anybody) != 0;
+    return !request.dynamic && !unwanted && request.snapshotVolume.empty();
+}
+
 }  // namespace
 
 std::u16string imageMatchName(const fileSpec_t& volume) {
     return fmGetRealFullName(volume) + u"\\IMGHL\\IMGLL";
 }
 
-void GetInclImageOptions(ImageSending& sending, const ieImageOptions& own, const clientOptions& options,
-                         bool dynamicByInterface) {
+void GetInclImageOptions(ImageSending& sending, const ieImageOptions& own, const clientOptions& options) {
     const auto isFrom = [&](OptionId id, std::uint16_t source) {
         return (sourceOfOption(options, id) & source) != 0;
     };
@@ -150,7 +156,6 @@ void GetInclImageOptions(ImageSending& sending, const ieImageOptions& own, const
     piImgSendIn& in = sending.in;
     if (own.given(OptionId::snapshotProviderImage) && providerIsFree)
         choose(sending, own.values.snapshotProviderImage);
-    if (own.given(OptionId::dynamicImage) && providerIsFree && !dynamicByInterface) makeDynamic(sending);
     if (own.given(OptionId::postSnapshotCmd) && isFree(OptionId::postSnapshotCmd))
         putCommand(in.postCmd, in.postCmdBlocked, own.values.postSnapshotCmd,
                    own.values.srvPrePostSnapDisabled);
@@ -193,6 +198,14 @@ Rc ImageBackup::walk(baProducerCtx& ctx, baSpec& spec) {
     }
     constexpr std::uint32_t zfs = 59;
     if (volume.fileSystem() == "zfs" && !imgIsFsTypeSupported(zfs)) return unsupportedFileSystem;
+
+    ImageRequest& request = spec.extras.get<ImageRequest>();
+    if (mayTakeSnapshot(*ctx.session->options(), request)) {
+        if (const Rc rc = VolumeSnapshot::take(path.c_str(), *ctx.session->options(), request.snapshot);
+            rc.failed())
+            return rc;
+        if (request.snapshot) request.snapshotVolume = request.snapshot->volume();
+    }
 
     spec.requestDone = true;
     ctx.list.tlBegin(spec);

@@ -11,6 +11,7 @@
 
 #include "backup/backup_kind.h"
 #include "image/image_object.h"
+#include "image/volume_snapshot.h"
 #include "options/include_exclude.h"
 
 namespace zar {
@@ -20,6 +21,7 @@ struct ImageRequest {
     bool dynamic = false;           // as it is, while others write to it
     std::u16string snapshotVolume;  // that shows it as it was; empty: none
     std::uint32_t snapshotValue = 0;
+    std::shared_ptr<VolumeSnapshot> snapshot;  // that the request has taken
 };
 
 class ImageBackup final : public BackupKind {
@@ -40,8 +42,7 @@ struct ImageSending {
 Rc imgSelective(ImageObject& image, const ImageRequest& request);
 
 // What a statement INCLUDE.IMAGE says of the volume, where nobody has said otherwise on the way here.
-void GetInclImageOptions(ImageSending& sending, const ieImageOptions& own, const clientOptions& options,
-                         bool dynamicByInterface);
+void GetInclImageOptions(ImageSending& sending, const ieImageOptions& own, const clientOptions& options);
 
 // The name that INCLUDE.IMAGE and EXCLUDE.IMAGE are matched with.
 std::u16string imageMatchName(const fileSpec_t& volume);

@@ -20,6 +20,7 @@ void ImageKinds::join(BackupKinds& backups, RestoreKinds& restores) {
     if (PluginTable* const table = current<PluginTable>()) addPlugin(*table, u"zarimage.so");
     backups.kinds[RequestType::image] = &backup_;
     restores.kinds[RestoreFunc::image] = &restore_;
+    restores.kinds[RestoreFunc::deleteImage] = &delete_;
 }
 
 }  // namespace zar

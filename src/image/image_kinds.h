@@ -14,6 +14,7 @@ public:
 private:
     ImageBackup backup_;
     ImageRestore restore_;
+    DeleteImages delete_;
 };
 
 }  // namespace zar

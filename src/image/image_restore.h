@@ -4,6 +4,7 @@
 
 #include <memory>
 
+#include "archive/listed_kinds.h"
 #include "image/image_object.h"
 #include "restore/restore_kind.h"
 
@@ -15,6 +16,18 @@ public:
     Rc buildList(restoreObj& restObj, restoreSpec& spec) override;
     std::unique_ptr<ObjectPlace> placeOf(const restListEntry& entry) override;
     Rc process(restoreObj& restObj, std::span<restoreSpec* const> unit) override;
+};
+
+// Images go for good: those of the request's StateSelector, date, or time between two dates.
+class DeleteImages final : public DeleteBackups {
+public:
+    DeleteImages() : DeleteBackups(RestoreNews::backupDeleted) {}
+    Rc query(restoreObj& restObj, const restoreSpec& spec, const BackupQuery& question, const Take& take,
+             std::size_t& unreadable) override {
+        BackupQuery images = question;
+        images.objType = ObjType::image;
+        return RestoreKind::query(restObj, spec, images, take, unreadable);
+    }
 };
 
 // Of each volume that was asked about the newest image that fits the request.

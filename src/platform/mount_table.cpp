@@ -92,4 +92,14 @@ std::vector<MountedFileSystem> mountsOf(std::string_view directory) {
     return found;
 }
 
+std::optional<MountedFileSystem> mountOfDevice(std::uint64_t number) {
+    for (MountedFileSystem& mount : mountsOf("")) {
+        struct stat facts;
+        if (mount.source.starts_with('/') && stat(mount.source.c_str(), &facts) == 0 &&
+            S_ISBLK(facts.st_mode) && facts.st_rdev == number)
+            return std::move(mount);
+    }
+    return std::nullopt;
+}
+
 }  // namespace zar

@@ -2,6 +2,8 @@
 // there, and a part of a file system can be mounted alone.
 #pragma once
 
+#include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -19,6 +21,9 @@ struct MountedFileSystem {
 // The file system that holds a directory, then those mounted below the directory, each after the
 // one that it is mounted on. What others cover is left out.
 std::vector<MountedFileSystem> mountsOf(std::string_view directory);
+
+// What is mounted of a block device, by its device number.
+std::optional<MountedFileSystem> mountOfDevice(std::uint64_t number);
 
 // The path of something in a file system as that file system counts it, "" for its top.
 std::string pathInside(const MountedFileSystem& mount, std::string_view path);

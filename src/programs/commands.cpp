@@ -27,10 +27,11 @@ constexpr Command table[] = {
      "Backs up the named objects whether they changed or not.\n"
      "  zarc selective \"/home/anna/letters/*.txt\"\n",
      backUpSelected},
-    {"backup image", "VOLUME...", "",
+    {"backup image", "VOLUME...", "DYNAMICIMAGE",
      "Saves a whole volume as one object: a device, the folder where it is mounted, or a file\n"
-     "that holds what a device would. Only used blocks are read (ext4, xfs, btrfs). The volume\n"
-     "must not be in use.\n"
+     "that holds what a device would. Only used blocks are read (ext4, xfs, btrfs). One that is\n"
+     "mounted is read from a snapshot, where LVM can take one.\n"
+     "  -dynamicimage          reads a mounted volume as it is, while it changes\n"
      "  zarc backup image /dev/sdb1\n",
      backUpImage},
     {"archive", "PATH...", "DESCRIPTION DELETEFILES FILESONLY DIRSONLY V2ARCHIVE FILELIST",
@@ -122,6 +123,11 @@ constexpr Command table[] = {
      "  -noprompt              without asking\n"
      "  zarc delete backup /home/anna/secret.txt\n",
      deleteBackup},
+    {"delete image", "VOLUME...", "DELTYPE NOPROMPT PITDATE PITTIME FROMDATE FROMTIME TODATE TOTIME",
+     "Removes images from the server: all of the volume, or those between two dates.\n"
+     "  -deltype=inactive      only older ones\n"
+     "  zarc delete image /dev/sdb1 -todate=12/31/2025\n",
+     deleteImage},
     {"expire", "PATH...", "FILESONLY DIRSONLY FILELIST",
      "Lets the server treat files as if they were deleted here: their backups are kept\n"
      "as long as those of deleted files.\n",

@@ -5,7 +5,7 @@
 #include "base/dates.h"
 #include "base/display_numbers.h"
 #include "filespace/known_names.h"
-#include "image/image_object.h"
+#include "image/image_backup.h"
 #include "platform/mount_table.h"
 #include "platform/path_map.h"
 #include "programs/backup_run.h"
@@ -90,7 +90,11 @@ Rc backUpImage(Client& client, Console& console, const CommandLine& line) {
     if (line.operands.empty()) return askForVolume(console, "backup image /dev/sdb1");
     CommandLine named = line;
     if (const Rc rc = nameDevices(console, named); rc.failed()) return rc;
-    return runBackup(client, console, named, {RequestType::image, RunKind::selective});
+    const auto choose = [&](baSpec& request) {
+        request.extras.get<ImageRequest>().dynamic =
+            line.options.has(u"DYNAMICIMAGE") && !line.options.value(u"DYNAMICIMAGE").starts_with('n');
+    };
+    return runBackup(client, console, named, {RequestType::image, RunKind::selective, choose});
 }
 
 Rc restoreImage(Client& client, Console& console, const CommandLine& line) {

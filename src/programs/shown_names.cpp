@@ -32,6 +32,10 @@ constexpr Advice advices[] = {
     {rc::dbCorrupt,
      "The catalogue of the backups is damaged or missing; 'zarc check -repair' makes it anew."},
     {rc::crcMismatch, "'zarc check' names all that is damaged in the backups."},
+    {Rc(4153),
+     "Unmount the volume first. One on LVM is read from a snapshot by itself; -dynamicimage reads any other\n"
+     "as it is, while it changes."},
+    {Rc(4190), "Nothing was written. Unmount the volume first."},
     {rc::noServerSpace,
      "It needs a larger disk. Or 'zarc delete backup PATH -deltype=inactive' removes older versions."},
 };

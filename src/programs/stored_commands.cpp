@@ -44,6 +44,18 @@ std::optional<StateSelector> stateOf(const std::string& typed) {
     return std::nullopt;
 }
 
+Rc deleteVersions(Client& client, Console& console, const CommandLine& line, RestoreFunc func,
+                  std::string_view what) {
+    const std::optional<StateSelector> state = stateOf(line.options.value(u"DELTYPE"));
+    if (!state) {
+        console.fail("-deltype is all, active or inactive.");
+        return rc::invalidParameter;
+    }
+    if (!isConfirmed(console, line, what)) return rc::abortedByUser;
+    const auto choose = [&](restoreSpec& request) { request.stateSelector = *state; };
+    return runStored(client, console, line, {.func = func, .bringsObjects = false, .choose = choose});
+}
+
 }  // namespace
 
 Rc retrieve(Client& client, Console& console, const CommandLine& line) {
@@ -59,15 +71,11 @@ Rc deleteArchive(Client& client, Console& console, const CommandLine& line) {
 }
 
 Rc deleteBackup(Client& client, Console& console, const CommandLine& line) {
-    const std::optional<StateSelector> state = stateOf(line.options.value(u"DELTYPE"));
-    if (!state) {
-        console.fail("-deltype is all, active or inactive.");
-        return rc::invalidParameter;
-    }
-    if (!isConfirmed(console, line, "the backups of")) return rc::abortedByUser;
-    const auto choose = [&](restoreSpec& request) { request.stateSelector = *state; };
-    return runStored(client, console, line,
-                     {.func = RestoreFunc::deleteBackup, .bringsObjects = false, .choose = choose});
+    return deleteVersions(client, console, line, RestoreFunc::deleteBackup, "the backups of");
+}
+
+Rc deleteImage(Client& client, Console& console, const CommandLine& line) {
+    return deleteVersions(client, console, line, RestoreFunc::deleteImage, "the images of");
 }
 
 Rc expire(Client& client, Console& console, const CommandLine& line) {

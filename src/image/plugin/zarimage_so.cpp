@@ -21,6 +21,7 @@ namespace zar {
 namespace {
 
 constexpr std::int16_t good = 0, badHandle = 109, noMemory = 102, aborted = 101;
+constexpr std::uint32_t noProvider = 13;
 constexpr std::int16_t volumeMissing = 266, unsupported = 4050, inUse = 4153, tooSmall = 4184, locked = 4190;
 
 // What is known of an image at the server.
@@ -134,7 +135,8 @@ std::int16_t open(const piImgSendIn& in, RawVolume& volume) {
     std::string path;
     if (const std::int16_t rc = linuxPathOf(name, path)) return rc;
     using enum RawVolume::Access;
-    return codeOf(volume.open(path, in.isStatic ? readAlone : read), inUse);
+    const bool asItIs = in.isStatic == 0 && in.provider == noProvider;
+    return codeOf(volume.open(path, isSnapshot || asItIs ? read : readAlone), inUse);
 }
 
 std::int16_t open(const piImgGetIn& in, std::uint64_t size, RawVolume& volume) {

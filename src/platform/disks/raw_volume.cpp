@@ -104,10 +104,21 @@ std::string RawVolume::fileSystem() const {
     return {};
 }
 
+std::optional<MountedFileSystem> RawVolume::mount() const {
+    struct stat facts;
+    if (!isDevice_ || fstat(descriptor_.number(), &facts) != 0) return std::nullopt;
+    return mountOfDevice(facts.st_rdev);
+}
+
 void RawVolume::usedSpace(std::uint64_t gap, std::vector<ByteRange>& used) const {
     const std::string type = fileSystem();
-    if (type.empty() || type == "zfs" || usedWhenMounted(descriptor_.number(), type, used) != 0)
-        used = {{0, size_}};
+    const std::optional<MountedFileSystem> live = mount();
+    DWORD error = ERROR_NOT_SUPPORTED;
+    if (live)
+        error = zar::usedSpace(live->directory, used);
+    else if (!type.empty() && type != "zfs")
+        error = usedWhenMounted(descriptor_.number(), type, used);
+    if (error) used = {{0, size_}};
     used.push_back({0, 4096});  // a boot loader may lie in front of the file system
     joinRanges(used, gap);
     while (!used.empty() && used.back().start >= size_) used.pop_back();

@@ -3,12 +3,14 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <span>
 #include <string>
 #include <vector>
 
 #include "platform/descriptor.h"
 #include "platform/disks/used_space.h"
+#include "platform/mount_table.h"
 #include "platform/types.h"
 
 namespace zar {
@@ -24,6 +26,8 @@ public:
 
     bool isDevice() const { return isDevice_; }
     std::uint64_t size() const { return size_; }
+    // Where it is mounted, if it is a device.
+    std::optional<MountedFileSystem> mount() const;
     // "ext4" (for its ancestors, too), "xfs", "btrfs", "zfs"; empty for others and for none.
     std::string fileSystem() const;
     // All that a copy needs. What the file system does not tell, or only after it was mended, is used, and

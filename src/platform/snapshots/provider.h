@@ -22,8 +22,8 @@ public:
 
     // The copy becomes what the disk holds. The file system is not mounted then.
     DWORD bringBack(const Piece& piece) { return run("back", piece, {}); }
-    // The block device, or file, that holds the copy; empty when there is none.
-    std::string deviceOf(const Piece& piece);
+    bool copiesDevices() const override { return true; }
+    std::string deviceOf(const Piece& piece) override;
 
 private:
     DWORD run(std::string_view word, const Piece& piece, const std::string& at,

@@ -52,6 +52,10 @@ public:
     virtual DWORD remove(const Piece& piece) = 0;                        // 0 also when it is gone
 
     virtual bool tellsDifferences() const { return false; }
+    // The block device, or file, that holds the copy; empty when there is none.
+    virtual bool copiesDevices() const { return false; }
+    virtual std::string deviceOf(const Piece&) { return {}; }
+
     // What differs in a folder of what was copied, whose path begins at the top of the copy, and so do
     // those that are found. More may be named, never less. 50 when only a walk can tell.
     virtual DWORD differences(const Piece& /*before*/, const Piece& /*after*/, const std::string& /*folder*/,

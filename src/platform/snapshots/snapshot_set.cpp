@@ -131,7 +131,7 @@ SnapshotSet::~SnapshotSet() {
     if (removePieces(makers_, record_) == 0) std::filesystem::remove_all(store().folder(record_.id), error);
 }
 
-DWORD SnapshotSet::add(std::u16string_view name, std::vector<std::string> folders) {
+DWORD SnapshotSet::add(std::u16string_view name, std::vector<std::string> folders, Of what) {
     const Volume* const volume = name.empty() ? nullptr : pathMap().drive(name[0]);
     if (!volume || !current<Machine>()) return ERROR_PATH_NOT_FOUND;
     auto drive = std::make_unique<Drive>();
@@ -147,7 +147,8 @@ DWORD SnapshotSet::add(std::u16string_view name, std::vector<std::string> folder
         const bool isRead = holdsAny(mount, mounts, wanted);  // or it is only on the way
         std::vector<Piece> made;
         for (const auto& maker : makers_)
-            if (made.empty() && isRead) made = maker->plan(mount, wanted);
+            if (made.empty() && isRead && (what == Of::anything || maker->copiesDevices()))
+                made = maker->plan(mount, wanted);
         if (made.empty()) {
             made.push_back({"", mount.source, "", "", "", at});
             if (isRead && isWorthTelling(mount, at)) drive->live.push_back(mount);
@@ -166,7 +167,7 @@ DWORD SnapshotSet::add(std::u16string_view name, std::vector<std::string> folder
     for (const auto& writer : writers_)
         for (Component& component : writer->components(wanted))
             drive->components.emplace_back(writer.get(), std::move(component));
-    if (!frozen && drive->components.empty()) return ERROR_NOT_SUPPORTED;
+    if (!frozen && (drive->components.empty() || what == Of::devices)) return ERROR_NOT_SUPPORTED;
     record_.volumes.push_back({toUtf8(volume->name), "", volume->directory, std::move(pieces), {}});
     drives_.push_back(std::move(drive));
     return 0;
@@ -301,6 +302,15 @@ DWORD SnapshotSet::makeAllReadable() {
     for (std::size_t i = 0; i < drives_.size(); ++i)
         if (const DWORD error = makeReadable(i)) return error;
     return 0;
+}
+
+std::string SnapshotSet::deviceOf(const std::string& device) const {
+    for (const VolumeRecord& volume : record_.volumes)
+        for (const Piece& piece : volume.pieces) {
+            SnapshotMaker* const maker = makerOf(makers_, piece);
+            if (maker && piece.device == device) return maker->deviceOf(piece);
+        }
+    return {};
 }
 
 bool SnapshotSet::isReadable(std::size_t index) const {

@@ -40,7 +40,9 @@ public:
 
     // Takes a drive into the set, with the Linux folders that will be read; none: all of it. Answers 0
     // or a Win32 code; 50 when the snapshot would be no different from the drive.
-    DWORD add(std::u16string_view volume, std::vector<std::string> folders);
+    // `Of::devices`: only those count that are copies of whole devices.
+    enum class Of : bool { anything, devices };
+    DWORD add(std::u16string_view volume, std::vector<std::string> folders, Of what = Of::anything);
 
     // They outlive this object and its process. Said before the first drive.
     void keep(std::string_view as = {}) {
@@ -55,6 +57,9 @@ public:
     const SetRecord& record() const { return record_; }
     std::size_t volumes() const { return drives_.size(); }
     const std::vector<Snapshot>& snapshots() const { return snapshots_; }
+
+    // What shows a device as it was; empty when the set has no copy of it.
+    std::string deviceOf(const std::string& device) const;
 
     // Whether a taken snapshot is still there: a disk may have run out of room for it.
     bool isReadable(std::size_t volume) const;

@@ -1,0 +1,56 @@
+#include "image/volume_snapshot.h"
+
+#include "base/trace.h"
+#include "platform/disks/raw_volume.h"
+#include "platform/errors.h"
+#include "platform/path_map.h"
+#include "platform/snapshots/snapshot_set.h"
+#include "system/commands.h"
+
+namespace zar {
+namespace {
+
+constexpr Rc commandBeforeFailed{651}, commandAfterFailed{652};
+
+struct TakenSnapshot final : VolumeSnapshot {
+    explicit TakenSnapshot(std::u16string volume) { volume_ = std::move(volume); }
+    void setVolume(std::u16string volume) { volume_ = std::move(volume); }
+    SnapshotSet set;
+};
+
+Rc runFor(const std::u16string& command, const clientOptions& options, Rc whenFailed) {
+    if (command.empty() || options.srvPrePostSnapDisabled) return {};
+    ProgramResult result;
+    const Rc rc = psCmdExecute(command, result);
+    return rc.ok() && result.status == 0 ? rc::success : whenFailed;
+}
+
+}  // namespace
+
+Rc VolumeSnapshot::take(const std::string& device, const clientOptions& options,
+                        std::shared_ptr<VolumeSnapshot>& snapshot) {
+    if (RawVolume().open(device, RawVolume::Access::readAlone) != ERROR_SHARING_VIOLATION) return {};
+    RawVolume volume;
+    const DWORD opened = volume.open(device, RawVolume::Access::read);
+    const std::optional<MountedFileSystem> mount = opened ? std::nullopt : volume.mount();
+    if (!mount) return {};
+    if (mount->readOnly) {  // it stays as it is
+        snapshot = std::make_shared<TakenSnapshot>(pathMap().toWindows(device));
+        return {};
+    }
+    const std::string folder = mount->directory.empty() ? "/" : mount->directory;
+    const auto taken = std::make_shared<TakenSnapshot>(std::u16string());
+    const std::u16string drive = pathMap().toWindows(folder).substr(0, 2);
+    if (taken->set.add(drive, {mount->directory}, SnapshotSet::Of::devices) != 0) return {};
+    if (const Rc rc = runFor(options.preSnapshotCmd, options, commandBeforeFailed); rc.failed()) return rc;
+    const DWORD error = taken->set.take();
+    const Rc after = runFor(options.postSnapshotCmd, options, commandAfterFailed);
+    const std::string copy = error ? std::string() : taken->set.deviceOf(mount->source);
+    ZAR_TRACE(TR_IMAGE, "the snapshot of '%s' is '%s', error %u", device, copy, error);
+    if (after.failed() || copy.empty()) return after;
+    taken->setVolume(pathMap().toWindows(copy));
+    snapshot = taken;
+    return {};
+}
+
+}  // namespace zar
