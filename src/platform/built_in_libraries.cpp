@@ -6,6 +6,7 @@
 #include "platform/file_versions.h"
 #include "platform/network.h"
 #include "platform/security.h"
+#include "platform/shadow_copies.h"
 
 namespace {
 
@@ -108,6 +109,11 @@ const LibraryFunction security[] = {
     FUNCTION(SetNamedSecurityInfoW),
 };
 
+const LibraryFunction shadowCopies[] = {
+    FUNCTION(CreateVssBackupComponents),
+    FUNCTION(CreateVssExamineWriterMetadata),
+};
+
 #undef FUNCTION
 
 }  // namespace
@@ -117,6 +123,7 @@ std::span<const LibraryFunction> builtInLibrary(std::u16string_view name) {
     if (name == u"version.dll") return fileVersions;
     if (name == u"netapi32.dll") return network;
     if (name == u"advapi32.dll") return security;
+    if (name == u"vssapi.dll") return shadowCopies;
     return {};
 }
 

@@ -103,6 +103,11 @@ constexpr Command table[] = {
     {"query options", "", "", "Shows the options in force.\n", queryOptions},
     {"query inclexcl", "", "DETAIL", "Shows what is included and excluded, in the order that counts.\n",
      queryInclExcl},
+    {"query writers", "[WRITER]", "",
+     "Shows which programs and parts of the system are backed up in order, and their files:\n"
+     "databases that run, the system's own state, the drives. Others join by a text of a\n"
+     "few lines; see the README.\n",
+     queryWriters},
     {"check", "[FOLDER]", "QUICK REPAIR",
      "Reads all backups in the storage folder and names what is damaged; the next\n"
      "backup sends it again. FOLDER: that of a zarserver on this machine.\n"

@@ -8,7 +8,7 @@
 
 #include "platform/errors.h"
 #include "platform/machine.h"
-#include "platform/process.h"
+#include "platform/snapshots/commands.h"
 #include "platform/snapshots/frozen_tree.h"
 #include "platform/text.h"
 
@@ -31,18 +31,6 @@ bool isDisk(const std::string& source, const std::string& disk) {
 
 }  // namespace
 
-DWORD runCommand(std::string_view command, const std::vector<TextValue>& variables, std::string& output) {
-    Program program{.arguments = {u"env"}, .output = Program::Output::capture};
-    for (const TextValue& one : variables) program.arguments.push_back(toUtf16(one.word + "=" + one.value));
-    for (const std::u16string_view word : {u"sh", u"-c"}) program.arguments.emplace_back(word);
-    program.arguments.push_back(toUtf16(command));
-    program.input = "";
-    const std::optional<ProgramResult> result = zar::run(program);
-    if (!result) return GetLastError();
-    output = result->output;
-    return result->status == 0 ? 0 : ERROR_GEN_FAILURE;
-}
-
 ProviderMaker::ProviderMaker(std::string_view text) : parts_(readText(text, {"disk"})) {
     name_ = parts_.front().get("provider");
 }
@@ -56,7 +44,7 @@ const std::vector<TextPart>& ProviderMaker::disks() {
     // A machine without such disks shall not wait for a shell.
     const std::string needs(parts_.front().get("needs"));
     if (!needs.empty() && access(needs.c_str(), F_OK) != 0) return disks_;
-    if (!list.empty() && runCommand(list, {}, output) == 0) {
+    if (!list.empty() && runCommand({.line = list, .variables = {}}, output) == 0) {
         const std::vector<TextPart> found = readText(output, {"disk"});
         disks_.insert(disks_.end(), found.begin() + 1, found.end());
     }
@@ -85,13 +73,14 @@ DWORD ProviderMaker::run(std::string_view word, const Piece& piece, const std::s
     if (command.empty()) return ERROR_NOT_SUPPORTED;
     const std::size_t type = piece.copy.find(' ') + 1, root = piece.copy.find(' ', type) + 1;
     std::string printed;
-    const DWORD error = runCommand(command,
-                                   {{"DISK", piece.of},
-                                    {"ID", piece.copy.substr(0, type - 1)},
-                                    {"TYPE", piece.copy.substr(type, root - type - 1)},
-                                    {"ROOT", root < piece.copy.size() ? piece.copy.substr(root) : "/"},
-                                    {"AT", at}},
-                                   printed);
+    const DWORD error =
+        runCommand({.line = command,
+                    .variables = {{"DISK", piece.of},
+                                  {"ID", piece.copy.substr(0, type - 1)},
+                                  {"TYPE", piece.copy.substr(type, root - type - 1)},
+                                  {"ROOT", root < piece.copy.size() ? piece.copy.substr(root) : "/"},
+                                  {"AT", at}}},
+                   printed);
     if (output) *output = std::move(printed);
     return error;
 }

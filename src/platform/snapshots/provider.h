@@ -36,8 +36,4 @@ private:
     bool listed_ = false;
 };
 
-// A command of a text, with variables. Answers 0, or 31 when it failed: what it printed is in
-// `output` then.
-DWORD runCommand(std::string_view command, const std::vector<TextValue>& variables, std::string& output);
-
 }  // namespace zar

@@ -45,6 +45,7 @@ std::string SetRecord::text() const {
         part.set("volume", volume.volume);
         part.set("device", volume.device);
         part.set("directory", volume.directory);
+        if (!volume.exposed.empty()) part.set("exposed", volume.exposed);
         for (const Copied& copied : volume.copies) part.set("copied", copied.at + "\n" + copied.copy);
         out += part.text();
         for (const Piece& piece : volume.pieces) {
@@ -68,7 +69,8 @@ SetRecord SetRecord::read(const std::string& id, std::string_view text) {
     for (const TextPart& part : readText(text, {"volume", "piece"})) {
         const std::string_view kind = part.values().empty() ? "" : std::string_view(part.values()[0].word);
         if (kind == "volume") {
-            VolumeRecord volume{get(part, "volume"), get(part, "device"), get(part, "directory"), {}, {}};
+            VolumeRecord volume{get(part, "volume"), get(part, "device"), get(part, "directory"), {}, {},
+                                get(part, "exposed")};
             for (const std::string& both : part.all("copied")) {
                 const std::size_t end = both.rfind('\n');
                 if (end != both.npos) volume.copies.push_back({both.substr(0, end), both.substr(end + 1)});
@@ -80,7 +82,7 @@ SetRecord SetRecord::read(const std::string& id, std::string_view text) {
         } else {
             record.taken = std::strtoll(get(part, "taken").c_str(), nullptr, 10);
             record.keptAs = get(part, "keep");
-            for (const TextValue& value : part.values()) record.keep = record.keep || value.word == "keep";
+            for (const NamedText& value : part.values()) record.keep = record.keep || value.word == "keep";
         }
     }
     return record;

@@ -18,6 +18,7 @@ struct VolumeRecord {
     std::string directory;  // the live one
     std::vector<Piece> pieces;
     std::vector<Copied> copies;
+    std::string exposed = {};  // where everybody can see it
 };
 
 struct SetRecord {

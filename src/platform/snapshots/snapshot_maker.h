@@ -33,6 +33,7 @@ struct Wanted {
     std::string directory;             // the drive's
     std::vector<std::string> folders;  // nothing else will be read; none: everything
 
+    bool isEverything() const { return directory.empty() && folders.empty(); }
     // Whether a walk of the folders comes through a directory.
     bool includes(std::string_view path) const;
 };

@@ -13,12 +13,12 @@
 #include <cstdio>
 #include <ctime>
 #include <filesystem>
+#include <set>
 
 #include "platform/errors.h"
 #include "platform/machine.h"
 #include "platform/mounts.h"
 #include "platform/snapshot_view.h"
-#include "platform/snapshots/sqlite_writer.h"
 #include "platform/text.h"
 
 namespace zar {
@@ -51,6 +51,19 @@ DWORD removePieces(const SnapshotMakers& makers, const SetRecord& record) {
     return first;
 }
 
+DWORD placePieces(const SnapshotMakers& makers, const VolumeRecord& volume, const std::string& spot) {
+    for (const Piece& piece : volume.pieces) {
+        const std::string at = spot + piece.at.substr(volume.directory.size());
+        SnapshotMaker* const maker = makerOf(makers, piece);
+        const DWORD code = piece.maker.empty() ? mountLive(piece.at, at)
+                           : maker             ? maker->place(piece, at)
+                                               : ERROR_NOT_SUPPORTED;
+        // A directory without its file system would look empty, as if all in it were deleted.
+        if (code && access(piece.at.c_str(), F_OK) == 0) return code;
+    }
+    return 0;
+}
+
 RecordStore store() {
     const Machine* machine = current<Machine>();
     return RecordStore(machine ? machine->file("snapshots") : "/nonexistent");
@@ -77,12 +90,7 @@ bool holdsAny(const MountedFileSystem& mount, const std::vector<MountedFileSyste
 }
 
 bool hasRoom(const Component& component, const std::string& directory) {
-    std::uintmax_t size = 0;
-    for (const std::string& file : component.files) {
-        std::error_code error;
-        const std::uintmax_t one = std::filesystem::file_size(file, error);
-        if (!error) size += one;
-    }
+    const std::uintmax_t size = sizeOfFiles(component);
     struct statvfs facts;
     return statvfs(directory.c_str(), &facts) == 0 && facts.f_bavail * facts.f_frsize > size + size / 8;
 }
@@ -115,8 +123,7 @@ bool Wanted::includes(std::string_view path) const {
     return folders.empty() ? meets(directory) : std::ranges::any_of(folders, meets);
 }
 
-SnapshotSet::SnapshotSet() : makers_(snapshotMakers()) {
-    writers_.push_back(std::make_unique<SqliteWriter>());
+SnapshotSet::SnapshotSet() : makers_(snapshotMakers()), writers_(machineWriters(true)) {
     record_.id = newId();
     record_.taken = std::time(nullptr);
 }
@@ -166,18 +173,27 @@ DWORD SnapshotSet::add(std::u16string_view name, std::vector<std::string> folder
     std::ranges::stable_sort(pieces, {}, [](const Piece& piece) { return piece.at.size(); });
     for (const auto& writer : writers_)
         for (Component& component : writer->components(wanted))
-            drive->components.emplace_back(writer.get(), std::move(component));
+            if (!component.files.empty()) drive->components.push_back({writer.get(), std::move(component)});
     if (!frozen && (drive->components.empty() || what == Of::devices)) return ERROR_NOT_SUPPORTED;
     record_.volumes.push_back({toUtf8(volume->name), "", volume->directory, std::move(pieces), {}});
     drives_.push_back(std::move(drive));
     return 0;
 }
 
-bool SnapshotSet::isFrozen(std::size_t drive, std::string_view file) const {
-    const Piece* holder = nullptr;  // they stand in the order of their depth
-    for (const Piece& piece : record_.volumes[drive].pieces)
-        if (isBelow(file, piece.at)) holder = &piece;
-    return holder && !holder->maker.empty();
+SnapshotSet::Kept SnapshotSet::isKept(std::size_t drive, const Component& component) const {
+    const std::vector<Piece>& pieces = record_.volumes[drive].pieces;  // in the order of their depth
+    std::set<const Piece*> holders;
+    for (const std::string& file : component.files) {
+        const Piece* holder = nullptr;
+        for (const Piece& piece : pieces) {
+            if (isBelow(file, piece.at)) holder = &piece;
+            if (piece.at.size() > file.size() && isBelow(piece.at, file)) holders.insert(&piece);
+        }
+        holders.insert(holder);
+    }
+    if (std::ranges::any_of(holders, [](const Piece* one) { return !one || one->maker.empty(); }))
+        return Kept::live;
+    return holders.size() == 1 ? Kept::atOneMoment : Kept::inPieces;
 }
 
 DWORD SnapshotSet::takePieces() {
@@ -195,9 +211,12 @@ DWORD SnapshotSet::takePieces() {
     std::vector<std::unique_ptr<Writer::Hold>> holds;
     const Writer::Deadline until = std::chrono::steady_clock::now() + timeToHold;
     for (std::size_t i = 0; i < drives_.size(); ++i)
-        for (const auto& [writer, component] : drives_[i]->components)
-            if (!component.momentIsEnough && isFrozen(i, component.files.front()))
-                holds.push_back(writer->hold(component, until));
+        for (InUse& one : drives_[i]->components) {
+            const Kept kept = isKept(i, one.component);
+            if (kept == Kept::live || (kept == Kept::atOneMoment && one.component.momentIsEnough)) continue;
+            holds.push_back(one.writer->hold(one.component, until));
+            one.held = holds.back() != nullptr;
+        }
     for (const Piece* piece : pieces)
         if (const DWORD error = makerOf(makers_, *piece)->take(*piece)) return error;
     return 0;
@@ -208,8 +227,9 @@ void SnapshotSet::copyComponents(std::size_t index) {
     const Writer::Deadline until = std::chrono::steady_clock::now() + timeToCopy;
     const std::string folder = store().folder(record_.id);
     std::size_t number = 0;
-    for (const auto& [writer, component] : drives_[index]->components) {
-        if (isFrozen(index, component.files.front())) continue;
+    for (const auto& [writer, component, held] : drives_[index]->components) {
+        const Kept kept = isKept(index, component);
+        if (kept == Kept::atOneMoment || (kept == Kept::inPieces && (held || !component.isCopied))) continue;
         const std::string directory = folder + "/" + std::to_string(index) + "." + std::to_string(number++);
         std::error_code error;
         std::vector<Copied> made;
@@ -234,18 +254,7 @@ DWORD SnapshotSet::makeReadable(std::size_t index) {
         const std::string spot = store().folder(record_.id) + "/tree" + std::to_string(index);
         std::error_code error;
         std::filesystem::create_directory(spot, error);
-        const DWORD failed = tree.make(spot, [&]() -> DWORD {
-            for (const Piece& piece : volume.pieces) {
-                const std::string at = spot + piece.at.substr(live.size());
-                SnapshotMaker* const maker = makerOf(makers_, piece);
-                const DWORD code = piece.maker.empty() ? mountLive(piece.at, at)
-                                   : maker             ? maker->place(piece, at)
-                                                       : ERROR_NOT_SUPPORTED;
-                // A directory without its file system would look empty, as if all in it were deleted.
-                if (code && access(piece.at.c_str(), F_OK) == 0) return code;
-            }
-            return 0;
-        });
+        const DWORD failed = tree.make(spot, [&] { return placePieces(makers_, volume, spot); });
         if (failed) return failed;
         directory = tree.directory();
     }
@@ -334,6 +343,9 @@ std::vector<SetRecord> SnapshotSet::kept() {
 }
 
 DWORD SnapshotSet::remove(const SetRecord& record) {
+    for (std::size_t i = 0; i < record.volumes.size(); ++i)
+        if (!record.volumes[i].exposed.empty())
+            if (const DWORD error = expose(record, i, {})) return error;
     if (const DWORD error = removePieces(snapshotMakers(), record)) return error;
     std::error_code error;
     std::filesystem::remove_all(store().folder(record.id), error);
@@ -351,6 +363,27 @@ void SnapshotSet::keepOnly(std::string_view as, const std::vector<std::string>& 
         const bool isWanted = !record.keep || record.keptAs != as || std::ranges::count(ids, record.id) > 0;
         return !isWanted && removePieces(all, record) == 0;
     });
+}
+
+// What is mounted there lies on it and goes with it.
+DWORD SnapshotSet::expose(SetRecord record, std::size_t index, const std::string& directory) {
+    VolumeRecord& volume = record.volumes[index];
+    if (!volume.exposed.empty()) {
+        const DWORD error = unmount(volume.exposed);
+        if (error && error != ERROR_INVALID_PARAMETER) return error;  // the machine has started anew
+    }
+    volume.exposed = directory;
+    if (!directory.empty()) {
+        DWORD error = placePieces(snapshotMakers(), volume, directory);
+        for (const Copied& copied : volume.copies)
+            if (!error && !copied.copy.empty())
+                error = mountLive(copied.copy, directory + copied.at.substr(volume.directory.size()));
+        if (error) {
+            unmount(directory);
+            return error;
+        }
+    }
+    return store().write(record);
 }
 
 }  // namespace zar

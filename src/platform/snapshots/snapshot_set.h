@@ -13,7 +13,6 @@
 #include <memory>
 #include <string>
 #include <string_view>
-#include <utility>
 #include <vector>
 
 #include "platform/snapshots/frozen_tree.h"
@@ -68,6 +67,8 @@ public:
     static std::vector<SetRecord> kept();
     DWORD open(const SetRecord& record);
     static DWORD remove(const SetRecord& record);
+    // Shows a volume of a kept set to everybody, below an empty folder; an empty name ends that.
+    static DWORD expose(SetRecord record, std::size_t volume, const std::string& directory);
 
     // What differs in a live folder between two sets, by its live path. What lies in other file systems
     // below it, which only a walk can compare, counts as replaced. 50 when only a walk can tell.
@@ -83,14 +84,20 @@ public:
     static void keepOnly(std::string_view as, const std::vector<std::string>& ids);
 
 private:
+    struct InUse {
+        Writer* writer;
+        Component component;
+        bool held = false;  // while the snapshots were taken
+    };
     struct Drive {
         Wanted wanted;
         std::vector<MountedFileSystem> live;
-        std::vector<std::pair<Writer*, Component>> components;
+        std::vector<InUse> components;
         FrozenTree tree;
     };
 
-    bool isFrozen(std::size_t drive, std::string_view file) const;
+    enum class Kept { live, inPieces, atOneMoment };
+    Kept isKept(std::size_t drive, const Component& component) const;
     DWORD takePieces();
     void copyComponents(std::size_t drive);
     Snapshot describe(std::size_t drive) const;

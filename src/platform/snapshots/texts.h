@@ -16,7 +16,7 @@
 
 namespace zar {
 
-struct TextValue {
+struct NamedText {
     std::string word;
     std::string value;
 };
@@ -25,13 +25,13 @@ class TextPart {
 public:
     std::string_view get(std::string_view word) const;  // empty when it is not there
     std::vector<std::string> all(std::string_view word) const;
-    const std::vector<TextValue>& values() const { return values_; }
+    const std::vector<NamedText>& values() const { return values_; }
 
     void set(std::string_view word, std::string_view value);
     std::string text() const;  // reads back as it is
 
 private:
-    std::vector<TextValue> values_;
+    std::vector<NamedText> values_;
 };
 
 // First the head, then each part, which begins with the word that made it one.

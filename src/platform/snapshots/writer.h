@@ -8,13 +8,20 @@
 #include <vector>
 
 #include "platform/snapshots/snapshot_maker.h"
+#include "platform/snapshots/texts.h"
 
 namespace zar {
+
+enum class WriterUsage : std::uint8_t { bootableSystemState = 1, systemService, userData, other };
 
 struct Component {
     std::string name;
     std::vector<std::string> files;  // live files and directories; the first one names it
     bool momentIsEnough = false;     // it is sound as it was at any moment, nobody need keep it still
+    std::string path = {};           // what it belongs to, in names with slashes between them
+    std::string caption = {};        // for people, where the name is not enough
+    bool isCopied = true;            // when its files are not kept as they were at one moment
+    TextPart text = {};              // all that its writer's commands are given
 };
 
 // Files of a component that a snapshot shows in the place of the live ones.
@@ -29,8 +36,12 @@ public:
 
     virtual ~Writer() = default;
     virtual std::string_view name() const = 0;
-    // Those with something in what will be read.
+    virtual WriterUsage usage() const { return WriterUsage::userData; }
+    // Those with something in what will be read; of an empty wish all.
     virtual std::vector<Component> components(const Wanted& wanted) = 0;
+
+    // Why not all of them could be told; 0 when they could.
+    virtual DWORD error() const { return 0; }
 
     // The component is still while this lives. Null when it could not be had in time.
     struct Hold {
@@ -43,5 +54,14 @@ public:
     virtual DWORD copy(const Component& component, const std::string& directory, Deadline until,
                        std::vector<Copied>& copies) = 0;
 };
+
+// What the disk has to have room for when a component is copied.
+std::uintmax_t sizeOfFiles(const Component& component);
+
+inline constexpr std::string_view fileSystemWriterName = "OKV Velmar Storage File System Writer";
+
+// Those of this machine: ours, and what texts describe. Who knows only what there is, is no help to
+// snapshots and left out `forSnapshots`.
+std::vector<std::unique_ptr<Writer>> machineWriters(bool forSnapshots = false);
 
 }  // namespace zar

@@ -1,0 +1,538 @@
+#include "platform/shadow_copies.h"
+
+#include <openssl/sha.h>
+
+#include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <condition_variable>
+#include <cstring>
+#include <filesystem>
+#include <functional>
+#include <mutex>
+#include <thread>
+
+#include "platform/errors.h"
+#include "platform/machine.h"
+#include "platform/path_map.h"
+#include "platform/snapshots/provider.h"
+#include "platform/snapshots/snapshot_set.h"
+#include "platform/snapshots/writer.h"
+#include "platform/text.h"
+#include "platform/xml.h"
+
+namespace zar {
+namespace {
+
+constexpr GUID systemProvider{0xb5946137, 0x7b9f, 0x4925, {0xaf, 0x80, 0x51, 0xab, 0xd6, 0x0b, 0x20, 0xd5}};
+constexpr std::u16string_view devicePrefix = u"\\\\?\\GLOBALROOT\\Device\\";
+constexpr std::size_t askedAtOnce = 8;
+
+// What has a name has an id: the same one each time.
+GUID idOf(std::string_view kind, std::string_view name) {
+    const std::string text = std::string(kind) + '\n' + std::string(name);
+    unsigned char digest[SHA256_DIGEST_LENGTH];
+    SHA256(reinterpret_cast<const unsigned char*>(text.data()), text.size(), digest);
+    GUID id;
+    std::memcpy(&id, digest, sizeof id);
+    return id;
+}
+
+std::string textOf(const GUID& id) {
+    const unsigned char bytes[16] = {static_cast<unsigned char>(id.Data1 >> 24),
+                                     static_cast<unsigned char>(id.Data1 >> 16),
+                                     static_cast<unsigned char>(id.Data1 >> 8),
+                                     static_cast<unsigned char>(id.Data1),
+                                     static_cast<unsigned char>(id.Data2 >> 8),
+                                     static_cast<unsigned char>(id.Data2),
+                                     static_cast<unsigned char>(id.Data3 >> 8),
+                                     static_cast<unsigned char>(id.Data3),
+                                     id.Data4[0],
+                                     id.Data4[1],
+                                     id.Data4[2],
+                                     id.Data4[3],
+                                     id.Data4[4],
+                                     id.Data4[5],
+                                     id.Data4[6],
+                                     id.Data4[7]};
+    return guidText(bytes);
+}
+GUID idFrom(std::string_view text) {
+    std::string digits;
+    std::ranges::copy_if(text, std::back_inserter(digits), [](char c) { return std::isxdigit(c) != 0; });
+    GUID id;
+    if (digits.size() != 32) return id;
+    const auto part = [&](std::size_t at, std::size_t length) {
+        return std::stoul(digits.substr(at, length), nullptr, 16);
+    };
+    id.Data1 = static_cast<std::uint32_t>(part(0, 8));
+    id.Data2 = static_cast<std::uint16_t>(part(8, 4));
+    id.Data3 = static_cast<std::uint16_t>(part(12, 4));
+    for (std::size_t i = 0; i < 8; ++i) id.Data4[i] = static_cast<std::uint8_t>(part(16 + 2 * i, 2));
+    return id;
+}
+
+// --- Writers ---
+
+VssFiledesc describe(const std::string& file) {
+    const std::u16string path = pathMap().toWindows(file);
+    std::error_code error;
+    if (std::filesystem::is_directory(file, error)) return {path, u"*", true};
+    const std::size_t slash = path.rfind(u'\\');
+    return {path.substr(0, slash), path.substr(slash + 1), false};
+}
+
+VSS_COMPONENTINFO describe(const Component& component) {
+    VSS_COMPONENTINFO info;
+    info.type = component.isCopied ? VSS_CT_DATABASE : VSS_CT_FILEGROUP;
+    info.componentName = toUtf16(component.name);
+    info.logicalPath = toUtf16(component.path);
+    std::ranges::replace(info.logicalPath, u'/', u'\\');
+    info.caption = toUtf16(component.caption);
+    std::vector<VssFiledesc>& files = component.isCopied ? info.databaseFiles : info.files;
+    for (const std::string& file : component.files) files.push_back(describe(file));
+    return info;
+}
+
+struct Answer {
+    std::shared_ptr<IVssExamineWriterMetadata> metadata = std::make_shared<IVssExamineWriterMetadata>();
+    VssWriterStatus status;
+};
+
+Answer ask(Writer& writer) {
+    Answer answer;
+    IVssExamineWriterMetadata& metadata = *answer.metadata;
+    metadata.writerName = toUtf16(writer.name());
+    metadata.writerId = idOf("writer", writer.name());
+    metadata.instanceId = idOf("instance", writer.name());
+    metadata.usage = static_cast<VSS_USAGE_TYPE>(writer.usage());
+    for (const Component& component : writer.components({}))
+        metadata.components.push_back(describe(component));
+    const DWORD error = writer.error();
+    answer.status = {metadata.instanceId, metadata.writerId, metadata.writerName,
+                     error ? VSS_WS_FAILED_AT_IDENTIFY : VSS_WS_STABLE,
+                     error == 0                   ? S_OK
+                     : error == ERROR_SEM_TIMEOUT ? VSS_E_WRITERERROR_TIMEOUT
+                                                  : VSS_E_WRITERERROR_NONRETRYABLE};
+    return answer;
+}
+
+// Some take long, or never answer: they don't wait for each other.
+std::vector<Answer> askAll() {
+    const std::vector<std::unique_ptr<Writer>> writers = machineWriters();
+    std::vector<Answer> answers(writers.size());
+    std::atomic<std::size_t> next = 0;
+    std::vector<std::jthread> threads;
+    for (std::size_t i = 0; i < std::min(askedAtOnce, writers.size()); ++i)
+        threads.emplace_back([&] {
+            for (std::size_t at; (at = next++) < writers.size();) answers[at] = ask(*writers[at]);
+        });
+    threads.clear();
+    return answers;
+}
+
+// --- Work that somebody waits for ---
+
+class Async : public IVssAsync {
+public:
+    explicit Async(std::function<HRESULT()> work)
+        : thread_([this, work = std::move(work)] {
+              const HRESULT result = work();
+              const std::lock_guard lock(mutex_);
+              if (status_ == VSS_S_ASYNC_PENDING) status_ = result < 0 ? result : VSS_S_ASYNC_FINISHED;
+              done_.notify_all();
+          }) {}
+
+    HRESULT Wait(DWORD milliseconds) override {
+        std::unique_lock lock(mutex_);
+        const auto ended = [this] { return status_ != VSS_S_ASYNC_PENDING; };
+        done_.wait_for(lock, std::chrono::milliseconds(milliseconds), ended);
+        return S_OK;
+    }
+    HRESULT QueryStatus(HRESULT& status) override {
+        const std::lock_guard lock(mutex_);
+        status = status_;
+        return S_OK;
+    }
+    HRESULT Cancel() override {
+        const std::lock_guard lock(mutex_);
+        if (status_ == VSS_S_ASYNC_PENDING) status_ = VSS_S_ASYNC_CANCELLED;
+        done_.notify_all();
+        return S_OK;
+    }
+
+private:
+    std::mutex mutex_;
+    std::condition_variable done_;
+    HRESULT status_ = VSS_S_ASYNC_PENDING;
+    std::jthread thread_;  // the last one: it uses the others
+};
+
+VssAsyncPtr finished(HRESULT result = S_OK) {
+    return std::make_shared<Async>([result] { return result; });
+}
+
+// --- Sets that are kept ---
+
+struct KeptSnapshot {
+    SetRecord set;
+    std::size_t volume = 0;
+
+    GUID id() const { return idOf("snapshot", set.id + set.volumes[volume].volume); }
+    VSS_SNAPSHOT_PROP properties() const {
+        const VolumeRecord& one = set.volumes[volume];
+        const auto made = std::ranges::find_if(one.pieces, [](const Piece& p) { return !p.maker.empty(); });
+        const bool own = made == one.pieces.end() || made->maker == "btrfs";
+        return {id(),
+                idFrom(set.id),
+                own ? systemProvider : idOf("provider", made->maker),
+                std::u16string(devicePrefix) + toUtf16(one.device),
+                toUtf16(one.volume) + u'\\',
+                one.exposed.empty() ? std::u16string() : pathMap().toWindows(one.exposed)};
+    }
+};
+
+std::vector<KeptSnapshot> keptSnapshots() {
+    std::vector<KeptSnapshot> found;
+    for (const SetRecord& set : SnapshotSet::kept())
+        for (std::size_t i = 0; i < set.volumes.size(); ++i) found.push_back({set, i});
+    return found;
+}
+
+std::vector<ProviderMaker> hardwareProviders() {
+    std::vector<ProviderMaker> found;
+    for (const std::string& text : textsOf("provider"))
+        if (ProviderMaker provider(text); provider.isHardware()) found.push_back(std::move(provider));
+    return found;
+}
+
+HRESULT resultOf(DWORD error) {
+    if (error == 0) return S_OK;
+    if (error == ERROR_ACCESS_DENIED || error == ERROR_PRIVILEGE_NOT_HELD) return E_ACCESSDENIED;
+    if (error == ERROR_NOT_SUPPORTED) return VSS_E_NOT_SUPPORTED;
+    return VSS_E_UNEXPECTED_PROVIDER_ERROR;
+}
+
+// --- The object ---
+
+class BackupComponents : public IVssBackupComponents {
+public:
+    HRESULT InitializeForBackup(const std::u16string* document) override {
+        return document ? read(*document) : begin("backup");
+    }
+    HRESULT InitializeForRestore(const std::u16string& document) override { return read(document); }
+    HRESULT SetBackupState(bool selectComponents, bool bootableState, VSS_BACKUP_TYPE type,
+                           bool partialFiles) override {
+        if (document_.name.empty()) return VSS_E_BAD_STATE;
+        document_.set("selectComponents", selectComponents ? "yes" : "no");
+        document_.set("bootableSystemStateBackup", bootableState ? "yes" : "no");
+        document_.set("backupType", std::to_string(type));
+        document_.set("partialFileSupport", partialFiles ? "yes" : "no");
+        return S_OK;
+    }
+    HRESULT SetContext(std::int32_t) override { return document_.name.empty() ? VSS_E_BAD_STATE : S_OK; }
+
+    HRESULT GatherWriterMetadata(VssAsyncPtr& async) override { return gather(async); }
+    HRESULT GetWriterMetadataCount(std::uint32_t& count) override {
+        if (!answers_) return VSS_E_BAD_STATE;
+        const std::lock_guard lock(answers_->mutex);
+        count = static_cast<std::uint32_t>(answers_->good.size());
+        return S_OK;
+    }
+    HRESULT GetWriterMetadata(std::uint32_t index, WriterMetadataPtr& writer) override {
+        if (!answers_) return VSS_E_BAD_STATE;
+        const std::lock_guard lock(answers_->mutex);
+        if (index >= answers_->good.size()) return VSS_E_OBJECT_NOT_FOUND;
+        writer = answers_->good[index];
+        return S_OK;
+    }
+    HRESULT FreeWriterMetadata() override {
+        answers_ = nullptr;
+        return S_OK;
+    }
+    HRESULT GatherWriterStatus(VssAsyncPtr& async) override {
+        if (!answers_) return gather(async);
+        async = finished();
+        return S_OK;
+    }
+    HRESULT GetWriterStatusCount(std::uint32_t& count) override {
+        if (!answers_) return VSS_E_BAD_STATE;
+        const std::lock_guard lock(answers_->mutex);
+        count = static_cast<std::uint32_t>(answers_->status.size());
+        return S_OK;
+    }
+    HRESULT GetWriterStatus(std::uint32_t index, VssWriterStatus& status) override {
+        if (!answers_) return VSS_E_BAD_STATE;
+        const std::lock_guard lock(answers_->mutex);
+        if (index >= answers_->status.size()) return VSS_E_OBJECT_NOT_FOUND;
+        status = answers_->status[index];
+        return S_OK;
+    }
+    HRESULT FreeWriterStatus() override { return S_OK; }
+
+    HRESULT AddComponent(const GUID& instanceId, const GUID& writerId, VSS_COMPONENT_TYPE type,
+                         std::u16string_view logicalPath, std::u16string_view componentName) override {
+        if (document_.name.empty()) return VSS_E_BAD_STATE;
+        if (find(writerId, logicalPath, componentName)) return static_cast<HRESULT>(0x8004230D);
+        document_.add("COMPONENT")
+            .set("writerId", textOf(writerId))
+            .set("instanceId", textOf(instanceId))
+            .set("componentType", std::to_string(type))
+            .set("logicalPath", logicalPath)
+            .set("componentName", componentName);
+        return S_OK;
+    }
+    HRESULT SetBackupSucceeded(const GUID&, const GUID& writerId, VSS_COMPONENT_TYPE,
+                               std::u16string_view logicalPath, std::u16string_view componentName,
+                               bool succeeded) override {
+        XmlElement* const component = find(writerId, logicalPath, componentName);
+        if (!component) return VSS_E_OBJECT_NOT_FOUND;
+        std::erase_if(component->attributes, [](const auto& one) { return one.first == "backupSucceeded"; });
+        component->set("backupSucceeded", succeeded ? "yes" : "no");
+        return S_OK;
+    }
+    HRESULT SaveAsXML(std::u16string& document) override {
+        if (document_.name.empty()) return VSS_E_BAD_STATE;
+        document = toUtf16(document_.text());
+        return S_OK;
+    }
+    HRESULT BackupComplete(VssAsyncPtr& async) override {
+        if (document_.name.empty()) return VSS_E_BAD_STATE;
+        async = finished();
+        return S_OK;
+    }
+    HRESULT AbortBackup() override { return document_.name.empty() ? VSS_E_BAD_STATE : S_OK; }
+
+    HRESULT IsVolumeSupported(const GUID& provider, std::u16string_view volume, bool& supported) override {
+        supported = false;
+        const LinuxPath path(volume);
+        if (path.error()) return VSS_E_OBJECT_NOT_FOUND;
+        const std::string directory(path.view() == "/" ? "" : path.view());
+        if (provider == systemProvider || provider == GUID{}) {
+            supported = std::filesystem::is_directory(path.c_str());  // what can't be kept can be copied
+            return S_OK;
+        }
+        for (ProviderMaker& one : hardwareProviders()) {
+            if (idOf("provider", one.name()) != provider) continue;
+            const std::vector<MountedFileSystem> mounts = mountsOf(directory);
+            supported = !mounts.empty() && !one.plan(mounts.front(), {"", 0, directory, {}}).empty();
+            return S_OK;
+        }
+        return VSS_E_PROVIDER_NOT_REGISTERED;
+    }
+    HRESULT QueryProviders(std::vector<VSS_PROVIDER_PROP>& found) override {
+        found = {{systemProvider, u"Snapshots of this machine", u"1.0.0.1", VSS_PROV_SYSTEM}};
+        for (const ProviderMaker& one : hardwareProviders())
+            found.push_back(
+                {idOf("provider", one.name()), toUtf16(one.name()), u"1.0.0.0", VSS_PROV_HARDWARE});
+        return S_OK;
+    }
+    HRESULT QuerySnapshots(std::vector<VSS_SNAPSHOT_PROP>& found) override {
+        found.clear();
+        for (const KeptSnapshot& one : keptSnapshots()) found.push_back(one.properties());
+        return found.empty() ? S_FALSE : S_OK;
+    }
+    HRESULT GetSnapshotProperties(const GUID& snapshotId, VSS_SNAPSHOT_PROP& properties) override {
+        return with(snapshotId, [&](const KeptSnapshot& one) {
+            properties = one.properties();
+            return S_OK;
+        });
+    }
+    HRESULT DeleteSnapshots(const GUID& id, std::uint32_t& deleted) override {
+        deleted = 0;
+        for (const SetRecord& set : SnapshotSet::kept()) {
+            const auto isIt = [&](std::size_t i) { return KeptSnapshot{set, i}.id() == id; };
+            bool wanted = idFrom(set.id) == id;
+            for (std::size_t i = 0; i < set.volumes.size(); ++i) wanted = wanted || isIt(i);
+            if (!wanted) continue;
+            if (const DWORD error = SnapshotSet::remove(set)) return resultOf(error);
+            deleted += static_cast<std::uint32_t>(set.volumes.size());
+        }
+        return deleted ? S_OK : VSS_E_OBJECT_NOT_FOUND;
+    }
+    HRESULT ExposeSnapshot(const GUID& snapshotId, std::u16string_view at, std::u16string& exposed) override {
+        return with(snapshotId, [&](const KeptSnapshot& one) {
+            const bool letter = at.size() == 2 && at[1] == u':';
+            Machine* const machine = current<Machine>();
+            if (letter && (!machine || pathMap().drive(at[0]))) return VSS_E_UNEXPECTED_PROVIDER_ERROR;
+            std::string directory = letter ? machine->file("exposed/") + toUtf8(at.substr(0, 1))
+                                           : std::string(LinuxPath(at).view());
+            std::error_code error;
+            if (letter) std::filesystem::create_directories(directory, error);
+            if (const DWORD failed = SnapshotSet::expose(one.set, one.volume, directory))
+                return resultOf(failed);
+            if (letter) {
+                machine->paths().mapDrive(at[0], directory);
+                machine->saveDrives();
+            }
+            exposed = at;
+            return S_OK;
+        });
+    }
+    HRESULT UnexposeSnapshot(const GUID& snapshotId) override {
+        return with(snapshotId, [&](const KeptSnapshot& one) {
+            const std::string at = one.set.volumes[one.volume].exposed;
+            if (at.empty()) return VSS_E_OBJECT_NOT_FOUND;
+            if (const DWORD failed = SnapshotSet::expose(one.set, one.volume, {})) return resultOf(failed);
+            Machine* const machine = current<Machine>();
+            for (const Volume* const drive : pathMap().drives())
+                if (machine && drive->directory == at) {
+                    machine->paths().mapDrive(drive->name[0], {});
+                    machine->saveDrives();
+                }
+            return S_OK;
+        });
+    }
+    // Sets can't leave the machine yet.
+    HRESULT BreakSnapshotSetEx(const GUID&, std::uint32_t, VssAsyncPtr& async) override {
+        async = finished(VSS_E_OBJECT_NOT_FOUND);
+        return S_OK;
+    }
+    HRESULT ImportSnapshots(VssAsyncPtr& async) override {
+        async = finished(VSS_E_NO_SNAPSHOTS_IMPORTED);
+        return S_OK;
+    }
+
+private:
+    struct Answers {
+        std::mutex mutex;
+        std::vector<WriterMetadataPtr> good;
+        std::vector<VssWriterStatus> status;
+    };
+
+    HRESULT begin(std::string_view kind) {
+        document_ = XmlElement{"BACKUP_COMPONENTS"};
+        document_.set("kind", kind);
+        return S_OK;
+    }
+    HRESULT read(const std::u16string& document) {
+        std::string text = toUtf8(document);
+        while (text.ends_with('\0')) text.pop_back();
+        std::optional<XmlElement> element = readXml(text);
+        if (!element || element->name != "BACKUP_COMPONENTS") return VSS_E_INVALID_XML_DOCUMENT;
+        document_ = std::move(*element);
+        return S_OK;
+    }
+
+    HRESULT gather(VssAsyncPtr& async) {
+        if (document_.name.empty()) return VSS_E_BAD_STATE;
+        answers_ = std::make_shared<Answers>();
+        async = std::make_shared<Async>([answers = answers_] {
+            for (Answer& one : askAll()) {
+                const std::lock_guard lock(answers->mutex);
+                if (one.status.failure == S_OK) answers->good.push_back(std::move(one.metadata));
+                answers->status.push_back(std::move(one.status));
+            }
+            return S_OK;
+        });
+        return S_OK;
+    }
+
+    XmlElement* find(const GUID& writerId, std::u16string_view path, std::u16string_view name) {
+        const auto isIt = [&](const XmlElement& one) {
+            return one.get("writerId") == textOf(writerId) && one.getWide("logicalPath") == path &&
+                   one.getWide("componentName") == name;
+        };
+        const auto found = std::ranges::find_if(document_.elements, isIt);
+        return found == document_.elements.end() ? nullptr : &*found;
+    }
+
+    template <class Work>
+    HRESULT with(const GUID& snapshotId, Work work) {
+        for (const KeptSnapshot& one : keptSnapshots())
+            if (one.id() == snapshotId) return work(one);
+        return VSS_E_OBJECT_NOT_FOUND;
+    }
+
+    XmlElement document_;
+    std::shared_ptr<Answers> answers_;
+};
+
+// --- A writer's document ---
+
+void add(XmlElement& component, std::string_view kind, const std::vector<VssFiledesc>& files) {
+    for (const VssFiledesc& one : files)
+        component.add(kind)
+            .set("path", one.path)
+            .set("filespec", one.filespec)
+            .set("recursive", one.recursive ? "yes" : "no");
+}
+
+void take(const XmlElement& element, std::string_view kind, std::vector<VssFiledesc>& files) {
+    if (element.name == kind)
+        files.push_back(
+            {element.getWide("path"), element.getWide("filespec"), element.get("recursive") == "yes"});
+}
+
+template <class Number>
+Number numberOf(std::string_view text) {
+    return static_cast<Number>(std::strtoul(std::string(text).c_str(), nullptr, 10));
+}
+
+}  // namespace
+}  // namespace zar
+
+using namespace zar;
+
+std::u16string IVssExamineWriterMetadata::SaveAsXML() const {
+    XmlElement document{"WRITER_METADATA"};
+    document.set("writerId", textOf(writerId))
+        .set("instanceId", textOf(instanceId))
+        .set("friendlyName", writerName)
+        .set("usage", std::to_string(usage));
+    add(document, "EXCLUDE_FILES", excludeFiles);
+    for (const VSS_COMPONENTINFO& info : components) {
+        XmlElement& component = document.add("COMPONENT");
+        component.set("componentType", std::to_string(info.type))
+            .set("logicalPath", info.logicalPath)
+            .set("componentName", info.componentName)
+            .set("caption", info.caption)
+            .set("selectable", info.selectable ? "yes" : "no")
+            .set("selectableForRestore", info.selectableForRestore ? "yes" : "no")
+            .set("componentFlags", std::to_string(info.componentFlags));
+        add(component, "FILE_LIST", info.files);
+        add(component, "DATABASE_FILES", info.databaseFiles);
+        add(component, "DATABASE_LOGFILES", info.logFiles);
+    }
+    return toUtf16(document.text());
+}
+
+HRESULT IVssExamineWriterMetadata::LoadFromXML(std::u16string_view text) {
+    while (text.ends_with(u'\0')) text.remove_suffix(1);
+    const std::optional<XmlElement> document = readXml(toUtf8(text));
+    if (!document || document->name != "WRITER_METADATA") return VSS_E_INVALID_XML_DOCUMENT;
+    *this = {};
+    writerId = idFrom(document->get("writerId"));
+    instanceId = idFrom(document->get("instanceId"));
+    writerName = document->getWide("friendlyName");
+    usage = numberOf<VSS_USAGE_TYPE>(document->get("usage"));
+    for (const XmlElement& element : document->elements) {
+        take(element, "EXCLUDE_FILES", excludeFiles);
+        if (element.name != "COMPONENT") continue;
+        VSS_COMPONENTINFO& info = components.emplace_back();
+        info.type = numberOf<VSS_COMPONENT_TYPE>(element.get("componentType"));
+        info.logicalPath = element.getWide("logicalPath");
+        info.componentName = element.getWide("componentName");
+        info.caption = element.getWide("caption");
+        info.selectable = element.get("selectable") == "yes";
+        info.selectableForRestore = element.get("selectableForRestore") == "yes";
+        info.componentFlags = numberOf<std::uint32_t>(element.get("componentFlags"));
+        for (const XmlElement& file : element.elements) {
+            take(file, "FILE_LIST", info.files);
+            take(file, "DATABASE_FILES", info.databaseFiles);
+            take(file, "DATABASE_LOGFILES", info.logFiles);
+        }
+    }
+    return S_OK;
+}
+
+HRESULT CreateVssBackupComponents(std::shared_ptr<IVssBackupComponents>* components) {
+    *components = std::make_shared<BackupComponents>();
+    return S_OK;
+}
+
+HRESULT CreateVssExamineWriterMetadata(std::u16string_view document,
+                                       std::shared_ptr<IVssExamineWriterMetadata>* writer) {
+    *writer = std::make_shared<IVssExamineWriterMetadata>();
+    return (*writer)->LoadFromXML(document);
+}

@@ -1,0 +1,29 @@
+// The commands of texts. They run in the shell and find what they work with in variables, never inside
+// the line.
+#pragma once
+
+#include <chrono>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "platform/snapshots/texts.h"
+#include "platform/types.h"
+
+namespace zar {
+
+struct TextCommand {
+    std::string_view line;
+    std::vector<NamedText> variables;
+    std::string user = {};              // who runs it; empty: who runs this process
+    std::string directory = {};         // where; a Linux path
+    std::chrono::seconds longest = {};  // it is ended then, with all that it started; 0: never
+};
+
+// Answers 0, 121 when it took too long, or 31 when it failed: what it printed is in `output` then.
+DWORD runCommand(const TextCommand& command, std::string& output);
+
+// The same as an argument vector.
+std::vector<std::u16string> argumentsOf(const TextCommand& command);
+
+}  // namespace zar

@@ -1,0 +1,239 @@
+#include "platform/snapshots/text_writer.h"
+
+#include <fcntl.h>
+#include <sys/mman.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <filesystem>
+#include <thread>
+
+#include "platform/descriptor.h"
+#include "platform/errors.h"
+#include "platform/handles.h"
+#include "platform/machine.h"
+#include "platform/process.h"
+#include "platform/snapshots/commands.h"
+
+namespace zar {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr auto longestList = 10s;  // unless the text says "within"
+constexpr auto betweenLooks = 1ms;
+// Of files that are held.
+constexpr std::string_view plainCopy = R"(IFS=$(printf '\n_'); IFS=${IFS%_}; set -f
+number=0
+for file in $FILES; do
+    cp -a --reflink=auto -- "$file" "${TO%/*}/$number" || exit
+    number=$((number + 1))
+done
+)";
+constexpr std::uintmax_t slowDisk = 10 << 20;  // bytes a second
+
+// A program that holds a component still until its input ends.
+class HeldByProgram : public Writer::Hold {
+public:
+    ~HeldByProgram() override {
+        CloseHandle(input_);
+        if (program_) WaitForSingleObject(program_, INFINITE);
+        CloseHandle(program_);
+    }
+
+    bool begin(TextCommand command, Writer::Deadline until) {
+        const Descriptor said(memfd_create("said", MFD_CLOEXEC));
+        command.variables.push_back(
+            {"SAID", "/proc/" + std::to_string(getpid()) + "/fd/" + std::to_string(said.number())});
+        const std::string line = "exec >>\"$SAID\"\n" + std::string(command.line);
+        command.line = line;
+        program_ = startReader({.arguments = argumentsOf(command)}, &input_);
+        std::uint64_t size = 0;
+        while (program_ && said.size(size) && size == 0) {
+            if (WaitForSingleObject(program_, 0) == WAIT_OBJECT_0 ||
+                std::chrono::steady_clock::now() >= until)
+                return false;
+            std::this_thread::sleep_for(betweenLooks);
+        }
+        return program_ && size > 0;
+    }
+
+private:
+    HANDLE input_ = nullptr;
+    HANDLE program_ = nullptr;
+};
+
+bool isSameFile(const std::filesystem::path& one, const std::filesystem::path& other) {
+    const Descriptor a(::open(one.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW));
+    const Descriptor b(::open(other.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW));
+    std::vector<BYTE> ofA(1 << 20), ofB(ofA.size());
+    DWORD countA = 1, countB = 1;
+    while (countA > 0) {
+        if (!a.open() || !b.open() || !a.read(ofA, countA) || !b.read(ofB, countB) || countA != countB ||
+            !std::equal(ofA.begin(), ofA.begin() + countA, ofB.begin()))
+            return false;
+    }
+    return true;
+}
+
+// A copy is new, what is in it need not be: files that did not change look as they did before, so that
+// they are not backed up again.
+void keepTimes(const std::filesystem::path& live, const std::filesystem::path& copy) {
+    struct stat facts, copied;
+    if (lstat(live.c_str(), &facts) != 0 || lstat(copy.c_str(), &copied) != 0) return;
+    const mode_t type = copied.st_mode & S_IFMT;
+    if ((facts.st_mode & S_IFMT) != type) return;
+    if (type == S_IFREG && (facts.st_size != copied.st_size || !isSameFile(live, copy))) return;
+    std::error_code error;
+    if (type == S_IFDIR)
+        for (const auto& entry : std::filesystem::directory_iterator(copy, error))
+            keepTimes(live / entry.path().filename(), entry.path());
+    const timespec times[2] = {facts.st_atim, facts.st_mtim};
+    utimensat(AT_FDCWD, copy.c_str(), times, AT_SYMLINK_NOFOLLOW);
+}
+
+// The processes of programs with these names, between blanks.
+std::string processesOf(std::string_view names) {
+    const std::string all = ' ' + std::string(names) + ' ';
+    std::string found;
+    std::error_code error;
+    for (const auto& process : std::filesystem::directory_iterator("/proc", error)) {
+        const std::string number = process.path().filename();
+        std::string name;
+        if (number[0] < '0' || number[0] > '9' || readWholeFile(process.path() / "comm", name) != 0) continue;
+        name.resize(std::min(name.find('\n'), name.size()));
+        if (!name.empty() && all.find(' ' + name + ' ') != all.npos) found += number + ' ';
+    }
+    return found;
+}
+
+std::vector<NamedText> variablesOf(const Component& component) {
+    std::vector<NamedText> variables;
+    for (const NamedText& one : component.text.values()) {
+        std::string name = one.word;
+        std::ranges::transform(name, name.begin(),
+                               [](char c) { return c >= 'a' && c <= 'z' ? static_cast<char>(c - 32) : c; });
+        // The component's own stands before that of all.
+        const auto known = std::ranges::find(variables, name, &NamedText::word);
+        if (known == variables.end())
+            variables.push_back({name, one.value});
+        else if (name == "FILES")
+            known->value += "\n" + one.value;
+    }
+    return variables;
+}
+
+Component componentOf(const TextPart& part) {
+    Component component;
+    component.name = part.get("component");
+    if (const std::size_t slash = component.name.rfind('/'); slash != std::string::npos) {
+        component.path = component.name.substr(0, slash);
+        component.name.erase(0, slash + 1);
+    }
+    component.files = part.all("files");
+    std::erase_if(component.files, [](const std::string& file) { return access(file.c_str(), F_OK) != 0; });
+    component.text = part;
+    component.momentIsEnough = part.get("moment") == "enough";
+    component.isCopied = !part.get("copy").empty() || !part.get("hold").empty();
+    component.caption = part.get("caption");
+    return component;
+}
+
+}  // namespace
+
+TextWriter::TextWriter(std::string_view text) : parts_(readText(text, {"component"})) {}
+
+WriterUsage TextWriter::usage() const {
+    const std::string_view usage = head().get("usage");
+    return usage == "system"    ? WriterUsage::bootableSystemState
+           : usage == "service" ? WriterUsage::systemService
+           : usage == "other"   ? WriterUsage::other
+                                : WriterUsage::userData;
+}
+
+bool TextWriter::helpsSnapshots() const {
+    return std::ranges::any_of(
+        parts_, [](const TextPart& part) { return !part.get("hold").empty() || !part.get("copy").empty(); });
+}
+
+std::vector<Component> TextWriter::components(const Wanted& wanted) {
+    error_ = 0;
+    const std::string needs(head().get("needs"));
+    if (!needs.empty() && access(needs.c_str(), F_OK) != 0) return {};
+    const std::string_view runs = head().get("runs");
+    const std::string processes = runs.empty() ? std::string() : processesOf(runs);
+    if (!runs.empty() && processes.empty()) return {};
+    std::vector<TextPart> parts(parts_.begin() + 1, parts_.end());
+    std::string output;
+    const long within = std::strtol(std::string(head().get("within")).c_str(), nullptr, 10);
+    const TextCommand list{.line = head().get("list"),
+                           .variables = {{"PROCESSES", processes}},
+                           .user = std::string(head().get("as")),
+                           .longest = within > 0 ? std::chrono::seconds(within) : longestList};
+    if (!list.line.empty() && (error_ = runCommand(list, output)) == 0)
+        for (TextPart& part : readText(output, {"component"})) {
+            if (part.get("component").empty()) continue;
+            for (const NamedText& shared : head().values()) part.set(shared.word, shared.value);
+            parts.push_back(std::move(part));
+        }
+    std::vector<Component> found;
+    for (const TextPart& part : parts) {
+        Component component = componentOf(part);
+        const auto isWanted = [&](const std::string& file) { return wanted.includes(file); };
+        if (wanted.isEverything() || std::ranges::any_of(component.files, isWanted))
+            found.push_back(std::move(component));
+    }
+    return found;
+}
+
+std::unique_ptr<Writer::Hold> TextWriter::hold(const Component& component, Deadline until) {
+    const std::string line = std::string(component.text.get("hold"));
+    if (line.empty()) return nullptr;
+    auto held = std::make_unique<HeldByProgram>();
+    if (!held->begin({.line = line,
+                      .variables = variablesOf(component),
+                      .user = std::string(component.text.get("as"))},
+                     until))
+        return nullptr;
+    return held;
+}
+
+DWORD TextWriter::copy(const Component& component, const std::string& directory, Deadline until,
+                       std::vector<Copied>& copies) {
+    std::unique_ptr<Hold> held;
+    std::string_view command = component.text.get("copy");
+    if (command.empty()) {
+        held = hold(component, until);
+        if (!held) return ERROR_BUSY;
+        command = plainCopy;
+    }
+    // Some programs want a whole path, and their user can't reach the folder by its own.
+    const std::string line = "TO=/proc/$$/cwd/0\nexport TO\n" + std::string(command);
+    // Who makes the copy owns the folder.
+    struct stat facts;
+    if (component.files.empty() || stat(component.files.front().c_str(), &facts) != 0 ||
+        chown(directory.c_str(), facts.st_uid, facts.st_gid) != 0)
+        return errorFromErrno(errno);
+    const auto left =
+        std::chrono::duration_cast<std::chrono::seconds>(until - std::chrono::steady_clock::now());
+    const auto size = static_cast<std::int64_t>(sizeOfFiles(component) / slowDisk);
+    std::string output;
+    if (const DWORD error = runCommand({.line = line,
+                                        .variables = variablesOf(component),
+                                        .user = std::string(component.text.get("as")),
+                                        .directory = directory,
+                                        .longest = std::max(left, 1s) + std::chrono::seconds(size)},
+                                       output))
+        return error;
+    for (std::size_t i = 0; i < component.files.size(); ++i) {
+        const std::string copy = directory + "/" + std::to_string(i);
+        if (access(copy.c_str(), F_OK) != 0) return ERROR_FILE_NOT_FOUND;
+        keepTimes(component.files[i], copy);
+        copies.push_back({component.files[i], copy});
+    }
+    return 0;
+}
+
+}  // namespace zar

@@ -1,0 +1,51 @@
+// Writers that a text describes:
+//
+//     writer    Shop                        its name
+//     usage     data                        or "system", "service"
+//     needs     /usr/bin/shopctl            no such file: nothing to do with this machine
+//     runs      shopd                       no program of this name runs: nothing to do now
+//     as        shop                        who runs its commands
+//     component stock                       a part that begins one, "group/name" too
+//     files     /srv/shop/stock             files or folders, as many lines as there are
+//     list      shopctl parts               or a command that prints such parts; PROCESSES has the
+//                                           numbers of those that run
+//     within    20                          seconds that it may take; 10 without a word
+//     moment    enough                      it is sound as it was at any moment
+//     hold      shopctl pause; echo; cat; shopctl go
+//                                           says a line once the files are still, and lets go when its
+//                                           input ends
+//     copy      shopctl dump "$TO"          makes a copy that is sound
+//
+// The commands find each value of their component in a variable: "files" in FILES, a line each. `copy`
+// runs in an empty folder and makes the copies of the `files` there as "0", "1" and so on; TO is the
+// path of the first.
+#pragma once
+
+#include "platform/snapshots/texts.h"
+#include "platform/snapshots/writer.h"
+
+namespace zar {
+
+class TextWriter : public Writer {
+public:
+    explicit TextWriter(std::string_view text);
+
+    std::string_view name() const override { return head().get("writer"); }
+    WriterUsage usage() const override;
+    std::vector<Component> components(const Wanted& wanted) override;
+    std::unique_ptr<Hold> hold(const Component& component, Deadline until) override;
+    DWORD copy(const Component& component, const std::string& directory, Deadline until,
+               std::vector<Copied>& copies) override;
+
+    // It can keep something still, or copy it.
+    bool helpsSnapshots() const;
+    DWORD error() const override { return error_; }
+
+private:
+    const TextPart& head() const { return parts_.front(); }
+
+    std::vector<TextPart> parts_;
+    DWORD error_ = 0;
+};
+
+}  // namespace zar

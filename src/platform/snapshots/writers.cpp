@@ -1,0 +1,65 @@
+#include <filesystem>
+
+#include "platform/errors.h"
+#include "platform/path_map.h"
+#include "platform/snapshots/sqlite_writer.h"
+#include "platform/snapshots/text_writer.h"
+#include "platform/snapshots/writer.h"
+#include "platform/text.h"
+
+namespace zar {
+namespace {
+
+// The drives as they were at one moment: local versions rest on it.
+class FileSystemWriter : public Writer {
+public:
+    std::string_view name() const override { return fileSystemWriterName; }
+    std::vector<Component> components(const Wanted&) override {
+        std::vector<Component> drives;
+        for (const Volume* const drive : pathMap().drives())
+            drives.push_back({.name = toUtf8(drive->name),
+                              .files = {drive->directory.empty() ? "/" : drive->directory},
+                              .momentIsEnough = true,
+                              .isCopied = false});
+        return drives;
+    }
+    std::unique_ptr<Hold> hold(const Component&, Deadline) override { return nullptr; }
+    DWORD copy(const Component&, const std::string&, Deadline, std::vector<Copied>&) override {
+        return ERROR_NOT_SUPPORTED;
+    }
+};
+
+}  // namespace
+
+std::uintmax_t sizeOfFiles(const Component& component) {
+    std::uintmax_t size = 0;
+    const auto add = [&](const std::filesystem::path& file) {
+        std::error_code error;
+        const std::uintmax_t one =
+            std::filesystem::is_regular_file(std::filesystem::symlink_status(file, error))
+                ? std::filesystem::file_size(file, error)
+                : 0;
+        if (!error) size += one;
+    };
+    for (const std::string& file : component.files) {
+        add(file);
+        std::error_code error;
+        constexpr auto skip = std::filesystem::directory_options::skip_permission_denied;
+        std::filesystem::recursive_directory_iterator all(file, skip, error), end;
+        for (; !error && all != end; all.increment(error)) add(*all);
+    }
+    return size;
+}
+
+std::vector<std::unique_ptr<Writer>> machineWriters(bool forSnapshots) {
+    std::vector<std::unique_ptr<Writer>> writers;
+    writers.push_back(std::make_unique<SqliteWriter>());
+    for (const std::string& text : textsOf("writer")) {
+        auto writer = std::make_unique<TextWriter>(text);
+        if (!forSnapshots || writer->helpsSnapshots()) writers.push_back(std::move(writer));
+    }
+    if (!forSnapshots) writers.push_back(std::make_unique<FileSystemWriter>());
+    return writers;
+}
+
+}  // namespace zar

@@ -1,0 +1,78 @@
+// A writer's component, as backup, queries and restore hand it on, and the names under which it is
+// kept at the server: its file space says everything that a restore has to know first.
+//
+//     PC1\SQLite\{id of the writer}\caption\orders.db
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "backup/local_snapshots.h"
+#include "base/ds_date.h"
+#include "base/rc.h"
+#include "platform/shadow_copies.h"
+
+namespace zar {
+
+enum class VssBackupType : std::uint32_t {
+    full = 38,
+    incremental = 39,
+    differential = 40,
+    other = 41,
+    log = 42,
+    copy = 43
+};
+
+struct vssCompInfo {
+    std::u16string writerName, writerId, writerInstanceId;  // ids with braces
+    std::u16string componentName, componentCaption;
+    std::u16string componentLogicalPath;  // in the writer's tree, may be empty
+    std::u16string componentFullPath;     // with the name
+    std::u16string fileSrvName;           // whose it is: a machine, a cluster, an instance
+    std::u16string vssTag;                // stands in for that where a writer has such tags
+    VSS_COMPONENT_TYPE componentType = VSS_CT_UNDEFINED;
+    VSS_USAGE_TYPE usage = VSS_UT_UNDEFINED;
+    std::uint8_t ancestryLevel = 1;  // below the components that hold it
+    bool selectableForRestore = false;
+    bool selected = false;
+
+    std::vector<VssFiledesc> fileList, excludeFileList;
+    std::vector<std::u16string> volumeNames;
+
+    BackupDest backupDest = BackupDest::server;
+    VssBackupType backupType = VssBackupType::full;
+    dsDate backupTime;
+};
+
+// 131 for a name that no one could read again: longer than 1024 characters.
+Rc vssBuildFSName(const vssCompInfo& component, std::u16string& name);
+// A caption or component name that is there already stays. 131 for a name that is none of these.
+Rc vssParseFSName(std::u16string_view name, vssCompInfo& component);
+Rc vssIsSystemStateFS(std::u16string_view name, bool& isSystemState);
+
+std::u16string vssGetBackupTypeStr(VssBackupType type);  // "Full"
+Rc vssGetBackupTypeFromStr(std::u16string_view name, VssBackupType& type);
+
+// Directory and name of what belongs to a component in one backup.
+struct VssObjectNames {
+    std::u16string hl;  // "\KRV\FULL\20260507080910\path\component"
+    std::u16string ll;  // "\caption", and for a leader "\1\writer"
+};
+struct VssObjectOf {
+    const vssCompInfo& component;
+    bool ofWriter = false;   // the name holds the writer, too
+    bool blankDate = false;  // of any date
+    bool toExpire = false;   // all incremental ones at once
+};
+VssObjectNames vssBuildHLLLNames(const VssObjectOf& object);
+
+// Whether one path of names is the other or holds it: "Top\DB1" does not hold "Top\DB10".
+bool vssHolds(std::u16string_view path, std::u16string_view below);
+
+// One element of a path, made of a name that a peer, a writer or a person chose: it can't lead
+// anywhere else. The same name always gives the same element.
+std::u16string vssPathElement(std::u16string_view name);
+
+}  // namespace zar

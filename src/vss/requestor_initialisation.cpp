@@ -1,0 +1,197 @@
+#include <algorithm>
+#include <iterator>
+
+#include "base/dates.h"
+#include "base/files.h"
+#include "base/format.h"
+#include "base/log_file.h"
+#include "base/messages.h"
+#include "base/private_files.h"
+#include "base/trace.h"
+#include "settings/current_options.h"
+#include "system/file_removal.h"
+#include "vss/requestor.h"
+#include "vss/shadow_copy_service.h"
+#include "vss/vss_texts.h"
+
+namespace zar {
+namespace {
+
+constexpr Rc serviceRefuses{4341}, otherDate{4353}, noDocument{4359}, mixedVolumes{6055};
+
+constexpr std::pair<VssBackupType, VSS_BACKUP_TYPE> backupTypes[] = {
+    {VssBackupType::full, VSS_BT_FULL},
+    {VssBackupType::incremental, VSS_BT_INCREMENTAL},
+    {VssBackupType::differential, VSS_BT_DIFFERENTIAL},
+    {VssBackupType::log, VSS_BT_LOG},
+    {VssBackupType::copy, VSS_BT_COPY},
+};
+
+}  // namespace
+
+Rc VssRequestor::create(std::string_view operation) {
+    const HRESULT hr = createVssBackupComponents(backupComponents_);
+    if (hr >= 0) return {};
+    return vssFailed(operation, formatText(u"CreateVssBackupComponents() returned %s", vssHrName(hr)),
+                     serviceRefuses);
+}
+
+void VssRequestor::setNames(std::u16string_view node, std::u16string_view server) {
+    krvNode_ = vssPathElement(node);
+    krvServer_ = vssPathElement(server);
+    stagingDir_.clear();
+}
+
+Rc VssRequestor::initializeForBackup(const VssBackupSetUp& setUp) {
+    constexpr std::string_view own = "VssRequestor::initializeForBackup";
+    backupDest_ = setUp.backupDest;
+    if (state_ == RequestorState::backup) return {};
+    if (setUp.krvNode.empty() || setUp.krvServer.empty())
+        return vssFailed(own, u"Invalid parameter passed.", rc::invalidParameter);
+    remoteRequest_ = setUp.remoteRequest;
+    const bool imports = !setUp.importDocPath.empty();
+    if (imports) {
+        if (const Rc rc = SetStagingDirImport(setUp.importDocPath); rc.failed())
+            return vssFailed(
+                own,
+                formatText(u"Error setting import staging dri from backup path '%s'", setUp.importDocPath),
+                rc);
+        isImport_ = true;
+    } else {
+        backupTime_ = dateGetCurrent();
+        if (!setUp.altStagingLocation.empty()) stagingRoot_ = setUp.altStagingLocation;
+        setNames(setUp.krvNode, setUp.krvServer);
+    }
+    const std::u16string directory = datedStagingDir();
+    if (directory.empty()) return rc::noStagingDirectory;
+    Rc made = psFileCreateDir(directory.substr(0, directory.rfind(u'\\')));
+    if (made.ok()) made = psCreatePrivateDir(directory);
+    if (made.failed())
+        return vssFailed(own, formatText(u"fioMkDirPath() failed for path '%s'", directory), made);
+
+    if (const Rc rc = create(own); rc.failed()) return rc;
+    std::u16string document;
+    if (imports && LoadXmlDocument(setUp.importDocPath, document).failed())
+        return vssFailed(own, formatText(u"LoadXmlDocument() from file '%s' failed", setUp.importDocPath),
+                         rc::invalidParameter);
+    if (const HRESULT hr = backupComponents_->InitializeForBackup(imports ? &document : nullptr); hr < 0)
+        return vssFailed(own,
+                         imports ? formatText(u"InitializeForBackup() using backup document '%s' returned %s",
+                                              setUp.importDocPath, vssHrName(hr))
+                                 : formatText(u"InitializeForBackup() returned %s", vssHrName(hr)),
+                         serviceRefuses);
+    const auto type =
+        std::ranges::find(backupTypes, setUp.backupType, &std::pair<VssBackupType, VSS_BACKUP_TYPE>::first);
+    if (type == std::end(backupTypes))
+        return vssFailed(
+            own, formatText(u"Invalid backup type '%d'", static_cast<std::uint32_t>(setUp.backupType)),
+            rc::invalidParameter);
+    backupType_ = setUp.backupType;
+    if (const HRESULT hr = backupComponents_->SetBackupState(true, true, type->second, false); hr != S_OK)
+        return vssFailed(own, formatText(u"SetBackupState() returned %s", vssHrName(hr)), serviceRefuses);
+
+    const bool kept = isLocal(backupDest_) || testFlag(TEST_VSSPERSISTENT) ||
+                      (setUp.remoteRequest && setUp.fileSystemWriterRequest);
+    snapshotContext_ =
+        kept ? snapshotContext_ | VSS_CTX_APP_ROLLBACK : snapshotContext_ & ~VSS_CTX_APP_ROLLBACK;
+    state_ = RequestorState::backup;
+    return {};
+}
+
+Rc VssRequestor::setContextAfterInitForBackup(Volumes volumes, bool useSystemProvider) {
+    if (volumes == Volumes::mixed) return mixedVolumes;
+    if (!backupComponents_) return rc::invalidParameter;
+    if ((remoteRequest_ || volumes == Volumes::transportable) && !useSystemProvider)
+        snapshotContext_ |= VSS_VOLSNAP_ATTR_TRANSPORTABLE;
+    const HRESULT hr = backupComponents_->SetContext(snapshotContext_);
+    if (hr == S_OK) return {};
+    return vssFailed("VssRequestor::setContextAfterInitForBackup",
+                     formatText(u"SetBackupContext() to '%d' returned %s", snapshotContext_, vssHrName(hr)),
+                     serviceRefuses);
+}
+
+Rc VssRequestor::initializeForQuery() {
+    constexpr std::string_view own = "VssRequestor::initializeForQuery";
+    if (state_ == RequestorState::query) return {};
+    if (const Rc rc = create(own); rc.failed()) return rc;
+    if (const HRESULT hr = backupComponents_->InitializeForBackup(); hr < 0)
+        return vssFailed(own, formatText(u"InitializeForBackup() returned %s", vssHrName(hr)),
+                         serviceRefuses);
+    if (const HRESULT hr = backupComponents_->SetContext(VSS_CTX_ALL); hr != S_OK)
+        return vssFailed(own,
+                         formatText(u"SetBackupContext() to '%d' returned %s", VSS_CTX_ALL, vssHrName(hr)),
+                         serviceRefuses);
+    state_ = RequestorState::query;
+    return {};
+}
+
+// Makes it ready by the document of an earlier backup.
+Rc VssRequestor::readDocument(std::u16string_view path, std::u16string& document,
+                              std::string_view operation) {
+    if (const Rc rc = create(operation); rc.failed()) return rc;
+    if (const Rc rc = LoadXmlDocument(path, document); rc.failed())
+        return vssFailed(operation, formatText(u"LoadXmlDocument() from file '%s' returned %d", path, rc),
+                         serviceRefuses);
+    const HRESULT hr = backupComponents_->InitializeForRestore(document);
+    if (hr >= 0) return {};
+    return vssFailed(operation,
+                     formatText(u"InitializeForRestore() from file '%s' returned %s", path, vssHrName(hr)),
+                     hr == VSS_E_INVALID_XML_DOCUMENT ? noDocument : serviceRefuses);
+}
+
+Rc VssRequestor::initializeForRestore(std::u16string_view date, bool flatFiles) {
+    constexpr std::string_view own = "VssRequestor::initializeForRestore";
+    if (state_ == RequestorState::restore) {
+        const dsDate before = backupTime_;
+        if (const Rc rc = SetTimestampFromString(date); rc.failed()) return rc;
+        if (before.isZero() || before == backupTime_) return {};
+        backupTime_ = before;
+        (void)errorLogWrite(nlMsgTextW(5270, vssDateText(before), date));
+        return otherDate;
+    }
+    if (const Rc rc = SetTimestampFromString(date); rc.failed()) return rc;
+    std::u16string document;
+    if (const Rc rc = readDocument(getBackupDocPath(), document, own); rc.failed()) return rc;
+    if (!flatFiles)
+        if (const Rc rc = pendingRenames_.save(); rc.failed()) return rc;
+    state_ = RequestorState::restore;
+    return {};
+}
+
+Rc VssRequestor::InitializeVss(VssRequestType type, VssQueryUsage usage) {
+    using enum VssRequestType;
+    constexpr std::string_view own = "VssRequestor::InitializeVss";
+    if (type == restoreOfComponents || type == flatFileRestore) return {};
+    const std::u16string directory = getSystemStateDir();
+    if (type == restoreFromDocument) {
+        std::u16string document;
+        return readDocument(directory + u"\\KRV_Backup.xml", document, own);
+    }
+    if (optGetCurrentOptions()->asrMode) return {};
+    if (type == backup && usage == VssQueryUsage::bootableState) {
+        static_cast<void>(psFileRemoveDirEx(directory));
+        Rc made = psFileCreateDir(directory.substr(0, directory.rfind(u'\\')));
+        if (made.ok()) made = psCreatePrivateDir(directory);
+        if (made.failed())
+            return vssFailed(own, formatText(u"fioMkDirPath() failed for path '%s'", directory), made);
+    }
+    if (const Rc rc = create(own); rc.failed()) return rc;
+    if (const HRESULT hr = backupComponents_->InitializeForBackup(); hr < 0)
+        return vssFailed(own, formatText(u"InitializeForBackup() returned %s", vssHrName(hr)),
+                         serviceRefuses);
+    if (const HRESULT hr = backupComponents_->SetBackupState(true, true, VSS_BT_FULL, false); hr != S_OK)
+        return vssFailed(own, formatText(u"SetBackupState() returned %s", vssHrName(hr)), serviceRefuses);
+    state_ = RequestorState::backup;
+    return {};
+}
+
+Rc VssRequestor::initializeForImport(std::u16string_view docPath) {
+    if (state_ == RequestorState::restore) return {};
+    std::u16string document;
+    if (const Rc rc = readDocument(docPath, document, "VssRequestor::initializeForImport"); rc.failed())
+        return rc;
+    state_ = RequestorState::restore;
+    return {};
+}
+
+}  // namespace zar

@@ -1,0 +1,100 @@
+#include "vss/setup_checks.h"
+
+#include <algorithm>
+
+#include "base/current.h"
+#include "base/event_log.h"
+#include "base/format.h"
+#include "base/log_file.h"
+#include "base/messages.h"
+#include "base/strings.h"
+#include "base/trace.h"
+#include "system/plugins.h"
+#include "vss/vss_texts.h"
+
+namespace zar {
+namespace {
+
+constexpr Rc noPlugin{4011}, notSupported{4354}, noCopyGroup{184};
+constexpr std::u16string_view plugin = u"zerez.dll";
+
+bool isClusterVolume(std::u16string_view name) {
+    return name.find(u"ClusterStorage") != npos || name.find(u"clusterstorage") != npos;
+}
+
+}  // namespace
+
+Rc vssCheckPlugin() {
+    const PluginTable* const plugins = current<PluginTable>();
+    if (!plugins) return noPlugin;
+    for (const std::uint16_t id : plugins->piFindPluginsByType(PluginType::snapshot)) {
+        const PiAppInfo* const info = plugins->piGetPluginInfo(id);
+        if (!info || StriCmp(info->libraryName, plugin) != 0) continue;
+        ZAR_TRACE(TR_VSS, "vssCheckPlugin(): version %u.%u.%u.%u\n", info->version[0], info->version[1],
+                  info->version[2], info->version[3]);
+        return {};
+    }
+    return noPlugin;
+}
+
+Rc vssCheckVolumeSupport(VssRequestor& requestor, const std::vector<VolumeToCheck>& volumes) {
+    for (const VolumeToCheck& volume : volumes) {
+        Rc rc = requestor.isVolumeSupported(volume.name);
+        if (rc.failed() && isClusterVolume(volume.name)) {
+            std::u16string_view unique = volume.uniqueName;
+            if (unique.ends_with(u'\\')) unique.remove_suffix(1);
+            rc = requestor.isVolumeSupported(unique);
+        }
+        if (rc == notSupported) {
+            nlPrintf(5257, volume.name);
+            return rc;
+        }
+        if (rc.failed())
+            return vssFailed(
+                "vssCheckVolumeSupport",
+                formatText(u"isVolumeSupported() returned unexpected error for volume '%s'", volume.name),
+                rc);
+    }
+    return {};
+}
+
+Rc vssQueryComponents(std::vector<vssQueryEntry>& entries, std::u16string_view writer,
+                      bool ignoreExcludeOptions) {
+    VssRequestor requestor;
+    if (const Rc rc = requestor.initializeForQuery(); rc.failed())
+        return vssFailed("vssQueryComponents", formatText(u"initializeForQuery() returned '%d'", rc), rc);
+    const Rc rc = requestor.queryWriters(entries, writer, ignoreExcludeOptions);
+    if (rc.ok()) return {};
+    return vssFailed("vssQueryComponents", formatText(u"queryWriters() returned '%d'", rc), rc);
+}
+
+void vssLogComponentEvent(ComponentEvent kind, const ComponentNews& news) {
+    const std::u16string title =
+        kind == ComponentEvent::backup    ? nlMsgTextW(16358, news.component, news.caption)
+        : kind == ComponentEvent::restore ? nlMsgTextW(16359, news.component, news.caption)
+                                          : nlMsgTextW(16395, news.component, news.caption);
+    std::vector<std::u16string> texts = {title, news.writer, news.component, news.caption, news.destination};
+    for (const std::u16string& more : {news.type, news.method})
+        if (!more.empty()) texts.push_back(more);
+    constexpr std::uint16_t ofBackup = 51, ofRestore = 52;
+    psReportEvent(texts, EventSeverity::information, kind == ComponentEvent::backup ? ofBackup : ofRestore,
+                  EventSource::vssPlugin);
+}
+
+Rc GetPolicyInfo(const PolicySet& policy, std::u16string_view className, std::u16string_view destination,
+                 ComponentPolicy& found) {
+    const auto find = [&](std::u16string_view name) -> const MgmtClass* {
+        const MgmtClass* const one = psqGetMCByName(&policy, name);
+        return one && one->backup ? one : nullptr;
+    };
+    const MgmtClass* chosen = className.empty() ? nullptr : find(className);
+    if (!chosen) {
+        if (!className.empty()) nlPrintf(2714, className, destination);
+        chosen = find({});
+    }
+    if (!chosen) return noCopyGroup;
+    found = {chosen->number, chosen->backup->number, chosen->backup->versionsExists};
+    return {};
+}
+
+}  // namespace zar

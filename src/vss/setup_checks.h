@@ -1,0 +1,45 @@
+// What is looked at before a backup of components begins.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/rc.h"
+#include "options/policy_set.h"
+#include "vss/requestor.h"
+
+namespace zar {
+
+// 4011 without the plug-in that takes the snapshots.
+Rc vssCheckPlugin();
+
+struct VolumeToCheck {
+    std::u16string name;
+    std::u16string uniqueName;  // "\\?\Volume{...}\": how cluster volumes are known, too
+};
+// 4354 for the first one that no provider can take a snapshot of; people are told which.
+Rc vssCheckVolumeSupport(VssRequestor& requestor, const std::vector<VolumeToCheck>& volumes);
+
+// For who only lists components, without a requestor of his own.
+Rc vssQueryComponents(std::vector<vssQueryEntry>& entries, std::u16string_view writer = {},
+                      bool ignoreExcludeOptions = false);
+
+enum class ComponentEvent : std::uint8_t { backup = 1, restore = 2, flatRestore = 5 };
+struct ComponentNews {
+    std::u16string writer, component, caption, destination, type, method;
+};
+// In the system's event log.
+void vssLogComponentEvent(ComponentEvent kind, const ComponentNews& news);
+
+// The class that a destination's backups are bound to: the default one where the named one is not
+// there or keeps no backups, which people are told. 184 when that keeps none either.
+struct ComponentPolicy {
+    std::uint32_t mgmtClass = 0, copyGroup = 0;
+    std::uint16_t versions = 0;
+};
+Rc GetPolicyInfo(const PolicySet& policy, std::u16string_view className, std::u16string_view destination,
+                 ComponentPolicy& found);
+
+}  // namespace zar

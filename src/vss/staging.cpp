@@ -1,0 +1,289 @@
+#include <algorithm>
+#include <array>
+#include <cstring>
+
+#include "base/config_lines.h"
+#include "base/dates.h"
+#include "base/file_replacement.h"
+#include "base/files.h"
+#include "base/format.h"
+#include "base/log_file.h"
+#include "base/messages.h"
+#include "base/private_files.h"
+#include "base/strings.h"
+#include "base/threads.h"
+#include "base/trace.h"
+#include "base/uuid.h"
+#include "platform/errors.h"
+#include "platform/files.h"
+#include "platform/text.h"
+#include "platform/volumes.h"
+#include "settings/current_options.h"
+#include "system/file_subsystem.h"
+#include "system/vss_staging.h"
+#include "vss/requestor.h"
+#include "vss/vss_texts.h"
+
+namespace zar {
+namespace {
+
+constexpr std::u16string_view base = u"\\vss_staging", backupDocument = u"\\KRV_Backup.xml",
+                              volumeMap = u"\\krvvolmap.txt", importFile = u"\\VssImport";
+constexpr std::size_t longestDirectory = 1023;
+constexpr std::uint64_t largestDocument = 256 << 20;
+constexpr auto betweenTries = std::chrono::milliseconds(500);
+constexpr int triesToRead = 60, triesToWrite = 32;
+constexpr Rc noImportFile{942};
+
+// Waits for whoever has the file open for himself.
+DWORD openAlone(std::u16string_view path, DWORD access, int tries, FileHandle& file) {
+    for (int attempt = 1;; ++attempt) {
+        if (psFileOpen(file, path, access, 0, OPEN_EXISTING).ok()) return 0;
+        const DWORD error = GetLastError();
+        if (error != ERROR_SHARING_VIOLATION || attempt == tries) return error;
+        if (psThreadDelay(betweenTries).failed()) return error;
+    }
+}
+
+// The text before a line's last separator, and behind it.
+std::vector<std::u16string> linesOf(std::u16string_view path, Rc& rc) {
+    std::uint64_t size = 0;
+    FileHandle file;
+    std::vector<std::u16string> lines;
+    rc = psFileOpen(file, path, GENERIC_READ, FILE_SHARE_READ | FILE_SHARE_WRITE, OPEN_EXISTING);
+    if (rc.ok()) rc = psFileGetFileSize(path, size);
+    if (rc.ok() && size > largestDocument) rc = rc::invalidParameter;
+    if (rc.failed()) return lines;
+    std::vector<std::uint8_t> bytes(size);
+    std::size_t count = 0;
+    rc = psFileReadFull(file, bytes, count);
+    std::string_view text(reinterpret_cast<const char*>(bytes.data()), count);
+    while (const auto line = StrTok(text, "\n")) lines.push_back(toUtf16(*line));
+    return lines;
+}
+
+// Lines are added to what is there, and the file is whole at any time.
+Rc addLine(const std::u16string& path, const std::u16string& line) {
+    Rc rc;
+    std::string text;
+    for (const std::u16string& one : linesOf(path, rc)) text += toUtf8(one) + '\n';
+    return replaceFile(path, text + toUtf8(line) + '\n', FileReplacement::Readers::owner);
+}
+
+}  // namespace
+
+std::u16string vssDateText(const dsDate& date) {
+    return formatText(u"%4.4d%2.2d%2.2d%2.2d%2.2d%2.2d", date.year(), date.month, date.day, date.hour,
+                      date.minute, date.second);
+}
+
+// --- Places ---
+
+std::u16string VssRequestor::root() const {
+    std::u16string root = stagingRoot_;
+    if (root.empty()) root = optGetCurrentOptions()->vssAltStagingDir;
+    if (root.empty() && psGetDefaultVssStagingPath(root).failed())
+        root = std::u16string{psGetSystemDriveLetter(), u':'} + u"\\velk.sys";
+    return root;
+}
+
+std::u16string VssRequestor::getSystemStateDir() const {
+    return root() + u"\\xml.state";
+}
+
+const std::u16string& VssRequestor::GetStagingDir() {
+    if (!stagingDir_.empty()) return stagingDir_;
+    const std::u16string root = this->root().append(base);
+    const std::u16string directory = root + u'\\' + krvNode_ + u'\\' + krvServer_;
+    if (directory.size() > longestDirectory || psFileCreateDir(root).failed())
+        (void)errorLogWrite(nlMsgTextW(5253, root));
+    else
+        stagingDir_ = directory;
+    return stagingDir_;
+}
+
+std::u16string VssRequestor::datedStagingDir() {
+    const std::u16string& directory = GetStagingDir();
+    return directory.empty() || backupTime_.year() == 0 ? directory
+                                                        : directory + u'\\' + vssDateText(backupTime_);
+}
+
+std::u16string VssRequestor::getBackupDocPath() {
+    return datedStagingDir().append(backupDocument);
+}
+
+std::u16string VssRequestor::getWriterDocPath(std::u16string_view writer) {
+    return datedStagingDir() + u'\\' + vssPathElement(writer) + u".xml";
+}
+
+std::u16string VssRequestor::getStagingRoot() {
+    const std::u16string& directory = GetStagingDir();
+    const std::size_t at = directory.rfind(base);
+    return at == npos ? std::u16string() : directory.substr(0, at + base.size());
+}
+
+Rc VssRequestor::resetStagingDir(std::u16string_view krvNode, std::u16string_view krvServer,
+                                 std::u16string_view altStagingLocation) {
+    if (krvNode.empty() || krvServer.empty())
+        return vssFailed("VssRequestor::resetStagingDir", u"Invalid parameter passed", rc::invalidParameter);
+    stagingRoot_ = altStagingLocation;
+    setNames(krvNode, krvServer);
+    return {};
+}
+
+Rc VssRequestor::resetStagingDir(std::u16string_view actualLocation) {
+    std::array<WCHAR, 1024> mount{};
+    if (GetVolumePathNameW(std::u16string(actualLocation).c_str(), mount.data(), mount.size()) &&
+        psFileExists(mount.data())) {
+        stagingDir_ = actualLocation;
+        return {};
+    }
+    // The same path in a directory of our own: its disk is not here.
+    const std::u16string own =
+        getFileSubsystemInfoHandle().temporaryDirectory + u"~velk.sys." + toUtf16(uuidCreate().text());
+    if (const Rc rc = psCreatePrivateDir(own); rc.failed())
+        return vssFailed("VssRequestor::resetStagingDir",
+                         formatText(u"fioMkDirPath() failed for path '%s'", own), rc);
+    ownRoot_ = stagingDir_ = own;
+    const std::size_t share = actualLocation.find(u'$');
+    std::u16string_view below = actualLocation;
+    if (below.starts_with(u"\\\\")) below.remove_prefix(share == npos ? 1 : share + 1);
+    while (const auto element = StrTok(below, u"\\")) (stagingDir_ += u'\\') += vssPathElement(*element);
+    return {};
+}
+
+Rc VssRequestor::SetTimestampFromString(std::u16string_view text) {
+    const bool digits = std::ranges::all_of(text, [](char16_t unit) { return unit >= u'0' && unit <= u'9'; });
+    if (text.size() != 14 || !digits)
+        return vssFailed("SetTimestampFromString", formatText(u"Invalid timestamp string '%s'", text),
+                         rc::invalidParameter);
+    const auto number = [&](std::size_t at, std::size_t size) {
+        std::uint16_t value = 0;
+        for (const char16_t unit : text.substr(at, size))
+            value = static_cast<std::uint16_t>(value * 10 + unit - u'0');
+        return value;
+    };
+    const auto part = [&](std::size_t at) { return static_cast<std::uint8_t>(number(at, 2)); };
+    backupTime_ = dsDate(number(0, 4), part(4), part(6), part(8), part(10), part(12));
+    return {};
+}
+
+Rc VssRequestor::SetStagingDirImport(std::u16string_view docPath) {
+    const std::size_t end = docPath.find(backupDocument);
+    const std::u16string_view dated = docPath.substr(0, end);
+    const std::size_t slash = dated.rfind(u'\\');
+    if (end == npos || slash == npos || dated.size() > longestDirectory)
+        return vssFailed("SetStagingDirImport", formatText(u"Invalid backup document path '%s'", docPath),
+                         rc::invalidParameter);
+    // A place without a date is one all the same.
+    static_cast<void>(SetTimestampFromString(dated.substr(slash + 1)));
+    return resetStagingDir(dated.substr(0, slash));
+}
+
+// --- Documents ---
+
+Rc LoadXmlDocument(std::u16string_view path, std::u16string& document) {
+    const auto failed = [](const std::u16string& text, Rc rc) {
+        return vssFailed("LoadXmlDocument", text, rc);
+    };
+    FileHandle file;
+    if (const DWORD error = openAlone(path, GENERIC_READ, triesToRead, file))
+        return failed(formatText(u"CreateFile() failed for file '%s' return code '%d'", path, error),
+                      error == ERROR_SHARING_VIOLATION ? rc::fileInUse : rc::notFound);
+    LARGE_INTEGER size;
+    if (!GetFileSizeEx(file.get(), &size)) return rc::readFailed;
+    const auto length = static_cast<std::uint64_t>(size.QuadPart);
+    if (length == 0) return rc::invalidParameter;
+    if (length % sizeof(char16_t) != 0 || length > largestDocument)
+        return failed(formatText(u"Invalid file length '%llu' for file '%s'", length, path),
+                      rc::invalidParameter);
+    document.resize(length / sizeof(char16_t));
+    std::size_t count = 0;
+    const Rc rc = psFileReadFull(file, {reinterpret_cast<std::uint8_t*>(document.data()), length}, count);
+    if (rc.ok() && count == length) return {};
+    return failed(formatText(u"Expecting '%llu' bytes but only able to read '%llu' bytes", length, count),
+                  rc.failed() ? rc : rc::readFailed);
+}
+
+Rc SaveXmlDocument(std::u16string_view path, std::u16string_view document) {
+    std::vector<std::uint8_t> bytes((document.size() + 1) * sizeof(char16_t));
+    std::memcpy(bytes.data(), document.data(), document.size() * sizeof(char16_t));
+    FileHandle before;
+    DWORD error = openAlone(path, GENERIC_READ | GENERIC_WRITE, triesToWrite, before);
+    if (before.isOpen()) static_cast<void>(before.close());
+    const bool free = error == 0 || error == ERROR_FILE_NOT_FOUND;
+    const Rc rc = free ? replaceFile(path, bytes, FileReplacement::Readers::owner) : rc::fileInUse;
+    if (rc.ok()) return {};
+    if (free) error = GetLastError();
+    return vssFailed("SaveXmlDocument",
+                     formatText(u"CreateFile() failed for file '%s' return code '%d'", path, error), rc);
+}
+
+Rc VssRequestor::saveBackupDocument() {
+    constexpr Rc notSaved{4345};
+    constexpr std::string_view own = "VssRequestor::saveBackupDocument";
+    if (!backupComponents_) return rc::invalidParameter;
+    std::u16string document;
+    if (const HRESULT hr = backupComponents_->SaveAsXML(document); hr != S_OK)
+        return vssFailed(own, formatText(u"SaveAsXML() returned %s", vssHrName(hr)), notSaved);
+    const std::u16string path = getBackupDocPath();
+    if (SaveXmlDocument(path, document).ok()) return {};
+    return vssFailed(own, formatText(u"SaveXmlDocument() not written to '%s'", path), notSaved);
+}
+
+Rc VssRequestor::SaveWriterXML(RegisteredWriter& writer) {
+    constexpr Rc notWritten{-1};
+    constexpr std::string_view own = "VssRequestor::SaveWriterXML";
+    if (!gathered_ || gathered_->empty())
+        return vssFailed(own, u"writer count is zero", rc::invalidParameter);
+    for (const WriterMetadataPtr& one : *gathered_) {
+        if (changeKRVTestWriterName(one->writerName) != writer.name || one->instanceId != writer.instanceId)
+            continue;
+        writer.document = getWriterDocPath(writer.name);
+        if (SaveXmlDocument(writer.document, one->SaveAsXML()).ok()) return {};
+        return vssFailed(own, u"SaveXmlDocument() failed", notWritten);
+    }
+    return rc::notFound;
+}
+
+// --- Volumes ---
+
+Rc VssRequestor::WriteToVolMapFile(std::u16string_view local, std::u16string_view vssVolume) {
+    const std::u16string path = datedStagingDir().append(volumeMap);
+    if (addLine(path, formatText(u"%s|%s|1", local, vssVolume)).ok()) return {};
+    return vssFailed("WriteToVolMapFile",
+                     formatText(u"open of volume mapping file '%s' returned invalid file handle", path),
+                     noImportFile);
+}
+
+Rc VssRequestor::WriteToImportFile(std::u16string_view local, std::u16string_view vssVolume) {
+    const std::u16string path = datedStagingDir().append(importFile);
+    if (addLine(path, formatText(u"%s=%s", local, vssVolume)).ok()) return {};
+    return vssFailed("WriteToImportFile",
+                     formatText(u"open of VSS import file '%s' returned invalid file handle", path),
+                     noImportFile);
+}
+
+Rc VssRequestor::ReadFromImportFile(std::u16string_view path, std::u16string& local,
+                                    std::u16string& vssVolume) {
+    constexpr std::string_view own = "ReadFromImportFile";
+    local.clear();
+    vssVolume.clear();
+    const std::u16string file = datedStagingDir().append(importFile);
+    Rc rc;
+    for (const std::u16string& line : linesOf(file, rc)) {
+        const std::size_t equals = line.find(u'=');
+        const std::u16string_view key = std::u16string_view(line).substr(0, equals);
+        if (equals == npos || key.size() <= local.size() || !vssHolds(key, path)) continue;
+        local = key;
+        vssVolume = line.substr(equals + 1);
+    }
+    if (rc.failed())
+        return vssFailed(own, formatText(u"Read of VSS import file '%s' returned invalid file handle", file),
+                         noImportFile);
+    if (!local.empty()) return {};
+    return vssFailed(own, formatText(u"Read of VSS import file '%s' did not find volume '%s'", file, path),
+                     rc::invalidParameter);
+}
+
+}  // namespace zar

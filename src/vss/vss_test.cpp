@@ -1,0 +1,282 @@
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <thread>
+
+#include "base/files.h"
+#include "platform/files.h"
+#include "platform/libraries.h"
+#include "platform/test_machine.h"
+#include "platform/text.h"
+#include "vss/requestor.h"
+#include "vss/restore_places.h"
+#include "vss/shadow_copy_service.h"
+#include "vss/vss_texts.h"
+
+namespace zar {
+namespace {
+
+// A machine with writers of its own, besides those that come with the platform.
+class Writers {
+public:
+    void add(const std::string& name, const std::string& text) {
+        const std::string folder = machine_.machine().file("outside");
+        std::filesystem::create_directories(folder);
+        std::ofstream(folder + "/" + name) << "writer " << name << "\n" << text;
+    }
+    const TestMachine& machine() const { return machine_; }
+
+private:
+    TestMachine machine_;
+};
+
+// "level name" of the entries that a person wants to see.
+std::vector<std::string> shown(const std::vector<vssQueryEntry>& entries, std::u16string_view prefix) {
+    std::vector<std::string> lines;
+    for (const vssQueryEntry& entry : entries)
+        if (entry.writerName.starts_with(prefix))
+            lines.push_back(std::to_string(entry.displayLevel) + " " +
+                            toUtf8(entry.wholeWriter ? entry.writerName : entry.componentName));
+    return lines;
+}
+
+Rc query(std::vector<vssQueryEntry>& entries, std::u16string_view writer = {}) {
+    VssRequestor requestor;
+    const Rc rc = requestor.initializeForQuery();
+    return rc.ok() ? requestor.queryWriters(entries, writer) : rc;
+}
+
+TEST(WriterQuery, showsEachComponentOnceBelowWhatHoldsIt) {
+    Writers writers;
+    writers.add("T-Shop", "component a\ncomponent a/b\ncomponent a/b/c\ncomponent a b\ncomponent a b/d\n");
+    writers.add("T-Store", "component x\n");
+    writers.add("T-Idle", "list true\n");
+    std::vector<vssQueryEntry> all;
+    ASSERT_EQ(query(all), Rc());
+    EXPECT_EQ(shown(all, u"T-"), (std::vector<std::string>{"0 T-Shop", "1 a", "1 a b", "2 d", "2 b", "3 c",
+                                                           "0 T-Store", "1 x"}));
+    EXPECT_TRUE(shown(all, u"T-Idle").empty());
+    EXPECT_EQ(shown(all, u"Bootable").size(), 1u);
+
+    std::vector<vssQueryEntry> one;
+    ASSERT_EQ(query(one, u"SystemState"), Rc());
+    ASSERT_EQ(one.size(), 1u);
+    EXPECT_EQ(one[0].requestString, u"1|SystemState|SystemState|Top\\SystemState");
+}
+
+TEST(WriterQuery, keepsTheEntriesOfManyWritersTogether) {
+    Writers writers;
+    constexpr int many = 300, components = 20;
+    for (int i = 0; i < many; ++i) {
+        std::string text;
+        for (int j = 0; j < components; ++j) text += "component part" + std::to_string(j) + "\n";
+        writers.add("Many" + std::to_string(i), text);
+    }
+    std::vector<vssQueryEntry> entries;
+    ASSERT_EQ(query(entries), Rc());
+    std::erase_if(entries, [](const vssQueryEntry& one) { return !one.writerName.starts_with(u"Many"); });
+    ASSERT_EQ(entries.size(), std::size_t{many} * (components + 1));
+    for (std::size_t i = 0; i < entries.size(); ++i) {
+        EXPECT_EQ(entries[i].wholeWriter, i % (components + 1) == 0);
+        EXPECT_EQ(entries[i].writerName, entries[i / (components + 1) * (components + 1)].writerName);
+    }
+}
+
+TEST(WriterQuery, endsWhenAWriterOrTheServiceDoesNotAnswer) {
+    Writers writers;
+    writers.add("Slow", "list sleep 600\nwithin 1\n");
+    writers.add("Broken", "list false\n");
+    VssRequestor requestor;
+    ASSERT_EQ(requestor.initializeForQuery(), Rc());
+    std::vector<vssQueryEntry> entries;
+    EXPECT_EQ(requestor.queryWriters(entries), Rc());
+    std::vector<VssWriterStatus> troubled;
+    ASSERT_EQ(requestor.writersInTrouble(troubled), Rc());
+    ASSERT_EQ(troubled.size(), 2u);
+    for (const VssWriterStatus& one : troubled)
+        EXPECT_EQ(one.failure,
+                  one.writerName == u"Slow" ? VSS_E_WRITERERROR_TIMEOUT : VSS_E_WRITERERROR_NONRETRYABLE);
+
+    VssRequestor hasty;
+    ASSERT_EQ(hasty.initializeForQuery(), Rc());
+    hasty.setLongestWait(std::chrono::milliseconds(1));
+    EXPECT_EQ(hasty.queryWriters(entries), Rc(4344));
+
+    const LibraryInPlace absent(u"vssapi.dll", {});
+    EXPECT_EQ(query(entries), Rc(4341));
+}
+
+TEST(FileSpaceNames, comeBack) {
+    vssCompInfo component;
+    component.fileSrvName = u"PC1";
+    component.writerName = u"SQLite";
+    component.writerId = u"{b5946137-7b9f-4925-af80-51abd60b20d5}";
+    component.componentName = u"orders.db";
+    for (const char16_t* const caption : {u"plain", u"two\\words"}) {
+        component.componentCaption = caption;
+        std::u16string name;
+        ASSERT_EQ(vssBuildFSName(component, name), Rc());
+        vssCompInfo back;
+        ASSERT_EQ(vssParseFSName(name, back), Rc());
+        EXPECT_EQ(back.componentCaption, caption);
+        EXPECT_EQ(back.componentName, component.componentName);
+        EXPECT_EQ(back.writerId, component.writerId);
+        EXPECT_EQ(back.fileSrvName, component.fileSrvName);
+        EXPECT_EQ(back.usage, VSS_UT_USERDATA);
+    }
+    std::u16string name;
+    component.componentName.assign(1024, u'x');
+    EXPECT_EQ(vssBuildFSName(component, name), rc::systemError);
+    vssCompInfo none;
+    for (const std::u16string& bad :
+         {std::u16string(u"writer\\id\\caption\\name"), std::u16string(1025, u'a')})
+        EXPECT_EQ(vssParseFSName(bad, none), rc::systemError);
+}
+
+TEST(Names, stayInTheirPlace) {
+    struct {
+        const char16_t* name;
+        const char16_t* element;
+    } const cases[] = {{u"node.", u"node._"},      {u"srv:1500", u"srv.1500"}, {u"..", u".._"},
+                       {u"..\\..\\x", u".._.._x"}, {u"a/b\n", u"a_b_"},        {u"", u"_"}};
+    for (const auto& c : cases) EXPECT_EQ(vssPathElement(c.name), c.element);
+    EXPECT_TRUE(vssHolds(u"Top\\DB1", u"top\\db1\\logs"));
+    EXPECT_TRUE(vssHolds(u"C:\\", u"C:\\data"));
+    EXPECT_FALSE(vssHolds(u"Top\\DB1", u"Top\\DB10"));
+    GUID id;
+    ASSERT_EQ(writerTextToGuid(u"{b5946137-7b9f-4925-af80-51abd60b20d5}", id), Rc());
+    EXPECT_EQ(id.Data1, 0xb5946137u);
+    EXPECT_EQ(writerGuidToText(id), u"{b5946137-7b9f-4925-af80-51abd60b20d5}");
+    EXPECT_EQ(writerTextToGuid(u"{b5946137-7b9f-4925-af80-51abd60b20dg}", id), rc::invalidParameter);
+}
+
+// What belongs to a backup of a node and a server lies below its root, whatever they are called.
+TEST(Staging, keepsDocumentsOfABackup) {
+    Writers writers;
+    writers.add("Shop", "component stock\n");
+    const auto setUp = [](std::u16string node) {
+        return VssBackupSetUp{
+            .krvNode = std::move(node), .krvServer = u"srv:1500", .altStagingLocation = u"C:\\root"};
+    };
+    VssRequestor requestor;
+    ASSERT_EQ(requestor.initializeForBackup(setUp(u"..\\..\\x")), Rc());
+    EXPECT_EQ(requestor.GetStagingDir(), u"C:\\root\\vss_staging\\.._.._x\\srv.1500");
+    EXPECT_EQ(requestor.snapshotContext(), 0);
+    std::vector<WriterMetadataPtr> known;
+    ASSERT_EQ(requestor.gatherWriters(known), Rc());
+    const auto shop = std::ranges::find(known, u"Shop", &IVssExamineWriterMetadata::writerName);
+    ASSERT_NE(shop, known.end());
+    EXPECT_EQ(requestor.RegisterWriter((*shop)->writerId, (*shop)->instanceId, u"Shop", true), Rc());
+    ASSERT_EQ(requestor.backupComponents()->AddComponent((*shop)->instanceId, (*shop)->writerId,
+                                                         VSS_CT_FILEGROUP, u"", u"stock"),
+              S_OK);
+    ASSERT_EQ(requestor.saveBackupDocument(), Rc());
+
+    std::u16string document;
+    ASSERT_EQ(LoadXmlDocument(requestor.getWriterDocPath(u"Shop"), document), Rc());
+    IVssExamineWriterMetadata saved;
+    ASSERT_EQ(saved.LoadFromXML(document), S_OK);
+    EXPECT_EQ(saved.writerId, (*shop)->writerId);
+    ASSERT_EQ(saved.components.size(), 1u);
+    EXPECT_EQ(saved.components[0].componentName, u"stock");
+
+    VssRequestor later;
+    ASSERT_EQ(later.resetStagingDir(u"..\\..\\x", u"srv:1500", u"C:\\root"), Rc());
+    const std::u16string date = vssDateText(requestor.backupTime());
+    EXPECT_EQ(later.initializeForRestore(date), Rc());
+    EXPECT_EQ(later.initializeForRestore(date), Rc());
+    EXPECT_EQ(later.initializeForRestore(u"20130507080910"), Rc(4353));
+
+    VssRequestor deep;
+    VssBackupSetUp tooLong = setUp(u"node");
+    tooLong.altStagingLocation = u"C:\\" + std::u16string(2000, u'x');
+    EXPECT_TRUE(deep.initializeForBackup(tooLong).failed());
+    VssRequestor otherType;
+    VssBackupSetUp unknownType = setUp(u"node");
+    unknownType.backupType = VssBackupType::other;
+    EXPECT_EQ(otherType.initializeForBackup(unknownType), rc::invalidParameter);
+    EXPECT_EQ(otherType.state(), RequestorState::made);
+}
+
+// Who finds a document in use waits for it.
+TEST(Staging, waitsForWhoeverHasADocument) {
+    const TestMachine machine;
+    ASSERT_EQ(SaveXmlDocument(u"C:\\one", u"text"), Rc());
+    FileHandle held;
+    ASSERT_EQ(psFileOpen(held, u"C:\\one", GENERIC_READ | GENERIC_WRITE, 0, OPEN_EXISTING), Rc());
+    std::jthread other([&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        EXPECT_EQ(held.close(), Rc());
+    });
+    std::u16string document;
+    EXPECT_EQ(LoadXmlDocument(u"C:\\one", document), Rc());
+    EXPECT_EQ(document, std::u16string(u"text") + u'\0');
+}
+
+TEST(Staging, refusesWhatIsNoDocument) {
+    const TestMachine machine;
+    std::u16string document;
+    machine.write("empty", "");
+    machine.write("odd", "abc");
+    machine.write("huge", "");
+    std::filesystem::resize_file(machine.linuxPath("huge"), std::uintmax_t{10} << 30);
+    for (const char16_t* const name : {u"C:\\empty", u"C:\\odd", u"C:\\huge", u"C:\\missing"})
+        EXPECT_TRUE(LoadXmlDocument(name, document).failed());
+    EXPECT_TRUE(document.empty());
+    ASSERT_EQ(SaveXmlDocument(u"C:\\one", u""), Rc());
+    ASSERT_EQ(LoadXmlDocument(u"C:\\one", document), Rc());
+    EXPECT_EQ(document, std::u16string(1, u'\0'));
+    IVssExamineWriterMetadata writer;
+    EXPECT_EQ(writer.LoadFromXML(u"<a>"), VSS_E_INVALID_XML_DOCUMENT);
+}
+
+TEST(Staging, findsTheVolumeOfAPath) {
+    const TestMachine machine;
+    VssRequestor requestor;
+    ASSERT_EQ(requestor.resetStagingDir(u"node", u"server", u"C:\\root"), Rc());
+    ASSERT_EQ(psFileCreateDir(requestor.datedStagingDir()), Rc());
+    ASSERT_EQ(requestor.WriteToImportFile(u"C:\\", u"A"), Rc());
+    ASSERT_EQ(requestor.WriteToImportFile(u"C:\\data", u"B"), Rc());
+    std::u16string local, volume;
+    for (const auto& [path, wanted] : {std::pair(u"C:\\data\\x", u"B"), std::pair(u"C:\\database", u"A")}) {
+        ASSERT_EQ(requestor.ReadFromImportFile(path, local, volume), Rc());
+        EXPECT_EQ(volume, wanted);
+    }
+    EXPECT_EQ(requestor.ReadFromImportFile(u"D:\\x", local, volume), rc::invalidParameter);
+}
+
+TEST(RelocationLists, sendFilesWhereTheFirstPatternSays) {
+    const TestMachine machine;
+    struct {
+        const char16_t* list;
+        Rc rc;
+        const char16_t* directory;
+    } const cases[] = {
+        {u"1^C:\\data\\...\\*^D:\\new\\=2", {}, u"D:\\new\\sub\\file.txt"},
+        {u"1^C:\\other\\...\\*^E:\\^C:\\data\\...\\*^D:\\new", {}, u"D:\\new"},
+        {u"2^C:\\[", 4357, u""},
+        {u"one^C:\\*^D:\\", 4355, u""},
+        {u"1^C:\\data\\...\\*", 4355, u""},
+        {u"1^C:\\other\\*^D:\\", 4356, u""},
+        {u"", 4355, u""},
+    };
+    for (const auto& c : cases) {
+        std::u16string directory;
+        EXPECT_EQ(getRelocationDirFromRMS(c.list, u"C:\\data\\sub\\file.txt", directory), c.rc)
+            << toUtf8(c.list);
+        EXPECT_EQ(directory, c.directory) << toUtf8(c.list);
+    }
+}
+
+TEST(Results, goByTheirNames) {
+    EXPECT_EQ(vssHrName(VSS_S_ASYNC_FINISHED), u"VSS_S_ASYNC_FINISHED");
+    EXPECT_EQ(vssHrName(static_cast<HRESULT>(0x80042305)), u"unknown error -2147212539(dec) 0x80042305");
+    EXPECT_EQ(vssWriterStateName(16), u"Unknown '0x00000010'");
+    EXPECT_EQ(vssRestoreMethodName(6), u"Unknown '6'");
+    const TestMachine machine;
+    EXPECT_EQ(vssLogFailedHR(VSS_S_ASYNC_FINISHED, "test", "Wait"), Rc(4343));
+    EXPECT_EQ(vssLogFailedHR(VSS_E_UNEXPECTED_PROVIDER_ERROR, "test", "Wait"), Rc(4352));
+}
+
+}  // namespace
+}  // namespace zar

@@ -1,0 +1,216 @@
+#include <algorithm>
+#include <tuple>
+#include <unordered_map>
+
+#include "base/format.h"
+#include "base/messages.h"
+#include "base/strings.h"
+#include "base/trace_flags.h"
+#include "platform/volumes.h"
+#include "system/writer_names.h"
+#include "vss/requestor.h"
+#include "vss/vss_texts.h"
+
+namespace zar {
+namespace {
+
+constexpr Rc notAnswered{4344};
+constexpr std::uint8_t driveUsage = 9;
+
+std::u16string sysObjNameOf(std::u16string_view writer) {
+    const SystemWriter* const known = clmWriterByName(writer);
+    return std::u16string(known ? known->keyword : writer);
+}
+
+vssQueryEntry entryOf(const vssCompInfo& component) {
+    vssQueryEntry entry;
+    entry.usageType = component.usage;
+    entry.writerName = component.writerName;
+    entry.componentName = component.componentName;
+    entry.componentCaption = component.componentCaption;
+    entry.logicalPath = entry.fullPath = component.componentFullPath;
+    entry.selectable = entry.topLevel = true;
+    entry.displayLevel = static_cast<std::uint8_t>(component.ancestryLevel - 1);
+    return entry;
+}
+
+vssQueryEntry entryOf(const IVssExamineWriterMetadata& writer, const VSS_COMPONENTINFO& info,
+                      std::size_t index) {
+    vssQueryEntry entry;
+    entry.usageType = writer.usage;
+    entry.writerName = changeKRVTestWriterName(writer.writerName);
+    entry.componentName = info.componentName;
+    entry.componentCaption = info.caption;
+    if (writer.writerName == writerName::hyperV)
+        entry.componentCaption.erase(0, info.caption.find(u'\\') + 1);
+    entry.logicalPath = info.logicalPath;
+    entry.selectable = info.selectable;
+    entry.displayLevel = 1;
+    entry.sysObjName = sysObjNameOf(writer.writerName);
+    if (writer.usage == VSS_UT_BOOTABLESYSTEMSTATE || writer.usage == VSS_UT_SYSTEMSERVICE) {
+        const SystemStatePlace place = systemStatePlace(writer.usage, index, writer.writerName);
+        if (writer.usage == VSS_UT_BOOTABLESYSTEMSTATE)
+            entry.displayLevel = static_cast<std::uint8_t>(place.level - 1);
+        entry.usageType = place.usage;
+        entry.logicalPath = place.logicalPath;
+        entry.selectable = false;
+        entry.topLevel = index == 0;
+    }
+    entry.fullPath = entry.logicalPath + (entry.logicalPath.empty() ? u"" : u"\\") + entry.componentName;
+    for (const auto* const files : {&info.files, &info.databaseFiles, &info.logFiles})
+        entry.files.insert(entry.files.end(), files->begin(), files->end());
+    return entry;
+}
+
+bool compareQueryEntries(const vssQueryEntry& a, const vssQueryEntry& b) {
+    const auto place = [](const vssQueryEntry& entry) {
+        return std::tuple(entry.usageType,
+                          entry.usageType == VSS_UT_BOOTABLESYSTEMSTATE ? 0 : entry.writerSeq,
+                          !entry.wholeWriter, std::u16string_view(entry.fullPath));
+    };
+    return place(a) < place(b);
+}
+
+// A component that lies in another one's tree stands below it.
+void nest(std::vector<vssQueryEntry>& entries) {
+    std::unordered_map<std::u16string_view, std::uint8_t> levels;  // of one writer's paths
+    for (vssQueryEntry& entry : entries) {
+        if (entry.usageType != VSS_UT_USERDATA) continue;
+        if (entry.wholeWriter) {
+            levels.clear();
+            continue;
+        }
+        for (std::u16string_view path = entry.fullPath; path.rfind(u'\\') != npos;) {
+            path = path.substr(0, path.rfind(u'\\'));
+            if (const auto holder = levels.find(path); holder != levels.end()) {
+                entry.displayLevel = static_cast<std::uint8_t>(std::min(holder->second + 1, 255));
+                break;
+            }
+        }
+        levels.emplace(entry.fullPath, entry.displayLevel);
+    }
+}
+
+void addDrives(std::vector<vssQueryEntry>& entries, std::uint32_t& number) {
+    for (char16_t letter = u'C'; letter <= u'Z'; ++letter) {
+        const std::u16string root = std::u16string{letter} + u":\\";
+        if (GetDriveTypeW(root.c_str()) != DRIVE_FIXED) continue;
+        vssQueryEntry& entry = entries.emplace_back();
+        entry.usageType = driveUsage;
+        entry.writerName = root;
+        entry.componentName = u"*";
+        entry.componentCaption = u"logical drive";
+        entry.logicalPath = u"none";
+        entry.selectable = true;
+        entry.writerSeq = ++number;
+    }
+}
+
+}  // namespace
+
+Rc VssRequestor::gatherWriters(std::vector<WriterMetadataPtr>& writers) {
+    constexpr std::string_view own = "VssRequestor::gatherWriters";
+    const auto failed = [&](const char16_t* text, HRESULT hr) {
+        return vssFailed(own, formatText(text, vssHrName(hr)), notAnswered);
+    };
+    if (!backupComponents_) return rc::invalidParameter;
+    if (!gathered_) {
+        VssAsyncPtr async;
+        if (const HRESULT hr = backupComponents_->GatherWriterMetadata(async); hr != S_OK)
+            return failed(u"GatherWriterMetadata() returned %s", hr);
+        if (QueryStatus(async, own).failed()) return notAnswered;
+        std::uint32_t count = 0;
+        if (const HRESULT hr = backupComponents_->GetWriterMetadataCount(count); hr < 0)
+            return failed(u"GatherWriterMetadataCount() returned %s", hr);
+        std::vector<WriterMetadataPtr> all(count);
+        for (std::uint32_t i = 0; i < count; ++i)
+            if (const HRESULT hr = backupComponents_->GetWriterMetadata(i, all[i]); hr != S_OK)
+                return failed(u"GetWriterMetadata() returned %s", hr);
+        gathered_ = std::move(all);
+    }
+    writers = *gathered_;
+    return {};
+}
+
+Rc VssRequestor::queryWriters(std::vector<vssQueryEntry>& entries, std::u16string_view writerName,
+                              bool ignoreExcludeOptions) {
+    std::vector<WriterMetadataPtr> writers;
+    if (const Rc rc = gatherWriters(writers); rc.failed()) return rc;
+    const auto isWanted = [&](std::u16string_view name) {
+        return writerName.empty() || StriCmp(name, writerName) == 0;
+    };
+    std::uint32_t number = 0;
+    for (const WriterMetadataPtr& writer : writers) {
+        WriterQuestion question{.pass = WriterPass::gathering,
+                                .writer = writer->writerName,
+                                .usage = writer->usage,
+                                .backupType = backupType_,
+                                .ignoreExcludeOptions = ignoreExcludeOptions};
+        if (!isWanted(writer->writerName) || writer->components.empty() || bSkipVssWriter(question)) continue;
+        if (writer->usage == VSS_UT_USERDATA) {
+            vssQueryEntry& whole = entries.emplace_back();
+            whole.usageType = VSS_UT_USERDATA;
+            whole.writerName = changeKRVTestWriterName(writer->writerName);
+            whole.componentName = u"*";
+            whole.componentCaption = u"VSS Writer";
+            whole.wholeWriter = true;
+            whole.writerSeq = ++number;
+        }
+        ++number;
+        for (std::size_t i = 0; i < writer->components.size(); ++i) {
+            question.component = &writer->components[i];
+            if (bSkipVssWriter(question) ||
+                bSkipVssWritersComponent(question.pass, backupType_, writer->writerName,
+                                         writer->components[i]))
+                continue;
+            entries.push_back(entryOf(*writer, writer->components[i], i));
+            entries.back().writerSeq = number;
+        }
+    }
+    if (isWanted(u"SystemState")) entries.push_back(entryOf(CreateSystemStateComponent()));
+    if (isWanted(u"Bootable")) {
+        entries.push_back(entryOf(CreateBootableSystemComponent()));
+        entries.back().sysObjName = u"BOOTABLE";
+    }
+    if (testFlag(TEST_VSSLOCALVOLUMES)) addDrives(entries, number);
+    std::ranges::stable_sort(entries, compareQueryEntries);
+    nest(entries);
+    for (vssQueryEntry& entry : entries)
+        entry.requestString = ComponentRequest{
+            static_cast<VSS_USAGE_TYPE>(entry.usageType),
+            entry.writerName,
+            entry.componentName,
+            entry.logicalPath,
+            {}}.text();
+    return {};
+}
+
+Rc VssRequestor::writersInTrouble(std::vector<VssWriterStatus>& found) {
+    if (!backupComponents_) return rc::invalidParameter;
+    VssAsyncPtr async;
+    std::uint32_t count = 0;
+    if (backupComponents_->GatherWriterStatus(async) != S_OK ||
+        QueryStatus(async, "writersInTrouble").failed() ||
+        backupComponents_->GetWriterStatusCount(count) != S_OK)
+        return notAnswered;
+    for (std::uint32_t i = 0; i < count; ++i) {
+        VssWriterStatus status;
+        if (backupComponents_->GetWriterStatus(i, status) == S_OK && status.failure != S_OK)
+            found.push_back(std::move(status));
+    }
+    return {};
+}
+
+Rc VssRequestor::RegisterWriter(const GUID& writerId, const GUID& instanceId, std::u16string_view name,
+                                bool saveXml) {
+    const auto isKnown = [&](const RegisteredWriter& one) {
+        return instanceId == GUID{} ? StriCmp(one.name, name) == 0 : one.instanceId == instanceId;
+    };
+    if (std::ranges::any_of(writers_, isKnown)) return {};
+    RegisteredWriter& writer = writers_.emplace_back(writerId, instanceId, std::u16string(name), u"");
+    const Rc rc = saveXml ? SaveWriterXML(writer) : Rc();
+    if (rc.ok()) return {};
+    return vssFailed("VssRequestor::RegisterWriter", formatText(u"SaveWriterXML failed with '%d'", rc), rc);
+}
+
+}  // namespace zar

@@ -1,0 +1,75 @@
+// Which writers and components take part, and where those of the system state stand in its tree:
+// "Top\SystemState", below it "Bootable" and the services.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "platform/shadow_copies.h"
+#include "vss/component_record.h"
+
+namespace zar {
+
+enum class WriterPass : std::uint8_t { excludes = 1, gathering = 2, restore = 3 };
+
+namespace writerName {
+inline constexpr std::u16string_view system = u"System Writer";
+inline constexpr std::u16string_view asr = u"ASR Writer";
+inline constexpr std::u16string_view dfsReplication = u"DFS Replication service writer";
+inline constexpr std::u16string_view fileReplication = u"frs writer";
+inline constexpr std::u16string_view msde = u"MSDEWriter";
+inline constexpr std::u16string_view sqlServer = u"SqlServerWriter";
+inline constexpr std::u16string_view exchange = u"Microsoft Exchange Writer";
+inline constexpr std::u16string_view exchangeReplica = u"Microsoft Exchange Replica Writer";
+inline constexpr std::u16string_view exchangeFaux = u"Microsoft Exchange Faux Writer";
+inline constexpr std::u16string_view hyperV = u"Microsoft Hyper-V VSS Writer";
+inline constexpr std::u16string_view clusterDatabase = u"Cluster Database";
+inline constexpr std::u16string_view fileSystem = u"OKV Velmar Storage File System Writer";
+}  // namespace writerName
+
+struct WriterQuestion {
+    WriterPass pass = WriterPass::gathering;
+    std::u16string_view writer;
+    VSS_USAGE_TYPE usage = VSS_UT_UNDEFINED;
+    const VSS_COMPONENTINFO* component = nullptr;  // null: about the writer as a whole
+    std::u16string_view logicalPath = {};          // of a component that is restored
+    VssBackupType backupType = VssBackupType::full;
+    bool ignoreExcludeOptions = false;
+};
+bool bSkipVssWriter(const WriterQuestion& question);
+bool bSkipVssWritersComponent(WriterPass pass, VssBackupType type, std::u16string_view writer,
+                              const VSS_COMPONENTINFO& component);
+
+// "KRVSqlTest" is listed as "SqlTest" while the test flag VSSFILTERWRITER asks for that.
+std::u16string changeKRVTestWriterName(std::u16string_view name);
+
+// Whether a gathered component answers what a request names.
+struct ComponentRequest {
+    VSS_USAGE_TYPE usage = VSS_UT_UNDEFINED;
+    std::u16string writer, component, logicalPath, tag;
+
+    std::u16string text() const;  // "3|SQLite|orders.db|NULL"
+};
+bool KRVVSSRequestMatch(const ComponentRequest& request, const vssCompInfo& component);
+
+// The place of a component in the tree of the system state, by its number within its writer.
+struct SystemStatePlace {
+    VSS_USAGE_TYPE usage;
+    std::u16string logicalPath;
+    std::uint8_t level;
+    bool selectableForRestore;
+};
+SystemStatePlace systemStatePlace(VSS_USAGE_TYPE usage, std::size_t index, std::u16string_view writer);
+
+vssCompInfo CreateSystemStateComponent();
+vssCompInfo CreateBootableSystemComponent();
+
+// Whose a component is: an instance of a database server, a machine.
+std::u16string getCompServerName(std::u16string_view writer, std::u16string_view logicalPath);
+
+// Without what differs from server to server. 109 for an empty path.
+Rc ProcessExchangeFullPath(std::u16string& path);
+Rc ProcessSqlFullPath(std::u16string& path);
+
+}  // namespace zar
