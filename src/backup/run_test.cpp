@@ -12,10 +12,12 @@
 #include "backup/backup_controller.h"
 #include "backup/backup_kind.h"
 #include "base/trace_flags.h"
+#include "filedata/test_trees.h"
 #include "platform/test_speed.h"
 #include "session/session_check.h"
 #include "session/test_peer.h"
 #include "wire/backup_verbs.h"
+#include "wire/dedup_verbs.h"
 
 namespace zar {
 namespace {
@@ -118,7 +120,7 @@ protected:
         return run;
     }
     // Hands in the requests and waits for the end.
-    Rc run(Objects& objects, int requests, const QzcBackupController::Run& settings) {
+    Rc run(BackupKind& objects, int requests, const QzcBackupController::Run& settings) {
         kinds.kinds[requestType] = &objects;
         QzcBackupController controller;
         if (Rc rc = controller.bacInit(settings); rc.failed()) return rc;
@@ -294,6 +296,109 @@ TEST_F(BackupRun, sharesTheOnlyDrive) {
         EXPECT_EQ(this->run(objects, 6, run), Rc());
         EXPECT_EQ(server.committed.size(), 12000U);
     }
+}
+
+// Files, which the server wants in chunks.
+class Files : public BackupKind {
+public:
+    Files(const TestMachine& machine, int count) {
+        const std::shared_ptr<const MgmtClass> mgmtClass = [] {
+            MgmtClass some = TestPeer::standardPolicy().classes[0];
+            some.backup->deduplicate = true;
+            return std::make_shared<const MgmtClass>(some);
+        }();
+        for (int i = 0; i < count; ++i) {
+            const std::string name = "data/" + std::to_string(i);
+            machine.write(name, std::string(i % 20 == 0 ? 5'000'000 : 10'000, static_cast<char>(i)) + name);
+            attribs_.push_back(attribOf(pathMap().toWindows(machine.linuxPath(name))));
+            attribs_.back().mgmtClass = mgmtClass;
+        }
+    }
+    bool hasFileSpace() const override { return false; }
+    Rc walk(baProducerCtx& ctx, baSpec& spec) override {
+        spec.requestDone = true;
+        ctx.list.tlBegin(spec);
+        for (std::size_t i = 0; i < attribs_.size(); ++i) {
+            const fileSpec_t file = fmNewFileSpec("c:", "\\data", "\\" + std::to_string(i));
+            if (Rc rc = ctx.list.tlBackObj(AddCode::backupFile, spec, attribs_[i], file); rc.failed())
+                return rc;
+        }
+        return ctx.list.tlEnd();
+    }
+
+private:
+    std::vector<attrib_t> attribs_;
+};
+
+// It finds out that its pieces are in disorder when four consumers are sending some.
+TEST_F(BackupRun, goesOnWithoutDeduplicationWhenTheServerRefusesIt) {
+    std::map<CommObject*, int> chunks;
+    std::map<CommObject*, std::vector<std::string>> open;
+    std::set<std::string> stored;
+    std::atomic<int> refused{0};
+    const auto limit = Clock::now() + 60s;
+    server.peer.on<verb::DedupParmsQry>([](TestPeer::Client& client, const ReceivedVerb&) {
+        verb::DedupParmsQryResp answer;
+        answer.version = 1;
+        answer.distDedup = answer.HashAlgorithms = 1;
+        answer.maxDedupTxnSize = std::uint64_t{1} << 40;
+        answer.rabinMask = (1 << 16) - 1;
+        answer.minChunkSize = 1 << 15;
+        answer.maxChunkSize = 1 << 18;
+        return send(client.connection, answer);
+    });
+    server.peer.on<verb::DedupChunkQry>([](TestPeer::Client& client, const ReceivedVerb& received) {
+        verb::DedupChunkQry question;
+        if (Rc rc = received.read(question); rc.failed()) return rc;
+        verb::DedupChunkQryResp answer;
+        answer.chunkLength = question.chunkLength;
+        answer.SHAvalue = question.SHAvalue;
+        return send(client.connection, answer);
+    });
+    server.peer.on<verb::DistDedupChunk>([&](TestPeer::Client& client, const ReceivedVerb&) {
+        const std::lock_guard lock(server.mutex);
+        ++chunks[&client.connection];
+        return Rc();
+    });
+    server.peer.on<verb::BackInsNormEnhanced>([&](TestPeer::Client& client, const ReceivedVerb& received) {
+        verb::BackInsNormEnhanced insert;
+        if (Rc rc = received.read(insert); rc.failed()) return rc;
+        const std::lock_guard lock(server.mutex);
+        open[&client.connection].push_back(toUtf8(insert.ll.text(client.connection.textRules())));
+        return Rc();
+    });
+    server.peer.on<verb::EndTxnEnhanced>([&](TestPeer::Client& client, const ReceivedVerb& received) {
+        verb::EndTxnEnhanced end;
+        if (Rc rc = received.read(end); rc.failed()) return rc;
+        std::unique_lock lock(server.mutex);
+        const std::vector<std::string> objects = std::exchange(open[&client.connection], {});
+        if (std::exchange(chunks[&client.connection], 0) > 0) {
+            ++refused;
+            lock.unlock();
+            while (refused < 4 && Clock::now() < limit) std::this_thread::yield();
+            end.vote = Vote::abort;
+            end.abortReasonCode = 255;
+        } else {
+            stored.insert(objects.begin(), objects.end());
+        }
+        return send(client.connection, end);
+    });
+    server.peer.functions.set(ServerFunction::streamMarkers);
+    clientOptions options = server.peer.options();
+    options.deduplication = true;
+    session = server.peer.session(options);
+    ASSERT_EQ(checkSession(*session, CheckFor::options), Rc());
+    session->attr.txnGroupLimit = 5;
+    Files files(process.machine, 100);
+    QzcBackupController::Run run = settings(10);
+    run.sharedSess = session;
+    run.tick = 5ms;
+    EXPECT_EQ(this->run(files, 1, run), Rc());
+    EXPECT_LT(Clock::now(), limit);
+    EXPECT_GE(refused, 4);
+    EXPECT_EQ(stored.size(), 100U);
+    EXPECT_EQ(total.objectsFailed, 0U);
+    EXPECT_TRUE(noThreadIsLeft());
 }
 
 TEST_F(BackupRun, goesOnAfterTheLineWasCut) {

@@ -55,8 +55,10 @@ std::u16string_view storagePoolOf(const TxnItem& item) {
     return group ? std::u16string_view(group->destination) : std::u16string_view();
 }
 
-std::uint64_t largeObjectSize() {
-    constexpr std::uint64_t least = 2048;
+std::uint64_t largeObjectSize(const SessionObject& session) {
+    constexpr std::uint64_t usual = 2048;
+    const std::uint64_t ofServer = session.attr.dedupMinFileSize;  // it may want to know smaller ones
+    const std::uint64_t least = ofServer != 0 ? std::min(ofServer, usual) : usual;
     const std::int32_t kilobytes = testFlag(TEST_DEDUPMINSIZE) ? testFlagNumber(TEST_DEDUPMINSIZE) : 0;
     return std::max(least, static_cast<std::uint64_t>(std::max(kilobytes, 0)) * 1024);
 }
@@ -83,7 +85,7 @@ bool IsIncludedDistDedup(const SessionObject& session, const clientOptions& opti
     if (!options.deduplication || session.attr.dedupAllowed == 0) return false;
     if (!session.attr.serverFunctions.has(ServerFunction::version6_2)) return false;
     if (!copyGroup || !copyGroup->deduplicate || fioAttribIsEncrypted(attrib)) return false;
-    if (size <= largeObjectSize() || size >= session.attr.dedupMaxTxnSize) return false;
+    if (size <= largeObjectSize(session) || size >= session.attr.dedupMaxTxnSize) return false;
     return statementFor(options, fileSpec, IeKind::dedup, dedupTypeOf(fileSpec)) != IeMode::exclude &&
            statementFor(options, fileSpec, IeKind::encryption) != IeMode::include;
 }

@@ -17,7 +17,7 @@ const CopyGroup* copyGroupOf(const attrib_t& attrib, AddCodeRow::Group group);
 
 // Large objects with different decisions don't share a transaction. The smallest size that
 // counts as large.
-std::uint64_t largeObjectSize();
+std::uint64_t largeObjectSize(const SessionObject& session);
 // Where the server puts the object.
 std::u16string_view storagePoolOf(const TxnItem& item);
 

@@ -215,7 +215,7 @@ Rc txnList::add(const Addition& addition, const Details& details) {
         !addition.plain && row.hasData &&
         IsIncludedDistDedup(*session_, *options_, addition.fileSpec, addition.attrib, group, size);
     std::optional<bool> largeDedup;
-    if (options_->deduplication && size > largeObjectSize()) largeDedup = dedup;
+    if (options_->deduplication && size > largeObjectSize(*session_)) largeDedup = dedup;
 
     if (const char* why = whyFull(addition, group, size, largeDedup)) {
         ZAR_TRACE(TR_TXN, "The transaction is full: %s", why);

@@ -29,7 +29,9 @@ Question questionAbout(Rc rc) {
 }  // namespace
 
 ObjectSink::ObjectSink(restoreObj& restObj)
-    : restObj_(restObj), transformer_(restObj, [this](ByteView bytes) { return write(bytes); }) {}
+    : restObj_(restObj),
+      transformer_(restObj, [this](ByteView bytes) { return write(bytes); }),
+      md5_(restObj.writers) {}
 
 void ObjectSink::begin(const restListEntry& entry, Secret ownKey, Keep keep) {
     abandon();
@@ -38,7 +40,7 @@ void ObjectSink::begin(const restListEntry& entry, Secret ownKey, Keep keep) {
     if (!place_) place_ = restObj_.bases.placeOf(entry);
     keeps_ = keep == Keep::inMemory && !place_;
     transformer_.begin(std::move(ownKey), keeps_ ? Expansion::later : Expansion::now);
-    md5_.reset();
+    hasDigest_ = false;
     sha1_.reset();
     serverMd5_ = {};
 }
@@ -80,8 +82,7 @@ Rc ObjectSink::write(ByteView bytes) {
     if (keeps_) return keep(bytes);
     if (sha1_ && inChunk_)
         if (const Rc rc = sha1_->DigestData(bytes); rc.failed()) return rc;
-    if (md5_ && inChunk_)
-        if (const Rc rc = md5_->DigestData(bytes); rc.failed()) return rc;
+    if (inChunk_) md5_.add(bytes);
     if (!open_)
         if (const Rc rc = open(); rc.failed()) return rc;
     return atPlace(place_->write(bytes));
@@ -134,8 +135,8 @@ Rc ObjectSink::chunkBegins(const verb::DistDedupChunk& chunk) {
         return {};
     }
     inChunk_ = true;
-    if (!md5_)
-        if (const Rc rc = md5_.emplace(DigestType::md5).DigestInit(); rc.failed()) return rc;
+    if (!std::exchange(hasDigest_, true))
+        if (const Rc rc = md5_.begin(); rc.failed()) return rc;
     if (!testFlag(TEST_VERIFYSHAONRESTORE)) return {};
     if (const Rc rc = endChunk(); rc.failed()) return rc;
     Sha1Value& expected = sha1Expected_.emplace();
@@ -163,10 +164,10 @@ Rc ObjectSink::setServerDigest(ByteView md5) {
 }
 
 Rc ObjectSink::checkDigest() {
-    if (!md5_) return {};
+    if (!hasDigest_) return {};
     if (const Rc rc = endChunk(); rc.failed()) return rc;
     Md5Value value;
-    if (const Rc rc = md5_->DigestFinal(value); rc.failed()) return rc;
+    if (const Rc rc = md5_.finish(value); rc.failed()) return rc;
     if (value == serverMd5_) return {};
     ZAR_TRACE(TR_DEDUP, "'%s': Failed to compare MD5 digest\n", fmGetFullName(getDestFileSpec(*entry_)));
     return testFlag(TEST_SKIPDATAVALIDATION) ? rc::success : rc::digestMismatch;

@@ -22,6 +22,7 @@
 #include "base/secret.h"
 #include "reduction/digest.h"
 #include "restore/data_transformer.h"
+#include "restore/digest_behind.h"
 #include "restore/object_place.h"
 #include "restore/restore_object.h"
 #include "restore/write_behind.h"
@@ -81,7 +82,8 @@ private:
     bool failedAtPlace_ = false, userDecided_ = false;
 
     bool inChunk_ = false;
-    std::optional<Digest> md5_;              // of all chunks
+    bool hasDigest_ = false;
+    DigestBehind md5_;                       // of all chunks
     std::optional<Sha1Value> sha1Expected_;  // for the trace: of the chunk at hand
     std::optional<Digest> sha1_;
     Md5Value serverMd5_{};

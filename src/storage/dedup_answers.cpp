@@ -19,7 +19,7 @@ Rc parameters(ClientSession& session, const ReceivedVerb& verb) {
     answer.version = question.version == 1 ? 1 : 2;
     answer.distDedup = 1;
     answer.HashAlgorithms = 1;  // SHA-1
-    answer.minFileSize = 2 * kilobyte;
+    answer.minFileSize = 256;  // of its stream
     answer.maxDedupTxnSize = std::uint64_t{1} << 42;
     answer.rabinMask = 128 * kilobyte - 1;
     answer.minChunkSize = 64 * kilobyte;
