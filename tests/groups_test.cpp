@@ -2,12 +2,17 @@
 // has left goes with the next one.
 #include <gtest/gtest.h>
 
+#include "backup/backup_controller.h"
+#include "backup/groups/group_request.h"
 #include "backup/groups/group_table.h"
+#include "backup/listed_objects.h"
 #include "engine/test_engine.h"
 #include "filespace/server_corr_table.h"
+#include "restore/restore_controller.h"
 #include "session/session_check.h"
 #include "session/transaction.h"
 #include "storage/test_server.h"
+#include "system/file_list.h"
 #include "verbs/backup_answers.h"
 #include "verbs/backup_inserts.h"
 #include "verbs/file_space_verbs.h"
@@ -135,6 +140,53 @@ TEST_F(Groups, differFromACompleteOne) {
     EXPECT_EQ(same, docs);
     ASSERT_EQ(baCloseGroup(*session, full, second), Rc());
     EXPECT_EQ(baOpenGroup(*session, request, differs, third), Rc());
+}
+
+// A list of files becomes a group, and comes back as one, to wherever its files were.
+TEST_F(Groups, holdListedFilesOfSeveralFileSpaces) {
+    TestMachine& machine = engine.machine();
+    machine.write("data/a", "on C");
+    machine.write("data/left", "is not listed");
+    machine.write("other/d/b", "on D");
+    machine.machine().paths().mapDrive(u'D', machine.linuxPath("other"));
+    machine.write("list", "C:\\data\\a\nD:\\d\\b\n");
+
+    const fileSpec_t spec = named(u"", u"\\LISTED");
+    const GroupLeader leader{.spec = spec, .attrib = attrib};
+    baSpec request = baInitSpec(spec, RequestType::groupSelective);
+    const auto list =
+        std::make_shared<FileList>([](std::u16string_view typed, bool) { return std::u16string(typed); });
+    ASSERT_EQ(list->open(u"C:\\list"), Rc());
+    request.extras.get<FileListRequest>().list = list;
+    RequestGroups groups;
+    ASSERT_EQ(baOpenGroup(*session, request, leader, groups), Rc());
+    const std::uint64_t id = groups.id;
+    {
+        QzcBackupController controller;
+        QzcBackupController::Run run;
+        run.session = session;
+        ASSERT_EQ(controller.bacInit(run), Rc());
+        ASSERT_EQ(controller.bacRequestHandler(request), Rc());
+        controller.bacSetAllRequestsIn();
+        EXPECT_EQ(controller.bacWaitTillComplete(false), Rc()) << engine.shown();
+    }
+    ASSERT_EQ(baCloseGroup(*session, leader, groups), Rc());
+    EXPECT_EQ(membersOf(id).size(), 2u);
+
+    for (const char* name : {"data/a", "other/d/b"}) machine.write(name, "changed since");
+    auto wanted = std::make_shared<restoreSpec>();
+    wanted->initSpec(*session, spec, std::nullopt, RestoreFunc::restore);
+    wanted->subdir = wanted->keepDuplicates = true;
+    QzcRestoreController controller;
+    QzcRestoreController::Run run;
+    run.session = session;
+    ASSERT_EQ(controller.init(run), Rc());
+    controller.getGlobalData().replaceMode = Replace::yes;
+    ASSERT_EQ(controller.addRequest(wanted, LastOfUnit::yes), Rc());
+    controller.setShutdownMark();
+    EXPECT_EQ(controller.waitTillComplete(false), Rc()) << engine.shown();
+    EXPECT_EQ(machine.read("data/a"), "on C");
+    EXPECT_EQ(machine.read("other/d/b"), "on D");
 }
 
 }  // namespace

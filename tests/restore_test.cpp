@@ -21,6 +21,7 @@
 #include "engine/test_engine.h"
 #include "filespace/known_names.h"
 #include "platform/test_speed.h"
+#include "restore/reconcile.h"
 #include "restore/restore_controller.h"
 #include "restore/restore_kind.h"
 #include "restore/streamed_restore.h"
@@ -336,6 +337,36 @@ TEST_F(Restore, bringsTheVersionOfAMomentBack) {
 
     EXPECT_EQ(restore(u"C:\\data\\a", u"C:\\none\\", [&](restoreSpec& spec) { spec.toDate = between; }).rc,
               Rc(abortNoMatch));
+}
+
+// An image is older than the last backup of its files.
+TEST_F(Restore, bringsFilesToALaterMoment) {
+    for (const char* name : {"data/kept", "data/changed", "data/gone/deep/f", "data/gone/g"})
+        machine().write(name, "first");
+    ASSERT_EQ(backUp(u"C:\\data\\"), Rc());
+    fs::create_directory(machine().linuxPath("image"));
+    fs::copy(machine().linuxPath("data"), machine().linuxPath("image/data"), fs::copy_options::recursive);
+    machine().write("image/data/mine", "the server never had it");
+    const dsDate ofImage = dateGetCurrent();
+    while (dateGetCurrent() == ofImage) std::this_thread::sleep_for(10ms);
+    remove("data/gone");
+    machine().write("data/changed", "second version");
+    machine().write("data/new/h", "new");
+    ASSERT_EQ(backUp(u"C:\\data\\"), Rc());
+
+    ServerCorrTable table;
+    ServerFileSpaces fileSpaces(table, *session);
+    fileSpec_t source, destination;
+    ASSERT_EQ(parseRestOperand(u"C:\\data\\", fileSpaces, source), Rc());
+    ASSERT_EQ(parseDestOperand(u"C:\\image\\", &source, destination), Rc());
+    restoreObj restObj(session, RestoreMode::restore, {});
+    EXPECT_EQ(rpPitReconcileAfterImage(
+                  restObj, {},
+                  {.source = source, .destination = destination, .from = ofImage, .to = dateGetCurrent()}),
+              Rc())
+        << engine.shown();
+    EXPECT_EQ(names("image/data"), "changed kept mine new new/h ");
+    EXPECT_EQ(machine().read("image/data/changed"), "second version");
 }
 
 TEST_F(Restore, preservesAsMuchOfThePathAsAsked) {

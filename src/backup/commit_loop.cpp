@@ -51,7 +51,8 @@ bool mayNotTryAgain(const txnConCtx& ctx, const TxnItem& item) {
 PackingRules rulesFor(const txnConCtx& ctx, const txnSpec& spec) {
     PackingRules rules =
         packingRulesFor(*ctx.session, spec.compressAlways, ctx.dedup ? &ctx.dedup->tiers : nullptr);
-    if (!spec.funcSpec->request.funcSpec.peerGroup) rules.deltas = ctx.deltas;
+    // Groups are whole without objects outside of them.
+    if (!spec.funcSpec->request.funcSpec.peerGroup && spec.groupLeaderId == 0) rules.deltas = ctx.deltas;
     return rules;
 }
 
@@ -213,6 +214,8 @@ Rc CommitLoop::begin(Round& round) {
                                                spec_.firstCg.archive);
             rc.failed())
             return rc;
+    if (spec_.groupLeaderId != 0)
+        return cuGroupHandler(session_, GroupAction::add, groupType::peer, spec_.groupLeaderId);
     if (funcSpec_.request.funcSpec.peerGroup)
         return cuGroupHandler(session_, GroupAction::open, groupType::peer);
     return {};

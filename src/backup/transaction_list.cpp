@@ -132,6 +132,7 @@ txnSpecPtr txnList::newSpec() const {
     spec->groupMax = groupMax_;
     spec->fsName = txnFsName_;
     spec->fsValue = txnFsValue_;
+    spec->groupLeaderId = groupLeaderId_;
     return spec;
 }
 

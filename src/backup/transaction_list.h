@@ -89,7 +89,9 @@ public:
     // one object stands for the whole request.
     Rc tlBackImage(AddCode code);
 
-    // An object that the server has joins the group of `fileSpec`.
+    // What is added from now on becomes a member of the group with this leader; 0: of none.
+    void tlSetGroup(std::uint64_t leaderId) { groupLeaderId_ = leaderId; }
+    // An object that the server has joins a group.
     void tlAddQueuedId(std::uint64_t objectId, std::uint64_t groupLeaderId);
 
     // Directories go out of the current transaction again.
@@ -164,6 +166,7 @@ private:
     std::uint8_t sendMode_ = 0;
     std::u16string txnFsName_;
     std::uint32_t txnFsValue_ = 0;
+    std::uint64_t groupLeaderId_ = 0;
 
     funcSpecPtr funcSpec_;
 

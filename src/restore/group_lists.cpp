@@ -24,6 +24,12 @@ Rc nothingFoundIsFine(Rc rc) {
     return rc == rc::finished || rc == Rc(abortNoMatch) ? rc::success : rc;
 }
 
+// That a group of the name is for, whatever became of the delimiter in front of it.
+std::u16string fileSpaceOf(std::u16string_view group) {
+    const std::size_t delimiters = std::min(group.find_first_not_of(u'\\'), group.size());
+    return std::u16string(group.substr(delimiters >= 2 ? delimiters - 2 : delimiters));
+}
+
 class MemberLists {
 public:
     MemberLists(restoreObj& restObj, restoreSpec& spec)
@@ -46,28 +52,42 @@ public:
         return nothingFoundIsFine(rc);
     }
 
-    // Onto the restore list, when the request wants it.
-    Rc add(BackupObject& object) {
+    // Onto the restore list, when the request wants it. Members may come from several file spaces:
+    // `from` is the one that the path begins with, empty for the request's.
+    Rc add(BackupObject& object, std::u16string_view from = {}) {
         Rc told;
+        const std::u16string_view front = std::u16string_view(object.hl).substr(0, from.size());
+        if (!from.empty() && StriCmp(front, from) == 0)
+            object.hl.erase(0, from.size());
+        else
+            from = {};
         if (!choice_.wants(object, told)) return told;
         spec_.objectsAdded = true;
-        return restObj_.list.rpAdd(choice_.entryOf(object));
+        restListEntry entry = choice_.entryOf(object);
+        if (!from.empty()) entry.fs = from;
+        if (!from.empty() && !entry.hasDestination) entry.destFs = from;
+        return restObj_.list.rpAdd(entry);
     }
 
     // All files of the groups, and of those in them. Servers could be made to lead in a circle.
-    Rc addFiles(std::vector<std::uint64_t> leaders, std::u16string_view onlyName = {}) {
-        std::unordered_set<std::uint64_t> met(leaders.begin(), leaders.end());
-        while (!leaders.empty()) {
-            const std::uint64_t leader = leaders.back();
-            leaders.pop_back();
-            const Rc rc = each(leader, ObjType::groupMember, [&](BackupObject& object) -> Rc {
+    Rc addFiles(std::uint64_t top, std::u16string_view onlyName = {}) {
+        struct Group {
+            std::uint64_t leader;
+            std::u16string name;  // the file space that its members come from
+        };
+        std::vector<Group> groups = {{top, {}}};
+        std::unordered_set<std::uint64_t> met = {top};
+        while (!groups.empty()) {
+            const Group group = std::move(groups.back());
+            groups.pop_back();
+            const Rc rc = each(group.leader, ObjType::groupMember, [&](BackupObject& object) -> Rc {
                 if (object.isGroupLeader) {
                     if (object.ll != metadataGroup && met.insert(object.record.objId).second)
-                        leaders.push_back(object.record.objId);
+                        groups.push_back({object.record.objId, fileSpaceOf(object.ll)});
                     return {};
                 }
                 const bool meant = onlyName.empty() || StriCmp(object.ll, onlyName) == 0;
-                return meant ? add(object) : rc::success;
+                return meant ? add(object, group.name) : rc::success;
             });
             if (rc.failed()) return rc;
         }
@@ -120,7 +140,7 @@ Rc addComponents(restoreObj& restObj, restoreSpec& spec,
         const std::uint64_t leader = component.groups.at(request.kind);
         const std::size_t before = restObj.list.count();
         if (leader != 0)
-            if (const Rc rc = lists.addFiles({leader}, onlyName(component)); rc.failed()) return rc;
+            if (const Rc rc = lists.addFiles(leader, onlyName(component)); rc.failed()) return rc;
         if (component.tellsWhenEmpty && restObj.list.count() == before) nlPrintf(1997, component.name);
     }
     return {};
@@ -152,7 +172,7 @@ Rc rpBuildGroupList(restoreObj& restObj, restoreSpec& spec) {
     MemberLists lists(restObj, spec);
     std::uint64_t leader = 0;
     if (const Rc rc = lists.findLeader(leader); rc.failed()) return rc;
-    return lists.addFiles({leader});
+    return lists.addFiles(leader);
 }
 
 Rc rpBuildVssFileList(restoreObj& restObj, restoreSpec& spec) {

@@ -11,6 +11,7 @@
 #include "restore/batches.h"
 #include "restore/destination_names.h"
 #include "restore/list_building.h"
+#include "restore/request_steps.h"
 #include "session/session_check.h"
 #include "verbs/backup_answers.h"
 #include "verbs/backup_queries.h"
@@ -27,6 +28,8 @@ public:
         spec_.initSpec(*restObj.sessP, what.source, what.destination, RestoreFunc::restore);
         if (!node.empty()) spec_.nodeName = node;
         spec_.preservePath = PreservePath::complete;
+        spec_.subdir = true;
+        settleDestination(spec_);
         spec_.fileRun = std::make_shared<RestoreRun>(fmGetPathName(what.destination));
     }
 

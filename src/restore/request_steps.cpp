@@ -18,17 +18,6 @@ namespace {
 
 using Names = RestoreKind::Names;
 
-// A destination for many objects is a directory, whether or not it was typed as one.
-void settleDestination(restoreSpec& spec) {
-    fileSpec_t& destination = *spec.destFileSpec;
-    fmResolveVolume(destination);
-    const char16_t delimiter = destination.space->dirDelimiter;
-    const bool manyObjects = spec.subdir || clmHasWildcards(spec.srcFileSpec.ll);
-    if (manyObjects && destination.ll.size() > 1)
-        destination.hl = destination.hl.str().append(destination.ll);
-    if (manyObjects || destination.ll == std::u16string_view(&delimiter, 1)) destination.ll = SharedText();
-}
-
 // How much of the path below which objects come exists already.
 std::size_t findExistingDestPrefix(const fileSpec_t& place) {
     fileSpec_t directory = place;
@@ -67,6 +56,16 @@ Rc findFileSpace(restoreObj& restObj, restoreSpec& spec) {
 }
 
 }  // namespace
+
+void settleDestination(restoreSpec& spec) {
+    fileSpec_t& destination = *spec.destFileSpec;
+    fmResolveVolume(destination);
+    const char16_t delimiter = destination.space->dirDelimiter;
+    const bool manyObjects = spec.subdir || clmHasWildcards(spec.srcFileSpec.ll);
+    if (manyObjects && destination.ll.size() > 1)
+        destination.hl = destination.hl.str().append(destination.ll);
+    if (manyObjects || destination.ll == std::u16string_view(&delimiter, 1)) destination.ll = SharedText();
+}
 
 Rc rpSetupRestSpec(restoreObj& restObj, restoreSpec& spec) {
     RestoreKind* const kind = kindOf(spec);

@@ -9,6 +9,7 @@
 #include "base/trace.h"
 #include "filedata/object_names.h"
 #include "restore/destination_names.h"
+#include "system/path_parsing.h"
 
 namespace zar {
 namespace {
@@ -113,7 +114,13 @@ void traceList(const char* step, Objects entries) {
 
 fileSpec_t getDestFileSpec(const restListEntry& entry) {
     fileSpec_t spec = destinationSpec(*entry.spec, entry.destHl, entry.destLl);
-    if (!entry.hasDestination) spec.fsID = entry.fsID;
+    if (entry.hasDestination) return spec;
+    spec.fsID = entry.fsID;
+    if (spec.fs == entry.destFs) return spec;
+    spec.fs = entry.destFs;  // a member of a group, from another one
+    spec.volume = SharedText();
+    spec.driveLetter = 0;
+    fmResolveVolume(spec);
     return spec;
 }
 

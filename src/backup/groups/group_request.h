@@ -16,10 +16,13 @@ struct GroupVals {
     std::uint32_t otherMgmtClass = 0, otherCopyGroup = 0;
 };
 
+struct RequestGroups;
+
 struct GroupRequest {
-    std::uint32_t mode = 0;       // file-space id of the group
-    std::u16string text, fsName;  // its name, its virtual file space
-    std::uint64_t handle = 0;     // object id of the master group
+    std::uint32_t mode = 0;           // file-space id of the group
+    std::u16string text, fsName;      // its name, its virtual file space
+    std::uint64_t handle = 0;         // object id of the master group
+    RequestGroups* groups = nullptr;  // in it, while it is open: one for each file space of the members
     bool bindRoot = false;
     GroupVals vals;
     std::shared_ptr<const fileSpec_t> list;  // is sent as a request of its own when all went well

@@ -10,6 +10,7 @@
 #include "filedata/attribute_comparison.h"
 #include "filedata/attribute_reading.h"
 #include "filespace/registration.h"
+#include "object/file_names.h"
 #include "system/operands.h"
 
 namespace zar {
@@ -66,6 +67,10 @@ Rc baOpenGroup(SessionObject& session, baSpec& request, const GroupLeader& leade
     GroupRequest& ofRequest = request.extras.get<GroupRequest>();
     ofRequest.handle = id;
     ofRequest.mode = spec.fsID;
+    ofRequest.fsName = fmGetRealFsName(spec).str();
+    ofRequest.groups = &groups;
+    if (ofRequest.vals.mgmtClass == 0)
+        ofRequest.vals = {.mgmtClass = leader.attrib.mcNum, .copyGroup = leader.attrib.cgNum};
     const std::lock_guard guard(groups.mutex);
     groups.id = id;
     if (leader.type == ObjType::groupDiff && prior.empty()) {

@@ -2,9 +2,48 @@
 
 #include "backup/backup_controller.h"
 #include "backup/groups/group_request.h"
+#include "backup/groups/group_table.h"
 #include "base/trace.h"
+#include "filedata/attribute_reading.h"
+#include "object/file_names.h"
 
 namespace zar {
+namespace {
+
+// Members are kept by the file spaces that they come from: a group in the request's for each.
+Rc findGroupOf(baProducerCtx& ctx, const fileSpec_t& object, const GroupRequest& request,
+               std::uint64_t& leader) {
+    fileSpec_t top = object;
+    top.hl = top.ll = SharedText();
+    attrib_t attrib;
+    if (const Rc rc = fioGetAttrib(top, attrib); rc.failed()) return rc;
+    attrib.mcNum = request.vals.mgmtClass;
+    attrib.cgNum = request.vals.copyGroup;
+    fileSpec_t group;
+    gtBuildGroupFileSpec(group, request.fsName, {}, fmGetRealFsName(object));
+    group.fsID = request.mode;
+    group.space.edit().fsCSType = object.space->fsCSType;
+    const auto lock = ctx.list.tlLockSessionTimed();
+    return gtCheckAddGroup(*ctx.session, *request.groups, group, attrib, leader);
+}
+
+}  // namespace
+
+Rc GroupedFileKind::walk(baProducerCtx& ctx, baSpec& spec) {
+    const auto* const group = spec.extras.find<GroupRequest>();
+    if (!group || group->handle == 0) return FileKind::walk(ctx, spec);
+    baSpec part = spec;
+    std::uint64_t& leader = part.extras.get<GroupRequest>().handle;
+    if (group->groups)
+        if (const Rc rc = findGroupOf(ctx, spec.fileSpec, *group, leader); rc.failed()) return rc;
+    part.fileSpec.space.edit().origFsName = group->fsName;
+    part.fileSpec.fsID = group->mode;
+    ctx.list.tlSetGroup(leader);
+    const Rc rc = FileKind::walk(ctx, part);
+    ctx.list.tlSetGroup(0);
+    spec.requestDone = part.requestDone;
+    return rc;
+}
 
 // Its members may have come from several file spaces.
 Rc GroupedFileKind::tellServer(const SendContext& context, TxnItem& item, const ObjectHeader& header) {

@@ -10,6 +10,7 @@ class GroupedFileKind final : public FileKind {
 public:
     using FileKind::FileKind;
     bool reportsItsEnd() const override { return false; }
+    Rc walk(baProducerCtx& ctx, baSpec& spec) override;
     Rc tellServer(const SendContext& context, TxnItem& item, const ObjectHeader& header) override;
     // The group's list follows when all of its members are there.
     Rc complete(txnConCtx& ctx, funcSpecInfo& funcSpec) override;
