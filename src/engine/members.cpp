@@ -24,6 +24,7 @@
 #include "session/in_process.h"
 #include "session/session.h"
 #include "snapshot/difference_step.h"
+#include "snapshot/local_restore.h"
 #include "snapshot/snapshot_step.h"
 #include "system/cluster.h"
 #include "system/plugins.h"
@@ -70,6 +71,7 @@ constexpr MemberRow rows[] = {
     {Rank::rooms,    make<Joins<DifferenceStep>>},
     {Rank::rooms,    make<Joins<JournalStep>>},
     {Rank::rooms,    make<Joins<SnapshotStep>>},
+    {Rank::rooms,    make<Joins<LocalRestore>>},
     {Rank::rooms,    make<Joins<ArchiveKinds>>},
     {Rank::rooms,    make<Joins<ImageKinds>>},
     {Rank::settled,  make<SettledOptionsMember>},

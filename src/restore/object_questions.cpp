@@ -59,6 +59,16 @@ Rc rcHandleWriteError(restoreObj& restObj, Rc why) {
     return ends || answer == restoreAnswer::retry ? answer : restoreAnswer::skipped;
 }
 
+Rc rcAskAboutPlace(restoreObj& restObj, Rc why, bool& decided) {
+    constexpr Rc busyTooLong{120};
+    const bool inUse = why == rc::accessDenied || why == rc::fileInUse || why == busyTooLong;
+    const bool noRoom = why == rc::diskFull || why == rc::quotaExceeded || why == rc::fileTooLarge;
+    if (!inUse && !noRoom) return why;
+    const Rc answer = inUse ? rcHandleFileInUse(restObj) : rcHandleWriteError(restObj, why);
+    decided = answer != restoreAnswer::retry;
+    return answer;
+}
+
 Rc rpTellFailed(restoreObj& restObj, const restListEntry& entry, Rc why, std::uint64_t bytes) {
     constexpr Rc dataUnavailable = 14, nullSymlink = 180;
     rpSetEntryNotifyInfo(restObj, entry);

@@ -11,20 +11,10 @@
 namespace zar {
 namespace {
 
-constexpr Rc busyTooLong{120};
 constexpr int mostOpenings = 100;  // of one object: somebody who always answers "again"
 
 // An object that can't be kept in memory after all is asked for again by itself.
 constexpr Rc comesAlone = restoreAnswer::retry;
-
-// What a failure to open or write an object asks for.
-enum class Question : std::uint8_t { none, inUse, noRoom };
-
-Question questionAbout(Rc rc) {
-    if (rc == rc::accessDenied || rc == rc::fileInUse || rc == busyTooLong) return Question::inUse;
-    if (rc == rc::diskFull || rc == rc::quotaExceeded || rc == rc::fileTooLarge) return Question::noRoom;
-    return Question::none;
-}
 
 }  // namespace
 
@@ -118,12 +108,7 @@ Rc ObjectSink::atPlace(Rc rc) {
     failedAtPlace_ = rc.failed();
     if (rc.ok()) return rc;
     ZAR_TRACE(TR_RESTORE, "'%s' can't be written: rc = %d\n", fmGetFullName(getDestFileSpec(*entry_)), rc);
-    const Question question = questionAbout(rc);
-    if (question == Question::none || entry_->isBase) return rc;  // asked when its file fails for it
-    const Rc answer =
-        question == Question::inUse ? rcHandleFileInUse(restObj_) : rcHandleWriteError(restObj_, rc);
-    userDecided_ = answer != restoreAnswer::retry;
-    return answer;
+    return entry_->isBase ? rc : rcAskAboutPlace(restObj_, rc, userDecided_);  // asked when its file fails
 }
 
 // --- Chunks and their digests ---

@@ -62,6 +62,7 @@ const RestoreKinds& restoreKinds() {
 
 RestoreKind* kindOf(const restoreSpec& spec) {
     const RestoreKinds& all = restoreKinds();
+    if (spec.extras.find<LocalSource>()) return all.local;
     if (spec.noQryRestore) return all.noQuery;
     const auto found = all.kinds.find(spec.func);
     return found == all.kinds.end() ? nullptr : found->second;

@@ -14,6 +14,7 @@
 #include <map>
 #include <memory>
 #include <span>
+#include <string>
 
 #include "restore/object_place.h"
 #include "restore/restore_object.h"
@@ -51,11 +52,17 @@ struct RestoreKind {
     virtual Rc process(restoreObj& restObj, std::span<restoreSpec* const> unit);
 };
 
+// Among a request's extras: its objects come from this machine, where the file space is seen as it was.
+struct LocalSource {
+    std::u16string volume;  // "\\\\?\\GLOBALROOT\\Device\\HarddiskVolumeShadowCopy3"
+};
+
 struct RestoreKinds {
     RestoreKinds();  // files are there from the beginning
 
     std::map<RestoreFunc, RestoreKind*> kinds;
     RestoreKind* noQuery = nullptr;  // for every restore with noQryRestore
+    RestoreKind* local = nullptr;    // for every one with a LocalSource
     // Tells the server that all sessions of such a restore have ended. `result` is the run's.
     std::function<Rc(restoreObj&, restoreSpec&, Rc result)> endNoQuery;
     // A person chooses among the objects of the list. 4321 while there is none to ask.

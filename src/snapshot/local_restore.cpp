@@ -1,0 +1,250 @@
+#include "snapshot/local_restore.h"
+
+#include <algorithm>
+#include <functional>
+#include <optional>
+#include <vector>
+
+#include "base/strings.h"
+#include "filedata/directory_scan.h"
+#include "filedata/file_copy.h"
+#include "filedata/object_names.h"
+#include "object/file_names.h"
+#include "restore/failure_actions.h"
+#include "restore/next_batch.h"
+#include "restore/object_questions.h"
+#include "restore/restored_directories.h"
+#include "restore/write_behind.h"
+#include "system/path_parsing.h"
+#include "wire/codes.h"
+
+namespace zar {
+namespace {
+
+// The object as it was.
+fileSpec_t inSnapshot(const restoreSpec& spec, std::u16string_view hl, std::u16string_view ll) {
+    fileSpec_t object = spec.srcFileSpec;
+    object.hl = hl;
+    object.ll = ll;
+    object.space.edit().volAlias = spec.extras.find<LocalSource>()->volume;
+    fmSetSpecUseVolAlias(object, true);
+    return object;
+}
+
+class SnapshotQuery {
+public:
+    SnapshotQuery(const restoreSpec& spec, const BackupQuery& question, const RestoreKind::Take& take,
+                  std::size_t& unreadable)
+        : spec_(spec),
+          hl_(question.spec.hl),
+          ll_(question.spec.ll),
+          wantsFiles_(question.objType != ObjType::directory),
+          wantsDirectories_(question.objType != ObjType::file),
+          ignoresCase_(!fioFsIsCaseSensitive(question.spec)),
+          take_(take),
+          unreadable_(unreadable) {}
+
+    // 2 when nothing matches.
+    Rc run() {
+        const std::size_t wildcard = hl_.find_first_of(u"*?");
+        const std::size_t end = wildcard == hl_.npos ? hl_.size() : hl_.rfind(u'\\', wildcard);
+        const Rc rc = look(hl_.substr(0, end), wildcard != hl_.npos);
+        return rc.ok() && !found_ ? Rc(abortNoMatch) : rc;
+    }
+
+private:
+    Rc look(const std::u16string& directory, bool below);
+    Rc answer(const std::u16string& directory, const DirEntry& entry);
+    bool matches(std::u16string_view name, std::u16string_view pattern) const {
+        return StrWildMatch(name, pattern, u'*', u'?', ignoresCase_);
+    }
+
+    const restoreSpec& spec_;
+    const std::u16string hl_, ll_;
+    const bool wantsFiles_, wantsDirectories_, ignoresCase_;
+    const RestoreKind::Take& take_;
+    std::size_t& unreadable_;
+    bool found_ = false;
+};
+
+Rc SnapshotQuery::look(const std::u16string& directory, bool below) {
+    DirScanPtr scan;
+    Rc rc = fioScanBegin({.directory = inSnapshot(spec_, directory, u"")}, scan);
+    if (rc == rc::pathNotFound) return {};
+    const bool isMeant = matches(directory, hl_);
+    std::vector<std::u16string> directories;
+    DirEntry entry;
+    while (rc.ok() && (rc = fioScanDirEntry(*scan, entry)).ok()) {
+        if (entry.state != DirEntry::State::good) {
+            ++unreadable_;
+            continue;
+        }
+        constexpr std::uint32_t reparsePoint = 0x400;
+        if (below && entry.isDirectory() && !(entry.attrib.dep.dwFileAttributes & reparsePoint))
+            directories.push_back(directory + entry.name.str());
+        if (isMeant && matches(entry.name, ll_) && (entry.isDirectory() ? wantsDirectories_ : wantsFiles_))
+            if (const Rc taken = answer(directory, entry); taken.failed()) return taken;
+    }
+    if (rc != rc::finished) return rc;
+    for (const std::u16string& one : directories)
+        if (const Rc found = look(one, true); found.failed()) return found;
+    return {};
+}
+
+Rc SnapshotQuery::answer(const std::u16string& directory, const DirEntry& entry) {
+    BackupObject object;
+    object.fsID = spec_.srcFileSpec.fsID;
+    object.hl = directory;
+    object.ll = entry.name.str();
+    object.attrib = entry.attrib;
+    object.record.objType = entry.isDirectory() ? ObjType::directory : ObjType::file;
+    object.record.objId = 1;
+    found_ = true;
+    return take_(object);
+}
+
+// Objects of the list, one after the other; small ones are written by a few threads meanwhile.
+class CopyRun {
+public:
+    explicit CopyRun(restoreObj& restObj) : restObj_(restObj), behind_(restObj.writers), next_(restObj) {}
+
+    Rc run();
+
+private:
+    using Feed = std::function<Rc(ObjectPlace&)>;
+
+    Rc copyAll();
+    Rc copy(restListEntry& entry);
+    Rc put(restListEntry& entry, const Feed& feed);
+    Rc end(restListEntry& entry, Rc rc, bool stands);
+    Rc takeWritten(WriteBehind::Wait wait);
+
+    restoreObj& restObj_;
+    WriteBehind behind_;
+    NextBatch next_;
+};
+
+Rc CopyRun::run() {
+    rpSetEntryNotifyInfo(restObj_, restObj_.list.entry(0));
+    if (restObj_.notify(RestoreNews::processingStarts) == rc::abortedByUser) return rc::nothingTried;
+    restObj_.list.order({});
+    std::uint64_t bytes = 0;
+    for (std::size_t i = 0; restObj_.listens() && i < restObj_.list.count(); ++i)
+        if (!restObj_.list.isIgnored(i)) bytes += restObj_.list.entry(i).attrib.fileSize;
+    FirstFailure result;
+    result.note(restObj_.report(RestoreNews::listed, {}, bytes));
+    if (result.result().ok()) result.note(copyAll());
+    for (const std::size_t place : next_.directories()) setDirectoryDate(restObj_.list.entry(place));
+    if (!next_.triedAny()) return rc::nothingTried;
+    if (result.result() != rc::abortedByUser)
+        result.note(restObj_.report(RestoreNews::finished, result.result()));
+    return result.result();
+}
+
+Rc CopyRun::copyAll() {
+    while (next_.take()) {
+        for (const NextBatch::Refused& refused : next_.refused())
+            if (const Rc rc = rpTellFailed(restObj_, *refused.entry, refused.why); rc.failed()) return rc;
+        Rc rc;
+        for (restListEntry* entry : next_.batch())
+            if (rc.ok()) rc = copy(*entry);
+        // The threads work with the batch.
+        const Rc written = takeWritten(WriteBehind::Wait::yes);
+        if (rc.failed() || written.failed()) return rc.failed() ? rc : written;
+    }
+    return {};
+}
+
+Rc CopyRun::copy(restListEntry& entry) {
+    if (entry.isDirectory() || behind_.isTaken(entry))
+        if (const Rc rc = takeWritten(WriteBehind::Wait::yes); rc.failed()) return rc;
+    rcResetReplaceAnswer(restObj_);
+    rpSetEntryNotifyInfo(restObj_, entry);
+    const Rc existing = rcPromptFileExists(restObj_, entry);
+    if (existing.failed()) return existing == restoreAnswer::skip ? rc::success : existing;
+
+    fioHandlePtr source;
+    Rc rc = fioOpen(inSnapshot(*entry.spec, entry.hl, entry.ll), &entry.attrib, OpenMode::read, source);
+    if (rc.failed()) return rpTellFailed(restObj_, entry, rc);
+    if (!mayBeWrittenBehind(entry))
+        return put(entry, [&](ObjectPlace& place) {
+            const Rc again = fioRewind(*source);
+            return again.ok() ? FileBackupCopy(*source, [&](ByteView bytes) { return place.write(bytes); })
+                              : again;
+        });
+    KeptStream stream;
+    std::vector<std::uint8_t>& bytes = stream.parts.emplace_back().bytes;
+    std::size_t size = 0, count = 0;
+    do {
+        bytes.resize(size + entry.attrib.fileSize + 4096);
+        rc = fioRead(*source, std::span(bytes).subspan(size), count);
+        if (rc.ok()) size += count;
+    } while (rc.ok());
+    if (rc != rc::finished) return rpTellFailed(restObj_, entry, rc);
+    bytes.resize(size);
+    behind_.give({&entry, restObj_.replaceAnswer, std::move(stream)});
+    return takeWritten(WriteBehind::Wait::no);
+}
+
+// Until it stands, or the user wants no more of it.
+Rc CopyRun::put(restListEntry& entry, const Feed& feed) {
+    constexpr int mostTries = 100;  // of somebody who always answers "again"
+    Rc rc = restoreAnswer::retry;
+    for (int tries = 0; rc == restoreAnswer::retry && tries < mostTries; ++tries) {
+        if (rc = restObj_.report(RestoreNews::restoring); rc.failed()) return rc;
+        FilePlace place;  // what was not closed leaves nothing
+        bool stands = false;
+        rc = place.open(entry, openModeFor(restObj_.replaceAnswer));
+        if (rc.ok()) rc = feed(place);
+        if (rc.ok()) rc = place.close(stands);
+        if (rc.ok() || stands) return end(entry, rc, stands);
+        bool decided = false;
+        rc = rcAskAboutPlace(restObj_, rc, decided);
+        if (decided) return rc == restoreAnswer::skipped ? rc::success : rc;
+    }
+    return end(entry, rc, false);
+}
+
+Rc CopyRun::end(restListEntry& entry, Rc rc, bool stands) {
+    entry.ignore = true;
+    entry.restored = stands;
+    if (rc.ok() || rc == rc::replacedAtRestart)
+        return restObj_.report(RestoreNews::restored, {}, entry.attrib.fileSize);
+    const Rc told = rpTellFailed(restObj_, entry, rc);
+    return told.ok() && verdictOn(rc, MetAt::place) == Verdict::stop ? rc : told;
+}
+
+Rc CopyRun::takeWritten(WriteBehind::Wait wait) {
+    Rc rc;
+    while (std::optional<WholeObject> object = behind_.take(wait)) {
+        if (rc.failed()) continue;
+        restListEntry& entry = *object->entry;
+        rpSetEntryNotifyInfo(restObj_, entry);
+        restObj_.replaceAnswer = std::max(object->replace, restObj_.shared.globalData->answerAtStart());
+        rc = object->stands ? end(entry, object->rc, true) : put(entry, [&](ObjectPlace& place) {
+            return object->stream.writeTo(place, restObj_.expander, restObj_.dataBuffer);
+        });
+    }
+    return rc;
+}
+
+}  // namespace
+
+void LocalRestore::join(BackupKinds&, RestoreKinds& restores) {
+    restores.local = this;
+}
+
+Rc LocalRestore::query(restoreObj&, const restoreSpec& spec, const BackupQuery& question, const Take& take,
+                       std::size_t& unreadable) {
+    return SnapshotQuery(spec, question, take, unreadable).run();
+}
+
+Rc LocalRestore::process(restoreObj& restObj, std::span<restoreSpec* const> unit) {
+    if (restObj.list.empty()) return RestoreKind::process(restObj, unit);
+    const RestoreList::Use use(restObj.list);
+    const Rc rc = CopyRun(restObj).run();
+    restObj.notifyInfo.attrib = nullptr;  // the list goes
+    return rc;
+}
+
+}  // namespace zar

@@ -1,0 +1,106 @@
+#include "snapshot/local_restore.h"
+
+#include <sys/stat.h>
+
+#include <map>
+
+#include "base/thread_manager.h"
+#include "filedata/test_objects.h"
+#include "restore/request_steps.h"
+
+namespace zar {
+namespace {
+
+namespace fs = std::filesystem;
+
+// A folder stands for the snapshot of drive C:.
+class RestoreFromSnapshot : public ::testing::Test {
+protected:
+    RestoreFromSnapshot() {
+        machine_.machine().paths().mapVolume(device, machine_.linuxPath("then"));
+        restores_.local = &local_;
+    }
+
+    void had(const std::string& name, std::string_view content) { machine_.write("then/" + name, content); }
+    std::string read(const std::string& name) const { return machine_.read(name); }
+
+    Rc restore(std::u16string_view source, const std::optional<fileSpec_t>& destination = {}) {
+        SessionObject session(std::make_shared<OptionSet>(), Counted::no);
+        const std::shared_ptr<SessionObject> shared(std::shared_ptr<SessionObject>(), &session);
+        SharedByRun run;
+        run.globalData->replaceMode = replace_;
+        restoreObj restObj(shared, RestoreMode::restore, notify_, run);
+        auto spec = std::make_shared<restoreSpec>();
+        spec->initSpec(session, specOf(source), destination, RestoreFunc::restore);
+        spec->subdir = true;
+        spec->extras.get<LocalSource>().volume = device;
+        QzcRestoreRequestLists requests;
+        requests.addSpec(std::move(spec));
+        return rpProcessRequestLists(restObj, requests);
+    }
+
+    static constexpr char16_t device[] = u"\\\\?\\GLOBALROOT\\Device\\Then";
+    TestMachine machine_;
+    thrdMgr threads_;
+    Present<thrdMgr> threadsPresent_{threads_};
+    RestoreKinds restores_;
+    LocalRestore local_;
+    Present<RestoreKinds> kindsPresent_{restores_};
+    Replace replace_ = Replace::yes;
+    std::map<RestoreNews, int> news_;
+    std::map<RestoreNews, Rc> answers_;
+    restNotifyFunc notify_ = [this](RestoreNews news, restNotifyInfo&, std::uint32_t, std::uint64_t, double,
+                                    std::uint32_t) {
+        ++news_[news];
+        const auto answer = answers_.find(news);
+        return answer == answers_.end() ? rc::proceed : answer->second;
+    };
+};
+
+TEST_F(RestoreFromSnapshot, bringsAFolderBackAsItWas) {
+    const std::string large(3000000, 'l');
+    had("docs/letter", "then");
+    had("docs/deep/er/large", large);
+    had("docs/deep/empty", "");
+    had("other/file", "not asked for");
+    ASSERT_EQ(chmod(machine_.linuxPath("then/docs/letter").c_str(), 0640), 0);
+    fs::create_directory_symlink("nowhere", machine_.linuxPath("then/docs/link"));
+    const fs::file_time_type date(std::chrono::hours(-100));
+    fs::last_write_time(machine_.linuxPath("then/docs/deep"), date);
+    machine_.write("docs/letter", "now");
+    machine_.write("docs/newer", "stays");
+
+    ASSERT_EQ(restore(u"C:\\docs\\*"), Rc());
+    EXPECT_EQ(read("docs/letter"), "then");
+    EXPECT_TRUE(read("docs/deep/er/large") == large);
+    EXPECT_TRUE(machine_.exists("docs/deep/empty"));
+    EXPECT_EQ(read("docs/newer"), "stays");
+    EXPECT_FALSE(machine_.exists("other"));
+    EXPECT_EQ(fs::read_symlink(machine_.linuxPath("docs/link")), "nowhere");
+    EXPECT_EQ(fs::last_write_time(machine_.linuxPath("docs/deep")), date);
+    struct stat facts;
+    ASSERT_EQ(stat(machine_.linuxPath("docs/letter").c_str(), &facts), 0);
+    EXPECT_EQ(facts.st_mode & 0777, 0640u);
+    EXPECT_EQ(news_[RestoreNews::failed], 0);
+
+    ASSERT_EQ(restore(u"C:\\docs\\let*", fmNewFileSpec(u"C:", u"\\back", u"\\")), Rc());
+    EXPECT_EQ(read("back/docs/letter"), "then");
+    EXPECT_FALSE(machine_.exists("back/docs/link"));
+    EXPECT_EQ(restore(u"C:\\docs\\missing"), Rc(abortNoMatch));
+}
+
+TEST_F(RestoreFromSnapshot, leavesWhatTheUserWantsToKeep) {
+    had("docs/one", "then");
+    machine_.write("docs/one", "now");
+    replace_ = Replace::prompt;
+    answers_[RestoreNews::fileExists] = restoreAnswer::skip;
+    (void)restore(u"C:\\docs\\*");
+    EXPECT_EQ(read("docs/one"), "now");
+    EXPECT_EQ(news_[RestoreNews::fileExists], 1);
+    answers_[RestoreNews::fileExists] = restoreAnswer::replace;
+    EXPECT_EQ(restore(u"C:\\docs\\*"), Rc());
+    EXPECT_EQ(read("docs/one"), "then");
+}
+
+}  // namespace
+}  // namespace zar
