@@ -2,12 +2,17 @@
 // has left goes with the next one.
 #include <gtest/gtest.h>
 
+#include <list>
+#include <set>
+#include <string>
+
 #include "backup/backup_controller.h"
 #include "backup/groups/group_request.h"
 #include "backup/groups/group_table.h"
 #include "backup/listed_objects.h"
 #include "engine/test_engine.h"
 #include "filespace/server_corr_table.h"
+#include "restore/group_lists.h"
 #include "restore/restore_controller.h"
 #include "session/session_check.h"
 #include "session/transaction.h"
@@ -45,17 +50,19 @@ protected:
         return spec;
     }
 
-    // A file of the group file space.
-    std::uint64_t file(std::u16string_view ll) {
+    // A file of the group file space, or another object.
+    std::uint64_t file(std::u16string_view ll, ObjType type = ObjType::file) {
         const fileSpec_t spec = named(u"\\data", ll);
         std::vector<std::uint8_t> objInfo;
         AttribToNet(attrib, objInfo);
         Transaction transaction(*session);
         EXPECT_EQ(transaction.begin(), Rc());
-        EXPECT_EQ(cuBackIns(*session, {.spec = spec, .mgmtClass = 1, .copyGroup = 1, .objInfo = objInfo}),
-                  Rc());
+        EXPECT_EQ(
+            cuBackIns(*session,
+                      {.spec = spec, .objType = type, .mgmtClass = 1, .copyGroup = 1, .objInfo = objInfo}),
+            Rc());
         EXPECT_EQ(transaction.end(), Rc());
-        return idsOf(spec, ObjType::file).back();
+        return idsOf(spec, type).back();
     }
 
     std::vector<std::uint64_t> idsOf(const fileSpec_t& spec, ObjType type) {
@@ -140,6 +147,57 @@ TEST_F(Groups, differFromACompleteOne) {
     EXPECT_EQ(same, docs);
     ASSERT_EQ(baCloseGroup(*session, full, second), Rc());
     EXPECT_EQ(baOpenGroup(*session, request, differs, third), Rc());
+}
+
+// What writers of shadow copies have backed up: components with files, other components, their
+// documents and the image of a volume.
+TEST_F(Groups, holdComponents) {
+    std::list<OpenGroup> open;
+    OpenGroup& backup = open.emplace_back();
+    backup.leader = named(u"", u"\\SHADOWS");
+    backup.attrib = attrib;
+    baSpec request;
+    const GroupLeader leader{.spec = backup.leader, .attrib = attrib};
+    ASSERT_EQ(baOpenGroup(*session, request, leader, backup.groups), Rc());
+    std::uint64_t inner = 0, documents = 0;
+    const std::uint64_t top = backup.groups.id;
+    ASSERT_EQ(gtCheckAddGroup(*session, backup.groups, named(u"", u"\\LOGS"), attrib, inner), Rc());
+    ASSERT_EQ(gtCheckAddGroup(*session, backup.groups, named(u"", u"\\VSS_METADATA"), attrib, documents),
+              Rc());
+    const struct {
+        std::uint64_t group, member;
+    } members[] = {{top, file(u"\\ntds.dit")},
+                   {top, file(u"\\edb.chk")},
+                   {top, file(u"\\volume", ObjType::image)},
+                   {inner, file(u"\\edb.log")},
+                   {documents, file(u"\\writer.xml")}};
+    for (const auto& [group, member] : members)
+        ASSERT_EQ(baAssignMembersToGroup(*session, groupType::peer, group, {&member, 1}), Rc());
+    ASSERT_EQ(gtCloseOpenGroups(*session, open), Rc());
+    EXPECT_EQ(backup.groups.id, 0u);
+
+    const auto listed = [&](Rc (*build)(restoreObj&, restoreSpec&)) {
+        restoreObj restObj(session, RestoreMode::restore, {});
+        restoreSpec spec;
+        spec.initSpec(*session, backup.leader, std::nullopt, RestoreFunc::restore);
+        spec.extras.get<GroupRestore>().components = {{.name = u"NTDS", .groups = {top}}};
+        EXPECT_EQ(build(restObj, spec), Rc());
+        std::set<std::string> names;
+        for (std::size_t i = 0; i < restObj.list.count(); ++i) names.insert(toUtf8(restObj.list.entry(i).ll));
+        return names;
+    };
+    EXPECT_EQ(listed(rpBuildVssFileList), (std::set<std::string>{"\\ntds.dit", "\\edb.chk", "\\edb.log"}));
+    EXPECT_EQ(listed(rpBuildVssComponentFileList), std::set<std::string>{"\\ntds.dit"});
+    EXPECT_EQ(listed(rpBuildVssXmlFileList), std::set<std::string>{"\\writer.xml"});
+
+    restoreObj restObj(session, RestoreMode::restore, {});
+    restoreSpec spec;
+    spec.initSpec(*session, backup.leader, std::nullopt, RestoreFunc::restore);
+    spec.extras.get<GroupRestore>().components = {{.name = u"NTDS", .groups = {top}}};
+    piImgQueryResp image;
+    ASSERT_EQ(GetVSSImageInfo(restObj, spec, image), Rc());
+    EXPECT_EQ(std::u16string(image.ll), u"\\volume");
+    EXPECT_EQ(image.objIdLow, members[2].member);
 }
 
 // A list of files becomes a group, and comes back as one, to wherever its files were.

@@ -21,6 +21,7 @@
 #include "engine/test_engine.h"
 #include "filespace/known_names.h"
 #include "platform/test_speed.h"
+#include "restore/operand_objects.h"
 #include "restore/reconcile.h"
 #include "restore/restore_controller.h"
 #include "restore/restore_kind.h"
@@ -594,6 +595,28 @@ TEST_F(Restore, bringsObjectsWhereverTheirKindKeepsThem) {
     EXPECT_NE(shelf.objects["\\small"].find("a few bytes"), std::string::npos);
     EXPECT_NE(shelf.objects["\\large"].find(large), std::string::npos);
     EXPECT_FALSE(machine().exists("out"));
+}
+
+TEST_F(Restore, isOnlyOfferedForWhatIsThere) {
+    machine().write("data/a", "stored");
+    ASSERT_EQ(backUp(u"C:\\data\\"), Rc());
+    ServerCorrTable table;
+    ServerFileSpaces fileSpaces(table, *session);
+    const struct {
+        const char16_t* operand;
+        Repository repository;
+        OperandObjects objects;
+    } cases[] = {
+        {u"*", Repository::backup, OperandObjects::some},
+        {u"C:\\data\\a", Repository::backup, OperandObjects::some},
+        {u"C:\\data\\", Repository::backup, OperandObjects::some},
+        {u"C:\\data\\a", Repository::archive, OperandObjects::none},
+        {u"C:\\data\\b", Repository::backup, OperandObjects::none},
+        {u"{nowhere}\\a", Repository::backup, OperandObjects::noFileSpace},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(baQueryOperandObjects(*session, fileSpaces, c.repository, c.operand), c.objects)
+            << toUtf8(c.operand);
 }
 
 TEST_F(Restore, tellsThatThereIsNothing) {

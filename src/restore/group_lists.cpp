@@ -86,8 +86,11 @@ public:
                         groups.push_back({object.record.objId, fileSpaceOf(object.ll)});
                     return {};
                 }
+                const ObjType type = object.record.objType;  // images are restored as such
+                const bool isFile =
+                    type == ObjType::file || type == ObjType::delta || type == ObjType::directory;
                 const bool meant = onlyName.empty() || StriCmp(object.ll, onlyName) == 0;
-                return meant ? add(object, group.name) : rc::success;
+                return isFile && meant ? add(object, group.name) : rc::success;
             });
             if (rc.failed()) return rc;
         }

@@ -97,6 +97,15 @@ Rc baCloseGroup(SessionObject& session, const GroupLeader& leader, RequestGroups
     return rc;
 }
 
+Rc gtCloseOpenGroups(SessionObject& session, std::list<OpenGroup>& groups) {
+    FirstFailure failure;
+    for (OpenGroup& group : groups)
+        if (group.groups.id != 0)
+            failure.note(baCloseGroup(
+                session, {.spec = group.leader, .attrib = group.attrib, .type = group.type}, group.groups));
+    return failure.result();
+}
+
 // --- Files that are to stay as they are ---
 
 Rc BuildAttribList(FileList& list, std::vector<ListedAttributes>& attributes) {

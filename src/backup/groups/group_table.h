@@ -10,6 +10,7 @@
 #pragma once
 
 #include <cstdint>
+#include <list>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -44,6 +45,14 @@ struct RequestGroups {
     std::vector<ListedAttributes> files;        // empty: they need not stay as they are
 };
 
+// One of several that a run closes together, when all else is done.
+struct OpenGroup {
+    fileSpec_t leader;
+    attrib_t attrib;
+    ObjType type = ObjType::groupBase;
+    RequestGroups groups;
+};
+
 // By its id when that is known, else by its name, whatever its case. Null when there is none.
 const groupMemberRec* gtFindGroup(const std::vector<groupMemberRec>& table, std::uint64_t id,
                                   std::u16string_view name);
@@ -60,5 +69,8 @@ Rc baOpenGroup(SessionObject& session, baSpec& request, const GroupLeader& leade
 // `now`: the files of the group as they are, where RequestGroups::files has them from before.
 Rc baCloseGroup(SessionObject& session, const GroupLeader& leader, RequestGroups& groups,
                 std::vector<ListedAttributes> now = {});
+// Those that are open; the first failure. What can't be closed stays open, and goes with the next
+// group of its name.
+Rc gtCloseOpenGroups(SessionObject& session, std::list<OpenGroup>& groups);
 
 }  // namespace zar

@@ -1,0 +1,28 @@
+#include "restore/operand_objects.h"
+
+#include "object/file_spec.h"
+#include "system/operands.h"
+#include "verbs/archive_queries.h"
+#include "verbs/backup_answers.h"
+#include "verbs/backup_queries.h"
+
+namespace zar {
+
+OperandObjects baQueryOperandObjects(SessionObject& session, KnownFileSpaces& server, Repository repository,
+                                     std::u16string_view operand) {
+    if (operand == u"*") return OperandObjects::some;
+    fileSpec_t spec;
+    if (parseRestOperand(operand, server, spec).failed()) return OperandObjects::noName;
+    if (spec.fsID == 0) return OperandObjects::noFileSpace;
+    if (spec.ll.empty()) spec.ll = u"\\*";
+    const bool archived = repository == Repository::archive;
+    const Rc asked = archived ? cuArchQry(session, {.spec = spec}) : cuBackQry(session, {.spec = spec});
+    if (asked.failed()) return OperandObjects::notAnswered;
+    BackupAnswers answers(session);
+    BackupObject object;
+    const Rc rc = archived ? cuGetArchQryResp(answers, object) : cuGetBackQryResp(answers, object);
+    if (rc.ok()) return OperandObjects::some;
+    return rc == Rc(abortNoMatch) || rc == rc::finished ? OperandObjects::none : OperandObjects::notAnswered;
+}
+
+}  // namespace zar
