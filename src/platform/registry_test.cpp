@@ -10,6 +10,7 @@
 
 #include "platform/errors.h"
 #include "platform/registry_file.h"
+#include "platform/registry_merge.h"
 #include "platform/test_machine.h"
 #include "platform/unicode.h"
 
@@ -191,6 +192,48 @@ TEST(Registry, aKilledWriterLeavesItWhole) {
     for (const auto& entry : std::filesystem::directory_iterator(machine.machine().directory()))
         left += entry.path().filename().string().starts_with("registry.");
     EXPECT_EQ(left, 1);  // the lock
+}
+
+// A restored registry takes over what the live one names.
+TEST(RegistryMerge, keepsWhatIsNotToBeRestored) {
+    TestMachine machine;
+    const auto put = [](std::u16string_view path, std::u16string_view name, std::u16string_view text) {
+        const HKEY key = create(path);
+        EXPECT_TRUE(set(key, name, text));
+        RegCloseKey(key);
+    };
+    const HKEY named = create(u"LIVE\\CurrentControlSet\\Control\\BackupRestore\\KeysNotToRestore");
+    const std::u16string paths = std::u16string(u"Disks\\") + u'\0' + u"Services\\*" + u'\0' +
+                                 u"Setup\\Renames" + u'\0' + u"Gone\\Value" + u'\0' + u'\0';
+    DWORD error = 0;
+    ASSERT_TRUE(
+        setRegValue(named, u"All", paths.data(), REG_MULTI_SZ, static_cast<DWORD>(paths.size() * 2), error));
+    put(u"LIVE\\Disks\\1", u"Name", u"now");
+    put(u"RESTORED\\Disks\\2", u"Name", u"then");
+    put(u"LIVE\\Services\\both", u"Name", u"now");
+    put(u"LIVE\\Services\\new", u"Name", u"now");
+    put(u"RESTORED\\Services\\both", u"Name", u"then");
+    put(u"LIVE\\Setup", u"Renames", u"now");
+    put(u"LIVE\\Setup", u"Other", u"now");
+    put(u"RESTORED\\Setup", u"Other", u"then");
+
+    const HKEY live = create(u"LIVE"), restored = create(u"RESTORED");
+    std::vector<RegMergeEntry> list;
+    ASSERT_TRUE(RegBuildMergeList(live, list, error)) << error;
+    ASSERT_EQ(list.size(), 4u);
+    RegApplyRestoreMerge(live, restored, RegCopyBranch::deleteAndCopy, list);
+    for (const RegMergeEntry& entry : list) EXPECT_EQ(entry.error != 0, entry.warning) << toUtf8(entry.path);
+    EXPECT_TRUE(list[3].warning);
+    const auto text = [](std::u16string_view path, std::u16string_view name) {
+        return toUtf8(registryText(HKEY_LOCAL_MACHINE, path, name).value_or(u"-"));
+    };
+    EXPECT_EQ(text(u"RESTORED\\Disks\\1", u"Name"), "now");
+    EXPECT_EQ(text(u"RESTORED\\Disks\\2", u"Name"), "-");
+    EXPECT_EQ(text(u"RESTORED\\Services\\both", u"Name"), "then");
+    EXPECT_EQ(text(u"RESTORED\\Services\\new", u"Name"), "now");
+    EXPECT_EQ(text(u"RESTORED\\Setup", u"Renames"), "now");
+    EXPECT_EQ(text(u"RESTORED\\Setup", u"Other"), "then");
+    for (const HKEY key : {named, live, restored}) RegCloseKey(key);
 }
 
 }  // namespace

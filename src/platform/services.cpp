@@ -99,6 +99,22 @@ BOOL IsServiceInstalled(const WCHAR*, const WCHAR*, BOOL& installed) {
     return TRUE;
 }
 
+BOOL StartSvc(const WCHAR*, const WCHAR*, DWORD& error) {
+    error = ERROR_SERVICE_DOES_NOT_EXIST;
+    return FALSE;
+}
+
+BOOL StopSvc(const WCHAR* computer, const WCHAR* service, DWORD& error) {
+    return StartSvc(computer, service, error);
+}
+
+BOOL krvEnumDependentServices(const WCHAR*, const WCHAR*, std::vector<DependentService>& found,
+                              DWORD& error) {
+    found.clear();
+    error = ERROR_SERVICE_DOES_NOT_EXIST;
+    return FALSE;
+}
+
 HANDLE RegisterEventSourceW(const WCHAR*, const WCHAR* source) {
     return zar::openHandle(std::make_shared<zar::EventSource>(source));
 }

@@ -3,6 +3,9 @@
 // directory.
 #pragma once
 
+#include <string>
+#include <vector>
+
 #include "platform/types.h"
 
 using SC_HANDLE = HANDLE;
@@ -34,6 +37,16 @@ BOOL CloseServiceHandle(SC_HANDLE handle);
 BOOL IsServiceStarted(const WCHAR* computer, const WCHAR* service);
 // Succeeds with `installed` set; false with last error set when it cannot be told.
 BOOL IsServiceInstalled(const WCHAR* computer, const WCHAR* service, BOOL& installed);
+
+// Nothing is done to a service that is not there: 1060 in `error`.
+BOOL StartSvc(const WCHAR* computer, const WCHAR* service, DWORD& error);
+BOOL StopSvc(const WCHAR* computer, const WCHAR* service, DWORD& error);
+// Those that run and need the service, to be stopped before it.
+struct DependentService {
+    std::u16string name, displayName;
+};
+BOOL krvEnumDependentServices(const WCHAR* computer, const WCHAR* service,
+                              std::vector<DependentService>& found, DWORD& error);
 
 inline constexpr WORD EVENTLOG_ERROR_TYPE = 1;
 inline constexpr WORD EVENTLOG_WARNING_TYPE = 2;
