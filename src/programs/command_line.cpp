@@ -118,7 +118,8 @@ private:
         dsDate given;
         if (!options_.has(name)) return std::nullopt;
         if (parse(options_.value(name), given) == DateParse::valid) return given;
-        line_.problem = "-" + typed_[name] + (parse == dateParse ? " is a date: 2026-12-24." : " is a time: 18:30.");
+        line_.problem =
+            "-" + typed_[name] + (parse == dateParse ? " is a date: 2026-12-24." : " is a time: 18:30.");
         return std::nullopt;
     }
     void complete(std::optional<dsDate>& moment, std::u16string_view dateName, std::u16string_view timeName,
@@ -204,7 +205,8 @@ Rc applySettings(const std::vector<CommandLine::Setting>& settings, OptionInput&
         if (Rc rc = optSetOptionAnySource(input, name, value, optionSource::application); rc.failed()) {
             // Without the value: it may be a password.
             if (const OptionName* const option = optGetOptionName(name); option && setting.value.empty())
-                std::fprintf(stderr, "-%s needs a value: -%s=VALUE\n", setting.name.c_str(), setting.name.c_str());
+                std::fprintf(stderr, "-%s needs a value: -%s=VALUE\n", setting.name.c_str(),
+                             setting.name.c_str());
             else if (option)
                 std::fprintf(stderr, "-%s %s.\n", setting.name.c_str(), allowedValues(*option).c_str());
             else

@@ -410,7 +410,8 @@ Rc RunOutput::ccOutputMsg(const QzcStatusBlock&, QzcTaskletMsg& message) {
             break;
         case TaskletMsgId::status:
             if (!message.text.empty() &&
-                (message.statusKind != static_cast<std::uint16_t>(StatusKind::journalBackup) || detail_ == Detail::verbose))
+                (message.statusKind != static_cast<std::uint16_t>(StatusKind::journalBackup) ||
+                 detail_ == Detail::verbose))
                 console_.say(message.text);
             break;
         default:

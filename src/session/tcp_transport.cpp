@@ -25,8 +25,8 @@ using winsock::SOCKET;
 constexpr std::uint8_t tlsHandshake = 22;  // no verb that opens a conversation begins so
 // The alert "protocol version": what a server that wants TLS says to who does not speak it.
 constexpr std::array<std::uint8_t, 7> tlsWanted = {21, 3, 1, 0, 2, 2, 70};
-constexpr auto closeLimit = 30s;           // for what is still to be sent
-constexpr auto lingerLimit = 1s;           // for a client to read a server's last verb
+constexpr auto closeLimit = 30s;  // for what is still to be sent
+constexpr auto lingerLimit = 1s;  // for a client to read a server's last verb
 constexpr int attempts = 5;
 
 std::int32_t milliseconds(std::chrono::milliseconds time) {
