@@ -254,11 +254,17 @@ private:
             setenv("LISTEN_FDS", "1", 1);
             setenv("LISTEN_FDNAMES", "changes", 1);
         });
-        while (contentOf(output).find('\n') == std::string::npos && waitpid(journal_, nullptr, WNOHANG) == 0)
+        bool ended = false;
+        while (contentOf(output).find('\n') == std::string::npos && !ended) {
             std::this_thread::sleep_for(1ms);
-        if (!contentOf(output).starts_with("Ready")) {
-            std::printf("Without the journal: %s", contentOf(output).c_str());
-            stopJournal(SIGKILL);
+            ended = waitpid(journal_, nullptr, WNOHANG) != 0;
+        }
+        const std::string said = contentOf(output);
+        if (!said.starts_with("Ready")) {
+            if (!ended) stopJournal(SIGKILL);
+            journal_ = 0;
+            std::printf("Without the journal: %s", said.c_str());
+            if (said.empty()) faults_.push_back("zarjournal ends without a word");
         } else if (watch_ < 0) {
             watch_ = receiveFile(socket);
         }

@@ -295,6 +295,7 @@ Rc findSendFailState(TxnItem& item) {
 
 TxnVerdict judge(const txnSpec& spec) {
     using enum TxnVerdict::Fate;
+    constexpr Rc snapshotWanted{6584};  // of a virtual machine, which has none now
     static constexpr struct {
         Rc result;
         TxnVerdict verdict;
@@ -308,6 +309,7 @@ TxnVerdict judge(const txnSpec& spec) {
         {rc::newSessionWanted, {otherSession}},
         {rc::newSessionWithoutDedup, {otherSession}},
         {rc::sendUncompressed, {otherSession}},
+        {snapshotWanted, {later}},
     };
     for (const auto& row : verdicts)
         if (row.result == spec.result) return row.verdict;

@@ -35,6 +35,7 @@ struct TxnVerdict {
         done,
         otherSession,   // it is sent again by the same consumer
         otherConsumer,  // one that has a drive; for want of one, as above
+        later,          // with its whole request, which the dispatcher puts back
         failed,         // and the run with it
     } fate = Fate::failed;
     std::uint32_t tries = 0;  // over other sessions; 0: as many as it takes

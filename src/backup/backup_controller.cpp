@@ -67,6 +67,7 @@ Rc QzcBackupController::bacInit(const Run& run) {
     openInfo_ = sessGetOpenInfo(*run.session);
     status_ = std::make_unique<QzcTaskStatus>(run.session, run.kind, run.session->attr.label);
     if (output_) status_->ccSetStatusOutput(output_, shows_);
+    if (run.dispatch) dispatcher_.emplace(*run.dispatch);
 
     const Rc rc = startThread(u"B/A Performance", [this] {
         QzcBaPerformanceMonitor(*this).Monitor();
@@ -88,20 +89,29 @@ Rc QzcBackupController::bacRequestHandler(baSpec& spec) {
     auto copy = std::make_shared<baSpec>(spec);
     copy->controller = this;
     copy->specId = ++specIdCounter_;
-    ++openRequests_;
-    copy->openRequest = std::shared_ptr<const void>(this, [](QzcBackupController* controller) {
-        if (--controller->openRequests_ == 0) controller->changed();
-    });
+    open(copy);
 
     FirstFailure result;
     for (RequestStep* step : backupKinds().steps) result.note(step->queued(*copy, *run_.session));
     if (copy->vssMark) ++markedRequests_;
     ++waitingRequests_;
+    if (dispatcher_) {
+        dispatcher_->add(std::move(copy));
+        return result.result();
+    }
     ZAR_TRACE(TR_GENERAL, "bacRequestHandler adding baSpecID: %d to the baSpecQueue for processing.",
               copy->specId);
     const Rc queued = baSpecQ_.insert(std::move(copy));
     if (queued.failed()) --waitingRequests_;
     return queued.failed() ? queued : result.result();
+}
+
+// The run goes on until nobody has the request any more.
+void QzcBackupController::open(const std::shared_ptr<baSpec>& request) {
+    ++openRequests_;
+    request->openRequest = std::shared_ptr<const void>(this, [](QzcBackupController* controller) {
+        if (--controller->openRequests_ == 0 || controller->dispatcher_) controller->changed();
+    });
 }
 
 void QzcBackupController::bacSetAllRequestsIn() {
@@ -277,7 +287,29 @@ bool QzcBackupController::takesNow(const baSpec& spec) {
     return true;
 }
 
+void QzcBackupController::dispatch() {
+    if (!dispatcher_) return;
+    if (aborted_) return dropRequests();
+    if (!allRequestsIn_) return;
+    for (std::shared_ptr<baSpec>& request : dispatcher_->next())
+        if (baSpecQ_.insert(std::move(request)).failed()) --waitingRequests_;
+}
+
+bool QzcBackupController::triesLater(funcSpecInfo& funcSpec, Rc& why) {
+    if (!dispatcher_ || aborted_) return false;
+    std::shared_ptr<baSpec> again = dispatcher_->takeBack(funcSpec.request.specId, why);
+    if (!again) return false;
+    ZAR_TRACE(TR_GENERAL, "bacDispatcher() requeued baSpecID: %d to the baSpecList, rc = %d.", again->specId,
+              why);
+    funcSpec.triedLater = true;
+    open(again);
+    ++waitingRequests_;
+    dispatcher_->add(std::move(again));
+    return true;
+}
+
 void QzcBackupController::dropRequests() {
+    if (dispatcher_) waitingRequests_ -= static_cast<std::uint32_t>(dispatcher_->drop().size());
     while (true) {
         const QueueEntry<std::shared_ptr<baSpec>> entry = baSpecQ_.flushing();
         if (entry.isNone()) return;

@@ -24,6 +24,7 @@
 
 #include "backup/backup_spec.h"
 #include "backup/consumer_dedup.h"
+#include "backup/request_dispatcher.h"
 #include "backup/resource_utilization.h"
 #include "backup/subfile_stage.h"
 #include "backup/transaction_queues.h"
@@ -44,7 +45,9 @@ public:
         std::int32_t resourceUtil = optGetCurrentOptions()->resourceUtilization;
         bool consumersOwnSession = false;  // also the first one of a queue
         bool oneProducer = false;
-        bool noMoreConsumers = false;          // than one for each queue: objects of a queue stay together
+        bool noMoreConsumers = false;  // than one for each queue: objects of a queue stay together
+        DispatchRules* dispatch =
+            nullptr;  // requests begin as it allows, once all are in; it outlives the run
         std::chrono::milliseconds tick{1000};  // the longest that the monitor sleeps
     };
 
@@ -106,10 +109,18 @@ private:
     void workerInError() { workerInError_ = true; }  // no further ones are started
 
     void waitForAllRequests();
+    // Queues the request of a transaction anew that can't be done now (`why`), where the run's rules allow
+    // it. Else false, with the result that it gets.
+    bool triesLater(funcSpecInfo& funcSpec, Rc& why);
+
     // Requests with vssMark go before others.
     bool takesNow(const baSpec& spec);
 
+    void open(const std::shared_ptr<baSpec>& request);
+
     // --- For the monitor ---
+
+    void dispatch();
 
     // No request waits for a producer. One that is being completed may still bring another.
     bool allRequestsTaken() const { return (allRequestsIn_ || aborted_) && waitingRequests_ == 0; }
@@ -137,6 +148,7 @@ private:
     QzcTaskStatus::Shows shows_;
     std::unique_ptr<QzcTaskStatus> status_;
 
+    std::optional<RequestDispatcher> dispatcher_;
     SpecQueue baSpecQ_;
     TransactionQueues txnQueues_;
     std::atomic<std::uint32_t> openRequests_{0}, waitingRequests_{0};

@@ -85,9 +85,11 @@ private:
     Rc PrivFlush2();
     void takeUpAgain();
     Rc PFtxnListLoop(Round& round);
-    // A big transaction has more objects than the server takes at once.
-    bool isFull(const Round& round) const {
-        return round.objects >= spec_.groupMax || round.bytes >= spec_.byteLimit;
+    // A big transaction has more objects than the server takes at once. Its pieces stay below the limits,
+    // unless one object alone exceeds them.
+    bool isFull(const Round& round, const TxnItem& next) const {
+        return round.objects > 0 && (round.objects + 1 >= spec_.groupMax ||
+                                     round.bytes + fioCalcStreamSize(next.attrib) > spec_.byteLimit);
     }
     Rc begin(Round& round);
     Rc sendIt(Round& round, TxnItem& item);
@@ -172,7 +174,7 @@ Rc CommitLoop::PrivFlush2() {
 Rc CommitLoop::PFtxnListLoop(Round& round) {
     for (TxnItem& item : spec_.items) {
         if (item.state.isDone()) continue;
-        if (spec_.bigTxn && isFull(round)) break;
+        if (spec_.bigTxn && isFull(round, item)) break;
         if (item.state.isOpen()) {
             if (round.objects > 0 && item.retries > triesBeforeAside) item.state.setAside();
             if (round.objects > 0 && (item.state.isAlone() || item.state.isSetAside())) break;

@@ -45,6 +45,7 @@ public:
 
     std::atomic<std::uint32_t> failCount{0};  // BackupEvent::requestFailures counts here
     std::atomic<bool> workDone{false};        // a walk or sender did what the request asked for
+    std::atomic<bool> triedLater{false};      // it was put back among those that wait
 
     // --- Life: the producer counts as one, and so does each queued transaction ---
 

@@ -129,8 +129,8 @@ Rc IncrementalWalk::visitChanged(const ChangedObject& change) {
     if (liesInExcluded()) return {};  // the server never had it
     if (rc.ok() && isExcluded(pbDecision(entry.attrib))) rc = rc::excludedFromBackup;
     constexpr Rc specialFile{280};
-    const bool isAbsent = rc == rc::notFound || rc == rc::pathNotFound || rc == rc::excludedFromBackup ||
-                          rc == specialFile;
+    const bool isAbsent =
+        rc == rc::notFound || rc == rc::pathNotFound || rc == rc::excludedFromBackup || rc == specialFile;
     if (rc.failed() && !isAbsent) return fail(rc);
     // The server may know something else by this name.
     const SharedText hl = directory_.hl, ll = directory_.ll;
@@ -267,6 +267,11 @@ Rc IncrementalWalk::CompareIncr(DirEntry& entry, const ServerObject& server) {
     if (isUnusable(entry, rc)) return rc;
     if (rc = inspect(entry.name, entry.attrib); rc.failed()) return rc;
     if (server.attrib && entry.isDirectory()) noteKnownDirectory();
+    if (server.attrib && !changes_.empty()) {  // then it has the directory above, too
+        fileSpec_t above = directory_;
+        above.ll = SharedText();
+        ctx_.list.tlAddKnownDir(above);
+    }
     if (!baNameMatchesOperand(entry.name)) return {};
     if (!server.attrib) return baQueueObject(entry.attrib);
     const CopyGroup* const group = copyGroupOf(entry.attrib, AddCodeRow::Group::backup);

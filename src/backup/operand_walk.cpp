@@ -191,7 +191,8 @@ Rc OperandWalk::readAlone(DirEntry& entry) {
     else
         pbFileBind(*rules, path, entry.attrib, kind_, directory_.objType);
     if ((entry.attrib.type & objectType::kind) >= 3) return specialFile;
-    return !entry.isDirectory() && isExcluded(pbDecision(entry.attrib)) ? rc::excludedFromBackup : rc::success;
+    return !entry.isDirectory() && isExcluded(pbDecision(entry.attrib)) ? rc::excludedFromBackup
+                                                                        : rc::success;
 }
 
 Rc OperandWalk::walkInto(const DirEntry& directory) {

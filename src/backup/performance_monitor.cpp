@@ -49,6 +49,7 @@ bool QzcBaPerformanceMonitor::isOver() {
 // Nobody waits for what does not come.
 void QzcBaPerformanceMonitor::keepGoing() {
     if (controller_.status_->ccGetAbortFlag()) controller_.bacAbortRun();
+    controller_.dispatch();
     if (controller_.allRequestsTaken()) {
         for (std::size_t stops = controller_.baSpecQ_.count(); stops < controller_.producers(); ++stops)
             (void)controller_.baSpecQ_.insertStop();

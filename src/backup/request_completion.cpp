@@ -42,7 +42,9 @@ Rc updateFileSpace(SessionObject& session, const funcSpecInfo& funcSpec) {
         return fsUpdateAndQuery(session, request.fileSpec.fsID, fmGetRealFsName(request.fileSpec), action);
     };
     if (!request.fsUpdateStart) {  // a part of it: only people want to know when
-        if (sessTestFuncMap(session, ServerFunction::version7_1)) (void)tell(fsUpdate::backupStored);
+        const bool archives = request.opType == RequestType::archive;
+        if (sessTestFuncMap(session, ServerFunction::version7_1))
+            (void)tell(archives ? fsUpdate::archiveStored : fsUpdate::backupStored);
         return {};
     }
     if (!funcSpec.workDone) return {};
@@ -71,6 +73,7 @@ void completeRequest(txnConCtx& ctx, funcSpecInfo& funcSpec) {
     const bool aborted = ctx.controller.bacIsAborted();
     const bool alive = ctx.session && !aborted && funcSpec.rc().ok() && checkSession(*ctx.session).ok();
     const baSpec& request = funcSpec.request;
+    if (funcSpec.triedLater) return endSteps(ctx, funcSpec, true);
 
     endSteps(ctx, funcSpec, funcSpec.rc().failed() || aborted);
     BackupKind* const kind = kindOf(request.opType);

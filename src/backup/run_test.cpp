@@ -126,6 +126,7 @@ protected:
         if (Rc rc = controller.bacInit(settings); rc.failed()) return rc;
         for (int i = 0; i < requests; ++i) {
             baSpec spec = baInitSpec(fmNewFileSpec("\\\\pc\\c$", "\\data", ""), requestType);
+            spec.extras.get<WorksAt>().host = i % 2 ? u"one" : u"another";
             if (Rc rc = controller.bacRequestHandler(spec); rc.failed()) return rc;
         }
         controller.bacSetAllRequestsIn();
@@ -232,6 +233,83 @@ TEST_F(BackupRun, keepsToTheServersGroupMaximum) {
     shared.sharedSess = session;
     EXPECT_EQ(run(objects, 1, shared), Rc());
     EXPECT_EQ(server.transactions, (std::vector<std::size_t>{4096, 4096, 1809}));
+}
+
+TEST_F(BackupRun, cutsWhatIsMoreThanTheServerTakesAtOnce) {
+    struct : Objects {
+        using Objects::Objects;
+        Rc send(txnConCtx& ctx, txnSpec& spec) override {
+            spec.bigTxn = true;
+            spec.groupMax = 10;
+            return Objects::send(ctx, spec);
+        }
+    } objects{25};
+    EXPECT_EQ(run(objects, 1, settings()), Rc());
+    EXPECT_EQ(server.transactions, (std::vector<std::size_t>{9, 9, 7}));
+}
+
+// Requests that know how many of them are at work, and which need another try.
+struct Machines : Objects {
+    Machines() : Objects(1) {}
+    Rc walk(baProducerCtx& ctx, baSpec& spec) override {
+        const std::lock_guard lock(mutex);
+        most = std::max(most, ++now);
+        mostOnHost = std::max(mostOnHost, ++onHost[spec.specId % 2]);
+        return Objects::walk(ctx, spec);
+    }
+    Rc send(txnConCtx& ctx, txnSpec& spec) override {
+        const std::uint32_t id = spec.funcSpec->request.specId;
+        {
+            const std::lock_guard lock(mutex);
+            if (++tries[id] <= failures) {
+                --now, --onHost[id % 2];
+                return 6584;
+            }
+        }
+        return Objects::send(ctx, spec);
+    }
+    Rc complete(txnConCtx&, funcSpecInfo& funcSpec) override {
+        const std::lock_guard lock(mutex);
+        --now, --onHost[funcSpec.request.specId % 2];
+        return {};
+    }
+
+    int failures = 0;
+    std::mutex mutex;
+    int now = 0, most = 0, onHost[2] = {}, mostOnHost = 0;
+    std::map<std::uint32_t, int> tries;
+};
+
+TEST_F(BackupRun, dispatchesSoManyAtATime) {
+    Machines machines;
+    machines.failures = 2;
+    DispatchLimits limits;
+    limits.atOnce = 3;
+    limits.onHost = 2;
+    QzcBackupController::Run dispatched = settings(10);
+    dispatched.consumersOwnSession = true;
+    dispatched.tick = 5ms;
+    dispatched.dispatch = &limits;
+    EXPECT_EQ(run(machines, 20, dispatched), Rc());
+    EXPECT_EQ(server.committed.size(), 20U);
+    for (const auto& [id, tries] : machines.tries) EXPECT_EQ(tries, 3) << id;
+    EXPECT_LE(machines.most, 3);
+    EXPECT_LE(machines.mostOnHost, 2);
+}
+
+TEST_F(BackupRun, givesUpWhatTheRulesLetNotTryAgain) {
+    Machines machines;
+    machines.failures = 1000;
+    struct : DispatchLimits {
+        Rc putsBack(const baSpec&, Rc, const DispatchCounts& counts) override {
+            return counts.putBack < 5 ? Rc() : Rc(4370);
+        }
+    } limits;
+    QzcBackupController::Run dispatched = settings();
+    dispatched.tick = 5ms;
+    dispatched.dispatch = &limits;
+    EXPECT_EQ(run(machines, 3, dispatched), Rc(4370));
+    EXPECT_EQ(total.objectsFailed, 3U);
 }
 
 // One object of fifty that the server does not take.

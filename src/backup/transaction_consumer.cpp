@@ -122,10 +122,21 @@ QzcTxnConsumer::Next QzcTxnConsumer::HandleRcPrivFlush(txnSpecPtr spec, std::opt
     while (true) {
         const TxnVerdict verdict = judge(*spec);
         ZAR_TRACE(TR_TXN, "HandleRcPrivFlush(): rcPrivFlush %d", spec->result);
+        if (verdict.fate == TxnVerdict::Fate::later || verdict.fate == TxnVerdict::Fate::otherConsumer) {
+            const Rc before = spec->result;
+            const bool waits = controller_.triesLater(*spec->funcSpec, spec->result);
+            if (waits || verdict.fate == TxnVerdict::Fate::later || spec->result != before) {
+                const Rc rc = waits ? Rc() : spec->result;
+                if (rc.failed()) tlReportFailedObjects(ctx_, *spec, rc);
+                tlPostProcessTxnSpec(ctx_, std::move(spec), rc);
+                return Next::goOn;
+            }
+        }
         switch (verdict.fate) {
             case TxnVerdict::Fate::done:
                 tlPostProcessTxnSpec(ctx_, std::move(spec), {});
                 return Next::goOn;
+            case TxnVerdict::Fate::later:  // dealt with
             case TxnVerdict::Fate::failed:
                 fail(std::move(spec));
                 return Next::goOn;

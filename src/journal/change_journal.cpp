@@ -52,7 +52,8 @@ bool comesBefore(const ChangedPath& one, const ChangedPath& other) {
 
 void ChangeJournal::keepIn(const std::string& file, bool sawAll) {
     const std::lock_guard lock(mutex_);
-    if (!RecordLog::read(file, [this](std::string_view record) { return takeUp(record); }) || !sawAll) loseAll();
+    if (!RecordLog::read(file, [this](std::string_view record) { return takeUp(record); }) || !sawAll)
+        loseAll();
     dropOld();
     log_ = RecordLog(file);
     keepAll();
@@ -102,8 +103,8 @@ bool ChangeJournal::takeUp(std::string_view record) {
         case 'c': {
             Seen seen;
             FileChange& change = seen.change;
-            if (!fields(seen.moment, change.fileSystem, change.directory, change.name, change.file, change.named,
-                        change.contents, change.onlyLinks, change.isDirectory))
+            if (!fields(seen.moment, change.fileSystem, change.directory, change.name, change.file,
+                        change.named, change.contents, change.onlyLinks, change.isDirectory))
                 return false;
             seen_[keyOf(change)] = std::move(seen);
             return true;
@@ -164,6 +165,7 @@ void ChangeJournal::collectLocked() {
 }
 
 void ChangeJournal::take(FileChange&& change) {
+    if (!isWaitedFor()) return;
     if (change.fileSystem == 0) return loseAll();
     const auto [known, isNew] = seen_.try_emplace(keyOf(change));
     Seen& seen = known->second;
@@ -185,10 +187,17 @@ void ChangeJournal::take(FileChange&& change) {
     if (facts() != before) keep(seen);
 }
 
+// Some backup, now or to come, will want to know what happens.
+bool ChangeJournal::isWaitedFor() const {
+    return std::ranges::any_of(last_, [](const auto& one) { return one.second.moment != 0; }) ||
+           std::ranges::any_of(running_, [](const auto& one) { return !one.second.disturbed; });
+}
+
 void ChangeJournal::loseAll() {
     ++era_;
     seen_.clear();
     for (auto& [folder, last] : last_) last.moment = 0;
+    for (auto& [moment, running] : running_) running.disturbed = true;
 }
 
 ChangeJournal::Mark ChangeJournal::begins(const Folder& folder) {
@@ -243,6 +252,8 @@ bool ChangeJournal::changes(const Folder& folder, std::vector<ChangedPath>& path
         if (seen.moment > last->moment) since.push_back(&seen.change);
     paths = changedPaths(now, last->watched, since);
     for (const std::u16string& path : last->left) paths.push_back({path, true});
+    for (ChangedPath& change : paths)
+        if (change.path.ends_with(u'\\')) change.path.pop_back();  // the root of a drive
 
     std::ranges::sort(paths, comesBefore);
     const auto twice = std::ranges::unique(paths, {}, &ChangedPath::path);
@@ -254,7 +265,8 @@ void ChangeJournal::ended(const Folder& folder, const Mark& mark, std::set<std::
                           std::int64_t time) {
     const std::lock_guard lock(mutex_);
     const auto running = running_.find(mark.moment);
-    if (running == running_.end() || running->second.disturbed || mark.era != era_ || !mark.watched.isWatched())
+    if (running == running_.end() || running->second.disturbed || mark.era != era_ ||
+        !mark.watched.isWatched())
         return;
     last_[folder] = {mark.moment, mark.watched, std::move(left), time};
     keepState();

@@ -73,7 +73,8 @@ private:
     };
     struct Running {
         Folder folder;
-        bool disturbed = false;  // somebody else has changed the server's copy meanwhile
+        bool disturbed =
+            false;  // it ends in vain: somebody else has changed the server's copy, or changes were lost
     };
     struct Seen {
         FileChange change;
@@ -82,6 +83,7 @@ private:
 
     void collectLocked();
     void take(FileChange&& change);
+    bool isWaitedFor() const;
     void loseAll();
     bool takeUp(std::string_view record);
     void keep(const Seen& seen);

@@ -28,13 +28,15 @@ protected:
     void write(const std::string& name) { std::ofstream(top_ / "docs" / name, std::ios::app) << name; }
 
     ChangeJournal::Folder docs(std::u16string rules = u"1") const {
-        return {{u"SERVER#SPACE#" + std::move(rules), u"NODE"}, commonPathOf(u"C:" + windows((top_ / "docs").string()))};
+        return {{u"SERVER#SPACE#" + std::move(rules), u"NODE"},
+                commonPathOf(u"C:" + windows((top_ / "docs").string()))};
     }
     static std::u16string windows(std::string path) {
         std::ranges::replace(path, '/', '\\');
         return toUtf16(path);
     }
-    static void backUp(ChangeJournal& journal, const ChangeJournal::Folder& folder, std::set<std::u16string> left = {}) {
+    static void backUp(ChangeJournal& journal, const ChangeJournal::Folder& folder,
+                       std::set<std::u16string> left = {}) {
         const ChangeJournal::Mark mark = journal.begins(folder);
         journal.ended(folder, mark, std::move(left), 1);
         journal.release(mark);

@@ -32,7 +32,8 @@ JnlConnection::Responses::Responses(JnlConnection& session, std::u16string_view 
 JnlConnection::Responses::~Responses() {
     if (!open_) return;
     pipe_.disconnect();
-    if (session_.pipe_) (void)session_.jnlWrite(jnlBytes(JnlPipeVerb{JnlVerbId::pipeClose, name_}), Retry::no);
+    if (session_.pipe_)
+        (void)session_.jnlWrite(jnlBytes(JnlPipeVerb{JnlVerbId::pipeClose, name_}), Retry::no);
 }
 
 Rc JnlConnection::Responses::accept() {
@@ -124,7 +125,8 @@ bool JnlConnection::signOn() {
     }
     (void)pipe_->write(jnlBytes(JnlCloseSession()));
     pipe_ = std::make_unique<PipeTransport>();
-    if (!answer.sessionPipe.empty() && pipe_->open(answer.sessionPipe).ok() && pipe_->isPartnerTrusted()) return true;
+    if (!answer.sessionPipe.empty() && pipe_->open(answer.sessionPipe).ok() && pipe_->isPartnerTrusted())
+        return true;
     if (!answer.sessionPipe.empty())
         log("jnlSignon(): Error connection to Journal Daemon session pipe '%s', jnlInitComm(): failed .\n",
             answer.sessionPipe);

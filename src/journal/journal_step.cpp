@@ -56,7 +56,7 @@ std::int64_t timeOf(const dsDate& date) {
 }
 
 std::string folderForPeople(const baSpec& spec) {
-    return typedPathOf(spec.fileSpec.fs, spec.fileSpec.hl, {});
+    return typedPathOf(fmGetRealFsName(spec.fileSpec), spec.fileSpec.hl, {});
 }
 
 void tell(baProducerCtx& ctx, const baSpec& spec, std::u16string_view text, std::uint32_t subCode = 0) {
@@ -123,7 +123,8 @@ Rc JournalStep::queued(baSpec& spec, SessionObject& session) {
     // The answer also says that the mark is taken.
     if (rc.ok())
         rc = jnlContact(*journal->connection, journal->owner, journal->folder, spec.fullFs, journal->state);
-    ZAR_TRACE(TR_JOURNAL, "JournalStep: '%s', rc=%d, %s\n", journal->folder, rc, jnlEventName(journal->state));
+    ZAR_TRACE(TR_JOURNAL, "JournalStep: '%s', rc=%d, %s\n", journal->folder, rc,
+              jnlEventName(journal->state));
     if (rc.ok() && journal->state != JnlEventCode::FSNotJournaled)
         spec.extras.get<JournalPart>() = {std::move(journal), spec.journaled && !spec.absolute};
     return {};
@@ -145,7 +146,8 @@ bool JournalStep::walks(baProducerCtx& ctx, baSpec& spec, Rc& result) {
         return answer == rc::proceed ? rc::success : rc::abortedByUser;
     };
     if (journal->state != JnlEventCode::journalValid ||
-        jnlQuery(*journal->connection, journal->owner, journal->folder, true, changes, lastBackup, aborted).failed())
+        jnlQuery(*journal->connection, journal->owner, journal->folder, true, changes, lastBackup, aborted)
+            .failed())
         return walksAll(7561);
     if (!serverIsAsLeft(spec, lastBackup)) return walksAll(7563);
     // The folder itself is always looked at: then a run has something to tell.
@@ -168,7 +170,8 @@ void JournalStep::noted(txnConCtx& ctx, const funcSpecInfo& funcSpec) {
     const std::lock_guard lock(journal->mutex);
     if (funcSpec.failCount > journal->failures) return;  // nobody knows what else failed
     for (const std::u16string& path : journal->left)
-        if (JnlNotify(*journal->connection, journal->owner, {.event = JnlEventCode::addJournalEntry, .name = path})
+        if (JnlNotify(*journal->connection, journal->owner,
+                      {.event = JnlEventCode::addJournalEntry, .name = path})
                 .failed())
             return;
     // A service that was started anew knows nothing of this backup's beginning.

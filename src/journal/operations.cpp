@@ -36,34 +36,55 @@ Rc askOnce(JnlConnection& session, std::u16string_view base, Request request, An
 
 JnlVerbEventType eventTypeOf(JnlEventCode event) {
     switch (event) {
-        case JnlEventCode::successfulFilespaceIncr: return JnlVerbEventType::fullIncr;
-        case JnlEventCode::addJournalEntry: return JnlVerbEventType::addEntry;
-        case JnlEventCode::deleteJournalEntry: return JnlVerbEventType::delEntry;
-        case JnlEventCode::deleteRestoreEntry: return JnlVerbEventType::delRestoreEntry;
-        case JnlEventCode::resetJournal: return JnlVerbEventType::resetJournal;
-        case JnlEventCode::addExpireDirEntry: return JnlVerbEventType::addIncNeeded;
-        case JnlEventCode::deleteExpireDirEntry: return JnlVerbEventType::delIncNeeded;
-        case JnlEventCode::deleteAllExpireDir: return JnlVerbEventType::restartIncDB;
-        case JnlEventCode::startingInitialBackup: return JnlVerbEventType::startingBackup;
-        default: return JnlVerbEventType::none;
+        case JnlEventCode::successfulFilespaceIncr:
+            return JnlVerbEventType::fullIncr;
+        case JnlEventCode::addJournalEntry:
+            return JnlVerbEventType::addEntry;
+        case JnlEventCode::deleteJournalEntry:
+            return JnlVerbEventType::delEntry;
+        case JnlEventCode::deleteRestoreEntry:
+            return JnlVerbEventType::delRestoreEntry;
+        case JnlEventCode::resetJournal:
+            return JnlVerbEventType::resetJournal;
+        case JnlEventCode::addExpireDirEntry:
+            return JnlVerbEventType::addIncNeeded;
+        case JnlEventCode::deleteExpireDirEntry:
+            return JnlVerbEventType::delIncNeeded;
+        case JnlEventCode::deleteAllExpireDir:
+            return JnlVerbEventType::restartIncDB;
+        case JnlEventCode::startingInitialBackup:
+            return JnlVerbEventType::startingBackup;
+        default:
+            return JnlVerbEventType::none;
     }
 }
 
 // noMoreEntries ends the answers, others than changes only tell how the query goes.
 JnlEventCode codeOf(const JnlQueryObjResp& response) {
     switch (response.action) {
-        case JnlVerbEventType::none: return JnlEventCode::noMoreEntries;
-        case JnlVerbEventType::renameDirOld: return JnlEventCode::renameDirOldName;
-        case JnlVerbEventType::renameDirNew: return JnlEventCode::renameDirNewName;
-        case JnlVerbEventType::del: return JnlEventCode::expireObject;
+        case JnlVerbEventType::none:
+            return JnlEventCode::noMoreEntries;
+        case JnlVerbEventType::renameDirOld:
+            return JnlEventCode::renameDirOldName;
+        case JnlVerbEventType::renameDirNew:
+            return JnlEventCode::renameDirNewName;
+        case JnlVerbEventType::del:
+            return JnlEventCode::expireObject;
         case JnlVerbEventType::add:
-        case JnlVerbEventType::fileChange: return JnlEventCode::backupFileorDir;
-        case JnlVerbEventType::attrib: return JnlEventCode::attribChange;
-        case JnlVerbEventType::queryInProgress: return JnlEventCode::journalQueryInProgress;
-        case JnlVerbEventType::queryResults: return JnlEventCode::journalQueryResults;
-        case JnlVerbEventType::queryHeartbeat: return JnlEventCode::journalQueryHeartbeat;
-        case JnlVerbEventType::queryFailed: return JnlEventCode::journalQueryFailure;
-        default: return JnlEventCode::journalReadError;
+        case JnlVerbEventType::fileChange:
+            return JnlEventCode::backupFileorDir;
+        case JnlVerbEventType::attrib:
+            return JnlEventCode::attribChange;
+        case JnlVerbEventType::queryInProgress:
+            return JnlEventCode::journalQueryInProgress;
+        case JnlVerbEventType::queryResults:
+            return JnlEventCode::journalQueryResults;
+        case JnlVerbEventType::queryHeartbeat:
+            return JnlEventCode::journalQueryHeartbeat;
+        case JnlVerbEventType::queryFailed:
+            return JnlEventCode::journalQueryFailure;
+        default:
+            return JnlEventCode::journalReadError;
     }
 }
 
@@ -71,11 +92,12 @@ JnlEventCode codeOf(const JnlQueryObjResp& response) {
 
 Rc jnlContact(JnlConnection& session, const JnlOwner& owner, const std::u16string& folder, bool entire,
               JnlEventCode& state) {
-    const JnlEventCode code = entire ? JnlEventCode::isEntireFilespaceIncr : JnlEventCode::isNotEntireFilespace;
+    const JnlEventCode code =
+        entire ? JnlEventCode::isEntireFilespaceIncr : JnlEventCode::isNotEntireFilespace;
     JnlFileSpaceIDResp answer;
-    const Rc rc = askOnce(session, u"jnlFsIdResp",
-                          JnlFileSpaceID{JnlVerbId::fileSpaceID, {}, static_cast<std::uint32_t>(code), folder, owner},
-                          answer);
+    const Rc rc = askOnce(
+        session, u"jnlFsIdResp",
+        JnlFileSpaceID{JnlVerbId::fileSpaceID, {}, static_cast<std::uint32_t>(code), folder, owner}, answer);
     if (rc.ok())
         state = JnlEventCode{answer.state};
     else
@@ -100,8 +122,9 @@ Rc jnlQuery(JnlConnection& session, const JnlOwner& owner, const std::u16string&
             std::vector<JnlChange>& changes, std::int64_t& lastBackup, const std::function<Rc()>& progress) {
     Responses responses(session, u"jnlQryResp");
     const auto action = subdirs ? JnlVerbEventType::subDirsYes : JnlVerbEventType::subDirsNo;
-    if (const Rc rc = ask(session, responses,
-                          JnlFileSpaceID{JnlVerbId::queryObj, {}, static_cast<std::uint32_t>(action), folder, owner});
+    if (const Rc rc =
+            ask(session, responses,
+                JnlFileSpaceID{JnlVerbId::queryObj, {}, static_cast<std::uint32_t>(action), folder, owner});
         rc.failed())
         return rc;
     for (std::vector<std::uint8_t> verb;;) {
@@ -111,7 +134,8 @@ Rc jnlQuery(JnlConnection& session, const JnlOwner& owner, const std::u16string&
             return readError;
         }
         if (!jnlRead(verb, response)) {
-            log("jnlQuery(): protocol violation - expected QueryRespVerb, received verb id=%d.\n", unsigned{verb[4]});
+            log("jnlQuery(): protocol violation - expected QueryRespVerb, received verb id=%d.\n",
+                unsigned{verb[4]});
             return readError;
         }
         const JnlEventCode event = codeOf(response);
@@ -124,7 +148,8 @@ Rc jnlQuery(JnlConnection& session, const JnlOwner& owner, const std::u16string&
         }
         if (event == JnlEventCode::journalQueryResults) lastBackup = response.objectTime;
         if (response.entryType != 0)
-            changes.push_back({event, std::move(response.name), response.entryType == 2, response.insertTime});
+            changes.push_back(
+                {event, std::move(response.name), response.entryType == 2, response.insertTime});
         else if (const Rc rc = progress(); rc.failed())
             return rc;
     }
@@ -133,7 +158,8 @@ Rc jnlQuery(JnlConnection& session, const JnlOwner& owner, const std::u16string&
 Rc jnlQueryExpireDirs(JnlConnection& session, const JnlOwner& owner, const std::u16string& folder,
                       std::vector<std::u16string>& directories) {
     Responses responses(session, u"jnlResponse");
-    if (const Rc rc = ask(session, responses, JnlQueryIncNeeded{{}, folder, owner, 2}); rc.failed()) return rc;
+    if (const Rc rc = ask(session, responses, JnlQueryIncNeeded{{}, folder, owner, 2}); rc.failed())
+        return rc;
     for (std::vector<std::uint8_t> verb;;) {
         JnlQueryIncNeededResp response;
         if (const Rc rc = responses.jnlRead(verb); rc.failed()) return rc;
@@ -155,8 +181,9 @@ Rc JnlLock(JnlConnection& session, const std::u16string& folder, std::uint16_t d
     if (testFlag(TEST_JNLLOCKDURATION))
         duration = static_cast<std::uint16_t>(testFlagNumber(TEST_JNLLOCKDURATION));
     JnlLockJournalResp answer;
-    const Rc rc = askOnce(session, u"jnlResponse",
-                          JnlLockVerb{JnlVerbId::lockJournal, {}, std::time(nullptr), duration, folder}, answer);
+    const Rc rc =
+        askOnce(session, u"jnlResponse",
+                JnlLockVerb{JnlVerbId::lockJournal, {}, std::time(nullptr), duration, folder}, answer);
     return rc.failed() ? rc : Rc(answer.result);
 }
 

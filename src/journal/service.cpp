@@ -31,7 +31,8 @@ bool receive(PipeTransport& pipe, std::vector<std::uint8_t>& verb) {
 class Answers {
 public:
     explicit Answers(const std::u16string& pipe) {
-        open_ = pipe.starts_with(u"\\\\.\\pipe\\jnl") && pipe_.open(pipe, true).ok() && pipe_.isPartnerTrusted();
+        open_ =
+            pipe.starts_with(u"\\\\.\\pipe\\jnl") && pipe_.open(pipe, true).ok() && pipe_.isPartnerTrusted();
     }
     template <class Verb>
     bool send(const Verb& verb) {
@@ -148,7 +149,8 @@ private:
             case JnlVerbEventType::addEntry:
             case JnlVerbEventType::addIncNeeded:
                 for (auto& [begun, backup] : backups_)
-                    if (begun.owner == news.owner && isBelow(news.name, begun.path)) backup.left.insert(news.name);
+                    if (begun.owner == news.owner && isBelow(news.name, begun.path))
+                        backup.left.insert(news.name);
                 break;
             case JnlVerbEventType::delEntry:
             case JnlVerbEventType::delIncNeeded:
@@ -228,7 +230,8 @@ void JournalService::welcome() {
 void JournalService::serve(Session& session) {
     if (session.pipe.accept(callBackTime).ok() && session.pipe.isPartnerTrusted()) {
         Conversation conversation(journal_);
-        for (std::vector<std::uint8_t> verb; !stopping_ && receive(session.pipe, verb) && conversation.take(verb);) {
+        for (std::vector<std::uint8_t> verb;
+             !stopping_ && receive(session.pipe, verb) && conversation.take(verb);) {
         }
     }
     session.ended = true;

@@ -43,22 +43,43 @@ bool refuse(const char* format, const Values&... values) {
 
 std::string_view jnlVerbName(std::uint8_t id) {
     static constexpr std::array<std::string_view, 17> names = {
-        "unknown",     "FileSpaceID", "FileSpaceIDResp",    "QueryObj",  "QueryObjResp",  "Notify",
-        "QueryIncNeeded", "QueryIncNeededResp", "PipeClose", "Ping",     "PingResp",      "LockJournal",
-        "UnlockJournal",  "LockJournalResp",    "Signon",    "SigonResp", "CloseSession"};
+        "unknown",        "FileSpaceID",        "FileSpaceIDResp", "QueryObj",  "QueryObjResp", "Notify",
+        "QueryIncNeeded", "QueryIncNeededResp", "PipeClose",       "Ping",      "PingResp",     "LockJournal",
+        "UnlockJournal",  "LockJournalResp",    "Signon",          "SigonResp", "CloseSession"};
     if (id == static_cast<std::uint8_t>(JnlVerbId::shutdown)) return "Shutdown";
     return id < names.size() ? names[id] : names[0];
 }
 
 std::string_view jnlEventName(JnlEventCode code) {
-    static constexpr std::array<std::string_view, 29> names = {
-        "journalValid", "journalInvalidActive", "journalInActive", "FSNotJournaled", "isNotEntireFilespace",
-        "isEntireFilespaceIncr", "successfulFilespaceIncr", "addJournalEntry", "deleteJournalEntry",
-        "deleteRestoreEntry", "resetJournal", "addExpireDirEntry", "deleteExpireDirEntry", "deleteAllExpireDir",
-        "expireDirEntryList", "expireDirEntryCount", "renameDirOldName", "renameDirNewName", "expireObject",
-        "backupFileorDir", "attribChange", "noMoreEntries", "journalReadError", "journalQueryInProgress",
-        "journalQueryResults", "journalQueryHeartbeat", "journalQueryFailure", "startingInitialBackup",
-        "ignoreEvent"};
+    static constexpr std::array<std::string_view, 29> names = {"journalValid",
+                                                               "journalInvalidActive",
+                                                               "journalInActive",
+                                                               "FSNotJournaled",
+                                                               "isNotEntireFilespace",
+                                                               "isEntireFilespaceIncr",
+                                                               "successfulFilespaceIncr",
+                                                               "addJournalEntry",
+                                                               "deleteJournalEntry",
+                                                               "deleteRestoreEntry",
+                                                               "resetJournal",
+                                                               "addExpireDirEntry",
+                                                               "deleteExpireDirEntry",
+                                                               "deleteAllExpireDir",
+                                                               "expireDirEntryList",
+                                                               "expireDirEntryCount",
+                                                               "renameDirOldName",
+                                                               "renameDirNewName",
+                                                               "expireObject",
+                                                               "backupFileorDir",
+                                                               "attribChange",
+                                                               "noMoreEntries",
+                                                               "journalReadError",
+                                                               "journalQueryInProgress",
+                                                               "journalQueryResults",
+                                                               "journalQueryHeartbeat",
+                                                               "journalQueryFailure",
+                                                               "startingInitialBackup",
+                                                               "ignoreEvent"};
     const auto number = static_cast<std::size_t>(code);
     return number < names.size() ? names[number] : "unknown";
 }
@@ -144,20 +165,21 @@ bool validateResponseVerb(ByteView verb) {
     ByteReader bytes(verb, ByteOrder::little);
     const std::size_t length = verb.size();
     const auto hasLength = [&](std::size_t expected, const char* name) {
-        return length == expected || refuse("validateResponseVerb(): Invalid verb length %d in %s, expected %d .\n",
-                                            length, name, expected);
+        return length == expected ||
+               refuse("validateResponseVerb(): Invalid verb length %d in %s, expected %d .\n", length, name,
+                      expected);
     };
     // A name as long as the verb leaves room for, `empty` being the length without one.
     const auto hasName = [&](std::size_t start, std::size_t empty, const char* name) {
         const std::size_t expected = (length - empty) / 2;
         if (expected > jnlLongestName)
-            return refuse("validateResponseVerb(): Invalid varchar data size %d in %s Verb, expected %d .\n", expected,
-                          name, jnlLongestName);
+            return refuse("validateResponseVerb(): Invalid varchar data size %d in %s Verb, expected %d .\n",
+                          expected, name, jnlLongestName);
         const auto text = endedText(verb.subspan(start, 2 * (expected + 1)));
         if (!text) return refuse("validateResponseVerb(): Invalid varchar data detected in %s Verb.\n", name);
         return text->size() == expected ||
-               refuse("validateResponseVerb(): Invalid varchar data size %d in %s Verb, expected %d .\n", text->size(),
-                      name, expected);
+               refuse("validateResponseVerb(): Invalid varchar data size %d in %s Verb, expected %d .\n",
+                      text->size(), name, expected);
     };
     switch (jnlIdOf(verb)) {
         case JnlVerbId::fileSpaceIDResp: {
@@ -165,7 +187,8 @@ bool validateResponseVerb(ByteView verb) {
             bytes.moveTo(8);
             const std::uint32_t state = bytes.u32();
             return state <= 3 ||
-                   refuse("validateResponseVerb(): Invalid journal state %d in FileSpaceIDRespVerb .\n", state);
+                   refuse("validateResponseVerb(): Invalid journal state %d in FileSpaceIDRespVerb .\n",
+                          state);
         }
         case JnlVerbId::queryObjResp: {
             if (length < 46) return hasLength(46, "QueryObjResp verb");
@@ -176,14 +199,16 @@ bool validateResponseVerb(ByteView verb) {
             if (type == 0 && !hasLength(46, "QueryObjResp verb")) return false;
             if (type != 0 && length <= 46)
                 return refuse(
-                    "validateResponseVerb(): Invalid verb size %d in QueryObjResp Verb, must be at least %d .\n", length,
-                    46);
+                    "validateResponseVerb(): Invalid verb size %d in QueryObjResp Verb, must be at least %d "
+                    ".\n",
+                    length, 46);
             if (type != 0 && !hasName(40, 46, "QueryObjResp")) return false;
             return isValidEventType(action) ||
                    refuse("validateResponseVerb(): Invalid action %d in QueryObjResp Verb.\n", action);
         }
         case JnlVerbId::queryIncNeededResp:
-            return length > 14 ? hasName(12, 14, "QueryIncNeededResp") : hasLength(14, "QueryIncNeededResp verb");
+            return length > 14 ? hasName(12, 14, "QueryIncNeededResp")
+                               : hasLength(14, "QueryIncNeededResp verb");
         case JnlVerbId::pingResp:
             return hasLength(8, "PingResp Verb");
         case JnlVerbId::lockJournalResp:
@@ -195,7 +220,8 @@ bool validateResponseVerb(ByteView verb) {
                    refuse("validateResponseVerb(): Invalid pipename field in SignonResp Verb.\n");
         }
         default:
-            return refuse("validateResponseVerb(): Invalid verb 0x%02x .\n", static_cast<unsigned>(jnlIdOf(verb)));
+            return refuse("validateResponseVerb(): Invalid verb 0x%02x .\n",
+                          static_cast<unsigned>(jnlIdOf(verb)));
     }
 }
 

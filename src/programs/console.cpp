@@ -408,12 +408,13 @@ Rc RunOutput::ccOutputMsg(const QzcStatusBlock&, QzcTaskletMsg& message) {
                          " could not be written. Make room and restore again.");
             message.answer = rc::abortedByUser;
             break;
-        case TaskletMsgId::status:
-            if (!message.text.empty() &&
-                (message.statusKind != static_cast<std::uint16_t>(StatusKind::journalBackup) ||
-                 detail_ == Detail::verbose))
+        case TaskletMsgId::status: {
+            const bool isDetail = message.statusKind == static_cast<std::uint16_t>(StatusKind::journalBackup);
+            if (!message.text.empty() && detail_ != Detail::quiet &&
+                (!isDetail || detail_ == Detail::verbose))
                 console_.say(message.text);
             break;
+        }
         default:
             if (message.wantsAnswer)
                 message.answer = answerPlain(message);

@@ -37,18 +37,20 @@ std::chrono::milliseconds PipeTransport::peekTime() {
 
 // All ends of a pipe may be taken for a moment.
 Rc PipeTransport::open(std::u16string_view pipeName, bool quiet) {
+    (void)close();
     constexpr int attempts = 3;
     const std::u16string name(pipeName);
     const bool forever = testFlag(TEST_JNLOUTBNPTIMEOUT) && testFlagNumber(TEST_JNLOUTBNPTIMEOUT) == 0;
     const auto limit = secondsOf(TEST_JNLOUTBNPTIMEOUT, 120s);
     for (int attempt = 1; attempt <= attempts; ++attempt) {
-        ZAR_TRACE(TR_COMM, "psNpOpen(): Opening Named Pipe Connection for pipe '%s' (attempt %d of %d) .\n", name,
-                  attempt, attempts);
+        ZAR_TRACE(TR_COMM, "psNpOpen(): Opening Named Pipe Connection for pipe '%s' (attempt %d of %d) .\n",
+                  name, attempt, attempts);
         pipe_ = openEnd(name);
         if (pipe_ != INVALID_HANDLE_VALUE) return {};
         const DWORD error = GetLastError();
         if (error != ERROR_PIPE_BUSY) {
-            ZAR_TRACE(TR_COMM, "psNpOpen(): Error opening named pipe '%s', CreateFile: Win32 rc=%u.\n", name, error);
+            ZAR_TRACE(TR_COMM, "psNpOpen(): Error opening named pipe '%s', CreateFile: Win32 rc=%u.\n", name,
+                      error);
             if (!quiet)
                 (void)errorLogWrite(formatText(
                     u"psNpOpen(): Error opening named pipe '%s', CreateFile: Win32 rc=%u.\n", name, error));
@@ -58,14 +60,14 @@ Rc PipeTransport::open(std::u16string_view pipeName, bool quiet) {
             !WaitNamedPipeW(name.c_str(), forever ? NMPWAIT_WAIT_FOREVER : static_cast<DWORD>(limit.count())))
             break;
     }
-    (void)errorLogWrite(
-        formatText(u"psNpOpen(): Timed out waiting for pipe '%s' to become free.\n", name));
+    (void)errorLogWrite(formatText(u"psNpOpen(): Timed out waiting for pipe '%s' to become free.\n", name));
     return failed;
 }
 
 Rc PipeTransport::create(std::u16string_view pipeName) {
     constexpr DWORD instances = 2, buffers = 32768, time = 150'000;
     const std::u16string name(pipeName);
+    (void)close();
     pipe_ = CreateNamedPipeW(name.c_str(), 0, 0, instances, buffers, buffers, time, nullptr);
     if (pipe_ != INVALID_HANDLE_VALUE) return {};
     (void)errorLogWrite(formatText(
@@ -77,7 +79,8 @@ Rc PipeTransport::create(std::u16string_view pipeName) {
 Rc PipeTransport::accept(std::chrono::milliseconds limit) {
     const auto until = std::chrono::steady_clock::now() + limit;
     for (;;) {
-        const auto left = std::chrono::ceil<std::chrono::milliseconds>(until - std::chrono::steady_clock::now());
+        const auto left =
+            std::chrono::ceil<std::chrono::milliseconds>(until - std::chrono::steady_clock::now());
         if (ConnectNamedPipe(pipe_, aborted_.get_token(), static_cast<DWORD>(std::max(left, 0ms).count())))
             return {};
         const DWORD error = GetLastError();
@@ -110,7 +113,8 @@ Rc PipeTransport::peek(std::span<std::uint8_t> room, std::chrono::milliseconds l
         if (count == room.size()) return {};
         if (threadStopRequested()) return rc::abortedByUser;
         if (aborted_.stop_requested()) return rc::commAborted;
-        const auto left = std::chrono::ceil<std::chrono::milliseconds>(until - std::chrono::steady_clock::now());
+        const auto left =
+            std::chrono::ceil<std::chrono::milliseconds>(until - std::chrono::steady_clock::now());
         if (left <= 0ms) return timedOut;
         if (count > 0)  // with some of the bytes there, a wait for more would end at once
             (void)psThreadDelay(1ms);
@@ -147,7 +151,8 @@ Rc PipeTransport::write(ByteView bytes) {
         DWORD put = 0;
         if (!WriteFile(pipe_, next.data(), static_cast<DWORD>(next.size()), &put, nullptr)) {
             if (GetLastError() == ERROR_PIPE_NOT_CONNECTED) return broken;
-            (void)errorLogWrite(formatText(u"win32NpWrite(): Error %u writing to named pipe\n", GetLastError()));
+            (void)errorLogWrite(
+                formatText(u"win32NpWrite(): Error %u writing to named pipe\n", GetLastError()));
             return failed;
         }
         bytes = bytes.subspan(next.size());

@@ -121,7 +121,8 @@ void ChangeWatch::read(const std::function<void(FileChange&&)>& take) {
             }
             const char* const start = reinterpret_cast<const char*>(event);
             std::optional<std::uint64_t> id;
-            for (std::size_t at = event->metadata_len; at + sizeof(fanotify_event_info_fid) <= event->event_len;) {
+            for (std::size_t at = event->metadata_len;
+                 at + sizeof(fanotify_event_info_fid) <= event->event_len;) {
                 const auto& info = *reinterpret_cast<const fanotify_event_info_fid*>(start + at);
                 Record record = readRecord(info);
                 id = record.fileSystem;

@@ -28,7 +28,8 @@ const PathMap& commonMap() {
 }
 
 std::string realPath(const std::string& path) {
-    const std::unique_ptr<char, void (*)(void*)> real(realpath(path.empty() ? "/" : path.c_str(), nullptr), free);
+    const std::unique_ptr<char, void (*)(void*)> real(realpath(path.empty() ? "/" : path.c_str(), nullptr),
+                                                      free);
     std::string found = real ? real.get() : "";
     return found == "/" ? std::string() : found;
 }
@@ -81,7 +82,8 @@ private:
         if (length <= 0 || path[0] != '/') return std::nullopt;
         std::string found(path, static_cast<std::size_t>(length));
         struct stat its, here;
-        if (fstat(directory.number(), &its) != 0 || lstat(found.c_str(), &here) != 0 || idOf(its) != idOf(here))
+        if (fstat(directory.number(), &its) != 0 || lstat(found.c_str(), &here) != 0 ||
+            idOf(its) != idOf(here))
             return std::nullopt;
         return found == "/" ? std::string() : std::move(found);
     }
@@ -100,7 +102,8 @@ public:
             for (const FileChange* change : changes)
                 if (change->fileSystem == part.fileSystem) take(*change, handles);
         }
-        writableFiles([this](const std::string& path, const struct stat& facts) { takeWritable(path, facts); });
+        writableFiles(
+            [this](const std::string& path, const struct stat& facts) { takeWritable(path, facts); });
         findOtherNames();
         addUnknownParts(folder_, before);
         addUnknownParts(before, folder_);
@@ -121,7 +124,8 @@ private:
     void take(const FileChange& change, Handles& handles) {
         const std::string* const directory =
             change.directory.empty() ? nullptr : handles.pathOf(change.directory);
-        if (directory && change.name.empty()) return add(*directory, true);  // perhaps it can be read only now
+        if (directory && change.name.empty())
+            return add(*directory, true);  // perhaps it can be read only now
         const std::string path = directory ? *directory + '/' + change.name : std::string();
         if (directory) {
             add(path, change.named || change.isDirectory);
@@ -129,7 +133,8 @@ private:
         }
         if (change.isDirectory || change.file.empty()) return;
         struct stat now;
-        if (directory && lstat(path.c_str(), &now) == 0 && !S_ISDIR(now.st_mode)) named_[idOf(now)].insert(path);
+        if (directory && lstat(path.c_str(), &now) == 0 && !S_ISDIR(now.st_mode))
+            named_[idOf(now)].insert(path);
         if (!change.contents || !handles.facts(change.file, now) || S_ISDIR(now.st_mode)) return;
         if (change.onlyLinks && now.st_nlink > 1) return;  // which no backup compares
         changed_[idOf(now)] = now.st_nlink;

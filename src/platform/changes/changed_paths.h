@@ -22,8 +22,8 @@ struct WatchedFolder {
         std::uint32_t fileSystem = 0;  // 0: nobody watches it
         friend bool operator==(const Part&, const Part&) = default;
     };
-    std::string path;      // without symbolic links
-    std::string identity;  // another folder in its place has another one
+    std::string path;         // without symbolic links
+    std::string identity;     // another folder in its place has another one
     std::vector<Part> parts;  // the first one holds the folder
 
     bool isWatched() const { return !parts.empty() && parts.front().fileSystem != 0; }
@@ -39,8 +39,8 @@ struct WatchedFolder {
 std::optional<WatchedFolder> watchedFolder(ChangeWatch& watch, std::u16string_view path, bool begin);
 
 struct ChangedPath {
-    std::u16string path;       // on the drive C: of watchedFolder
-    bool withAllBelow = false; // it came, went or moved: what lies below it as well
+    std::u16string path;        // on the drive C: of watchedFolder
+    bool withAllBelow = false;  // it came, went or moved: what lies below it as well
     friend auto operator<=>(const ChangedPath&, const ChangedPath&) = default;
 };
 

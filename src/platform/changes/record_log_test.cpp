@@ -17,7 +17,8 @@ TEST(RecordLog, knowsWhetherSomethingIsMissing) {
     std::vector<std::string> found;
     const auto isWhole = [&] {
         found.clear();
-        return RecordLog::read(path, [&](std::string_view record) { return found.emplace_back(record), true; });
+        return RecordLog::read(path,
+                               [&](std::string_view record) { return found.emplace_back(record), true; });
     };
     EXPECT_FALSE(isWhole()) << "there is none";
     RecordLog log(path);
