@@ -203,48 +203,57 @@ TEST_F(Groups, holdComponents) {
 // A list of files becomes a group, and comes back as one, to wherever its files were.
 TEST_F(Groups, holdListedFilesOfSeveralFileSpaces) {
     TestMachine& machine = engine.machine();
-    machine.write("data/a", "on C");
     machine.write("data/left", "is not listed");
-    machine.write("other/d/b", "on D");
     machine.machine().paths().mapDrive(u'D', machine.linuxPath("other"));
     machine.write("list", "C:\\data\\a\nD:\\d\\b\n");
-
     const fileSpec_t spec = named(u"", u"\\LISTED");
     const GroupLeader leader{.spec = spec, .attrib = attrib};
-    baSpec request = baInitSpec(spec, RequestType::groupSelective);
-    const auto list =
-        std::make_shared<FileList>([](std::u16string_view typed, bool) { return std::u16string(typed); });
-    ASSERT_EQ(list->open(u"C:\\list"), Rc());
-    request.extras.get<FileListRequest>().list = list;
-    RequestGroups groups;
-    ASSERT_EQ(baOpenGroup(*session, request, leader, groups), Rc());
-    const std::uint64_t id = groups.id;
-    {
-        QzcBackupController controller;
-        QzcBackupController::Run run;
-        run.session = session;
-        ASSERT_EQ(controller.bacInit(run), Rc());
-        ASSERT_EQ(controller.bacRequestHandler(request), Rc());
-        controller.bacSetAllRequestsIn();
-        EXPECT_EQ(controller.bacWaitTillComplete(false), Rc()) << engine.shown();
-    }
-    ASSERT_EQ(baCloseGroup(*session, leader, groups), Rc());
-    EXPECT_EQ(membersOf(id).size(), 2u);
 
-    for (const char* name : {"data/a", "other/d/b"}) machine.write(name, "changed since");
-    auto wanted = std::make_shared<restoreSpec>();
-    wanted->initSpec(*session, spec, std::nullopt, RestoreFunc::restore);
-    wanted->subdir = wanted->keepDuplicates = true;
-    QzcRestoreController controller;
-    QzcRestoreController::Run run;
-    run.session = session;
-    ASSERT_EQ(controller.init(run), Rc());
-    controller.getGlobalData().replaceMode = Replace::yes;
-    ASSERT_EQ(controller.addRequest(wanted, LastOfUnit::yes), Rc());
-    controller.setShutdownMark();
-    EXPECT_EQ(controller.waitTillComplete(false), Rc()) << engine.shown();
-    EXPECT_EQ(machine.read("data/a"), "on C");
-    EXPECT_EQ(machine.read("other/d/b"), "on D");
+    const auto backUp = [&](RequestType type) {
+        baSpec request = baInitSpec(spec, type);
+        const auto list =
+            std::make_shared<FileList>([](std::u16string_view typed, bool) { return std::u16string(typed); });
+        ASSERT_EQ(list->open(u"C:\\list"), Rc());
+        request.extras.get<FileListRequest>().list = list;
+        RequestGroups groups;
+        ASSERT_EQ(baOpenGroup(*session, request, leader, groups), Rc());
+        const std::uint64_t id = groups.id;
+        {
+            QzcBackupController controller;
+            QzcBackupController::Run run;
+            run.session = session;
+            ASSERT_EQ(controller.bacInit(run), Rc());
+            ASSERT_EQ(controller.bacRequestHandler(request), Rc());
+            controller.bacSetAllRequestsIn();
+            EXPECT_EQ(controller.bacWaitTillComplete(false), Rc()) << engine.shown();
+        }
+        ASSERT_EQ(baCloseGroup(*session, leader, groups), Rc());
+        EXPECT_EQ(membersOf(id).size(), 2u);
+    };
+    const auto restore = [&] {
+        auto wanted = std::make_shared<restoreSpec>();
+        wanted->initSpec(*session, spec, std::nullopt, RestoreFunc::restore);
+        wanted->subdir = wanted->keepDuplicates = true;
+        QzcRestoreController controller;
+        QzcRestoreController::Run run;
+        run.session = session;
+        ASSERT_EQ(controller.init(run), Rc());
+        controller.getGlobalData().replaceMode = Replace::yes;
+        ASSERT_EQ(controller.addRequest(wanted, LastOfUnit::yes), Rc());
+        controller.setShutdownMark();
+        EXPECT_EQ(controller.waitTillComplete(false), Rc()) << engine.shown();
+    };
+
+    for (const RequestType type : {RequestType::groupSelective, RequestType::groupIncremental}) {
+        const std::string content = std::to_string(static_cast<int>(type));
+        machine.write("data/a", "on C " + content);
+        machine.write("other/d/b", "on D " + content);
+        backUp(type);
+        for (const char* name : {"data/a", "other/d/b"}) machine.write(name, "changed since");
+        restore();
+        EXPECT_EQ(machine.read("data/a"), "on C " + content);
+        EXPECT_EQ(machine.read("other/d/b"), "on D " + content);
+    }
 }
 
 }  // namespace

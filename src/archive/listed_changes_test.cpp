@@ -62,13 +62,14 @@ protected:
         return kind.process(restObj, unit);
     }
 
-    Conversation line_;
     std::uint64_t refusedId_ = 0;
     std::vector<std::string> news_;
 
     // The server's, while it is asked.
     std::vector<std::uint64_t> ids_;
     std::vector<std::size_t> sizes_;  // of the transactions
+
+    Conversation line_;  // ends before what its server writes to
 };
 
 TEST_F(ListedChanges, keepToTheServersMaximum) {
