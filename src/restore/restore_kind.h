@@ -52,9 +52,13 @@ struct RestoreKind {
     virtual Rc process(restoreObj& restObj, std::span<restoreSpec* const> unit);
 };
 
+class VolumeRevert;  // src/snapshot/
+
 // Among a request's extras: its objects come from this machine, where the file space is seen as it was.
 struct LocalSource {
     std::u16string volume;  // "\\\\?\\GLOBALROOT\\Device\\HarddiskVolumeShadowCopy3"
+    // Whole volumes may go back to its state, with the loss of all that came since.
+    std::shared_ptr<VolumeRevert> revert = {};
 };
 
 struct RestoreKinds {

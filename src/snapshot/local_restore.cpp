@@ -5,16 +5,20 @@
 #include <optional>
 #include <vector>
 
+#include "base/log_file.h"
+#include "base/messages.h"
 #include "base/strings.h"
 #include "filedata/directory_scan.h"
 #include "filedata/file_copy.h"
 #include "filedata/object_names.h"
 #include "object/file_names.h"
+#include "platform/path_map.h"
 #include "restore/failure_actions.h"
 #include "restore/next_batch.h"
 #include "restore/object_questions.h"
 #include "restore/restored_directories.h"
 #include "restore/write_behind.h"
+#include "snapshot/volume_revert.h"
 #include "system/path_parsing.h"
 #include "wire/codes.h"
 
@@ -237,6 +241,22 @@ void LocalRestore::join(BackupKinds&, RestoreKinds& restores) {
 Rc LocalRestore::query(restoreObj&, const restoreSpec& spec, const BackupQuery& question, const Take& take,
                        std::size_t& unreadable) {
     return SnapshotQuery(spec, question, take, unreadable).run();
+}
+
+// A volume that goes back as a whole needs no list.
+Rc LocalRestore::buildList(restoreObj& restObj, restoreSpec& spec) {
+    const std::shared_ptr<VolumeRevert>& revert = spec.extras.find<LocalSource>()->revert;
+    const bool isWhole = spec.subdir && !spec.filesOnly && !spec.dirsOnly && !spec.destFileSpec &&
+                         spec.srcFileSpec.hl.size() <= 1 && spec.srcFileSpec.ll == u"\\*";
+    if (!revert || !isWhole) return RestoreKind::buildList(restObj, spec);
+    const LinuxPath volume(fmGetRealVolume(spec.srcFileSpec) + u"\\");
+    const Rc rc = volume.error() ? rc::pathNotFound
+                                 : revert->run(volume.view() == "/" ? "" : std::string(volume.view()));
+    spec.objectsAdded = rc.ok();
+    constexpr Rc volumeUnfit{665};
+    if (rc != volumeUnfit) return rc;
+    (void)errorLogWrite(nlMsgTextW(5262));
+    return RestoreKind::buildList(restObj, spec);
 }
 
 Rc LocalRestore::process(restoreObj& restObj, std::span<restoreSpec* const> unit) {

@@ -19,6 +19,7 @@ public:
     // Answers as a server would that had backed up the snapshot.
     Rc query(restoreObj& restObj, const restoreSpec& spec, const BackupQuery& question, const Take& take,
              std::size_t& unreadable) override;
+    Rc buildList(restoreObj& restObj, restoreSpec& spec) override;
     Rc process(restoreObj& restObj, std::span<restoreSpec* const> unit) override;
 };
 

@@ -6,7 +6,10 @@
 
 #include "base/thread_manager.h"
 #include "filedata/test_objects.h"
+#include "platform/test_disk.h"
 #include "restore/request_steps.h"
+#include "snapshot/test_snapshot.h"
+#include "snapshot/volume_revert.h"
 
 namespace zar {
 namespace {
@@ -33,7 +36,7 @@ protected:
         auto spec = std::make_shared<restoreSpec>();
         spec->initSpec(session, specOf(source), destination, RestoreFunc::restore);
         spec->subdir = true;
-        spec->extras.get<LocalSource>().volume = device;
+        spec->extras.get<LocalSource>() = source_;
         QzcRestoreRequestLists requests;
         requests.addSpec(std::move(spec));
         return rpProcessRequestLists(restObj, requests);
@@ -43,6 +46,7 @@ protected:
     TestMachine machine_;
     thrdMgr threads_;
     Present<thrdMgr> threadsPresent_{threads_};
+    LocalSource source_{device};
     RestoreKinds restores_;
     LocalRestore local_;
     Present<RestoreKinds> kindsPresent_{restores_};
@@ -100,6 +104,30 @@ TEST_F(RestoreFromSnapshot, leavesWhatTheUserWantsToKeep) {
     answers_[RestoreNews::fileExists] = restoreAnswer::replace;
     EXPECT_EQ(restore(u"C:\\docs\\*"), Rc());
     EXPECT_EQ(read("docs/one"), "then");
+}
+
+// Of two requests for one volume the first reverts it. Where that can't be, its files are copied.
+TEST_F(RestoreFromSnapshot, revertsAVolumeOrCopiesItsFiles) {
+    const TestDisk disk("btrfs");
+    if (!disk.good()) GTEST_SKIP() << disk.needs();
+    for (const bool hasSubvolume : {true, false}) {
+        const std::string volume = disk.directory() + (hasSubvolume ? "/data" : "");
+        ASSERT_TRUE(!hasSubvolume || std::system(("btrfs -q subvolume create " + volume).c_str()) == 0);
+        machine_.machine().paths().mapDrive(u'D', volume);
+        std::ofstream(volume + "/file") << "then";
+        const TestSnapshot snapshot(u"D:");
+        std::ofstream(volume + "/file") << "now";
+        std::ofstream(volume + "/new") << "new";
+        source_ = {snapshot.device, std::make_shared<VolumeRevert>(snapshot.id)};
+        ASSERT_EQ(restore(u"D:\\*"), Rc());
+        EXPECT_EQ(fs::exists(volume + "/new"), !hasSubvolume);
+        std::ofstream(volume + "/later") << "later";
+        ASSERT_EQ(restore(u"D:\\*"), Rc());
+        EXPECT_TRUE(fs::exists(volume + "/later"));
+        std::string text;
+        std::ifstream(volume + "/file") >> text;
+        EXPECT_EQ(text, "then");
+    }
 }
 
 }  // namespace

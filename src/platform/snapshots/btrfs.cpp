@@ -14,6 +14,8 @@
 #include "platform/errors.h"
 #include "platform/snapshot_view.h"
 #include "platform/snapshots/btrfs_differences.h"
+#include "platform/snapshots/btrfs_revert.h"
+#include "platform/snapshots/btrfs_subvolumes.h"
 #include "platform/snapshots/frozen_tree.h"
 #include "platform/snapshots/set_record.h"
 
@@ -21,11 +23,6 @@ namespace zar {
 namespace {
 
 const std::string store(snapshotStore.substr(1));
-
-struct Subvolume {
-    std::string path;  // from the top of the file system, "" for the top itself
-    bool readOnly = false;
-};
 
 constexpr std::string_view byId = "UUID=";  // devices get other names when a machine starts
 
@@ -49,70 +46,6 @@ std::string nameOf(const Descriptor& top, const std::string& device) {
     return std::string(byId) + guidText(facts.fsid);
 }
 
-Descriptor openIn(const Descriptor& top, std::string_view path) {
-    const std::string name = path.empty() ? "." : std::string(path.substr(path.front() == '/'));
-    return Descriptor(openat(top.number(), name.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC | O_NOFOLLOW));
-}
-
-bool isReadOnly(const Descriptor& top, const std::string& path) {
-    std::uint64_t flags = 0;
-    const Descriptor subvolume = openIn(top, path);
-    return subvolume.open() && ioctl(subvolume.number(), BTRFS_IOC_SUBVOL_GETFLAGS, &flags) == 0 &&
-           flags & BTRFS_SUBVOL_RDONLY;
-}
-
-// Subvolumes by their numbers, with the place of each in the one that holds it.
-class SubvolumeTree {
-public:
-    explicit SubvolumeTree(const Descriptor& top) : top_(top) {
-        good_ = forEachItem(
-            top.number(), {BTRFS_ROOT_TREE_OBJECTID, BTRFS_ROOT_BACKREF_KEY, BTRFS_ROOT_BACKREF_KEY},
-            [this](const BtrfsItem& item) {
-                btrfs_root_ref place;
-                if (!item.read(place)) return;
-                places_[item.objectId] = {
-                    item.offset, place.dirid, {item.data + sizeof place, item.size - sizeof place}};
-            });
-    }
-
-    bool good() const { return good_; }
-
-    std::vector<Subvolume> all() const {
-        std::vector<Subvolume> found = {{"", false}};
-        for (const auto& [id, place] : places_) {
-            std::string path;
-            if (pathOf(id, path, 0)) found.push_back({path, isReadOnly(top_, path)});
-        }
-        return found;
-    }
-
-private:
-    struct Place {
-        std::uint64_t parent, directory;
-        std::string name;
-    };
-
-    bool pathOf(std::uint64_t id, std::string& path, int depth) const {
-        if (id == BTRFS_FS_TREE_OBJECTID) return true;
-        const auto found = places_.find(id);
-        if (found == places_.end() || depth > 100) return false;
-        const Place& place = found->second;
-        if (!pathOf(place.parent, path, depth + 1)) return false;
-        btrfs_ioctl_ino_lookup_args way = {};
-        way.treeid = place.parent;
-        way.objectid = place.directory;
-        if (ioctl(top_.number(), BTRFS_IOC_INO_LOOKUP, &way) != 0) return false;
-        path += '/';
-        path += way.name;  // with a slash at its end, unless it is the top
-        path += place.name;
-        return true;
-    }
-
-    const Descriptor& top_;
-    bool good_ = false;
-    std::map<std::uint64_t, Place> places_;
-};
-
 // The deepest subvolume that holds a path.
 const Subvolume& holderOf(const std::vector<Subvolume>& subvolumes, std::string_view path) {
     const Subvolume* best = &subvolumes.front();
@@ -123,13 +56,6 @@ const Subvolume& holderOf(const std::vector<Subvolume>& subvolumes, std::string_
 
 RecordStore storeOf(const Descriptor& top) {
     return RecordStore("/proc/self/fd/" + std::to_string(top.number()) + std::string(snapshotStore));
-}
-
-DWORD destroy(const Descriptor& folder, std::string_view name) {
-    btrfs_ioctl_vol_args wanted = {};
-    name.copy(wanted.name, sizeof wanted.name - 1);
-    const bool gone = ioctl(folder.number(), BTRFS_IOC_SNAP_DESTROY, &wanted) == 0 || errno == ENOENT;
-    return gone ? 0 : errorFromErrno(errno);
 }
 
 // The snapshots of a set are called by numbers.
@@ -149,9 +75,8 @@ std::vector<Piece> BtrfsMaker::plan(const MountedFileSystem& mount, const Wanted
     if (mount.type != "btrfs" || mount.readOnly) return {};
     const Descriptor top = openNewMount(topOf(mount.source, true));
     if (!top.open()) return {};
-    const SubvolumeTree tree(top);
-    if (!tree.good()) return {};
-    const std::vector<Subvolume> subvolumes = tree.all();
+    std::vector<Subvolume> subvolumes;
+    if (!listSubvolumes(top, subvolumes)) return {};
 
     const std::string fileSystem = nameOf(top, mount.source);
     std::vector<Piece> pieces;
@@ -192,8 +117,9 @@ DWORD BtrfsMaker::begin(const SetRecord& record) {
             if (left.keep) return false;
             const Descriptor folder(
                 ::open(store.folder(left.id).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-            return std::ranges::all_of(snapshotsIn(store.folder(left.id)),
-                                       [&](const std::string& one) { return destroy(folder, one) == 0; });
+            return std::ranges::all_of(snapshotsIn(store.folder(left.id)), [&](const std::string& one) {
+                return removeSubvolume(folder, one) == 0;
+            });
         });
         SetRecord own = record;
         if (const DWORD error = store.add(own, owners_.emplace_back())) return error;
@@ -204,14 +130,7 @@ DWORD BtrfsMaker::begin(const SetRecord& record) {
 DWORD BtrfsMaker::take(const Piece& piece) {
     const Descriptor top = openNewMount(topOf(piece.device, false));
     if (!top.open()) return errorFromErrno(errno);
-    const std::size_t slash = piece.copy.rfind('/');
-    const Descriptor source = openIn(top, piece.of), target = openIn(top, piece.copy.substr(0, slash));
-    if (!source.open() || !target.open()) return errorFromErrno(errno);
-    btrfs_ioctl_vol_args_v2 wanted = {};
-    wanted.fd = source.number();
-    wanted.flags = BTRFS_SUBVOL_RDONLY;
-    piece.copy.copy(wanted.name, sizeof wanted.name - 1, slash + 1);
-    return ioctl(target.number(), BTRFS_IOC_SNAP_CREATE_V2, &wanted) == 0 ? 0 : errorFromErrno(errno);
+    return snapshotSubvolume(top, piece.of, piece.copy, true);
 }
 
 DWORD BtrfsMaker::place(const Piece& piece, const std::string& at) {
@@ -233,6 +152,14 @@ DWORD BtrfsMaker::differences(const Piece& before, const Piece& after, const std
     return subvolumeDifferences(old, now, folder, before.of.empty() && after.of.empty(), found);
 }
 
+DWORD BtrfsMaker::bringBack(const Piece& piece) {
+    // What lies at the top has no name to give away, and others may share it.
+    if (piece.of.empty() || !piece.part.empty()) return ERROR_NOT_SUPPORTED;
+    const Descriptor top = openNewMount(topOf(piece.device, false));
+    if (!top.open()) return errorFromErrno(errno);
+    return revertSubvolume(top, piece.of, piece.copy, piece.copy + ".back");
+}
+
 DWORD BtrfsMaker::remove(const Piece& piece) {
     const Descriptor top = openNewMount(topOf(piece.device, false));
     if (!top.open()) return errorFromErrno(errno);
@@ -240,7 +167,7 @@ DWORD BtrfsMaker::remove(const Piece& piece) {
     const std::string folder = piece.copy.substr(0, slash);
     const Descriptor target = openIn(top, folder);
     if (!target.open()) return errno == ENOENT ? 0 : errorFromErrno(errno);
-    if (const DWORD error = destroy(target, piece.copy.substr(slash + 1))) return error;
+    if (const DWORD error = removeSubvolume(target, piece.copy.substr(slash + 1))) return error;
     const std::string path = "/proc/self/fd/" + std::to_string(top.number()) + "/";
     if (!snapshotsIn(path + folder).empty()) return 0;
     std::error_code error;  // the last one takes the set's folder with it

@@ -15,6 +15,7 @@ public:
     DWORD take(const Piece& piece) override;
     DWORD place(const Piece& piece, const std::string& at) override;
     DWORD remove(const Piece& piece) override;
+    DWORD bringBack(const Piece& piece) override;
     bool tellsDifferences() const override { return true; }
     DWORD differences(const Piece& before, const Piece& after, const std::string& folder,
                       std::vector<Difference>& found) override;

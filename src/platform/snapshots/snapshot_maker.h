@@ -52,6 +52,10 @@ public:
     virtual DWORD place(const Piece& piece, const std::string& at) = 0;  // on the thread of a FrozenTree
     virtual DWORD remove(const Piece& piece) = 0;                        // 0 also when it is gone
 
+    // What it was made of becomes what it holds. Nobody else may be at work there: 170. 50 when only a copy
+    // of the files can do that; then nothing has changed.
+    virtual DWORD bringBack(const Piece& /*piece*/) { return ERROR_NOT_SUPPORTED; }
+
     virtual bool tellsDifferences() const { return false; }
     // The block device, or file, that holds the copy; empty when there is none.
     virtual bool copiesDevices() const { return false; }

@@ -342,6 +342,18 @@ std::vector<SetRecord> SnapshotSet::kept() {
     return all;
 }
 
+DWORD SnapshotSet::bringBack(const SetRecord& record, const std::string& directory) {
+    const auto volume = std::ranges::find(record.volumes, directory, &VolumeRecord::directory);
+    if (volume == record.volumes.end()) return ERROR_NOT_SUPPORTED;
+    const SnapshotMakers all = snapshotMakers();
+    for (const Piece& piece : volume->pieces)
+        if (!makerOf(all, piece)) return ERROR_NOT_SUPPORTED;
+    // The outer ones come first: what lies in them moves along.
+    for (const Piece& piece : volume->pieces)
+        if (const DWORD error = makerOf(all, piece)->bringBack(piece)) return error;
+    return 0;
+}
+
 DWORD SnapshotSet::remove(const SetRecord& record) {
     for (std::size_t i = 0; i < record.volumes.size(); ++i)
         if (!record.volumes[i].exposed.empty())

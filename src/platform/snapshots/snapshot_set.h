@@ -70,6 +70,10 @@ public:
     // Shows a volume of a kept set to everybody, below an empty folder; an empty name ends that.
     static DWORD expose(SetRecord record, std::size_t volume, const std::string& directory);
 
+    // Gives a live volume, by its directory, the state that a kept set holds; all that came since is
+    // lost. 170 when somebody works there, 50 when only a copy of the files can do it.
+    static DWORD bringBack(const SetRecord& record, const std::string& directory);
+
     // What differs in a live folder between two sets, by its live path. What lies in other file systems
     // below it, which only a walk can compare, counts as replaced. 50 when only a walk can tell.
     static DWORD differences(const SetRecord& before, const SetRecord& after, const std::string& folder,

@@ -1,0 +1,19 @@
+// Gives a btrfs subvolume back what a snapshot of it holds: the two change places, which takes a moment
+// whatever there is.
+#pragma once
+
+#include <string>
+
+#include "platform/descriptor.h"
+#include "platform/types.h"
+
+namespace zar {
+
+// Paths begin at the top of the file system, of which `top` is the directory. `spare` is a name for the
+// time between. Where the subvolume is mounted, it is unmounted and mounted again; 170 when somebody
+// works in it. Subvolumes in it stay as they are; 50 when the snapshot has no place for one. After a
+// failure all is as it was.
+DWORD revertSubvolume(const Descriptor& top, const std::string& subvolume, const std::string& snapshot,
+                      const std::string& spare);
+
+}  // namespace zar

@@ -1,0 +1,104 @@
+#include "platform/snapshots/btrfs_subvolumes.h"
+
+#include <fcntl.h>
+
+#include <cerrno>
+#include <map>
+
+#include "platform/disks/btrfs_tree.h"
+#include "platform/errors.h"
+
+namespace zar {
+namespace {
+
+bool isReadOnly(const Descriptor& top, const std::string& path) {
+    std::uint64_t flags = 0;
+    const Descriptor subvolume = openIn(top, path);
+    return subvolume.open() && ioctl(subvolume.number(), BTRFS_IOC_SUBVOL_GETFLAGS, &flags) == 0 &&
+           flags & BTRFS_SUBVOL_RDONLY;
+}
+
+// Subvolumes by their numbers, with the place of each in the one that holds it.
+class SubvolumeTree {
+public:
+    explicit SubvolumeTree(const Descriptor& top) : top_(top) {
+        good_ = forEachItem(
+            top.number(), {BTRFS_ROOT_TREE_OBJECTID, BTRFS_ROOT_BACKREF_KEY, BTRFS_ROOT_BACKREF_KEY},
+            [this](const BtrfsItem& item) {
+                btrfs_root_ref place;
+                if (!item.read(place)) return;
+                places_[item.objectId] = {
+                    item.offset, place.dirid, {item.data + sizeof place, item.size - sizeof place}};
+            });
+    }
+
+    bool good() const { return good_; }
+
+    std::vector<Subvolume> all() const {
+        std::vector<Subvolume> found = {{"", false}};
+        for (const auto& [id, place] : places_) {
+            std::string path;
+            if (pathOf(id, path, 0)) found.push_back({path, isReadOnly(top_, path)});
+        }
+        return found;
+    }
+
+private:
+    struct Place {
+        std::uint64_t parent, directory;
+        std::string name;
+    };
+
+    bool pathOf(std::uint64_t id, std::string& path, int depth) const {
+        if (id == BTRFS_FS_TREE_OBJECTID) return true;
+        const auto found = places_.find(id);
+        if (found == places_.end() || depth > 100) return false;
+        const Place& place = found->second;
+        if (!pathOf(place.parent, path, depth + 1)) return false;
+        btrfs_ioctl_ino_lookup_args way = {};
+        way.treeid = place.parent;
+        way.objectid = place.directory;
+        if (ioctl(top_.number(), BTRFS_IOC_INO_LOOKUP, &way) != 0) return false;
+        path += '/';
+        path += way.name;  // with a slash at its end, unless it is the top
+        path += place.name;
+        return true;
+    }
+
+    const Descriptor& top_;
+    bool good_ = false;
+    std::map<std::uint64_t, Place> places_;
+};
+
+}  // namespace
+
+bool listSubvolumes(const Descriptor& top, std::vector<Subvolume>& found) {
+    const SubvolumeTree tree(top);
+    if (tree.good()) found = tree.all();
+    return tree.good();
+}
+
+Descriptor openIn(const Descriptor& top, std::string_view path) {
+    const std::string name = path.empty() ? "." : std::string(path.substr(path.front() == '/'));
+    return Descriptor(openat(top.number(), name.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC | O_NOFOLLOW));
+}
+
+DWORD snapshotSubvolume(const Descriptor& top, std::string_view from, std::string_view to, bool readOnly) {
+    const std::size_t slash = to.rfind('/');
+    const Descriptor source = openIn(top, from), target = openIn(top, to.substr(0, slash));
+    if (!source.open() || !target.open()) return errorFromErrno(errno);
+    btrfs_ioctl_vol_args_v2 wanted = {};
+    wanted.fd = source.number();
+    wanted.flags = readOnly ? BTRFS_SUBVOL_RDONLY : 0;
+    to.copy(wanted.name, sizeof wanted.name - 1, slash + 1);
+    return ioctl(target.number(), BTRFS_IOC_SNAP_CREATE_V2, &wanted) == 0 ? 0 : errorFromErrno(errno);
+}
+
+DWORD removeSubvolume(const Descriptor& folder, std::string_view name) {
+    btrfs_ioctl_vol_args wanted = {};
+    name.copy(wanted.name, sizeof wanted.name - 1);
+    const bool gone = ioctl(folder.number(), BTRFS_IOC_SNAP_DESTROY, &wanted) == 0 || errno == ENOENT;
+    return gone ? 0 : errorFromErrno(errno);
+}
+
+}  // namespace zar

@@ -1,0 +1,30 @@
+// Subvolumes of a btrfs by their paths from its top: "/home", "" for the top itself. `top` is a
+// descriptor of that directory. Only root may ask.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "platform/descriptor.h"
+#include "platform/types.h"
+
+namespace zar {
+
+struct Subvolume {
+    std::string path;
+    bool readOnly = false;
+};
+
+// All of them, the top first. False when the file system does not tell.
+bool listSubvolumes(const Descriptor& top, std::vector<Subvolume>& found);
+
+// The directory or subvolume; not through a symbolic link.
+Descriptor openIn(const Descriptor& top, std::string_view path);
+
+// Answer 0 or a Win32 code.
+DWORD snapshotSubvolume(const Descriptor& top, std::string_view from, std::string_view to, bool readOnly);
+DWORD removeSubvolume(const Descriptor& folder, std::string_view name);  // 0 also when it is gone
+
+}  // namespace zar

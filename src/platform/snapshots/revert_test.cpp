@@ -1,0 +1,75 @@
+#include <gtest/gtest.h>
+#include <sys/mount.h>
+
+#include "platform/errors.h"
+#include "platform/snapshots/snapshot_set.h"
+#include "platform/test_disk.h"
+#include "platform/test_files.h"
+#include "platform/test_machine.h"
+
+namespace zar {
+namespace {
+
+namespace fs = std::filesystem;
+
+void run(const std::string& command) {
+    ASSERT_EQ(std::system(command.c_str()), 0) << command;
+}
+std::string contentOf(const std::string& file) {
+    std::ifstream in(file);
+    return {std::istreambuf_iterator<char>(in), {}};
+}
+
+TEST(SnapshotRevert, givesAVolumeItsStateBack) {
+    TestDisk disk("btrfs");
+    if (!disk.good()) GTEST_SKIP() << disk.needs();
+    TestMachine machine;
+    const std::string top = disk.directory(), volume = machine.folder() + "/volume";
+    run("btrfs -q subvolume create " + top + "/data");
+    run("btrfs -q subvolume create " + top + "/data/inner");
+    fs::create_directory(volume);
+    ASSERT_EQ(mount(disk.device().c_str(), volume.c_str(), "btrfs", MS_NOSUID, "subvol=data"), 0);
+    machine.machine().paths().mapDrive(u'D', volume);
+    std::ofstream(volume + "/file") << "then";
+    std::ofstream(volume + "/inner/file") << "inner then";
+
+    SnapshotSet set;
+    set.keep();
+    ASSERT_EQ(set.add(u"D:", {}), 0u);
+    ASSERT_EQ(set.take(), 0u);
+    std::ofstream(volume + "/file") << "now";
+    std::ofstream(volume + "/inner/file") << "inner now";
+    std::ofstream(volume + "/new") << "new";
+
+    {
+        const std::ofstream busy(volume + "/file", std::ios::app);
+        EXPECT_EQ(SnapshotSet::bringBack(set.record(), volume), DWORD{ERROR_BUSY});
+        EXPECT_EQ(contentOf(volume + "/new"), "new");
+    }
+    ASSERT_EQ(SnapshotSet::bringBack(set.record(), volume), 0u);
+    EXPECT_EQ(contentOf(volume + "/file"), "then");
+    EXPECT_EQ(contentOf(volume + "/inner/file"), "inner then");
+    EXPECT_FALSE(fs::exists(volume + "/new"));
+    std::ofstream(volume + "/file") << "goes on";
+    EXPECT_EQ(contentOf(top + "/data/file"), "goes on");
+    EXPECT_EQ(SnapshotSet::remove(set.record()), 0u);
+    EXPECT_FALSE(fs::exists(top + "/.zar-snapshots"));
+    umount2(volume.c_str(), MNT_DETACH);
+}
+
+// Others have their files at the top, too.
+TEST(SnapshotRevert, leavesWhatCantBeExchanged) {
+    TestDisk disk("btrfs");
+    if (!disk.good()) GTEST_SKIP() << disk.needs();
+    TestMachine machine;
+    machine.machine().paths().mapDrive(u'D', disk.directory());
+    SnapshotSet set;
+    ASSERT_EQ(set.add(u"D:", {}), 0u);
+    ASSERT_EQ(set.take(), 0u);
+    std::ofstream(disk.directory() + "/new") << "new";
+    EXPECT_EQ(SnapshotSet::bringBack(set.record(), disk.directory()), DWORD{ERROR_NOT_SUPPORTED});
+    EXPECT_EQ(contentOf(disk.directory() + "/new"), "new");
+}
+
+}  // namespace
+}  // namespace zar

@@ -1,0 +1,23 @@
+#include "snapshot/volume_revert.h"
+
+#include <algorithm>
+
+#include "base/win32_rc.h"
+#include "platform/errors.h"
+#include "platform/snapshots/snapshot_set.h"
+
+namespace zar {
+
+Rc VolumeRevert::run(const std::string& directory) {
+    constexpr Rc volumeBusy{164}, volumeUnfit{665};
+    const std::lock_guard lock(mutex_);
+    if (result_) return *result_;
+    const std::vector<SetRecord> kept = SnapshotSet::kept();
+    const auto set = std::ranges::find(kept, snapshotSet_, &SetRecord::id);
+    const DWORD error = set == kept.end() ? ERROR_NOT_SUPPORTED : SnapshotSet::bringBack(*set, directory);
+    return *(result_ = error == ERROR_BUSY            ? volumeBusy
+                       : error == ERROR_NOT_SUPPORTED ? volumeUnfit
+                                                      : TransWin32Err(error));
+}
+
+}  // namespace zar

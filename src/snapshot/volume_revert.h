@@ -1,0 +1,27 @@
+// A whole volume goes back to the state that a kept snapshot holds, in a moment however much there is.
+#pragma once
+
+#include <mutex>
+#include <optional>
+#include <string>
+
+#include "base/rc.h"
+
+namespace zar {
+
+// What the requests of a run that mean one snapshot have in common: the first one reverts for all.
+class VolumeRevert {
+public:
+    explicit VolumeRevert(std::string snapshotSet) : snapshotSet_(std::move(snapshotSet)) {}
+
+    // `directory`: the volume's, a Linux path. 164 when somebody works there: nothing has changed. 665 when
+    // only a copy of its files can do it.
+    Rc run(const std::string& directory);
+
+private:
+    const std::string snapshotSet_;
+    std::mutex mutex_;
+    std::optional<Rc> result_;
+};
+
+}  // namespace zar
