@@ -25,6 +25,7 @@
 #include "session/session.h"
 #include "snapshot/difference_step.h"
 #include "snapshot/local_restore.h"
+#include "snapshot/offloaded_backup.h"
 #include "snapshot/snapshot_step.h"
 #include "system/cluster.h"
 #include "system/plugins.h"
@@ -68,6 +69,7 @@ constexpr MemberRow rows[] = {
     {Rank::rooms,    make<Holds<BackupKinds>>},
     {Rank::rooms,    make<Holds<RestoreKinds>>},
     {Rank::rooms,    make<Holds<PluginTable>>},
+    {Rank::rooms,    make<Joins<OffloadStep>>},
     {Rank::rooms,    make<Joins<DifferenceStep>>},
     {Rank::rooms,    make<Joins<JournalStep>>},
     {Rank::rooms,    make<Joins<SnapshotStep>>},

@@ -1,0 +1,92 @@
+// Another client backs up what this machine has taken a snapshot of; its progress and its results appear
+// in this run as if the work were done here. Who can speak with other clients puts an OffloadClients in
+// place. Without one such requests are refused.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "backup/backup_kind.h"
+
+namespace zar {
+
+struct RestoreKinds;
+
+struct OffloadTarget {
+    std::u16string node, address;
+    std::uint16_t port = 0;
+};
+
+struct OffloadAnswer {
+    enum class Kind : std::uint8_t {
+        mayItGoOn,  // is to be answered
+        object,     // what became of one: `object`, `result`
+        progress,   // `bytes` since the last one
+        texts,      // for people
+        ended,      // `result`: 0 when the backup stands
+    } kind = Kind::ended;
+    std::u16string fileSpace = {}, hl = {}, ll = {};
+    Rc result = {};
+    std::uint64_t bytes = 0;
+    std::vector<std::u16string> texts = {};
+};
+
+class OffloadSession {
+public:
+    virtual ~OffloadSession() = default;
+    virtual Rc putFile(const std::u16string& local, const std::u16string& remote) = 0;
+    virtual Rc askForBackup(const baSpec& request) = 0;
+    virtual Rc next(OffloadAnswer& answer) = 0;
+    virtual Rc goOn(bool yes) = 0;
+};
+
+class OffloadClients {
+public:
+    virtual ~OffloadClients() = default;
+    virtual Rc open(const OffloadTarget& target, std::unique_ptr<OffloadSession>& session) = 0;
+};
+
+// The documents that belong to a set of snapshots. The first request of the set sends them for all; when
+// that fails, it fails for all.
+class OffloadDocuments {
+public:
+    using Pairs = std::vector<std::pair<std::u16string, std::u16string>>;  // local, remote
+    explicit OffloadDocuments(Pairs files) : files_(std::move(files)) {}
+
+    Rc sendOnce(OffloadSession& session);
+
+private:
+    const Pairs files_;
+    std::mutex mutex_;
+    std::optional<Rc> result_;
+};
+
+// Among the extras of a request that another client does.
+struct OffloadedRequest {
+    OffloadTarget target;
+    std::shared_ptr<OffloadDocuments> documents;  // of its set; may be null
+};
+
+// How this run hears of it. An answer of rc::abortedByUser stops the other client.
+struct OffloadReports {
+    std::function<Rc(const fileSpec_t& object, Rc result)> failed;
+    std::function<Rc(std::u16string_view text)> text;
+    std::function<Rc(std::uint64_t bytes)> sent;
+};
+
+// 5750 when something failed there, rc::abortedByUser when people wanted no more of it.
+Rc baHandleRemote(const baSpec& spec, const OffloadedRequest& offloaded, const OffloadReports& reports);
+
+class OffloadStep final : public RequestStep {
+public:
+    void join(BackupKinds& backups, RestoreKinds& restores);
+    bool walks(baProducerCtx& ctx, baSpec& spec, Rc& result) override;
+};
+
+}  // namespace zar
