@@ -7,10 +7,12 @@
 #include <sys/utsname.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
 #include <optional>
+#include <string_view>
 
 namespace zar {
 namespace {
@@ -108,38 +110,40 @@ void ChangeWatch::read(const std::function<void(FileChange&&)>& take) {
         if (got < 0 && errno == EINTR) continue;
         if (got < 0 && errno != EAGAIN) take({});
         if (got <= 0) return;
-        auto left = static_cast<std::size_t>(got);
-        const auto* event = reinterpret_cast<const fanotify_event_metadata*>(buffer_.get());
-        for (; FAN_EVENT_OK(event, left); event = FAN_EVENT_NEXT(event, left)) {
-            FileChange change;
-            change.named = event->mask & nameEvents;
-            change.contents = event->mask & contentEvents;
-            change.isDirectory = event->mask & FAN_ONDIR;
-            if (event->mask & FAN_Q_OVERFLOW) {
-                take({});
-                continue;
-            }
-            const char* const start = reinterpret_cast<const char*>(event);
-            std::optional<std::uint64_t> id;
-            for (std::size_t at = event->metadata_len;
-                 at + sizeof(fanotify_event_info_fid) <= event->event_len;) {
-                const auto& info = *reinterpret_cast<const fanotify_event_info_fid*>(start + at);
-                Record record = readRecord(info);
-                id = record.fileSystem;
-                if (info.hdr.info_type == FAN_EVENT_INFO_TYPE_FID) {
-                    change.file = std::move(record.handle);
-                } else {
-                    change.directory = std::move(record.handle);
-                    change.name = record.name == "." ? std::string() : std::move(record.name);
-                }
-                at += info.hdr.len;
-            }
-            change.onlyLinks = change.directory.empty() && event->mask == FAN_ATTRIB;
-            const auto known = id ? numbers_.find(*id) : numbers_.end();
-            change.fileSystem = known == numbers_.end() ? 0 : known->second;
-            take(std::move(change));
+        std::string_view left(buffer_.get(), static_cast<std::size_t>(got));
+        fanotify_event_metadata event;  // they lie closer together than their numbers like
+        while (left.size() >= sizeof event) {
+            std::memcpy(&event, left.data(), sizeof event);
+            if (event.event_len < sizeof event || event.event_len > left.size()) break;
+            take(changeOf(event.mask, left.substr(event.metadata_len, event.event_len - event.metadata_len)));
+            left.remove_prefix(event.event_len);
         }
     }
+}
+
+FileChange ChangeWatch::changeOf(std::uint64_t mask, std::string_view records) const {
+    if (mask & FAN_Q_OVERFLOW) return {};
+    FileChange change;
+    change.named = mask & nameEvents;
+    change.contents = mask & contentEvents;
+    change.isDirectory = mask & FAN_ONDIR;
+    std::optional<std::uint64_t> id;
+    while (records.size() >= sizeof(fanotify_event_info_fid)) {
+        const auto& info = *reinterpret_cast<const fanotify_event_info_fid*>(records.data());
+        Record record = readRecord(info);
+        id = record.fileSystem;
+        if (info.hdr.info_type == FAN_EVENT_INFO_TYPE_FID) {
+            change.file = std::move(record.handle);
+        } else {
+            change.directory = std::move(record.handle);
+            change.name = record.name == "." ? std::string() : std::move(record.name);
+        }
+        records.remove_prefix(std::min<std::size_t>(info.hdr.len, records.size()));
+    }
+    change.onlyLinks = change.directory.empty() && mask == FAN_ATTRIB;
+    const auto known = id ? numbers_.find(*id) : numbers_.end();
+    change.fileSystem = known == numbers_.end() ? 0 : known->second;
+    return change;
 }
 
 }  // namespace zar

@@ -10,6 +10,7 @@
 #include <map>
 #include <memory>
 #include <string>
+#include <string_view>
 
 #include "platform/descriptor.h"
 
@@ -50,6 +51,7 @@ public:
 
 private:
     bool isMarked(const std::string& directory) const;
+    FileChange changeOf(std::uint64_t mask, std::string_view records) const;
 
     Descriptor events_;
     Numbers numbers_;
