@@ -11,6 +11,7 @@ namespace zar {
 
 // Until the next backup has been compared with it.
 inline constexpr std::uint16_t keptForDifferences = 3;
+inline constexpr std::uint16_t keptAsVersion = 2;  // on this machine, as a backup
 
 struct krvSnapVolumeList_t {
     std::uint16_t kind = 0;         // 1: prepared for the snapshot of a backup
@@ -23,7 +24,7 @@ struct krvSnapVolumeList_t {
     std::u16string origTargetName;
     std::uint64_t cacheSize = 0;
     std::uint32_t value32 = 0;
-    std::uint16_t value16 = 0;  // the copy is to be kept: 1, or keptForDifferences
+    std::uint16_t value16 = 0;  // the copy is to be kept: 1, or for whom
     std::u16string snapshotName;
     std::u16string snapshotId;     // of its set
     std::u16string vmpVolumeName;  // mounted at the source, when that is a mount point

@@ -29,6 +29,7 @@
 #include "snapshot/snapshot_step.h"
 #include "system/cluster.h"
 #include "system/plugins.h"
+#include "versions/policy_manager.h"
 #include "vserver/virtual_server.h"
 
 namespace zar {
@@ -72,6 +73,7 @@ constexpr MemberRow rows[] = {
     {Rank::rooms,    make<Joins<OffloadStep>>},
     {Rank::rooms,    make<Joins<DifferenceStep>>},
     {Rank::rooms,    make<Joins<JournalStep>>},
+    {Rank::rooms,    make<Holds<CLocalPolicyManager, LocalSnapshots>>},
     {Rank::rooms,    make<Joins<SnapshotStep>>},
     {Rank::rooms,    make<Joins<LocalRestore>>},
     {Rank::rooms,    make<Joins<ArchiveKinds>>},

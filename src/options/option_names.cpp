@@ -229,6 +229,7 @@ constexpr OptionName names[] = {
     {u"LANFREETCPSERVERADDRESS",          11, lanFreeTcpServerAddress,          local},
     {u"LARGECOMMBUFFERS",                 8,  largeCommBuffers,                 local},
     {u"LATEST",                           3,  latest,                           command},
+    {u"LOCAL",                            5,  snapshotId,                       command},
     {u"LOCALBACKUPSET",                   11, localBackupset,                   local},
     {u"LOCATION",                         3,  location,                         command},
     {u"LOCKOPTFILE",                      5,  lockOptFile,                      local},

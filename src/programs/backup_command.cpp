@@ -117,7 +117,7 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
         failure.note(rc);
     }
     controller.bacSetAllRequestsIn();
-    failure.note(controller.bacWaitTillComplete());
+    failure.note(controller.bacWaitTillComplete(command.statistics));
     return failure.result();
 }
 

@@ -34,6 +34,12 @@ constexpr Command table[] = {
      "  -dynamicimage          reads a mounted volume as it is, while it changes\n"
      "  zarc backup image /dev/sdb1\n",
      backUpImage},
+    {"backup local", "[FOLDER...]", "",
+     "Keeps folders on this machine as they are at this moment, as a version: nothing is copied\n"
+     "and nothing sent. It needs root, and btrfs, LVM or a file system that can share data.\n"
+     "As many versions stay as the management class says, or 3 when it names no number.\n"
+     "  zarc backup local /srv\n",
+     backUpLocally},
     {"archive", "PATH...", "DESCRIPTION DELETEFILES FILESONLY DIRSONLY V2ARCHIVE FILELIST",
      "Keeps files as they are now, under a description, until their own last day:\n"
      "later backups and deletions don't touch them.\n"
@@ -43,7 +49,8 @@ constexpr Command table[] = {
      "  -archmc=CLASS          the management class, which says how long\n"
      "  zarc archive /home/anna/accounts -description=\"accounts 2026\"\n",
      archiveFiles},
-    {"restore image", "VOLUME [DESTINATION]", "LATEST INACTIVE PITDATE PITTIME FROMDATE FROMTIME TODATE TOTIME",
+    {"restore image", "VOLUME [DESTINATION]",
+     "LATEST INACTIVE PITDATE PITTIME FROMDATE FROMTIME TODATE TOTIME",
      "Brings the image of a volume back, onto itself, another device, or into a new file.\n"
      "A device that is in use, or too small, stays as it is.\n"
      "  -pitdate=DATE -pittime=TIME   as the volume was then\n"
@@ -52,7 +59,7 @@ constexpr Command table[] = {
      restoreImage, true},
     {"restore", "[SOURCE... [DESTINATION]]",
      "LATEST INACTIVE IFNEWER FILESONLY DIRSONLY PRESERVEPATH FROMNODE FILELIST "
-     "PITDATE PITTIME FROMDATE FROMTIME TODATE TOTIME",
+     "PITDATE PITTIME FROMDATE FROMTIME TODATE TOTIME SNAPSHOTID",
      "Brings a file or a whole folder back, to its old place or below DESTINATION.\n"
      "A destination that ends in a separator is a folder.\n"
      "  -latest                deleted files too\n"
@@ -60,6 +67,7 @@ constexpr Command table[] = {
      "  -replace=yes|no|all    without asking about files that exist\n"
      "  -ifnewer               replaces only older files\n"
      "  -subdir=yes            looks for a pattern in all subfolders, too\n"
+     "  -local=NUMBER          from a version that this machine keeps: 'zarc query local'\n"
      "  -fromnode=NAME         another machine's files, which it lets this one read\n"
      "  -storage=FOLDER        from the backups in this folder, of whatever machine;\n"
      "                         MACHINE:/PATH says which when there are several\n"
@@ -95,6 +103,7 @@ constexpr Command table[] = {
      "Without a path and a description: the descriptions that there are.\n"
      "  zarc query archive -description=\"accounts*\"\n",
      queryArchive, true},
+    {"query local", "", "", "Lists the versions that this machine keeps, with their numbers.\n", queryLocal},
     {"query restore", "", "", "Lists interrupted restores that can go on. They are kept for a week.\n",
      queryRestores, true},
     {"query access", "", "", "Lists which other machines may read what, with the numbers for revoke.\n",
@@ -147,6 +156,12 @@ constexpr Command table[] = {
      "Tells that the event has come which the archives' retention waits for: their days begin\n"
      "to count.\n",
      activateArchive},
+    {"expose local", "NUMBER DIRECTORY", "",
+     "Shows a version to everybody on this machine, in a new or empty directory, until unexpose or\n"
+     "the next start of the machine. Nobody can change it.\n"
+     "  zarc expose local 2 /mnt/then\n",
+     exposeLocal},
+    {"unexpose", "DIRECTORY", "", "Ends that; the directory goes, too.\n", unexpose},
     {"grant", "PATH...", "NODENAME",
      "Lets another machine read the backups and archives of files or folders.\n"
      "  -node=NAME             the machine, as the server knows it; \"*\" is every one\n"

@@ -34,6 +34,11 @@ std::span<const Command> allCommands();
 void showHelp(Console& console, std::span<const std::string> words);
 
 Rc backUp(Client& client, Console& console, const CommandLine& line);
+Rc backUpLocally(Client& client, Console& console, const CommandLine& line);
+Rc queryLocal(Client& client, Console& console, const CommandLine& line);
+Rc restoreLocal(Client& client, Console& console, const CommandLine& line);  // "restore -local"
+Rc exposeLocal(Client& client, Console& console, const CommandLine& line);
+Rc unexpose(Client& client, Console& console, const CommandLine& line);
 Rc backUpSelected(Client& client, Console& console, const CommandLine& line);
 Rc backUpImage(Client& client, Console& console, const CommandLine& line);
 Rc archiveFiles(Client& client, Console& console, const CommandLine& line);

@@ -25,13 +25,6 @@
 namespace zar {
 namespace {
 
-// As cp has it: what ends in a separator or is a folder here takes the others.
-bool isFolderHere(const std::string& typed) {
-    if (typed.ends_with('/') || typed.ends_with('\\')) return true;
-    const DWORD attributes = GetFileAttributesW(enginePath(typed).c_str());
-    return attributes != INVALID_FILE_ATTRIBUTES && (attributes & FILE_ATTRIBUTE_DIRECTORY);
-}
-
 // One operand, looked up at the server.
 struct Source {
     fileSpec_t spec;    // of a folder all that is in it
@@ -96,6 +89,12 @@ Rc findByDescription(SessionObject& session, const CommandOptions& options, std:
 }
 
 }  // namespace
+
+bool isFolderHere(const std::string& typed) {
+    if (typed.ends_with('/') || typed.ends_with('\\')) return true;
+    const DWORD attributes = GetFileAttributesW(enginePath(typed).c_str());
+    return attributes != INVALID_FILE_ATTRIBUTES && (attributes & FILE_ATTRIBUTE_DIRECTORY);
+}
 
 Rc runStored(Client& client, Console& console, const CommandLine& line, const StoredCommand& command) {
     std::vector<std::string> sources = line.operands;
@@ -224,6 +223,7 @@ Rc runStored(Client& client, Console& console, const CommandLine& line, const St
 }
 
 Rc restore(Client& client, Console& console, const CommandLine& line) {
+    if (line.options.has(u"SNAPSHOTID")) return restoreLocal(client, console, line);
     const bool namesNothing = line.operands.empty() && !line.options.has(u"FILELIST");
     return namesNothing ? tellWhatThereIs(client, console, line) : runStored(client, console, line, {});
 }

@@ -17,6 +17,9 @@ struct StoredCommand {
     bool isSingle = false;      // one object; what stands behind it is its new name
     std::function<void(restoreSpec& request)> choose = {};  // what else the command says of each request
 };
+// As cp has it: what ends in a separator or is a folder here takes the others.
+bool isFolderHere(const std::string& typed);
+
 Rc runStored(Client& client, Console& console, const CommandLine& line, const StoredCommand& command);
 
 }  // namespace zar

@@ -69,6 +69,7 @@ bool BaIsSnapshotFeatureReady(SnapshotProvider provider, const baSpec& spec, Rc&
     const LinuxPath folder(readFolder(spec));
     const std::string path(folder.view() == "/" ? "" : folder.view());
     SnapshotSet trial;
+    if (isLocal(spec.extras.find<SnapshotRequest>()->destination)) trial.keep(newVersion);
     return folder.error() == 0 && trial.add(fmGetRealVolume(spec.fileSpec), {path}) == 0;
 }
 
@@ -150,7 +151,7 @@ bool baAllowSnapshot(baSpec& spec, SessionObject& session) {
     SnapshotRequest& own = spec.extras.get<SnapshotRequest>();
     if (spec.fileSpec.systemObject || !canBeRead(spec)) return false;
     Choice choice{own.provider, true};
-    if (own.requestor) choice.provider = SnapshotProvider::vss;
+    if (own.requestor || isLocal(own.destination)) choice.provider = SnapshotProvider::vss;
     if (choice.provider == SnapshotProvider::none) choice = chosenBy(*session.options(), spec);
     // Without a wish a snapshot is taken where one can be had.
     if (!choice.isWish) choice.provider = SnapshotProvider::vss;
@@ -191,7 +192,7 @@ Rc baHandleSnapshotPreProcess(const std::shared_ptr<RunSnapshots>& run, baSpec& 
     }
 
     if (!baAllowSnapshot(spec, session)) {
-        if (own.requestor) return volumeUnfit;
+        if (own.requestor || isLocal(own.destination)) return volumeUnfit;
         const SnapshotProvider chosen = std::exchange(own.provider, SnapshotProvider::none);
         if (chosen != SnapshotProvider::none && spec.opType == RequestType::incremental)
             nlPrintf(11487, snapshotProviderText(chosen), spec.fileSpec.fs);

@@ -93,6 +93,8 @@ void DifferenceStep::join(BackupKinds& backups, RestoreKinds&) {
 
 // All requests of a run come here before the first one begins, so what they do doesn't count yet.
 Rc DifferenceStep::queued(baSpec& spec, SessionObject& session) {
+    if (const auto* own = spec.extras.find<SnapshotRequest>(); own && own->destination == BackupDest::local)
+        return {};  // nothing goes to the server
     const bool isWanted = spec.opType == RequestType::snapDiff && !isOnNetwork(spec);
     if (isWanted) spec.opType = RequestType::incremental;
     if (spec.opType != RequestType::archive && spec.extras.find<FileListRequest>()) serverLoses(session);

@@ -62,7 +62,8 @@ Rc CreateSpaceForSnapshot(SessionObject& session, const baSpec& spec) {
 
 Rc baCreateLocalBackup(SessionObject& session, const baSpec& spec) {
     const SnapshotRequest& own = *spec.extras.find<SnapshotRequest>();
-    if (!isLocal(own.destination) || spec.opType != RequestType::incremental) return {};
+    if (!isLocal(own.destination) || !isOneOf(spec.opType, RequestType::incremental, RequestType::selective))
+        return {};
     LocalSnapshots* const kept = current<LocalSnapshots>();
     if (!kept) return nobodyKeepsThem;
     const std::u16string id = generateSnapId();

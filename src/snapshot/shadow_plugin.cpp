@@ -110,6 +110,10 @@ std::int16_t init(const void*, void*) {
     return good;
 }
 
+std::string_view keptFor(std::uint16_t reason) {
+    return reason == keptAsVersion ? newVersion : reason == keptForDifferences ? comparedSnapshot : "";
+}
+
 std::int16_t initializeSet(char16_t*, SnapOptionsRecord*, std::uint32_t phase, std::uint32_t* set) {
     if (phase != 0) return good;
     const std::lock_guard lock(provider().mutex);
@@ -124,8 +128,7 @@ std::int16_t initialize(SnapVolumeRecord* volume, SnapOptionsRecord* options, st
     std::shared_ptr<Set> set = provider().set(setHandle);
     if (!set) set = std::make_shared<Set>();
     const std::u16string source = textOf(volume->sourceName);
-    if (volume->value16)
-        set->snapshots.keep(volume->value16 == keptForDifferences ? comparedSnapshot : std::string_view());
+    if (volume->value16) set->snapshots.keep(keptFor(volume->value16));
     const DWORD error = set->snapshots.add(source.substr(0, 2), foldersOf(volume->auxName));
     if (error) return error == ERROR_NOT_SUPPORTED ? notSupported : failed;
     auto made = std::make_shared<OneVolume>();

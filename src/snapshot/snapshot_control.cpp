@@ -159,9 +159,9 @@ Rc BaPrepareSnapshotControl(const baSpec& spec, const snapVolEntry& entry, SnapC
     if (const Rc rc = BaPrepareSnapshotVolumeInfo(entry, own.provider, record.volume); rc.failed()) return rc;
     if (own.provider != filerProvider && record.volume.auxName.empty())
         record.volume.auxName = readFolder(spec);
-    record.volume.value16 = isLocal(own.destination);
-    if (!record.volume.value16 && spec.extras.find<DifferenceRequest>())
-        record.volume.value16 = keptForDifferences;
+    record.volume.value16 = isLocal(own.destination)                ? keptAsVersion
+                            : spec.extras.find<DifferenceRequest>() ? keptForDifferences
+                                                                    : 0;
     const Options options = optGetCurrentOptions();
     record.options = BaPrepareSnapshotOptions(*options, includeFsOptions(*options, spec.fileSpec));
     record.options.backupRequestor = own.requestor ? own.requestor->backupComponents() : nullptr;

@@ -10,7 +10,7 @@ namespace zar {
 namespace {
 
 constexpr std::u16string_view ownPlugin = u"zerez.dll";
-constexpr Rc snapshotLost{650};
+constexpr Rc snapshotLost{650}, volumeUnfit{665};
 
 }  // namespace
 
@@ -37,6 +37,14 @@ Rc SnapshotStep::queued(baSpec& spec, SessionObject& session) {
 
 Rc SnapshotStep::begins(baProducerCtx& ctx, baSpec& spec) {
     return baHandleSnapshot(ctx, spec);
+}
+
+// The snapshot is all that is wanted of a backup that stays here.
+bool SnapshotStep::walks(baProducerCtx&, baSpec& spec, Rc& result) {
+    const auto* const own = spec.extras.find<SnapshotRequest>();
+    if (!own || own->destination != BackupDest::local) return false;
+    result = own->run ? Rc() : volumeUnfit;
+    return true;
 }
 
 Rc SnapshotStep::ends(txnConCtx& ctx, funcSpecInfo& funcSpec, bool failed) {

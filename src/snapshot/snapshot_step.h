@@ -24,6 +24,7 @@ public:
     // One snapshot is for all requests, so all have to be known.
     bool wantsAllRequests() const override { return true; }
     Rc begins(baProducerCtx& ctx, baSpec& spec) override;
+    bool walks(baProducerCtx& ctx, baSpec& spec, Rc& result) override;
     Rc ends(txnConCtx& ctx, funcSpecInfo& funcSpec, bool failed) override;
 
 private:

@@ -160,6 +160,11 @@ DWORD BtrfsMaker::bringBack(const Piece& piece) {
     return revertSubvolume(top, piece.of, piece.copy, piece.copy + ".back");
 }
 
+bool BtrfsMaker::isGone(const Piece& piece) {
+    const Descriptor top = openNewMount(topOf(piece.device, true));
+    return top.open() && !openIn(top, piece.copy).open() && errno == ENOENT;
+}
+
 DWORD BtrfsMaker::remove(const Piece& piece) {
     const Descriptor top = openNewMount(topOf(piece.device, false));
     if (!top.open()) return errorFromErrno(errno);

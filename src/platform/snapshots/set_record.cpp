@@ -120,13 +120,21 @@ std::vector<std::string> RecordStore::ids() const {
     return found;
 }
 
-std::vector<SetRecord> RecordStore::all() const {
+std::vector<SetRecord> RecordStore::all(bool* unread) const {
     std::vector<SetRecord> found;
     for (const std::string& id : ids()) {
         std::string text;
-        if (readWholeFile(folder(id) + recordName, text) == 0) found.push_back(SetRecord::read(id, text));
+        const DWORD error = readWholeFile(folder(id) + recordName, text);
+        if (error == 0) found.push_back(SetRecord::read(id, text));
+        if (unread && error != 0 && error != ERROR_FILE_NOT_FOUND && error != ERROR_PATH_NOT_FOUND)
+            *unread = true;
     }
     return found;
+}
+
+bool RecordStore::isOwned(std::string_view id) const {
+    const Descriptor owner(::open(folder(id).c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
+    return owner.open() && flock(owner.number(), LOCK_SH | LOCK_NB) != 0;
 }
 
 void RecordStore::sweep(const std::function<bool(const SetRecord&)>& remove) {

@@ -48,7 +48,9 @@ public:
               const std::function<void(const std::vector<SetRecord>&)>& complete = {});
     DWORD write(const SetRecord& record);
 
-    std::vector<SetRecord> all() const;
+    // `unread` tells that there are more.
+    std::vector<SetRecord> all(bool* unread = nullptr) const;
+    bool isOwned(std::string_view id) const;
 
     // Sets that nobody owns. Who removes one answers true, and its folder goes, too.
     void sweep(const std::function<bool(const SetRecord&)>& remove);

@@ -32,6 +32,7 @@ struct Wanted {
     std::size_t drive = 0;             // its number in the set
     std::string directory;             // the drive's
     std::vector<std::string> folders;  // nothing else will be read; none: everything
+    bool whole = false;                // a version that stays: nothing may be read live
 
     bool isEverything() const { return directory.empty() && folders.empty(); }
     // Whether a walk of the folders comes through a directory.
@@ -67,6 +68,8 @@ public:
                               std::vector<Difference>& /*found*/) {
         return ERROR_NOT_SUPPORTED;
     }
+
+    virtual bool isGone(const Piece&) { return false; }  // somebody has removed it, certainly
 };
 
 // Those that may be used: hardware first, it costs the machine nothing. Only root takes snapshots.

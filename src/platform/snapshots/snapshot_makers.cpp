@@ -4,6 +4,7 @@
 #include <iterator>
 
 #include "platform/snapshots/btrfs.h"
+#include "platform/snapshots/clones.h"
 #include "platform/snapshots/provider.h"
 
 namespace zar {
@@ -16,6 +17,7 @@ SnapshotMakers snapshotMakers() {
         auto provider = std::make_unique<ProviderMaker>(text);
         (provider->isHardware() ? hardware : all).push_back(std::move(provider));
     }
+    all.push_back(std::make_unique<CloneMaker>());
     std::ranges::move(all, std::back_inserter(hardware));
     return hardware;
 }

@@ -142,7 +142,8 @@ DWORD SnapshotSet::add(std::u16string_view name, std::vector<std::string> folder
     const Volume* const volume = name.empty() ? nullptr : pathMap().drive(name[0]);
     if (!volume || !current<Machine>()) return ERROR_PATH_NOT_FOUND;
     auto drive = std::make_unique<Drive>();
-    drive->wanted = {record_.id, drives_.size(), volume->directory, std::move(folders)};
+    drive->wanted = {record_.id, drives_.size(), volume->directory, std::move(folders),
+                     record_.keptAs == newVersion};
     const Wanted& wanted = drive->wanted;
 
     std::vector<Piece> pieces;
@@ -170,6 +171,7 @@ DWORD SnapshotSet::add(std::u16string_view name, std::vector<std::string> folder
             pieces.push_back(std::move(piece));
         }
     }
+    if (wanted.whole && !drive->live.empty()) return ERROR_NOT_SUPPORTED;
     std::ranges::stable_sort(pieces, {}, [](const Piece& piece) { return piece.at.size(); });
     for (const auto& writer : writers_)
         for (Component& component : writer->components(wanted))
@@ -336,8 +338,8 @@ bool SnapshotSet::isReadable(std::size_t index) const {
     });
 }
 
-std::vector<SetRecord> SnapshotSet::kept() {
-    std::vector<SetRecord> all = store().all();
+std::vector<SetRecord> SnapshotSet::kept(bool* unread) {
+    std::vector<SetRecord> all = store().all(unread);
     std::erase_if(all, [](const SetRecord& record) { return !record.keep; });
     return all;
 }
@@ -352,6 +354,26 @@ DWORD SnapshotSet::bringBack(const SetRecord& record, const std::string& directo
     for (const Piece& piece : volume->pieces)
         if (const DWORD error = makerOf(all, piece)->bringBack(piece)) return error;
     return 0;
+}
+
+DWORD SnapshotSet::keepAs(const SetRecord& record, std::string_view as) {
+    SetRecord changed = record;
+    changed.keptAs = as;
+    return store().write(changed);
+}
+
+bool SnapshotSet::isOwned(const SetRecord& record) {
+    return store().isOwned(record.id);
+}
+
+bool SnapshotSet::isIncomplete(const SetRecord& record) {
+    const SnapshotMakers all = snapshotMakers();
+    return std::ranges::any_of(record.volumes, [&](const VolumeRecord& volume) {
+        return std::ranges::any_of(volume.pieces, [&](const Piece& piece) {
+            SnapshotMaker* const maker = piece.maker.empty() ? nullptr : makerOf(all, piece);
+            return maker && maker->isGone(piece);
+        });
+    });
 }
 
 DWORD SnapshotSet::remove(const SetRecord& record) {

@@ -21,6 +21,10 @@
 
 namespace zar {
 
+// What the snapshots of local versions are kept as: first for a backup that still works, then for
+// the repository that knows them.
+inline constexpr std::string_view newVersion = "new version", localVersion = "version";
+
 struct Snapshot {
     std::u16string volume;                // "C:"
     std::u16string device;                // "\\?\GLOBALROOT\Device\HarddiskVolumeShadowCopy3"
@@ -43,7 +47,8 @@ public:
     enum class Of : bool { anything, devices };
     DWORD add(std::u16string_view volume, std::vector<std::string> folders, Of what = Of::anything);
 
-    // They outlive this object and its process. Said before the first drive.
+    // They outlive this object and its process. Said before the first drive: as a version each is
+    // whole, without anything that is read live.
     void keep(std::string_view as = {}) {
         record_.keep = true;
         record_.keptAs = as;
@@ -64,7 +69,10 @@ public:
     bool isReadable(std::size_t volume) const;
 
     // Sets that are kept. An open one has its volumes again; removing one takes the snapshots away.
-    static std::vector<SetRecord> kept();
+    static std::vector<SetRecord> kept(bool* unread = nullptr);
+    static DWORD keepAs(const SetRecord& record, std::string_view as);
+    static bool isOwned(const SetRecord& record);       // by a process that lives
+    static bool isIncomplete(const SetRecord& record);  // somebody has removed a part of it
     DWORD open(const SetRecord& record);
     static DWORD remove(const SetRecord& record);
     // Shows a volume of a kept set to everybody, below an empty folder; an empty name ends that.

@@ -1,0 +1,105 @@
+#include "platform/snapshots/clones.h"
+
+#include <fcntl.h>
+#include <linux/fs.h>
+#include <sys/ioctl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <array>
+#include <cerrno>
+#include <filesystem>
+
+#include "platform/descriptor.h"
+#include "platform/errors.h"
+#include "platform/snapshot_view.h"
+#include "platform/snapshots/copy_tree.h"
+#include "platform/snapshots/frozen_tree.h"
+
+namespace zar {
+namespace {
+
+// Tried with files that have no name.
+bool canShare(const std::string& directory) {
+    const auto newFile = [&] {
+        return Descriptor(
+            ::open(directory.empty() ? "/" : directory.c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, 0600));
+    };
+    const Descriptor from = newFile(), to = newFile();
+    constexpr std::array<BYTE, 4096> block{1};
+    DWORD written = 0;
+    return from.open() && to.open() && from.write(block, written) &&
+           ioctl(to.number(), FICLONE, from.number()) == 0;
+}
+
+DWORD clone(const std::string& from, const std::string& to) {
+    std::string problems;
+    return copyTree(from, to, {.onlyShared = true}, problems);
+}
+
+// "/srv/.zar-snapshots/ID": the pieces of a set on one file system.
+std::string folderOf(const Piece& piece) {
+    return piece.copy.substr(0, piece.copy.rfind('/'));
+}
+
+}  // namespace
+
+std::vector<Piece> CloneMaker::plan(const MountedFileSystem& mount, const Wanted& wanted) {
+    if (!wanted.whole || mount.readOnly || !canShare(mount.directory)) return {};
+    // The live file system holds the places of the clones.
+    std::vector<Piece> pieces = {{"", mount.source, "", "", "", mount.directory}};
+    const std::string folder = mount.directory + std::string(snapshotStore) + "/" + wanted.id + "/";
+    const auto add = [&](const std::string& live) {
+        const std::string number = std::to_string(wanted.drive * 10000 + pieces.size());
+        pieces.push_back({std::string(name()), mount.source, live, folder + number, "", live});
+    };
+    for (const std::string& one : wanted.folders)
+        if (isBelow(one, mount.directory)) add(one);
+    if (pieces.size() == 1) add(mount.directory);  // the folder is above it, or everything is wanted
+    return pieces;
+}
+
+DWORD CloneMaker::take(const Piece& piece) {
+    const std::string folder = folderOf(piece);
+    std::error_code error;
+    std::filesystem::create_directories(folder, error);
+    // Others may not find their files here that were readable where they stood.
+    if (error || chmod(std::filesystem::path(folder).parent_path().c_str(), 0700) != 0)
+        return errorFromErrno(error ? error.value() : errno);
+    if (!isBelow(piece.copy, piece.of)) return clone(piece.of, piece.copy);
+
+    // A whole file system, but for the clones in it.
+    struct stat facts;
+    if (stat(piece.of.empty() ? "/" : piece.of.c_str(), &facts) != 0 ||
+        mkdir(piece.copy.c_str(), facts.st_mode & 07777) != 0 ||
+        chown(piece.copy.c_str(), facts.st_uid, facts.st_gid) != 0)
+        return errorFromErrno(errno);
+    for (const auto& entry : std::filesystem::directory_iterator(piece.of.empty() ? "/" : piece.of, error)) {
+        const std::string name = entry.path().filename();
+        if (name == snapshotStore.substr(1)) continue;
+        if (const DWORD failed = clone(entry.path(), piece.copy + "/" + name)) return failed;
+    }
+    return error ? errorFromErrno(error.value()) : 0;
+}
+
+DWORD CloneMaker::place(const Piece& piece, const std::string& at) {
+    return mountLive(piece.copy + piece.part, at);
+}
+
+DWORD CloneMaker::remove(const Piece& piece) {
+    std::error_code error;
+    std::filesystem::remove_all(piece.copy, error);
+    if (error) return errorFromErrno(error.value());
+    const std::string folder = folderOf(piece);  // the last one takes the set's folder with it
+    if (rmdir(folder.c_str()) == 0) rmdir(std::filesystem::path(folder).parent_path().c_str());
+    return 0;
+}
+
+bool CloneMaker::isGone(const Piece& piece) {
+    struct stat facts;
+    const std::string store = std::filesystem::path(folderOf(piece)).parent_path();
+    // Without its store the file system may just not be mounted.
+    return stat(store.c_str(), &facts) == 0 && stat(piece.copy.c_str(), &facts) != 0 && errno == ENOENT;
+}
+
+}  // namespace zar

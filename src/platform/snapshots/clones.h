@@ -1,0 +1,20 @@
+// Versions on file systems that keep no snapshots, but let files share their data: a clone of each
+// file, below `.zar-snapshots` at the directory where the file system is mounted. Files are cloned one
+// after another.
+#pragma once
+
+#include "platform/snapshots/snapshot_maker.h"
+
+namespace zar {
+
+class CloneMaker : public SnapshotMaker {
+public:
+    std::string_view name() const override { return "clones"; }
+    std::vector<Piece> plan(const MountedFileSystem& mount, const Wanted& wanted) override;
+    DWORD take(const Piece& piece) override;
+    DWORD place(const Piece& piece, const std::string& at) override;
+    DWORD remove(const Piece& piece) override;
+    bool isGone(const Piece& piece) override;
+};
+
+}  // namespace zar

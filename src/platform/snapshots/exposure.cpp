@@ -1,0 +1,67 @@
+#include "platform/snapshots/exposure.h"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <filesystem>
+
+#include "platform/errors.h"
+#include "platform/machine.h"
+#include "platform/mount_table.h"
+#include "platform/path_map.h"
+#include "platform/snapshots/frozen_tree.h"
+#include "platform/snapshots/snapshot_maker.h"
+#include "platform/text.h"
+
+namespace zar {
+
+std::u16string runOfMachine() {
+    std::string id;
+    (void)readWholeFile("/proc/sys/kernel/random/boot_id", id);
+    return toUtf16(id.substr(0, id.find('\n')));
+}
+
+DWORD exposeSnapshots(const SetRecord& record, std::u16string_view folder, std::u16string_view at) {
+    const LinuxPath shown(folder), place(at);
+    if (shown.error() || place.error()) return shown.error() ? shown.error() : place.error();
+    const std::string top(shown.view() == "/" ? "" : shown.view()), spot(place.view());
+    const bool made = mkdir(spot.c_str(), 0700) == 0;
+    if (!made && errno != EEXIST) return errorFromErrno(errno);
+    std::error_code error;
+    if (!std::filesystem::is_empty(spot, error) || error) return ERROR_DIR_NOT_EMPTY;
+
+    const SnapshotMakers all = snapshotMakers();
+    const Piece* holder = nullptr;  // of the folder itself
+    DWORD failed = ERROR_PATH_NOT_FOUND;
+    for (const VolumeRecord& volume : record.volumes)
+        for (const Piece& piece : volume.pieces)
+            if (isBelow(top, piece.at)) holder = &piece;
+    const auto show = [&](Piece piece, const std::string& inside, const std::string& where) -> DWORD {
+        SnapshotMaker* const maker = makerOf(all, piece);
+        piece.part += inside;
+        return piece.maker.empty() ? mountLive(piece.at + inside, where)
+               : maker             ? maker->place(piece, where)
+                                   : ERROR_NOT_SUPPORTED;
+    };
+    if (holder) failed = show(*holder, top.substr(holder->at.size()), spot);
+    for (const VolumeRecord& volume : record.volumes)
+        for (const Piece& piece : volume.pieces)
+            if (!failed && &piece != holder && piece.at.size() > top.size() && isBelow(piece.at, top))
+                failed = show(piece, "", spot + piece.at.substr(top.size()));
+    if (failed) {
+        while (unmount(spot) == 0) continue;
+        if (made) rmdir(spot.c_str());
+    }
+    return failed;
+}
+
+DWORD unexposeSnapshots(std::u16string_view at) {
+    const LinuxPath place(at);
+    if (place.error()) return place.error();
+    // Makers may need one mount below the other; somebody may have been faster.
+    while (unmount(std::string(place.view())) == 0) continue;
+    return rmdir(place.c_str()) == 0 || errno == ENOENT ? 0 : errorFromErrno(errno);
+}
+
+}  // namespace zar

@@ -1,0 +1,189 @@
+// Versions that this machine keeps: taken, listed, looked into, brought back. The server is asked
+// only while one is taken.
+#include <algorithm>
+#include <charconv>
+
+#include "base/dates.h"
+#include "base/format.h"
+#include "base/global_rc.h"
+#include "platform/console.h"
+#include "platform/path_map.h"
+#include "platform/text.h"
+#include "programs/backup_run.h"
+#include "programs/command_line.h"
+#include "programs/commands.h"
+#include "programs/console.h"
+#include "programs/stored_run.h"
+#include "settings/current_options.h"
+#include "snapshot/request_snapshot.h"
+#include "versions/policy_manager.h"
+#include "versions/version_files.h"
+
+namespace zar {
+namespace {
+
+constexpr MessageNumber leftOut = 1413;  // exit status 4
+
+std::string takenAt(const CDataContainer& version) {
+    return dateToString(parseBackupDateString(version.getProperty(LmProperty::LM_BACKUP_DATE)));
+}
+
+std::u16string withoutSlash(std::u16string path) {
+    if (path.size() > 3 && path.ends_with(u'\\')) path.pop_back();
+    return path;
+}
+
+// By the number that "query local" shows.
+Rc findVersion(Console& console, const std::string& typed, CDataContainer& version) {
+    std::vector<CDataContainer> versions;
+    if (const Rc rc = CLocalPolicyManager().lpmQuery(versions); rc.failed()) return rc;
+    int number = 0;
+    const auto read = std::from_chars(typed.data(), typed.data() + typed.size(), number);
+    const bool good = read.ec == std::errc() && read.ptr == typed.data() + typed.size();
+    const auto found = std::ranges::find(versions, number, &CDataContainer::number);
+    if (!good || found == versions.end()) {
+        console.failMissing("There is no local version \"" + typed +
+                            "\". 'zarc query local' lists those that there are.");
+        return rc::notFound;
+    }
+    version = *found;
+    return {};
+}
+
+// Whether what stands at the target may be replaced; without anybody to ask it stays.
+CopyOver askAboutExisting(Console& console, const std::u16string& target, const CommandLine& line,
+                          const CDataContainer& version) {
+    const Replace replace = optGetCurrentOptions()->replace;
+    if (line.options.has(u"IFNEWER")) return CopyOver::older;
+    if (replace == Replace::no) return CopyOver::none;
+    if (replace != Replace::prompt || !psFileExists(target)) return CopyOver::all;
+    const std::string name = typedPathOf(target);
+    if (inputIsTerminal()) {
+        const std::optional<std::string> answer =
+            console.ask(name + " exists. Replace it, or the files in it, by what they were at " +
+                        takenAt(version) + "? (yes, no)");
+        if (answer && answer->starts_with('y')) return CopyOver::all;
+    } else {
+        console.say(name + " exists: what is there stays as it is. With -replace=all it is replaced.");
+    }
+    raiseGlobalRC(leftOut);
+    return CopyOver::none;
+}
+
+}  // namespace
+
+Rc backUpLocally(Client& client, Console& console, const CommandLine& line) {
+    CLocalPolicyManager manager;
+    std::vector<CDataContainer> before, after;
+    if (const Rc rc = manager.lpmQuery(before); rc.failed()) return rc;
+    const auto choose = [](baSpec& request) {
+        request.extras.get<SnapshotRequest>().destination = BackupDest::local;
+    };
+    const Rc result = runBackup(
+        client, console, line,
+        {.type = RequestType::selective, .kind = RunKind::selective, .choose = choose, .statistics = false});
+    if (const Rc rc = manager.lpmQuery(after); rc.failed()) return result.failed() ? result : rc;
+    const auto isNew = [&](const CDataContainer& version) {
+        return std::ranges::none_of(before, [&](const CDataContainer& old) {
+            return old.getProperty(LmProperty::LM_SNAPSHOTSET_ID) ==
+                   version.getProperty(LmProperty::LM_SNAPSHOTSET_ID);
+        });
+    };
+    for (const CDataContainer& version : after)
+        if (isNew(version))
+            console.say(formatNarrow("%s is kept here as version %d, of %s.",
+                                     typedPathOf(versionFolder(version)), version.number(),
+                                     takenAt(version)));
+    return result;
+}
+
+Rc queryLocal(Client&, Console& console, const CommandLine&) {
+    std::vector<CDataContainer> versions;
+    if (const Rc rc = CLocalPolicyManager().lpmQuery(versions); rc.failed()) return rc;
+    if (versions.empty()) {
+        console.say("This machine keeps no versions. 'zarc backup local FOLDER' makes one.");
+        return {};
+    }
+    console.say(formatNarrow("%7s  %-19s  %s", "Version", "Taken", "Folder"));
+    for (const CDataContainer& version : versions) {
+        const std::u16string& shown = version.getProperty(LmProperty::LM_EXPOSED_NAME);
+        console.say(formatNarrow("%7d  %-19s  %s%s", version.number(), takenAt(version),
+                                 typedPathOf(versionFolder(version)),
+                                 shown.empty() ? "" : "  (seen at " + typedPathOf(shown) + ")"));
+    }
+    return {};
+}
+
+Rc restoreLocal(Client&, Console& console, const CommandLine& line) {
+    std::vector<std::string> sources = line.operands;
+    std::u16string destination;
+    if (sources.size() > 1 && isFolderHere(sources.back())) {
+        destination = withoutSlash(enginePath(sources.back())) + u'\\';
+        sources.pop_back();
+    }
+    if (sources.empty()) {
+        console.fail("Which files? For example: zarc restore /srv/file -local=2");
+        return rc::invalidParameter;
+    }
+    CDataContainer version;
+    if (const Rc rc = findVersion(console, line.options.value(u"SNAPSHOTID"), version); rc.failed())
+        return rc;
+    VersionFiles files;
+    if (const Rc rc = files.open(version); rc.failed()) return rc;
+    FirstFailure failure;
+    for (const std::string& typed : sources) {
+        const std::u16string path = withoutSlash(enginePath(typed));
+        const std::u16string target =
+            destination.empty() ? path : destination + path.substr(path.rfind(u'\\') + 1);
+        std::string problems;
+        const CopyOver over = askAboutExisting(console, target, line, version);
+        const Rc rc = files.copyBack(path, target, over, problems);
+        failure.note(rc);
+        if (!problems.empty()) console.say(std::string_view(problems).substr(0, problems.size() - 1));
+        if (rc == rc::notFound)
+            console.failMissing(formatNarrow("%s is not in version %d, which is of %s.", typedPathOf(path),
+                                             version.number(), typedPathOf(versionFolder(version))));
+        else if (rc.failed())
+            console.fail(rc, path);
+        else if (over != CopyOver::none || !psFileExists(target))
+            console.say(formatNarrow("%s is back as it was at %s%s.", typedPathOf(path), takenAt(version),
+                                     destination.empty() ? "" : ", at " + typedPathOf(target)));
+    }
+    return failure.result();
+}
+
+Rc exposeLocal(Client&, Console& console, const CommandLine& line) {
+    if (line.operands.size() != 2) {
+        console.fail("Which version, and where? For example: zarc expose local 2 /mnt/then");
+        return rc::invalidParameter;
+    }
+    CDataContainer version;
+    if (const Rc rc = findVersion(console, line.operands[0], version); rc.failed()) return rc;
+    const std::u16string place = withoutSlash(enginePath(line.operands[1]));
+    const Rc rc = exposeSnapshot(version, place);
+    if (rc == rc::alreadyExists)
+        console.fail(typedPathOf(place) + " is not empty. Name a new directory.");
+    else if (rc.failed())
+        console.fail(rc, place);
+    if (rc.failed()) return rc;
+    console.say(formatNarrow("%s as it was at %s is seen at %s. 'zarc unexpose %s' ends that.",
+                             typedPathOf(versionFolder(version)), takenAt(version), typedPathOf(place),
+                             typedPathOf(place)));
+    return {};
+}
+
+Rc unexpose(Client&, Console& console, const CommandLine& line) {
+    if (line.operands.size() != 1) {
+        console.fail("What is no more to be seen? For example: zarc unexpose /mnt/then");
+        return rc::invalidParameter;
+    }
+    const std::u16string place = withoutSlash(enginePath(line.operands[0]));
+    const Rc rc = unexposeSnapshot(place);
+    if (rc == rc::notFound)
+        console.failMissing("No version is seen at " + typedPathOf(place) + ".");
+    else if (rc.failed())
+        console.fail(rc, place);
+    return rc;
+}
+
+}  // namespace zar

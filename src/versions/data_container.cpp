@@ -1,0 +1,39 @@
+#include "versions/data_container.h"
+
+#include <algorithm>
+#include <charconv>
+
+#include "base/dates.h"
+#include "base/format.h"
+#include "platform/text.h"
+
+namespace zar {
+
+CDataContainer::CDataContainer(std::u16string id, SnapVolumeList pairs) : matchingList(std::move(pairs)) {
+    setProperty(LmProperty::LM_DC_ID, id);
+    setProperty(LmProperty::LM_GLOBAL_UNIQUE_ID, std::move(id));
+    setProperty(LmProperty::LM_DC_STATE, u"2");
+}
+
+int CDataContainer::number() const {
+    const std::string id = toUtf8(getDcId());
+    int number = 0;
+    const std::size_t digits = id.find('_');
+    if (digits != id.npos) std::from_chars(id.data() + digits + 1, id.data() + id.size(), number);
+    return number;
+}
+
+std::u16string backupDateText(dsDate date) {
+    if (date.isZero()) return {};
+    return formatText(u"%4.4d%2.2d%2.2d%2.2d%2.2d%2.2d", date.year(), date.month, date.day, date.hour,
+                      date.minute, date.second);
+}
+
+dsDate parseBackupDateString(std::u16string_view text) {
+    const auto isDigit = [](char16_t unit) { return unit >= u'0' && unit <= u'9'; };
+    if (text.size() != 14 || !std::ranges::all_of(text, isDigit)) return {};
+    const dsDate date = dateFromWString(text);
+    return hostDateIsValid(dateToHost(date)) ? date : dsDate();
+}
+
+}  // namespace zar

@@ -1,0 +1,78 @@
+// A data container stands for one local version: the snapshots of one backup that stay on this
+// machine. What is known of it are numbered texts and the pairs of volumes and their snapshots.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "base/ds_date.h"
+#include "disks/snapshot_volumes.h"
+
+namespace zar {
+
+// Their numbers are their places in the repository's records.
+enum class LmProperty : std::uint8_t {
+    LM_DC_ID = 1,
+    LM_GLOBAL_UNIQUE_ID = 2,
+    LM_DC_STATE = 3,  // 2 in use, 0 available
+    LM_OPTION_SERVER = 9,
+    LM_BACKUP_OBJNAME = 10,  // the file space
+    LM_BACKUP_DATE = 11,     // 14 digits
+    LM_PROVIDER_TYPE = 12,
+    LM_BACKUP_TYPE = 13,  // where it is kept: 1 here, 2 on the server
+    LM_COPY_TYPE = 14,
+    LM_TCPSERVERADDRES = 15,
+    LM_NODENAME = 16,
+    LM_COMPUTER_NAME = 17,
+    LM_BACKUP_DESTINATION = 18,
+    LM_SNAPSHOT_STAGEDIR = 19,
+    LM_SNAPSHOTSET_ID = 20,
+    LM_SNAPSHOTVOL_ID = 21,   // joined by '|'; "-1" for none
+    LM_ACTIVE_SNAPSHOT = 22,  // "Active" or "Inactive"
+    LM_FS_SNAPSHOT_ID = 23,
+    LM_FILER = 24,
+    LM_NAS_DETAIL = 25,
+    LM_NAS_EXPORT = 26,
+    LM_MGMT_NAME = 27,
+    LM_IS_CLUSTER = 28,
+    LM_EXPIRE_MARK = 29,   // "EXPIRE": goes at the next opportunity
+    LM_EXPOSED_NAME = 30,  // joined by '|', in the order of the snapshots
+    LM_IS_IMPORTED = 31,
+    LM_FRONTEND_CAPACITY = 32,
+    LM_SOURCE_CAPACITY = 33,
+    LM_NUM_LOCAL_VERSIONS = 34,
+    LM_FOLDER = 35,         // what of the file space it holds; a drive of this system can be everything
+    LM_SERVER_OBJECT = 36,  // the number of the group that stands for it at the server
+    LM_EXPOSED_SINCE = 37,  // the machine's run in which it was exposed: it ends with that one
+};
+inline constexpr std::size_t lmProperties = 38;
+
+class CDataContainer {
+public:
+    CDataContainer() = default;
+    CDataContainer(std::u16string id, SnapVolumeList pairs);
+
+    const std::u16string& getDcId() const { return getProperty(LmProperty::LM_DC_ID); }
+    int number() const;  // 2 of "FSSNAPDC_2"; 0 without one
+    bool isInUse() const { return getProperty(LmProperty::LM_DC_STATE) == u"2"; }
+
+    // Empty: it has none.
+    const std::u16string& getProperty(LmProperty id) const { return properties_[index(id)]; }
+    void setProperty(LmProperty id, std::u16string value) { properties_[index(id)] = std::move(value); }
+    bool has(LmProperty id, std::u16string_view value) const { return getProperty(id) == value; }
+
+    SnapVolumeList matchingList;
+
+private:
+    static std::size_t index(LmProperty id) { return static_cast<std::size_t>(id) - 1; }
+
+    std::array<std::u16string, lmProperties> properties_;
+};
+
+// "20261223185500". No date, or one that is none, gives an empty text and year 0.
+std::u16string backupDateText(dsDate date);
+dsDate parseBackupDateString(std::u16string_view text);
+
+}  // namespace zar

@@ -1,0 +1,94 @@
+#include "versions/plan.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <iterator>
+#include <set>
+
+#include "base/dates.h"
+#include "platform/text.h"
+
+namespace zar {
+namespace {
+
+using enum LmProperty;
+
+bool isExpired(const CDataContainer& container) {
+    return container.has(LM_EXPIRE_MARK, u"EXPIRE");
+}
+
+// 0: the server does not know of it.
+std::uint64_t serverObjectOf(const CDataContainer& container) {
+    const std::string text = toUtf8(container.getProperty(LM_SERVER_OBJECT));
+    return std::strtoull(text.c_str(), nullptr, 10);
+}
+
+bool isLost(const std::vector<KeptSnapshots>& snapshots, const CDataContainer& container) {
+    const std::u16string& set = container.getProperty(LM_SNAPSHOTSET_ID);
+    const auto found = std::ranges::find(snapshots, set, &KeptSnapshots::setId);
+    return !set.empty() && (found == snapshots.end() || !found->complete);
+}
+
+// Somebody has deleted it there.
+bool isDeletedAtServer(const LocalState& state, const CDataContainer& container) {
+    const std::uint64_t object = serverObjectOf(container);
+    return object != 0 && state.serverObjects && !state.serverObjects->contains(object);
+}
+
+}  // namespace
+
+LocalPlan planReconcile(const LocalState& state) {
+    LocalPlan plan;
+    if (!state.snapshots) return plan;
+    std::set<std::u16string_view> needed, released;  // sets of snapshots
+    std::set<std::uint64_t> known;                   // at the server
+    for (const CDataContainer& container : state.containers) {
+        const std::u16string& set = container.getProperty(LM_SNAPSHOTSET_ID);
+        if (container.isInUse() && (isExpired(container) || isLost(*state.snapshots, container) ||
+                                    isDeletedAtServer(state, container))) {
+            plan.containers.push_back(container.getDcId());
+            released.insert(set);
+            continue;
+        }
+        known.insert(serverObjectOf(container));
+        needed.insert(set);
+        for (const krvSnapVolumeList_t& volume : container.matchingList) needed.insert(volume.snapshotId);
+    }
+    for (const KeptSnapshots& set : *state.snapshots) {
+        const bool leftBehind = !set.registered && !set.inUse;
+        if (!needed.contains(set.setId) && (leftBehind || released.contains(set.setId)))
+            plan.snapshotSets.push_back(set.setId);
+    }
+    if (state.serverObjects)
+        std::ranges::set_difference(*state.serverObjects, known, std::back_inserter(plan.serverObjects));
+    return plan;
+}
+
+std::vector<std::u16string> planExpiry(const std::vector<CDataContainer>& containers,
+                                       const LocalPolicy& policy, const CDataContainer& likeThis,
+                                       dsDate today) {
+    std::vector<const CDataContainer*> versions;
+    for (const CDataContainer& container : containers) {
+        constexpr LmProperty sameFiles[] = {LM_BACKUP_OBJNAME, LM_FOLDER, LM_NODENAME, LM_COMPUTER_NAME};
+        const bool same = std::ranges::all_of(
+            sameFiles, [&](LmProperty id) { return container.getProperty(id) == likeThis.getProperty(id); });
+        if (same && container.isInUse() && !isExpired(container)) versions.push_back(&container);
+    }
+    // Without a date nobody can tell how old one is: it counts, and stays.
+    std::ranges::stable_sort(versions, std::ranges::greater(), [](const CDataContainer* container) {
+        return parseBackupDateString(container->getProperty(LM_BACKUP_DATE));
+    });
+    std::vector<std::u16string> expired;
+    for (std::size_t place = 1; place < versions.size(); ++place) {
+        const CDataContainer& container = *versions[place];
+        const dsDate date = parseBackupDateString(container.getProperty(LM_BACKUP_DATE));
+        if (date.isZero() || !container.getProperty(LM_EXPOSED_NAME).empty()) continue;
+        const bool tooOld =
+            policy.days && dateDiffDays(today, date) > static_cast<std::int32_t>(*policy.days);
+        if (place >= policy.versions || tooOld) expired.push_back(container.getDcId());
+    }
+    std::ranges::reverse(expired);
+    return expired;
+}
+
+}  // namespace zar

@@ -1,0 +1,53 @@
+// What is to be deleted of local versions is worked out here, from what there is alone: nothing is
+// asked and nothing changed. Who carries a plan out can also just show it.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <set>
+#include <string>
+#include <vector>
+
+#include "versions/data_container.h"
+
+namespace zar {
+
+// The snapshots of one backup, as this machine has them.
+struct KeptSnapshots {
+    std::u16string setId;
+    bool complete = true;    // false: somebody has removed one
+    bool registered = true;  // false: the backup that took them has not come to its end
+    bool inUse = false;      // but it still works
+};
+
+// What could not be asked in full is missing, and nothing is concluded from it.
+struct LocalState {
+    std::vector<CDataContainer> containers;
+    std::optional<std::vector<KeptSnapshots>> snapshots;
+    std::optional<std::set<std::uint64_t>> serverObjects;  // that stand for versions of this machine
+};
+
+struct LocalPlan {
+    std::vector<std::u16string> snapshotSets;  // are deleted first
+    std::vector<std::u16string> containers;    // are forgotten once their snapshots are gone
+    std::vector<std::uint64_t> serverObjects;
+
+    friend bool operator==(const LocalPlan&, const LocalPlan&) = default;
+};
+
+// Brings the repository, the snapshots and the server into step.
+LocalPlan planReconcile(const LocalState& state);
+
+// How many versions are kept, and for how many days all but the newest.
+struct LocalPolicy {
+    std::size_t versions = 3;
+    std::optional<std::uint32_t> days;
+};
+
+// Which versions of the same files are too many, the oldest first. The newest one stays, and so does
+// one that somebody looks at.
+std::vector<std::u16string> planExpiry(const std::vector<CDataContainer>& containers,
+                                       const LocalPolicy& policy, const CDataContainer& likeThis,
+                                       dsDate today);
+
+}  // namespace zar

@@ -1,0 +1,116 @@
+#include "versions/plan.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <random>
+
+#include "base/format.h"
+
+namespace zar {
+namespace {
+
+using enum LmProperty;
+
+CDataContainer version(int number, std::u16string set, std::u16string date = u"20261201000000") {
+    CDataContainer container(formatText(u"FSSNAPDC_%d", number), {});
+    container.setProperty(LM_SNAPSHOTSET_ID, std::move(set));
+    container.setProperty(LM_BACKUP_DATE, std::move(date));
+    return container;
+}
+
+template <class List, class One>
+bool has(const List& list, const One& one) {
+    return std::ranges::find(list, one) != list.end();
+}
+
+// Whatever state a machine may be in, these hold. The seed is told when one does not.
+TEST(LocalPlan, neverDeletesWhatIsNeeded) {
+    for (unsigned seed = 0; seed < 20000; ++seed) {
+        std::mt19937 random(seed);
+        const auto chance = [&](unsigned one) { return random() % one == 0; };
+        LocalState state;
+        state.snapshots.emplace();
+        state.serverObjects.emplace();
+        for (int set = 0; set < 4; ++set)
+            if (!chance(5))
+                state.snapshots->push_back({formatText(u"%d", set), !chance(6), !chance(4), chance(4)});
+        for (int number = 1; number <= 5; ++number) {
+            if (chance(3)) continue;
+            CDataContainer container = version(number, formatText(u"%d", random() % 4));
+            if (chance(5)) container.setProperty(LM_EXPIRE_MARK, u"EXPIRE");
+            if (chance(8)) container.setProperty(LM_DC_STATE, u"0");
+            if (chance(2)) container.setProperty(LM_SERVER_OBJECT, formatText(u"%d", number));
+            if (!chance(5)) state.serverObjects->insert(static_cast<unsigned>(number));
+            state.containers.push_back(std::move(container));
+        }
+        if (chance(4)) state.serverObjects.reset();
+        const LocalPlan plan = planReconcile(state);
+
+        for (const CDataContainer& container : state.containers) {
+            const std::u16string& set = container.getProperty(LM_SNAPSHOTSET_ID);
+            const bool goes = has(plan.containers, container.getDcId());
+            const auto found = std::ranges::find(*state.snapshots, set, &KeptSnapshots::setId);
+            const bool whole = found != state.snapshots->end() && found->complete;
+            const bool known = container.getProperty(LM_SERVER_OBJECT).empty() || !state.serverObjects ||
+                               state.serverObjects->contains(static_cast<unsigned>(container.number()));
+            const bool wanted =
+                !container.isInUse() || (!container.has(LM_EXPIRE_MARK, u"EXPIRE") && whole && known);
+            ASSERT_EQ(goes, !wanted) << seed;
+            if (!goes) {
+                ASSERT_FALSE(has(plan.snapshotSets, set)) << seed;
+            }
+        }
+        for (const KeptSnapshots& set : *state.snapshots) {
+            const auto of = [&](const CDataContainer& c) { return c.has(LM_SNAPSHOTSET_ID, set.setId); };
+            const bool used = std::ranges::any_of(state.containers, of);
+            // Nobody knows what these are for: a person may.
+            if (!used && (set.registered || set.inUse)) {
+                ASSERT_FALSE(has(plan.snapshotSets, set.setId)) << seed;
+            }
+        }
+        // Carried out, it leaves nothing to do.
+        std::erase_if(state.containers, [&](const auto& c) { return has(plan.containers, c.getDcId()); });
+        std::erase_if(*state.snapshots, [&](const auto& s) { return has(plan.snapshotSets, s.setId); });
+        if (state.serverObjects)
+            for (const std::uint64_t object : plan.serverObjects) state.serverObjects->erase(object);
+        ASSERT_EQ(planReconcile(state), LocalPlan()) << seed;
+    }
+}
+
+TEST(LocalPlan, concludesNothingFromWhatItCouldNotAsk) {
+    LocalState state;
+    state.containers = {version(1, u"a"), version(2, u"b")};
+    state.containers[0].setProperty(LM_EXPIRE_MARK, u"EXPIRE");
+    EXPECT_EQ(planReconcile(state), LocalPlan());
+}
+
+TEST(LocalPlan, theOldestVersionsExpire) {
+    const std::vector<CDataContainer> all = {
+        version(1, u"a", u"20261204000000"), version(2, u"b", u"20261201000000"), version(3, u"c", u""),
+        version(4, u"d", u"20261203000000"), version(5, u"e", u"2026"),
+    };
+    using Ids = std::vector<std::u16string>;
+    const dsDate today(2026, 12, 24);
+    struct {
+        LocalPolicy policy;
+        Ids expired;
+    } const cases[] = {
+        {{3, {}}, {}},
+        {{2, {}}, {u"FSSNAPDC_2"}},
+        {{1, {}}, {u"FSSNAPDC_2", u"FSSNAPDC_4"}},
+        {{0, {}}, {u"FSSNAPDC_2", u"FSSNAPDC_4"}},  // the newest stays
+        {{9, 21}, {u"FSSNAPDC_2"}},
+        {{9, 0}, {u"FSSNAPDC_2", u"FSSNAPDC_4"}},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(planExpiry(all, c.policy, all[0], today), c.expired) << c.policy.versions;
+
+    std::vector<CDataContainer> seen = all;
+    seen[1].setProperty(LM_EXPOSED_NAME, u"C:\\then");
+    seen[3].setProperty(LM_FOLDER, u"\\other");
+    EXPECT_EQ(planExpiry(seen, {1, {}}, all[0], today), Ids());
+}
+
+}  // namespace
+}  // namespace zar

@@ -1,0 +1,63 @@
+// Keeps backups on this machine as versions: their snapshots stay, under the number and the days of
+// the management class, and the repository says what they are.
+//
+//     CLocalPolicyManager versions;
+//     std::vector<CDataContainer> found;
+//     Rc rc = versions.lpmQuery(found);
+//
+// It has no state of its own; any number of them may work at the same time.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "backup/local_snapshots.h"
+#include "versions/data_container.h"
+#include "versions/plan.h"
+#include "versions/repository.h"
+#include "versions/snapshot_catalogue.h"
+
+namespace zar {
+
+class CLocalPolicyManager : public LocalSnapshots {
+public:
+    CLocalPolicyManager() : CLocalPolicyManager({}, machineSnapshots()) {}
+    // Without a directory: where the options want it.
+    CLocalPolicyManager(std::u16string repositoryLoc, SnapshotCatalogue& snapshots)
+        : repositoryLoc_(std::move(repositoryLoc)), snapshots_(snapshots) {}
+
+    // --- For backups ---
+
+    Rc lpmFindSpace(SessionObject& session, BackupDest destination, const fileSpec_t& fileSpec) override;
+    // The older versions of the same files that are too many go once the new one is there.
+    Rc lpmRegisterBackup(SessionObject& session, const fileSpec_t& fileSpec, BackupDest destination,
+                         const SnapVolumeList& volumes) override;
+    // Once for each session.
+    Rc lpmPerformReconcile(SessionObject& session) override;
+    Rc lpmQueryManagedSnapShots(std::u16string_view fileSpace, std::vector<ManagedSnapshot>& found) override;
+
+    // --- For people ---
+
+    // The versions that there are, the oldest first.
+    Rc lpmQuery(std::vector<CDataContainer>& found);
+    // Where everybody can look into it; empty: nowhere any more.
+    Rc lpmSetSnapshotExposedName(std::u16string_view id, std::u16string_view name);
+
+private:
+    Rc directory(std::u16string& path) const;
+    Rc lock(RepositoryLock& repository) const;
+    Rc expire(const std::vector<std::u16string>& ids, RepositoryLock& repository);
+    Rc cleanUp(RepositoryLock& repository);
+
+    const std::u16string repositoryLoc_;
+    SnapshotCatalogue& snapshots_;
+    std::atomic<const SessionObject*> reconciled_{nullptr};  // only compared
+};
+
+// Of the class that the files are bound to. Three versions where it names no number.
+LocalPolicy localPolicyFor(SessionObject& session, const fileSpec_t& fileSpec);
+
+}  // namespace zar

@@ -1,0 +1,227 @@
+#include "versions/records.h"
+
+#include <algorithm>
+#include <array>
+
+#include "base/file_replacement.h"
+#include "base/files.h"
+#include "base/log_file.h"
+#include "base/long_path.h"
+#include "base/messages.h"
+#include "base/strings.h"
+#include "platform/files.h"
+#include "platform/text.h"
+
+namespace zar {
+namespace {
+
+constexpr std::string_view opening = ">>>", closing = "<<<", escaped = "%=";
+constexpr std::u16string_view formerContent = u".sav";
+
+bool isControl(char byte) {
+    return static_cast<unsigned char>(byte) < ' ' && byte != '\t';
+}
+bool mustBeEscaped(char byte) {
+    return isControl(byte) || byte == ' ' || byte == '"' || byte == '%';
+}
+
+// Blanks in quotes may have been joined by who wrote the file before, so only single ones go there.
+bool fitsQuotes(std::string_view text) {
+    return text.front() != ' ' && text.back() != ' ' && text.find("  ") == text.npos &&
+           text.find('"') == text.npos && std::ranges::none_of(text, isControl);
+}
+
+void append(std::string& line, std::u16string_view value) {
+    line += ' ';
+    const std::string text = toUtf8(value);
+    if (text.empty()) {
+        line += '-';
+        return;
+    }
+    const bool blank = text.find(' ') != text.npos;
+    if (text != "-" && text.front() != '"' && !text.starts_with(escaped)) {
+        if (!blank && std::ranges::none_of(text, isControl)) {
+            line += text;
+            return;
+        }
+        if (blank && fitsQuotes(text)) {
+            line += '"' + text + '"';
+            return;
+        }
+    }
+    line += escaped;
+    for (const char byte : text) {
+        constexpr char digits[] = "0123456789ABCDEF";
+        if (!mustBeEscaped(byte) && text != "-") {
+            line += byte;
+            continue;
+        }
+        const auto code = static_cast<unsigned char>(byte);
+        line += {'%', digits[code >> 4], digits[code & 15]};
+    }
+}
+
+int hexValue(char digit) {
+    if (digit >= '0' && digit <= '9') return digit - '0';
+    return digit >= 'A' && digit <= 'F' ? digit - 'A' + 10 : -1;
+}
+
+std::string unescape(std::string_view text) {
+    std::string plain;
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        const int high = text[i] == '%' && i + 2 < text.size() ? hexValue(text[i + 1]) : -1;
+        const int low = high >= 0 ? hexValue(text[i + 2]) : -1;
+        if (low < 0) {
+            plain += text[i];
+            continue;
+        }
+        plain += static_cast<char>(high * 16 + low);
+        i += 2;
+    }
+    return plain;
+}
+
+// The next token of a line; false at its end, and at quotes that nobody closes.
+bool takeToken(std::string_view& rest, std::u16string& token) {
+    rest.remove_prefix(std::min(rest.find_first_not_of(' '), rest.size()));
+    if (rest.empty()) return false;
+    std::size_t end = std::min(rest.find(' '), rest.size());
+    std::string_view text = rest.substr(0, end);
+    if (text.front() == '"') {
+        end = 1;
+        do end = rest.find('"', end);
+        while (end != rest.npos && ++end < rest.size() && rest[end] != ' ');
+        if (end == rest.npos) return false;
+        text = rest.substr(1, end - 2);
+    }
+    token = text == "-" && rest.front() != '"' ? std::u16string()
+            : text.starts_with(escaped)        ? toUtf16(unescape(text.substr(escaped.size())))
+                                               : toUtf16(text);
+    rest.remove_prefix(end);
+    return true;
+}
+
+CIdsRecord readRecord(std::string_view line) {
+    CIdsRecord record;
+    if (!takeToken(line, record.key)) return record;
+    for (std::u16string value; takeToken(line, value);) record.values.push_back(std::move(value));
+    return record;
+}
+
+LsmResult readText(const std::u16string& path, std::string& text) {
+    FileHandle file;
+    const Rc opened = psFileOpen(file, path, GENERIC_READ,
+                                 FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE, OPEN_EXISTING);
+    if (opened == rc::notFound || opened == rc::pathNotFound) return LsmResult::notThere;
+    std::array<std::uint8_t, 65536> piece;
+    std::size_t count = 1;
+    Rc rc = opened;
+    while (rc.ok() && count > 0) {
+        rc = psFileReadFull(file, piece, count);
+        text.append(reinterpret_cast<const char*>(piece.data()), rc.ok() ? count : 0);
+    }
+    if (rc.failed()) return LsmResult::cannotRead;
+    return LsmResult::ok;
+}
+
+}  // namespace
+
+Rc toRc(LsmResult result) {
+    switch (result) {
+        case LsmResult::ok:
+            return {};
+        case LsmResult::noRoom:
+            return rc::diskFull;
+        case LsmResult::cannotRead:
+        case LsmResult::damaged:
+            return rc::readFailed;
+        case LsmResult::inUse:
+            return rc::fileInUse;
+        case LsmResult::noDirectory:
+            return rc::directoryNotMade;
+        case LsmResult::cannotWrite:
+            return rc::writeFailed;
+        case LsmResult::notThere:
+            return rc::notFound;
+        case LsmResult::fileFailed:
+            break;
+    }
+    return rc::ioFailure;
+}
+
+const std::u16string& CIdsRecord::value(std::size_t index) const {
+    static const std::u16string none;
+    return index < values.size() ? values[index] : none;
+}
+
+std::string writeTopics(const std::vector<LsmTopic>& topics) {
+    std::string text;
+    for (const LsmTopic& topic : topics) {
+        text += opening;
+        append(text, topic.name);
+        text += '\n';
+        if (!topic.comment.empty()) text += "# \"" + toUtf8(topic.comment) + "\"\n";
+        for (const CIdsRecord& record : topic.records) {
+            text += toUtf8(record.key);
+            for (const std::u16string& value : record.values) append(text, value);
+            text += '\n';
+        }
+        text += closing;
+        append(text, topic.name);
+        text += '\n';
+    }
+    return text;
+}
+
+std::vector<LsmTopic> readTopics(std::string_view text) {
+    std::vector<LsmTopic> topics;
+    LsmTopic topic;
+    bool inside = false;
+    while (!text.empty()) {
+        const std::size_t end = text.find('\n');
+        const std::string_view line = text.substr(0, end);
+        text.remove_prefix(end == text.npos ? text.size() : end + 1);
+        if (line.starts_with('#')) continue;
+        CIdsRecord record = readRecord(line);
+        if (record.key.empty()) continue;
+        if (!inside) {
+            inside = record.key == u">>>";
+            topic = {record.value(0), {}, {}};
+        } else if (record.key == u"<<<") {
+            topics.push_back(std::move(topic));
+            inside = false;
+        } else {
+            topic.records.push_back(std::move(record));
+        }
+    }
+    return topics;
+}
+
+LsmResult CLsmFile::ReadData(std::vector<LsmTopic>& topics) const {
+    std::string text;
+    LsmResult result = readText(path_, text);
+    if (result == LsmResult::notThere) result = readText(path_ + std::u16string(formerContent), text);
+    // Somebody may have put new content in place between the two looks.
+    if (result == LsmResult::notThere) result = readText(path_, text);
+    if (result == LsmResult::cannotRead) (void)errorLogWrite(nlMsgTextW(2066, path_));
+    if (result == LsmResult::ok) topics = readTopics(text);
+    return result;
+}
+
+LsmResult CLsmFile::WriteData(const std::vector<LsmTopic>& topics) const {
+    FileReplacement file;
+    Rc rc = file.begin(path_, FileReplacement::Readers::owner);
+    if (rc.ok()) rc = file.write(writeTopics(topics));
+    if (rc.ok()) rc = psFileSync(file.file());
+    // Only now, with the new content safe, the old one leaves its place.
+    DWORD error = 0;
+    if (rc.ok() && psFileExists(path_))
+        if (!uc_MoveFileEx(path_, path_ + std::u16string(formerContent), MOVEFILE_REPLACE_EXISTING, error))
+            rc = rc::writeFailed;
+    if (rc.ok()) rc = file.commit();
+    if (rc.ok()) return LsmResult::ok;
+    (void)errorLogWrite(nlMsgTextW(5250, "WriteData()", path_, rc, "records.cpp", __LINE__));
+    return rc == rc::diskFull ? LsmResult::noRoom : LsmResult::cannotWrite;
+}
+
+}  // namespace zar

@@ -1,0 +1,155 @@
+#include "versions/repository.h"
+
+#include <algorithm>
+#include <map>
+#include <set>
+
+#include "base/files.h"
+#include "base/format.h"
+#include "base/log_file.h"
+#include "base/messages.h"
+#include "base/trace.h"
+#include "platform/volumes.h"
+#include "versions/records.h"
+
+namespace zar {
+namespace {
+
+constexpr std::u16string_view stateTopic = u"TARGET_SETS_STATE", stateKey = u"TARGET_SET:",
+                              volumeKey = u"TARGET_VOLUME";
+constexpr std::uint64_t roomNeeded = 5 << 20;
+
+CLsmFile stateFile(const std::u16string& directory) {
+    return CLsmFile(directory + u"\\TargetSetsState");
+}
+CLsmFile matchingFile(const std::u16string& directory) {
+    return CLsmFile(directory + u"\\MatchingList");
+}
+
+CIdsRecord recordOf(const CDataContainer& container) {
+    CIdsRecord record{std::u16string(stateKey), {}};
+    for (std::size_t id = 1; id <= lmProperties; ++id)
+        record.values.push_back(container.getProperty(static_cast<LmProperty>(id)));
+    return record;
+}
+
+CDataContainer containerOf(const CIdsRecord& record) {
+    CDataContainer container;
+    for (std::size_t id = 1; id <= lmProperties; ++id)
+        container.setProperty(static_cast<LmProperty>(id), record.value(id - 1));
+    return container;
+}
+
+LsmTopic topicOf(const CDataContainer& container) {
+    LsmTopic topic{container.getDcId(), u" each record represent a target-source relationship", {}};
+    for (const krvSnapVolumeList_t& volume : container.matchingList)
+        topic.records.push_back(
+            {std::u16string(volumeKey), {volume.targetName, volume.sourceName, u"", volume.snapshotId}});
+    return topic;
+}
+
+SnapVolumeList volumesOf(const LsmTopic& topic) {
+    SnapVolumeList volumes;
+    for (const CIdsRecord& record : topic.records) {
+        if (record.key != volumeKey) continue;
+        krvSnapVolumeList_t volume;
+        volume.targetName = record.value(0);
+        volume.sourceName = record.value(1);
+        volume.snapshotId = record.value(3);
+        volumes.push_back(std::move(volume));
+    }
+    return volumes;
+}
+
+bool hasRoom(const std::u16string& directory) {
+    ULARGE_INTEGER available{};
+    return !GetDiskFreeSpaceExW(directory.c_str(), &available, nullptr, nullptr) ||
+           available.QuadPart >= roomNeeded;
+}
+
+}  // namespace
+
+LsmResult lsmRead(const std::u16string& directory, std::vector<CDataContainer>& containers) {
+    containers.clear();
+    std::vector<LsmTopic> states, pairs;
+    const LsmResult state = stateFile(directory).ReadData(states);
+    if (state != LsmResult::ok && state != LsmResult::notThere) return state;
+    const LsmResult matching = matchingFile(directory).ReadData(pairs);
+    if (matching != LsmResult::ok && matching != LsmResult::notThere) return matching;
+
+    if (state == LsmResult::notThere) {
+        // Somebody has taken the file away. What the other one tells keeps the numbers and the
+        // snapshots from being used or removed by others.
+        for (const LsmTopic& topic : pairs) {
+            CDataContainer& container = containers.emplace_back(topic.name, volumesOf(topic));
+            container.setProperty(LmProperty::LM_DC_STATE, u"0");
+        }
+        return LsmResult::ok;
+    }
+    const auto topic = std::ranges::find(states, stateTopic, &LsmTopic::name);
+    if (topic == states.end()) {
+        (void)errorLogWrite(nlMsgTextW(2070, stateFile(directory).path()));
+        return LsmResult::damaged;
+    }
+    std::map<std::u16string_view, const LsmTopic*> pairsOf;
+    for (const LsmTopic& one : pairs) pairsOf.emplace(one.name, &one);
+    for (const CIdsRecord& record : topic->records) {
+        if (record.key != stateKey) continue;
+        CDataContainer& container = containers.emplace_back(containerOf(record));
+        const auto own = pairsOf.find(container.getDcId());
+        if (own != pairsOf.end()) container.matchingList = volumesOf(*own->second);
+    }
+    return LsmResult::ok;
+}
+
+LsmResult RepositoryLock::lsmLockLocalRepository(const std::u16string& directory, std::chrono::seconds wait) {
+    if (psFileCreateDir(directory).failed()) {
+        (void)errorLogWrite(nlMsgTextW(2065, directory));
+        return LsmResult::noDirectory;
+    }
+    psLockFile lock;
+    if (lock.open(directory + u"\\LsmLock").failed()) return LsmResult::fileFailed;
+    const auto until = std::chrono::steady_clock::now() + wait;
+    Rc rc = lock.lock(psLockFile::Wait::no);
+    while (rc == rc::fileInUse && std::chrono::steady_clock::now() < until)
+        rc = lock.lock(psLockFile::Wait::tenSeconds);
+    if (rc.failed()) return rc == rc::fileInUse ? LsmResult::inUse : LsmResult::fileFailed;
+
+    if (const LsmResult result = lsmRead(directory, containers); result != LsmResult::ok) return result;
+    directory_ = directory;
+    lock_ = std::move(lock);
+    return LsmResult::ok;
+}
+
+CDataContainer* RepositoryLock::find(std::u16string_view id) {
+    const auto found = std::ranges::find(containers, id, &CDataContainer::getDcId);
+    return found == containers.end() ? nullptr : &*found;
+}
+
+CDataContainer& RepositoryLock::lsmCreateDataContainer(std::u16string_view prefix, SnapVolumeList volumes) {
+    std::set<int> taken;
+    for (const CDataContainer& container : containers) taken.insert(container.number());
+    int number = 1;
+    while (taken.contains(number)) ++number;
+    return containers.emplace_back(formatText(u"%s%d", prefix, number), std::move(volumes));
+}
+
+void RepositoryLock::lsmDestroyDataContainer(std::u16string_view id) {
+    std::erase_if(containers, [&](const CDataContainer& container) { return container.getDcId() == id; });
+}
+
+// The volumes go first: a container that the state file has is complete at every moment.
+LsmResult RepositoryLock::lsmCommit() const {
+    if (!hasRoom(directory_)) return LsmResult::noRoom;
+    LsmTopic states{
+        std::u16string(stateTopic), u" each record describes the state of a target volumes set", {}};
+    std::vector<LsmTopic> pairs;
+    for (const CDataContainer& container : containers) {
+        states.records.push_back(recordOf(container));
+        if (!container.matchingList.empty()) pairs.push_back(topicOf(container));
+    }
+    const LsmResult result = matchingFile(directory_).WriteData(pairs);
+    return result == LsmResult::ok ? stateFile(directory_).WriteData({states}) : result;
+}
+
+}  // namespace zar

@@ -1,0 +1,46 @@
+#include "versions/snapshot_catalogue.h"
+
+#include <optional>
+
+#include "base/win32_rc.h"
+#include "platform/snapshots/snapshot_set.h"
+#include "platform/text.h"
+
+namespace zar {
+namespace {
+
+class MachineSnapshots : public SnapshotCatalogue {
+public:
+    Rc querySnapshots(std::vector<KeptSnapshots>& found) override {
+        bool unread = false;
+        for (const SetRecord& record : SnapshotSet::kept(&unread))
+            if (record.keptAs == localVersion || record.keptAs == newVersion)
+                found.push_back({toUtf16(record.id), !SnapshotSet::isIncomplete(record),
+                                 record.keptAs == localVersion, SnapshotSet::isOwned(record)});
+        return unread ? rc::readFailed : rc::success;
+    }
+    Rc registerSnapshots(const std::u16string& setId) override {
+        const std::optional<SetRecord> record = find(setId);
+        return record ? TransWin32Err(SnapshotSet::keepAs(*record, localVersion)) : rc::notFound;
+    }
+    Rc deleteSnapshots(const std::u16string& setId) override {
+        const std::optional<SetRecord> record = find(setId);
+        return record ? TransWin32Err(SnapshotSet::remove(*record)) : rc::success;
+    }
+
+private:
+    static std::optional<SetRecord> find(const std::u16string& setId) {
+        for (SetRecord& record : SnapshotSet::kept())
+            if (toUtf16(record.id) == setId) return std::move(record);
+        return std::nullopt;
+    }
+};
+
+}  // namespace
+
+SnapshotCatalogue& machineSnapshots() {
+    static MachineSnapshots machine;
+    return machine;
+}
+
+}  // namespace zar

@@ -1,0 +1,26 @@
+// The snapshots that local versions rest on, as this machine has them.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "base/rc.h"
+#include "versions/plan.h"
+
+namespace zar {
+
+class SnapshotCatalogue {
+public:
+    virtual ~SnapshotCatalogue() = default;
+
+    // A failure when they can't all be listed.
+    virtual Rc querySnapshots(std::vector<KeptSnapshots>& found) = 0;
+    // From now on they are removed only when their version goes.
+    virtual Rc registerSnapshots(const std::u16string& setId) = 0;
+    virtual Rc deleteSnapshots(const std::u16string& setId) = 0;
+};
+
+// Those of platform/snapshots/.
+SnapshotCatalogue& machineSnapshots();
+
+}  // namespace zar

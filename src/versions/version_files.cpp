@@ -1,0 +1,85 @@
+#include "versions/version_files.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "base/files.h"
+#include "base/win32_rc.h"
+#include "platform/errors.h"
+#include "platform/path_map.h"
+#include "platform/snapshots/exposure.h"
+#include "platform/text.h"
+#include "system/path_parsing.h"
+#include "system/unc_names.h"
+#include "versions/policy_manager.h"
+
+namespace zar {
+namespace {
+
+std::optional<SetRecord> setOf(const CDataContainer& version) {
+    const std::string id = toUtf8(version.getProperty(LmProperty::LM_SNAPSHOTSET_ID));
+    for (SetRecord& record : SnapshotSet::kept())
+        if (record.id == id) return std::move(record);
+    return std::nullopt;
+}
+
+}  // namespace
+
+std::u16string versionFolder(const CDataContainer& version) {
+    LocalName local;
+    const std::u16string& space = version.getProperty(LmProperty::LM_BACKUP_OBJNAME);
+    std::u16string folder = psGetNonUncName(space, local).ok() ? local.path : space;
+    if (folder.ends_with(u'\\')) folder.pop_back();
+    return folder + version.getProperty(LmProperty::LM_FOLDER);
+}
+
+Rc VersionFiles::open(const CDataContainer& version) {
+    const std::optional<SetRecord> record = setOf(version);
+    if (!record) return rc::snapshotGone;
+    folder_ = versionFolder(version);
+    return TransWin32Err(snapshots_.open(*record));
+}
+
+std::u16string VersionFiles::at(std::u16string_view path) const {
+    const bool inside =
+        path.starts_with(folder_) && (path.size() == folder_.size() || path[folder_.size()] == u'\\');
+    if (!inside) return {};
+    for (const Snapshot& snapshot : snapshots_.snapshots())
+        if (path.starts_with(snapshot.volume)) return snapshot.device + std::u16string(path.substr(2));
+    return {};
+}
+
+Rc VersionFiles::copyBack(std::u16string_view path, std::u16string_view target, CopyOver over,
+                          std::string& problems) const {
+    const std::u16string source = at(path);
+    if (source.empty() || !psFileExists(source)) return rc::notFound;
+    const std::u16string_view parent = target.substr(0, target.rfind(u'\\'));
+    if (const Rc rc = parent.size() > 2 ? psFileCreateDir(parent) : Rc(); rc.failed()) return rc;
+    const LinuxPath from(source), to(target);
+    if (from.error() || to.error()) return TransWin32Err(from.error() ? from.error() : to.error());
+    return TransWin32Err(copyTree(from.view(), to.view(), {.over = over}, problems));
+}
+
+Rc exposeSnapshot(const CDataContainer& version, std::u16string_view directory) {
+    const std::optional<SetRecord> record = setOf(version);
+    if (!record) return rc::snapshotGone;
+    if (const DWORD error = exposeSnapshots(*record, versionFolder(version) + u'\\', directory))
+        return error == ERROR_DIR_NOT_EMPTY ? rc::alreadyExists : TransWin32Err(error);
+    const Rc rc = CLocalPolicyManager().lpmSetSnapshotExposedName(version.getDcId(), directory);
+    if (rc.failed()) (void)unexposeSnapshots(directory);
+    return rc;
+}
+
+Rc unexposeSnapshot(std::u16string_view directory) {
+    CLocalPolicyManager manager;
+    std::vector<CDataContainer> versions;
+    if (const Rc rc = manager.lpmQuery(versions); rc.failed()) return rc;
+    const auto shown = std::ranges::find_if(versions, [&](const CDataContainer& version) {
+        return version.has(LmProperty::LM_EXPOSED_NAME, directory);
+    });
+    if (shown == versions.end()) return rc::notFound;
+    if (const Rc rc = TransWin32Err(unexposeSnapshots(directory)); rc.failed()) return rc;
+    return manager.lpmSetSnapshotExposedName(shown->getDcId(), {});
+}
+
+}  // namespace zar
