@@ -15,6 +15,7 @@
 #include "programs/shown_names.h"
 #include "session/session.h"
 #include "settings/current_options.h"
+#include "status/return_code_messages.h"
 #include "status/restore_event.h"
 #include "status/status_block.h"
 #include "status/tasklet_status.h"
@@ -86,8 +87,11 @@ void Console::say(std::u16string_view text) {
 
 void Console::fail(Rc rc, std::u16string_view name) {
     failed_ = true;
-    say(failureText(rc, typedPathOf(name), Issue::logged));
-    if (const std::string_view advice = adviceFor(rc); !advice.empty()) say(advice);
+    constexpr MessageNumber unknownError = 11574;
+    const std::string text = failureText(rc, typedPathOf(name), Issue::logged);
+    const std::string_view advice = adviceFor(rc);
+    if (advice.empty() || QzcRCMap::ccMap(rc) != unknownError) say(text);
+    if (!advice.empty()) say(advice);
 }
 
 void Console::fail(std::string_view text) {
