@@ -96,7 +96,9 @@ bool FolderChanges::finish(const std::string& snapshot, std::uint32_t failures) 
     if (leftElsewhere_ || failures > failures_) return false;
     // Nobody knows what it was: all below it is looked at.
     std::vector<SnapdiffFailure> left;
-    for (const std::u16string& path : left_) left.push_back({path, 2});
+    constexpr std::size_t longest = 2000;  // of the log's names; a directory above it does as well
+    for (const std::u16string& path : left_)
+        left.push_back({path.size() > longest ? path.substr(0, path.rfind(u'\\', longest)) : path, 2});
     Rc rc = log_.SnapdiffDBClose(SnapdiffDB::Closing::reset);
     if (rc.ok()) rc = log_.snapdiffDBInit(volume(), toUtf16(snapshot), {}, {}, 256, logDirectory(), true);
     if (rc.ok()) rc = log_.processSnapdiffFailuresList(left);
