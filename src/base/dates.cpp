@@ -1,6 +1,7 @@
 #include "base/dates.h"
 
 #include <algorithm>
+#include <mutex>
 
 #include "base/file_times.h"
 #include "base/format.h"
@@ -88,6 +89,9 @@ std::tm dateToTm(const dsDate& date) {
 }
 
 std::int64_t dateToTime(const dsDate& localDate) {
+    // Each call sets the time zone anew, behind a lock that thread checkers can't see.
+    static std::mutex oneAtATime;
+    const std::lock_guard lock(oneAtATime);
     std::tm time = dateToTm(localDate);
     return std::mktime(&time);
 }
