@@ -663,8 +663,11 @@ TEST_F(Backup, byDateCountsFromTheLastOneThatWasCompleted) {
     ASSERT_EQ(backUp(u"C:\\", RequestType::incremental, wholeDrive).rc, Rc());
     EXPECT_EQ(backUp(u"C:\\data\\", RequestType::incrByDate).sent, 0U);
 
+    const std::string folder = machine().linuxPath("data");
+    const auto before = fs::last_write_time(folder);
     machine().write("data/b", "");
-    fs::last_write_time(machine().linuxPath("data/b"), fs::file_time_type::clock::now() + 2h);
+    fs::last_write_time(folder, before);
+    fs::last_write_time(folder + "/b", fs::file_time_type::clock::now() + 2h);
     const FileSpaceUpdate started{
         .fsID = 1, .actions = fsUpdate::backupStarts, .dateTimeStamp = dsDate(2100, 1, 1)};
     ASSERT_EQ(cuFSUpdEnhanced(*session, started), Rc());
