@@ -64,11 +64,6 @@ DWORD CharUpperBuffW(WCHAR* text, DWORD size) {
     for (DWORD i = 0; i < size; ++i) text[i] = zar::upperCase(text[i]);
     return size;
 }
-DWORD CharLowerBuffW(WCHAR* text, DWORD size) {
-    for (DWORD i = 0; i < size; ++i) text[i] = zar::lowerCase(text[i]);
-    return size;
-}
-
 BOOL IsCharAlphaW(WCHAR unit) {
     return zar::classOf[unit] != zar::neither && zar::classOf[unit] != zar::digit;
 }

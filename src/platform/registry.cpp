@@ -405,10 +405,6 @@ LONG RegSetValueExW(HKEY key, const WCHAR* name, DWORD, DWORD type, const BYTE* 
     return static_cast<LONG>(zar::writeValue(key, zar::viewOf(name), data, type, size));
 }
 
-LONG RegDeleteValueW(HKEY key, const WCHAR* name) {
-    return static_cast<LONG>(zar::removeValue(key, zar::viewOf(name)));
-}
-
 LONG RegCloseKey(HKEY key) {
     const bool root = reinterpret_cast<std::uintptr_t>(key) >= 0x80000000;
     return root || CloseHandle(key) ? 0 : ERROR_INVALID_HANDLE;

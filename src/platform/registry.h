@@ -68,7 +68,6 @@ BOOL RegLoadKeyNode(HKEY key, std::vector<std::u16string>& names);
 LONG RegOpenKeyExW(HKEY root, const WCHAR* path, DWORD options, DWORD access, HKEY* key);
 LONG RegQueryValueExW(HKEY key, const WCHAR* name, DWORD* reserved, DWORD* type, BYTE* data, DWORD* size);
 LONG RegSetValueExW(HKEY key, const WCHAR* name, DWORD reserved, DWORD type, const BYTE* data, DWORD size);
-LONG RegDeleteValueW(HKEY key, const WCHAR* name);
 LONG RegCloseKey(HKEY key);
 
 namespace zar {

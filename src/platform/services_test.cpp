@@ -6,7 +6,6 @@
 
 #include "platform/accounts.h"
 #include "platform/errors.h"
-#include "platform/memory.h"
 #include "platform/network.h"
 #include "platform/test_machine.h"
 #include "platform/unicode.h"
@@ -69,18 +68,6 @@ TEST(Network, sharesOnlyTheDrives) {
     std::vector<Connection> connections;
     EXPECT_EQ(NetUseEnum(connections), NERR_Success);
     EXPECT_TRUE(connections.empty());
-}
-
-TEST(GlobalMemory, growsWithZeros) {
-    auto* block = static_cast<char*>(GlobalAlloc(GMEM_FIXED, 3));
-    std::fill_n(block, 3, 'x');
-    block = static_cast<char*>(GlobalReAlloc(block, 100'000, GMEM_MOVEABLE | GMEM_ZEROINIT));
-    EXPECT_EQ(std::string(block, 3), "xxx");
-    EXPECT_TRUE(std::all_of(block + 3, block + 100'000, [](char c) { return c == 0; }));
-    EXPECT_EQ(GlobalSize(block), 100'000u);
-    EXPECT_EQ(GlobalReAlloc(block, SIZE_MAX - 8, GMEM_MOVEABLE), nullptr);
-    EXPECT_EQ(GetLastError(), ERROR_NOT_ENOUGH_MEMORY);
-    EXPECT_EQ(GlobalFree(block), nullptr);
 }
 
 }  // namespace

@@ -295,13 +295,6 @@ int setNonBlocking(SOCKET socket, bool on) {
     return result(ioctl(number(socket), FIONBIO, &value));
 }
 
-int bytesWaiting(SOCKET socket, DWORD& count) {
-    int value = 0;
-    const int outcome = result(ioctl(number(socket), FIONREAD, &value));
-    count = static_cast<DWORD>(value);
-    return outcome;
-}
-
 namespace {
 
 short eventOf(Ready what) {

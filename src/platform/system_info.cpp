@@ -5,9 +5,7 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <bit>
 #include <cctype>
-#include <compare>
 #include <cstdlib>
 #include <thread>
 
@@ -155,34 +153,6 @@ BOOL GetVersionExW(OSVERSIONINFOEXW* info) {
     return TRUE;
 }
 
-DWORD64 VerSetConditionMask(DWORD64 mask, DWORD type, BYTE condition) {
-    return mask | DWORD64{condition} << 3 * std::countr_zero(type);
-}
-
-BOOL VerifyVersionInfoW(const OSVERSIONINFOEXW* wanted, DWORD types, DWORD64 conditions) {
-    OSVERSIONINFOEXW here;
-    GetVersionExW(&here);
-    const auto holds = [&](DWORD type, std::strong_ordering order) {
-        const DWORD64 condition = conditions >> 3 * std::countr_zero(type) & 7;
-        return condition == VER_GREATER_EQUAL ? order >= 0 : order == 0;
-    };
-    // The parts of the version count together: 7.0 is above 6.3.
-    std::strong_ordering order = std::strong_ordering::equal;
-    DWORD leading = 0;
-    const auto compare = [&](DWORD type, DWORD mine, DWORD other) {
-        if (!(types & type)) return;
-        if (!leading) leading = type;
-        if (order == 0) order = mine <=> other;
-    };
-    compare(VER_MAJORVERSION, here.dwMajorVersion, wanted->dwMajorVersion);
-    compare(VER_MINORVERSION, here.dwMinorVersion, wanted->dwMinorVersion);
-    compare(VER_SERVICEPACKMAJOR, here.wServicePackMajor, wanted->wServicePackMajor);
-    if ((leading && !holds(leading, order)) ||
-        (types & VER_PRODUCT_TYPE && !holds(VER_PRODUCT_TYPE, here.wProductType <=> wanted->wProductType)))
-        return zar::failWith(ERROR_OLD_WIN_VERSION);
-    return TRUE;
-}
-
 BOOL IsWow64Process(HANDLE, BOOL* wow64) {
     *wow64 = FALSE;
     return TRUE;
@@ -207,10 +177,6 @@ UINT GetSystemDirectoryW(WCHAR* buffer, UINT size) {
 
 DWORD GetTempPathW(DWORD size, WCHAR* buffer) {
     return giveText(zar::temporaryDirectory(), buffer, size);
-}
-
-DWORD GetModuleFileNameW(HANDLE, WCHAR* buffer, DWORD size) {
-    return giveText(zar::programFile(), buffer, size);
 }
 
 DWORD SearchPathW(const WCHAR* path, const WCHAR* file, const WCHAR* extension, DWORD size, WCHAR* buffer,

@@ -46,16 +46,6 @@ struct OSVERSIONINFOEXW {
 DWORD GetVersion();
 BOOL GetVersionExW(OSVERSIONINFOEXW* info);
 
-inline constexpr DWORD VER_MINORVERSION = 1;
-inline constexpr DWORD VER_MAJORVERSION = 2;
-inline constexpr DWORD VER_SERVICEPACKMAJOR = 0x20;
-inline constexpr DWORD VER_PRODUCT_TYPE = 0x80;
-inline constexpr BYTE VER_EQUAL = 1;
-inline constexpr BYTE VER_GREATER_EQUAL = 3;
-// Adds the condition for one field to a mask.
-DWORD64 VerSetConditionMask(DWORD64 mask, DWORD type, BYTE condition);
-BOOL VerifyVersionInfoW(const OSVERSIONINFOEXW* wanted, DWORD types, DWORD64 conditions);  // 1150: no
-
 BOOL IsWow64Process(HANDLE process, BOOL* wow64);
 
 inline constexpr WORD PROCESSOR_ARCHITECTURE_INTEL = 0;
@@ -73,7 +63,6 @@ void GetSystemInfo(SYSTEM_INFO* info);
 // included, when there is too little; 0 is a failure.
 UINT GetSystemDirectoryW(WCHAR* buffer, UINT size);
 DWORD GetTempPathW(DWORD size, WCHAR* buffer);  // ends in a backslash
-DWORD GetModuleFileNameW(HANDLE module, WCHAR* buffer, DWORD size);
 
 // Looks beside the program, in the system directory, in the current one and on the
 // search path; a built-in library is found in the system directory. 0 with last

@@ -19,7 +19,6 @@ void lowerCase(std::u16string& text);
 WCHAR* CharUpperW(WCHAR* text);  // in place, up to the terminator
 WCHAR* CharLowerW(WCHAR* text);
 DWORD CharUpperBuffW(WCHAR* text, DWORD size);
-DWORD CharLowerBuffW(WCHAR* text, DWORD size);
 BOOL IsCharAlphaW(WCHAR unit);
 BOOL IsCharAlphaNumericW(WCHAR unit);
 BOOL IsCharUpperW(WCHAR unit);

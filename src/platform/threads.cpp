@@ -1,6 +1,5 @@
 #include "platform/threads.h"
 
-#include <sched.h>
 #include <sys/resource.h>
 #include <sys/syscall.h>
 #include <unistd.h>
@@ -62,10 +61,6 @@ HANDLE GetCurrentThread() {
 
 void Sleep(DWORD milliseconds) {
     std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
-}
-
-BOOL SwitchToThread() {
-    return sched_yield() == 0;
 }
 
 BOOL SetPriorityClass(HANDLE, DWORD priorityClass) {

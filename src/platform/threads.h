@@ -11,7 +11,6 @@ DWORD GetCurrentThreadId();
 HANDLE GetCurrentThread();  // a pseudo handle: means whoever uses it
 
 void Sleep(DWORD milliseconds);
-BOOL SwitchToThread();
 
 inline constexpr DWORD NORMAL_PRIORITY_CLASS = 0x20;
 inline constexpr DWORD IDLE_PRIORITY_CLASS = 0x40;

@@ -82,21 +82,10 @@ void GetSystemTimeAsFileTime(FILETIME* time) {
     *time = fileTime(zar::theClock().wall());
 }
 
-void GetSystemTime(SYSTEMTIME* time) {
-    const FILETIME now = fileTime(zar::theClock().wall());
-    FileTimeToSystemTime(&now, time);
-}
-
 void GetLocalTime(SYSTEMTIME* time) {
     const std::uint64_t now = zar::theClock().wall();
     const FILETIME local = fileTime(now + zar::distanceToUtc(now));
     FileTimeToSystemTime(&local, time);
-}
-
-DWORD64 GetTickCount64() {
-    using namespace std::chrono;
-    return static_cast<DWORD64>(
-        duration_cast<milliseconds>(zar::theClock().steady().time_since_epoch()).count());
 }
 
 BOOL FileTimeToSystemTime(const FILETIME* time, SYSTEMTIME* parts) {
@@ -134,13 +123,6 @@ BOOL LocalFileTimeToFileTime(const FILETIME* local, FILETIME* time) {
     if (!zar::representable(steps(*local))) return zar::failWith(ERROR_INVALID_PARAMETER);
     *time = fileTime(steps(*local) - zar::distanceToUtc(zar::theClock().wall()));
     return TRUE;
-}
-
-BOOL SystemTimeToTzSpecificLocalTime(const void*, const SYSTEMTIME* time, SYSTEMTIME* local) {
-    FILETIME at;
-    if (!SystemTimeToFileTime(time, &at)) return FALSE;
-    at = fileTime(steps(at) + zar::distanceToUtc(steps(at)));
-    return FileTimeToSystemTime(&at, local);
 }
 
 BOOL FileTimeToDosDateTime(const FILETIME* time, WORD* date, WORD* timeOfDay) {

@@ -53,9 +53,7 @@ struct SYSTEMTIME {
 };
 
 void GetSystemTimeAsFileTime(FILETIME* time);
-void GetSystemTime(SYSTEMTIME* time);
 void GetLocalTime(SYSTEMTIME* time);
-DWORD64 GetTickCount64();  // milliseconds of the steady clock
 
 // False with last error 87 for a date that does not exist.
 BOOL FileTimeToSystemTime(const FILETIME* time, SYSTEMTIME* parts);
@@ -65,9 +63,6 @@ BOOL SystemTimeToFileTime(const SYSTEMTIME* parts, FILETIME* time);
 // and back never changes it.
 BOOL FileTimeToLocalFileTime(const FILETIME* time, FILETIME* local);
 BOOL LocalFileTimeToFileTime(const FILETIME* local, FILETIME* time);
-
-// With the rules of the day meant.
-BOOL SystemTimeToTzSpecificLocalTime(const void* zone, const SYSTEMTIME* time, SYSTEMTIME* local);
 
 // Steps of two seconds from 1980 to 2107; false with 87 outside.
 BOOL FileTimeToDosDateTime(const FILETIME* time, WORD* date, WORD* timeOfDay);

@@ -71,12 +71,6 @@ TEST(Times, localFileTimesTurnBackUnchangedInSummerAndWinter) {
         ASSERT_TRUE(LocalFileTimeToFileTime(&local, &back));
         EXPECT_EQ(steps(back), steps(time));
     }
-    const FILETIME summer = fileTime(fromUnixSeconds(1'690'000'000));
-    SYSTEMTIME parts;
-    SYSTEMTIME local;
-    ASSERT_TRUE(FileTimeToSystemTime(&summer, &parts));
-    ASSERT_TRUE(SystemTimeToTzSpecificLocalTime(nullptr, &parts, &local));
-    EXPECT_EQ(local.wHour, parts.wHour + 2);
 }
 
 TEST(Times, dosTimesCountTwoSeconds) {

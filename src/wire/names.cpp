@@ -150,14 +150,6 @@ Rc cuExtractVchar(FieldKind kind, ByteView field, std::u16string& out, const Tex
     return rc::outOfSequence;
 }
 
-Rc cuVchar2Mem(ByteView field, std::span<std::uint8_t> room, std::size_t& length) {
-    length = 0;
-    if (field.size() > room.size()) return rc::outOfSequence;
-    if (!field.empty()) std::memcpy(room.data(), field.data(), field.size());
-    length = field.size();
-    return rc::success;
-}
-
 std::uint8_t cuGetFieldCharSet(FieldKind kind, const TextRules& rules) {
     if (kind == VF_DEVCLASS && rules.administrator) kind = VF_NODE;
     return row(kind).charSet == FieldSet::server ? rules.serverCharSet : CS_ASCII;

@@ -90,9 +90,6 @@ Rc cuNameToNet(FieldKind kind, WildcardMode mode, std::string_view name, std::sp
 Rc cuExtractVchar(FieldKind kind, ByteView field, std::u16string& out, const TextRules& rules,
                   std::size_t limit = std::numeric_limits<std::size_t>::max());
 
-// Copies a byte field and answers its length; a field longer than the room gives 136.
-Rc cuVchar2Mem(ByteView field, std::span<std::uint8_t> room, std::size_t& length);
-
 // Character set of a kind of field: CS_ASCII or CS_EBCDIC, 0 while the server's is unknown.
 std::uint8_t cuGetFieldCharSet(FieldKind kind, const TextRules& rules);
 void cuConvertCharSet(std::uint8_t from, std::uint8_t to, std::span<std::uint8_t> bytes);

@@ -36,10 +36,6 @@ const ChunkSizes& ChunkTiers::of(std::uint64_t fileSize) const {
     return fileSize < tier2From ? tier1 : fileSize < tier3From ? tier2 : tier3;
 }
 
-std::uint32_t ChunkTiers::largestChunk() const {
-    return std::max({tier1.maximum, tier2.maximum, tier3.maximum});
-}
-
 std::uint64_t RabinFingerprint(ByteView window) {
     std::uint64_t print = 0;
     for (const std::uint8_t byte : window) print = print * multiplier + byte;

@@ -29,7 +29,6 @@ struct ChunkTiers {
 
     const ChunkSizes& of(std::uint64_t fileSize) const;
     bool sound() const { return tier1.sound() && tier2.sound() && tier3.sound(); }
-    std::uint32_t largestChunk() const;
 };
 
 // Chunks of the same name are the same.
