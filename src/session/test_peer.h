@@ -260,6 +260,10 @@ private:
     void answerOthers() {
         on<verb::Ping>(
             [](Client& client, const ReceivedVerb&) { return send(client.connection, verb::Ping()); });
+        // Who sends for long asks now and then.
+        on<verb::Confirm>([](Client& client, const ReceivedVerb&) {
+            return send(client.connection, verb::ConfirmResp{ConfirmAnswer::yes});
+        });
         on<verb::EndTxn>([](Client& client, const ReceivedVerb& verb) {
             verb::EndTxn end;
             if (Rc rc = verb.read(end); rc.failed()) return rc;
