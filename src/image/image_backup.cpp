@@ -186,7 +186,7 @@ Rc imgSelective(ImageObject& image, const ImageRequest& request) {
 
 // --- The kind ---
 
-Rc ImageBackup::walk(baProducerCtx& ctx, baSpec& spec) {
+Rc ImageBackup::prepare(baProducerCtx& ctx, baSpec& spec) {
     RawVolume volume;
     const LinuxPath path(fmGetRealFullName(spec.fileSpec));
     DWORD error = path.error();
@@ -200,21 +200,24 @@ Rc ImageBackup::walk(baProducerCtx& ctx, baSpec& spec) {
     if (volume.fileSystem() == "zfs" && !imgIsFsTypeSupported(zfs)) return unsupportedFileSystem;
 
     ImageRequest& request = spec.extras.get<ImageRequest>();
-    if (mayTakeSnapshot(*ctx.session->options(), request)) {
-        if (const Rc rc = VolumeSnapshot::take(path.c_str(), *ctx.session->options(), request.snapshot);
-            rc.failed())
-            return rc;
-        if (request.snapshot) request.snapshotVolume = request.snapshot->volume();
-    }
-
-    spec.requestDone = true;
-    ctx.list.tlBegin(spec);
-    ctx.list.tlSetListKind(ListKind::image);
-    attrib_t attrib;
+    attrib_t& attrib = request.attrib;
     attrib.fs = FsCode::raw;
     attrib.fileSize = volume.size();
     pbFileBind(*ctx.session->policy->rules(), imageMatchName(spec.fileSpec), attrib, OperationKind::image);
+    if (isExcluded(pbDecision(attrib))) return rc::excludedFromBackup;
     if (attrib.mgmtClass && attrib.mgmtClass->backup) attrib.cgNum = attrib.mgmtClass->backup->number;
+
+    if (!mayTakeSnapshot(*ctx.session->options(), request)) return {};
+    const Rc rc = VolumeSnapshot::take(path.c_str(), *ctx.session->options(), request.snapshot);
+    if (request.snapshot) request.snapshotVolume = request.snapshot->volume();
+    return rc;
+}
+
+Rc ImageBackup::walk(baProducerCtx& ctx, baSpec& spec) {
+    spec.requestDone = true;
+    ctx.list.tlBegin(spec);
+    ctx.list.tlSetListKind(ListKind::image);
+    const attrib_t& attrib = spec.extras.get<ImageRequest>().attrib;
     if (const Rc rc = ctx.list.tlBackObj(AddCode::image, spec, attrib, spec.fileSpec); rc.failed()) return rc;
     return ctx.list.tlEnd();
 }

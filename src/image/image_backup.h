@@ -21,12 +21,16 @@ struct ImageRequest {
     bool dynamic = false;           // as it is, while others write to it
     std::u16string snapshotVolume;  // that shows it as it was; empty: none
     std::uint32_t snapshotValue = 0;
-    std::shared_ptr<VolumeSnapshot> snapshot;  // that the request has taken
+
+    // Found out by the request's preparation
+    std::shared_ptr<VolumeSnapshot> snapshot;
+    attrib_t attrib;
 };
 
 class ImageBackup final : public BackupKind {
 public:
     // 266 for a volume that is not there.
+    Rc prepare(baProducerCtx& ctx, baSpec& spec) override;
     Rc walk(baProducerCtx& ctx, baSpec& spec) override;
     Rc send(txnConCtx& ctx, txnSpec& spec) override;
     std::unique_ptr<ObjectSource> sourceOf(const TxnItem& item) override;

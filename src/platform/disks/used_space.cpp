@@ -5,7 +5,9 @@
 #include <linux/fs.h>
 #include <linux/fsmap.h>
 #include <sys/ioctl.h>
+#include <sys/stat.h>
 #include <sys/statfs.h>
+#include <sys/sysmacros.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -17,6 +19,7 @@
 #include "platform/descriptor.h"
 #include "platform/disks/btrfs_tree.h"
 #include "platform/errors.h"
+#include "platform/machine.h"
 
 namespace zar {
 namespace {
@@ -83,7 +86,19 @@ DWORD usedByBtrfs(int descriptor, std::vector<ByteRange>& used) {
     return good ? 0 : errorFromErrno(errno);
 }
 
+std::uint64_t deviceSize(int descriptor) {
+    struct stat facts;
+    std::string blocks;
+    if (fstat(descriptor, &facts) != 0) return 0;
+    const std::string device =
+        std::to_string(major(facts.st_dev)) + ":" + std::to_string(minor(facts.st_dev));
+    return readWholeFile("/sys/dev/block/" + device + "/size", blocks) == 0 ? std::stoull(blocks) * 512 : 0;
+}
+
+// Only what is called free can be trusted: ext4 leaves out some of what is used.
 DWORD usedByMap(int descriptor, std::vector<ByteRange>& used) {
+    const std::uint64_t size = deviceSize(descriptor);
+    if (size == 0) return ERROR_NOT_SUPPORTED;
     constexpr std::size_t records = 4096;
     const std::unique_ptr<fsmap_head, decltype(&std::free)> map(
         static_cast<fsmap_head*>(std::calloc(1, fsmap_sizeof(records))), &std::free);
@@ -93,6 +108,10 @@ DWORD usedByMap(int descriptor, std::vector<ByteRange>& used) {
     last.fmr_device = last.fmr_flags = ~0u;
     last.fmr_physical = last.fmr_owner = last.fmr_offset = ~std::uint64_t{0};
     std::uint32_t device = 0;  // a log may have one of its own
+    std::uint64_t at = 0;
+    const auto isUsedTo = [&](std::uint64_t end) {
+        if (end > at) used.push_back({at, end - at});
+    };
     while (true) {
         if (ioctl(descriptor, FS_IOC_GETFSMAP, map.get()) != 0)
             return errno == ENOTTY || errno == EOPNOTSUPP ? ERROR_NOT_SUPPORTED : errorFromErrno(errno);
@@ -100,9 +119,14 @@ DWORD usedByMap(int descriptor, std::vector<ByteRange>& used) {
             const fsmap& one = map->fmh_recs[i];
             if (device == 0) device = one.fmr_device;
             const bool free = one.fmr_flags & FMR_OF_SPECIAL_OWNER && one.fmr_owner == FMR_OWN_FREE;
-            if (!free && one.fmr_device == device) used.push_back({one.fmr_physical, one.fmr_length});
+            if (!free || one.fmr_device != device) continue;
+            isUsedTo(one.fmr_physical);
+            at = std::max<std::uint64_t>(at, one.fmr_physical + one.fmr_length);
         }
-        if (map->fmh_entries == 0 || map->fmh_recs[map->fmh_entries - 1].fmr_flags & FMR_OF_LAST) return 0;
+        if (map->fmh_entries == 0 || map->fmh_recs[map->fmh_entries - 1].fmr_flags & FMR_OF_LAST) {
+            isUsedTo(size);
+            return 0;
+        }
         fsmap_advance(map.get());
     }
 }

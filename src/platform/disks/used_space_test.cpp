@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <fstream>
 
 #include "platform/descriptor.h"
@@ -48,6 +49,26 @@ TEST(UsedSpace, isAllThatACopyNeeds) {
         run("umount " + place);
         std::filesystem::remove(place);
         std::filesystem::remove(copy);
+    }
+}
+
+TEST(UsedSpace, holdsLargeFiles) {
+    for (const std::string type : {"ext4", "xfs", "btrfs"}) {
+        TestDisk disk(type);
+        if (!disk.good()) GTEST_SKIP() << disk.needs();
+        const std::string file = disk.directory() + "/file";
+        run("fallocate -l 1200M " + file);  // fills whole groups
+        std::vector<FilePiece> pieces;
+        ASSERT_EQ(filePieces(file, pieces), 0u) << type;
+        std::vector<ByteRange> used;
+        ASSERT_EQ(usedSpace(disk.directory(), used), 0u) << type;
+        for (const FilePiece& piece : pieces)
+            EXPECT_TRUE(std::ranges::any_of(used,
+                                            [&](const ByteRange& range) {
+                                                return range.start <= piece.place.start &&
+                                                       piece.place.end() <= range.end();
+                                            }))
+                << type << " at " << piece.offset;
     }
 }
 
