@@ -170,7 +170,7 @@ Rc ChunkReader::fill(std::size_t index) try {
 // Data until the area is full, and of anything else what comes at once. No block has bytes of two
 // parts. `isWhole`: no chunk goes on behind it.
 Rc ChunkReader::read(Block& block, std::span<std::uint8_t> area, std::size_t& size, bool& isWhole) {
-    std::memmove(area.data(), carried_.data(), carried_.size());
+    if (!carried_.empty()) std::memmove(area.data(), carried_.data(), carried_.size());
     size = std::exchange(carried_, {}).size();
     if (partBegins_) beginPart(block);
     while (!sourceEnded_ && (size == 0 || inData_) && area.size() - size >= leastRoom) {
