@@ -383,13 +383,17 @@ public:
             return S_OK;
         });
     }
-    // Sets can't leave the machine yet.
-    HRESULT BreakSnapshotSetEx(const GUID&, std::uint32_t, VssAsyncPtr& async) override {
-        async = finished(VSS_E_OBJECT_NOT_FOUND);
+    HRESULT BreakSnapshotSetEx(const GUID& setId, std::uint32_t, VssAsyncPtr& async) override {
+        HRESULT result = VSS_E_OBJECT_NOT_FOUND;
+        for (const SetRecord& set : SnapshotSet::kept())
+            if (idFrom(set.id) == setId) result = resultOf(SnapshotSet::forget(set));
+        async = finished(result);
         return S_OK;
     }
     HRESULT ImportSnapshots(VssAsyncPtr& async) override {
-        async = finished(VSS_E_NO_SNAPSHOTS_IMPORTED);
+        std::size_t found = 0;
+        const DWORD error = SnapshotSet::discover(found);
+        async = finished(!error && found == 0 ? VSS_E_NO_SNAPSHOTS_IMPORTED : resultOf(error));
         return S_OK;
     }
 

@@ -165,6 +165,14 @@ bool BtrfsMaker::isGone(const Piece& piece) {
     return top.open() && !openIn(top, piece.copy).open() && errno == ENOENT;
 }
 
+std::vector<SetRecord> BtrfsMaker::storedOn(const MountedFileSystem& mount) {
+    if (mount.type != "btrfs") return {};
+    const Descriptor top = openNewMount(topOf(mount.source, true));
+    std::vector<SetRecord> found = top.open() ? storeOf(top).all() : std::vector<SetRecord>();
+    std::erase_if(found, [](const SetRecord& record) { return !record.keep; });
+    return found;
+}
+
 DWORD BtrfsMaker::remove(const Piece& piece) {
     const Descriptor top = openNewMount(topOf(piece.device, false));
     if (!top.open()) return errorFromErrno(errno);

@@ -16,6 +16,7 @@ public:
     DWORD place(const Piece& piece, const std::string& at) override;
     DWORD remove(const Piece& piece) override;
     DWORD bringBack(const Piece& piece) override;
+    std::vector<SetRecord> storedOn(const MountedFileSystem& mount) override;
     bool tellsDifferences() const override { return true; }
     DWORD differences(const Piece& before, const Piece& after, const std::string& folder,
                       std::vector<Difference>& found) override;

@@ -62,6 +62,9 @@ public:
     virtual bool copiesDevices() const { return false; }
     virtual std::string deviceOf(const Piece&) { return {}; }
 
+    // Kept sets whose records lie on the file system itself: they go where the disk goes.
+    virtual std::vector<SetRecord> storedOn(const MountedFileSystem& mount);
+
     // What differs in a folder of what was copied, whose path begins at the top of the copy, and so do
     // those that are found. More may be named, never less. 50 when only a walk can tell.
     virtual DWORD differences(const Piece& /*before*/, const Piece& /*after*/, const std::string& /*folder*/,

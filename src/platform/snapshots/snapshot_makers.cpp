@@ -6,8 +6,13 @@
 #include "platform/snapshots/btrfs.h"
 #include "platform/snapshots/clones.h"
 #include "platform/snapshots/provider.h"
+#include "platform/snapshots/set_record.h"
 
 namespace zar {
+
+std::vector<SetRecord> SnapshotMaker::storedOn(const MountedFileSystem&) {
+    return {};
+}
 
 SnapshotMakers snapshotMakers() {
     SnapshotMakers hardware, all;

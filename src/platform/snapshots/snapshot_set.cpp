@@ -64,6 +64,21 @@ DWORD placePieces(const SnapshotMakers& makers, const VolumeRecord& volume, cons
     return 0;
 }
 
+// Gives the volumes of a new record names that no other has.
+struct DeviceNames {
+    SetRecord& record;
+
+    void operator()(const std::vector<SetRecord>& others) const {
+        int last = 0;
+        for (const SetRecord& other : others)
+            for (const VolumeRecord& volume : other.volumes)
+                if (volume.device.starts_with(deviceName))
+                    last = std::max(last, std::atoi(volume.device.c_str() + deviceName.size()));
+        for (VolumeRecord& volume : record.volumes)
+            volume.device = std::string(deviceName) + std::to_string(++last);
+    }
+};
+
 RecordStore store() {
     const Machine* machine = current<Machine>();
     return RecordStore(machine ? machine->file("snapshots") : "/nonexistent");
@@ -269,16 +284,7 @@ DWORD SnapshotSet::makeReadable(std::size_t index) {
 DWORD SnapshotSet::take() {
     if (drives_.empty()) return ERROR_INVALID_PARAMETER;
     sweep();
-    const auto nameDevices = [this](const std::vector<SetRecord>& others) {
-        int last = 0;
-        for (const SetRecord& other : others)
-            for (const VolumeRecord& volume : other.volumes)
-                if (volume.device.starts_with(deviceName))
-                    last = std::max(last, std::atoi(volume.device.c_str() + deviceName.size()));
-        for (VolumeRecord& volume : record_.volumes)
-            volume.device = std::string(deviceName) + std::to_string(++last);
-    };
-    if (const DWORD error = store().add(record_, owner_, nameDevices)) return error;
+    if (const DWORD error = store().add(record_, owner_, DeviceNames{record_})) return error;
     if (const DWORD error = takePieces()) return error;
     for (std::size_t i = 0; i < drives_.size(); ++i) {
         snapshots_.push_back(describe(i));
@@ -397,6 +403,39 @@ void SnapshotSet::keepOnly(std::string_view as, const std::vector<std::string>& 
         const bool isWanted = !record.keep || record.keptAs != as || std::ranges::count(ids, record.id) > 0;
         return !isWanted && removePieces(all, record) == 0;
     });
+}
+
+DWORD SnapshotSet::forget(const SetRecord& record) {
+    const SnapshotMakers makers = snapshotMakers();
+    std::set<std::string> onDisk;
+    for (const MountedFileSystem& mount : mountsOf(""))
+        for (const auto& maker : makers)
+            for (const SetRecord& one : maker->storedOn(mount)) onDisk.insert(one.id);
+    const auto needsMachine = [](const VolumeRecord& volume) {
+        return !volume.copies.empty() || !volume.exposed.empty();
+    };
+    if (!onDisk.contains(record.id) || std::ranges::any_of(record.volumes, needsMachine))
+        return ERROR_NOT_SUPPORTED;
+    std::error_code error;
+    std::filesystem::remove_all(store().folder(record.id), error);
+    return error ? ERROR_ACCESS_DENIED : 0;
+}
+
+DWORD SnapshotSet::discover(std::size_t& found) {
+    found = 0;
+    std::set<std::string> known;
+    for (const SetRecord& record : store().all()) known.insert(record.id);
+    const SnapshotMakers makers = snapshotMakers();
+    for (const MountedFileSystem& mount : mountsOf(""))
+        for (const auto& maker : makers)
+            for (SetRecord& record : maker->storedOn(mount)) {
+                if (!known.insert(record.id).second) continue;
+                record.keptAs.clear();  // nobody here knows it
+                Descriptor owner;
+                if (const DWORD error = store().add(record, owner, DeviceNames{record})) return error;
+                ++found;
+            }
+    return 0;
 }
 
 // What is mounted there lies on it and goes with it.

@@ -82,6 +82,11 @@ public:
     // lost. 170 when somebody works there, 50 when only a copy of the files can do it.
     static DWORD bringBack(const SetRecord& record, const std::string& directory);
 
+    // The machine forgets a set that its disk knows by itself, 50 for another one; and finds those that
+    // have come with a disk.
+    static DWORD forget(const SetRecord& record);
+    static DWORD discover(std::size_t& found);
+
     // What differs in a live folder between two sets, by its live path. What lies in other file systems
     // below it, which only a walk can compare, counts as replaced. 50 when only a walk can tell.
     static DWORD differences(const SetRecord& before, const SetRecord& after, const std::string& folder,

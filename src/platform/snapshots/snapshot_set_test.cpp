@@ -318,7 +318,22 @@ TEST(Snapshots, aKeptOneCanBeReadLater) {
         ASSERT_EQ(set.open(kept[0]), 0u);
         EXPECT_EQ(readPath(set.snapshots()[0].device + u"\\file"), "then");
     }
-    EXPECT_EQ(SnapshotSet::remove(kept[0]), 0u);
+    // It goes where the disk goes.
+    std::size_t found = 0;
+    EXPECT_EQ(SnapshotSet::forget(kept[0]), 0u);
+    EXPECT_TRUE(SnapshotSet::kept().empty());
+    EXPECT_EQ(SnapshotSet::discover(found), 0u);
+    const std::vector<SetRecord> again = SnapshotSet::kept();
+    const auto its = std::ranges::find(again, kept[0].id, &SetRecord::id);
+    ASSERT_NE(its, again.end());
+    {
+        SnapshotSet set;
+        ASSERT_EQ(set.open(*its), 0u);
+        EXPECT_EQ(readPath(set.snapshots()[0].device + u"\\file"), "then");
+    }
+    for (const SetRecord& other : again)  // of a real disk, which this machine leaves alone
+        EXPECT_TRUE(other.id == its->id || SnapshotSet::forget(other) == 0);
+    EXPECT_EQ(SnapshotSet::remove(*its), 0u);
     EXPECT_TRUE(SnapshotSet::kept().empty());
     EXPECT_FALSE(std::filesystem::exists(box.path(".zar-snapshots")));
 }
