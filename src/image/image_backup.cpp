@@ -32,15 +32,33 @@ std::uint16_t sourceOfOption(const clientOptions& options, OptionId id) {
 class VolumeSource final : public ObjectSource {
 public:
     explicit VolumeSource(const PluginSource& data) : data_(data) {}
-    Rc open(const TxnItem&) override { return Rc(data_.begin(data_.context)); }
-    Rc read(std::span<std::uint8_t> room, std::size_t& count, sendMarkerState&) override {
-        const Rc rc = data_.read(data_.context, room.data(), room.size(), &count);
+    Rc open(const TxnItem&) override {
+        begun_ = false;
+        return Rc(data_.begin(data_.context));
+    }
+    Rc read(std::span<std::uint8_t> room, std::size_t& count, sendMarkerState& marker) override {
+        if (marker.dataHeaderApart && !std::exchange(begun_, true))
+            if (const Rc rc = beginData(marker); rc.failed()) return rc;
+        const Rc rc = Rc(data_.read(data_.context, room.data(), room.size(), &count));
         return rc.ok() && count == 0 ? rc::finished : rc;
     }
     Rc close(const TxnItem&, bool&) override { return {}; }
 
 private:
+    // All of it is data that can be deduplicated, but for what travels in front.
+    Rc beginData(sendMarkerState& marker) {
+        for (std::size_t at = 0, count = 0; at < marker.dataHeader.size(); at += count) {
+            const Rc rc = Rc(data_.read(data_.context, marker.dataHeader.data() + at,
+                                        marker.dataHeader.size() - at, &count));
+            if (rc.failed() || count == 0) return rc.failed() ? rc : Rc(rc::finished);
+        }
+        marker.part = sendMarkerState::Part::data;
+        marker.bHasData = marker.dataMarker = true;
+        return {};
+    }
+
     const PluginSource& data_;
+    bool begun_ = false;
 };
 
 // What the item's sender finds in it.

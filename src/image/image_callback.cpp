@@ -1,5 +1,6 @@
 #include "image/image_callback.h"
 
+#include "backup/backup_controller.h"
 #include "backup/object_news.h"
 #include "base/global_rc.h"
 #include "base/trace.h"
@@ -60,8 +61,8 @@ Rc tellOfBackup(txnConCtx& ctx, txnSpec& spec, const piImgCallbackMsg& message) 
             item.bytesRead += message.read;
             item.bytesSent += message.sent;
             [[fallthrough]];
-        case Event::progress:  // the bytes are counted as they are sent
-            return reasonToStop(tasklet.ccMsgTimer({.kind = Transfer::Kind::time}));
+        case Event::progress:  // from whatever thread reads; people hear of the bytes as they are sent
+            return ctx.controller.bacIsAborted() ? rc::abortedByUser : rc::success;
         case Event::starts:
             // The whole volume was planned.
             tasklet.plan(message.objectSize - item.attrib.fileSize);
