@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <array>
 #include <cerrno>
+#include <cstdio>
 #include <cstring>
 #include <filesystem>
 #include <string_view>
@@ -17,6 +18,7 @@
 #include "platform/errors.h"
 #include "platform/machine.h"
 #include "platform/snapshots/frozen_tree.h"
+#include "platform/unfinished_files.h"
 
 namespace zar {
 namespace {
@@ -47,6 +49,10 @@ DWORD usedWhenMounted(int device, const std::string& type, std::vector<ByteRange
 }
 
 }  // namespace
+
+RawVolume::~RawVolume() {
+    if (!unfinished_.empty()) unlink(unfinished_.c_str());
+}
 
 DWORD RawVolume::open(const std::string& path, Access access) {
     struct stat facts;
@@ -84,6 +90,10 @@ DWORD RawVolume::create(const std::string& path, std::uint64_t size) {
     const std::size_t last = path.rfind('/');
     const std::string folder = last == path.npos ? "." : path.substr(0, last + 1);
     descriptor_ = Descriptor(::open(folder.c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, 0600));
+    if (!descriptor_.open() && (errno == EOPNOTSUPP || errno == EISDIR)) {  // sticks and shares
+        unfinished_ = folder + unfinishedFileName();
+        descriptor_ = Descriptor(::open(unfinished_.c_str(), O_CREAT | O_EXCL | O_RDWR | O_CLOEXEC, 0600));
+    }
     if (!descriptor_.open()) return errorFromErrno(errno);
     path_ = path;
     size_ = size;
@@ -166,6 +176,11 @@ DWORD RawVolume::sync() const {
 DWORD RawVolume::finish() {
     if (const DWORD error = sync()) return error;
     if (path_.empty()) return 0;
+    if (!unfinished_.empty()) {
+        if (rename(unfinished_.c_str(), path_.c_str()) != 0) return errorFromErrno(errno);
+        unfinished_.clear();
+        return 0;
+    }
     const std::string unnamed = "/proc/self/fd/" + std::to_string(descriptor_.number());
     return linkat(AT_FDCWD, unnamed.c_str(), AT_FDCWD, path_.c_str(), AT_SYMLINK_FOLLOW) == 0
                ? 0

@@ -17,6 +17,11 @@ namespace zar {
 
 class RawVolume {
 public:
+    RawVolume() = default;
+    ~RawVolume();  // nothing is left of a new file that was not finished
+    RawVolume(const RawVolume&) = delete;
+    RawVolume& operator=(const RawVolume&) = delete;
+
     // Alone: nobody has it mounted or otherwise in use, and nobody can while this object lives.
     enum class Access : std::uint8_t { read, readAlone, writeAlone };
     // 32 when somebody uses it, 267 for a directory, 50 for what is neither device nor file.
@@ -46,7 +51,8 @@ private:
     bool isAttached() const;
 
     Descriptor descriptor_;
-    std::string path_;  // of a new file
+    std::string path_;        // of a new file
+    std::string unfinished_;  // its name until then, where it must have one
     bool isDevice_ = false;
     std::uint64_t size_ = 0;
 };
