@@ -98,10 +98,10 @@ protected:
         EXPECT_EQ(checkSession(*session, CheckFor::options), Rc()) << engine.shown();
     }
 
-    Rc backUp(std::u16string_view operand) {
+    Rc backUp(std::u16string_view operand, RequestType type = RequestType::incremental) {
         fileSpec_t fileSpec;
         if (const Rc rc = parseBackOperand(operand, fileSpec); rc.failed()) return rc;
-        baSpec spec = baInitSpec(fileSpec, RequestType::incremental);
+        baSpec spec = baInitSpec(fileSpec, type);
         spec.subPath = !fileSpec.hl.empty();
         spec.allNames = fileSpec.ll == u"\\*";
         spec.subdirs = true;
@@ -600,6 +600,8 @@ TEST_F(Restore, bringsObjectsWhereverTheirKindKeepsThem) {
 TEST_F(Restore, isOnlyOfferedForWhatIsThere) {
     machine().write("data/a", "stored");
     ASSERT_EQ(backUp(u"C:\\data\\"), Rc());
+    machine().write("volume", std::string(10000, 'v'));
+    ASSERT_EQ(backUp(u"C:\\volume", RequestType::image), Rc()) << engine.shown();
     ServerCorrTable table;
     ServerFileSpaces fileSpaces(table, *session);
     const struct {
@@ -612,6 +614,8 @@ TEST_F(Restore, isOnlyOfferedForWhatIsThere) {
         {u"C:\\data\\", Repository::backup, OperandObjects::some},
         {u"C:\\data\\a", Repository::archive, OperandObjects::none},
         {u"C:\\data\\b", Repository::backup, OperandObjects::none},
+        {u"C:\\volume", Repository::backup, OperandObjects::some},
+        {u"C:\\volume", Repository::archive, OperandObjects::none},
         {u"{nowhere}\\a", Repository::backup, OperandObjects::noFileSpace},
     };
     for (const auto& c : cases)

@@ -1,6 +1,7 @@
 #include "image/image_kinds.h"
 
 #include "base/current.h"
+#include "session/session_functions.h"
 #include "system/installation.h"
 #include "system/plugins.h"
 
@@ -14,10 +15,22 @@ void addPlugin(PluginTable& table, std::u16string_view library) {
         (void)table.add(beside.substr(0, beside.rfind(u'\\')) + u"\\lib\\zar" + name);
 }
 
+Rc findImages(SessionObject& session, const fileSpec_t& spec) {
+    if (!sessTestFuncMap(session, ServerFunction::version3_5)) return Rc(abortNoMatch);
+    Rc rc;
+    const std::unique_ptr<ImageObject> image = new_ImageObject(session, ImageUse::query, 0, rc);
+    if (!image) return rc;
+    image->source = spec;
+    return baRunImageQuery(*image);
+}
+
 }  // namespace
 
 void ImageKinds::join(BackupKinds& backups, RestoreKinds& restores) {
-    if (PluginTable* const table = current<PluginTable>()) addPlugin(*table, u"zarimage.so");
+    if (PluginTable* const table = current<PluginTable>()) {
+        addPlugin(*table, u"zarimage.so");
+        if (!table->piFindPluginsByType(PluginType::image).empty()) restores.findImages = findImages;
+    }
     backups.kinds[RequestType::image] = &backup_;
     restores.kinds[RestoreFunc::image] = &restore_;
     restores.kinds[RestoreFunc::deleteImage] = &delete_;

@@ -327,6 +327,15 @@ Rc ImageObject::list(std::uint8_t asked, const Take& take) {
     return next == rc::finished || next == Rc(abortNoMatch) ? rc::success : next;
 }
 
+Rc baRunImageQuery(ImageObject& image) {
+    if (const Rc rc = image.imgOpen(); rc.failed()) return rc;
+    std::vector<piImgQueryResp> images;
+    const Rc asked = image.imgQueryImageList(images), closed = image.imgClose();
+    if (asked.failed()) return asked;
+    if (closed.failed()) return closed;
+    return images.empty() ? Rc(abortNoMatch) : rc::finished;
+}
+
 dsDate imageDate(const piImgQueryResp& image) {
     dsDate::Bytes bytes;
     std::copy(std::begin(image.date), std::end(image.date), bytes.begin());

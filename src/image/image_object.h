@@ -94,6 +94,9 @@ enum class ImageUse : bool { query, all };
 std::unique_ptr<ImageObject> new_ImageObject(SessionObject& session, ImageUse use, std::uint32_t objectSet,
                                              Rc& rc);
 
+// Asks for the images of its source, and closes it: 121 when there are any, 2 for none.
+Rc baRunImageQuery(ImageObject& image);
+
 dsDate imageDate(const piImgQueryResp& image);
 
 // What the plug-in calls with its news. The answer goes to the image object of the message.

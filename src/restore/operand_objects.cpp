@@ -1,6 +1,7 @@
 #include "restore/operand_objects.h"
 
 #include "object/file_spec.h"
+#include "restore/restore_kind.h"
 #include "system/operands.h"
 #include "verbs/archive_queries.h"
 #include "verbs/backup_answers.h"
@@ -20,9 +21,15 @@ OperandObjects baQueryOperandObjects(SessionObject& session, KnownFileSpaces& se
     if (asked.failed()) return OperandObjects::notAnswered;
     BackupAnswers answers(session);
     BackupObject object;
-    const Rc rc = archived ? cuGetArchQryResp(answers, object) : cuGetBackQryResp(answers, object);
+    Rc rc = archived ? cuGetArchQryResp(answers, object) : cuGetBackQryResp(answers, object);
     if (rc.ok()) return OperandObjects::some;
-    return rc == Rc(abortNoMatch) || rc == rc::finished ? OperandObjects::none : OperandObjects::notAnswered;
+    if (rc != Rc(abortNoMatch) && rc != rc::finished) return OperandObjects::notAnswered;
+    // Volumes have names as files do.
+    const auto& findImages = restoreKinds().findImages;
+    if (archived || !findImages) return OperandObjects::none;
+    rc = findImages(session, spec);
+    if (rc == rc::finished) return OperandObjects::some;
+    return rc == Rc(abortNoMatch) ? OperandObjects::none : OperandObjects::notAnswered;
 }
 
 }  // namespace zar

@@ -69,6 +69,8 @@ struct RestoreKinds {
     RestoreKind* local = nullptr;    // for every one with a LocalSource
     // Tells the server that all sessions of such a restore have ended. `result` is the run's.
     std::function<Rc(restoreObj&, restoreSpec&, Rc result)> endNoQuery;
+    // Whether the server has images of volumes under a name: 121, or 2 for none. None: nobody knows images.
+    std::function<Rc(SessionObject&, const fileSpec_t&)> findImages;
     // A person chooses among the objects of the list. 4321 while there is none to ask.
     std::function<Rc(restoreObj&, restoreSpec&)> choose;
 };
