@@ -4,11 +4,13 @@
 
 #include <list>
 #include <set>
+#include <sstream>
 #include <string>
 
 #include "backup/backup_controller.h"
 #include "backup/groups/group_request.h"
 #include "backup/groups/group_table.h"
+#include "backup/groups/test_group_driver.h"
 #include "backup/listed_objects.h"
 #include "engine/test_engine.h"
 #include "filespace/server_corr_table.h"
@@ -147,6 +149,46 @@ TEST_F(Groups, differFromACompleteOne) {
     EXPECT_EQ(same, docs);
     ASSERT_EQ(baCloseGroup(*session, full, second), Rc());
     EXPECT_EQ(baOpenGroup(*session, request, differs, third), Rc());
+}
+
+// Asked for at the console.
+TEST_F(Groups, growIntoTrees) {
+    std::ostringstream shown;
+    const auto build = [&](const std::string& typed) {
+        std::istringstream answers(typed);
+        return vssGroupTestDriver(*session, answers, shown);
+    };
+    const auto tree = [&](ObjType type) {
+        ClientCorrTable clientTable;
+        ServerCorrTable serverTable;
+        fileSpec_t spec;
+        EXPECT_EQ(handleFileSpec(u"vsstest", clientTable, serverTable, *session, false, spec), Rc());
+        fsID = spec.fsID;
+        spec.hl = u"\\NG";
+        spec.ll = u"\\LOCAL";
+        std::multiset<std::string> names;
+        for (const std::uint64_t leader : idsOf(spec, type))
+            for (const groupEntry_t& group : membersOf(leader)) {
+                names.insert(toUtf8(group.name));
+                for (const groupEntry_t& member : membersOf(group.id))
+                    names.insert(toUtf8(group.name + member.name));
+            }
+        return names;
+    };
+    const std::string differential = "\n\n\n1:0\n3\n\n";
+    EXPECT_EQ(build(differential), Rc(abortNoMatch));
+    EXPECT_EQ(build("\n" + std::string(100000, 'x')), rc::invalidParameter);
+    EXPECT_TRUE(tree(ObjType::groupBase).empty());
+
+    const std::multiset<std::string> full = {"\\LEVEL1_0", "\\LEVEL1_0\\LEVEL2_0", "\\LEVEL1_0\\LEVEL2_1",
+                                             "\\LEVEL1_1", "\\LEVEL1_1\\LEVEL2_0", "\\LEVEL1_1\\LEVEL2_1"};
+    ASSERT_EQ(build(""), Rc()) << shown.str();
+    EXPECT_EQ(tree(ObjType::groupBase), full);
+    ASSERT_EQ(build(differential), Rc()) << shown.str();
+    EXPECT_EQ(
+        tree(ObjType::groupDiff),
+        (std::multiset<std::string>{"\\LEVEL1_0", "\\LOCAL", "\\LOCAL\\LEVEL1_0", "\\LOCAL\\LEVEL1_1"}));
+    EXPECT_EQ(tree(ObjType::groupBase), full);
 }
 
 // What writers of shadow copies have backed up: components with files, other components, their
