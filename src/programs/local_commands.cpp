@@ -23,6 +23,7 @@ namespace zar {
 namespace {
 
 constexpr MessageNumber leftOut = 1413;  // exit status 4
+constexpr Rc volumeUnfit{665};
 
 std::string takenAt(const CDataContainer& version) {
     return dateToString(parseBackupDateString(version.getProperty(LmProperty::LM_BACKUP_DATE)));
@@ -82,6 +83,9 @@ Rc backUpLocally(Client& client, Console& console, const CommandLine& line) {
     const Rc result = runBackup(
         client, console, line,
         {.type = RequestType::selective, .kind = RunKind::selective, .choose = choose, .statistics = false});
+    if (result == volumeUnfit)
+        console.say(
+            "Root can keep versions on btrfs, LVM and file systems whose files can share data, as xfs.");
     if (const Rc rc = manager.lpmQuery(after); rc.failed()) return result.failed() ? result : rc;
     const auto isNew = [&](const CDataContainer& version) {
         return std::ranges::none_of(before, [&](const CDataContainer& old) {

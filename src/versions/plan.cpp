@@ -74,6 +74,8 @@ std::vector<std::u16string> planExpiry(const std::vector<CDataContainer>& contai
             sameFiles, [&](LmProperty id) { return container.getProperty(id) == likeThis.getProperty(id); });
         if (same && container.isInUse() && !isExpired(container)) versions.push_back(&container);
     }
+    // Of one second the last one in the repository is the newest.
+    std::ranges::reverse(versions);
     // Without a date nobody can tell how old one is: it counts, and stays.
     std::ranges::stable_sort(versions, std::ranges::greater(), [](const CDataContainer* container) {
         return parseBackupDateString(container->getProperty(LM_BACKUP_DATE));

@@ -106,6 +106,10 @@ TEST(LocalPlan, theOldestVersionsExpire) {
     for (const auto& c : cases)
         EXPECT_EQ(planExpiry(all, c.policy, all[0], today), c.expired) << c.policy.versions;
 
+    // Within one second the one that came last is the newest.
+    const std::vector<CDataContainer> fast = {version(2, u"a"), version(3, u"b"), version(1, u"c")};
+    EXPECT_EQ(planExpiry(fast, {1, {}}, fast[2], today), (Ids{u"FSSNAPDC_2", u"FSSNAPDC_3"}));
+
     std::vector<CDataContainer> seen = all;
     seen[1].setProperty(LM_EXPOSED_NAME, u"C:\\then");
     seen[3].setProperty(LM_FOLDER, u"\\other");
