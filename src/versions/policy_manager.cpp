@@ -116,9 +116,11 @@ Rc CLocalPolicyManager::lpmPerformReconcile(SessionObject& session) {
     return rc;
 }
 
-// A snapshot takes no room at first, so the oldest version stays until the new one is there.
+// A snapshot takes no room at first, so the oldest version stays until the new one is there. What can't
+// be deleted now, because its disk is away, is told in the log and keeps no new version from being taken.
 Rc CLocalPolicyManager::lpmFindSpace(SessionObject& session, BackupDest, const fileSpec_t&) {
-    return lpmPerformReconcile(session);
+    (void)lpmPerformReconcile(session);
+    return {};
 }
 
 Rc CLocalPolicyManager::lpmRegisterBackup(SessionObject& session, const fileSpec_t& fileSpec,
