@@ -21,12 +21,14 @@ Rc readAll(std::u16string_view path, std::string& bytes) {
     std::uint64_t size = 0;
     if (psFileSeekEx(file, 0, SeekFrom::end, &size).failed() || psFileSeekEx(file, 0).failed()) size = 0;
     // What comes behind that size is read as well: a pipe has none, and files grow.
-    std::size_t room = static_cast<std::size_t>(size) + 1, read = 0;
-    for (std::size_t done = room; done == room; room = 16384) {
+    std::size_t room = static_cast<std::size_t>(size) + 1, read = 0, done = 0;
+    while (true) {
         bytes.resize(read + room);
         const std::span free(reinterpret_cast<std::uint8_t*>(bytes.data()) + read, room);
         if (const Rc rc = psFileReadFull(file, free, done); rc.failed()) return rc;
         read += done;
+        if (done < room) break;
+        room = 65536;
     }
     bytes.resize(read);
     return {};

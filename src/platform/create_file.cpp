@@ -61,6 +61,13 @@ struct Opened {
     bool existed = true;
 };
 
+// Whoever reads a pipe or a terminal waits for what comes. Backups don't, for nothing may ever come.
+void waitForBytes(int file) {
+    struct stat facts;
+    if (fstat(file, &facts) == 0 && (S_ISFIFO(facts.st_mode) || S_ISCHR(facts.st_mode)))
+        fcntl(file, F_SETFL, fcntl(file, F_GETFL) & ~O_NONBLOCK);
+}
+
 bool openExisting(const LinuxPath& path, const Wish& wish, Opened& out) {
     // O_NONBLOCK: a pipe without a writer must not stop a backup.
     int flags = O_CLOEXEC | O_NONBLOCK | O_NOCTTY | (wish.onLink() ? O_NOFOLLOW : 0);
@@ -74,6 +81,7 @@ bool openExisting(const LinuxPath& path, const Wish& wish, Opened& out) {
                    : ::open(path.c_str(), flags | access);
         const bool directory = file < 0 && errno == EISDIR && (wish.flags & FILE_FLAG_BACKUP_SEMANTICS);
         if (directory) file = ::open(path.c_str(), flags | O_RDONLY | O_DIRECTORY);
+        if (file >= 0 && wish.reads && !(wish.flags & FILE_FLAG_BACKUP_SEMANTICS)) waitForBytes(file);
         // A link, or a socket.
         if (file >= 0 || ((errno != ELOOP || !wish.onLink()) && errno != ENXIO)) {
             out.file = Descriptor(file);
