@@ -14,6 +14,7 @@
 #include <filesystem>
 #include <mutex>
 #include <set>
+#include <shared_mutex>
 #include <thread>
 #include <utility>
 
@@ -70,12 +71,12 @@ public:
     // The answer of `look`, or true for one that is held.
     template <class Look>
     bool isHeldOr(const std::string& file, Look look) {
-        const std::lock_guard lock(mutex_);
-        return held_.contains(idOf(file)) || look();
+        const std::shared_lock lock(mutex_);  // many may look at the same time
+        return (!held_.empty() && held_.contains(idOf(file))) || look();
     }
 
 private:
-    std::mutex mutex_;
+    std::shared_mutex mutex_;
     std::multiset<Id> held_;
 };
 HeldDatabases& heldDatabases() {
