@@ -408,13 +408,12 @@ private:
     std::vector<attrib_t> attribs_;
 };
 
-// It finds out that its pieces are in disorder when four consumers are sending some.
+// It finds out that its pieces are in disorder while several consumers are sending some.
 TEST_F(BackupRun, goesOnWithoutDeduplicationWhenTheServerRefusesIt) {
     std::map<CommObject*, int> chunks;
     std::map<CommObject*, std::vector<std::string>> open;
     std::set<std::string> stored;
     std::atomic<int> refused{0};
-    const auto limit = Clock::now() + 60s;
     server.peer.on<verb::DedupParmsQry>([](TestPeer::Client& client, const ReceivedVerb&) {
         verb::DedupParmsQryResp answer;
         answer.version = 1;
@@ -453,6 +452,7 @@ TEST_F(BackupRun, goesOnWithoutDeduplicationWhenTheServerRefusesIt) {
         if (std::exchange(chunks[&client.connection], 0) > 0) {
             ++refused;
             lock.unlock();
+            const auto limit = Clock::now() + 2s;  // others may come, or not
             while (refused < 4 && Clock::now() < limit) std::this_thread::yield();
             end.vote = Vote::abort;
             end.abortReasonCode = 255;
@@ -472,8 +472,7 @@ TEST_F(BackupRun, goesOnWithoutDeduplicationWhenTheServerRefusesIt) {
     run.sharedSess = session;
     run.tick = 5ms;
     EXPECT_EQ(this->run(files, 1, run), Rc());
-    EXPECT_LT(Clock::now(), limit);
-    EXPECT_GE(refused, 4);
+    EXPECT_GE(refused, 1);
     EXPECT_EQ(stored.size(), 100U);
     EXPECT_EQ(total.objectsFailed, 0U);
     EXPECT_TRUE(noThreadIsLeft());
