@@ -98,20 +98,12 @@ Rc queryArchive(Client& client, Console& console, const CommandLine& line) {
     ArchiveList list(session, console, line.options, node);
     if (namesFiles) return showNamed(session, console, line, {Repository::archive, node}, list);
 
-    ServerCorrTable table(node);
-    if (const Rc rc = table.ctGetTable(session); rc.failed()) return rc;
-    FirstFailure failure;
-    for (const ServerCorrEntryPtr& entry : table.ctGetItems()) {
-        fileSpec_t spec = fmNewFileSpec(entry->fsName, u"*", u"*");
-        spec.fsID = entry->fsID;
-        spec.space.edit().fsCSType = entry->isUnicode();
-        failure.note(list.show(spec));
-    }
-    if (list.shown() == 0 && failure.result().ok()) {
+    const Rc rc = showAll(session, node, list);
+    if (list.shown() == 0 && rc.ok()) {
         console.failMissing("There is no archive of this description.");
         return Rc(abortNoMatch);
     }
-    return failure.result();
+    return rc;
 }
 
 }  // namespace zar

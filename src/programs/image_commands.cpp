@@ -117,18 +117,9 @@ Rc queryImage(Client& client, Console& console, const CommandLine& line) {
     if (const Rc rc = nameDevices(console, named); rc.failed()) return rc;
     if (!named.operands.empty()) return showNamed(*session, console, named, {}, list);
 
-    ServerCorrTable table;
-    if (const Rc rc = table.ctGetTable(*session); rc.failed()) return rc;
-    FirstFailure failure;
-    for (const ServerCorrEntryPtr& entry : table.ctGetItems()) {
-        fileSpec_t spec = fmNewFileSpec(entry->fsName, u"*", u"*");
-        spec.fsID = entry->fsID;
-        spec.space.edit().fsCSType = entry->isUnicode();
-        failure.note(list.show(spec));
-    }
-    if (list.shown() == 0 && failure.result().ok())
-        console.say("No volume has been backed up as an image yet.");
-    return failure.result();
+    const Rc rc = showAll(*session, {}, list);
+    if (list.shown() == 0 && rc.ok()) console.say("No volume has been backed up as an image yet.");
+    return rc;
 }
 
 }  // namespace zar

@@ -42,8 +42,8 @@ std::u16string pathAtNode(const ServerCorrTable& fileSpaces, std::u16string path
     return path;
 }
 
-Rc showNamed(SessionObject& session, Console& console, const CommandLine& line, const StoredQuestion& question,
-             StoredList& list) {
+Rc showNamed(SessionObject& session, Console& console, const CommandLine& line,
+             const StoredQuestion& question, StoredList& list) {
     std::shared_ptr<FileList> files;
     if (const Rc rc = openFileList(console, line, files); rc.failed()) return rc;
     ServerCorrTable table{std::u16string(question.node)};
@@ -83,6 +83,19 @@ Rc showNamed(SessionObject& session, Console& console, const CommandLine& line, 
         failure.note(entry->rc.failed() ? entry->rc : show(entry->path));
     }
     if (list.hasFolders_ && !subdir) console.say("-subdir=yes shows what is in the folders, too.");
+    return failure.result();
+}
+
+Rc showAll(SessionObject& session, std::u16string_view node, StoredList& list) {
+    ServerCorrTable table(node);
+    if (const Rc rc = table.ctGetTable(session); rc.failed()) return rc;
+    FirstFailure failure;
+    for (const ServerCorrEntryPtr& entry : table.ctGetItems()) {
+        fileSpec_t spec = fmNewFileSpec(entry->fsName, u"*", u"*");
+        spec.fsID = entry->fsID;
+        spec.space.edit().fsCSType = entry->isUnicode();
+        failure.note(list.show(spec));
+    }
     return failure.result();
 }
 

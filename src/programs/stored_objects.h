@@ -37,7 +37,9 @@ protected:
     bool hasFolders_ = false;
 };
 // Shows what the operands name, and the files of a list. 2 when there is nothing of one.
-Rc showNamed(SessionObject& session, Console& console, const CommandLine& line, const StoredQuestion& question,
-             StoredList& list);
+Rc showNamed(SessionObject& session, Console& console, const CommandLine& line,
+             const StoredQuestion& question, StoredList& list);
+// All that there is, in every file space of a node; empty: the session's.
+Rc showAll(SessionObject& session, std::u16string_view node, StoredList& list);
 
 }  // namespace zar
