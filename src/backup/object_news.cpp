@@ -74,6 +74,15 @@ void noteLeftOut(const funcSpecInfo* funcSpec, const fileSpec_t& fileSpec, Rc wh
     for (ObjectFollower* follower : backupKinds().followers) follower->leftOut(*funcSpec, fileSpec, why);
 }
 
+Rc tellText(QzcTaskletStatus& tasklet, std::u16string_view text, const fileSpec_t* spec,
+            std::uint32_t subCode) {
+    StatusChange news;
+    news.subCode = subCode;
+    news.spec = spec;
+    news.text = text;
+    return tasklet.ccMsgStatus(news);
+}
+
 RestartNotify reopenNews(std::shared_ptr<QzcTaskletStatus> tasklet) {
     return [tasklet = std::move(tasklet)](SessionObject&, RestartEvent event, std::u16string_view timeLeft) {
         constexpr BackupNews news[] = {BackupNews::reopenBegins, BackupNews::reopenTells,

@@ -22,6 +22,11 @@ Rc reportFailed(QzcTaskletStatus& tasklet, funcSpecInfo* funcSpec, const TxnItem
 // Tells only those who follow the objects of a run. Without a request nothing.
 void noteLeftOut(const funcSpecInfo* funcSpec, const fileSpec_t& fileSpec, Rc why = {});
 
+// A text for people. `subCode`: what it is about, as StatusChange has it.
+inline constexpr std::uint32_t plainText = 11;
+Rc tellText(QzcTaskletStatus& tasklet, std::u16string_view text, const fileSpec_t* spec = nullptr,
+            std::uint32_t subCode = plainText);
+
 // Tells while a lost session is opened again.
 RestartNotify reopenNews(std::shared_ptr<QzcTaskletStatus> tasklet);
 

@@ -6,6 +6,7 @@
 
 #include "backup/changed_objects.h"
 #include "backup/earlier_backups.h"
+#include "backup/object_news.h"
 #include "base/dates.h"
 #include "base/messages.h"
 #include "base/trace.h"
@@ -57,14 +58,6 @@ std::int64_t timeOf(const dsDate& date) {
 
 std::string folderForPeople(const baSpec& spec) {
     return typedPathOf(fmGetRealFsName(spec.fileSpec), spec.fileSpec.hl, {});
-}
-
-void tell(baProducerCtx& ctx, const baSpec& spec, std::u16string_view text, std::uint32_t subCode = 0) {
-    StatusChange news;
-    news.subCode = subCode;
-    news.spec = &spec.fileSpec;
-    news.text = text;
-    (void)ctx.tasklet->ccMsgStatus(news);
 }
 
 // The server has what the last journaled backup left there. Otherwise somebody else has backed up to this
@@ -134,7 +127,7 @@ bool JournalStep::walks(baProducerCtx& ctx, baSpec& spec, Rc& result) {
     JournaledRequest* const journal = journalOf(spec);
     if (!journal || !spec.extras.find<JournalPart>()->isAsked) return false;
     const auto walksAll = [&](MessageNumber why) {
-        tell(ctx, spec, nlMsgTextW(why, folderForPeople(spec)));
+        (void)tellText(*ctx.tasklet, nlMsgTextW(why, folderForPeople(spec)), &spec.fileSpec, 0);
         return false;
     };
     if (journal->state == JnlEventCode::journalInvalidActive) return walksAll(7562);
@@ -155,7 +148,8 @@ bool JournalStep::walks(baProducerCtx& ctx, baSpec& spec, Rc& result) {
         changes.insert(changes.begin(), {JnlEventCode::backupFileorDir, journal->folder, false, 0});
     if (changes.front().isDirectory) return walksAll(7561);
     constexpr std::uint32_t journalBackup = 14;
-    tell(ctx, spec, nlMsgTextW(7560, folderForPeople(spec), changes.size()), journalBackup);
+    (void)tellText(*ctx.tasklet, nlMsgTextW(7560, folderForPeople(spec), changes.size()), &spec.fileSpec,
+                   journalBackup);
     spec.requestDone = true;
     result = baIncrementalOf(ctx, spec, objectsOf(changes, *journal));
     return true;

@@ -7,6 +7,7 @@
 #include "backup/consumer_context.h"
 #include "backup/earlier_backups.h"
 #include "backup/listed_objects.h"
+#include "backup/object_news.h"
 #include "base/dates.h"
 #include "base/messages.h"
 #include "filespace/attribute_updates.h"
@@ -75,15 +76,6 @@ FolderChanges* changesOf(const baSpec& spec) {
     return request ? request->folder.get() : nullptr;
 }
 
-void tell(baProducerCtx& ctx, const baSpec& spec, std::u16string_view text) {
-    constexpr std::uint32_t plainText = 11;
-    StatusChange news;
-    news.subCode = plainText;
-    news.spec = &spec.fileSpec;
-    news.text = text;
-    (void)ctx.tasklet->ccMsgStatus(news);
-}
-
 }  // namespace
 
 void DifferenceStep::join(BackupKinds& backups, RestoreKinds&) {
@@ -150,11 +142,12 @@ bool DifferenceStep::walks(baProducerCtx& ctx, baSpec& spec, Rc& result) {
     std::vector<ChangedObject> changes;
     if (snapshot.empty() || !folder->find(snapshot, changes)) {
         const bool isFirst = !snapshot.empty() && spec.extras.find<DifferenceRequest>()->isFirst;
-        tell(ctx, spec,
-             nlMsgTextW(isFirst ? MessageNumber(7571) : MessageNumber(7572), folderForPeople(spec)));
+        (void)tellText(*ctx.tasklet,
+                       nlMsgTextW(isFirst ? MessageNumber(7571) : MessageNumber(7572), folderForPeople(spec)),
+                       &spec.fileSpec);
         return false;
     }
-    tell(ctx, spec, nlMsgTextW(7570, folderForPeople(spec), changes.size()));
+    (void)tellText(*ctx.tasklet, nlMsgTextW(7570, folderForPeople(spec), changes.size()), &spec.fileSpec);
     spec.requestDone = true;
     result = changes.empty() ? Rc() : baIncrementalOf(ctx, spec, changes);
     return true;

@@ -82,14 +82,7 @@ bool OffloadStep::walks(baProducerCtx& ctx, baSpec& spec, Rc& result) {
             [&](const fileSpec_t& object, Rc why) {
                 return reportFailed(tasklet, ctx.list.tlGetFuncSpecInfo().get(), object, why);
             },
-        .text =
-            [&](std::u16string_view text) {
-                constexpr std::uint32_t plainText = 11;
-                StatusChange news;
-                news.subCode = plainText;
-                news.text = text;
-                return tasklet.ccMsgStatus(news);
-            },
+        .text = [&](std::u16string_view text) { return tellText(tasklet, text); },
         .sent = [&](std::uint64_t bytes) { return tasklet.ccMsgTimer({.bytes = bytes}); },
     };
     result = baHandleRemote(spec, *offloaded, reports);

@@ -1,6 +1,7 @@
 #include "snapshot/taking.h"
 
 #include "backup/backup_controller.h"
+#include "backup/object_news.h"
 #include "base/log_file.h"
 #include "base/messages.h"
 #include "base/threads.h"
@@ -34,8 +35,7 @@ void tellStatus(baProducerCtx& ctx, std::uint32_t kind, std::u16string_view text
 }
 
 void baSendStatusText(baProducerCtx& ctx, std::u16string_view text) {
-    constexpr std::uint32_t plainText = 11;
-    tellStatus(ctx, plainText, text);
+    (void)tellText(*ctx.tasklet, text);
 }
 
 Rc BaWaitForVssWriters(baProducerCtx& ctx, SnapshotRequestor* requestor, const QzcPISnapshot& manager) {
