@@ -116,12 +116,14 @@ protected:
 
     using Edit = std::function<void(restoreSpec&)>;
     Result restore(std::u16string_view source, std::u16string_view destination = {}, const Edit& edit = {}) {
+        Result result;
+        // An earlier run may have gone to its end without this session.
+        if (result.rc = checkSession(*session); result.rc.failed()) return result;
         auto table = std::make_shared<ServerCorrTable>();
         ServerFileSpaces fileSpaces(*table, *session);
         auto spec = std::make_shared<restoreSpec>();
         fileSpec_t from;
         std::optional<fileSpec_t> to;
-        Result result;
         result.rc = parseRestOperand(source, fileSpaces, from);
         if (result.rc.ok() && !destination.empty())
             result.rc = parseDestOperand(destination, &from, to.emplace());
