@@ -117,6 +117,8 @@ constexpr Command table[] = {
      "databases that run, the system's own state, the drives. Others join by a text of a\n"
      "few lines; see the README.\n",
      queryWriters},
+    {"query systemstate", "", "",
+     "Shows what the state of this machine consists of beside the files of its users.\n", querySystemState},
     {"check", "[FOLDER]", "QUICK REPAIR",
      "Reads all backups in the storage folder and names what is damaged; the next\n"
      "backup sends it again. FOLDER: that of a zarserver on this machine.\n"

@@ -52,6 +52,7 @@ Rc queryImage(Client& client, Console& console, const CommandLine& line);
 Rc queryArchive(Client& client, Console& console, const CommandLine& line);
 Rc queryFileSpaces(Client& client, Console& console, const CommandLine& line);
 Rc queryOptions(Client& client, Console& console, const CommandLine& line);
+Rc querySystemState(Client& client, Console& console, const CommandLine& line);
 Rc queryWriters(Client& client, Console& console, const CommandLine& line);
 Rc queryInclExcl(Client& client, Console& console, const CommandLine& line);
 Rc check(Client& client, Console& console, const CommandLine& line);

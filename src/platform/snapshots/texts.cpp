@@ -78,6 +78,134 @@ copy      mkdir "$TO" && cd "$TO" && lsblk -J -b -O >disks.json && cp /proc/self
           done
 caption   partition tables and file systems, as text
 )text",
+    // What the state of a machine consists of, see platform/machine_state.h, in the order in which it
+    // returns.
+    R"text(object    ACCOUNTS
+title     users and groups
+files     /etc/passwd
+files     /etc/shadow
+files     /etc/group
+files     /etc/gshadow
+files     /etc/subuid
+files     /etc/subgid
+returns   accounts
+)text",
+    R"text(object    PACKAGES
+title     installed packages
+needs     /usr/bin/dpkg-query
+files     /var/lib/dpkg
+files     /etc/apt
+export    native=$(here dpkg --print-architecture)
+          here dpkg-query -W -f '${db:Status-Abbrev} ${Package} ${Architecture}\n' | awk -v native="$native" \
+              '$1 == "ii" { print $3 == native || $3 == "all" ? $2 : $2 ":" $3 }' | sort >"$TO/installed"
+          here apt-mark showauto | sort >"$TO/automatic"
+          touch -r "$ROOT/var/lib/dpkg/status" "$TO/installed" "$TO/automatic"
+activate  cp -a --no-clobber "$FROM/etc/apt/." "$ROOT/etc/apt/" 2>/dev/null
+          cd "$SAID" || exit
+          here dpkg-query -W -f '${db:Status-Abbrev} ${Package} ${Architecture}\n' | awk \
+              -v native="$(here dpkg --print-architecture)" \
+              '$1 == "ii" { print $3 == native || $3 == "all" ? $2 : $2 ":" $3 }' | sort >present
+          comm -23 installed present >missing
+          [ -s missing ] || exit 0
+          DEBIAN_FRONTEND=noninteractive
+          export DEBIAN_FRONTEND
+          here apt-get -qq update || exit
+          here apt-cache pkgnames | sort >known
+          comm -12 missing known >wanted
+          here apt-get -qq -y --no-install-recommends -o Dpkg::Options::=--force-confold install \
+              $(cat wanted) </dev/null || exit
+          comm -12 wanted automatic >marks
+          [ ! -s marks ] || here apt-mark -qq auto $(cat marks)
+          comm -23 missing known >gone
+          [ ! -s gone ] || { echo "No source has these any more:" $(cat gone); exit 1; }
+)text",
+    R"text(object    SYSFILES
+title     configuration and own programs
+writer    System Writer
+returns   all
+)text",
+    R"text(object    SERVICES
+title     services that start by themselves
+needs     /usr/bin/systemctl
+export    here systemctl --root=/ list-unit-files --no-legend --no-pager --type=service,socket,timer |
+              awk '$2 ~ /^(enabled|disabled|masked)$/ { print $2, $1 }' | sort >"$TO/units"
+          touch -r "$ROOT/etc/systemd/system" "$TO/units"
+activate  here systemctl --root=/ list-unit-files --no-legend --no-pager --type=service,socket,timer |
+              awk '{ print $2, $1 }' | sort >"$SAID/present"
+          comm -23 "$SAID/units" "$SAID/present" | while read -r state unit; do
+              grep -q " $unit\$" "$SAID/present" || continue
+              case $state in
+                  enabled) here systemctl --root=/ -q unmask "$unit"; here systemctl --root=/ -q enable "$unit";;
+                  disabled) here systemctl --root=/ -q unmask "$unit"; here systemctl --root=/ -q disable "$unit";;
+                  masked) here systemctl --root=/ -q mask "$unit";;
+              esac
+          done
+          [ -n "$ROOT" ] || [ ! -d /run/systemd/system ] || systemctl daemon-reload
+)text",
+    // Kernels belong to packages: only what is missing returns. A table of file systems that are not on
+    // this machine would keep it from starting.
+    R"text(object    BOOT
+title     boot configuration
+files     /boot
+files     /etc/fstab
+files     /etc/crypttab
+files     /etc/default/grub
+files     /etc/initramfs-tools
+files     /etc/modules
+activate  [ ! -d "$FROM/boot" ] || cp -a --no-clobber "$FROM/boot/." "$ROOT/boot/" 2>/dev/null
+          for name in default/grub initramfs-tools modules; do
+              [ ! -e "$FROM/etc/$name" ] || cp -a -T "$FROM/etc/$name" "$ROOT/etc/$name" || exit
+          done
+          foreign=
+          for table in fstab crypttab; do
+              [ -e "$FROM/etc/$table" ] || continue
+              case $table in fstab) field=1;; *) field=2;; esac
+              for device in $(awk -v f=$field '!/^#/ && $f ~ /^(UUID=|LABEL=|PARTUUID=|PARTLABEL=|\/dev\/)/ { print $f }' \
+                  "$FROM/etc/$table"); do
+                  findfs "$device" >/dev/null 2>&1 || [ -e "$device" ] || foreign="$foreign $device"
+              done
+          done
+          if [ -n "$foreign" ]; then
+              echo "fstab and crypttab stay as they are, for the machine has no$foreign"
+          else
+              for table in fstab crypttab; do
+                  [ ! -e "$FROM/etc/$table" ] || cp -a "$FROM/etc/$table" "$ROOT/etc/$table" || exit
+              done
+          fi
+          for program in update-initramfs update-grub; do
+              [ -x "$ROOT/usr/sbin/$program" ] || continue
+              case $program in update-initramfs) set -- -u;; *) set --;; esac
+              here "$program" "$@" >/dev/null || exit
+          done
+)text",
+    R"text(object    REGISTRY
+title     the registry that this machine has for the engine
+writer    Registry Writer
+)text",
+    // The logs of now go on; what came back lies beside them.
+    R"text(object    EVENTLOG
+title     event logs
+files     /var/log/journal
+files     /var/log/wtmp
+files     /var/log/btmp
+files     /var/log/lastlog
+files     /var/log/syslog
+files     /var/log/messages
+files     /var/log/auth.log
+files     /var/log/secure
+files     /var/log/kern.log
+export    [ ! -d /run/systemd/journal ] || [ -n "$ROOT" ] || journalctl --sync || true
+activate  cd "$FROM/var/log" || exit
+          find . ! -type d | while read -r file; do
+              place=$ROOT/var/log/$file
+              [ -e "$place" ] && { cmp -s "$file" "$place" && continue; place=$place.restored; }
+              mkdir -p "$(dirname "$place")" && cp -a "$file" "$place" || exit
+          done
+)text",
+    R"text(object    ASR
+title     disks and partitions, as text
+writer    ASR Writer
+)text",
 };
 
 std::string_view firstLine(std::string_view text) {

@@ -1,0 +1,110 @@
+#include "platform/machine_state.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+
+#include "platform/errors.h"
+#include "platform/path_map.h"
+#include "platform/snapshots/commands.h"
+#include "platform/snapshots/writer.h"
+#include "platform/text.h"
+
+namespace zar {
+namespace {
+
+// Where drive C: lies; empty for the usual place.
+std::string systemRoot() {
+    const LinuxPath root(u"C:\\");
+    std::string path(root.view());
+    while (path.ends_with('/')) path.pop_back();
+    return path;
+}
+
+// A program of the system that is described, which may not be the one that runs.
+constexpr std::string_view here = R"(here() { if [ -n "$ROOT" ]; then chroot "$ROOT" "$@"; else "$@"; fi; }
+)";
+
+DWORD runFor(std::string_view line, std::vector<NamedText> variables, std::string& said) {
+    if (line.empty()) return 0;
+    variables.push_back({"ROOT", systemRoot()});
+    const std::string whole = std::string(here) + std::string(line);
+    return runCommand({.line = whole, .variables = std::move(variables)}, said);
+}
+
+std::vector<Component> componentsOf(std::string_view writerName) {
+    for (const std::unique_ptr<Writer>& writer : machineWriters())
+        if (writer->name() == writerName) return writer->components({});
+    return {};
+}
+
+void addThose(const std::vector<std::string>& files, const std::string& root,
+              std::vector<std::u16string>& found) {
+    for (const std::string& file : files) {
+        // A writer's own places need not lie below the root.
+        const std::string path = file.starts_with(root) ? file : root + file;
+        if (access(path.c_str(), F_OK) != 0) continue;
+        if (std::u16string name = pathMap().toWindows(path); !name.empty()) found.push_back(std::move(name));
+    }
+}
+
+std::string linuxPath(std::u16string_view path) {
+    return path.empty() ? std::string() : std::string(LinuxPath(path).view());
+}
+
+}  // namespace
+
+std::u16string StateObject::keyword() const {
+    return toUtf16(text_.get("object"));
+}
+
+std::u16string StateObject::title() const {
+    return toUtf16(text_.get("title"));
+}
+
+bool StateObject::isHere() const {
+    const std::string needs(text_.get("needs"));
+    return needs.empty() || access((systemRoot() + needs).c_str(), F_OK) == 0;
+}
+
+std::vector<std::u16string> StateObject::ownFiles() const {
+    std::vector<std::u16string> found;
+    addThose(text_.all("files"), systemRoot(), found);
+    return found;
+}
+
+std::vector<std::u16string> StateObject::files() const {
+    std::vector<std::u16string> found = ownFiles();
+    if (const std::string_view writer = text_.get("writer"); !writer.empty())
+        for (const Component& component : componentsOf(writer))
+            addThose(component.files, systemRoot(), found);
+    return found;
+}
+
+DWORD StateObject::exportTo(std::u16string_view directory, std::string& said) const {
+    const std::string to = linuxPath(directory);
+    if (const DWORD error = runFor(text_.get("export"), {{"TO", to}}, said)) return error;
+    // A writer may have something to say that is in no file.
+    const std::string_view writer = text_.get("writer");
+    if (writer.empty()) return 0;
+    for (const Component& component : componentsOf(writer)) {
+        if (!component.files.empty()) continue;
+        if (const DWORD error = runFor(component.text.get("copy"), {{"TO", to + "/" + component.name}}, said))
+            return error;
+    }
+    return 0;
+}
+
+DWORD StateObject::run(std::string_view command, std::u16string_view from, std::u16string_view exported,
+                       std::string& said) const {
+    return runFor(text_.get(command), {{"FROM", linuxPath(from)}, {"SAID", linuxPath(exported)}}, said);
+}
+
+std::vector<StateObject> machineState() {
+    std::vector<StateObject> objects;
+    for (const std::string& text : textsOf("object")) objects.emplace_back(readText(text, {}).front());
+    std::erase_if(objects, [](const StateObject& object) { return !object.isHere(); });
+    return objects;
+}
+
+}  // namespace zar

@@ -1,0 +1,53 @@
+// What makes up the state of this machine beside the files of its users, and what it takes to bring it
+// back. Texts describe it, ours and those that people write into `outside`:
+//
+//     object    PACKAGES                    its keyword
+//     title     installed packages          how people call it
+//     needs     /usr/bin/dpkg-query         no such file: there is none on this machine
+//     writer    System Writer               its files are those of this writer, and
+//     files     /etc/apt                    files or folders that belong to it alone
+//     export    dpkg-query -W >"$TO/all"    writes down what no file says
+//     stop      shopctl stop                before anything returns; a failure keeps all as it is
+//     returns   all                         its files go back to their places, but none into the others'
+//     activate  shopctl load "$SAID/all"    makes what came back count
+//     start     shopctl start               at the end, also after a failure
+//
+// All commands find the system's root in ROOT, empty for the usual one, and reach programs of that
+// system by `here`: "here systemctl daemon-reload". FROM is the folder with the files that came back, SAID
+// the one with what `export` had written.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "platform/snapshots/texts.h"
+#include "platform/types.h"
+
+namespace zar {
+
+class StateObject {
+public:
+    explicit StateObject(TextPart text) : text_(std::move(text)) {}
+
+    std::u16string keyword() const;
+    std::u16string title() const;
+    bool isHere() const;
+    // "C:\etc\apt": those that exist. Of a writer they are its own, and may hold files of others.
+    std::vector<std::u16string> files() const;
+    std::vector<std::u16string> ownFiles() const;  // none of a writer
+    bool returns() const { return text_.get("returns") == "all"; }
+
+    // All answer 0 or a Win32 code; `said` gets what the command printed.
+    DWORD exportTo(std::u16string_view directory, std::string& said) const;
+    DWORD run(std::string_view command, std::u16string_view from, std::u16string_view exported,
+              std::string& said) const;
+
+private:
+    TextPart text_;
+};
+
+// In the order in which they return: ours, then others.
+std::vector<StateObject> machineState();
+
+}  // namespace zar

@@ -1,0 +1,129 @@
+#include "sysstate/system_objects.h"
+
+#include <algorithm>
+#include <iterator>
+
+#include "base/private_files.h"
+#include "base/win32_rc.h"
+#include "platform/files.h"
+#include "platform/files_back.h"
+#include "system/file_removal.h"
+#include "system/system_state_names.h"
+
+namespace zar {
+namespace {
+
+constexpr std::u16string_view drive = u"C:";
+
+// "C:\etc\apt" below another folder, as "etc\apt".
+std::u16string belowDrive(std::u16string_view path) {
+    return std::u16string(path.substr(std::min(path.size(), drive.size() + 1)));
+}
+
+// --- Backup ---
+
+Rc exportByText(SystemObjectJob& job) {
+    const std::u16string directory = job.exported();
+    if (const Rc rc = psFileRemoveDirEx(directory); rc.failed()) return rc;
+    for (const std::u16string& one : {systemStateStaging(), directory})
+        if (const Rc rc = psCreatePrivateDir(one); rc.failed()) return rc;
+    return TransWin32Err(job.object.text.exportTo(directory, job.said));
+}
+
+VssFiledesc everythingIn(const std::u16string& path) {
+    const DWORD attributes = GetFileAttributesW(path.c_str());
+    const bool isFolder =
+        (attributes & FILE_ATTRIBUTE_DIRECTORY) && !(attributes & FILE_ATTRIBUTE_REPARSE_POINT);
+    if (isFolder) return {path};
+    const std::size_t name = path.rfind(u'\\');
+    return {path.substr(0, name), path.substr(name + 1), false};
+}
+
+// Its files without those of others, and what it has exported.
+Rc scanByText(SystemObjectJob& job) {
+    for (const std::u16string& path : job.object.text.files()) job.files.push_back(everythingIn(path));
+    for (const StateObject& other : machineState())
+        if (other.keyword() != job.object.keyword)
+            for (const std::u16string& path : other.ownFiles()) job.without.push_back(everythingIn(path));
+    if (GetFileAttributesW(job.exported().c_str()) != INVALID_FILE_ATTRIBUTES)
+        job.files.push_back({job.exported()});
+    return {};
+}
+
+Rc removeExport(SystemObjectJob& job) {
+    return psFileRemoveDirEx(job.exported());
+}
+
+// --- Restore ---
+
+std::u16string saidThen(const SystemObjectJob& job) {
+    return job.from + job.exported().substr(drive.size());
+}
+
+Rc run(SystemObjectJob& job, std::string_view command) {
+    return TransWin32Err(job.object.text.run(command, job.from, saidThen(job), job.said));
+}
+
+Rc stopByText(SystemObjectJob& job) {
+    return run(job, "stop");
+}
+
+Rc activateByText(SystemObjectJob& job) {
+    FirstFailure failure;
+    if (job.object.text.returns()) {
+        FilesBack back{job.from, std::u16string(drive) + u"\\", job.before};
+        for (const StateObject& other : machineState())
+            for (const std::u16string& path : other.ownFiles())
+                if (other.keyword() != job.object.keyword) back.except.push_back(belowDrive(path));
+        for (const std::u16string& path : job.object.text.files())
+            failure.note(TransWin32Err(back.bring(belowDrive(path))));
+        job.replaced = back.replaced;
+        job.said += back.problems;
+    }
+    failure.note(run(job, "activate"));
+    failure.note(run(job, "start"));
+    return failure.result();
+}
+
+Rc activateAccounts(SystemObjectJob& job) {
+    return TransWin32Err(bringAccountsBack(job.from + u"\\etc", std::u16string(drive) + u"\\etc", job.said));
+}
+
+// --- The table ---
+
+struct Row {
+    std::uint32_t code;
+    std::u16string_view keyword;
+    SystemObject::Step prepare, scan, cleanUp, prepareRestore, activate;
+};
+constexpr Row rows[] = {
+    {0, u"ACCOUNTS", exportByText, scanByText, removeExport, stopByText, activateAccounts},
+    {systemObject::sysFiles, u"SYSFILES", exportByText, scanByText, removeExport, stopByText, activateByText},
+    {systemObject::registry, u"REGISTRY", exportByText, scanByText, removeExport, stopByText, activateByText},
+    {systemObject::eventLog, u"EVENTLOG", exportByText, scanByText, removeExport, stopByText, activateByText},
+    {systemObject::asr, u"ASR", exportByText, scanByText, removeExport, stopByText, activateByText},
+};
+constexpr Row described = {0, u"", exportByText, scanByText, removeExport, stopByText, activateByText};
+
+}  // namespace
+
+std::u16string systemStateStaging() {
+    return std::u16string(drive) + u"\\velk.sys";
+}
+
+std::u16string SystemObjectJob::exported() const {
+    return systemStateStaging() + u'\\' + object.keyword;
+}
+
+std::vector<SystemObject> systemObjects() {
+    std::vector<SystemObject> objects;
+    for (StateObject& text : machineState()) {
+        const auto* row = std::ranges::find(rows, text.keyword(), &Row::keyword);
+        if (row == std::end(rows)) row = &described;
+        objects.push_back({row->code, text.keyword(), text.title(), text, row->prepare, row->scan,
+                           row->cleanUp, row->prepareRestore, row->activate});
+    }
+    return objects;
+}
+
+}  // namespace zar

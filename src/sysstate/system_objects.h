@@ -1,0 +1,65 @@
+// The objects that a machine's state consists of: its accounts, packages and services, the registry, a
+// directory. Files alone don't bring them back whole, so each says how it is read and how it returns.
+// One table serves backups, queries and restores:
+//
+//     for (const SystemObject& object : systemObjects()) {
+//         SystemObjectJob job(object);
+//         rc = object.prepare(job);     // it writes down what no file holds
+//         rc = object.scan(job);        // job.files: what goes to the server
+//         …
+//         object.cleanUp(job);
+//     }
+//
+// A restore lays all that came back below one directory and lets the objects take it from there, in the
+// order of the table. One that goes elsewhere asks no object at all.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/rc.h"
+#include "platform/machine_state.h"
+#include "platform/shadow_copies.h"
+
+namespace zar {
+
+struct SystemObjectJob;
+
+struct SystemObject {
+    std::uint32_t code = 0;  // systemObject::registry; 0 for one that only a text describes
+    std::u16string keyword;  // "REGISTRY": in commands and options
+    std::u16string title;    // for people
+    StateObject text;
+
+    using Step = Rc (*)(SystemObjectJob& job);
+    Step prepare, scan;
+    Step cleanUp;         // also after a failure
+    Step prepareRestore;  // of all objects before the first is activated: a failure here changes nothing
+    Step activate;
+};
+
+struct SystemObjectJob {
+    explicit SystemObjectJob(const SystemObject& object) : object(object) {}
+
+    const SystemObject& object;
+    // What the object exports, and what it says of a restore.
+    std::u16string exported() const;  // "C:\velk.sys\REGISTRY", which only its owner can read
+    std::vector<VssFiledesc> files = {}, without = {};
+
+    // Of a restore
+    std::u16string from;    // "C:\etc" came back as FROM + "\etc"
+    std::u16string before;  // files that are replaced lie below it then
+    std::size_t replaced = 0;
+
+    std::string said;  // for people: what could not be done, what was done otherwise
+};
+
+// Those that are on this machine, in the order in which they return.
+std::vector<SystemObject> systemObjects();
+
+// Where objects export to while a backup runs.
+std::u16string systemStateStaging();
+
+}  // namespace zar
