@@ -6,6 +6,11 @@
 #include "wire/archive_verbs.h"
 #include "wire/authentication_verbs.h"
 #include "wire/backup_verbs.h"
+#include "wire/client_action_verbs.h"
+#include "wire/client_application_verbs.h"
+#include "wire/client_backup_verbs.h"
+#include "wire/client_contact_verbs.h"
+#include "wire/client_query_verbs.h"
 #include "wire/data_verbs.h"
 #include "wire/dedup_verbs.h"
 #include "wire/filespace_verbs.h"
@@ -18,6 +23,8 @@
 #include "wire/server_verbs.h"
 #include "wire/sign_on_verbs.h"
 #include "wire/transaction_verbs.h"
+#include "wire/vm_file_verbs.h"
+#include "wire/vm_query_verbs.h"
 
 namespace zar {
 
@@ -83,7 +90,29 @@ using All = VerbList<
     // remote_op_verbs.h
     QryAuthNodes, QryAuthNodesResp, QryRemoteFS, QryRemoteFSResp, RemoteOpInit, RemoteOpInitResp,
     RemoteOpEndDef, RemoteOpEndDefResp, RemoteOpProgress, RemoteOpProgressResp, RemoteOpQry,
-    RemoteOpQryResp, RemoteRefNDMPBck, RemoteRefNDMPRst, RemoteDataRef, RemoteOpCancel>;
+    RemoteOpQryResp, RemoteRefNDMPBck, RemoteRefNDMPRst, RemoteDataRef, RemoteOpCancel,
+    // client_contact_verbs.h
+    DiRequestConnection, DiPing, DiBeginTxn, DiDisconnect, DiConfirm, DiRequestConnectionResp,
+    DiIdentify, DiIdentifyResp, DiSignOn, DiSignOnResp, DiSignOnAuthEx, DiAuthResultEx, DiEndTxn,
+    DiResponse, DiKillProcess,
+    // client_application_verbs.h
+    IcInitApp, IcInitAppResp, IcTermApp, IcTermAppResp, IcQryApp, IcQryAppResp, IcQryRelvexResp,
+    // client_backup_verbs.h
+    DiBackup, DiBackupResp, DiStatsNew, DiBeginRestore, DiBeginRestoreResp, DiRestore,
+    DiRestoreResp,
+    // client_query_verbs.h
+    IcQryCfg, IcQryCfgFSResp, IcQryCfgHWResp, DiBackQry, DiBackQryResp, DiVSSQryComponents,
+    DiVSSQryComponentsResp, DiVSSQryManagedCapacity, DiVSSQryManagedCapacityResp,
+    // client_action_verbs.h
+    IcPerformAction, IcPerformActionResp, IcPerformActionRelvexResp, IcPerformActionLunResp,
+    IcPerformActionInitSnapResp, IcPerformActionHwResp, IcPerformActionVmResp,
+    // vm_query_verbs.h
+    DiQueryVMInfo, DiQueryVMInfoResp, DiQueryVappInfo, DiQueryVappInfoResp, DiQueryVMInstantInfo,
+    DiQueryVMInstantInfoResp, DiQueryFileLevelRestore, DiQueryFileLevelRestoreResp,
+    DiQueryFLRMountPointResp, DiQueryGuestInfo, DiQueryGuestInfoResp,
+    // vm_file_verbs.h
+    IcVMFileLevelRestore, IcVMFileLevelRestoreResp, DiFLRGetDirEntries, DiFLRGetDirEntriesResp,
+    DiFLRRestoreFile, DiFLRRestoreFileResp>;
 // clang-format on
 
 }  // namespace zar::verb

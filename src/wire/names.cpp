@@ -33,6 +33,7 @@ constexpr KindRow kinds[] = {
     {FieldSet::server, false},  // VF_NODE
     {FieldSet::ascii,  false},  // VF_DEVCLASS
     {FieldSet::ascii,  false},  // VF_TEXT
+    {FieldSet::ascii,  false},  // VF_WIDE
 };
 // clang-format on
 
@@ -72,6 +73,21 @@ void encodeWildcards(WildcardMode mode, Unit* name, std::size_t length) {
     }
 }
 
+Rc writeWide(std::u16string_view name, std::span<std::uint8_t> room, std::size_t& length) {
+    constexpr std::size_t longest = 8193;
+    if (name.size() > longest) return rc::nameTooLong;
+    ByteWriter out(room);
+    for (const char16_t unit : name) out.u16(unit);
+    if (!out.ok()) return rc::invalidParameter;
+    length = out.position();
+    return {};
+}
+
+void readWide(ByteView field, std::u16string& out) {
+    ByteReader in(field);
+    for (std::size_t left = field.size() / 2; left > 0; --left) out += static_cast<char16_t>(in.u16());
+}
+
 template <class Text>
 bool isAscii(Text text) {
     return std::all_of(text.begin(), text.end(), [](auto unit) { return unit >= 0 && unit < 0x80; });
@@ -93,6 +109,7 @@ Rc cuNameToNet(FieldKind kind, WildcardMode mode, std::u16string_view name, std:
                std::size_t& length, const TextRules& rules) {
     length = 0;
     if (name.empty()) return rc::success;
+    if (kind == VF_WIDE) return writeWide(name, room, length);
     if (kind == VF_OWNER && rules.proxy) name = u"*";
 
     const bool marked = rules.unicode == Unicode::yes && isUnicodeCapable(kind);
@@ -119,6 +136,7 @@ Rc cuNameToNet(FieldKind kind, WildcardMode mode, std::string_view name, std::sp
                std::size_t& length, const TextRules& rules) {
     length = 0;
     if (name.empty()) return rc::success;
+    if (kind == VF_WIDE) return writeWide(toUtf16(name), room, length);
     if (kind == VF_OWNER && rules.proxy) name = "*";
     if (name.size() > maxPlainField) return rc::nameTooLong;
     if (name.size() > room.size()) return rc::invalidParameter;
@@ -136,7 +154,9 @@ Rc cuExtractVchar(FieldKind kind, ByteView field, std::u16string& out, const Tex
     if (marked) field = field.first(field.size() - sizeof(unicodeMarker));
     const std::size_t before = out.size();
     const bool ebcdic = !marked && cuGetFieldCharSet(kind, rules) == CS_EBCDIC;
-    if (marked || (capable && rules.unicode == Unicode::yes) || (!ebcdic && isAscii(field))) {
+    if (kind == VF_WIDE) {
+        readWide(field, out);
+    } else if (marked || (capable && rules.unicode == Unicode::yes) || (!ebcdic && isAscii(field))) {
         appendUtf16(out, asText(field));
     } else if (ebcdic) {
         std::string ascii(asText(field));

@@ -33,6 +33,7 @@ enum class FieldKind : std::uint8_t {
     VF_NODE = 12,  // node, server, platform, domain, class, address and volume names
     VF_DEVCLASS = 13,
     VF_TEXT = 14,  // other texts
+    VF_WIDE = 15,  // all texts between two clients: UTF-16, high byte first
 };
 using enum FieldKind;
 

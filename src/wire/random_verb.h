@@ -46,9 +46,13 @@ public:
         date = dsDate(static_cast<std::uint16_t>(1980 + below(100)), static_cast<std::uint8_t>(1 + below(12)),
                       static_cast<std::uint8_t>(1 + below(28)));
     }
+    template <std::size_t size>
+    void operator()(std::string_view, std::array<std::uint8_t, size>& bytes) {
+        for (std::uint8_t& byte : bytes) byte = static_cast<std::uint8_t>(random_());
+    }
     template <class Function>
-    void operator()(std::string_view, FunctionMap<Function>& functions) {
-        for (std::uint8_t& byte : functions.bytes) byte = static_cast<std::uint8_t>(random_());
+    void operator()(std::string_view name, FunctionMap<Function>& functions) {
+        (*this)(name, functions.bytes);
     }
     template <std::size_t count>
     void operator()(std::string_view, std::array<std::uint32_t, count>& numbers) {

@@ -109,6 +109,7 @@ public:
             writer.putBytes(slot, *static_cast<const ByteView*>(value));
         });
     }
+    void later(const char* name, const SecretBytes& secret) { later(name, secret.bytes); }
     template <class Start>
     void later(const char*, const char*, const NameQualifier<Start>& qualifier) {
         store(qualifier.count);

@@ -1,0 +1,166 @@
+// Actions that the agent of another client is asked for, files that travel among them.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "wire/fields.h"
+
+namespace zar::verb {
+
+struct IcPerformAction {
+    static constexpr std::uint32_t code = 0x1BA00;
+    static constexpr std::size_t fixedPart = 44;
+
+    std::uint16_t verbVersion = 1;
+    std::uint8_t appType = 0, actionType = 0;
+    SecretBytes actionTypeData;  // may hold a password
+    Text<VF_WIDE> fileName;
+    std::uint32_t fileChkSum = 0;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("verbVersion", verbVersion);
+        field("appType", appType);
+        field("actionType", actionType);
+        field.later("actionTypeData", actionTypeData);
+        field("fileName", fileName);
+        field("fileChkSum", fileChkSum);
+    }
+};
+
+struct IcPerformActionResp {
+    static constexpr std::uint32_t code = 0x1BB00;
+    static constexpr std::size_t fixedPart = 44;
+
+    std::uint16_t verbVersion = 1;
+    Text<VF_WIDE> fileName;
+    std::uint32_t fileChkSum = 0;
+    std::uint16_t agentRC = 0;
+    Text<VF_WIDE> agentErrMsg;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("verbVersion", verbVersion);
+        field("fileName", fileName);
+        field("fileChkSum", fileChkSum);
+        field("agentRC", agentRC);
+        field("agentErrMsg", agentErrMsg);
+    }
+};
+
+struct IcPerformActionRelvexResp {
+    static constexpr std::uint32_t code = 0x1BC00;
+    static constexpr std::size_t fixedPart = 54;
+
+    std::uint16_t verbVersion = 1;
+    Text<VF_WIDE> fileName;
+    std::uint32_t fileChkSum = 0;
+    std::uint16_t agentRC = 0, agentReason = 0;
+    std::uint32_t sqlCode = 0;
+    Text<VF_WIDE> sqlState, sqlMessage;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("verbVersion", verbVersion);
+        field("fileName", fileName);
+        field("fileChkSum", fileChkSum);
+        field("agentRC", agentRC);
+        field("agentReason", agentReason);
+        field("sqlCode", sqlCode);
+        field("sqlState", sqlState);
+        field("sqlMessage", sqlMessage);
+    }
+};
+
+struct IcPerformActionLunResp {
+    static constexpr std::uint32_t code = 0x1BD00;
+    static constexpr std::size_t fixedPart = 42;
+
+    std::uint16_t verbVersion = 1;
+    ByteView srcLunList;
+    Text<VF_WIDE> fileName;
+    std::uint32_t fileChkSum = 0;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("verbVersion", verbVersion);
+        field.later("srcLunList", srcLunList);
+        field("fileName", fileName);
+        field("fileChkSum", fileChkSum);
+    }
+};
+
+struct IcPerformActionInitSnapResp {
+    static constexpr std::uint32_t code = 0x1BE00;
+    static constexpr std::size_t fixedPart = 48;
+
+    std::uint16_t verbVersion = 1;
+    Text<VF_WIDE> fileName;
+    std::uint32_t fileChkSum = 0, snapHandle = 0;
+    std::uint16_t agentRC = 0;
+    Text<VF_WIDE> agentErrMsg;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("verbVersion", verbVersion);
+        field("fileName", fileName);
+        field("fileChkSum", fileChkSum);
+        field("snapHandle", snapHandle);
+        field("agentRC", agentRC);
+        field("agentErrMsg", agentErrMsg);
+    }
+};
+
+struct IcPerformActionHwResp {
+    static constexpr std::uint32_t code = 0x1BF00;
+    static constexpr std::size_t fixedPart = 48;
+
+    std::uint16_t verbVersion = 1;
+    Text<VF_WIDE> fileName;
+    std::uint32_t fileChkSum = 0;
+    std::uint16_t hwType = 0, agentRC = 0, agentReason = 0;
+    Text<VF_WIDE> hwMessage;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("verbVersion", verbVersion);
+        field("fileName", fileName);
+        field("fileChkSum", fileChkSum);
+        field("hwType", hwType);
+        field("agentRC", agentRC);
+        field("agentReason", agentReason);
+        field("hwMessage", hwMessage);
+    }
+};
+
+struct IcPerformActionVmResp {
+    static constexpr std::uint32_t code = 0x1C000;
+    static constexpr std::size_t fixedPart = 54;
+
+    std::uint16_t verbVersion = 1;
+    Text<VF_WIDE> fileName;
+    std::uint32_t fileChkSum = 0;
+    std::uint16_t agentRC = 0, agentReason = 0;
+    std::uint32_t lvChgList = 0, pvChgList = 0, dbLogList = 0;
+    Text<VF_WIDE> vmMessage;
+    ByteView chgLvNames, chgPvNames, dbLogPath;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("verbVersion", verbVersion);
+        field("fileName", fileName);
+        field("fileChkSum", fileChkSum);
+        field("agentRC", agentRC);
+        field("agentReason", agentReason);
+        field("lvChgList", lvChgList);
+        field("pvChgList", pvChgList);
+        field("dbLogList", dbLogList);
+        field("vmMessage", vmMessage);
+        field("chgLvNames", chgLvNames);
+        field("chgPvNames", chgPvNames);
+        field("dbLogPath", dbLogPath);
+    }
+};
+
+}  // namespace zar::verb

@@ -1,0 +1,400 @@
+// How one client finds the agent of another, signs on to it, and what brackets each request. Every
+// verb between clients begins with a version; its texts are wide.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+
+#include "base/ds_date.h"
+#include "wire/codes.h"
+#include "wire/fields.h"
+
+namespace zar::verb {
+
+// To the known port of a machine, which answers where its agent listens.
+struct DiRequestConnection {
+    static constexpr std::uint32_t code = 0x10200;
+    static constexpr std::size_t fixedPart = 16;
+
+    std::uint16_t verbVersion = 1;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("verbVersion", verbVersion);
+        field.dataOffset("dataOffset", 16);
+    }
+};
+
+struct DiPing {
+    static constexpr std::uint32_t code = 0x10A00;
+    static constexpr std::size_t fixedPart = 16;
+
+    std::uint16_t verbVersion = 1;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("verbVersion", verbVersion);
+        field.dataOffset("dataOffset", 16);
+    }
+};
+
+struct DiBeginTxn {
+    static constexpr std::uint32_t code = 0x10B00;
+    static constexpr std::size_t fixedPart = 16;
+
+    std::uint16_t verbVersion = 1;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("verbVersion", verbVersion);
+        field.dataOffset("dataOffset", 16);
+    }
+};
+
+struct DiDisconnect {
+    static constexpr std::uint32_t code = 0x11B00;
+    static constexpr std::size_t fixedPart = 16;
+
+    std::uint16_t verbVersion = 1;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("verbVersion", verbVersion);
+        field.dataOffset("dataOffset", 16);
+    }
+};
+
+// The agent asks whether it is to go on.
+struct DiConfirm {
+    static constexpr std::uint32_t code = 0x10D00;
+    static constexpr std::size_t fixedPart = 16;
+
+    std::uint16_t verbVersion = 1;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("verbVersion", verbVersion);
+        field.dataOffset("dataOffset", 16);
+    }
+};
+
+struct DiRequestConnectionResp {
+    static constexpr std::uint32_t code = 0x10300;
+    static constexpr std::size_t fixedPart = 22;
+
+    std::uint16_t verbVersion = 1;
+    Text<VF_WIDE> connectionData;
+    std::uint16_t resultCode = 0;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("verbVersion", verbVersion);
+        field.dataOffset("dataOffset", 22);
+        field("connectionData", connectionData);
+        field("resultCode", resultCode);
+    }
+};
+
+struct DiIdentify {
+    static constexpr std::uint32_t code = 0x10400;
+    static constexpr std::size_t fixedPart = 31;
+
+    std::uint16_t verbVersion = 1, charSet = 21;
+    std::uint8_t isHsm = 0, forceDES = 0;
+    Text<VF_WIDE> nodeName, multiNodeName;
+    std::uint8_t nodeBuild = 0, nodeMod = 0, isStandAloneMode = 0;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("verbVersion", verbVersion);
+        field.dataOffset("dataOffset", 31);
+        field("charSet", charSet);
+        field("isHsm", isHsm);
+        field("forceDES", forceDES);
+        field("nodeName", nodeName);
+        field("multiNodeName", multiNodeName);
+        field("nodeBuild", nodeBuild);
+        field("nodeMod", nodeMod);
+        field("isStandAloneMode", isStandAloneMode);
+    }
+};
+
+struct DiIdentifyResp {
+    static constexpr std::uint32_t code = 0x10500;
+    static constexpr std::size_t fixedPart = 198;
+
+    std::uint16_t verbVersion = 1;
+    std::uint8_t version = 0;
+    dsDate serverDateTime;
+    Text<VF_WIDE> serverName, serverType;
+    std::uint16_t serverVer = 0, serverRel = 0, serverLev = 0, serverSubLev = 0;
+    Text<VF_WIDE> agentPlatformName;
+    std::uint32_t agentPathMax = 0, agentNameMax = 0, agentVolNameMax = 0, agentFSNameMax = 0;
+    std::uint8_t agentDirDelimiter = 0, agentVolDelimiter = 0, agentNDSDelimiter = 0,
+                 agentServerDelimiter = 0, casePreserving = 0, caseInsensitive = 0, useDriveLetters = 0,
+                 useFsName = 0;
+    std::array<std::uint8_t, 16> agentFuncMap{}, funcMap{};
+    std::uint8_t anyMatchChar = 0, exactMatchChar = 0;
+    std::uint16_t agentCharSet = 0, serverCharSet = 0;
+    Text<VF_WIDE> owner, machineName, authNodeName;
+    std::uint8_t authentication = 0;
+    std::uint16_t resultCode = 0;
+    Text<VF_WIDE> win32ComputerName, win32UserName;
+    std::uint8_t win32LocalSystemAcct = 0, isClusterEnabled = 0, bClusterDisksOnly = 0, isWin2000 = 0;
+    std::array<std::uint8_t, 4> isSupported{};
+    std::uint8_t isDotNET = 0, proxyState = 0, isLocalBackupset = 0;
+    Text<VF_WIDE> SAName, SAType;
+    std::uint16_t SAVer = 0, SARel = 0, SALev = 0, SASubLev = 0;
+    std::uint8_t isLanFreeMode = 0, agentBuild = 0, agentMod = 0, isSupportTombstoneReanimation = 0,
+                 isSupportIADRestore = 0, isReadOnlyDomainController = 0, isDomainController = 0,
+                 isADDSRunning = 0, isParvexInstalled = 0, bSupportVssAsr = 0, isLanFreeInRetry = 0,
+                 isOnIA64 = 0, isRunningAsAdministrator = 0;
+    Text<VF_WIDE> agentPlatformVariant;
+    std::uint8_t isQuenbyHubInstalled = 0, isQuenbyServerInstalled = 0, isBootDriveFound = 0,
+                 isHyperVEnabled = 0, isHyperVBackupType = 0;
+    Text<VF_WIDE> sslInfo;
+    std::uint8_t isWin2008 = 0, isClusterAvailable = 0;
+    std::uint16_t nodePasswordDaysLeft = 0, userIdPasswordDaysLeft = 0;
+    Text<VF_WIDE> SASSLInfo;
+    std::uint8_t isFailOverMode = 0;
+    Text<VF_WIDE> replServerName;
+    std::uint8_t isWin2012 = 0;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("verbVersion", verbVersion);
+        field.dataOffset("dataOffset", 198);
+        field("version", version);
+        field("serverDateTime", serverDateTime);
+        field("serverName", serverName);
+        field("serverType", serverType);
+        field("serverVer", serverVer);
+        field("serverRel", serverRel);
+        field("serverLev", serverLev);
+        field("serverSubLev", serverSubLev);
+        field("agentPlatformName", agentPlatformName);
+        field("agentPathMax", agentPathMax);
+        field("agentNameMax", agentNameMax);
+        field("agentVolNameMax", agentVolNameMax);
+        field("agentFSNameMax", agentFSNameMax);
+        field("agentDirDelimiter", agentDirDelimiter);
+        field("agentVolDelimiter", agentVolDelimiter);
+        field("agentNDSDelimiter", agentNDSDelimiter);
+        field("agentServerDelimiter", agentServerDelimiter);
+        field("casePreserving", casePreserving);
+        field("caseInsensitive", caseInsensitive);
+        field("useDriveLetters", useDriveLetters);
+        field("useFsName", useFsName);
+        field("agentFuncMap", agentFuncMap);
+        field("funcMap", funcMap);
+        field("anyMatchChar", anyMatchChar);
+        field("exactMatchChar", exactMatchChar);
+        field("agentCharSet", agentCharSet);
+        field("serverCharSet", serverCharSet);
+        field("owner", owner);
+        field("machineName", machineName);
+        field("authNodeName", authNodeName);
+        field("authentication", authentication);
+        field("resultCode", resultCode);
+        field("win32ComputerName", win32ComputerName);
+        field("win32UserName", win32UserName);
+        field("win32LocalSystemAcct", win32LocalSystemAcct);
+        field("isClusterEnabled", isClusterEnabled);
+        field("bClusterDisksOnly", bClusterDisksOnly);
+        field("isWin2000", isWin2000);
+        field("isSupported", isSupported);
+        field("isDotNET", isDotNET);
+        field("proxyState", proxyState);
+        field("isLocalBackupset", isLocalBackupset);
+        field("SAName", SAName);
+        field("SAType", SAType);
+        field("SAVer", SAVer);
+        field("SARel", SARel);
+        field("SALev", SALev);
+        field("SASubLev", SASubLev);
+        field("isLanFreeMode", isLanFreeMode);
+        field("agentBuild", agentBuild);
+        field("agentMod", agentMod);
+        field("isSupportTombstoneReanimation", isSupportTombstoneReanimation);
+        field("isSupportIADRestore", isSupportIADRestore);
+        field("isReadOnlyDomainController", isReadOnlyDomainController);
+        field("isDomainController", isDomainController);
+        field("isADDSRunning", isADDSRunning);
+        field("isParvexInstalled", isParvexInstalled);
+        field("bSupportVssAsr", bSupportVssAsr);
+        field("isLanFreeInRetry", isLanFreeInRetry);
+        field("isOnIA64", isOnIA64);
+        field("isRunningAsAdministrator", isRunningAsAdministrator);
+        field("agentPlatformVariant", agentPlatformVariant);
+        field("isQuenbyHubInstalled", isQuenbyHubInstalled);
+        field("isQuenbyServerInstalled", isQuenbyServerInstalled);
+        field("isBootDriveFound", isBootDriveFound);
+        field("isHyperVEnabled", isHyperVEnabled);
+        field("isHyperVBackupType", isHyperVBackupType);
+        field("sslInfo", sslInfo);
+        field("isWin2008", isWin2008);
+        field("isClusterAvailable", isClusterAvailable);
+        field("nodePasswordDaysLeft", nodePasswordDaysLeft);
+        field("userIdPasswordDaysLeft", userIdPasswordDaysLeft);
+        field("SASSLInfo", SASSLInfo);
+        field("isFailOverMode", isFailOverMode);
+        field("replServerName", replServerName);
+        field("isWin2012", isWin2012);
+    }
+};
+
+struct DiSignOn {
+    static constexpr std::uint32_t code = 0x10600;
+    static constexpr std::size_t fixedPart = 74;
+
+    std::uint16_t verbVersion = 1;
+    Text<VF_WIDE> id, certificate, platform;
+    std::uint8_t sessType = 0;
+    Text<VF_WIDE> owner;
+    std::uint8_t matchMethod = 0;
+    std::uint32_t language = 0;
+    std::array<std::uint8_t, 16> browserFuncMap{};
+    std::uint32_t agentToken = 0;
+    Text<VF_WIDE> vmcHostAddress, vmcUser;
+    SecretText<VF_WIDE> vmcPassword;
+    Text<VF_WIDE> asNodeName;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("verbVersion", verbVersion);
+        field.dataOffset("dataOffset", 74);
+        field("id", id);
+        field("certificate", certificate);
+        field("platform", platform);
+        field("sessType", sessType);
+        field("owner", owner);
+        field("matchMethod", matchMethod);
+        field("language", language);
+        field("browserFuncMap", browserFuncMap);
+        field("agentToken", agentToken);
+        field("vmcHostAddress", vmcHostAddress);
+        field("vmcUser", vmcUser);
+        field("vmcPassword", vmcPassword);
+        field("asNodeName", asNodeName);
+    }
+};
+
+struct DiSignOnResp {
+    static constexpr std::uint32_t code = 0x10700;
+    static constexpr std::size_t fixedPart = 32;
+
+    std::uint16_t verbVersion = 1;
+    Text<VF_WIDE> platform;
+    std::uint16_t resultCode = 0;
+    std::uint8_t regMethod = 0, compression = 0, encryption = 0, archDel = 0, backDel = 0,
+                 disasterBackDel = 0;
+    std::uint16_t authorityLevel = 0;
+    std::uint8_t isUnicode = 0, deduplication = 0;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("verbVersion", verbVersion);
+        field.dataOffset("dataOffset", 32);
+        field("platform", platform);
+        field("resultCode", resultCode);
+        field("regMethod", regMethod);
+        field("compression", compression);
+        field("encryption", encryption);
+        field("archDel", archDel);
+        field("backDel", backDel);
+        field("disasterBackDel", disasterBackDel);
+        field("authorityLevel", authorityLevel);
+        field("isUnicode", isUnicode);
+        field("deduplication", deduplication);
+    }
+};
+
+struct DiSignOnAuthEx {
+    static constexpr std::uint32_t code = 0x14000;
+    static constexpr std::size_t fixedPart = 25;
+
+    std::uint16_t verbVersion = 1;
+    ByteView authMsgNode, authMsgUserid;
+    std::uint8_t isFLR = 0;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("verbVersion", verbVersion);
+        field.dataOffset("dataOffset", 25);
+        field("authMsgNode", authMsgNode);
+        field("authMsgUserid", authMsgUserid);
+        field("isFLR", isFLR);
+    }
+};
+
+struct DiAuthResultEx {
+    static constexpr std::uint32_t code = 0x14100;
+    static constexpr std::size_t fixedPart = 32;
+
+    std::uint16_t verbVersion = 1;
+    dsDate lastAccessNode, lastAccessUserid;
+    std::uint8_t resultCodeNode = 0, resultCodeUserid = 0;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("verbVersion", verbVersion);
+        field.dataOffset("dataOffset", 32);
+        field("lastAccessNode", lastAccessNode);
+        field("lastAccessUserid", lastAccessUserid);
+        field("resultCodeNode", resultCodeNode);
+        field("resultCodeUserid", resultCodeUserid);
+    }
+};
+
+struct DiEndTxn {
+    static constexpr std::uint32_t code = 0x10C00;
+    static constexpr std::size_t fixedPart = 27;
+
+    std::uint16_t verbVersion = 1;
+    Vote vote{};
+    std::uint16_t reason = 0;
+    std::uint32_t errorCode = 0;
+    Text<VF_WIDE> errorMsg;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("verbVersion", verbVersion);
+        field.dataOffset("dataOffset", 27);
+        field("vote", vote);
+        field("reason", reason);
+        field("errorCode", errorCode);
+        field("errorMsg", errorMsg);
+    }
+};
+
+struct DiResponse {
+    static constexpr std::uint32_t code = 0x12000;
+    static constexpr std::size_t fixedPart = 18;
+
+    std::uint16_t verbVersion = 1, resp = 0;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("verbVersion", verbVersion);
+        field.dataOffset("dataOffset", 18);
+        field("resp", resp);
+    }
+};
+
+// Ends what the agent does for this session or, outside a transaction, all that it does.
+struct DiKillProcess {
+    static constexpr std::uint32_t code = 0x10E00;
+    static constexpr std::size_t fixedPart = 18;
+
+    std::uint16_t verbVersion = 1, abortCode = 0;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("verbVersion", verbVersion);
+        field.dataOffset("dataOffset", 18);
+        field("abortCode", abortCode);
+    }
+};
+
+}  // namespace zar::verb

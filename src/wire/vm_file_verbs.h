@@ -1,0 +1,204 @@
+// Files of virtual machines, brought back through the client that has mounted their disks.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "base/ds_date.h"
+#include "wire/fields.h"
+
+namespace zar::verb {
+
+struct IcVMFileLevelRestore {
+    static constexpr std::uint32_t code = 0x1C100;
+    static constexpr std::size_t fixedPart = 72;
+
+    std::uint16_t verbVersion = 1;
+    std::uint8_t actionType = 0, numberOfTargets = 0;
+    Text<VF_WIDE> targetPortal, targetNameList, targetStatusList;
+    std::uint8_t numberOfDevices = 0;
+    Text<VF_WIDE> mountPathPrefix, deviceNameList, deviceTypeList;
+    std::uint8_t numberOfVolumes = 0;
+    Text<VF_WIDE> mountNameList, mountStatusList, exportParameter;
+    ByteView exportDir;
+    Text<VF_WIDE> vmHost, vmUserName;
+    SecretBytes vmUserPwd;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("verbVersion", verbVersion);
+        field.dataOffset("dataOffset", 72);
+        field("actionType", actionType);
+        field("numberOfTargets", numberOfTargets);
+        field("targetPortal", targetPortal);
+        field("targetNameList", targetNameList);
+        field("targetStatusList", targetStatusList);
+        field("numberOfDevices", numberOfDevices);
+        field("mountPathPrefix", mountPathPrefix);
+        field("deviceNameList", deviceNameList);
+        field("deviceTypeList", deviceTypeList);
+        field("numberOfVolumes", numberOfVolumes);
+        field("mountNameList", mountNameList);
+        field("mountStatusList", mountStatusList);
+        field("exportParameter", exportParameter);
+        field("exportDir", exportDir);
+        field("vmHost", vmHost);
+        field("vmUserName", vmUserName);
+        field("vmUserPwd", vmUserPwd);
+    }
+};
+
+struct IcVMFileLevelRestoreResp {
+    static constexpr std::uint32_t code = 0x1C200;
+    static constexpr std::size_t fixedPart = 100;
+
+    std::uint16_t verbVersion = 1;
+    std::uint8_t actionType = 0;
+    Text<VF_WIDE> iSCSIinitiatorName, iSCSIserviceStatus, platformName, computerName, errorLogLocation;
+    std::uint8_t numberOfTargets = 0;
+    Text<VF_WIDE> targetNameList, targetStatusList, targetErrorList;
+    std::uint8_t numberOfDevices = 0;
+    Text<VF_WIDE> deviceNameList, deviceTypeList;
+    std::uint8_t numberOfVolumes = 0;
+    Text<VF_WIDE> mountPathPrefix, mountNameList, origMountPointList, mountStatusList, mountErrorList,
+        exportParameter;
+    std::uint16_t exportRC = 0, agentRC = 0;
+    Text<VF_WIDE> agentInfoMsg, agentErrMsg, vmAuthStatus;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("verbVersion", verbVersion);
+        field.dataOffset("dataOffset", 100);
+        field("actionType", actionType);
+        field("iSCSIinitiatorName", iSCSIinitiatorName);
+        field("iSCSIserviceStatus", iSCSIserviceStatus);
+        field("platformName", platformName);
+        field("computerName", computerName);
+        field("errorLogLocation", errorLogLocation);
+        field("numberOfTargets", numberOfTargets);
+        field("targetNameList", targetNameList);
+        field("targetStatusList", targetStatusList);
+        field("targetErrorList", targetErrorList);
+        field("numberOfDevices", numberOfDevices);
+        field("deviceNameList", deviceNameList);
+        field("deviceTypeList", deviceTypeList);
+        field("numberOfVolumes", numberOfVolumes);
+        field("mountPathPrefix", mountPathPrefix);
+        field("mountNameList", mountNameList);
+        field("origMountPointList", origMountPointList);
+        field("mountStatusList", mountStatusList);
+        field("mountErrorList", mountErrorList);
+        field("exportParameter", exportParameter);
+        field("exportRC", exportRC);
+        field("agentRC", agentRC);
+        field("agentInfoMsg", agentInfoMsg);
+        field("agentErrMsg", agentErrMsg);
+        field("vmAuthStatus", vmAuthStatus);
+    }
+};
+
+struct DiFLRGetDirEntries {
+    static constexpr std::uint32_t code = 0x1DF70;
+    static constexpr std::size_t fixedPart = 52;
+
+    std::uint16_t verbVersion = 1;
+    Text<VF_WIDE> fs, hl, ll, userName;
+    SecretBytes password;
+    std::uint32_t mountID = 0;
+    Text<VF_WIDE> etcPath, vmHostName, searchPattern;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("verbVersion", verbVersion);
+        field.dataOffset("dataOffset", 52);
+        field("fs", fs);
+        field("hl", hl);
+        field("ll", ll);
+        field("userName", userName);
+        field("password", password);
+        field("mountID", mountID);
+        field("etcPath", etcPath);
+        field("vmHostName", vmHostName);
+        field("searchPattern", searchPattern);
+    }
+};
+
+struct DiFLRGetDirEntriesResp {
+    static constexpr std::uint32_t code = 0x1DF80;
+    static constexpr std::size_t fixedPart = 73;
+
+    std::uint16_t verbVersion = 1, agentRC = 0;
+    Text<VF_WIDE> agentInfoMsg, agentErrMsg, name;
+    std::uint8_t isDir = 0, canAccess = 0;
+    std::uint64_t fileSize = 0;
+    dsDate createDate, lastAccessDate, lastModifiedDate;
+    Text<VF_WIDE> fileAccessString, fileUser, fileGroup;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("verbVersion", verbVersion);
+        field.dataOffset("dataOffset", 73);
+        field("agentRC", agentRC);
+        field("agentInfoMsg", agentInfoMsg);
+        field("agentErrMsg", agentErrMsg);
+        field("name", name);
+        field("isDir", isDir);
+        field("canAccess", canAccess);
+        field("fileSizeHi", "fileSizeLo", fileSize);
+        field("createDate", createDate);
+        field("lastAccessDate", lastAccessDate);
+        field("lastModifiedDate", lastModifiedDate);
+        field("fileAccessString", fileAccessString);
+        field("fileUser", fileUser);
+        field("fileGroup", fileGroup);
+    }
+};
+
+struct DiFLRRestoreFile {
+    static constexpr std::uint32_t code = 0x1DF90;
+    static constexpr std::size_t fixedPart = 47;
+
+    std::uint16_t verbVersion = 1;
+    std::uint32_t mountID = 0;
+    Text<VF_WIDE> vmHost, userName;
+    SecretBytes password;
+    std::uint8_t finished = 0;
+    Text<VF_WIDE> sourceFile, targetFile, destFile;
+    std::uint16_t resWriteMode = 0;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("verbVersion", verbVersion);
+        field.dataOffset("dataOffset", 47);
+        field("mountID", mountID);
+        field("vmHost", vmHost);
+        field("userName", userName);
+        field("password", password);
+        field("finished", finished);
+        field("sourceFile", sourceFile);
+        field("targetFile", targetFile);
+        field("destFile", destFile);
+        field("resWriteMode", resWriteMode);
+    }
+};
+
+struct DiFLRRestoreFileResp {
+    static constexpr std::uint32_t code = 0x1DFA0;
+    static constexpr std::size_t fixedPart = 28;
+
+    std::uint16_t verbVersion = 1, agentRC = 0;
+    ByteView agentInfoMsg, agentErrMsg;
+    std::uint16_t rc = 0;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("verbVersion", verbVersion);
+        field.dataOffset("dataOffset", 28);
+        field("agentRC", agentRC);
+        field("agentInfoMsg", agentInfoMsg);
+        field("agentErrMsg", agentErrMsg);
+        field("rc", rc);
+    }
+};
+
+}  // namespace zar::verb

@@ -1,0 +1,295 @@
+// What clients ask each other about virtual machines.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "wire/fields.h"
+
+namespace zar::verb {
+
+struct DiQueryVMInfo {
+    static constexpr std::uint32_t code = 0x1DE10;
+    static constexpr std::size_t fixedPart = 19;
+
+    std::uint16_t verbVersion = 1;
+    std::uint8_t dmVerify = 0, iscsi = 0, isHyperV = 0;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("verbVersion", verbVersion);
+        field.dataOffset("dataOffset", 19);
+        field("dmVerify", dmVerify);
+        field("iscsi", iscsi);
+        field("isHyperV", isHyperV);
+    }
+};
+
+struct DiQueryVMInfoResp {
+    static constexpr std::uint32_t code = 0x1DE20;
+    static constexpr std::size_t fixedPart = 150;
+
+    std::uint16_t verbVersion = 1;
+    Text<VF_WIDE> vmName, vmDisplayName, vmHostName, vmHostServer, vmID, status;
+    std::uint8_t changeTracking = 0;
+    Text<VF_WIDE> ipAddress, datacenter, guestFolder, guestFullName, altGuestName;
+    std::uint8_t connectionState = 0;
+    Text<VF_WIDE> vmToolState;
+    std::uint32_t connectionHostVersion = 0, actualHostVersion = 0;
+    Text<VF_WIDE> errorMessage;
+    std::uint32_t toolsVersion = 0;
+    Text<VF_WIDE> errorLogLocationWin, errorLogLocationLnx, dmComputerNameWin, dmComputerNameLnx,
+        dmPlatformWin, dmPlatformLnx, dmverifyStatusLnx, dmverifyMessageLnx;
+    std::uint32_t dmverifyRClnx = 0;
+    Text<VF_WIDE> iscsiInitiatorNameWin, iscsiStatusWin;
+    std::uint32_t iscsiRCWin = 0;
+    Text<VF_WIDE> iscsiInitiatorNameLnx, iscsiStatusLnx;
+    std::uint32_t iscsiRCLnx = 0, hypervRC = 0, hypervRCFallback = 0;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("verbVersion", verbVersion);
+        field.dataOffset("dataOffset", 150);
+        field("vmName", vmName);
+        field("vmDisplayName", vmDisplayName);
+        field("vmHostName", vmHostName);
+        field("vmHostServer", vmHostServer);
+        field("vmID", vmID);
+        field("status", status);
+        field("changeTracking", changeTracking);
+        field("ipAddress", ipAddress);
+        field("datacenter", datacenter);
+        field("guestFolder", guestFolder);
+        field("guestFullName", guestFullName);
+        field("altGuestName", altGuestName);
+        field("connectionState", connectionState);
+        field("vmToolState", vmToolState);
+        field("connectionHostVersion", connectionHostVersion);
+        field("actualHostVersion", actualHostVersion);
+        field("errorMessage", errorMessage);
+        field("toolsVersion", toolsVersion);
+        field("errorLogLocationWin", errorLogLocationWin);
+        field("errorLogLocationLnx", errorLogLocationLnx);
+        field("dmComputerNameWin", dmComputerNameWin);
+        field("dmComputerNameLnx", dmComputerNameLnx);
+        field("dmPlatformWin", dmPlatformWin);
+        field("dmPlatformLnx", dmPlatformLnx);
+        field("dmverifyStatusLnx", dmverifyStatusLnx);
+        field("dmverifyMessageLnx", dmverifyMessageLnx);
+        field("dmverifyRClnx", dmverifyRClnx);
+        field("iscsiInitiatorNameWin", iscsiInitiatorNameWin);
+        field("iscsiStatusWin", iscsiStatusWin);
+        field("iscsiRCWin", iscsiRCWin);
+        field("iscsiInitiatorNameLnx", iscsiInitiatorNameLnx);
+        field("iscsiStatusLnx", iscsiStatusLnx);
+        field("iscsiRCLnx", iscsiRCLnx);
+        field("hypervRC", hypervRC);
+        field("hypervRCFallback", hypervRCFallback);
+    }
+};
+
+struct DiQueryVappInfo {
+    static constexpr std::uint32_t code = 0x1DF10;
+    static constexpr std::size_t fixedPart = 17;
+
+    std::uint16_t verbVersion = 1;
+    std::uint8_t dmVerify = 0;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("verbVersion", verbVersion);
+        field.dataOffset("dataOffset", 17);
+        field("dmVerify", dmVerify);
+    }
+};
+
+struct DiQueryVappInfoResp {
+    static constexpr std::uint32_t code = 0x1DF20;
+    static constexpr std::size_t fixedPart = 20;
+
+    std::uint16_t verbVersion = 1;
+    Text<VF_WIDE> vappName;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("verbVersion", verbVersion);
+        field.dataOffset("dataOffset", 20);
+        field("vappName", vappName);
+    }
+};
+
+struct DiQueryVMInstantInfo {
+    static constexpr std::uint32_t code = 0x1DE70;
+    static constexpr std::size_t fixedPart = 24;
+
+    std::uint16_t verbVersion = 1;
+    Text<VF_WIDE> restoreType, vmName;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("verbVersion", verbVersion);
+        field.dataOffset("dataOffset", 24);
+        field("restoreType", restoreType);
+        field("vmName", vmName);
+    }
+};
+
+struct DiQueryVMInstantInfoResp {
+    static constexpr std::uint32_t code = 0x1DE80;
+    static constexpr std::size_t fixedPart = 46;
+
+    std::uint16_t verbVersion = 1;
+    Text<VF_WIDE> vmName, vmDisplayName, vmHostName, restoreType, restStartDate, vMotionTaskStatus;
+    std::uint8_t powerstatus = 0, numberOfDisks = 0;
+    Text<VF_WIDE> diskInfo;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("verbVersion", verbVersion);
+        field.dataOffset("dataOffset", 46);
+        field("vmName", vmName);
+        field("vmDisplayName", vmDisplayName);
+        field("vmHostName", vmHostName);
+        field("restoreType", restoreType);
+        field("restStartDate", restStartDate);
+        field("vMotionTaskStatus", vMotionTaskStatus);
+        field("powerstatus", powerstatus);
+        field("numberOfDisks", numberOfDisks);
+        field("diskInfo", diskInfo);
+    }
+};
+
+struct DiQueryFileLevelRestore {
+    static constexpr std::uint32_t code = 0x1DF30;
+    static constexpr std::size_t fixedPart = 28;
+
+    std::uint16_t verbVersion = 2;
+    Text<VF_WIDE> vmName, dataCenterNodeName;
+    std::uint32_t uiMountID = 0;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("verbVersion", verbVersion);
+        field.dataOffset("dataOffset", 28);
+        field("vmName", vmName);
+        field("dataCenterNodeName", dataCenterNodeName);
+        field("uiMountID", uiMountID);
+    }
+};
+
+struct DiQueryFileLevelRestoreResp {
+    static constexpr std::uint32_t code = 0x1DF40;
+    static constexpr std::size_t fixedPart = 90;
+
+    std::uint16_t verbVersion = 1;
+    std::uint32_t uiMountID = 0;
+    Text<VF_WIDE> dateStart, dateSnapShot, vmName, hostName, hostIP, exportParameter, mountTag, vmOsType;
+    std::uint8_t numberOfMountPoints = 0;
+    Text<VF_WIDE> mountPointInfo, mountUser, mountType, mountDatamoverHost, mountInitiatingHost,
+        mountBrowserHost;
+    std::uint64_t uiBackupID = 0;
+    std::uint8_t isMultipleMountsAllowed = 0;
+    Text<VF_WIDE> dcNodeName;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("verbVersion", verbVersion);
+        field.dataOffset("dataOffset", 90);
+        field("uiMountID", uiMountID);
+        field("dateStart", dateStart);
+        field("dateSnapShot", dateSnapShot);
+        field("vmName", vmName);
+        field("hostName", hostName);
+        field("hostIP", hostIP);
+        field("exportParameter", exportParameter);
+        field("mountTag", mountTag);
+        field("vmOsType", vmOsType);
+        field("numberOfMountPoints", numberOfMountPoints);
+        field("mountPointInfo", mountPointInfo);
+        field("mountUser", mountUser);
+        field("mountType", mountType);
+        field("mountDatamoverHost", mountDatamoverHost);
+        field("mountInitiatingHost", mountInitiatingHost);
+        field("mountBrowserHost", mountBrowserHost);
+        field("uiBackupID", uiBackupID);
+        field("isMultipleMountsAllowed", isMultipleMountsAllowed);
+        field("dcNodeName", dcNodeName);
+    }
+};
+
+struct DiQueryFLRMountPointResp {
+    static constexpr std::uint32_t code = 0x1DF41;
+    static constexpr std::size_t fixedPart = 38;
+
+    std::uint16_t verbVersion = 1;
+    std::uint8_t mountPointNumber = 0;
+    Text<VF_WIDE> mountPoint, status;
+    std::uint8_t hasOriginalMountPoint = 0;
+    Text<VF_WIDE> originalMountPoint, volumeLabel, fileSystemType;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("verbVersion", verbVersion);
+        field.dataOffset("dataOffset", 38);
+        field("mountPointNumber", mountPointNumber);
+        field("mountPoint", mountPoint);
+        field("status", status);
+        field("hasOriginalMountPoint", hasOriginalMountPoint);
+        field("originalMountPoint", originalMountPoint);
+        field("volumeLabel", volumeLabel);
+        field("fileSystemType", fileSystemType);
+    }
+};
+
+struct DiQueryGuestInfo {
+    static constexpr std::uint32_t code = 0x1DE30;
+    static constexpr std::size_t fixedPart = 20;
+
+    std::uint16_t verbVersion = 1;
+    Text<VF_WIDE> guestName;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("verbVersion", verbVersion);
+        field.dataOffset("dataOffset", 20);
+        field("guestName", guestName);
+    }
+};
+
+struct DiQueryGuestInfoResp {
+    static constexpr std::uint32_t code = 0x1DE40;
+    static constexpr std::size_t fixedPart = 104;
+
+    std::uint16_t verbVersion = 1;
+    std::uint8_t changeTracking = 0, connectionState = 0;
+    std::uint32_t connectionHostVersion = 0, actualHostVersion = 0, toolsVersion = 0;
+    Text<VF_WIDE> vmName, vmDisplayName, vmHostName, vmHostServer, vmID, status, ipAddress, datacenter,
+        guestFolder, guestFullName, altGuestName, vmToolState, SQLversion, ExchangeVersion, errorMessage;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("verbVersion", verbVersion);
+        field("changeTracking", changeTracking);
+        field("connectionState", connectionState);
+        field("connectionHostVersion", connectionHostVersion);
+        field("actualHostVersion", actualHostVersion);
+        field("toolsVersion", toolsVersion);
+        field("vmName", vmName);
+        field("vmDisplayName", vmDisplayName);
+        field("vmHostName", vmHostName);
+        field("vmHostServer", vmHostServer);
+        field("vmID", vmID);
+        field("status", status);
+        field("ipAddress", ipAddress);
+        field("datacenter", datacenter);
+        field("guestFolder", guestFolder);
+        field("guestFullName", guestFullName);
+        field("altGuestName", altGuestName);
+        field("vmToolState", vmToolState);
+        field("SQLversion", SQLversion);
+        field("ExchangeVersion", ExchangeVersion);
+        field("errorMessage", errorMessage);
+    }
+};
+
+}  // namespace zar::verb
