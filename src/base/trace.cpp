@@ -39,7 +39,7 @@ struct Trace::State {
     std::string prefix(const TraceThread* thread);
     void write(std::string_view text);
     void line(std::string_view text, const TraceThread* thread = nullptr);
-    Rc open(std::string_view name, bool announce);
+    Rc open(std::string_view name, bool announce, TraceOutput::Links links = TraceOutput::Links::follow);
     void close(bool closeOutput);
     void announce();
 };
@@ -230,7 +230,7 @@ Trace::~Trace() {
     clearTestFlags();
 }
 
-Rc Trace::State::open(std::string_view name, bool announceIt) {
+Rc Trace::State::open(std::string_view name, bool announceIt, TraceOutput::Links links) {
     const std::u16string wanted = outputName(name);
     if (wanted.empty()) {
         std::printf("Invalid trace file name\n");
@@ -239,12 +239,14 @@ Rc Trace::State::open(std::string_view name, bool announceIt) {
     if (output.isOpen()) return {};
     if (fileName.empty()) fileName = wanted;
 
-    if (const Rc rc = output.open(fileName, sizes, console); rc.failed()) {
+    if (const Rc rc = output.open(fileName, sizes, console, links); rc.failed()) {
         const std::string failed = toUtf8(output.name());
         const bool refusedConsole = fileName == u"CONSOLE";
         close(true);
         if (refusedConsole) return {};  // the trace stays off
-        if (consoleAllowed) std::printf("Unable to open trace output file %s\n", failed.c_str());
+        // Who asks from outside is told there, and not on this process's screen.
+        if (consoleAllowed && links == TraceOutput::Links::follow)
+            std::printf("Unable to open trace output file %s\n", failed.c_str());
         return rc;
     }
     enabled = enabled || output.isConsole();
@@ -285,6 +287,10 @@ void Trace::State::close(bool closeOutput) {
 
 Rc traceOpen(std::string_view name, bool announce) {
     return withTrace([&](Trace::State& trace) { return trace.open(name, announce); });
+}
+
+Rc traceOpenFromOutside(std::string_view name) {
+    return withTrace([&](Trace::State& trace) { return trace.open(name, true, TraceOutput::Links::refuse); });
 }
 
 void traceClose(bool closeOutput) {

@@ -96,9 +96,10 @@ WrappingFile::Format TraceOutput::format() const {
     return {std::string(headerStart), fileText("\nEND OF DATA\n\n"), fileText(wrapped)};
 }
 
-Rc TraceOutput::open(const std::u16string& name, const TraceSizes& sizes,
-                     const TraceConsoleCallback& console) {
+Rc TraceOutput::open(const std::u16string& name, const TraceSizes& sizes, const TraceConsoleCallback& console,
+                     Links links) {
     sizes_ = sizes;
+    links_ = links;
     segment_ = 1;
     baseName_ = currentName_ = name;
     if (name == u"STDOUT" || name == u"STDERR") {
@@ -116,8 +117,17 @@ Rc TraceOutput::open(const std::u16string& name, const TraceSizes& sizes,
     return rc.ok() ? rc : rc::traceNotOpened;
 }
 
+// A link that comes after the look opens as itself, so that nothing gets behind it.
+Rc TraceOutput::openFile(FileHandle& file, DWORD access, DWORD share, DWORD disposition) const {
+    if (links_ == Links::follow) return psFileOpen(file, currentName_, access, share, disposition);
+    const DWORD attributes = GetFileAttributesW(currentName_.c_str());
+    if (attributes != INVALID_FILE_ATTRIBUTES && attributes & FILE_ATTRIBUTE_REPARSE_POINT)
+        return rc::accessDenied;
+    return psFileOpen(file, currentName_, access, share, disposition, FILE_FLAG_OPEN_REPARSE_POINT);
+}
+
 Rc TraceOutput::openPlain() {
-    Rc rc = psFileOpen(plain_, baseName_, FILE_APPEND_DATA, FILE_SHARE_READ | FILE_SHARE_WRITE, OPEN_ALWAYS);
+    Rc rc = openFile(plain_, FILE_APPEND_DATA, FILE_SHARE_READ | FILE_SHARE_WRITE, OPEN_ALWAYS);
     if (rc.failed()) return rc;
     kind_ = Kind::plain;
     return write(formatNarrow("%s%s %s \nBuild Date: %s\n%s", headerStart, productName, productVersion,
@@ -128,7 +138,7 @@ Rc TraceOutput::openPlain() {
 bool TraceOutput::continueWrapping() {
     FileHandle file;
     if (sizes_.segmented() || !psFileExists(currentName_) ||
-        psFileOpen(file, currentName_, GENERIC_READ | GENERIC_WRITE, FILE_SHARE_READ, OPEN_EXISTING).failed())
+        openFile(file, GENERIC_READ | GENERIC_WRITE, FILE_SHARE_READ, OPEN_EXISTING).failed())
         return false;
     const auto header = readHeader(file);
     std::uint64_t length = 0;
@@ -148,7 +158,7 @@ Rc TraceOutput::openWrapping() {
     if (sizes_.segmented()) currentName_ = baseName_ + formatText(u".%u", segment_);
     if (!continueWrapping()) {
         FileHandle file;
-        Rc rc = psFileOpen(file, currentName_, GENERIC_READ | GENERIC_WRITE, FILE_SHARE_READ, CREATE_ALWAYS);
+        Rc rc = openFile(file, GENERIC_READ | GENERIC_WRITE, FILE_SHARE_READ, CREATE_ALWAYS);
         if (rc.ok())
             rc = wrapping_.create(std::move(file), format(), sizes_.bytesOf(segment_),
                                   headerRest(sizes_.maximum));
@@ -166,7 +176,7 @@ Rc TraceOutput::nextSegment() {
     segment_ = segment_ % sizes_.segmentCount + 1;
     currentName_ = baseName_ + formatText(u".%u", segment_);
     FileHandle file;
-    Rc rc = psFileOpen(file, currentName_, GENERIC_READ | GENERIC_WRITE, FILE_SHARE_READ, CREATE_ALWAYS);
+    Rc rc = openFile(file, GENERIC_READ | GENERIC_WRITE, FILE_SHARE_READ, CREATE_ALWAYS);
     if (rc.ok())
         rc =
             wrapping_.create(std::move(file), format(), sizes_.bytesOf(segment_), headerRest(sizes_.maximum));

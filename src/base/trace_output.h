@@ -32,10 +32,15 @@ struct TraceSizes {
     std::uint64_t bytesOf(std::uint32_t segmentNumber) const;
 };
 
+// As traceOpen, for somebody outside the process: no file behind a link is written.
+Rc traceOpenFromOutside(std::string_view name);
+
 class TraceOutput {
 public:
     // The name is one that traceOpen takes, files in their absolute form. 426 when it cannot be opened.
-    Rc open(const std::u16string& name, const TraceSizes& sizes, const TraceConsoleCallback& console);
+    enum class Links { follow, refuse };
+    Rc open(const std::u16string& name, const TraceSizes& sizes, const TraceConsoleCallback& console,
+            Links links = Links::follow);
     Rc write(std::string_view text);
     Rc close();
 
@@ -50,6 +55,7 @@ public:
 private:
     enum class Kind { none, stream, console, plain, wrapping };
 
+    Rc openFile(FileHandle& file, DWORD access, DWORD share, DWORD disposition) const;
     Rc openPlain();
     Rc openWrapping();
     bool continueWrapping();
@@ -57,6 +63,7 @@ private:
     WrappingFile::Format format() const;
 
     Kind kind_ = Kind::none;
+    Links links_ = Links::follow;
     std::FILE* stream_ = nullptr;
     TraceConsoleCallback console_;
     FileHandle plain_;

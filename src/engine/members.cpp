@@ -14,6 +14,7 @@
 #include "engine/member.h"
 #include "engine/option_members.h"
 #include "engine/password_member.h"
+#include "engine/trace_listener.h"
 #include "filedata/fs_types.h"
 #include "filespace/known_names.h"
 #include "image/image_kinds.h"
@@ -80,6 +81,7 @@ constexpr MemberRow rows[] = {
     {Rank::rooms,    make<Joins<ImageKinds>>},
     {Rank::settled,  make<SettledOptionsMember>},
     {Rank::ready,    make<InventoryMember>},
+    {Rank::ready,    make<TraceListener>},
 };
 // clang-format on
 

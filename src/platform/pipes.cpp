@@ -231,6 +231,12 @@ HANDLE openPipe(std::u16string_view name) {
     return openHandle(std::make_shared<PipeEnd>(std::move(socket)));
 }
 
+void limitPipeWrites(HANDLE pipe, DWORD milliseconds) {
+    const auto* const end = objectOf<PipeEnd>(pipe);
+    const timeval limit = {.tv_sec = milliseconds / 1000, .tv_usec = milliseconds % 1000 * 1000};
+    if (end) setsockopt(end->descriptor(), SOL_SOCKET, SO_SNDTIMEO, &limit, sizeof limit);
+}
+
 bool isPipePartnerTrusted(HANDLE pipe) {
     const auto* const end = objectOf<PipeEnd>(pipe);
     ucred partner;

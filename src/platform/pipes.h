@@ -43,6 +43,9 @@ bool isPipeName(std::u16string_view name);
 // when there is no such pipe, 231 when its ends are all taken.
 HANDLE openPipe(std::u16string_view name);
 
+// Writing fails when the other end takes nothing for so long; without this it waits.
+void limitPipeWrites(HANDLE pipe, DWORD milliseconds);
+
 // Whether an administrator or the user of this process has the other end of a named pipe.
 bool isPipePartnerTrusted(HANDLE pipe);
 

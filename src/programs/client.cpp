@@ -89,6 +89,8 @@ Rc Client::readOptions(const CommandLine& line, OptionInput& input) {
     // A server's password is asked for once and then kept, encrypted.
     if (setBy(OptionId::passwordAccess) == 0 && !options.virtualNodeName)
         options.passwordAccess = PasswordAccess::generate;
+    // A run that is stuck can be asked what it does.
+    if (setBy(OptionId::zarTraceListen) == 0) options.zarTraceListen = true;
     if (borrowedHome_ && options.storage.empty()) options.storage = windowsPathOf(home_ + "/storage");
     optChooseStore(options);
     if (options.tcpServerAddress.empty()) return {};

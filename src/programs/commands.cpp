@@ -171,6 +171,13 @@ constexpr Command table[] = {
      "  zarc restore /home/anna/shared /tmp/ -fromnode=ANNA     # there\n",
      grantAccess},
     {"revoke", "NUMBER...", "", "Ends such a right; 'zarc query access' shows the numbers.\n", revokeAccess},
+    {"trace", "PID [enable [FILE [CLASS...]] | disable]", "",
+     "Asks a zarc of yours that runs, or is stuck, what it does; 'pgrep zarc' tells its number.\n"
+     "  zarc trace 4711 enable               from now on it writes down each step\n"
+     "  zarc trace 4711 enable /tmp/steps SESSION TXN   there, and only these\n"
+     "  zarc trace 4711 disable              it stops that\n"
+     "  zarc trace 4711                      what it writes down, and where\n",
+     traceProcess},
     {"help", "[COMMAND]", "", "Tells what can be typed.\n", nullptr},
     {"version", "", "", "Tells the version.\n", nullptr},
 };

@@ -99,6 +99,10 @@ bool PipeTransport::isPartnerTrusted() const {
     return isPipePartnerTrusted(pipe_);
 }
 
+void PipeTransport::limitWrites(std::chrono::milliseconds limit) {
+    limitPipeWrites(pipe_, static_cast<DWORD>(limit.count()));
+}
+
 bool PipeTransport::isConnected() const {
     DWORD count = 0, available = 0;
     return PeekNamedPipe(pipe_, nullptr, 0, &count, &available, nullptr);

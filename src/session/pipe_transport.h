@@ -41,6 +41,9 @@ public:
     Rc peek(std::span<std::uint8_t> room, std::chrono::milliseconds limit);
     static std::chrono::milliseconds peekTime();  // the usual limit
 
+    // For the connection there is: a write fails when the other end takes nothing for so long.
+    void limitWrites(std::chrono::milliseconds limit);
+
     Rc read(std::span<std::uint8_t> room) override;
     Rc write(ByteView bytes) override;
     Rc flush() override { return pipe_ == INVALID_HANDLE_VALUE ? failed : Rc(); }

@@ -1,0 +1,162 @@
+// What a running engine and somebody who asks about its trace say to each other. The engine listens on
+// one named pipe; the other one brings its answers, and belongs to whoever asks.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "base/dates.h"
+#include "session/pipe_transport.h"
+#include "wire/codes.h"
+#include "wire/verb_reader.h"
+#include "wire/verb_writer.h"
+
+namespace zar {
+
+enum class TraceLevel : std::uint8_t { success = 0, warning = 8, error = 12 };
+
+// Who speaks, in both sign-ons.
+struct TraceParty {
+    std::uint8_t charSet = 21;
+    dsDate time = dateGetCurrent();
+    ByteView type;
+    std::uint16_t version = 7, release = 1, level = 4, subLevel = 0;
+    std::array<std::uint8_t, 16> functions{};
+
+    template <class Visitor>
+    void fields(Visitor& field) {
+        field("charSet", charSet);
+        field("time", time);
+        field("type", type);
+        field("version", version);
+        field("release", release);
+        field("level", level);
+        field("subLevel", subLevel);
+        field("functions", functions);
+    }
+};
+
+namespace verb {
+
+struct ClientTraceSignOn {
+    static constexpr std::uint32_t code = 0x60400;
+    static constexpr std::size_t fixedPart = 50;
+
+    std::uint16_t verbVersion = 1;
+    TraceParty party;  // its type ends with a zero
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("verbVersion", verbVersion);
+        party.fields(field);
+    }
+};
+
+struct ClientTraceSignOnResp {
+    static constexpr std::uint32_t code = 0x60500;
+    static constexpr std::size_t fixedPart = 55, spareBytes = 1;
+
+    std::uint16_t verbVersion = 1;
+    TraceLevel result = TraceLevel::success;
+    ByteView message;
+    TraceParty party;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("verbVersion", verbVersion);
+        field("result", result);
+        field.later("message", message);
+        party.fields(field);
+        field.place();
+    }
+};
+
+// Each item is a text that ends with a zero and begins with a letter that means nothing; an empty
+// text ends them.
+template <std::uint32_t id>
+struct ClientTraceCommand {
+    static constexpr std::uint32_t code = id;
+    static constexpr std::size_t fixedPart = 50;
+
+    std::uint16_t verbVersion = 1;
+    ByteView items;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("verbVersion", verbVersion);
+        field("items", items);
+        field.reserved(32);
+    }
+};
+using ClientTraceEnableCmd = ClientTraceCommand<0x60000>;
+using ClientTraceDisableCmd = ClientTraceCommand<0x60100>;
+using ClientTraceQueryCmd = ClientTraceCommand<0x60200>;
+
+// As long as a verb can be, whatever it says.
+struct ClientTraceCmdResp {
+    static constexpr std::uint32_t code = 0x60300;
+    static constexpr std::size_t fixedPart = 64;
+
+    std::uint16_t verbVersion = 1;
+    TraceLevel result = TraceLevel::success;
+    ByteView message;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("verbVersion", verbVersion);
+        field("result", result);
+        field.reserved(13);
+        field("message", message);
+        field.reserved(32);
+    }
+};
+
+// Ends the listener, which answers nothing.
+struct ClientTraceShutdown {
+    static constexpr std::uint32_t code = 0x60600;
+    static constexpr std::size_t fixedPart = 46;
+
+    std::uint16_t verbVersion = 1;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("verbVersion", verbVersion);
+        field.reserved(32);
+    }
+};
+
+}  // namespace verb
+
+enum class TracePipe { in, out };  // as the engine sees them
+std::u16string tracePipeName(TracePipe pipe, std::uint32_t process);
+
+// "Linux", as both sign-ons tell it.
+ByteView traceParty();
+
+// A text as a verb carries it, and back.
+inline ByteView traceBytes(std::string_view text) {
+    return {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()};
+}
+inline std::string_view traceText(ByteView bytes) {
+    return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
+}
+
+// The next whole verb, in the caller's room; nothing for what is none.
+std::optional<VerbView> receiveTraceVerb(PipeTransport& pipe, std::vector<std::uint8_t>& room);
+
+Rc sendTraceBytes(PipeTransport& pipe, std::span<std::uint8_t> verb);
+template <class Verb>
+Rc sendTraceVerb(PipeTransport& pipe, const Verb& verb) {
+    std::vector<std::uint8_t> room(longestVerb);
+    if (const Rc rc = writeVerb(verb, room); rc.failed()) return rc;
+    if constexpr (Verb::code == verb::ClientTraceCmdResp::code)
+        (void)putVerbHeader(room, Verb::code, room.size());
+    else
+        room.resize(VerbView::of(room)->size());
+    return sendTraceBytes(pipe, room);
+}
+
+}  // namespace zar
