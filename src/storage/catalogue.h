@@ -64,8 +64,10 @@ struct StoredVersion {
     StoredStream stream;
     std::uint16_t flags = 0;
 
-    // Bits of `flags`; bits 4 to 7 are the type of the group that a leader leads.
-    static constexpr std::uint16_t isLeader = 1, isMember = 2, hasExtras = 4, isDamaged = 8, hasPieces = 256;
+    // Bits of `flags`; bits 4 to 7 are the type of the group that a leader leads. A version with
+    // hasOwnPiece has one piece, whose number comes behind its own, and no row that says so.
+    static constexpr std::uint16_t isLeader = 1, isMember = 2, hasExtras = 4, isDamaged = 8, hasPieces = 256,
+                                   hasOwnPiece = 512;
     static constexpr std::uint16_t leaderOf(std::uint8_t groupType) {
         return static_cast<std::uint16_t>(isLeader | (groupType & 0xF) << 4);
     }

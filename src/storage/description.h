@@ -48,7 +48,10 @@ inline constexpr ToldTable toldTables[] = {
     {"archives", "version",
      [](const StoredVersion& version) { return version.name.repository == Repository::archive; }},
     {"streams", "version",
-     [](const StoredVersion& version) { return (version.flags & StoredVersion::hasPieces) != 0; }},
+     [](const StoredVersion& version) {
+         return (version.flags & (StoredVersion::hasPieces | StoredVersion::hasOwnPiece)) ==
+                StoredVersion::hasPieces;
+     }},
 };
 // The same, for who asks for one.
 enum class Told : std::uint8_t {

@@ -172,11 +172,12 @@ Rc ObjectChanges::insert(const NewVersion& version, std::uint64_t& id) {
         if (const Rc rc = endActive(directory, version.name); rc.failed()) return rc;
     if (const Rc rc = takeNumber(id); rc.failed()) return rc;
     ++inserted_;
-    const std::uint16_t flags =
+    auto flags =
         static_cast<std::uint16_t>((version.leadsGroup ? StoredVersion::leaderOf(*version.leadsGroup) : 0) |
                                    (version.group ? StoredVersion::isMember : 0) |
-                                   (version.extras.empty() ? 0 : StoredVersion::hasExtras) |
-                                   (version.stream.pieces.empty() ? 0 : StoredVersion::hasPieces));
+                                   (version.extras.empty() ? 0 : StoredVersion::hasExtras));
+    Rc rc = usePieces(id, version.stream, flags);
+    if (rc.failed()) return rc;
     const StoredStream& stream = version.stream;
     newRows_.push_back({directory,
                         {.id = id,
@@ -189,10 +190,8 @@ Rc ObjectChanges::insert(const NewVersion& version, std::uint64_t& id) {
                          .stream = stream,
                          .flags = flags}});
     if (stream.container != 0) account(stream, 1);
-    Rc rc;
-    if (!version.stream.pieces.empty()) rc = usePieces(id, version.stream);
-    if (rc.ok() && newRows_.size() == rowsTogether) rc = writeNewRows();
-    if (rc.failed()) return rc;
+    if (newRows_.size() == rowsTogether)
+        if (rc = writeNewRows(); rc.failed()) return rc;
     if (!version.extras.empty()) {
         rc = sql_.run("INSERT INTO extras VALUES(?, ?, ?, ?)", id, ByteView(version.extras.recognitionToken),
                       ByteView(version.extras.clientHeader), ByteView(version.extras.encryptionKey));
@@ -365,11 +364,11 @@ Rc ObjectChanges::removeVersionById(std::uint64_t id) {
 }
 
 Rc ObjectChanges::removeAlone(const Kept& version, std::vector<std::uint64_t>& orphans) {
+    if (version.flags & StoredVersion::hasPieces)
+        if (const Rc rc = releasePieces(version.id); rc.failed()) return rc;
     if (Rc rc = sql_.run("DELETE FROM versions WHERE id = ?", version.id); rc.failed()) return rc;
     if (version.container != 0) account({version.container, 0, version.length, 0}, -1);
     if (tellsRemovals_) description.gone(version.id, version.container);
-    if (version.flags & StoredVersion::hasPieces)
-        if (const Rc rc = releasePieces(version.id); rc.failed()) return rc;
     if (version.flags & StoredVersion::hasExtras)
         if (const Rc rc = sql_.run("DELETE FROM extras WHERE version = ?", version.id); rc.failed())
             return rc;

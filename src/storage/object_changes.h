@@ -122,7 +122,7 @@ private:
         std::uint64_t told = 0, toldOf = 0;
     };
 
-    Rc usePieces(std::uint64_t version, const SentStream& stream);
+    Rc usePieces(std::uint64_t version, const SentStream& stream, std::uint16_t& flags);
     Rc usePiece(std::int64_t node, const SentPiece& sent, std::uint64_t& id);
     Rc releasePieces(std::uint64_t version);
     void account(const StoredStream& stream, int count);

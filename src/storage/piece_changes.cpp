@@ -3,11 +3,17 @@
 
 namespace zar {
 
-Rc ObjectChanges::usePieces(std::uint64_t version, const SentStream& stream) {
+Rc ObjectChanges::usePieces(std::uint64_t version, const SentStream& stream, std::uint16_t& flags) {
+    if (stream.pieces.empty()) return {};
     std::vector<std::uint64_t> pieces;
     pieces.reserve(stream.pieces.size());
     for (const SentPiece& sent : stream.pieces)
         if (const Rc rc = usePiece(stream.node, sent, pieces.emplace_back()); rc.failed()) return rc;
+    flags |= StoredVersion::hasPieces;
+    if (pieces.size() == 1 && pieces.front() == version + 1) {
+        flags |= StoredVersion::hasOwnPiece;
+        return {};
+    }
     description.rows(Told::streams, static_cast<std::int64_t>(version));
     return sql_.run("INSERT INTO streams VALUES(?, ?)", version, ByteView(packPieces(version, pieces)));
 }
@@ -19,8 +25,8 @@ Rc ObjectChanges::usePiece(std::int64_t node, const SentPiece& sent, std::uint64
     StoredStream before;
     {
         SqlRows row = sql_.query(
-            "SELECT id, damaged, container, length FROM pieces WHERE digest = ? AND node = ? AND size = ? "
-            "ORDER BY damaged LIMIT 1",
+            "SELECT id, damaged, container, length FROM pieces WHERE substr(digest, 1, 5) = substr(?1, 1, 5) "
+            "AND digest = ?1 AND node = ?2 AND size = ?3 ORDER BY damaged LIMIT 1",
             ByteView(sent.chunk.digest), node, sent.chunk.size);
         if (row.next()) {
             id = row.number<std::uint64_t>(0);

@@ -29,7 +29,7 @@ bool unpackPieces(std::uint64_t version, ByteView packed, std::vector<std::uint6
 }
 
 Rc piecesOf(SqlDatabase& sql, std::uint64_t version, std::vector<std::uint64_t>& pieces) {
-    SqlRows row = sql.query("SELECT pieces FROM streams WHERE version = ?", version);
+    SqlRows row = sql.query("SELECT pieces FROM usedPieces WHERE version = ?", version);
     if (!row.next()) return row.result().failed() ? row.result() : rc::notFound;
     return unpackPieces(version, row.bytes(0), pieces) ? rc::success : rc::dbCorrupt;
 }
@@ -52,7 +52,9 @@ Rc findPiece(SqlDatabase& sql, std::uint64_t id, StoredPiece& piece) {
 
 Rc hasPiece(SqlDatabase& sql, std::int64_t node, const ChunkId& chunk, bool& has) {
     Rc rc;
-    has = sql.value(rc, "SELECT 1 FROM pieces WHERE digest = ? AND node = ? AND size = ? AND damaged = 0",
+    has = sql.value(rc,
+                    "SELECT 1 FROM pieces WHERE substr(digest, 1, 5) = substr(?1, 1, 5) AND digest = ?1 "
+                    "AND node = ?2 AND size = ?3 AND damaged = 0",
                     ByteView(chunk.digest), node, chunk.size)
               .has_value();
     return rc;
@@ -68,7 +70,7 @@ Rc notePieceDamage(SqlDatabase& sql, std::uint64_t id, bool damaged) {
 Rc countUses(SqlDatabase& sql) {
     Rc rc = sql.run("UPDATE pieces SET uses = 0");
     std::vector<std::uint64_t> pieces;
-    SqlRows streams = sql.query("SELECT version, pieces FROM streams");
+    SqlRows streams = sql.query("SELECT version, pieces FROM usedPieces");
     while (rc.ok() && streams.next()) {
         if (!unpackPieces(streams.number<std::uint64_t>(0), streams.bytes(1), pieces)) return rc::dbCorrupt;
         for (const std::uint64_t piece : pieces)

@@ -3,7 +3,8 @@
 //
 // A version with pieces keeps a stream of its own like any other: all that its client has sent
 // beside the chunks, with a mark where each of them belongs, as packed_bytes.h makes it small. The table
-// `streams` names them in that order. A piece goes with the last version that uses it.
+// `streams` names them in that order, unless it has but one, made with it (hasOwnPiece). A piece goes
+// with the last version that uses it.
 #pragma once
 
 #include <cstdint>

@@ -99,6 +99,18 @@ TEST_F(Pieces, areStoredOnceAndGoWithTheLastWhoUsesThem) {
     EXPECT_FALSE(isKnown(client, a));
 }
 
+TEST_F(Pieces, madeWithTheirOnlyFileNeedNoRowOfTheirOwn) {
+    EXPECT_EQ(store(u"one", {"small"}), 0);
+    EXPECT_EQ(count("SELECT count(*) FROM streams"), 0);
+    EXPECT_EQ(store(u"two", {"small"}, Travels::byName), 0);
+    EXPECT_EQ(count("SELECT count(*) FROM streams"), 1);
+    EXPECT_EQ(contentOf(u"one"), "headsmall");
+    remove(u"one");
+    EXPECT_EQ(contentOf(u"two"), "headsmall");
+    remove(u"two");
+    EXPECT_EQ(count("SELECT count(*) FROM pieces"), 0);
+}
+
 TEST_F(Pieces, areNotTakenFromLiars) {
     const std::string content = "what it is";
     const ChunkId name = nameOf(content);

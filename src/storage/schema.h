@@ -179,6 +179,16 @@ CREATE VIEW objects AS
         v.directory AS directory
     FROM versions v CROSS JOIN directories d ON d.id = v.directory;
 )",
+
+    // 12. Most files are a single piece of their own: their flag 512 says so, and they have no row in
+    // `streams`. A few bytes of a digest find its piece.
+    R"(
+CREATE VIEW usedPieces AS
+    SELECT version, pieces FROM streams UNION ALL
+    SELECT id, x'00' FROM versions WHERE flags & 512;
+DROP INDEX piecesByDigest;
+CREATE INDEX piecesByDigest ON pieces(substr(digest, 1, 5));
+)",
 };
 constexpr std::int64_t top = std::size(ladder);
 

@@ -118,7 +118,7 @@ private:
         std::vector<std::uint64_t> pieces;
         std::vector<PlacedStream> users;
         SqlRows rows = sql_.query(
-            "SELECT version, streams.pieces, container, start FROM streams JOIN versions ON id = version");
+            "SELECT version, pieces, container, start FROM usedPieces JOIN versions ON id = version");
         while (rows.next()) {
             const auto id = rows.number<std::uint64_t>(0);
             if (!unpackPieces(id, rows.bytes(1), pieces) || std::ranges::any_of(pieces, isDamaged))
@@ -152,8 +152,7 @@ private:
                     take(sql_.query("SELECT v.id, v.container, v.start FROM members m JOIN versions v ON "
                                     "v.id = m.member WHERE m.leader = ? AND m.type = ?",
                                     base, groupType::delta));
-        for (const PlacedStream& delta : lost)
-            {
+        for (const PlacedStream& delta : lost) {
             if (rc.failed() || damaged_.contains(delta.id)) continue;
             soundAgain_.erase(delta.id);
             rc = report(delta);
