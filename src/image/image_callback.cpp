@@ -29,10 +29,7 @@ RemoteOperation operationOf(const piImgCallbackMsg& message, std::u16string_view
     const auto* const given = reinterpret_cast<const piImgRemoteOperation*>(message.value);
     if (!given) return told;
     told.code = given->processId;
-    dsDate::Bytes date;
-    std::copy(std::begin(given->startTime), std::end(given->startTime), date.begin());
-    std::swap(date[0], date[1]);
-    told.date = dsDate::fromBytes(date);
+    told.date = dateIn(given->startTime);
     told.flags = {given->moverType, given->operationType};
     told.texts[0] = fileSpace;
     told.value = given->size.value();

@@ -34,6 +34,9 @@ void ImageKinds::join(BackupKinds& backups, RestoreKinds& restores) {
     backups.kinds[RequestType::image] = &backup_;
     restores.kinds[RestoreFunc::image] = &restore_;
     restores.kinds[RestoreFunc::deleteImage] = &delete_;
+    backups.kinds[RequestType::nas] = backups.kinds[RequestType::nasDifferential] = &nasBackup_;
+    restores.kinds[RestoreFunc::nasImage] = restores.kinds[RestoreFunc::nasImageAgain] = &nasRestore_;
+    backups.kinds[RequestType::monitorProcess] = &following_;
 }
 
 }  // namespace zar

@@ -1,9 +1,10 @@
-// Images of whole volumes. The room joins the runs of backup and restore with them, and knows where the
-// plug-in lies that reads and writes volumes.
+// Images of whole volumes, of those on file servers, too. The room joins the runs of backup and restore with
+// them, and knows where the plug-in lies that reads and writes volumes.
 #pragma once
 
 #include "image/image_backup.h"
 #include "image/image_restore.h"
+#include "image/nas/nas_images.h"
 
 namespace zar {
 
@@ -15,6 +16,9 @@ private:
     ImageBackup backup_;
     ImageRestore restore_;
     DeleteImages delete_;
+    NasBackup nasBackup_;
+    NasRestore nasRestore_;
+    OperationFollowing following_;
 };
 
 }  // namespace zar

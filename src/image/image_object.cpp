@@ -1,16 +1,10 @@
 #include "image/image_object.h"
 
 #include <algorithm>
-#include <source_location>
 
-#include "base/current.h"
-#include "base/log_file.h"
-#include "base/messages.h"
 #include "base/trace.h"
 #include "object/file_names.h"
 #include "session/session_functions.h"
-#include "system/installation.h"
-#include "system/sys_info.h"
 #include "verbs/backup_queries.h"
 
 namespace zar {
@@ -18,62 +12,6 @@ namespace {
 
 constexpr Rc hasResponse{imageEntry::hasResponse}, noMore{imageEntry::noMore};
 constexpr Rc noDiskQuery{4105};
-
-// Dates of plug-ins have their year in the machine's order.
-dsDate::Bytes hostForm(const dsDate& date) {
-    dsDate::Bytes bytes = date.bytes();
-    std::swap(bytes[0], bytes[1]);
-    return bytes;
-}
-
-// For texts that are cut nowhere: a name that does not fit is refused.
-template <std::size_t size>
-void put(char16_t (&field)[size], std::u16string_view text, Rc& rc) {
-    if (!putText(field, text) && rc.ok()) rc = rc::nameTooLong;
-}
-
-template <std::size_t size>
-void putPassword(char16_t (&field)[size], const Secret& password, Rc& rc) {
-    std::u16string text = toUtf16(password.reveal());
-    put(field, text, rc);
-    wipe(text.data(), text.size() * sizeof(char16_t));
-}
-
-void logFailure(std::string_view text, Rc rc, std::source_location where = std::source_location::current()) {
-    (void)errorLogWrite(nlMsgTextW(5250, "new_ImageObject", text, rc, where.file_name(), where.line()));
-}
-
-// What the plug-in reads as options. Nothing of it is left out for want of room.
-class OptionString {
-public:
-    void add(std::u16string_view name, std::u16string_view value) {
-        ((text_ += text_.empty() ? u"-" : u" -") += name) += u'=';
-        text_ += value;
-    }
-    void addQuoted(std::u16string_view name, std::u16string_view value) {
-        std::u16string quoted = u"\"";
-        for (const char16_t c : value) {
-            if (c == u'"' || c == u'\\') quoted += u'\\';
-            quoted += c;
-        }
-        add(name, quoted += u'"');
-    }
-    // An argument of the process, "-name=value".
-    void addArgument(std::string_view argument) {
-        const std::size_t at = argument.find('=');
-        if (!argument.starts_with('-') || at == argument.npos) return;
-        const std::u16string name = toUtf16(argument.substr(1, at - 1)),
-                             value = toUtf16(argument.substr(at + 1));
-        if (value.find_first_of(u" \"") == value.npos)
-            add(name, value);
-        else
-            addQuoted(name, value);
-    }
-    const std::u16string& text() const { return text_; }
-
-private:
-    std::u16string text_;
-};
 
 piImgHandleIn handleRecord(std::uint32_t handle) {
     return {1, handle};
@@ -90,34 +28,14 @@ std::unique_ptr<ImageObject> new_ImageObject(SessionObject& session, ImageUse us
         rc = rc::serverTooOld;
         return nullptr;
     }
-    PluginTable* const table = current<PluginTable>();
-    const std::vector<std::uint16_t> ids =
-        table ? table->piFindPluginsByType(PluginType::image) : std::vector<std::uint16_t>();
-    if (ids.empty()) {
-        rc = rc::pluginsUnusable;
-        logFailure("image plugin could not be loaded", rc);
-        return nullptr;
-    }
-    const Options options = session.options();
-    std::vector<const char*> arguments;  // for the plug-in's beginning only
-    for (const std::string& argument : psGetSysInfo().arguments) arguments.push_back(argument.c_str());
-    arguments.push_back(nullptr);
     const auto in = std::make_unique<Wiped<piImgInitBlock>>();
-    std::ranges::copy(std::array<std::uint16_t, 4>{1, 7, 1, 4}, in->version);
-    put(in->programDirectory, psGetProgramDir(), rc);
-    put(in->optionsFile, options->optionsFilePath, rc);
-    put(in->errorLogName, options->errorLogName, rc);
-    in->arguments = arguments.data();
     std::ranges::copy(std::array<std::uint8_t, 4>{traceOn(TR_APPL), traceOn(TR_IMAGE),
                                                   traceOn(TR_IMAGETHREAD), traceOn(TR_IMAGE_DETAIL)},
                       in->trace);
     in->services = &clientUtil();
     piImgInitAnswer answer{};
-    std::unique_ptr<PiObj> plugin = rc.ok() ? table->new_PiObj(ids.front(), in.get(), &answer, rc) : nullptr;
-    if (!plugin) {
-        logFailure("image plugin could not be initialized", rc);
-        return nullptr;
-    }
+    std::unique_ptr<PiObj> plugin = startPlugin(PluginType::image, *in, answer, session, rc);
+    if (!plugin) return nullptr;
     return std::make_unique<ImageObject>(session, std::move(plugin), objectSet);
 }
 
@@ -132,14 +50,13 @@ ImageObject::~ImageObject() {
     if (open_) (void)imgClose();
 }
 
-Rc ImageObject::readOptionString(std::u16string& text) const {
+OptionString ImageObject::optionString() const {
     const Options options = session_.options();
     const SessionNames& names = session_.attr.names;
     OptionString out;
     out.add(u"IGNOREFAIL", u"YES");
     out.add(u"FASTQUERYBACKUP", u"NO");
-    const std::vector<std::string>& arguments = psGetSysInfo().arguments;
-    for (std::size_t i = 1; i < arguments.size(); ++i) out.addArgument(arguments[i]);
+    out.addArguments();
     out.add(u"TAPEPROMPT", u"NO");
     if (names.proxy && !names.asNode().empty()) {
         out.add(u"ASNODE", names.asNode());
@@ -152,18 +69,14 @@ Rc ImageObject::readOptionString(std::u16string& text) const {
         out.addQuoted(u"DEDUPCACHEPATH", options->dedupCachePath);
     }
     if (!options->nrTablePath.empty()) out.addQuoted(u"NRTABLEPATH", options->nrTablePath);
-    text = out.text();
-    if (text.size() < std::size(piImgOpenIn{}.options)) return {};
-    ZAR_TRACE(TR_IMAGE, "The options are too long for the plug-in: %u characters", text.size());
-    return rc::invalidParameter;
+    return out;
 }
 
 Rc ImageObject::imgOpen() {
     const auto in = std::make_unique<Wiped<piImgOpenIn>>();
     const SessionAttributes& attr = session_.attr;
-    Rc rc;
-    std::u16string options;
-    if (const Rc long_ = readOptionString(options); long_.failed()) return long_;
+    Rc rc = optionString().putInto(in->options);
+    if (rc.failed()) return rc;
     in->version = 1;
     if (session_.options()->passwordAccess != PasswordAccess::generate) {
         put(in->node, attr.names.authorizingNode(), rc);
@@ -175,7 +88,6 @@ Rc ImageObject::imgOpen() {
         putPassword(in->userPassword, attr.password, rc);
     }
     put(in->application, u"VUZEDI", rc);
-    put(in->options, options, rc);
     in->function23 = sessTestFuncMap(session_, ServerFunction::version5_1);
     if (rc.failed()) return rc;
     piImgOpenOut out{};
@@ -209,7 +121,7 @@ Rc ImageObject::begin(std::uint8_t asked, std::u16string_view owner, bool withIn
     const bool ofMoment = pitDate && !pitDate->isZero() && pitDate->year() != neverDate.year();
     in->state = withInfo && ofMoment ? all : asked;
     put(in->owner, owner, rc);
-    std::ranges::copy(hostForm(pitDate.value_or(neverDate)), in->pitDate);
+    putDate(in->pitDate, pitDate.value_or(neverDate));
     put(in->origFsName, source.space->origFsName, rc);
     in->objectSet = objectSet_;
     in->fsID = source.fsID;
@@ -320,7 +232,7 @@ Rc ImageObject::list(std::uint8_t asked, const Take& take) {
                           .isActive = object.record.isActive(),
                           .objectInfo = facts.data(),
                           .objectInfoLength = static_cast<std::uint16_t>(facts.size())};
-        std::ranges::copy(hostForm(object.record.insDate), told.date);
+        putDate(told.date, object.record.insDate);
         take(told);
         found_[object.record.objId] = object;
     }
@@ -334,13 +246,6 @@ Rc baRunImageQuery(ImageObject& image) {
     if (asked.failed()) return asked;
     if (closed.failed()) return closed;
     return images.empty() ? Rc(abortNoMatch) : rc::finished;
-}
-
-dsDate imageDate(const piImgQueryResp& image) {
-    dsDate::Bytes bytes;
-    std::copy(std::begin(image.date), std::end(image.date), bytes.begin());
-    std::swap(bytes[0], bytes[1]);
-    return dsDate::fromBytes(bytes);
 }
 
 std::uint32_t imageBufferSize(TestFlag flag) {

@@ -23,6 +23,7 @@
 #include "base/trace_flags.h"
 #include "image/image_records.h"
 #include "image/plugin_server.h"
+#include "image/plugin_start.h"
 #include "object/file_spec.h"
 #include "session/session.h"
 #include "system/plugins.h"
@@ -78,7 +79,7 @@ private:
     Rc fetch(std::uint64_t id, const PluginTarget& target) override;
     Rc list(std::uint8_t state, const Take& take) override;
     Rc begin(std::uint8_t state, std::u16string_view owner, bool withInfo);
-    Rc readOptionString(std::u16string& options) const;
+    OptionString optionString() const;
 
     SessionObject& session_;
     const std::unique_ptr<PiObj> plugin_;
@@ -96,8 +97,6 @@ std::unique_ptr<ImageObject> new_ImageObject(SessionObject& session, ImageUse us
 
 // Asks for the images of its source, and closes it: 121 when there are any, 2 for none.
 Rc baRunImageQuery(ImageObject& image);
-
-dsDate imageDate(const piImgQueryResp& image);
 
 // What the plug-in calls with its news. The answer goes to the image object of the message.
 void ImageCallback(piImgCallbackMsg* message, piImgCallbackResp* answer);

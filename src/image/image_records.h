@@ -5,21 +5,10 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "image/plugin_fields.h"
 #include "snapshot/plugin_records.h"
 
 namespace zar {
-
-// A number in two halves.
-struct WordPair {
-    std::uint32_t high, low;
-
-    std::uint64_t value() const { return std::uint64_t{high} << 32 | low; }
-    void set(std::uint64_t number) {
-        high = static_cast<std::uint32_t>(number >> 32);
-        low = static_cast<std::uint32_t>(number);
-    }
-};
-using HostDate = std::uint8_t[7];  // a dsDate with its year in the machine's order
 
 struct piImgInitBlock {
     std::uint16_t version[4];  // 1, and 7.1.4 of the interface
@@ -162,7 +151,7 @@ struct piImgGetIn {
     std::uint16_t one2;
     std::uint64_t imageObject;
     std::uint32_t bufferSize;
-    std::uint32_t firstSize[2];  // a number in the machine's order
+    UnalignedNumber firstSize;
     std::uint32_t restoreKind, reserved4[6];
     std::uint32_t value, buildsVolumeTable, secondValue, objectsToFile;
     std::uint32_t skipsBlocks, skippedBlocks;
@@ -259,6 +248,7 @@ ZAR_AT(piImgCallbackMsg, value, 48); ZAR_AT(piImgCallbackMsg, direction, 64);
 ZAR_AT(piImgCallbackMsg, objectSize, 80); ZAR_AT(piImgCallbackMsg, imageObject, 88);
 ZAR_AT(piImgCallbackMsg, rc, 96); ZAR_AT(piImgCallbackMsg, hasDedup, 100); ZAR_AT(piImgCallbackMsg, dedup, 104);
 ZAR_AT(piImgCallbackResp, action, 4);
+#undef ZAR_AT
 // clang-format on
 
 // The entry points, by their slot in the plug-in's object.

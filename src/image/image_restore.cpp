@@ -73,8 +73,7 @@ Rc fillRecord(piImgGetIn& in, const ImageObject& image, const piImgQueryResp& ch
     in.one1 = in.one2 = 1;
     in.imageObject = reinterpret_cast<std::uintptr_t>(&image);
     in.bufferSize = imageBufferSize(TEST_IMGWRITESIZE);
-    in.firstSize[0] = chosen.firstSize.low;
-    in.firstSize[1] = chosen.firstSize.high;
+    in.firstSize.set(chosen.firstSize.value());
     in.value = chosen.value;
     in.buildsVolumeTable = testFlag(TEST_IMGBUILDVOLUMETABLE);
     in.objectsToFile = testFlag(TEST_IMGOBFTOFILE);
@@ -129,13 +128,13 @@ Rc imgRestorePick(restoreObj& restObj, restoreSpec& spec, FoundImages& found, co
 
 Rc chooseImages(const restoreSpec& spec, std::vector<piImgQueryResp>& images) {
     std::erase_if(images, [&](const piImgQueryResp& image) {
-        const dsDate date = imageDate(image);
+        const dsDate date = dateIn(image.date);
         return (spec.fromDate && date < *spec.fromDate) || (spec.toDate && date > *spec.toDate);
     });
     const auto nameOf = [](const piImgQueryResp& image) { return textIn(image.hl) + textIn(image.ll); };
     std::ranges::stable_sort(images, [&](const piImgQueryResp& a, const piImgQueryResp& b) {
         const std::u16string first = nameOf(a), second = nameOf(b);
-        return first == second ? imageDate(a) > imageDate(b) : first < second;
+        return first == second ? dateIn(a.date) > dateIn(b.date) : first < second;
     });
     const auto older = std::ranges::unique(images, {}, nameOf);
     images.erase(older.begin(), older.end());

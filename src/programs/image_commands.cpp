@@ -66,7 +66,7 @@ public:
 
 private:
     void show(const piImgQueryResp& image) {
-        const dsDate date = clock_.toOurs(imageDate(image));
+        const dsDate date = clock_.toOurs(dateIn(image.date));
         if ((options_.fromDate && date < *options_.fromDate) || (options_.toDate && date > *options_.toDate))
             return;
         if (shown_++ == 0)

@@ -11,6 +11,7 @@
 #include <type_traits>
 
 #include "base/secret.h"
+#include "platform/text.h"
 
 namespace zar {
 
@@ -28,6 +29,14 @@ bool putText(char16_t (&field)[size], std::u16string_view text) {
     if (text.size() >= size) return false;
     text.copy(field, text.size());
     field[text.size()] = 0;
+    return true;
+}
+// The same for fields in UTF-8.
+template <std::size_t size>
+bool putText(char (&field)[size], std::u16string_view text) {
+    const std::string narrow = toUtf8(text);
+    if (narrow.size() >= size) return false;
+    field[narrow.copy(field, size - 1)] = 0;
     return true;
 }
 template <std::size_t size>

@@ -1,0 +1,75 @@
+#include "image/plugin_start.h"
+
+#include <source_location>
+
+#include "base/current.h"
+#include "base/log_file.h"
+#include "base/messages.h"
+
+namespace zar {
+namespace {
+
+// Plug-ins take them apart as command lines are taken apart.
+bool needsQuotes(std::u16string_view value) {
+    return value.find_first_of(u" \"") != value.npos;
+}
+
+std::string_view nameOf(PluginType type) {
+    switch (type) {
+        case PluginType::nas:
+            return "new_NasObject";
+        case PluginType::groupware:
+            return "new_TqkObject";
+        default:
+            return "new_ImageObject";
+    }
+}
+
+void logFailure(PluginType type, std::string_view what, Rc rc,
+                std::source_location where = std::source_location::current()) {
+    (void)errorLogWrite(nlMsgTextW(5250, nameOf(type), what, rc, where.file_name(), where.line()));
+}
+
+}  // namespace
+
+void OptionString::add(std::u16string_view name, std::u16string_view value) {
+    ((text_ += text_.empty() ? u"-" : u" -") += name) += u'=';
+    text_ += value;
+}
+
+void OptionString::addQuoted(std::u16string_view name, std::u16string_view value) {
+    std::u16string quoted = u"\"";
+    for (const char16_t c : value) {
+        if (c == u'"' || c == u'\\') quoted += u'\\';
+        quoted += c;
+    }
+    add(name, quoted += u'"');
+}
+
+void OptionString::addArguments() {
+    const std::vector<std::string>& arguments = psGetSysInfo().arguments;
+    for (std::size_t i = 1; i < arguments.size(); ++i) {
+        const std::string_view argument = arguments[i];
+        const std::size_t at = argument.find('=');
+        if (!argument.starts_with('-') || at == argument.npos) continue;
+        const std::u16string name = toUtf16(argument.substr(1, at - 1)),
+                             value = toUtf16(argument.substr(at + 1));
+        needsQuotes(value) ? addQuoted(name, value) : add(name, value);
+    }
+}
+
+std::unique_ptr<PiObj> beginWith(PluginType type, const void* in, void* out, Rc& rc) {
+    PluginTable* const table = current<PluginTable>();
+    const std::vector<std::uint16_t> ids =
+        table ? table->piFindPluginsByType(type) : std::vector<std::uint16_t>();
+    if (ids.empty()) {
+        rc = rc::pluginsUnusable;
+        logFailure(type, "plugin could not be loaded. Plugin Library not found.", rc);
+        return nullptr;
+    }
+    std::unique_ptr<PiObj> plugin = table->new_PiObj(ids.front(), in, out, rc);
+    if (!plugin) logFailure(type, "plugin could not be initialized", rc);
+    return plugin;
+}
+
+}  // namespace zar

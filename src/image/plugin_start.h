@@ -1,0 +1,74 @@
+// What plug-ins of all types are told when work with them begins.
+//
+//     Wiped<piImgInitBlock> in;
+//     std::unique_ptr<PiObj> plugin = startPlugin(PluginType::image, in, answer, session, rc);
+#pragma once
+
+#include <algorithm>
+#include <array>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/rc.h"
+#include "session/session.h"
+#include "snapshot/plugin_records.h"
+#include "system/installation.h"
+#include "system/plugins.h"
+#include "system/sys_info.h"
+
+namespace zar {
+
+// For texts that are cut nowhere: a name that does not fit is refused.
+template <class Character, std::size_t size>
+void put(Character (&field)[size], std::u16string_view text, Rc& rc) {
+    if (!putText(field, text) && rc.ok()) rc = rc::nameTooLong;
+}
+template <std::size_t size>
+void putPassword(char16_t (&field)[size], const Secret& password, Rc& rc) {
+    std::u16string text = toUtf16(password.reveal());
+    put(field, text, rc);
+    wipe(text.data(), text.size() * sizeof(char16_t));
+}
+
+// What a plug-in reads as options. Nothing of it is left out for want of room.
+class OptionString {
+public:
+    void add(std::u16string_view name, std::u16string_view value);
+    void addQuoted(std::u16string_view name, std::u16string_view value);
+    void addArguments();  // those of the process, "-name=value"
+    const std::u16string& text() const { return text_; }
+
+    // 109 when it is too long.
+    template <std::size_t size>
+    Rc putInto(char16_t (&field)[size]) const {
+        return putText(field, text_) ? rc::success : rc::invalidParameter;
+    }
+
+private:
+    std::u16string text_;
+};
+
+// The first plug-in of the type, or none: 4004, or its own code.
+std::unique_ptr<PiObj> beginWith(PluginType type, const void* in, void* out, Rc& rc);
+
+template <class Start, class Answer>
+std::unique_ptr<PiObj> startPlugin(PluginType type, Start& in, Answer& answer, const SessionObject& session,
+                                   Rc& rc) {
+    const Options options = session.options();
+    constexpr std::uint16_t interface[] = {1, 7, 1, 4};
+    std::ranges::copy(interface, in.version);
+    rc = {};
+    put(in.programDirectory, psGetProgramDir(), rc);
+    put(in.optionsFile, options->optionsFilePath, rc);
+    put(in.logDirectory, options->logDir, rc);
+    put(in.errorLogName, options->errorLogName, rc);
+    std::vector<const char*> arguments;  // for the plug-in's beginning only
+    for (const std::string& argument : psGetSysInfo().arguments) arguments.push_back(argument.c_str());
+    arguments.push_back(nullptr);
+    in.arguments = arguments.data();
+    return rc.ok() ? beginWith(type, &in, &answer, rc) : nullptr;
+}
+
+}  // namespace zar
