@@ -5,11 +5,10 @@
 #include <string>
 #include <vector>
 
-#include "backup/backup_controller.h"
 #include "engine/test_engine.h"
 #include "folder_filer.h"
 #include "image/nas/nas_domain.h"
-#include "restore/restore_controller.h"
+#include "runs.h"
 #include "session/session_check.h"
 #include "session/test_peer.h"
 #include "wire/remote_op_verbs.h"
@@ -61,12 +60,7 @@ protected:
         people = {};
         baSpec request = baInitSpec(fmNewFileSpec(fsName, "", ""), type);
         request.extras.get<NasRequest>().monitored = true;
-        QzcBackupController controller;
-        controller.bacSetStatusOutput(&people, {false, false});
-        EXPECT_EQ(controller.bacInit({.session = session, .sharedSess = session}), Rc());
-        EXPECT_EQ(controller.bacRequestHandler(request), Rc());
-        controller.bacSetAllRequestsIn();
-        return controller.bacWaitTillComplete(false);
+        return runBackup(session, request, people);
     }
     Rc restore(std::string_view fsName, std::string_view destination) {
         people = {};
@@ -74,12 +68,7 @@ protected:
         spec->initSpec(*session, fmNewFileSpec(fsName, "", ""), fmNewFileSpec(destination, "", ""),
                        RestoreFunc::nasImage);
         spec->extras.get<NasRequest>() = {.monitored = true, .files = {u"/letter"}};
-        QzcRestoreController controller;
-        controller.setStatusOutput(&people, {false, false});
-        EXPECT_EQ(controller.init({.session = session}), Rc());
-        EXPECT_EQ(controller.addRequest(spec, LastOfUnit::yes), Rc());
-        controller.setShutdownMark();
-        return controller.waitTillComplete(false);
+        return runRestore(session, spec, people);
     }
 
     TestEngine engine{"COMMMETHOD TSMEM\nNODENAME FRIDA\nNASNODENAME FILER\n"};

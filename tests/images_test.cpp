@@ -6,12 +6,12 @@
 #include <string>
 #include <vector>
 
-#include "backup/backup_controller.h"
 #include "engine/test_engine.h"
 #include "filespace/known_names.h"
 #include "image/image_backup.h"
 #include "image/image_callback.h"
 #include "platform/libraries.h"
+#include "runs.h"
 #include "session/session_check.h"
 #include "storage/test_server.h"
 #include "system/operands.h"
@@ -122,15 +122,7 @@ protected:
         baSpec request = baInitSpec(volume, RequestType::image);
         request.extras.get<ImageRequest>() = how;
         Failures failures;
-        QzcBackupController controller;
-        controller.bacSetStatusOutput(&failures, {false, false});
-        QzcBackupController::Run run;
-        run.session = run.sharedSess = session;
-        run.consumersOwnSession = true;
-        EXPECT_EQ(controller.bacInit(run), Rc());
-        EXPECT_EQ(controller.bacRequestHandler(request), Rc());
-        controller.bacSetAllRequestsIn();
-        (void)controller.bacWaitTillComplete(false);
+        (void)runBackup(session, request, failures);
         return failures.last;
     }
     std::size_t imagesAtServer() {

@@ -37,6 +37,8 @@ void ImageKinds::join(BackupKinds& backups, RestoreKinds& restores) {
     backups.kinds[RequestType::nas] = backups.kinds[RequestType::nasDifferential] = &nasBackup_;
     restores.kinds[RestoreFunc::nasImage] = restores.kinds[RestoreFunc::nasImageAgain] = &nasRestore_;
     backups.kinds[RequestType::monitorProcess] = &following_;
+    backups.kinds[RequestType::groupware] = &groupwareBackup_;
+    restores.kinds[RestoreFunc::groupware] = &groupwareRestore_;
 }
 
 }  // namespace zar

@@ -1,7 +1,8 @@
-// Images of whole volumes, of those on file servers, too. The room joins the runs of backup and restore with
-// them, and knows where the plug-in lies that reads and writes volumes.
+// What plug-ins save and bring back: whole volumes, file systems of file servers, databases of groupware
+// servers. The room joins the runs with them, and knows where the plug-in for volumes lies.
 #pragma once
 
+#include "image/groupware/groupware_kinds.h"
 #include "image/image_backup.h"
 #include "image/image_restore.h"
 #include "image/nas/nas_images.h"
@@ -19,6 +20,8 @@ private:
     NasBackup nasBackup_;
     NasRestore nasRestore_;
     OperationFollowing following_;
+    GroupwareBackup groupwareBackup_;
+    GroupwareRestore groupwareRestore_;
 };
 
 }  // namespace zar
