@@ -69,9 +69,10 @@ ServerCorrEntryPtr makeEntry(const SessionObject& session, FileSpaceRecord recor
     return entry;
 }
 
-Rc readFileSpaces(SessionObject& session, bool caseSensitive, std::vector<ServerCorrEntryPtr>& entries) {
+Rc readFileSpaces(SessionObject& session, bool caseSensitive, ConfirmPolicy questions,
+                  std::vector<ServerCorrEntryPtr>& entries) {
     const bool anyDelimiter = session.attr.platform == u"DEVIVU" || isApi(session);
-    AnswerLoop answers(session);
+    AnswerLoop answers(session, std::move(questions));
     FileSpaceRecord record;
     Rc rc;
     while ((rc = cuGetFSQryResp(answers, session, record)).ok()) {
@@ -125,11 +126,22 @@ std::uint32_t ServerCorrTable::ctGetObjSetId() const {
     return objSetId_;
 }
 
+void ServerCorrTable::ctSetVolumes(SetVolumes volumes) {
+    const std::lock_guard lock(mutex_);
+    volumes_ = std::move(volumes);
+}
+
+std::optional<SetVolumes> ServerCorrTable::ctGetVolumes() const {
+    const std::lock_guard lock(mutex_);
+    return volumes_;
+}
+
 Rc ServerCorrTable::ctGetTable(SessionObject& session) {
     const SessionLock conversation(session);
     std::u16string node;
     FileSpaceQuery query;
     bool caseSensitive = false;
+    std::optional<SetVolumes> volumes = ctGetVolumes();
     {
         const std::lock_guard lock(mutex_);
         node = nodeName_;
@@ -140,8 +152,12 @@ Rc ServerCorrTable::ctGetTable(SessionObject& session) {
     query.fsName = u"*";
 
     std::vector<ServerCorrEntryPtr> entries;
-    Rc rc = query.tocSetToken ? cuFSQryEnhanced(session, query) : cuFSQry(session, query);
-    if (rc.ok()) rc = readFileSpaces(session, caseSensitive, entries);
+    Rc rc = volumes             ? cuFSObjSetQry(session, {.fsName = query.fsName, .unicode = Unicode::yes})
+            : query.tocSetToken ? cuFSQryEnhanced(session, query)
+                                : cuFSQry(session, query);
+    if (rc.ok())
+        rc = readFileSpaces(session, caseSensitive,
+                            volumes ? answeringVolumes(session, *volumes) : ConfirmPolicy(), entries);
     if (rc.failed()) {
         ZAR_TRACE(TR_FS, "ctGetTable(): the file spaces could not be read, rc = %d\n", rc);
         entries.clear();

@@ -12,6 +12,7 @@
 #include <cstdint>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -22,6 +23,7 @@
 #include "session/session.h"
 #include "system/file_space_info.h"
 #include "verbs/file_space_verbs.h"
+#include "verbs/object_sets.h"
 
 namespace zar {
 
@@ -73,6 +75,9 @@ public:
     // The token of a backup set's table of contents: its file spaces, in place of the node's. 0 none.
     void ctSetObjSetId(std::uint32_t id);
     std::uint32_t ctGetObjSetId() const;
+    // Those of a backup set that lies on these volumes. The session is one that reads sets.
+    void ctSetVolumes(SetVolumes volumes);
+    std::optional<SetVolumes> ctGetVolumes() const;
 
     // Asks the server; a node without file spaces has an empty table. After a failure it is empty too.
     Rc ctGetTable(SessionObject& session);
@@ -102,6 +107,7 @@ private:
     std::u16string nodeName_;
     bool caseSensitive_ = false;
     std::uint32_t objSetId_ = 0;
+    std::optional<SetVolumes> volumes_;
     std::vector<ServerCorrEntryPtr> entries_;
 };
 

@@ -101,8 +101,9 @@ Rc Client::readOptions(const CommandLine& line, OptionInput& input) {
 
 std::string Client::store() const {
     const Options options = optGetCurrentOptions();
-    const std::string place =
-        server_ ? "in " + typedPathOf(options->storage) : "on " + toUtf8(options->tcpServerAddress);
+    const std::string place = !set_.empty() ? "in " + set_
+                              : server_     ? "in " + typedPathOf(options->storage)
+                                            : "on " + toUtf8(options->tcpServerAddress);
     return whose_.empty() ? place : place + ", of " + toUtf8(whose_);
 }
 
@@ -165,7 +166,22 @@ Rc Client::signOn() {
 Rc Client::openSession(std::shared_ptr<SessionObject>& session) {
     if (const Rc rc = signOn(); rc.failed()) return rc;
     session = session_;
-    return onlyReads_ ? goByMachine(*session_, console_, machine_, whose_) : rc::success;
+    ServerCorrTable fileSpaces;
+    return onlyReads_ ? goByMachine(fileSpaces, *session_, console_, machine_, whose_) : rc::success;
+}
+
+Rc Client::openBackupSet(const SetVolumes& set, std::shared_ptr<SessionObject>& session) {
+    const std::shared_ptr<SessionObject> beside = new_SessionObject();
+    if (!beside) return rc::noMemory;
+    fillStartUpFromOptions(*beside);
+    session_ = scNewObjectSetSession(*beside);
+    if (!session_) return rc::noMemory;
+    if (const Rc rc = checkSession(*session_); rc.failed()) return rc;
+    session = session_;
+    set_ = typedPathOf(set.name);
+    ServerCorrTable fileSpaces;
+    fileSpaces.ctSetVolumes(set);
+    return goByMachine(fileSpaces, *session_, console_, machine_, whose_);
 }
 
 }  // namespace zar

@@ -15,6 +15,7 @@
 #include "programs/console.h"
 #include "session/session.h"
 #include "storage/storage_server.h"
+#include "verbs/object_sets.h"
 
 namespace zar {
 
@@ -29,6 +30,8 @@ public:
     Rc start(const CommandLine& line, std::vector<std::string> arguments);
     // Signed on, when it succeeds.
     Rc openSession(std::shared_ptr<SessionObject>& session);
+    // A backup set in place of a server or a storage folder.
+    Rc openBackupSet(const SetVolumes& set, std::shared_ptr<SessionObject>& session);
     // Where the backups are: "in /home/anna/.zar/storage", "on backup.example.org, of ANNA-PC".
     std::string store() const;
     // The other machine that they are of; empty for this one.
@@ -48,6 +51,7 @@ private:
     bool onlyReads_ = false;
     std::u16string machine_;  // was typed
     std::u16string whose_;
+    std::string set_;
     Engine engine_;
     std::optional<CrashReports> crashReports_;
     SignOnPrompts prompts_;

@@ -57,6 +57,19 @@ constexpr Command table[] = {
      "  -replace=all           without asking about what the device holds now\n"
      "  zarc restore image /dev/sdb1 /dev/sdc1\n",
      restoreImage, true},
+    {"make backupset", "FILE [FOLDER...]", "",
+     "Writes what is in the backups now into one plain file, to be kept elsewhere: it needs no\n"
+     "server, no catalogue and no password to be read, so keep it where nobody else reads it.\n"
+     "Without a folder: everything that this machine has backed up.\n"
+     "  zarc make backupset /mnt/disk/may.set\n"
+     "  zarc restore backupset /mnt/disk/may.set          # on any machine\n",
+     makeBackupSet},
+    {"restore backupset", "FILE [SOURCE...] [DESTINATION]", "IFNEWER FILESONLY DIRSONLY PRESERVEPATH",
+     "Brings back what is in a backup set, all or only files and folders that are named, to the\n"
+     "old places or below DESTINATION.\n"
+     "  zarc restore backupset /mnt/disk/may.set /tmp/all/\n"
+     "  zarc restore backupset /mnt/disk/may.set /home/anna/letters /tmp/old/\n",
+     restoreBackupSet, true},
     {"restore", "[SOURCE... [DESTINATION]]",
      "LATEST INACTIVE IFNEWER FILESONLY DIRSONLY PRESERVEPATH FROMNODE FILELIST "
      "PITDATE PITTIME FROMDATE FROMTIME TODATE TOTIME SNAPSHOTID",
@@ -93,6 +106,8 @@ constexpr Command table[] = {
      "  -subdir=yes            with all subfolders\n"
      "  zarc query backup /home/anna/letters -inactive\n",
      queryBackup, true},
+    {"query backupset", "FILE", "", "Lists what is in a backup set, and whose it is.\n", queryBackupSet,
+     true},
     {"query image", "[VOLUME...]", "INACTIVE PITDATE PITTIME FROMDATE FROMTIME TODATE TOTIME",
      "Lists images of volumes.\n"
      "  -inactive              older ones, too\n",

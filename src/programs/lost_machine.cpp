@@ -5,7 +5,6 @@
 #include "base/dates.h"
 #include "base/format.h"
 #include "base/strings.h"
-#include "filespace/server_corr_table.h"
 #include "platform/machine.h"
 #include "platform/system_info.h"
 #include "platform/text.h"
@@ -77,11 +76,11 @@ Rc chooseNode(StorageServer& server, Console& console, std::u16string_view machi
     return rc::notFound;
 }
 
-Rc goByMachine(SessionObject& session, Console& console, std::u16string_view machine, std::u16string& whose) {
-    ServerCorrTable table;
-    if (const Rc rc = table.ctGetTable(session); rc.failed()) return rc;
+Rc goByMachine(ServerCorrTable& fileSpaces, SessionObject& session, Console& console,
+               std::u16string_view machine, std::u16string& whose) {
+    if (const Rc rc = fileSpaces.ctGetTable(session); rc.failed()) return rc;
     std::vector<std::u16string> machines;
-    for (const ServerCorrEntryPtr& entry : table.ctGetSortedItems()) {
+    for (const ServerCorrEntryPtr& entry : fileSpaces.ctGetSortedItems()) {
         const auto parts = splitUncName(entry->fsName);
         if (!parts || !driveOfShare(parts->share)) continue;
         std::u16string name(parts->server);

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "base/rc.h"
+#include "filespace/server_corr_table.h"
 #include "programs/console.h"
 #include "session/session.h"
 #include "storage/storage_server.h"
@@ -23,6 +24,7 @@ Rc chooseNode(StorageServer& server, Console& console, std::u16string_view machi
 
 // From here on the paths of this process are those of the machine whose files the node has.
 // `whose` is its name when it is another one. A failure has been explained.
-Rc goByMachine(SessionObject& session, Console& console, std::u16string_view machine, std::u16string& whose);
+Rc goByMachine(ServerCorrTable& fileSpaces, SessionObject& session, Console& console,
+               std::u16string_view machine, std::u16string& whose);
 
 }  // namespace zar

@@ -61,6 +61,11 @@ std::optional<PreservePath> preservePathOf(std::string_view value) {
     return std::nullopt;
 }
 
+std::u16string withoutEnd(std::u16string path) {
+    while (path.ends_with(u'\\')) path.pop_back();
+    return path;
+}
+
 void choose(const CommandOptions& options, restoreSpec& request) {
     request.subdir = optGetCurrentOptions()->subdir;
     request.inactive = options.has(u"INACTIVE");
@@ -101,7 +106,7 @@ Rc runStored(Client& client, Console& console, const CommandLine& line, const St
     std::shared_ptr<FileList> list;
     if (const Rc rc = openFileList(console, line, list); rc.failed()) return rc;
     const bool byDescription = sources.empty() && !list && line.options.has(u"DESCRIPTION");
-    if (sources.empty() && !byDescription && !list) {
+    if (sources.empty() && !byDescription && !list && !command.set) {
         console.fail("Which files? 'zarc help " + std::string(line.command->words) + "' tells more.");
         return rc::invalidParameter;
     }
@@ -126,12 +131,14 @@ Rc runStored(Client& client, Console& console, const CommandLine& line, const St
         return rc::invalidParameter;
     }
     std::shared_ptr<SessionObject> session;
-    if (Rc rc = client.openSession(session); rc.failed()) return rc;
+    const Rc opened = command.set ? client.openBackupSet(*command.set, session) : client.openSession(session);
+    if (opened.failed()) return opened;
     CommandOptions options = line.options;
     askInServersTime(*session, options);
 
     // All are looked up before the first request runs over the same session.
     auto table = std::make_shared<ServerCorrTable>(node);
+    if (command.set) table->ctSetVolumes(*command.set);
     ServerFileSpaces server(*table, *session);
     if (const Rc rc = server.load(); rc.failed()) return rc;
     std::vector<std::u16string> paths;
@@ -149,7 +156,20 @@ Rc runStored(Client& client, Console& console, const CommandLine& line, const St
         if (command.choose) command.choose(*request);
         return request;
     };
-    const StoredQuestion question{command.repository, node};
+    const StoredQuestion question{command.repository, node, command.set ? table.get() : nullptr};
+    if (command.set) {
+        // A folder here that the set does not have takes all of it.
+        Source only;
+        if (paths.size() == 1 && destination.empty() && isFolderHere(sources.front()) &&
+            find(*session, server, withoutEnd(paths.front()), question, only).ok() &&
+            only.stored == Stored::nothing) {
+            destination = withoutEnd(paths.front()) + u'\\';
+            paths.clear();
+        }
+        if (paths.empty())
+            for (const ServerCorrEntryPtr& entry : table->ctGetSortedItems())
+                paths.push_back(u"{" + entry->fsName + u"}\\");
+    }
     FirstFailure failure;
     std::vector<std::shared_ptr<restoreSpec>> requests;
     for (const std::u16string& path : paths) {
@@ -182,7 +202,7 @@ Rc runStored(Client& client, Console& console, const CommandLine& line, const St
     // A whole folder comes without being listed before, and can go on after an interruption.
     const bool streamed =
         command.bringsObjects && !list && requests.size() == 1 && nqrServes(*session, *requests.front());
-    if (streamed) requests.front()->noQryRestore = true;
+    for (const auto& request : requests) request->noQryRestore = streamed || command.set;
 
     RunOutput output(console, client.store(), destination.empty() ? "" : typedPathOf(destination));
     const StopAtInterrupt interrupt([&] { output.stop(); });
@@ -194,7 +214,8 @@ Rc runStored(Client& client, Console& console, const CommandLine& line, const St
     if (!command.bringsObjects) run.kind = RunKind::deleteObjects;
     if (Rc rc = controller.init(run); rc.failed()) return rc;
     for (std::shared_ptr<restoreSpec>& request : requests)
-        failure.note(controller.addRequest(std::move(request), LastOfUnit::no));
+        failure.note(
+            controller.addRequest(std::move(request), command.set ? LastOfUnit::yes : LastOfUnit::no));
     // A long list is worked through in parts, so that nothing keeps all of it.
     constexpr std::uint32_t listedTogether = 1000;
     while (list && !controller.isFinished()) {
@@ -217,7 +238,7 @@ Rc runStored(Client& client, Console& console, const CommandLine& line, const St
     controller.setShutdownMark();
     failure.note(controller.waitTillComplete());
     const Rc result = failure.result();
-    if (streamed && (result == rc::abortedByUser || isCommFailure(result)))
+    if (streamed && !command.set && (result == rc::abortedByUser || isCommFailure(result)))
         console.say("'zarc restart restore' goes on with it.");
     return result;
 }

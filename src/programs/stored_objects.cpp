@@ -8,13 +8,35 @@
 #include "verbs/archive_queries.h"
 #include "verbs/backup_answers.h"
 #include "verbs/backup_queries.h"
+#include "verbs/object_sets.h"
+#include "verbs/tables_of_contents.h"
 
 namespace zar {
+namespace {
+
+// A set has no index: it is looked through up to the object.
+Stored storedInSet(SessionObject& session, const fileSpec_t& spec, const ServerCorrTable& set) {
+    const ServerCorrEntryPtr fileSpace = set.ctFindCorrItem(spec.fsID);
+    std::optional<SetVolumes> volumes = set.ctGetVolumes();
+    if (!fileSpace || !volumes || cuObjectSetContentsQuery(session, {.spec = spec}).failed())
+        return Stored::nothing;
+    AnswerLoop answers(session, answeringVolumes(session, *volumes));
+    TocEntry entry;
+    while (cuGetObjectSetTocResp(answers, session, entry).ok()) {
+        if (entry.object.ll != spec.ll || entry.object.hl != spec.hl || entry.fsName != fileSpace->fsName)
+            continue;
+        return (entry.object.attrib.type & objectType::kind) == 2 ? Stored::folder : Stored::file;
+    }
+    return Stored::nothing;
+}
+
+}  // namespace
 
 Stored storedAs(SessionObject& session, const fileSpec_t& spec, const StoredQuestion& question) {
     if (spec.fsID == 0) return Stored::nothing;
     if (spec.ll.str().find_first_of(u"*?") != std::u16string::npos) return Stored::file;
     const SessionLock lock(session);
+    if (question.set) return storedInSet(session, spec, *question.set);
     const bool archived = question.repository == Repository::archive;
     const Rc asked =
         archived ? cuArchQry(session, {.spec = spec, .node = question.node})

@@ -18,7 +18,8 @@ enum class Stored { nothing, file, folder };
 // By its newest version, deleted ones too. A pattern is a file.
 struct StoredQuestion {
     Repository repository = Repository::backup;
-    std::u16string_view node = {};  // whose objects; empty: the session's
+    std::u16string_view node = {};         // whose objects; empty: the session's
+    const ServerCorrTable* set = nullptr;  // of a backup set that is asked in place of a server
 };
 Stored storedAs(SessionObject& session, const fileSpec_t& spec, const StoredQuestion& question = {});
 

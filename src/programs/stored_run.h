@@ -3,9 +3,11 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 
 #include "programs/commands.h"
 #include "restore/restore_spec.h"
+#include "verbs/object_sets.h"
 #include "wire/codes.h"
 
 namespace zar {
@@ -13,8 +15,9 @@ namespace zar {
 struct StoredCommand {
     RestoreFunc func = RestoreFunc::restore;
     Repository repository = Repository::backup;
-    bool bringsObjects = true;  // then a folder behind the others takes them
-    bool isSingle = false;      // one object; what stands behind it is its new name
+    bool bringsObjects = true;           // then a folder behind the others takes them
+    bool isSingle = false;               // one object; what stands behind it is its new name
+    std::optional<SetVolumes> set = {};  // read in place of a server; without operands all of it
     std::function<void(restoreSpec& request)> choose = {};  // what else the command says of each request
 };
 // As cp has it: what ends in a separator or is a folder here takes the others.

@@ -17,6 +17,7 @@
 #include "verbs/object_keys.h"
 #include "wire/backup_verbs.h"
 #include "wire/catalogue.h"
+#include "wire/object_set_verbs.h"
 #include "wire/restore_verbs.h"
 #include "wire/transaction_verbs.h"
 
@@ -33,13 +34,17 @@ Rc StreamAnswer::receive() {
 Rc StreamAnswer::begin(const VerbView& verb, NextObject& next) {
     switch (verb.code()) {
         case verb::BackInsNormEnhanced::code:
-            if (const auto object = readVerb<verb::BackInsNormEnhanced>(verb))
-                return objectBegins(*object, next);
-            return rc::outOfSequence;
+            return objectBegins(readVerb<verb::BackInsNormEnhanced>(verb), next);
         case verb::BackInsNorm::code:
-            if (const auto object = readVerb<verb::BackInsNorm>(verb)) return objectBegins(*object, next);
-            return rc::outOfSequence;
+            return objectBegins(readVerb<verb::BackInsNorm>(verb), next);
+        case verb::ObjectInsNorm::code:
+            return objectBegins(readVerb<verb::ObjectInsNorm>(verb), next);
+        case verb::ObjectSetInsNorm::code:
+            return {};
+        case verb::GetVolumeInfo::code:
+            return set_ ? cuAnswerVolumeQuestion(*restObj_.sessP, verb, *set_) : rc::outOfSequence;
         case verb::Confirm::code:
+            if (set_) return cuConfirmRespNum(*restObj_.sessP, ConfirmAnswer::yes, 1);  // about a volume
             return cuConfirmRespNum(*restObj_.sessP, wanted_ ? ConfirmAnswer::yes : ConfirmAnswer::skip, 0);
         case verb::RestoreObjectInfo::code:
             return offer(verb);
@@ -50,23 +55,29 @@ Rc StreamAnswer::begin(const VerbView& verb, NextObject& next) {
             return {};
         case verb::EndTxn::code:
             if (const auto end = readVerb<verb::EndTxn>(verb)) {
-                partFailed_ = voteResult(end->vote, end->abortReasonCode);
+                if (!set_)
+                    partFailed_ = voteResult(end->vote, end->abortReasonCode);  // told again at the end
                 next.step = NextObject::Step::partEnds;
                 return {};
             }
             return rc::outOfSequence;
         case verb::EndNoQueryRestore::code:
-            if (const auto end = readVerb<verb::EndNoQueryRestore>(verb)) {
-                over_ = true;
-                next.step = NextObject::Step::answerEnds;
-                return Rc(end->abortReasonCode);
-            }
-            return rc::outOfSequence;
+            return answerEnds(readVerb<verb::EndNoQueryRestore>(verb), next);
+        case verb::EndObjectNoQueryRestore::code:
+            return answerEnds(readVerb<verb::EndObjectNoQueryRestore>(verb), next);
         default:
             (void)errorLogWrite(formatNarrow("RestoreFiles: Out of sequence verb: verb: %X (%s)\n",
                                              verb.code(), trVerbName(verb.code())));
             return rc::systemError;
     }
+}
+
+template <class Verb>
+Rc StreamAnswer::answerEnds(const std::optional<Verb>& verb, NextObject& next) {
+    if (!verb) return rc::outOfSequence;
+    over_ = true;
+    next.step = NextObject::Step::answerEnds;
+    return Rc(verb->abortReasonCode);
 }
 
 Rc StreamAnswer::partStands() {
@@ -89,7 +100,11 @@ Rc StreamAnswer::take(const Verb& verb, BackupObject& object) {
     object.record = {};
     object.record.objType = verb.objType;
     object.record.objState = ObjState::active;
-    object.record.insDate = verb.backupDate;
+    if constexpr (requires { verb.backupDate; }) object.record.insDate = verb.backupDate;
+    if constexpr (requires { verb.insertDate; }) {
+        object.record.insDate = verb.insertDate;
+        object.record.objId = verb.objId;
+    }
     if constexpr (requires { verb.objBackState; })
         if (verb.objBackState == 2) object.record.objState = ObjState::inactive;
     if constexpr (requires { verb.groupObjId; }) {
@@ -107,16 +122,18 @@ Rc StreamAnswer::take(const Verb& verb, BackupObject& object) {
 }
 
 template <class Verb>
-Rc StreamAnswer::objectBegins(const Verb& verb, NextObject& next) {
+Rc StreamAnswer::objectBegins(const std::optional<Verb>& verb, NextObject& next) {
+    if (!verb) return rc::outOfSequence;
     next.step = NextObject::Step::begins;
     wanted_ = false;
     last_ = nullptr;
     Object& object = newObject();
     Rc told;
-    if (const Rc rc = take(verb, object.stored); rc.failed()) {
+    if (const Rc rc = take(*verb, object.stored); rc.failed()) {
         forget(object);
         return choice_.tellFailed(object.stored, rc);
     }
+    if constexpr (requires { verb->isGroupLeader; }) object.isBase = verb->isGroupLeader != 0;
     rcResetReplaceAnswer(restObj_);
     if (!isWanted(object, told)) {
         forget(object);
@@ -124,14 +141,14 @@ Rc StreamAnswer::objectBegins(const Verb& verb, NextObject& next) {
     }
     wanted_ = true;
     last_ = &object;
-    if constexpr (requires { verb.clientEncrKey; })
-        if (!verb.clientEncrKey.bytes.empty())
-            if (const Rc rc = cuTakeObjectKey(*restObj_.sessP, verb.clientEncrKey.bytes, next.ownKey);
+    if constexpr (requires { verb->clientEncrKey; })
+        if (!verb->clientEncrKey.bytes.empty())
+            if (const Rc rc = cuTakeObjectKey(*restObj_.sessP, verb->clientEncrKey.bytes, next.ownKey);
                 rc.failed())
                 return end(object, {.rc = rc});
     next.entry = &object;
     next.replace = restObj_.replaceAnswer;
-    next.mayWait = true;
+    next.mayWait = !object.isBase && object.baseId == 0;
     return {};
 }
 
@@ -139,10 +156,13 @@ Rc StreamAnswer::objectBegins(const Verb& verb, NextObject& next) {
 bool StreamAnswer::isWanted(Object& object, Rc& told) {
     if (!choice_.wants(object.stored, told)) return false;
     spec_.objectsAdded = true;
+    const bool isBase = object.isBase;
     static_cast<restListEntry&>(object) = choice_.entryOf(object.stored);
     object.place = choice_.destination();
     object.destHl = object.place.hl;
     object.destLl = object.place.ll;
+    object.isBase = isBase;
+    if (isBase) object.baseId = 0;
     const bool excludes = restObj_.options->inclExcl && restObj_.options->inclExcl->restoreExcludes;
     if (excludes && (object.attrib.flags & attribFlag::decision) == 0) return false;
     if (object.isDirectory()) {
@@ -158,6 +178,7 @@ bool StreamAnswer::isWanted(Object& object, Rc& told) {
         if (spec_.fileRun) linkWrittenBefore(getDestFileSpec(object), object.attrib, *spec_.fileRun);
         return false;
     }
+    if (isBase) return true;
     if (restObj_.replaceAnswer != ReplaceAnswer::ask || !isInTheWay(object)) return true;
     rpSetEntryNotifyInfo(restObj_, object);
     const Rc answer = rcPromptFileExists(restObj_, object);
@@ -191,6 +212,11 @@ Rc StreamAnswer::end(restListEntry& entry, const ObjectResult& result) {
 }
 
 Rc StreamAnswer::judge(Object& object, const ObjectResult& result) {
+    if (object.isBase) {
+        if (!result.stands) restObj_.bases.failed(object.versId, result.rc);
+        return result.rc == rc::abortedByUser ? result.rc : rc::success;
+    }
+    restObj_.bases.forget(object.baseId);
     if (result.stands && object.isDirectory()) run_.directories.add(object);
     if (result.rc.ok()) return {};
     if (result.known) return result.rc == restoreAnswer::skipped ? rc::success : result.rc;
@@ -206,6 +232,7 @@ Rc StreamAnswer::judge(Object& object, const ObjectResult& result) {
             return rpTellFailed(restObj_, object, result.rc, result.bytes);
         case Verdict::again:
         case Verdict::alone:
+            if (set_) return rpTellFailed(restObj_, object, result.rc, result.bytes);
             object.again = true;
             return {};
     }
@@ -216,7 +243,7 @@ StreamAnswer::Object& StreamAnswer::newObject() {
     if (free_.empty()) return objects_.emplace_back();
     Object& object = *free_.back();
     free_.pop_back();
-    object.ended = object.again = false;
+    object.ended = object.again = object.isBase = false;
     return object;
 }
 

@@ -11,6 +11,7 @@
 #include <atomic>
 #include <deque>
 #include <memory>
+#include <optional>
 #include <string>
 #include <unordered_map>
 #include <vector>
@@ -42,7 +43,8 @@ public:
           spec_(spec),
           request_(spec.extras.get<StreamedRequest>()),
           run_(*request_.run),
-          choice_(restObj, spec) {}
+          choice_(restObj, spec),
+          set_(spec.corrTable ? spec.corrTable->ctGetVolumes() : std::nullopt) {}
 
     // 0 when the server has sent everything; its reason, or what ended the answer.
     Rc receive();
@@ -61,7 +63,9 @@ private:
     };
 
     template <class Verb>
-    Rc objectBegins(const Verb& verb, NextObject& next);
+    Rc objectBegins(const std::optional<Verb>& verb, NextObject& next);
+    template <class Verb>
+    Rc answerEnds(const std::optional<Verb>& verb, NextObject& next);
     template <class Verb>
     Rc take(const Verb& verb, BackupObject& object);
     bool isWanted(Object& object, Rc& told);
@@ -77,6 +81,7 @@ private:
     StreamedRequest& request_;
     StreamedRun& run_;
     ObjectChoice choice_;
+    std::optional<SetVolumes> set_;  // the objects come from a backup set: nothing can be asked for again
 
     std::deque<Object> objects_;
     std::vector<Object*> free_;

@@ -34,6 +34,10 @@ StreamedRequest& streamedRequest(restoreSpec& spec) {
     return request;
 }
 
+bool readsBackupSet(const restoreSpec& spec) {
+    return spec.corrTable && spec.corrTable->ctGetVolumes();
+}
+
 Rc sendRequest(restoreObj& restObj, restoreSpec& spec, Phase phase) {
     const QzcRestoreGlobalData& forAll = *restObj.shared.globalData;
     const StreamedRequest& request = streamedRequest(spec);
@@ -41,6 +45,15 @@ Rc sendRequest(restoreObj& restObj, restoreSpec& spec, Phase phase) {
     if (spec.subdir) (source.hl = source.hl.str() + source.space->dirDelimiter + u'*');
     std::vector<std::uint8_t> options;
     if (const Rc rc = buildOptionsInfo(spec, forAll.replaceMode, options); rc.failed()) return rc;
+    if (readsBackupSet(spec)) {
+        source.fs = spec.fsNameCopy;
+        const ObjType wanted = spec.filesOnly  ? ObjType::file
+                               : spec.dirsOnly ? ObjType::directory
+                                               : ObjType::filesAndDirs;
+        return cuObjNoQryRestore(
+            *restObj.sessP,
+            {.spec = source, .objType = wanted, .includeTopDir = static_cast<std::uint8_t>(!spec.filesOnly)});
+    }
     const bool mayStay = forAll.replaceMode == Replace::no || spec.restoreIfNewer || request.run->repeats;
     return cuNoQryRestore(
         *restObj.sessP,
@@ -135,7 +148,7 @@ Rc nqrNotifyEndOfNoQryRestore(restoreObj& restObj, restoreSpec& spec, Rc result)
     streamedRequest(spec).run->directories.setDates(spec);
     const bool isOver =
         result.ok() || result == Rc(abortNoMatch) || result == toldToReconnect || result == excluded;
-    if (isOver) {
+    if (isOver && !readsBackupSet(spec)) {
         Received<verb::EndNoQueryRestore> answer;
         Rc rc = sendRequest(restObj, spec, Phase::ended);
         if (rc.ok()) rc = receive(*restObj.sessP, answer);

@@ -4,10 +4,10 @@
 #include "storage/change_run.h"
 #include "storage/client_session.h"
 #include "storage/deleted_file_spaces.h"
-#include "storage/name_pattern.h"
 #include "storage/read_rights.h"
 #include "storage/verb_families.h"
 #include "wire/all_verbs.h"
+#include "wire/name_pattern.h"
 
 namespace zar {
 namespace {

@@ -13,9 +13,9 @@
 
 #include "base/rc.h"
 #include "storage/catalogue.h"
-#include "storage/name_pattern.h"
 #include "storage/open_groups.h"
 #include "wire/codes.h"
+#include "wire/name_pattern.h"
 
 namespace zar {
 

@@ -10,8 +10,8 @@
 
 #include "base/rc.h"
 #include "storage/catalogue.h"
-#include "storage/name_pattern.h"
 #include "wire/fields.h"
+#include "wire/name_pattern.h"
 
 namespace zar {
 

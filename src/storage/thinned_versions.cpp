@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "storage/name_pattern.h"
+#include "wire/name_pattern.h"
 
 namespace zar {
 
@@ -35,8 +35,8 @@ Rc ThinnedVersions::removeOldest(std::int64_t most) {
     const std::int64_t count = sql_.value(rc, "SELECT count(*) FROM thinned").value_or(0);
     if (rc.failed() || count <= most) return rc;
     // A tenth more, so that it is long until the next time.
-    const auto until = sql_.value(rc, "SELECT ended FROM thinned ORDER BY ended LIMIT 1 OFFSET ?",
-                                  count - most + most / 10);
+    const auto until =
+        sql_.value(rc, "SELECT ended FROM thinned ORDER BY ended LIMIT 1 OFFSET ?", count - most + most / 10);
     if (rc.failed() || !until) return rc;
     SqlTransaction transaction(sql_);
     rc = transaction.begun();
@@ -49,8 +49,8 @@ Rc ThinnedVersions::find(const ObjectFilter& filter, std::vector<File>& files) {
     constexpr std::size_t most = 10'000;
     const NamePattern path(filter.hl), name(filter.ll);
     Rc rc;
-    const auto forgotten = sql_.value(rc, "SELECT 1 FROM facts WHERE name = 'thinnedUntil' AND value > ?",
-                                      filter.at);
+    const auto forgotten =
+        sql_.value(rc, "SELECT 1 FROM facts WHERE name = 'thinnedUntil' AND value > ?", filter.at);
     if (rc.failed()) return rc;
     bool areMore = forgotten.has_value();
     SqlRows rows = sql_.query(

@@ -57,18 +57,27 @@ Rc cuSendGetVolumeInfoResp(SessionObject& session, const SetVolumes& volume) {
     return reportSend(send(session, verb), "cuSendGetVolumeInfoResp", verb.code);
 }
 
+Rc cuAnswerVolumeQuestion(SessionObject& session, const VerbView& question, SetVolumes& volumes) {
+    const auto request = readVerb<verb::GetVolumeInfo>(question);
+    if (!request) return rc::outOfSequence;
+    VolumeOrder order = VolumeOrder::next;
+    if (request->volumeOrder == static_cast<std::uint8_t>(VolumeOrder::first)) order = VolumeOrder::first;
+    if (request->volumeOrder == static_cast<std::uint8_t>(VolumeOrder::last)) order = VolumeOrder::last;
+    volumes.number = request->volumeNumber;
+    if (order != VolumeOrder::first) {
+        if (!volumes.next) {
+            ZAR_TRACE(TR_SESSION, "Nobody to ask for volume %d.\n", request->volumeNumber);
+            return rc::systemError;
+        }
+        if (const Rc rc = volumes.next(order, volumes); rc.failed()) return rc;
+    }
+    return cuSendGetVolumeInfoResp(session, volumes);
+}
+
 ConfirmPolicy answeringVolumes(SessionObject& session, SetVolumes& volumes) {
     const auto answer = [&session, &volumes](const ReceivedVerb& verb, Rc& result) {
-        verb::GetVolumeInfo request;
-        if (verb.read(request).failed()) return false;
-        VolumeOrder order = VolumeOrder::next;
-        if (request.volumeOrder == static_cast<std::uint8_t>(VolumeOrder::first)) order = VolumeOrder::first;
-        if (request.volumeOrder == static_cast<std::uint8_t>(VolumeOrder::last)) order = VolumeOrder::last;
-        if (order != VolumeOrder::first) {
-            if (!volumes.next) ZAR_TRACE(TR_SESSION, "Nobody to ask for volume %d.\n", request.volumeNumber);
-            result = volumes.next ? volumes.next(order, volumes) : rc::systemError;
-        }
-        if (result.ok()) result = cuSendGetVolumeInfoResp(session, volumes);
+        if (!verb.is<verb::GetVolumeInfo>()) return false;
+        result = cuAnswerVolumeQuestion(session, verb.view(), volumes);
         return true;
     };
     return {.answer = ConfirmAnswer::yes, .numbered = true, .otherQuestions = answer};

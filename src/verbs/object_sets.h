@@ -31,10 +31,12 @@ struct SetVolumes {
 
     std::u16string name;
     Media media = Media::file;
+    std::uint8_t number = 1;  // that the server asks for
     // Asked for every volume but the first one; may change name and media. With nobody to ask
     // the question ends with rc::systemError.
     std::function<Rc(VolumeOrder order, SetVolumes& volumes)> next = {};
 };
+Rc cuAnswerVolumeQuestion(SessionObject& session, const VerbView& question, SetVolumes& volumes);
 // For the AnswerLoop of a question about sets.
 ConfirmPolicy answeringVolumes(SessionObject& session, SetVolumes& volumes);
 

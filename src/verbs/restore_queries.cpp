@@ -137,6 +137,7 @@ Rc cuObjNoQryRestore(SessionObject& session, const ObjectSetRestoreRequest& requ
     verb.fsName = orAll(fsName);
     verb.hl = pattern.hl;
     verb.ll = pattern.ll;
+    verb.pitDate = request.pitDate;
     verb.includeTopDir = request.includeTopDir;
     verb.confirmsRequested = request.confirmsRequested;
     verb.minFileSize = request.minFileSize;

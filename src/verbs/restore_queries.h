@@ -52,6 +52,7 @@ struct ObjectSetRestoreRequest {
     std::uint32_t minFileSize = 0;
     std::uint64_t byteLimit = 0;
     std::uint32_t tocSetToken = 0;
+    dsDate pitDate = {};
 };
 Rc cuObjNoQryRestore(SessionObject& session, const ObjectSetRestoreRequest& request);
 

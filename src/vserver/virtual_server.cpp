@@ -90,7 +90,6 @@ bool VirtualServerHost::ccIsVirtualServerRunning() const {
 }
 
 // The modes come one by one. Until then a client finds its listener and is let go.
-void vsObjectSetSessionHandler(QzcVirtualServerSession&) {}
 void vsLanFreeSessionHandler(QzcVirtualServerSession&) {}
 void vsLqSessionHandler(QzcVirtualServerSession&) {}
 

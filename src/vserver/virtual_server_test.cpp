@@ -83,7 +83,7 @@ TEST_F(VirtualServer, startsWithTheFirstSessionAndOnlyOnce) {
     server_.ccCheckStopVirtualServer();
     CommObject client;
     EXPECT_EQ(open(client, u"VS_Unknown"), rc::refused);
-    for (const char16_t* own : {u"VS_ObjectSetMode", u"VS_LANFreeMode", u"VS_LQMode"}) {
+    for (const char16_t* own : {u"VS_LANFreeMode", u"VS_LQMode"}) {
         ReceivedVerb verb;
         ASSERT_EQ(open(client, own), Rc());
         EXPECT_EQ(client.receiveVerb(verb), rc::commEnded);

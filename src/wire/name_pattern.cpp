@@ -1,4 +1,4 @@
-#include "storage/name_pattern.h"
+#include "wire/name_pattern.h"
 
 #include <algorithm>
 

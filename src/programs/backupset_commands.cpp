@@ -1,0 +1,188 @@
+// Backup sets: what a machine has backed up, in a file that is read without any server.
+#include <deque>
+#include <set>
+#include <span>
+
+#include "base/dates.h"
+#include "base/display_numbers.h"
+#include "base/files.h"
+#include "base/format.h"
+#include "base/global_rc.h"
+#include "filespace/known_names.h"
+#include "filespace/server_corr_table.h"
+#include "platform/path_map.h"
+#include "platform/text.h"
+#include "programs/client.h"
+#include "programs/commands.h"
+#include "programs/shown_names.h"
+#include "programs/stored_objects.h"
+#include "programs/stored_run.h"
+#include "system/operands.h"
+#include "verbs/tables_of_contents.h"
+#include "vserver/sets/set_file.h"
+
+namespace zar {
+namespace {
+
+constexpr MessageNumber leftOut = 1413;  // exit status 4
+
+// What its first operand says.
+Rc openFile(Console& console, const CommandLine& line, SetVolumes& set) {
+    if (line.operands.empty()) {
+        console.fail("Which file? 'zarc help " + std::string(line.command->words) + "' tells more.");
+        return rc::invalidParameter;
+    }
+    set.name = enginePath(line.operands.front());
+    if (isBackupSet(set.name)) return {};
+    const bool isThere = psFileExists(set.name);
+    console.failMissing(line.operands.front() + (isThere ? " is no backup set." : " is not there."));
+    return rc::notFound;
+}
+
+// A set may go on in files of the same name with a number behind it.
+void goOnBeside(Console& console, SetVolumes& set) {
+    set.next = [&console, first = set.name](VolumeOrder, SetVolumes& volume) -> Rc {
+        volume.name = first + u'.' + toUtf16(std::to_string(volume.number));
+        if (psFileExists(volume.name)) return {};
+        console.fail(typedPathOf(first) + " ends in the middle: it was not copied whole, or " +
+                     typedPathOf(volume.name) + " is missing.");
+        return rc::abortedByUser;
+    };
+}
+
+// A set takes the place of an older one, and of nothing else.
+Rc checkPlace(Console& console, const CommandLine& line) {
+    if (line.operands.empty()) {
+        console.fail("Into which file? For example: zarc make backupset /mnt/disk/may.set");
+        return rc::invalidParameter;
+    }
+    const std::string& typed = line.operands.front();
+    if (isFolderHere(typed)) {
+        console.fail(typed + " is a folder. Name a file in it, which will be the backup set.");
+        return rc::invalidParameter;
+    }
+    const std::u16string path = enginePath(typed);
+    if (!psFileExists(path) || isBackupSet(path)) return {};
+    console.fail(typed +
+                 " is there already, and no backup set: it stays as it is. The new file comes first, "
+                 "then what goes into it.");
+    return rc::alreadyExists;
+}
+
+// The objects below what was typed; without anything those of all file spaces.
+Rc findWanted(SessionObject& session, Console& console, std::span<const std::string> typed,
+              std::vector<ObjectSetRestoreRequest>& requests, std::deque<fileSpec_t>& specs) {
+    ServerCorrTable table;
+    ServerFileSpaces server(table, session);
+    if (const Rc rc = server.load(); rc.failed()) return rc;
+    const auto add = [&](fileSpec_t spec, bool isFolder) {
+        spec.fs = table.ctFindCorrItem(spec.fsID)->fsName;
+        if (isFolder) spec.hl = (spec.hl == u"\\" ? u"" : spec.hl.str()) + u"\\*";
+        requests.push_back({.spec = specs.emplace_back(std::move(spec))});
+    };
+    if (typed.empty())
+        for (const ServerCorrEntryPtr& entry : table.ctGetSortedItems()) {
+            fileSpec_t spec;
+            if (const Rc rc = parseRestOperand(u"{" + entry->fsName + u"}\\", server, spec); rc.failed())
+                return rc;
+            add(spec, true);
+        }
+    for (const std::string& name : typed) {
+        std::u16string path = enginePath(name);
+        fileSpec_t spec;
+        if (const Rc rc = parseRestOperand(path, server, spec); rc.failed()) return rc;
+        const Stored stored = path.ends_with(u'\\') ? Stored::folder : storedAs(session, spec);
+        if (stored == Stored::nothing) {
+            console.failMissing("There is no such backup. (" + name + ")");
+            return Rc(abortNoMatch);
+        }
+        if (stored == Stored::folder)
+            if (const Rc rc = parseRestOperand(path += u'\\', server, spec); rc.failed()) return rc;
+        add(spec, stored == Stored::folder);
+    }
+    if (!requests.empty()) return {};
+    console.fail("Nothing has been backed up yet.");
+    return rc::notFound;
+}
+
+}  // namespace
+
+Rc makeBackupSet(Client& client, Console& console, const CommandLine& line) {
+    if (const Rc rc = checkPlace(console, line); rc.failed()) return rc;
+    std::shared_ptr<SessionObject> session;
+    if (const Rc rc = client.openSession(session); rc.failed()) return rc;
+    std::vector<ObjectSetRestoreRequest> requests;
+    std::deque<fileSpec_t> specs;
+    if (const Rc rc = findWanted(*session, console, std::span(line.operands).subspan(1), requests, specs);
+        rc.failed())
+        return rc;
+
+    const SessionLock lock(*session);
+    BackupSetFile set;
+    if (const Rc rc = set.begin(enginePath(line.operands.front())); rc.failed()) return rc;
+    std::set<std::u16string> fileSpaces;
+    for (const ObjType type : {ObjType::filespace, ObjType::directory, ObjType::file})
+        for (ObjectSetRestoreRequest& request : requests) {
+            if (type == ObjType::filespace && !fileSpaces.insert(request.spec.fs.str()).second) continue;
+            request.objType = type;
+            request.includeTopDir = type == ObjType::directory;
+            request.lastRequested = type == ObjType::file && &request == &requests.back();
+            if (const Rc rc = set.add(*session, request); rc.failed()) return rc;
+        }
+    if (const Rc rc = set.commit(); rc.failed()) return rc;
+    console.say(formatNarrow("%s holds %s files, %s.", line.operands.front(), utFormatUInt64(set.files()),
+                             utFormatByteCount(set.bytes())));
+    if (set.damaged() > 0)
+        console.fail(
+            formatNarrow("%lu files are damaged in the backups, and in the set as well. 'zarc check' "
+                         "names them; the next backup sends them again.",
+                         set.damaged()));
+    if (set.leftOut() > 0)
+        console.fail(formatNarrow(
+            "%lu encrypted files stayed out: the server keeps their keys, and in the set these would "
+            "lie beside them and protect nothing.",
+            set.leftOut()));
+    if (set.damaged() + set.leftOut() > 0) raiseGlobalRC(leftOut);
+    return {};
+}
+
+Rc restoreBackupSet(Client& client, Console& console, const CommandLine& line) {
+    SetVolumes set;
+    if (const Rc rc = openFile(console, line, set); rc.failed()) return rc;
+    goOnBeside(console, set);
+    CommandLine rest = line;
+    rest.operands.erase(rest.operands.begin());
+    return runStored(client, console, rest, {.set = set});
+}
+
+Rc queryBackupSet(Client& client, Console& console, const CommandLine& line) {
+    SetVolumes set;
+    if (const Rc rc = openFile(console, line, set); rc.failed()) return rc;
+    goOnBeside(console, set);
+    std::shared_ptr<SessionObject> session;
+    if (const Rc rc = client.openBackupSet(set, session); rc.failed()) return rc;
+    const SessionLock lock(*session);
+    std::vector<ObjectSet> sets;
+    SetVolumes volume = set;
+    if (const Rc rc = hlQryBackupSet(*session, {}, volume, sets); rc.failed()) return rc;
+    for (const ObjectSet& found : sets)
+        console.say(formatNarrow("What %s had in its backups on %s:", found.nodeName,
+                                 dateToString(found.generationDate)));
+    fileSpec_t everything;
+    volume = set;
+    if (const Rc rc = cuObjectSetContentsQuery(*session, {.spec = everything}); rc.failed()) return rc;
+    AnswerLoop answers(*session, answeringVolumes(*session, volume));
+    console.say(formatNarrow("%14s  %-19s  %s", "Size", "Backup date", "Name"));
+    TocEntry entry;
+    Rc rc;
+    while ((rc = cuGetObjectSetTocResp(answers, *session, entry)).ok()) {
+        const BackupObject& object = entry.object;
+        const bool isFolder = (object.attrib.type & objectType::kind) == 2;
+        console.say(formatNarrow("%14s  %-19s  %s%s", utFormatByteCount(object.attrib.fileSize),
+                                 dateToString(object.record.insDate),
+                                 shownPath({entry.fsName, object.hl, object.ll}), isFolder ? "/" : ""));
+    }
+    return rc == rc::finished ? rc::success : rc;
+}
+
+}  // namespace zar

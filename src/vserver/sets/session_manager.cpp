@@ -1,0 +1,279 @@
+// Backup sets in place of a server: a client's questions and restores are answered from the volumes
+// that it names.
+#include <algorithm>
+#include <string>
+
+#include "base/trace.h"
+#include "vserver/object_set_codec.h"
+#include "vserver/sets/volume_session.h"
+#include "vserver/sign_on_codec.h"
+#include "vserver/virtual_server.h"
+#include "wire/all_verbs.h"
+#include "wire/name_pattern.h"
+
+namespace zar {
+namespace {
+
+constexpr Rc noBackupSet{253}, notInSet{42}, newerSet{4218};
+
+std::uint8_t vsRcToReason(Rc rc) {
+    constexpr std::uint8_t system = 1, byUser = 3, volumeFailed = 43;
+    switch (rc.number()) {
+        case 0:
+        case 2:
+        case 42:
+        case 253:
+            return static_cast<std::uint8_t>(rc.number());
+        case 101:
+            return byUser;
+        case 109:
+        case 110:
+        case 112:
+        case 114:
+        case 4203:
+        case 4204:
+        case 4205:
+        case 4206:
+        case 4207:
+        case 4210:
+            return volumeFailed;
+        default:
+            return system;
+    }
+}
+
+// An older version that the object behind it is a difference to.
+bool isBase(const verb::ObjectInsNorm& object) {
+    return object.isGroupLeader != 0 && object.groupType == groupType::delta;
+}
+
+// What a restore asks for.
+class WantedObjects {
+public:
+    explicit WantedObjects(const Parsed<verb::ObjectNoQueryRestore>& request)
+        : type_(request->objType),
+          fsName_(request->fsName.wire()),
+          hl_(request->hl.wire()),
+          ll_(request->ll.wire()),
+          path_(request->includeTopDir != 0 ? request.text(request->hl) : std::u16string()) {}
+
+    bool operator()(const verb::ObjectInsNorm& object) const {
+        const ObjType type = object.objType == ObjType::delta ? ObjType::file : object.objType;
+        if (type_ != ObjType::filesAndDirs && type_ != type) return false;
+        if (!fsName_.matches(object.fsName.wire())) return false;
+        return hl_.matches(object.hl.wire()) && ll_.matches(object.ll.wire());
+    }
+    // The directory itself and those above it.
+    bool isAbove(const verb::ObjectInsNorm& object) const {
+        if (path_.empty() || object.objType != ObjType::directory || !fsName_.matches(object.fsName.wire()))
+            return false;
+        const TextRules rules = TextRules().with(Unicode::byMarker);
+        const std::u16string name = object.hl.text(rules) + object.ll.text(rules);
+        return path_.size() > name.size() && path_.starts_with(name) &&
+               path_[name.size()] == static_cast<char16_t>(object.dirDelim);
+    }
+
+private:
+    ObjType type_;
+    NamePattern fsName_, hl_, ll_;
+    std::u16string path_;
+};
+
+class ObjectSets {
+public:
+    explicit ObjectSets(QzcVirtualServerSession& client) : client_(client), volumes_(client) {}
+
+    Rc run() {
+        if (const Rc rc = signOn(); rc.failed()) return rc;
+        ReceivedVerb verb;
+        while (true) {
+            if (const Rc rc = client_.receiveVerb(verb); rc.failed()) return rc;
+            if (verb.is<verb::SignOff>() || verb.is<verb::SignOffEnhanced>()) return {};
+            if (const Rc rc = answer(verb); rc.failed()) return rc;
+        }
+    }
+
+private:
+    Rc signOn() {
+        ReceivedVerb verb;
+        Parsed<verb::Identify> identify;
+        Parsed<verb::SignOn> signOn;
+        Parsed<verb::SignOnEnhanced> enhanced;
+        do {
+            if (const Rc rc = client_.receiveVerb(verb); rc.failed()) return rc;
+        } while (verb.is<verb::Ping>() && vscuSendPingResp(client_).ok());
+        if (const Rc rc = vscuGetIdentifyRequest(client_, verb, identify); rc.failed()) return rc;
+        if (const Rc rc = vscuSendIdentifyResp(client_); rc.failed()) return rc;
+
+        if (const Rc rc = client_.receiveVerb(verb); rc.failed()) return rc;
+        if (const Rc rc = vscuGetSignOn(client_, verb, signOn); rc.failed()) return rc;
+        client_.signedOn.client.node = signOn.text(signOn->id);
+        client_.line().largeVerbs = signOn->funcMap.has(ClientFunction::extendedData);
+        if (const Rc rc = client_.receiveVerb(verb); rc.failed()) return rc;
+        if (const Rc rc = vscuGetSignOnEnhanced(client_, verb, enhanced); rc.failed()) return rc;
+        client_.signedOn.client.userId = enhanced.text(enhanced->userid);
+
+        // Who can read the volumes can read it all: nobody has to prove who he is.
+        if (const Rc rc = vsuSendSignOnEnhancedResp(client_, signOnResult::accepted); rc.failed()) return rc;
+        if (const Rc rc = vsuSendSignOnResp(client_, 0, signOnResult::accepted); rc.failed()) return rc;
+        if (const Rc rc = vscuSendAuthResultEx(client_, {}, {}, authVerdict::accepted, authVerdict::accepted);
+            rc.failed())
+            return rc;
+        return client_.flushVerbs();
+    }
+
+    Rc answer(const ReceivedVerb& verb) {
+        switch (verb.code()) {
+            case verb::Ping::code:
+                return flushed(vscuSendPingResp(client_));
+            case verb::BeginTxn::code:
+                inTransaction_ = true;
+                return {};
+            case verb::ObjectSetQuery::code:
+                return endTransaction(tellSet());
+            case verb::FSObjectSetQry::code:
+                return endTransaction(tellFileSpaces(verb));
+            case verb::ObjectSetContentsQuery::code:
+                return endTransaction(tellContents());
+            case verb::ObjectNoQueryRestore::code:
+                return restore(verb);
+            default:
+                return inTransaction_ ? endTransaction({}) : rc::lengthRefused;
+        }
+    }
+
+    Rc flushed(Rc rc) { return rc.ok() ? client_.flushVerbs() : rc; }
+    Rc endTransaction(Rc result) {
+        inTransaction_ = false;
+        if (isCommFailure(result)) return result;
+        return flushed(vscuSendEndTxnResp(client_, vsRcToReason(result)));
+    }
+
+    // The header of the set, from which the volume is read on.
+    Rc locateObjectSet(ReceivedVerb& verb, verb::ObjectSetInsNorm& header) {
+        constexpr std::uint8_t severalSets = 2;
+        if (const Rc rc = volumes_.goToStart(); rc.failed()) return rc;
+        bool isFirst = true;
+        while (true) {
+            const Rc rc = volumes_.readVerb(verb);
+            if (isFirst && (rc == Rc(49) || (rc.ok() && !verb.is<verb::ObjectSetInsNorm>())))
+                return noBackupSet;
+            if (rc.failed()) return rc;
+            isFirst = false;
+            if (verb.is<verb::ObjectSetMTOC>() || verb.is<verb::ObjectSetMTOCIndex>()) return notInSet;
+            if (!verb.is<verb::ObjectSetInsNorm>()) continue;
+            if (vscuGetObjectSetInsNorm(verb.view(), header).failed()) return noBackupSet;
+            const TextRules rules = client_.textRules().with(Unicode::byMarker);
+            if (header.version < severalSets || header.nodeName.text(rules) == client_.signedOn.client.node)
+                return {};
+        }
+    }
+
+    Rc tellSet() {
+        ReceivedVerb stored;
+        verb::ObjectSetInsNorm header;
+        if (const Rc rc = locateObjectSet(stored, header); rc.failed()) return rc;
+        return client_.sendVerb(stored.take());
+    }
+
+    Rc tellFileSpaces(const ReceivedVerb& verb) {
+        Parsed<verb::FSObjectSetQry> question;
+        if (const Rc rc = vscuGetObjectSetFsQueryRequest(client_, verb, question); rc.failed()) return rc;
+        const NamePattern wanted(question->fsName.wire());
+        ReceivedVerb stored;
+        verb::ObjectSetInsNorm header;
+        if (const Rc rc = locateObjectSet(stored, header); rc.failed()) return rc;
+        std::uint32_t number = 0, told = 0;
+        while (true) {
+            if (const Rc rc = volumes_.readVerb(stored); rc.failed()) return rc;
+            verb::ObjectInsNorm entry;
+            const bool isFileSpace = stored.read(entry).ok() && entry.objType == ObjType::filespace;
+            if (!isFileSpace) return told == 0 ? Rc(abortNoMatch) : rc::success;
+            ++number;
+            if (!wanted.matches(entry.fsName.wire())) continue;
+            verb::FSQryRespEnhanced2 answer;
+            answer.fsName.setWire(entry.fsName.wire());
+            answer.fsID = number;  // a set has none: a client finds them again by its place
+            answer.fsType.setWire(entry.fsType.wire());
+            answer.fsInfo = entry.objInfo;
+            answer.dirDelimiter = entry.dirDelim;
+            answer.codePage = entry.codepage;
+            if (const Rc rc = vscuSendObjectSetFsQueryResp(client_, answer); rc.failed()) return rc;
+            ++told;
+        }
+    }
+
+    // All of them: the question's names choose nothing.
+    Rc tellContents() {
+        ReceivedVerb stored;
+        verb::ObjectSetInsNorm header;
+        if (const Rc rc = locateObjectSet(stored, header); rc.failed()) return rc;
+        while (true) {
+            if (const Rc rc = volumes_.readEntry(stored); rc.failed()) return rc;
+            if (stored.is<verb::ObjectSetTOC>() || stored.is<verb::ObjectSetTOCIndex>()) return {};
+            verb::ObjectInsNorm object;
+            if (stored.read(object).failed() || object.objType == ObjType::filespace) continue;
+            if (isBase(object)) continue;
+            if (const Rc rc = client_.sendVerb(stored.take()); rc.failed()) return rc;
+        }
+    }
+
+    Rc restore(const ReceivedVerb& verb) {
+        Parsed<verb::ObjectNoQueryRestore> request;
+        if (const Rc rc = vscuGetObjectNoQueryRestoreRequest(client_, verb, request); rc.failed()) return rc;
+        const Rc result = sendObjects(WantedObjects(request));
+        if (const Rc rc = endTransaction(result); rc.failed()) return rc;
+        ReceivedVerb heard;
+        if (const Rc rc = client_.receiveVerb(heard); rc.failed()) return rc;
+        return flushed(vscuSendEndObjectNoQueryResp(client_, vsRcToReason(result)));
+    }
+
+    // As they stand on the volume, with their data.
+    Rc sendObjects(const WantedObjects& wanted) {
+        constexpr std::uint8_t newestProtocol = 7;
+        ReceivedVerb stored;
+        verb::ObjectSetInsNorm header;
+        if (const Rc rc = locateObjectSet(stored, header); rc.failed()) return rc;
+        if (header.protocol > newestProtocol) return newerSet;
+        if (const Rc rc = client_.sendVerb(stored.take()); rc.failed()) return rc;
+        bool any = false, isWanted = false;
+        while (true) {
+            if (const Rc rc = volumes_.readVerb(stored); rc.failed()) return rc;
+            if (stored.is<verb::ObjectSetTOC>() || stored.is<verb::ObjectSetTOCIndex>())
+                return any ? rc::success : Rc(abortNoMatch);
+            if (verb::ObjectInsNorm object; stored.read(object).ok()) {
+                isWanted = object.objType != ObjType::filespace && wanted(object);
+                any |= isWanted;
+                isWanted |= wanted.isAbove(object);
+            }
+            if (!isWanted) continue;
+            const bool fits = isAllowedSize(stored.code(), stored.view().size(), client_.line().largeVerbs);
+            const Rc rc = fits ? client_.sendVerb(stored.take()) : sendInPieces(stored.view().body());
+            if (rc.failed()) return rc;
+        }
+    }
+
+    // Data from a client that took larger verbs than this one does.
+    Rc sendInPieces(ByteView data) {
+        while (!data.empty()) {
+            verb::Data piece;
+            piece.data = data.first(std::min(data.size(), longestSmallVerb - shortHeader));
+            if (const Rc rc = send(client_, piece); rc.failed()) return rc;
+            data = data.subspan(piece.data.size());
+        }
+        return {};
+    }
+
+    QzcVirtualServerSession& client_;
+    QzcPvrSession volumes_;
+    bool inTransaction_ = false;
+};
+
+}  // namespace
+
+void vsObjectSetSessionHandler(QzcVirtualServerSession& session) {
+    const Rc rc = ObjectSets(session).run();
+    ZAR_TRACE(TR_SESSION, "Object set session ends, rc = %d\n", rc);
+}
+
+}  // namespace zar
