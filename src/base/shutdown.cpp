@@ -50,21 +50,25 @@ Shutdown::~Shutdown() {
 
 bool Shutdown::askWork() {
     const std::lock_guard lock(mutex_);
-    const std::function<void()> stop = std::exchange(stopWork_, {});
-    if (stop) stop();
-    return stop != nullptr;
+    bool asked = false;
+    for (std::function<void()>& work : stopWork_)
+        if (const std::function<void()> stop = std::exchange(work, {})) {
+            stop();
+            asked = true;
+        }
+    return asked;
 }
 
 StopAtInterrupt::StopAtInterrupt(std::function<void()> stop) {
     Shutdown& shutdown = *current<Shutdown>();
     const std::lock_guard lock(shutdown.mutex_);
-    shutdown.stopWork_ = std::move(stop);
+    place_ = shutdown.stopWork_.insert(shutdown.stopWork_.end(), std::move(stop));
 }
 
 StopAtInterrupt::~StopAtInterrupt() {
     Shutdown& shutdown = *current<Shutdown>();
     const std::lock_guard lock(shutdown.mutex_);
-    shutdown.stopWork_ = {};
+    shutdown.stopWork_.erase(place_);
 }
 
 bool ConsoleEventHandler(std::uint32_t event) {

@@ -1,11 +1,12 @@
 // The end of the process that is wished for from outside: Ctrl-C, a terminate
-// signal, a terminal that closes. The first such event asks the work that can end in
+// signal, a terminal that closes. The first such event asks all work that can end in
 // order to do so. Where there is none, and at the second, the process ends at once
 // with code 12. The error log and the trace name each event.
 #pragma once
 
 #include <cstdint>
 #include <functional>
+#include <list>
 #include <mutex>
 
 namespace zar {
@@ -26,7 +27,7 @@ private:
     friend class StopAtInterrupt;
 
     std::mutex mutex_;
-    std::function<void()> stopWork_;  // empty once it was asked
+    std::list<std::function<void()>> stopWork_;  // empty ones were asked already
 };
 
 // Work that ends in order, as long as the object lives.
@@ -36,6 +37,9 @@ public:
     ~StopAtInterrupt();
     StopAtInterrupt(const StopAtInterrupt&) = delete;
     StopAtInterrupt& operator=(const StopAtInterrupt&) = delete;
+
+private:
+    std::list<std::function<void()>>::iterator place_;
 };
 
 // What a console event does; the numbers are the platform's. Always true: the

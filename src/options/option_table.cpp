@@ -163,7 +163,7 @@ constexpr OptionRow table[] = {
     {F(commRestartDuration),                 number(0, 9999),                       all,    0x03},
     {F(commRestartInterval),                 number(0, 65535),                      all,    0x03},
     {F(useLargeBuffers),                     yesNo,                                 all,    0x03},
-    {F(httpPort),                            number(1000, 32767),                   0x384,  0x03},
+    {F(httpPort),                            number(1000, 32767),                   0x385,  0x03},
     {F(webPorts),                            by(optWebPortsCallback),               0x384,  0x03},
     {F(managedServices),                     by(optManagedServicesCallback),        0x385,  0x03},
     {F(nfsTimeout),                          number(0, 120),                        0xFFDF, any},

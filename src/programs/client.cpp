@@ -39,8 +39,7 @@ std::string linesOfServer(const clientOptions& options) {
 
 }  // namespace
 
-Client::~Client() {
-    const std::string storage = typedPathOf(optGetCurrentOptions()->storage);
+void Client::closeSession() {
     if (session_) CloseSess(*session_);
     session_.reset();
     if (server_) {
@@ -48,6 +47,11 @@ Client::~Client() {
         server_->stop();
     }
     server_.reset();
+}
+
+Client::~Client() {
+    const std::string storage = typedPathOf(optGetCurrentOptions()->storage);
+    closeSession();
     promptsPresent_.reset();
     engine_.dsTerminate();
     for (const std::string& folder : {home_, storage}) leaveToOwner(folder);

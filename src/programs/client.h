@@ -32,6 +32,8 @@ public:
     Rc openSession(std::shared_ptr<SessionObject>& session);
     // A backup set in place of a server or a storage folder.
     Rc openBackupSet(const SetVolumes& set, std::shared_ptr<SessionObject>& session);
+    // Nobody but who opens the next session keeps the storage folder from others.
+    void closeSession();
     // Where the backups are: "in /home/anna/.zar/storage", "on backup.example.org, of ANNA-PC".
     std::string store() const;
     // The other machine that they are of; empty for this one.

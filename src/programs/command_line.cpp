@@ -175,6 +175,8 @@ CommandLine readCommandLine(const std::vector<std::string>& arguments) {
             wantsHelp = true;
         } else if (words.empty() && option.name == "version") {
             words.push_back(option.name);
+        } else if (option.name == "agent") {
+            line.agent = option.value;
         } else if (!reader.read(option)) {
             line.settings.push_back(option);
         }

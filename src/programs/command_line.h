@@ -37,6 +37,7 @@ struct CommandLine {
     const Command* command = nullptr;  // null for help, about what the operands say
     std::vector<std::string> operands;
     std::u16string machine;  // whose backups they lie in, when one was typed
+    std::string agent;       // the machine that is to carry it out; empty: this one
     CommandOptions options;
 
     struct Setting {

@@ -2,9 +2,12 @@
 
 #include <algorithm>
 
+#include "base/current.h"
 #include "base/format.h"
+#include "base/global_rc.h"
 #include "programs/command_line.h"
 #include "programs/console.h"
+#include "programs/remote_commands.h"
 
 namespace zar {
 namespace {
@@ -209,6 +212,18 @@ std::span<const Command> allCommands() {
     return table;
 }
 
+// The process return code, which every message has raised. A failure of the whole command, or of
+// something that was named, is more than a warning; one without a message is an error.
+int carryOut(Client& client, Console& console, const CommandLine& line) {
+    const Rc rc =
+        line.agent.empty() ? line.command->run(client, console, line) : carryOutThere(client, console, line);
+    console.conclude(rc);
+    const GlobalRC* global = current<GlobalRC>();
+    const int highest = global ? global->getMax() : 0;
+    if (rc.ok()) return highest;
+    return highest == 0 ? 12 : std::max(highest, 8);
+}
+
 void showHelp(Console& console, std::span<const std::string> words) {
     // What was typed may go on with operands.
     const auto begins = [&](const Command& command) { return isCommand(command, words); };
@@ -226,7 +241,7 @@ void showHelp(Console& console, std::span<const std::string> words) {
     console.say(
         "\n'zarc help COMMAND' tells more. Every option of the options file can follow as -name=value.");
     console.say("Commands that take files also take a list of them: -filelist=FILE, one a line; - is the");
-    console.say("standard input.");
+    console.say("standard input. With -agent=HOST another machine backs up its own files: 'zaragent -help'.");
 }
 
 }  // namespace zar

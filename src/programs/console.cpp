@@ -15,8 +15,8 @@
 #include "programs/shown_names.h"
 #include "session/session.h"
 #include "settings/current_options.h"
-#include "status/return_code_messages.h"
 #include "status/restore_event.h"
+#include "status/return_code_messages.h"
 #include "status/status_block.h"
 #include "status/tasklet_status.h"
 
@@ -56,6 +56,10 @@ Detail wantedDetail() {
     const auto given = [&](OptionId id) { return options->setBy[static_cast<std::size_t>(id)] != 0; };
     if (!options->verbose) return Detail::quiet;
     return given(OptionId::verbose) ? Detail::verbose : Detail::usual;
+}
+
+bool Console::isAttended() const {
+    return inputIsTerminal();
 }
 
 void Console::endProgress() {
@@ -112,8 +116,13 @@ void Console::conclude(Rc rc) {
     if (const std::string_view advice = adviceFor(rc); !advice.empty()) say(advice);
 }
 
+void Console::beginAnew() {
+    failed_ = false;
+    told_.clear();
+}
+
 std::optional<std::string> Console::readLine(bool echo) {
-    if (!inputIsTerminal()) return std::nullopt;
+    if (!isAttended()) return std::nullopt;
     std::string line;
     KeyInput keys;
     while (const auto key = keys.next()) {
@@ -144,7 +153,7 @@ std::optional<std::string> Console::ask(std::string_view question) {
 }
 
 std::optional<Secret> Console::askSecret(std::string_view question) {
-    if (!inputIsTerminal()) return std::nullopt;
+    if (!isAttended()) return std::nullopt;
     endProgress();
     std::fprintf(stdout, "%.*s ", static_cast<int>(question.size()), question.data());
     std::fflush(stdout);
@@ -169,7 +178,7 @@ std::optional<Secret> Console::askNewSecret(std::string_view question) {
 // --- A run ---
 
 Rc RunOutput::ccOutputProgress(const QzcStatusBlock& block) {
-    if (stopped_) return rc::abortedByUser;
+    if (stopped_ || !console_.goesOn(block.total)) return rc::abortedByUser;
     if (detail_ == Detail::quiet) return rc::proceed;
     std::string now;
     for (const QzcMiniStat& worker : block.workers)
@@ -290,7 +299,7 @@ Rc RunOutput::answerExisting(const QzcTaskletMsgFileError& question) {
     const bool same = question.localSize == question.serverSize && question.localDate == question.serverDate;
     if (same) return restoreAnswer::replace;
     const std::string name = typedPathOf(question.displayName);
-    if (!inputIsTerminal()) {
+    if (!console_.isAttended()) {
         console_.say(name + " exists and stays as it is. With -replace=all it is replaced.");
         raiseGlobalRC(notRestored);
         return restoreAnswer::noToAll;
@@ -318,7 +327,7 @@ Rc RunOutput::answerExisting(const QzcTaskletMsgFileError& question) {
 
 Rc RunOutput::answerDenied(const QzcTaskletMsgFileError& question) {
     const std::string name = typedPathOf(question.displayName);
-    if (!inputIsTerminal()) {
+    if (!console_.isAttended()) {
         if (told_.insert(name).second) console_.say(failureText(rc::accessDenied, name, Issue::shown));
         return restoreAnswer::skip;
     }
@@ -345,7 +354,7 @@ Rc RunOutput::answerDenied(const QzcTaskletMsgFileError& question) {
 Rc RunOutput::answerPlain(const QzcTaskletMsg& question) {
     if (question.text.empty()) return restoreAnswer::skip;
     const std::string text = toUtf8(question.text);
-    if (!inputIsTerminal()) {
+    if (!console_.isAttended()) {
         console_.say(text);
         return restoreAnswer::skip;
     }
@@ -358,7 +367,7 @@ Rc RunOutput::answerPlain(const QzcTaskletMsg& question) {
 }
 
 Rc RunOutput::answerKey(QzcTaskletMsgKey& question) {
-    if (noKey_ || !inputIsTerminal()) return rc::encryptionKeyMissing;
+    if (noKey_ || !console_.isAttended()) return rc::encryptionKeyMissing;
     // A wrong letter in a new key would lock the backup for ever.
     const std::optional<Secret> typed =
         question.msgID == TaskletMsgId::keyWanted
@@ -432,7 +441,7 @@ Rc RunOutput::ccOutputMsg(const QzcStatusBlock&, QzcTaskletMsg& message) {
 // --- Sessions ---
 
 Rc SignOnPrompts::nobodyAnswers(std::string_view why) {
-    if (inputIsTerminal()) return rc::abortedByUser;
+    if (console_.isAttended()) return rc::abortedByUser;
     console_.fail(why);
     return rc::signOnCancelled;
 }

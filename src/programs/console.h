@@ -12,6 +12,7 @@
 #include <utility>
 
 #include "session/prompts.h"
+#include "status/status_block.h"
 #include "status/status_output.h"
 #include "status/tasklet_messages.h"
 
@@ -19,8 +20,14 @@ namespace zar {
 
 class Console {
 public:
+    virtual ~Console() = default;
+    // Whether somebody is there to answer.
+    virtual bool isAttended() const;
+    // Asked now and then while a run goes on: false ends it.
+    virtual bool goesOn(const TaskletCounters&) { return true; }
+
     // A line for people; the progress line makes room for it.
-    void say(std::string_view text);
+    virtual void say(std::string_view text);
     void say(std::u16string_view text);
     // What went wrong with which object, and what to do. It is logged and raises the exit status.
     void fail(Rc rc, std::u16string_view name);
@@ -29,9 +36,11 @@ public:
     // What the command ended with. What was told for an object is not told again.
     void conclude(Rc rc);
     void noteTold(Rc rc) { told_.insert(rc.number()); }
+    // Another command follows in this process.
+    void beginAnew();
     // Replaces the progress line. Nothing when the output is no terminal.
-    void progress(std::string_view text);
-    void endProgress();
+    virtual void progress(std::string_view text);
+    virtual void endProgress();
 
     // Nothing when nobody is there to answer.
     std::optional<std::string> ask(std::string_view question);

@@ -10,8 +10,8 @@
 #include "engine/engine.h"
 #include "platform/links.h"
 #include "platform/path_map.h"
-#include "platform/system_info.h"
 #include "platform/text.h"
+#include "programs/own_certificate.h"
 #include "programs/shown_names.h"
 #include "session/tls.h"
 #include "storage/storage_server.h"
@@ -24,23 +24,6 @@ constexpr std::string_view firstOptions = "* Options of the storage server's own
 int fail(const std::string& why) {
     std::fprintf(stderr, "%s\n", why.c_str());
     return 12;
-}
-
-// A server whose owner names no certificate makes one at its first start.
-std::shared_ptr<const TlsServer> loadTls(const ServerCommand& command, const std::string& certificate) {
-    const std::u16string path = windowsPathOf(certificate);
-    const std::u16string key =
-        windowsPathOf(command.key.empty() ? command.directory + "/server.key" : command.key);
-    if (command.certificate.empty() && !psFileExists(path) && !psFileExists(key)) {
-        WCHAR host[256];
-        DWORD size = 256;
-        std::vector<std::string> names = {"localhost", "127.0.0.1"};
-        if (GetComputerNameExW(ComputerNamePhysicalDnsFullyQualified, host, &size))
-            names.insert(names.begin(), toUtf8({host, size}));
-        if (makeServerCertificate(names, path, key).failed()) return nullptr;
-    }
-    Rc rc;
-    return TlsServer::load(path, key, rc);
 }
 
 }  // namespace
@@ -105,7 +88,9 @@ int serve(const ServerCommand& command) {
     if (readSettingsOfStore(settingsFile, storage, problem).failed()) return fail(problem);
     const std::string certificate =
         command.certificate.empty() ? command.directory + "/server.pem" : command.certificate;
-    const std::shared_ptr<const TlsServer> tls = loadTls(command, certificate);
+    const std::string key = command.key.empty() ? command.directory + "/server.key" : command.key;
+    const std::shared_ptr<const TlsServer> tls =
+        command.certificate.empty() ? ownCertificate(certificate, key) : loadCertificate(certificate, key);
     if (!tls) return fail(certificate + " and its key are missing, or no pair.");
 
     StorageServer server(directory, std::move(storage));

@@ -3,27 +3,12 @@
 #include <cstdio>
 
 #include "admin/options.h"
-#include "base/global_rc.h"
 #include "base/product.h"
 #include "programs/client.h"
 #include "programs/commands.h"
 
-namespace {
-
-using namespace zar;
-
-// The process return code, which every message has raised. A failure of the whole command, or of
-// something that was named, is more than a warning; one without a message is an error.
-int exitStatus(Rc rc) {
-    const GlobalRC* global = current<GlobalRC>();
-    const int highest = global ? global->getMax() : 0;
-    if (rc.ok()) return highest;
-    return highest == 0 ? 12 : std::max(highest, 8);
-}
-
-}  // namespace
-
 int main(int argc, char** argv) {
+    using namespace zar;
     std::vector<std::string> arguments(argv, argv + argc);
     hidePasswords(argc, argv);
     const CommandLine line = readCommandLine({arguments.begin() + 1, arguments.end()});
@@ -45,7 +30,5 @@ int main(int argc, char** argv) {
     arguments.erase(std::ranges::find(arguments, "--"), arguments.end());  // operands are no options
     Client client(console);
     if (Rc rc = client.start(line, arguments); rc.failed()) return 12;
-    const Rc rc = line.command->run(client, console, line);
-    console.conclude(rc);
-    return exitStatus(rc);
+    return carryOut(client, console, line);
 }

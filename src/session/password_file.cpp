@@ -44,6 +44,8 @@ std::u16string_view entityName(StoredKind kind) {
             return u"(NETAPPSVM)";
         case StoredKind::domain:
             return u"(DOMAIN)";
+        case StoredKind::agent:
+            return u"(AGENT)";
         default:
             return {};
     }

@@ -30,6 +30,7 @@ enum class StoredKind : std::uint8_t {
     cloudDirector = 9,
     storageVm = 10,  // storage virtual machine of a filer
     domain = 11,
+    agent = 12,  // of another client
 };
 
 struct StoredLogin {

@@ -186,6 +186,8 @@ struct MiniStat {
 };
 
 struct DiStatsNew {
+    static constexpr std::uint8_t progress = 1, final = 2, texts = 3;  // what funcType says
+
     static constexpr std::uint32_t code = 0x13A00;
     static constexpr std::size_t fixedPart = 516;
 

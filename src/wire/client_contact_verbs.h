@@ -369,6 +369,7 @@ struct DiEndTxn {
 };
 
 struct DiResponse {
+    static constexpr std::uint16_t goOn = 1, stop = 2;
     static constexpr std::uint32_t code = 0x12000;
     static constexpr std::size_t fixedPart = 18;
 

@@ -1,0 +1,210 @@
+#include "c2c/agent_sign_on.h"
+
+#include <charconv>
+#include <vector>
+
+#include "base/threads.h"
+#include "base/trace.h"
+#include "object/product_levels.h"
+#include "platform/text.h"
+#include "session/authentication_exchange.h"
+#include "session/password_cipher.h"
+#include "settings/current_options.h"
+#include "wire/client_contact_verbs.h"
+
+namespace zar {
+namespace {
+
+constexpr std::uint8_t ownBuild = 44, ownMod = 0;
+constexpr std::uint8_t aesBit = 0x02;  // function 6 of an agent
+constexpr std::uint8_t cipherType = cipher::aes128;
+constexpr std::size_t longestName = 64;
+constexpr std::uint8_t accepted = 0, refused = 1;
+constexpr std::chrono::milliseconds guessDelay(500);  // after a wrong password
+
+bool isSameLevel(std::uint8_t build, std::uint8_t mod) {
+    const ProductLevel own = utGetServerProduct(ownBuild, ownMod), other = utGetServerProduct(build, mod);
+    return own.version == other.version && own.release == other.release && own.level == other.level;
+}
+
+verb::DiSignOnAuthEx proofOf(const AgentVisitor& who, ByteView message) {
+    verb::DiSignOnAuthEx proof;
+    (who.administrator ? proof.authMsgUserid : proof.authMsgNode) = message;
+    return proof;
+}
+
+ByteView messageOf(const verb::DiSignOnAuthEx& proof, bool administrator) {
+    return administrator ? proof.authMsgUserid : proof.authMsgNode;
+}
+
+}  // namespace
+
+// --- The client that asks ---
+
+AgentSession::~AgentSession() {
+    close();
+}
+
+void AgentSession::close() {
+    if (!line_.isOpen()) return;
+    BufferLease goodBye = line_.getBuffer();
+    if (goodBye) (void)writeVerb(verb::DiDisconnect(), goodBye.room());
+    (void)line_.close(std::move(goodBye));
+}
+
+Rc AgentSession::connect(const std::string& host, std::uint16_t port) {
+    const Options options = optGetCurrentOptions();
+    const CommMethod method =
+        options->commMethod == CommMethod::v6Tcpip ? CommMethod::v6Tcpip : CommMethod::tcpip;
+    CommInfo info;
+    if (const Rc rc = setCommInfo(info, *options, method, true, {host, port, {}}); rc.failed()) return rc;
+    return line_.open(info);
+}
+
+// The port that is known may only tell where the agent listens.
+Rc AgentSession::contact(const std::string& host, std::uint16_t port) {
+    if (const Rc rc = connect(host, port); rc.failed()) return rc;
+    Received<verb::DiRequestConnectionResp> where;
+    if (const Rc rc = ask(line_, verb::DiRequestConnection(), where); rc.failed()) return rc;
+    if (where->resultCode != 0) return Rc(static_cast<std::int16_t>(where->resultCode));
+    const std::string text = toUtf8(where->connectionData.text({}));
+    std::uint16_t agentPort = 0;
+    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), agentPort);
+    if (error != std::errc() || end != text.data() + text.size()) return rc::outOfSequence;
+    return agentPort == port ? rc::success : connect(host, agentPort);
+}
+
+Rc AgentSession::open(const AgentCall& call) {
+    Rc rc = contact(call.host, call.port);
+    if (rc.ok()) rc = signOn(call);
+    if (rc.failed()) (void)line_.close();
+    return rc;
+}
+
+Rc AgentSession::signOn(const AgentCall& call) {
+    if (!line_.isPrivate()) return rc::tlsRequired;
+    if (const Rc rc = identify(call); rc.failed()) return rc;
+    verb::DiSignOn signOn;
+    signOn.id = call.who.name;
+    Received<verb::DiSignOnResp> answer;
+    if (const Rc rc = ask(line_, signOn, answer); rc.failed()) return rc;
+    if (answer->resultCode != 0) return Rc(answer->resultCode);
+    return prove(call);
+}
+
+Rc AgentSession::identify(const AgentCall& call) {
+    verb::DiIdentify question;
+    question.nodeName = call.who.name;
+    Received<verb::DiIdentifyResp> answer;
+    if (const Rc rc = ask(line_, question, answer); rc.failed()) return rc;
+    if (answer->resultCode != 0) return Rc(answer->resultCode);
+    for (const auto& [from, to] : {std::pair{&answer->machineName, &agent_.machine},
+                                   std::pair{&answer->agentPlatformName, &agent_.platform},
+                                   std::pair{&answer->serverName, &agent_.server}})
+        if (const Rc rc = from->read(*to, {}, longestName); rc.failed()) return rc;
+    ZAR_TRACE(TR_C2C, "Agent of '%s', platform '%s', server '%s'\n", agent_.machine, agent_.platform,
+              agent_.server);
+    if (!isSameLevel(answer->agentBuild, answer->agentMod)) return agentOfOtherLevel;
+    if (call.server && *call.server != agent_.server) return agentOfOtherServer;
+    if (answer->authentication == 0) return agentWithoutPasswords;
+    // Older agents knew only DES: whoever stands between the two could ask for it.
+    return answer->agentFuncMap[0] & aesBit ? rc::success : agentOfOtherLevel;
+}
+
+Rc AgentSession::prove(const AgentCall& call) {
+    AuthClient exchange;
+    if (const Rc rc = exchange.begin(cipherType); rc.failed()) return rc;
+    std::vector<std::uint8_t> first;
+    if (const Rc rc = scPswdCipher(cipherType, call.password, CS_ASCII, KeyType::authentication,
+                                   exchange.opening().revealBytes(), first);
+        rc.failed())
+        return rc;
+    Received<verb::DiSignOnAuthEx> second;
+    if (const Rc rc = ask(line_, proofOf(call.who, first), second); rc.failed()) return rc;
+    const std::vector<std::uint8_t> third = exchange.answer(messageOf(*second, call.who.administrator));
+    Received<verb::DiAuthResultEx> verdict;
+    if (const Rc rc = ask(line_, proofOf(call.who, third), verdict); rc.failed()) return rc;
+    const std::uint8_t result = call.who.administrator ? verdict->resultCodeUserid : verdict->resultCodeNode;
+    if (result != accepted || !exchange.serverIsKnown()) return rc::authenticationFailure;
+    key_ = exchange.sessionKey();
+    line_.largeVerbs = true;
+    return {};
+}
+
+// --- The agent ---
+
+namespace {
+
+Rc tellWhere(CommObject& line, std::uint16_t port) {
+    verb::DiRequestConnectionResp answer;
+    const std::string text = std::to_string(port);
+    answer.connectionData = text;
+    return send(line, answer);
+}
+
+Rc tellWho(CommObject& line, const AgentFacts& facts) {
+    verb::DiIdentifyResp answer;
+    answer.machineName = answer.win32ComputerName = facts.machine;
+    answer.agentPlatformName = facts.platform;
+    answer.serverName = facts.server;
+    answer.agentBuild = ownBuild;
+    answer.agentMod = ownMod;
+    answer.agentFuncMap[0] = aesBit;
+    answer.casePreserving = answer.authentication = 1;
+    return send(line, answer);
+}
+
+Rc judge(CommObject& line, const AgentDoor& door, AgentVisitor& visitor, Secret& key) {
+    Received<verb::DiSignOnAuthEx> first, third;
+    if (const Rc rc = receive(line, first); rc.failed()) return rc;
+    visitor.administrator = !first->authMsgUserid.empty();
+    const Secret password = door.passwordOf(visitor);
+
+    AuthServer exchange;
+    Secret passwordsKey;
+    Rc rc;
+    const std::unique_ptr<Crypto> crypto = new_Crypto(cipherType, rc);
+    if (!crypto) return rc;
+    if (!password.empty())
+        if (rc = passwordKey(*crypto, password, CS_ASCII, KeyType::authentication, passwordsKey); rc.failed())
+            return rc;
+    std::vector<std::uint8_t> second;
+    if (rc = exchange.answer(cipherType, passwordsKey, messageOf(*first, visitor.administrator), second);
+        rc.failed())
+        return rc;
+    if (rc = ask(line, proofOf(visitor, second), third); rc.failed()) return rc;
+
+    const bool known = !passwordsKey.empty() && exchange.accepts(messageOf(*third, visitor.administrator));
+    if (!known && visitor.administrator) (void)psThreadDelay(guessDelay);
+    verb::DiAuthResultEx verdict;
+    verdict.resultCodeNode = known && !visitor.administrator ? accepted : refused;
+    verdict.resultCodeUserid = known && visitor.administrator ? accepted : refused;
+    if (rc = send(line, verdict); rc.failed()) return rc;
+    if (rc = line.flushVerbs(); rc.failed()) return rc;
+    if (!known) return rc::authenticationFailure;
+    key = exchange.sessionKey();
+    line.largeVerbs = true;
+    return {};
+}
+
+}  // namespace
+
+Rc admitVisitor(CommObject& line, const AgentDoor& door, AgentVisitor& visitor, Secret& key) {
+    if (!line.isPrivate()) return rc::tlsRequired;
+    ReceivedVerb verb;
+    if (const Rc rc = line.receiveVerb(verb); rc.failed()) return rc;
+    if (verb.is<verb::DiRequestConnection>()) {
+        if (const Rc rc = tellWhere(line, door.port); rc.failed()) return rc;
+        if (const Rc rc = line.receiveVerb(verb); rc.failed()) return rc::finished;
+    }
+    if (!verb.is<verb::DiIdentify>()) return refuseVerb(line, verb, verb::DiIdentify::code);
+    if (const Rc rc = tellWho(line, door.facts()); rc.failed()) return rc;
+
+    Received<verb::DiSignOn> signOn;
+    if (const Rc rc = receive(line, signOn); rc.failed()) return rc;
+    if (const Rc rc = signOn->id.read(visitor.name, {}, longestName); rc.failed()) return rc;
+    if (const Rc rc = send(line, verb::DiSignOnResp()); rc.failed()) return rc;
+    return judge(line, door, visitor, key);
+}
+
+}  // namespace zar

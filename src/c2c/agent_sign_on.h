@@ -1,0 +1,83 @@
+// How two clients get to know each other. One connects to the known port of the other's machine,
+// hears where the agent listens and who it is, and says who asks. Then both show that they know the
+// same password without sending it, and share a key for what else is secret.
+//
+//     AgentSession agent;
+//     if (Rc rc = agent.open({.host = "anna-pc", .who = {u"anna", true}, .password = password}); rc.failed())
+//         return rc;
+//     if (Rc rc = send(agent.line(), verb::DiBeginTxn()); rc.failed()) return rc;
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <string>
+
+#include "base/rc.h"
+#include "base/secret.h"
+#include "session/comm_object.h"
+
+namespace zar {
+
+inline constexpr Rc agentWithoutPasswords{5852}, agentOfOtherLevel{5853}, agentOfOtherServer{5854};
+
+struct AgentFacts {
+    std::u16string machine, platform;
+    std::u16string server;  // that its backups go to; empty when they stay there
+};
+
+// Who knows the password of the agent's owner is an administrator. Others are programs of the same
+// installation: they can read its own secret.
+struct AgentVisitor {
+    std::u16string name;
+    bool administrator = false;
+};
+
+struct AgentCall {
+    std::string host;
+    std::uint16_t port = 0;
+    AgentVisitor who;
+    Secret password;
+    std::optional<std::u16string> server = {};  // both have to work with this one
+};
+
+class AgentSession {
+public:
+    AgentSession() = default;
+    ~AgentSession();  // says good-bye
+    AgentSession(const AgentSession&) = delete;
+    AgentSession& operator=(const AgentSession&) = delete;
+
+    // 137 for a wrong password, rc::tlsRequired where others could read along.
+    Rc open(const AgentCall& call);
+    // The same over a line that is open already.
+    Rc signOn(const AgentCall& call);
+    void close();
+
+    CommObject& line() { return line_; }
+    const AgentFacts& agent() const { return agent_; }
+    const Secret& key() const { return key_; }
+
+private:
+    Rc connect(const std::string& host, std::uint16_t port);
+    Rc contact(const std::string& host, std::uint16_t port);
+    Rc identify(const AgentCall& call);
+    Rc prove(const AgentCall& call);
+
+    CommObject line_;
+    AgentFacts agent_;
+    Secret key_;
+};
+
+// What the agent's side has to know.
+struct AgentDoor {
+    std::function<AgentFacts()> facts;
+    std::function<Secret(const AgentVisitor&)> passwordOf;  // empty: nobody comes in by it
+    std::uint16_t port = 0;                                 // where the agent listens
+};
+
+// The agent's side, from the first verb on. rc::finished when the client only wanted to know where
+// the agent is, 137 for a wrong password.
+Rc admitVisitor(CommObject& line, const AgentDoor& door, AgentVisitor& visitor, Secret& key);
+
+}  // namespace zar

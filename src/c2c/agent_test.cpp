@@ -1,0 +1,176 @@
+#include "c2c/agent.h"
+
+#include <gtest/gtest.h>
+
+#include <functional>
+#include <vector>
+
+#include "c2c/remote_backup.h"
+#include "session/test_server.h"
+#include "wire/client_contact_verbs.h"
+
+namespace zar {
+namespace {
+
+struct Work : AgentWork {
+    std::function<Rc(const AgentBackup&, AgentReport&)> backUps;
+    std::atomic<int> stops{0};
+
+    Rc backUp(const AgentVisitor&, const AgentBackup& backup, AgentReport& report, int& status) override {
+        status = 4;
+        return backUps(backup, report);
+    }
+    void stop() override { ++stops; }
+};
+
+class Agent : public testing::Test {
+protected:
+    static constexpr std::string_view password = "open sesame", local = "0123456789";
+
+    Rc call(AgentSession& session, AgentCall how) {
+        if (const Rc rc = session.line().open(server_.info()); rc.failed()) return rc;
+        return session.signOn(how);
+    }
+    Rc call(AgentSession& session) { return call(session, {{}, 0, {u"anna", true}, Secret(password)}); }
+
+    TestProcess process_;
+    Work work_;
+    AgentDoor door_{[] {
+                        return AgentFacts{u"BERTA-PC", u"Linux", u"Vault"};
+                    },
+                    [](const AgentVisitor& who) { return Secret(who.administrator ? password : local); },
+                    1581};
+    TestServer server_{Way::inProcess, [this](CommObject& line) { serveVisitor(line, door_, work_); }};
+};
+
+TEST_F(Agent, letsInWhoProvesAPassword) {
+    const struct {
+        const char* what;
+        bool administrator;
+        std::string_view typed;
+        std::optional<std::u16string> server;
+        Rc result;
+    } cases[] = {
+        {"the owner", true, password, {}, {}},
+        {"a program of the installation", false, local, {}, {}},
+        {"somebody", true, "open barley", {}, rc::authenticationFailure},
+        {"the owner's password for a program", false, password, {}, rc::authenticationFailure},
+        {"a client of the same server", true, password, u"Vault", {}},
+        {"a client of another server", true, password, u"vault", agentOfOtherServer},
+    };
+    for (const auto& c : cases) {
+        AgentSession session;
+        EXPECT_EQ(call(session, {{}, 0, {u"anna", c.administrator}, Secret(c.typed), c.server}), c.result)
+            << c.what;
+        EXPECT_EQ(session.key().empty(), c.result.failed()) << c.what;
+        EXPECT_EQ(session.agent().machine, u"BERTA-PC");
+    }
+}
+
+TEST(AgentSession, trustsNobodyWithoutAProof) {
+    TestProcess process;
+    const struct {
+        const char* what;
+        std::uint8_t build, authentication, functions;
+        Rc result;
+    } cases[] = {
+        {"one that proves nothing", 44, 1, 0x02, rc::authenticationFailure},
+        {"one of another version", 1, 1, 0x02, agentOfOtherLevel},
+        {"one that asks for no password", 44, 0, 0x02, agentWithoutPasswords},
+        {"one that wants a weak cipher", 44, 1, 0, agentOfOtherLevel},
+    };
+    for (const auto& c : cases) {
+        TestServer server(Way::inProcess, [&](CommObject& line) {
+            Received<verb::DiIdentify> question;
+            verb::DiIdentifyResp identity;
+            identity.agentBuild = c.build;
+            identity.authentication = c.authentication;
+            identity.agentFuncMap[0] = c.functions;
+            if (receive(line, question).failed() || send(line, identity).failed()) return;
+            Received<verb::DiSignOn> signOn;
+            Received<verb::DiSignOnAuthEx> proof;
+            if (receive(line, signOn).failed() || ask(line, verb::DiSignOnResp(), proof).failed()) return;
+            // Accepts whatever comes, to learn more.
+            if (ask(line, *proof, proof).ok()) (void)send(line, verb::DiAuthResultEx());
+            (void)line.flushVerbs();
+        });
+        AgentSession session;
+        ASSERT_EQ(session.line().open(server.info()), Rc());
+        EXPECT_EQ(session.signOn({{}, 0, {u"anna", true}, Secret(std::string_view("open"))}), c.result)
+            << c.what;
+    }
+}
+
+TEST_F(Agent, tellsWhatItDoesAndEndsWhenAsked) {
+    AgentBackup done;
+    work_.backUps = [&](const AgentBackup& backup, AgentReport& report) {
+        done = backup;
+        report.say("Gr\u00fc\u00dfe");
+        report.failed({u"fs", u"\\d", u"\\f"}, 106);
+        while (report.goesOn({"half", 5, 4, 3, 2})) {
+        }
+        return rc::abortedByUser;
+    };
+    AgentSession session;
+    ASSERT_EQ(call(session), Rc());
+    AgentBackup backup{RequestType::selective,
+                       {{{{}, u"/srv", {}}, false}, {{u"\\\\pc\\c$", u"\\d", u"\\*"}, true}}};
+    backup.description = "why";
+    for (int round = 0; round < 2; ++round) {  // a line serves one request after the other
+        ASSERT_EQ(askForBackup(session.line(), backup), Rc());
+        std::vector<RemoteNews::Kind> kinds;
+        RemoteNews news;
+        int asked = 0;
+        do {
+            ASSERT_EQ(hearOfBackup(session.line(), news), Rc());
+            switch (news.kind) {
+                case RemoteNews::Kind::mayItGoOn:
+                    ASSERT_EQ(letGoOn(session.line(), ++asked < 3), Rc());
+                    break;
+                case RemoteNews::Kind::text:
+                    EXPECT_EQ(news.text, "Gr\u00fc\u00dfe");
+                    break;
+                case RemoteNews::Kind::failed:
+                    EXPECT_EQ(news.object.ll, u"\\f");
+                    break;
+                case RemoteNews::Kind::progress:
+                    EXPECT_EQ(news.progress.bytes, 5u);
+                    break;
+                case RemoteNews::Kind::ended:
+                    break;
+            }
+            kinds.push_back(news.kind);
+        } while (news.kind != RemoteNews::Kind::ended);
+        EXPECT_EQ(kinds.size(), 2u + 3 * 2 + 1);
+        EXPECT_EQ(news.result, rc::abortedByUser);
+        EXPECT_EQ(news.exitStatus, 4);
+    }
+    EXPECT_EQ(done.type, RequestType::selective);
+    ASSERT_EQ(done.operands.size(), 2u);
+    EXPECT_EQ(done.operands[0].names.hl, u"/srv");
+    EXPECT_FALSE(done.operands[0].subfolders);
+    EXPECT_EQ(done.operands[1].names.fs, u"\\\\pc\\c$");
+    EXPECT_EQ(done.description, "why");
+}
+
+TEST_F(Agent, stopsItsWorkWhenTheLineIsLost) {
+    std::atomic<bool> ended{false};
+    work_.backUps = [&](const AgentBackup&, AgentReport& report) {
+        while (report.goesOn({})) {
+        }
+        ended = true;
+        return rc::abortedByUser;
+    };
+    {
+        AgentSession session;
+        ASSERT_EQ(call(session), Rc());
+        ASSERT_EQ(askForBackup(session.line(), {RequestType::incremental, {{{{}, u"/", {}}, true}}}), Rc());
+        RemoteNews news;
+        ASSERT_EQ(hearOfBackup(session.line(), news), Rc());
+    }
+    server_.waitUntilServed(1);
+    EXPECT_TRUE(ended);
+}
+
+}  // namespace
+}  // namespace zar

@@ -1,0 +1,46 @@
+#include "c2c/agent_work.h"
+
+#include "platform/text.h"
+#include "wire/client_backup_verbs.h"
+#include "wire/client_contact_verbs.h"
+
+namespace zar {
+
+void AgentReport::say(std::string_view text) {
+    verb::DiStatsNew news;
+    news.funcType = verb::DiStatsNew::texts;
+    news.numMiniStat = 1;
+    news.miniStat[0].statusMsg = text;
+    const std::lock_guard lock(mutex_);
+    lost_ = lost_ || send(line_, news).failed() || line_.flushVerbs().failed();
+}
+
+void AgentReport::failed(const ObjectNames& object, Rc why) {
+    verb::DiBackupResp news;
+    news.fs = object.fs;
+    news.hl = object.hl;
+    news.ll = object.ll;
+    news.resultCode = static_cast<std::uint16_t>(why.number());
+    const std::lock_guard lock(mutex_);
+    lost_ = lost_ || send(line_, news).failed();
+}
+
+bool AgentReport::goesOn(const AgentProgress& progress) {
+    verb::DiStatsNew news;
+    news.funcType = verb::DiStatsNew::progress;
+    news.statusMsg = progress.line;
+    news.totalBytes = progress.bytes;
+    news.objectsExamined = progress.examined;
+    news.objectsCompleted = progress.completed;
+    news.objectsFailed = progress.failed;
+    const std::lock_guard lock(mutex_);
+    if (lost_ || refused_) return false;
+    ReceivedVerb verb;
+    verb::DiResponse answer;
+    lost_ = send(line_, news).failed() || send(line_, verb::DiConfirm()).failed() ||
+            line_.receiveVerb(verb).failed();
+    refused_ = verb.read(answer).failed() || answer.resp != verb::DiResponse::goOn;
+    return !lost_ && !refused_;
+}
+
+}  // namespace zar

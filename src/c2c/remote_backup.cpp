@@ -1,0 +1,86 @@
+#include "c2c/remote_backup.h"
+
+#include <algorithm>
+
+#include "platform/text.h"
+#include "wire/client_backup_verbs.h"
+#include "wire/client_contact_verbs.h"
+
+namespace zar {
+namespace {
+
+Rc resultOf(std::uint16_t reason) {
+    return Rc(static_cast<std::int16_t>(reason));
+}
+
+void take(const verb::DiStatsNew& statistics, RemoteNews& news) {
+    const bool texts = statistics.funcType == verb::DiStatsNew::texts;
+    news.kind = texts ? RemoteNews::Kind::text : RemoteNews::Kind::progress;
+    news.progress = {toUtf8(statistics.statusMsg.text({})), statistics.totalBytes, statistics.objectsExamined,
+                     statistics.objectsCompleted, statistics.objectsFailed};
+    news.text.clear();
+    if (!texts) return;
+    const std::size_t count = std::min<std::size_t>(statistics.numMiniStat, statistics.miniStat.size());
+    for (std::size_t i = 0; i < count; ++i) {
+        if (i > 0) news.text += '\n';
+        news.text += toUtf8(statistics.miniStat[i].statusMsg.text({}));
+    }
+}
+
+}  // namespace
+
+Rc askForBackup(CommObject& line, const AgentBackup& backup) {
+    if (backup.operands.empty()) return rc::invalidParameter;
+    if (const Rc rc = send(line, verb::DiBeginTxn()); rc.failed()) return rc;
+    const std::u16string description = toUtf16(backup.description);
+    for (const AgentOperand& operand : backup.operands) {
+        verb::DiBackup request;
+        request.fs = operand.names.fs;
+        request.hl = operand.names.hl;
+        request.ll = operand.names.ll;
+        request.backupType = static_cast<std::uint8_t>(backup.type);
+        request.isSubdirsIncluded = operand.subfolders;
+        request.filesOnly = backup.filesOnly;
+        request.dirsOnly = backup.dirsOnly;
+        request.journaled = backup.journaled;
+        request.archDescription = description;
+        request.finished = &operand == &backup.operands.back();
+        if (const Rc rc = send(line, request); rc.failed()) return rc;
+    }
+    return line.flushVerbs();
+}
+
+Rc hearOfBackup(CommObject& line, RemoteNews& news) {
+    ReceivedVerb received;
+    if (const Rc rc = line.receiveVerb(received); rc.failed()) return rc;
+    verb::DiStatsNew statistics;
+    verb::DiBackupResp object;
+    verb::DiEndTxn end;
+    if (received.is<verb::DiConfirm>()) {
+        news.kind = RemoteNews::Kind::mayItGoOn;
+    } else if (received.read(statistics).ok()) {
+        take(statistics, news);
+    } else if (received.read(object).ok()) {
+        news.kind = RemoteNews::Kind::failed;
+        news.object = {object.fs.text({}), object.hl.text({}), object.ll.text({})};
+        news.result = resultOf(object.resultCode);
+    } else if (received.read(end).ok()) {
+        news.kind = RemoteNews::Kind::ended;
+        // An abort is a failure, also one that tells no reason.
+        news.result = resultOf(end.reason);
+        if (end.vote != Vote::commit && news.result.ok()) news.result = rc::abortedByUser;
+        news.exitStatus = static_cast<int>(std::min<std::uint32_t>(end.errorCode, 12));
+    } else {
+        return refuseVerb(line, received, verb::DiEndTxn::code);
+    }
+    return {};
+}
+
+Rc letGoOn(CommObject& line, bool yes) {
+    verb::DiResponse answer;
+    answer.resp = yes ? verb::DiResponse::goOn : verb::DiResponse::stop;
+    if (const Rc rc = send(line, answer); rc.failed()) return rc;
+    return line.flushVerbs();
+}
+
+}  // namespace zar

@@ -1,0 +1,39 @@
+// A backup that the agent of another client does, as the client sees it that has asked for it.
+//
+//     if (Rc rc = askForBackup(agent.line(), backup); rc.failed()) return rc;
+//     RemoteNews news;
+//     while (news.kind != RemoteNews::Kind::ended) {
+//         if (Rc rc = hearOfBackup(agent.line(), news); rc.failed()) return rc;
+//         if (news.kind == RemoteNews::Kind::mayItGoOn) (void)letGoOn(agent.line(), !stopped);
+//         ...
+//     }
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "c2c/agent_work.h"
+
+namespace zar {
+
+struct RemoteNews {
+    enum class Kind : std::uint8_t {
+        mayItGoOn,  // waits for letGoOn
+        progress,
+        text,    // for people
+        failed,  // an object: `result` says why
+        ended,   // `result` and `exitStatus`
+    } kind = Kind::text;
+    AgentProgress progress = {};
+    std::string text = {};
+    ObjectNames object = {};
+    Rc result = {};
+    int exitStatus = 0;
+};
+
+Rc askForBackup(CommObject& line, const AgentBackup& backup);
+// 136 for what does not belong here; the line is closed then.
+Rc hearOfBackup(CommObject& line, RemoteNews& news);
+Rc letGoOn(CommObject& line, bool yes);
+
+}  // namespace zar

@@ -1,0 +1,13 @@
+// The way to the agent of another machine: who asks, with which password, and what went wrong.
+#pragma once
+
+#include "c2c/agent_sign_on.h"
+#include "programs/command_line.h"
+#include "programs/console.h"
+
+namespace zar {
+
+// The agent that the line names, as "HOST" or "HOST:PORT". A failure has been explained.
+Rc openAgent(Console& console, const CommandLine& line, AgentSession& agent);
+
+}  // namespace zar
