@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "admin/backup_sets.h"
 #include "admin/command_input.h"
 #include "admin/console.h"
 #include "admin/output.h"
@@ -184,6 +185,7 @@ private:
             return loopRc::substitution;
         }
         if (word == "MACRO") return admStartMacro(text.text);
+        if (isKeyword(word, "MAKE", 3)) return admMakeBackupSet(state_, text.text);
         if (!askPassword(text.text)) return loopRc::input;
         const bool confirm =
             state_.mode == AdminMode::interactive && state_.macros.empty() && !state_.noConfirm;

@@ -1,6 +1,5 @@
 // Backup sets: what a machine has backed up, in a file that is read without any server.
-#include <deque>
-#include <set>
+#include <atomic>
 #include <span>
 
 #include "base/dates.h"
@@ -8,6 +7,7 @@
 #include "base/files.h"
 #include "base/format.h"
 #include "base/global_rc.h"
+#include "base/shutdown.h"
 #include "filespace/known_names.h"
 #include "filespace/server_corr_table.h"
 #include "platform/path_map.h"
@@ -50,35 +50,16 @@ void goOnBeside(Console& console, SetVolumes& set) {
     };
 }
 
-// A set takes the place of an older one, and of nothing else.
-Rc checkPlace(Console& console, const CommandLine& line) {
-    if (line.operands.empty()) {
-        console.fail("Into which file? For example: zarc make backupset /mnt/disk/may.set");
-        return rc::invalidParameter;
-    }
-    const std::string& typed = line.operands.front();
-    if (isFolderHere(typed)) {
-        console.fail(typed + " is a folder. Name a file in it, which will be the backup set.");
-        return rc::invalidParameter;
-    }
-    const std::u16string path = enginePath(typed);
-    if (!psFileExists(path) || isBackupSet(path)) return {};
-    console.fail(typed +
-                 " is there already, and no backup set: it stays as it is. The new file comes first, "
-                 "then what goes into it.");
-    return rc::alreadyExists;
-}
-
 // The objects below what was typed; without anything those of all file spaces.
 Rc findWanted(SessionObject& session, Console& console, std::span<const std::string> typed,
-              std::vector<ObjectSetRestoreRequest>& requests, std::deque<fileSpec_t>& specs) {
+              std::vector<fileSpec_t>& wanted) {
     ServerCorrTable table;
     ServerFileSpaces server(table, session);
     if (const Rc rc = server.load(); rc.failed()) return rc;
     const auto add = [&](fileSpec_t spec, bool isFolder) {
         spec.fs = table.ctFindCorrItem(spec.fsID)->fsName;
         if (isFolder) spec.hl = (spec.hl == u"\\" ? u"" : spec.hl.str()) + u"\\*";
-        requests.push_back({.spec = specs.emplace_back(std::move(spec))});
+        wanted.push_back(std::move(spec));
     };
     if (typed.empty())
         for (const ServerCorrEntryPtr& entry : table.ctGetSortedItems()) {
@@ -100,7 +81,7 @@ Rc findWanted(SessionObject& session, Console& console, std::span<const std::str
             if (const Rc rc = parseRestOperand(path += u'\\', server, spec); rc.failed()) return rc;
         add(spec, stored == Stored::folder);
     }
-    if (!requests.empty()) return {};
+    if (!wanted.empty()) return {};
     console.fail("Nothing has been backed up yet.");
     return rc::notFound;
 }
@@ -108,41 +89,36 @@ Rc findWanted(SessionObject& session, Console& console, std::span<const std::str
 }  // namespace
 
 Rc makeBackupSet(Client& client, Console& console, const CommandLine& line) {
-    if (const Rc rc = checkPlace(console, line); rc.failed()) return rc;
+    if (line.operands.empty()) {
+        console.fail("Into which file? For example: zarc make backupset /mnt/disk/may.set");
+        return rc::invalidParameter;
+    }
+    const std::u16string path = enginePath(line.operands.front());
+    if (const std::string why = BackupSetFile::refusal(path); !why.empty()) {
+        console.fail(why);
+        return rc::alreadyExists;
+    }
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
-    std::vector<ObjectSetRestoreRequest> requests;
-    std::deque<fileSpec_t> specs;
-    if (const Rc rc = findWanted(*session, console, std::span(line.operands).subspan(1), requests, specs);
-        rc.failed())
+    std::vector<fileSpec_t> wanted;
+    if (const Rc rc = findWanted(*session, console, std::span(line.operands).subspan(1), wanted); rc.failed())
         return rc;
 
     const SessionLock lock(*session);
     BackupSetFile set;
-    if (const Rc rc = set.begin(enginePath(line.operands.front())); rc.failed()) return rc;
-    std::set<std::u16string> fileSpaces;
-    for (const ObjType type : {ObjType::filespace, ObjType::directory, ObjType::file})
-        for (ObjectSetRestoreRequest& request : requests) {
-            if (type == ObjType::filespace && !fileSpaces.insert(request.spec.fs.str()).second) continue;
-            request.objType = type;
-            request.includeTopDir = type == ObjType::directory;
-            request.lastRequested = type == ObjType::file && &request == &requests.back();
-            if (const Rc rc = set.add(*session, request); rc.failed()) return rc;
-        }
-    if (const Rc rc = set.commit(); rc.failed()) return rc;
-    console.say(formatNarrow("%s holds %s files, %s.", line.operands.front(), utFormatUInt64(set.files()),
-                             utFormatByteCount(set.bytes())));
-    if (set.damaged() > 0)
-        console.fail(
-            formatNarrow("%lu files are damaged in the backups, and in the set as well. 'zarc check' "
-                         "names them; the next backup sends them again.",
-                         set.damaged()));
-    if (set.leftOut() > 0)
-        console.fail(formatNarrow(
-            "%lu encrypted files stayed out: the server keeps their keys, and in the set these would "
-            "lie beside them and protect nothing.",
-            set.leftOut()));
-    if (set.damaged() + set.leftOut() > 0) raiseGlobalRC(leftOut);
+    std::atomic<bool> stopped{false};
+    const StopAtInterrupt interrupt([&] { stopped = true; });
+    set.written = [&] {
+        console.progress(
+            formatNarrow("%s files, %s", utFormatUInt64(set.files()), utFormatByteCount(set.bytes())));
+        return stopped ? rc::abortedByUser : rc::success;
+    };
+    Rc rc = set.begin(path);
+    if (rc.ok()) rc = set.takeAll(*session, wanted);
+    if (rc.ok()) rc = set.commit();
+    if (rc.failed()) return rc;
+    for (const std::string& text : set.describe()) console.say(text);
+    if (!set.isWhole()) raiseGlobalRC(leftOut);
     return {};
 }
 

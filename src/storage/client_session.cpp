@@ -61,7 +61,8 @@ Rc ClientSession::receive(ReceivedVerb& verb) {
 }
 
 bool ClientSession::isAllowed(const ReceivedVerb& verb, When when) const {
-    if (signedOnAs.client.administrator) return when == When::administering || verb.is<verb::Ping>();
+    if (signedOnAs.client.administrator)
+        return when == When::administering || verb.is<verb::Ping>() || verb.is<verb::ObjectNoQueryRestore>();
     if (when == When::administering) return false;
     return node != 0 || when == When::registering || verb.is<verb::BeginTxn>() ||
            verb.is<verb::BeginTxnEnhanced>();

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "platform/text.h"
 #include "storage/client_session.h"
 #include "storage/restore_questions.h"
 #include "storage/retrieval.h"
@@ -183,15 +184,48 @@ private:
     std::vector<Membership> memberships_;
 };
 
+// Administrators ask for any node, and are it until they have their answer.
+class AskedNode {
+public:
+    explicit AskedNode(ClientSession& session)
+        : session_(session), node_(session.node), name_(session.nodeName) {}
+    ~AskedNode() {
+        session_.node = node_;
+        session_.nodeName = name_;
+    }
+    AskedNode(const AskedNode&) = delete;
+    AskedNode& operator=(const AskedNode&) = delete;
+
+    Rc find(ObjectCatalogue& catalogue, const TextValue& name) {
+        if (!session_.signedOnAs.client.administrator)
+            return session_.isOwnNode(name) ? rc::success : rc::notFound;
+        if (!session_.mayAdminister()) return rc::accessDenied;
+        std::u16string asked;
+        if (const Rc rc = cuExtractVchar(VF_NODE, name.wire(), asked, session_.line.textRules()); rc.failed())
+            return rc;
+        StoredNode found;
+        const Rc rc = catalogue.findNode(toUtf8(asked), found);
+        session_.node = found.id;
+        session_.nodeName = toUtf16(found.name);
+        return rc;
+    }
+
+private:
+    ClientSession& session_;
+    const std::int64_t node_;
+    const std::u16string name_;
+};
+
 Rc makeSet(ClientSession& session, const ReceivedVerb& verb) {
     verb::ObjectNoQueryRestore request;
     if (const Rc rc = verb.read(request); rc.failed()) return rc;
     std::uint16_t reason = 0;
     CataloguePool::Lease catalogue;
-    if (!session.isOwnNode(request.node))
-        reason = abortReason::noMatch;
-    else if (const Rc rc = session.store.catalogues.borrow(catalogue); rc.failed())
+    AskedNode node(session);
+    if (const Rc rc = session.store.catalogues.borrow(catalogue); rc.failed())
         reason = abortReason::of(rc);
+    else if (node.find(*catalogue, request.node).failed())
+        reason = abortReason::noMatch;
     else if (const Rc sent = SetStream(session, *catalogue, request).run(reason); sent.failed())
         return sent;
     if (const Rc rc = session.endQuestion(reason); rc.failed()) return rc;

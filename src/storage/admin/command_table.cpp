@@ -24,6 +24,8 @@ constexpr CommandRow rows[] = {
      "changes how long backups are kept, from now on; nolimit stands for any number", 1, 0, true,
      nullptr, change::updateClass},
     {"check", "[quick=yes]", "reads all that is stored and names what is damaged", 0, 0, false, question::check},
+    {"make backupset", "NODE FILE [FOLDER...]", "writes what a node has in its backups into one file here", 2, 255,
+     false, question::makeBackupSet},
     {"commit", "", "carries out what a macro has changed", 0, 0},
     {"rollback", "", "forgets it", 0, 0},
     {"help", "[COMMAND]", "lists the commands", 0, 2, false, question::help},

@@ -1,11 +1,15 @@
 #include "vserver/sets/set_file.h"
 
 #include <array>
+#include <set>
 #include <span>
 #include <utility>
 
+#include "base/display_numbers.h"
 #include "base/files.h"
+#include "base/format.h"
 #include "platform/files.h"
+#include "platform/path_map.h"
 #include "session/transaction.h"
 #include "wire/all_verbs.h"
 
@@ -21,8 +25,36 @@ bool isBackupSet(std::u16string_view path) {
            ByteReader(std::span(start).subspan(4)).u32() == verb::ObjectSetInsNorm::code;
 }
 
+std::string BackupSetFile::refusal(std::u16string_view path) {
+    const std::string typed = typedPathOf(path);
+    const DWORD attributes = GetFileAttributesW(std::u16string(path).c_str());
+    if (attributes == INVALID_FILE_ATTRIBUTES || isBackupSet(path)) return {};
+    if (attributes & FILE_ATTRIBUTE_DIRECTORY)
+        return typed + " is a folder. Name a file in it, which will be the backup set.";
+    return typed + " is there already, and no backup set: it stays as it is. The new file comes first, " +
+           "then what goes into it.";
+}
+
 Rc BackupSetFile::begin(std::u16string_view path) {
+    path_ = path;
     return file_.begin(path, FileReplacement::Readers::owner);
+}
+
+Rc BackupSetFile::takeAll(SessionObject& session, std::span<const fileSpec_t> wanted,
+                          std::u16string_view node) {
+    std::set<std::u16string> fileSpaces;
+    for (const ObjType type : {ObjType::filespace, ObjType::directory, ObjType::file})
+        for (const fileSpec_t& spec : wanted) {
+            if (type == ObjType::filespace && !fileSpaces.insert(spec.fs.str()).second) continue;
+            const bool isLast = type == ObjType::file && &spec == &wanted.back();
+            const Rc rc = add(session, {.spec = spec,
+                                        .node = node,
+                                        .objType = type,
+                                        .includeTopDir = type == ObjType::directory,
+                                        .lastRequested = isLast});
+            if (rc.failed()) return rc;
+        }
+    return {};
 }
 
 Rc BackupSetFile::add(SessionObject& session, ObjectSetRestoreRequest request) {
@@ -41,6 +73,22 @@ Rc BackupSetFile::add(SessionObject& session, ObjectSetRestoreRequest request) {
             return rc;
         }
     }
+}
+
+std::vector<std::string> BackupSetFile::describe() const {
+    std::vector<std::string> lines = {formatNarrow("%s holds %s files, %s.", typedPathOf(path_),
+                                                   utFormatUInt64(files_), utFormatByteCount(bytes_))};
+    if (damaged_ > 0)
+        lines.push_back(
+            formatNarrow("%s files are damaged in the backups, and in the set as well. 'check' "
+                         "names them; the next backup sends them again.",
+                         utFormatUInt64(damaged_)));
+    if (leftOut_ > 0)
+        lines.push_back(
+            formatNarrow("%s encrypted files stayed out: the server keeps their keys, and in the set "
+                         "these would lie beside them and protect nothing.",
+                         utFormatUInt64(leftOut_)));
+    return lines;
 }
 
 Rc BackupSetFile::commit() {
@@ -73,7 +121,7 @@ Rc BackupSetFile::write(ByteView bytes) {
     if (waiting_.size() < together) return {};
     const Rc rc = file_.write(waiting_);
     waiting_.clear();
-    return rc;
+    return rc.ok() && written ? written() : rc;
 }
 
 }  // namespace zar

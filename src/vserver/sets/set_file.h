@@ -1,19 +1,24 @@
 // A backup set on its way from the server into a file.
 //
 //     BackupSetFile set;
+//     if (std::string why = set.refusal(path); !why.empty()) return tell(why);
 //     if (Rc rc = set.begin(path); rc.failed()) return rc;
-//     rc = set.add(session, {.spec = spec, .objType = ObjType::filespace});   // first
-//     ...                                                                    // directories, files
-//     return set.commit();
+//     if (Rc rc = set.takeAll(session, wanted); rc.failed()) return rc;
+//     rc = set.commit();                    // without it nothing stays
+//     for (const std::string& line : set.describe()) say(line);
 #pragma once
 
 #include <cstdint>
+#include <functional>
+#include <span>
+#include <string>
 #include <string_view>
 #include <vector>
 
 #include "base/ds_date.h"
 #include "base/file_replacement.h"
 #include "base/rc.h"
+#include "object/file_spec.h"
 #include "session/session.h"
 #include "verbs/restore_queries.h"
 #include "wire/header.h"
@@ -25,27 +30,38 @@ bool isBackupSet(std::u16string_view path);
 
 class BackupSetFile {
 public:
+    // Why no set can stand there: a set takes the place of an older one, and of nothing else.
+    static std::string refusal(std::u16string_view path);
     // For its owner alone: nothing protects what is in it.
     Rc begin(std::u16string_view path);
-    // What the server sends for the request. All are of the moment of the first one.
+
+    // What is below these names, all as it was at one moment. Another node's only for who
+    // administers the server.
+    Rc takeAll(SessionObject& session, std::span<const fileSpec_t> wanted, std::u16string_view node = {});
+    // What the server sends for one request. A set begins with file spaces, then directories.
     Rc add(SessionObject& session, ObjectSetRestoreRequest request);
-    // Without it nothing stays.
     Rc commit();
 
+    std::function<Rc()> written = {};  // now and then; a failure ends the work
+
     std::uint64_t files() const { return files_; }
-    std::uint64_t damaged() const { return damaged_; }  // at the server: they are not in the set
-    std::uint64_t leftOut() const { return leftOut_; }  // enciphered with keys that the server keeps
     std::uint64_t bytes() const { return bytes_; }
+    bool isWhole() const { return damaged_ + leftOut_ == 0; }
+    // What it holds, then what it lacks.
+    std::vector<std::string> describe() const;
 
 private:
     Rc put(const VerbView& verb);
     Rc write(ByteView bytes);
 
     FileReplacement file_;
+    std::u16string path_;
     std::vector<std::uint8_t> waiting_;
     dsDate moment_;
-    std::uint64_t files_ = 0, damaged_ = 0, leftOut_ = 0, bytes_ = 0;
-    bool staysOut_ = false;  // the object at hand
+    std::uint64_t files_ = 0, bytes_ = 0;
+    std::uint64_t damaged_ = 0;  // at the server
+    std::uint64_t leftOut_ = 0;  // enciphered with keys that the server keeps
+    bool staysOut_ = false;      // the object at hand
 };
 
 }  // namespace zar

@@ -1,0 +1,83 @@
+#include "admin/backup_sets.h"
+
+#include <string>
+#include <vector>
+
+#include "admin/command_input.h"
+#include "admin/output.h"
+#include "admin/words.h"
+#include "object/file_names.h"
+#include "platform/path_map.h"
+#include "platform/text.h"
+#include "vserver/sets/set_file.h"
+
+namespace zar {
+namespace {
+
+constexpr std::size_t longestName = 4096;
+constexpr Rc incomplete{4}, nothingFound{8}, failed{12};  // as the server's commands end
+
+std::string wordOf(std::string_view command, int n) {
+    const std::string word = admGetWord(command, n, longestName);
+    const char quote = word.empty() ? '\0' : word.front();
+    return std::string(quote == '"' || quote == '\'' ? admStripQuotes(word, quote) : word);
+}
+
+// "\\ANYBODY\c$" is the drive of every machine.
+fileSpec_t onDrive(const std::u16string& path, std::u16string hl, std::u16string ll) {
+    std::u16string drive = u"*\\c$";
+    if (path.size() > 1 && path[1] == u':') drive[2] = path[0] | 0x20;  // it is a letter
+    fileSpec_t spec = fmNewFileSpec(drive, std::move(hl), std::move(ll));
+    spec.space.edit().fsCSType = 1;
+    return spec;
+}
+
+// The object itself, and all below it: only the node knows whether it is a folder.
+void want(std::string_view typed, std::vector<fileSpec_t>& wanted) {
+    std::u16string path = windowsPathOf(typed);
+    while (path.ends_with(u'\\')) path.pop_back();
+    const std::u16string names = path.substr(std::min(path.size(), path.find(u':') + 1));
+    const std::size_t last = names.rfind(u'\\');
+    if (last != names.npos) wanted.push_back(onDrive(path, names.substr(0, last), names.substr(last)));
+    wanted.push_back(onDrive(path, names + u"\\*", u"\\*"));
+}
+
+}  // namespace
+
+Rc admMakeBackupSet(admState& state, std::string_view command) {
+    const auto say = [&](const std::string& text) { admWrite(state, text + '\n', Output::command); };
+    const std::string node = wordOf(command, 3), file = wordOf(command, 4);
+    if (!isKeyword(admGetWord(command, 2, longestName), "BACKUPSET", 1) || file.empty()) {
+        say("make backupset NODE FILE [FOLDER...]");
+        return failed;
+    }
+    const std::u16string path = windowsPathOf(file);
+    if (const std::string why = BackupSetFile::refusal(path); !why.empty()) {
+        say(why);
+        return failed;
+    }
+    std::vector<fileSpec_t> wanted;
+    for (int n = 5; !wordOf(command, n).empty(); ++n) want(wordOf(command, n), wanted);
+    if (wanted.empty()) {
+        wanted.push_back(fmNewFileSpec(u"*", u"\\*", u"\\*"));
+        wanted.back().space.edit().fsCSType = 1;
+    }
+
+    BackupSetFile set;
+    Rc rc = set.begin(path);
+    if (rc.ok()) rc = set.takeAll(*state.session, wanted, toUtf16(node));
+    if (rc.ok() && set.files() == 0) rc = abortNoMatch;
+    if (rc == Rc(abortNoMatch)) {
+        say("There are no such backups of " + node + ".");
+        return nothingFound;
+    }
+    if (rc.ok()) rc = set.commit();
+    if (rc.failed()) {
+        admRcMessage(state, rc);
+        return rc;
+    }
+    for (const std::string& text : set.describe()) say(text);
+    return set.isWhole() ? rc::success : incomplete;
+}
+
+}  // namespace zar

@@ -1,0 +1,13 @@
+// "make backupset NODE FILE [FOLDER...]": the server sends what a node has in its backups, and the
+// administrator's program writes it where he is.
+#pragma once
+
+#include <string_view>
+
+#include "admin/state.h"
+
+namespace zar {
+
+Rc admMakeBackupSet(admState& state, std::string_view command);
+
+}  // namespace zar
