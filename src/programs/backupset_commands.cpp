@@ -1,5 +1,6 @@
 // Backup sets: what a machine has backed up, in a file that is read without any server.
 #include <atomic>
+#include <charconv>
 #include <span>
 
 #include "base/dates.h"
@@ -42,12 +43,22 @@ Rc openFile(Console& console, const CommandLine& line, SetVolumes& set) {
 // A set may go on in files of the same name with a number behind it.
 void goOnBeside(Console& console, SetVolumes& set) {
     set.next = [&console, first = set.name](VolumeOrder, SetVolumes& volume) -> Rc {
-        volume.name = first + u'.' + toUtf16(std::to_string(volume.number));
+        volume.name = volumeOfSet(first, volume.number);
         if (psFileExists(volume.name)) return {};
         console.fail(typedPathOf(first) + " ends in the middle: it was not copied whole, or " +
                      typedPathOf(volume.name) + " is missing.");
         return rc::abortedByUser;
     };
+}
+
+// "4G" leaves room for what file systems with a limit of 4 GB can't hold any more.
+bool readSize(const std::string& typed, std::uint64_t& size) {
+    const char* const end = typed.data() + typed.size();
+    const auto [unit, error] = std::from_chars(typed.data(), end, size);
+    if (error != std::errc() || size == 0 || size > 100'000 || unit + 1 != end) return false;
+    if (*unit != 'M' && *unit != 'm' && *unit != 'G' && *unit != 'g') return false;
+    size *= *unit == 'M' || *unit == 'm' ? 1'000'000 : 1'000'000'000;
+    return true;
 }
 
 // The objects below what was typed; without anything those of all file spaces.
@@ -98,6 +109,11 @@ Rc makeBackupSet(Client& client, Console& console, const CommandLine& line) {
         console.fail(why);
         return rc::alreadyExists;
     }
+    std::uint64_t volumeSize = 0;
+    if (line.options.has(u"SIZE") && !readSize(line.options.value(u"SIZE"), volumeSize)) {
+        console.fail("-size is a size: 700M or 4G.");
+        return rc::invalidParameter;
+    }
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
     std::vector<fileSpec_t> wanted;
@@ -113,7 +129,7 @@ Rc makeBackupSet(Client& client, Console& console, const CommandLine& line) {
             formatNarrow("%s files, %s", utFormatUInt64(set.files()), utFormatByteCount(set.bytes())));
         return stopped ? rc::abortedByUser : rc::success;
     };
-    Rc rc = set.begin(path);
+    Rc rc = set.begin(path, volumeSize);
     if (rc.ok()) rc = set.takeAll(*session, wanted);
     if (rc.ok()) rc = set.commit();
     if (rc.failed()) return rc;

@@ -60,10 +60,11 @@ constexpr Command table[] = {
      "  -replace=all           without asking about what the device holds now\n"
      "  zarc restore image /dev/sdb1 /dev/sdc1\n",
      restoreImage, true},
-    {"make backupset", "FILE [FOLDER...]", "",
+    {"make backupset", "FILE [FOLDER...]", "SIZE",
      "Writes what is in the backups now into one plain file, to be kept elsewhere: it needs no\n"
      "server, no catalogue and no password to be read, so keep it where nobody else reads it.\n"
      "Without a folder: everything that this machine has backed up.\n"
+     "  -size=4G               in several files of this size, for disks that take no larger ones\n"
      "  zarc make backupset /mnt/disk/may.set\n"
      "  zarc restore backupset /mnt/disk/may.set          # on any machine\n",
      makeBackupSet},

@@ -1,6 +1,8 @@
 #include "vserver/sets/set_file.h"
 
+#include <algorithm>
 #include <array>
+#include <limits>
 #include <set>
 #include <span>
 #include <utility>
@@ -25,6 +27,10 @@ bool isBackupSet(std::u16string_view path) {
            ByteReader(std::span(start).subspan(4)).u32() == verb::ObjectSetInsNorm::code;
 }
 
+std::u16string volumeOfSet(std::u16string_view first, std::size_t number) {
+    return number == 1 ? std::u16string(first) : formatText(u"%s.%zu", first, number);
+}
+
 std::string BackupSetFile::refusal(std::u16string_view path) {
     const std::string typed = typedPathOf(path);
     const DWORD attributes = GetFileAttributesW(std::u16string(path).c_str());
@@ -35,9 +41,19 @@ std::string BackupSetFile::refusal(std::u16string_view path) {
            "then what goes into it.";
 }
 
-Rc BackupSetFile::begin(std::u16string_view path) {
+Rc BackupSetFile::begin(std::u16string_view path, std::uint64_t volumeSize) {
     path_ = path;
-    return file_.begin(path, FileReplacement::Readers::owner);
+    volumeSize_ = volumeSize;
+    replaces_ = isBackupSet(path);
+    return beginVolume();
+}
+
+Rc BackupSetFile::beginVolume() {
+    const std::u16string path = volumeOfSet(path_, volumes_.size() + 1);
+    // Beside an older set such a file belongs to it; else it is somebody's.
+    if (!replaces_ && psFileExists(path)) return rc::alreadyExists;
+    room_ = volumeSize_ ? volumeSize_ : std::numeric_limits<std::uint64_t>::max();
+    return volumes_.emplace_back().begin(path, FileReplacement::Readers::owner);
 }
 
 Rc BackupSetFile::takeAll(SessionObject& session, std::span<const fileSpec_t> wanted,
@@ -78,6 +94,10 @@ Rc BackupSetFile::add(SessionObject& session, ObjectSetRestoreRequest request) {
 std::vector<std::string> BackupSetFile::describe() const {
     std::vector<std::string> lines = {formatNarrow("%s holds %s files, %s.", typedPathOf(path_),
                                                    utFormatUInt64(files_), utFormatByteCount(bytes_))};
+    if (volumes_.size() > 1)
+        lines.push_back(formatNarrow("It goes on in %s to %s, which belong beside it.",
+                                     typedPathOf(volumeOfSet(path_, 2)),
+                                     typedPathOf(volumeOfSet(path_, volumes_.size()))));
     if (damaged_ > 0)
         lines.push_back(
             formatNarrow("%s files are damaged in the backups, and in the set as well. 'check' "
@@ -91,9 +111,12 @@ std::vector<std::string> BackupSetFile::describe() const {
     return lines;
 }
 
+// The first one last: where it is, the others are.
 Rc BackupSetFile::commit() {
-    if (const Rc rc = file_.write(waiting_); rc.failed()) return rc;
-    return file_.commit();
+    Rc rc = flush();
+    for (auto volume = volumes_.rbegin(); rc.ok() && volume != volumes_.rend(); ++volume)
+        rc = volume->commit();
+    return rc;
 }
 
 Rc BackupSetFile::put(const VerbView& verb) {
@@ -119,9 +142,23 @@ Rc BackupSetFile::write(ByteView bytes) {
     bytes_ += bytes.size();
     waiting_.insert(waiting_.end(), bytes.begin(), bytes.end());
     if (waiting_.size() < together) return {};
-    const Rc rc = file_.write(waiting_);
-    waiting_.clear();
+    const Rc rc = flush();
     return rc.ok() && written ? written() : rc;
+}
+
+Rc BackupSetFile::flush() {
+    ByteView rest = waiting_;
+    while (!rest.empty()) {
+        if (room_ == 0)
+            if (const Rc rc = beginVolume(); rc.failed()) return rc;
+        const ByteView part =
+            rest.first(static_cast<std::size_t>(std::min<std::uint64_t>(rest.size(), room_)));
+        if (const Rc rc = volumes_.back().write(part); rc.failed()) return rc;
+        rest = rest.subspan(part.size());
+        room_ -= part.size();
+    }
+    waiting_.clear();
+    return {};
 }
 
 }  // namespace zar

@@ -9,6 +9,7 @@
 #pragma once
 
 #include <cstdint>
+#include <deque>
 #include <functional>
 #include <span>
 #include <string>
@@ -28,12 +29,16 @@ namespace zar {
 // Whether a set begins in this file.
 bool isBackupSet(std::u16string_view path);
 
+// Where a set that began in `first` goes on: its volumes are numbered from 1.
+std::u16string volumeOfSet(std::u16string_view first, std::size_t number);
+
 class BackupSetFile {
 public:
     // Why no set can stand there: a set takes the place of an older one, and of nothing else.
     static std::string refusal(std::u16string_view path);
-    // For its owner alone: nothing protects what is in it.
-    Rc begin(std::u16string_view path);
+    // For its owner alone: nothing protects what is in it. Where no file may be larger than
+    // `volumeSize`, it goes on in others beside it.
+    Rc begin(std::u16string_view path, std::uint64_t volumeSize = 0);
 
     // What is below these names, all as it was at one moment. Another node's only for who
     // administers the server.
@@ -53,9 +58,13 @@ public:
 private:
     Rc put(const VerbView& verb);
     Rc write(ByteView bytes);
+    Rc flush();
+    Rc beginVolume();
 
-    FileReplacement file_;
+    std::deque<FileReplacement> volumes_;
     std::u16string path_;
+    std::uint64_t volumeSize_ = 0, room_ = 0;  // in the last one
+    bool replaces_ = false;                    // a set that was there
     std::vector<std::uint8_t> waiting_;
     dsDate moment_;
     std::uint64_t files_ = 0, bytes_ = 0;
