@@ -4,6 +4,7 @@
 #include "backup/backup_walks.h"
 #include "backup/commit_loop.h"
 #include "backup/followers.h"
+#include "backup/groups/component_files.h"
 #include "backup/groups/grouped_files.h"
 #include "base/current.h"
 #include "base/trace.h"
@@ -14,6 +15,7 @@ namespace {
 
 FileKind incremental(baIncremental), byDate(baPartIncremental), selective(baSelective);
 GroupedFileKind groupedIncremental(baIncremental), groupedSelective(baSelective);
+ComponentFileKind components;
 ArchivedFileRemover archivedFiles;
 StoreDateKeeper storeDates;
 
@@ -25,7 +27,8 @@ BackupKinds::BackupKinds()
             {RequestType::selective, &selective},
             {RequestType::groupIncremental, &groupedIncremental},
             {RequestType::groupSelective, &groupedSelective},
-            {RequestType::groupList, &groupedSelective}},
+            {RequestType::groupList, &groupedSelective},
+            {RequestType::vssGroup, &components}},
       followers{&archivedFiles, &storeDates} {}
 
 const BackupKinds& backupKinds() {

@@ -15,6 +15,7 @@
 #include "platform/errors.h"
 #include "platform/machine.h"
 #include "platform/path_map.h"
+#include "platform/snapshots/component_restore.h"
 #include "platform/snapshots/provider.h"
 #include "platform/snapshots/snapshot_set.h"
 #include "platform/snapshots/writer.h"
@@ -115,6 +116,12 @@ Answer ask(Writer& writer) {
                      : error == ERROR_SEM_TIMEOUT ? VSS_E_WRITERERROR_TIMEOUT
                                                   : VSS_E_WRITERERROR_NONRETRYABLE};
     return answer;
+}
+
+std::unique_ptr<Writer> writerOf(std::string_view id) {
+    for (std::unique_ptr<Writer>& writer : machineWriters())
+        if (textOf(idOf("writer", writer->name())) == id) return std::move(writer);
+    return nullptr;
 }
 
 // Some take long, or never answer: they don't wait for each other.
@@ -273,7 +280,7 @@ public:
     HRESULT AddComponent(const GUID& instanceId, const GUID& writerId, VSS_COMPONENT_TYPE type,
                          std::u16string_view logicalPath, std::u16string_view componentName) override {
         if (document_.name.empty()) return VSS_E_BAD_STATE;
-        if (find(writerId, logicalPath, componentName)) return static_cast<HRESULT>(0x8004230D);
+        if (find(writerId, logicalPath, componentName)) return VSS_E_OBJECT_ALREADY_EXISTS;
         document_.add("COMPONENT")
             .set("writerId", textOf(writerId))
             .set("instanceId", textOf(instanceId))
@@ -302,6 +309,56 @@ public:
         return S_OK;
     }
     HRESULT AbortBackup() override { return document_.name.empty() ? VSS_E_BAD_STATE : S_OK; }
+
+    HRESULT SetSelectedForRestoreEx(const GUID& writerId, VSS_COMPONENT_TYPE, std::u16string_view logicalPath,
+                                    std::u16string_view componentName, bool selected, const GUID&) override {
+        const XmlElement* const component = find(writerId, logicalPath, componentName);
+        if (!component) return VSS_E_OBJECT_NOT_FOUND;
+        std::erase_if(restored_, [&](const Restored& one) { return one.component == component; });
+        if (selected) restored_.push_back({component, {}, false, nullptr});
+        return S_OK;
+    }
+    HRESULT AddNewTarget(const GUID& writerId, VSS_COMPONENT_TYPE, std::u16string_view logicalPath,
+                         std::u16string_view componentName, const VssFiledesc& file,
+                         std::u16string_view path) override {
+        Restored* const restored = findRestored(writerId, logicalPath, componentName);
+        if (!restored) return VSS_E_OBJECT_NOT_FOUND;
+        const bool isFolder = file.recursive || file.filespec == u"*";
+        const std::u16string name = isFolder ? u"" : u'\\' + file.filespec;
+        const LinuxPath from(file.path + name), to(std::u16string(path) + name);
+        if (from.error() || to.error()) return E_INVALIDARG;
+        restored->places.push_back({std::string(from.view()), std::string(to.view()), isFolder});
+        return S_OK;
+    }
+    HRESULT SetFileRestoreStatus(const GUID& writerId, VSS_COMPONENT_TYPE, std::u16string_view logicalPath,
+                                 std::u16string_view componentName, VSS_FILE_RESTORE_STATUS status) override {
+        Restored* const restored = findRestored(writerId, logicalPath, componentName);
+        if (!restored) return VSS_E_OBJECT_NOT_FOUND;
+        restored->succeeded = status == VSS_RS_ALL;
+        return S_OK;
+    }
+    HRESULT PreRestore(VssAsyncPtr& async) override {
+        for (Restored& one : restored_)
+            one.work = std::make_shared<ComponentRestore>(writerOf(one.component->get("writerId")),
+                                                          std::move(one.places));
+        async = std::make_shared<Async>([restored = restored_] {
+            for (const Restored& one : restored)
+                if (const DWORD error = one.work->begin())
+                    return error == ERROR_BUSY ? VSS_E_WRITERERROR_RETRYABLE : VSS_E_WRITERERROR_NONRETRYABLE;
+            return S_OK;
+        });
+        return S_OK;
+    }
+    HRESULT PostRestore(VssAsyncPtr& async) override {
+        async = std::make_shared<Async>([restored = std::exchange(restored_, {})] {
+            DWORD first = 0;
+            for (const Restored& one : restored)
+                if (const DWORD error = one.work ? one.work->end(one.succeeded) : 0; first == 0)
+                    first = error;
+            return first == 0 ? S_OK : VSS_E_WRITERERROR_NONRETRYABLE;
+        });
+        return S_OK;
+    }
 
     HRESULT IsVolumeSupported(const GUID& provider, std::u16string_view volume, bool& supported) override {
         supported = false;
@@ -404,6 +461,17 @@ private:
         std::vector<VssWriterStatus> status;
     };
 
+    struct Restored {
+        const XmlElement* component;
+        std::vector<ComponentRestore::Place> places;
+        bool succeeded = false;
+        std::shared_ptr<ComponentRestore> work;
+    };
+    Restored* findRestored(const GUID& writerId, std::u16string_view path, std::u16string_view name) {
+        const auto one = std::ranges::find(restored_, find(writerId, path, name), &Restored::component);
+        return one == restored_.end() ? nullptr : &*one;
+    }
+
     HRESULT begin(std::string_view kind) {
         document_ = XmlElement{"BACKUP_COMPONENTS"};
         document_.set("kind", kind);
@@ -450,6 +518,7 @@ private:
 
     XmlElement document_;
     std::shared_ptr<Answers> answers_;
+    std::vector<Restored> restored_;
 };
 
 // --- A writer's document ---

@@ -37,6 +37,7 @@ inline constexpr HRESULT VSS_S_ASYNC_FINISHED = 0x4230A;
 inline constexpr HRESULT VSS_S_ASYNC_CANCELLED = 0x4230B;
 inline constexpr HRESULT VSS_E_BAD_STATE = static_cast<HRESULT>(0x80042301);
 inline constexpr HRESULT VSS_E_OBJECT_NOT_FOUND = static_cast<HRESULT>(0x80042308);
+inline constexpr HRESULT VSS_E_OBJECT_ALREADY_EXISTS = static_cast<HRESULT>(0x8004230D);
 inline constexpr HRESULT VSS_E_PROVIDER_NOT_REGISTERED = static_cast<HRESULT>(0x80042304);
 inline constexpr HRESULT VSS_E_VOLUME_NOT_SUPPORTED = static_cast<HRESULT>(0x8004230C);
 inline constexpr HRESULT VSS_E_UNEXPECTED_PROVIDER_ERROR = static_cast<HRESULT>(0x8004230F);
@@ -44,6 +45,7 @@ inline constexpr HRESULT VSS_E_INVALID_XML_DOCUMENT = static_cast<HRESULT>(0x800
 inline constexpr HRESULT VSS_E_NO_SNAPSHOTS_IMPORTED = static_cast<HRESULT>(0x80042320);
 inline constexpr HRESULT VSS_E_NOT_SUPPORTED = static_cast<HRESULT>(0x8004232F);
 inline constexpr HRESULT VSS_E_WRITERERROR_TIMEOUT = static_cast<HRESULT>(0x800423F2);
+inline constexpr HRESULT VSS_E_WRITERERROR_RETRYABLE = static_cast<HRESULT>(0x800423F3);
 inline constexpr HRESULT VSS_E_WRITERERROR_NONRETRYABLE = static_cast<HRESULT>(0x800423F4);
 
 enum VSS_USAGE_TYPE : std::uint8_t {
@@ -63,6 +65,7 @@ enum VSS_BACKUP_TYPE : std::uint8_t {
     VSS_BT_COPY,
     VSS_BT_OTHER
 };
+enum VSS_FILE_RESTORE_STATUS : std::uint8_t { VSS_RS_UNDEFINED, VSS_RS_NONE, VSS_RS_ALL, VSS_RS_FAILED };
 enum VSS_WRITER_STATE : std::uint8_t {
     VSS_WS_UNKNOWN,
     VSS_WS_STABLE,
@@ -163,6 +166,21 @@ public:
     virtual HRESULT SaveAsXML(std::u16string& document) = 0;
     virtual HRESULT BackupComplete(VssAsyncPtr& async) = 0;
     virtual HRESULT AbortBackup() = 0;
+
+    // Components of the document come back. Each of their files has a target, its old place or another.
+    virtual HRESULT SetSelectedForRestoreEx(const GUID& writerId, VSS_COMPONENT_TYPE type,
+                                            std::u16string_view logicalPath,
+                                            std::u16string_view componentName, bool selected,
+                                            const GUID& instanceId = {}) = 0;
+    virtual HRESULT AddNewTarget(const GUID& writerId, VSS_COMPONENT_TYPE type,
+                                 std::u16string_view logicalPath, std::u16string_view componentName,
+                                 const VssFiledesc& file, std::u16string_view path) = 0;
+    virtual HRESULT SetFileRestoreStatus(const GUID& writerId, VSS_COMPONENT_TYPE type,
+                                         std::u16string_view logicalPath, std::u16string_view componentName,
+                                         VSS_FILE_RESTORE_STATUS status) = 0;
+    // Who works with the files stops and what is there makes room; afterwards all goes on.
+    virtual HRESULT PreRestore(VssAsyncPtr& async) = 0;
+    virtual HRESULT PostRestore(VssAsyncPtr& async) = 0;
 
     virtual HRESULT IsVolumeSupported(const GUID& provider, std::u16string_view volume, bool& supported) = 0;
     virtual HRESULT QueryProviders(std::vector<VSS_PROVIDER_PROP>& found) = 0;

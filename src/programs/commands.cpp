@@ -43,6 +43,14 @@ constexpr Command table[] = {
      "As many versions stay as the management class says, or 3 when it names no number.\n"
      "  zarc backup local /srv\n",
      backUpLocally},
+    {"backup writer", "WRITER [COMPONENT]", "BACKUPTYPE",
+     "Backs up a database that runs, or what else a writer keeps, as a whole and in order:\n"
+     "'zarc query writers' lists what there is.\n"
+     "  -backuptype=incremental   sends only what changed since the last backup; each backup comes\n"
+     "                         back without any other\n"
+     "  -backuptype=differential  what changed since the last full one\n"
+     "  zarc backup writer postgresql\n",
+     backUpWriter},
     {"archive", "PATH...", "DESCRIPTION DELETEFILES FILESONLY DIRSONLY V2ARCHIVE FILELIST",
      "Keeps files as they are now, under a description, until their own last day:\n"
      "later backups and deletions don't touch them.\n"
@@ -74,6 +82,15 @@ constexpr Command table[] = {
      "  zarc restore backupset /mnt/disk/may.set /tmp/all/\n"
      "  zarc restore backupset /mnt/disk/may.set /home/anna/letters /tmp/old/\n",
      restoreBackupSet, true},
+    {"restore writer", "WRITER [COMPONENT] [FOLDER/]", "PITDATE PITTIME",
+     "Brings back what 'backup writer' has saved. A database that runs is stopped for it, and goes on\n"
+     "with the old state; when the restore fails, everything is as it was before.\n"
+     "  -pitdate=DATE -pittime=TIME   as it was then\n"
+     "  -replace=all           without asking about what is there now\n"
+     "  FOLDER/                below another folder, beside the one that runs\n"
+     "  zarc restore writer postgresql -pitdate=12/24/2026\n"
+     "  zarc restore writer postgresql 15/main /srv/look/\n",
+     restoreWriter},
     {"restore", "[SOURCE... [DESTINATION]]",
      "LATEST INACTIVE IFNEWER FILESONLY DIRSONLY PRESERVEPATH FROMNODE FILELIST "
      "PITDATE PITTIME FROMDATE FROMTIME TODATE TOTIME SNAPSHOTID",
@@ -138,6 +155,10 @@ constexpr Command table[] = {
      queryWriters},
     {"query systemstate", "", "",
      "Shows what the state of this machine consists of beside the files of its users.\n", querySystemState},
+    {"query writerbackup", "[WRITER [COMPONENT]]", "INACTIVE PITDATE PITTIME",
+     "Lists what 'backup writer' has saved.\n"
+     "  -inactive              superseded backups, too\n",
+     queryWriterBackup},
     {"check", "[FOLDER]", "QUICK REPAIR",
      "Reads all backups in the storage folder and names what is damaged; the next\n"
      "backup sends it again. FOLDER: that of a zarserver on this machine.\n"

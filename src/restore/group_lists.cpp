@@ -18,7 +18,12 @@
 namespace zar {
 namespace {
 
-constexpr std::u16string_view metadataGroup = u"\\VSS_METADATA";
+constexpr std::u16string_view metadataGroup = u"\\VSS_METADATA", stateGroup = u"\\BACKUP_STATE";
+
+// Groups of documents, which are no files of what was backed up.
+bool isOfDocuments(const BackupObject& leader) {
+    return leader.ll == metadataGroup || leader.hl == metadataGroup || leader.hl.starts_with(stateGroup);
+}
 
 Rc nothingFoundIsFine(Rc rc) {
     return rc == rc::finished || rc == Rc(abortNoMatch) ? rc::success : rc;
@@ -56,6 +61,14 @@ public:
     // `from` is the one that the path begins with, empty for the request's.
     Rc add(BackupObject& object, std::u16string_view from = {}) {
         Rc told;
+        std::u16string itsFileSpace;
+        if (const std::size_t bar = object.hl.find(u'|'); bar != npos) {
+            itsFileSpace = object.hl.substr(0, bar);
+            object.hl.erase(0, bar + 1);
+            if (!request_.places.empty()) return addToPlace(object, itsFileSpace);
+            object.hl.insert(0, itsFileSpace);
+            from = itsFileSpace;
+        }
         const std::u16string_view front = std::u16string_view(object.hl).substr(0, from.size());
         if (!from.empty() && StriCmp(front, from) == 0)
             object.hl.erase(0, from.size());
@@ -82,7 +95,7 @@ public:
             groups.pop_back();
             const Rc rc = each(group.leader, ObjType::groupMember, [&](BackupObject& object) -> Rc {
                 if (object.isGroupLeader) {
-                    if (object.ll != metadataGroup && met.insert(object.record.objId).second)
+                    if (!isOfDocuments(object) && met.insert(object.record.objId).second)
                         groups.push_back({object.record.objId, fileSpaceOf(object.ll)});
                     return {};
                 }
@@ -100,11 +113,45 @@ public:
     Rc findLeader(std::uint64_t& id);
 
 private:
+    Rc addToPlace(BackupObject& object, std::u16string_view fileSpace);
+
     restoreObj& restObj_;
     restoreSpec& spec_;
     const GroupRestore& request_;
     ObjectChoice choice_;
 };
+
+// "\\\\PC1\\C$" is "C:" here, whatever that machine was called.
+std::u16string driveOf(std::u16string_view fileSpace) {
+    if (fileSpace.size() < 3 || !fileSpace.ends_with(u'$')) return std::u16string(fileSpace);
+    return {fileSpace[fileSpace.size() - 2], u':'};
+}
+
+Rc MemberLists::addToPlace(BackupObject& object, std::u16string_view fileSpace) {
+    Rc told;
+    if (!choice_.wants(object, told)) return told;
+    const std::u16string path = driveOf(fileSpace) + object.hl + object.ll;
+    const RestoredPlace* place = nullptr;
+    for (const RestoredPlace& one : request_.places) {
+        const bool holds =
+            path.starts_with(one.from) && (path.size() == one.from.size() || path[one.from.size()] == u'\\');
+        if (holds && (!place || place->from.size() < one.from.size())) place = &one;
+    }
+    if (!place) {
+        ZAR_TRACE(TR_RESTORE, "'%s' lies in none of the component's places.\n", path);
+        return {};
+    }
+    const std::u16string target =
+        place->to.hl.str().append(place->to.ll.view()).append(path, place->from.size(), npos);
+    const std::size_t last = target.rfind(u'\\');
+    restListEntry entry = choice_.entryOf(object);
+    entry.fs = fileSpace;
+    entry.destFs = place->to.fs;
+    entry.destHl = std::u16string_view(target).substr(0, last);
+    entry.destLl = std::u16string_view(target).substr(last);
+    spec_.objectsAdded = true;
+    return restObj_.list.rpAdd(entry);
+}
 
 // The newest complete one of the name, in the request's window.
 Rc MemberLists::findLeader(std::uint64_t& id) {

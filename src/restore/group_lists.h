@@ -22,11 +22,18 @@ struct VssComponent {
     bool tellsWhenEmpty = false;
 };
 
+// Where what was below a path goes: "C:\\srv\\db" to a folder here.
+struct RestoredPlace {
+    std::u16string from;
+    fileSpec_t to;
+};
+
 // Among the extras of a request for groups.
 struct GroupRestore {
     std::uint64_t leader = 0;  // 0: the newest complete group of the request's name
     std::vector<VssComponent> components;
     std::size_t kind = 0;                 // of restore
+    std::vector<RestoredPlace> places;    // of components; none: each file goes back to its own
     std::u16string alternateStagingRoot;  // metadata documents go there, when it is set
 };
 

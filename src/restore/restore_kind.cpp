@@ -17,7 +17,15 @@ struct UnlookedFiles final : RestoreKind {
     Names names() const override { return Names::asTheyAre; }
 };
 
+// What writers have backed up.
+struct ComponentFiles final : RestoreKind {
+    Rc buildList(restoreObj& restObj, restoreSpec& spec) override {
+        return rpBuildVssFileList(restObj, spec);
+    }
+};
+
 RestoreKind files;
+ComponentFiles componentFiles;
 UnlookedFiles unlookedFiles;
 StreamedFiles streamedFiles;
 
@@ -50,7 +58,9 @@ Rc RestoreKind::process(restoreObj& restObj, std::span<restoreSpec* const> unit)
 // --- All kinds ---
 
 RestoreKinds::RestoreKinds()
-    : kinds{{RestoreFunc::restore, &files}, {RestoreFunc::restoreUnlooked, &unlookedFiles}},
+    : kinds{{RestoreFunc::restore, &files},
+            {RestoreFunc::restoreUnlooked, &unlookedFiles},
+            {RestoreFunc::vssComponent, &componentFiles}},
       noQuery(&streamedFiles),
       endNoQuery(nqrNotifyEndOfNoQryRestore) {}
 

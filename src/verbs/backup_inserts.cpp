@@ -23,6 +23,7 @@ std::u16string pathOf(const BackupInsert& insert) {
     if (!insert.fsNameInPath || !hasOtherFsName(spec)) return std::u16string(spec.hl);
     std::u16string path(spec.volAliasInUse ? spec.realFs : spec.fs);
     if (spec.space->isUncFs) upperCase(path);
+    if (spec.realFSInHl) path += u'|';
     return path + std::u16string(spec.hl);
 }
 

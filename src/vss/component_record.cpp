@@ -155,6 +155,12 @@ bool vssHolds(std::u16string_view path, std::u16string_view below) {
             below[path.size()] == u'\\');
 }
 
+bool vssIsCalled(const vssCompInfo& component, std::u16string_view name) {
+    std::u16string path = component.componentFullPath;
+    std::ranges::replace(path, u'\\', u'/');
+    return name.empty() || StriCmp(name, component.componentName) == 0 || StriCmp(name, path) == 0;
+}
+
 std::u16string vssPathElement(std::u16string_view name) {
     std::u16string element(name);
     for (char16_t& unit : element)

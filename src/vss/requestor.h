@@ -70,6 +70,7 @@ enum class VssQueryUsage : std::uint8_t { bootableState = 1, systemServices = 2,
 struct VssRequest {
     ComponentRequest wanted;
     std::vector<vssCompInfo> components;
+    bool succeeded = false;  // the server has all of it
 };
 
 struct VssBackupSetUp {
@@ -122,6 +123,13 @@ public:
     // Each one is taken once for its backup; `last` when no other waits.
     Rc getRequest(std::uint32_t handle, VssRequest*& request, bool& last);
     VssRequest* findRequest(std::uint32_t handle);
+    // The components that a request means, those that hold others first: request_components.cpp.
+    Rc getRequestInfo(const ComponentRequest& request, std::vector<vssCompInfo>& components);
+    // Takes it into the backup's document.
+    Rc addComponent(const vssCompInfo& component);
+    // Once for all requests: the writers hear which of their components were backed up. 4345 when that
+    // fails.
+    Rc VssBackupComplete();
 
     // --- Writers: writer_query.cpp. 4344 when they can't be asked. ---
 
@@ -179,6 +187,7 @@ private:
 
     std::u16string root() const;
     Rc create(std::string_view operation);
+    Rc markComponents();
     Rc readDocument(std::u16string_view path, std::u16string& document, std::string_view operation);
     Rc SaveWriterXML(RegisteredWriter& writer);
     void setNames(std::u16string_view node, std::u16string_view server);

@@ -23,6 +23,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto longestList = 10s;  // unless the text says "within"
+constexpr auto longestStop = 600s;
 constexpr auto betweenLooks = 1ms;
 // Of files that are held.
 constexpr std::string_view plainCopy = R"(IFS=$(printf '\n_'); IFS=${IFS%_}; set -f
@@ -234,6 +235,31 @@ DWORD TextWriter::copy(const Component& component, const std::string& directory,
         copies.push_back({component.files[i], copy});
     }
     return 0;
+}
+
+// As whoever restores: services belong to root.
+DWORD TextWriter::runFor(const Component& component, std::string_view word) {
+    const std::string_view line = component.text.get(word);
+    std::string output;
+    if (line.empty()) return 0;
+    return runCommand(
+        {.line = line, .variables = variablesOf(component), .directory = "/", .longest = longestStop},
+        output);
+}
+
+DWORD TextWriter::moved(const std::vector<std::string>& from, const std::vector<std::string>& to) {
+    const auto lines = [](const std::vector<std::string>& paths) {
+        std::string text;
+        for (const std::string& path : paths) text += (text.empty() ? "" : "\n") + path;
+        return text;
+    };
+    std::string output;
+    if (head().get("moved").empty()) return 0;
+    return runCommand({.line = head().get("moved"),
+                       .variables = {{"FILES", lines(from)}, {"PLACES", lines(to)}},
+                       .directory = "/",
+                       .longest = longestStop},
+                      output);
 }
 
 }  // namespace zar

@@ -15,6 +15,9 @@
 //                                           says a line once the files are still, and lets go when its
 //                                           input ends
 //     copy      shopctl dump "$TO"          makes a copy that is sound
+//     stop      shopctl stop                before its files are restored; `start` goes on afterwards
+//     start     shopctl start
+//     moved     shopctl relocate            when they were restored to other places: from FILES to PLACES
 //
 // The commands find each value of their component in a variable: "files" in FILES, a line each. `copy`
 // runs in an empty folder and makes the copies of the `files` there as "0", "1" and so on; TO is the
@@ -36,6 +39,9 @@ public:
     std::unique_ptr<Hold> hold(const Component& component, Deadline until) override;
     DWORD copy(const Component& component, const std::string& directory, Deadline until,
                std::vector<Copied>& copies) override;
+    DWORD stop(const Component& component) override { return runFor(component, "stop"); }
+    DWORD start(const Component& component) override { return runFor(component, "start"); }
+    DWORD moved(const std::vector<std::string>& from, const std::vector<std::string>& to) override;
 
     // It can keep something still, or copy it.
     bool helpsSnapshots() const;
@@ -43,6 +49,7 @@ public:
 
 private:
     const TextPart& head() const { return parts_.front(); }
+    static DWORD runFor(const Component& component, std::string_view word);
 
     std::vector<TextPart> parts_;
     DWORD error_ = 0;

@@ -36,8 +36,30 @@ list      for process in $PROCESSES; do
               "$(basename "$folder")" "$(stat -c %U "$folder")" "$port" "$socket" \
               "PostgreSQL $version, port $port" "$folder"
           find "$folder/pg_tblspc" -type l -printf 'files %l\n'
+          log=$(readlink "/proc/$process/fd/2")
+          [ -f "$log" ] || log=/dev/null
+          printf 'programs %s\nlog %s\nunit %s\ncommand %s\n' \
+              "$(dirname "$(readlink "/proc/$process/exe")")" "$log" \
+              "$(grep -o 'postgresql[^/]*[.]service' "/proc/$process/cgroup" | head -n 1)" \
+              "$(cat "$folder/postmaster.opts")"
           done
 moment    enough
+stop      [ -z "$UNIT" ] || exec systemctl stop "$UNIT"
+          folder=$(printf '%s\n' "$FILES" | head -n 1)
+          [ "$(id -un)" = "$AS" ] || set -- runuser -u "$AS" --
+          "$@" "$PROGRAMS/pg_ctl" -s -w -m fast -D "$folder" stop
+start     [ -z "$UNIT" ] || exec systemctl start "$UNIT"
+          folder=$(printf '%s\n' "$FILES" | head -n 1)
+          [ "$(id -un)" = "$AS" ] || set -- runuser -u "$AS" --
+          printf '%s\n' "$COMMAND" >"$folder/postmaster.opts"
+          chown --reference="$folder" "$folder/postmaster.opts"
+          "$@" "$PROGRAMS/pg_ctl" -s -w -l "$LOG" -D "$folder" restart >/dev/null 2>&1
+moved     IFS=$(printf '\n_'); IFS=${IFS%_}; set -f; set -- $PLACES; home=$1
+          for place in $FILES; do
+              find "$home/pg_tblspc" -lname "$place" -exec ln -sfn "$1" {} ';' \
+                  -exec chown -h --reference="$home" {} ';'
+              shift
+          done
 copy      IFS=$(printf '\n_'); IFS=${IFS%_}; set -f --
           number=0 here=${TO%/*}
           for place in $FILES; do

@@ -7,6 +7,7 @@
 #include <string_view>
 #include <vector>
 
+#include "platform/errors.h"
 #include "platform/snapshots/snapshot_maker.h"
 #include "platform/snapshots/texts.h"
 
@@ -53,6 +54,17 @@ public:
     // code: 170 when it could not be had in time.
     virtual DWORD copy(const Component& component, const std::string& directory, Deadline until,
                        std::vector<Copied>& copies) = 0;
+
+    // What else belongs to a file of a component, as the ends of its names: it is worth nothing to another
+    // state of the file.
+    virtual std::vector<std::string> endsOfCompanions() const { return {}; }
+    // Around a restore of its files. 170 when nobody but its own programs can end the work with them.
+    virtual DWORD stop(const Component&) { return ERROR_BUSY; }
+    virtual DWORD start(const Component&) { return 0; }
+    // Its files have come to other places: what leads from one to the other is to be set right.
+    virtual DWORD moved(const std::vector<std::string>& /*from*/, const std::vector<std::string>& /*to*/) {
+        return 0;
+    }
 };
 
 // What the disk has to have room for when a component is copied.

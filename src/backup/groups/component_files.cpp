@@ -1,0 +1,244 @@
+#include "backup/groups/component_files.h"
+
+#include <algorithm>
+#include <unordered_map>
+
+#include "backup/operand_walk.h"
+#include "base/case_map.h"
+#include "base/dates.h"
+#include "base/strings.h"
+#include "base/trace.h"
+#include "filedata/attribute_comparison.h"
+#include "filedata/attribute_reading.h"
+#include "filedata/object_names.h"
+#include "object/file_names.h"
+#include "options/policy_object.h"
+#include "system/operands.h"
+#include "system/path_parsing.h"
+#include "verbs/backup_answers.h"
+#include "verbs/backup_queries.h"
+
+namespace zar {
+namespace {
+
+// File systems note the time of a write in steps. Who wrote twice within one may have changed a file
+// behind the snapshot without a trace: what was young then is sent again.
+constexpr std::int64_t youngSeconds = 2;
+
+std::u16string keyOf(std::u16string_view fs, std::u16string_view path, std::u16string_view name) {
+    std::u16string key(fs);
+    upperCase(key);
+    return ((key += u'|') += path) += name;
+}
+
+class ComponentWalk final : public OperandWalk {
+public:
+    ComponentWalk(baProducerCtx& ctx, baSpec& spec)
+        : OperandWalk(ctx, spec, OperationKind::group), own_(spec.extras.get<ObjEnumRequest>()) {}
+    Rc backUp() { return run(ListKind::backup); }
+
+private:
+    struct Former {
+        attrib_t attrib;
+        std::uint64_t id;
+    };
+
+    Rc walkObjects() override;
+    Rc walkComponent();
+    Rc readFormerGroup();
+    Rc enter(const objEnumFileSpec& files);
+    Rc visit(DirEntry& entry);
+    bool lead(const objEnumFileSpec& files);
+
+    Rc compare(Listing& listing) override;
+    Rc compareAlone(DirEntry& entry) override;
+    bool isLeftOut(const DirEntry& entry) const;
+    bool isChanged(const Former& former, attrib_t& attrib) const;
+
+    ObjEnumRequest& own_;
+    const objEnum* component_ = nullptr;
+    const objEnumFileSpec* files_ = nullptr;
+    std::unordered_map<std::u16string, Former> former_;
+    std::int64_t formerTime_ = 0;
+    ObjEnumRequest::Figures figures_;
+};
+
+Rc ComponentWalk::walkObjects() {
+    for (const objEnum& component : own_.components) {
+        component_ = &component;
+        figures_ = {};
+        // A transaction is for one group.
+        Rc rc = ctx_.list.tlQueueCurrent();
+        ctx_.list.tlSetGroup(component.groupId);
+        if (rc.ok()) rc = walkComponent();
+        if (rc.ok()) rc = ctx_.list.tlQueueCurrent();
+        ctx_.list.tlSetGroup(0);
+        if (rc.failed()) return rc;
+        own_.figures->push_back(figures_);
+        ZAR_TRACE(TR_GROUPS, "PrivObjEnumBack(): '%s' of '%s': %llu objects, %llu of them are sent\n",
+                  component.componentName, component.writerName, figures_.objects, figures_.sent);
+    }
+    return {};
+}
+
+Rc ComponentWalk::walkComponent() {
+    if (const Rc rc = readFormerGroup(); rc.failed()) return rc;
+    for (const objEnumFileSpec& files : component_->fileList)
+        if (const Rc rc = enter(files); rc.failed()) return rc;
+    return {};
+}
+
+Rc ComponentWalk::readFormerGroup() {
+    former_.clear();
+    if (component_->serverGroupId == 0) return {};
+    formerTime_ = dateToTime(component_->serverGroupDate);
+    const auto lock = ctx_.list.tlLockSessionTimed();
+    SessionObject& session = *ctx_.session;
+    if (const Rc rc = cuBackQryGroups(session, {.fsID = own_.fsID,
+                                                .leader = component_->serverGroupId,
+                                                .objType = ObjType::groupMember,
+                                                .node = session.attr.names.node(),
+                                                .objState = ObjState::any});
+        rc.failed())
+        return rc;
+    BackupAnswers answers(session);
+    BackupObject object;
+    Rc rc;
+    while ((rc = cuGetBackQryResp(answers, object)).ok()) {
+        const std::size_t bar = object.hl.find(u'|');
+        if (object.isGroupLeader || bar == object.hl.npos) continue;
+        const std::u16string_view hl = object.hl;
+        former_.insert_or_assign(keyOf(hl.substr(0, bar), hl.substr(bar + 1), object.ll),
+                                 Former{object.attrib, object.record.objId});
+    }
+    return rc == rc::finished || rc == Rc(abortNoMatch) ? rc::success : rc;
+}
+
+// Where the walk is from now on: the live files, or the snapshot of their drive.
+bool ComponentWalk::lead(const objEnumFileSpec& files) {
+    std::u16string operand = files.path;
+    if (operand.ends_with(u'\\') && operand.size() > 3) operand.pop_back();
+    fileSpec_t place;
+    if (const Rc rc = parseBackOperand(operand, place); rc.failed()) {
+        directory_.ll = u'\\' + operand;
+        ZAR_TRACE(TR_GROUPS, "parseBackOperand for file '%s' failed: %d\n", operand, rc);
+        return false;
+    }
+    FileSpaceFacts& space = place.space.edit();
+    space.origFsName = own_.fsName;
+    space.fsCSType = 1;
+    place.fsID = own_.fsID;
+    place.realFSInHl = true;
+    if (component_->fromSnapshot && own_.lead) own_.lead(spec_, place);
+    directory_ = place;
+    return true;
+}
+
+Rc ComponentWalk::enter(const objEnumFileSpec& files) {
+    files_ = &files;
+    if (!lead(files)) return fail(rc::pathNotFound);
+    spec_.subdirs = files.recursive;
+    DirEntry entry;
+    const bool isFile = !files.recursive && files.fileSpec.find_first_of(u"*?") == npos;
+    if (isFile) {
+        directory_.hl = directory_.hl.str().append(directory_.ll);
+        directory_.ll = u'\\' + files.fileSpec;
+    }
+    entry.name = directory_.ll;
+    if (const Rc rc = fioGetAttrib(directory_, entry.attrib); rc.failed())
+        return component_->continueOnError && rc == rc::notFound ? rc::success : fail(rc);
+    // Its own attributes belong to what is backed up as a whole.
+    if (isFile || files.fileSpec == u"*")
+        if (const Rc rc = visit(entry); rc.failed()) return rc;
+    return isFile ? rc::success : walkInto(entry);
+}
+
+Rc ComponentWalk::visit(DirEntry& entry) {
+    const BindRulesPtr rules = ctx_.session->policy->rules();
+    const std::u16string path = fmGetRealFullName(directory_);
+    entry.isDirectory() ? pbDirEntryBind(*rules, path, entry.attrib, kind_)
+                        : pbFileBind(*rules, path, entry.attrib, kind_);
+    return compareAlone(entry);
+}
+
+// --- Objects ---
+
+bool ComponentWalk::isLeftOut(const DirEntry& entry) const {
+    const std::u16string_view name = std::u16string_view(entry.name).substr(1);
+    const auto fits = [&](std::u16string_view pattern) {
+        return pattern == u"*" || StrWildMatch(name, pattern, u'*', u'?', !fioFsIsCaseSensitive(directory_));
+    };
+    if (!entry.isDirectory() && !fits(files_->fileSpec)) return true;
+    if (name.starts_with(u"$KRV")) return true;  // a temporary file of ours
+    const std::u16string place = fmGetRealVolume(directory_) + directory_.hl.str();
+    return std::ranges::any_of(component_->excludeList, [&](const objEnumFileSpec& excluded) {
+        const std::u16string_view path = excluded.path;
+        const bool isThere = place == path || (excluded.recursive && place.size() > path.size() &&
+                                               place.starts_with(path) && place[path.size()] == u'\\');
+        return isThere && fits(excluded.fileSpec);
+    });
+}
+
+Rc ComponentWalk::compare(Listing& listing) {
+    for (DirEntryList* list : {&listing.directories, &listing.files}) {
+        std::erase_if(*list, [&](const std::unique_ptr<DirEntry>& entry) { return isLeftOut(*entry); });
+        if (list == &listing.directories && !files_->recursive) continue;
+        for (const std::unique_ptr<DirEntry>& entry : *list)
+            if (const Rc rc = compareAlone(*entry); rc.failed()) return rc;
+    }
+    return {};
+}
+
+bool ComponentWalk::isChanged(const Former& former, attrib_t& attrib) const {
+    const std::optional<dsDate> written = fioGetAttribDate(attrib, AttribTime::lastWrite, true);
+    const bool isYoung = !written || dateToTime(*written) + youngSeconds >= formerTime_;
+    if ((attrib.type & objectType::kind) == 1 && isYoung) return true;
+    const bool changed = fioCmpAttribs(former.attrib, attrib) != AttribChange::equal;
+    attrib.attrOnly = false;
+    return changed;
+}
+
+Rc ComponentWalk::compareAlone(DirEntry& entry) {
+    Rc rc;
+    if (isUnusable(entry, rc)) return rc;
+    if (rc = inspect(entry.name, entry.attrib); rc.failed()) return rc;
+    ++figures_.objects;
+    figures_.bytes += entry.attrib.fileSize;
+    const auto former =
+        former_.find(keyOf(fmGetRealFsName(directory_), directory_.hl.view(), directory_.ll.view()));
+    if (former == former_.end() || isChanged(former->second, entry.attrib)) {
+        ++figures_.sent;
+        return baQueueObject(entry.attrib);
+    }
+    ctx_.list.tlAddQueuedId(former->second.id, component_->groupId);
+    BackupEvent event;
+    event.spec = &directory_;
+    event.objectType = entry.attrib.type;
+    event.size = entry.attrib.fileSize;
+    const Rc answer = ctx_.tasklet->ccBackStatusCallbackRoutine(BackupNews::assigned, event);
+    return answer == rc::proceed ? rc::success : answer;
+}
+
+}  // namespace
+
+Rc psBaObjEnum(baProducerCtx& ctx, baSpec& spec) {
+    return ComponentWalk(ctx, spec).backUp();
+}
+
+ComponentFileKind::ComponentFileKind() : FileKind(psBaObjEnum) {}
+
+// Members have the file space that they come from in front of their path.
+Rc ComponentFileKind::tellServer(const SendContext& context, TxnItem& item, const ObjectHeader& header) {
+    if (rowOf(item.kind).verb != AddCodeRow::Verb::backIns)
+        return FileKind::tellServer(context, item, header);
+    BackupInsert insert = insertOf(context, item, header);
+    insert.fsNameInPath = true;
+    return cuBackIns(*context.session, insert);
+}
+
+Rc ComponentFileKind::complete(txnConCtx& ctx, funcSpecInfo& funcSpec) {
+    const auto* const own = funcSpec.request.extras.find<ObjEnumRequest>();
+    return own && own->sent ? own->sent(ctx, funcSpec) : Rc();
+}
+
+}  // namespace zar

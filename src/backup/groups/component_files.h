@@ -1,0 +1,68 @@
+// Components: sets of files, wherever they lie, each of which the server keeps as a group. A writer's
+// database is one, an object of the system state another:
+//
+//     ObjEnumRequest& own = request.extras.get<ObjEnumRequest>();
+//     own.components.push_back({.writerName = u"PostgreSQL", .groupId = id, .fileList = {{u"C:\\srv\\db"}}});
+//     request.opType = RequestType::vssGroup;
+//
+// Files are read from the request's snapshot, where it has one. What a former group of the component holds
+// already joins the new one without being sent; so each group is whole, and comes back without any other.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "backup/file_kinds.h"
+#include "base/ds_date.h"
+
+namespace zar {
+
+struct objEnumFileSpec {
+    std::u16string path;  // a directory
+    std::u16string fileSpec =
+        u"*";  // of its files; "*" with `recursive`: the directory with all that it holds
+    bool recursive = true;
+};
+
+struct objEnum {
+    std::u16string writerName, componentName;
+    std::uint64_t groupId = 0;  // of its leader, which is open
+    // A former group: what did not change since goes over from it. 0: everything is sent.
+    std::uint64_t serverGroupId = 0;
+    dsDate serverGroupDate = {};  // when that was taken, by this machine's clock
+    std::vector<objEnumFileSpec> fileList = {}, excludeList = {};
+    bool fromSnapshot = true;
+    // The loss of a file is told and does not spoil the rest: system files come and go.
+    bool continueOnError = false;
+};
+
+struct ObjEnumRequest {
+    std::vector<objEnum> components;
+    std::u16string fsName;   // the file space of their groups
+    std::uint32_t fsID = 0;  // its number
+    // Leads a file into the snapshot of its drive, where the request has one.
+    std::function<void(const baSpec& request, fileSpec_t& file)> lead = {};
+    // All is sent, on the consumer's thread and with its session: closes the groups.
+    std::function<Rc(txnConCtx&, funcSpecInfo&)> sent = {};
+
+    struct Figures {
+        std::uint64_t objects = 0, bytes = 0, sent = 0;
+    };
+    // Of each component, once the walk is done.
+    std::shared_ptr<std::vector<Figures>> figures = std::make_shared<std::vector<Figures>>();
+};
+
+class ComponentFileKind : public FileKind {
+public:
+    ComponentFileKind();
+    bool hasFileSpace() const override { return false; }
+    Rc tellServer(const SendContext& context, TxnItem& item, const ObjectHeader& header) override;
+    Rc complete(txnConCtx& ctx, funcSpecInfo& funcSpec) override;
+};
+
+Rc psBaObjEnum(baProducerCtx& ctx, baSpec& spec);
+
+}  // namespace zar

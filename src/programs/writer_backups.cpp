@@ -1,0 +1,232 @@
+// Databases and other components of writers, as wholes.
+#include "backup/backup_controller.h"
+#include "base/dates.h"
+#include "base/display_numbers.h"
+#include "base/files.h"
+#include "base/format.h"
+#include "base/shutdown.h"
+#include "base/strings.h"
+#include "platform/console.h"
+#include "platform/path_map.h"
+#include "platform/text.h"
+#include "programs/client.h"
+#include "programs/command_line.h"
+#include "programs/commands.h"
+#include "programs/console.h"
+#include "programs/stored_run.h"
+#include "session/server_clock.h"
+#include "session/session.h"
+#include "settings/current_options.h"
+#include "vss/backup_catalogue.h"
+#include "vss/component_backup.h"
+#include "vss/component_restore.h"
+
+namespace zar {
+namespace {
+
+std::string titleOf(std::u16string_view writer, std::u16string_view component) {
+    return toUtf8(writer) + " " + toUtf8(component);
+}
+
+void tellOutcome(Console& console, const VssBackup::Outcome& one) {
+    const std::string title = titleOf(one.writer, one.component);
+    if (!one.succeeded) return console.fail(title + " was not backed up as a whole; its last backup stays.");
+    const std::string size =
+        formatNarrow("%s in %s objects", utFormatByteCount(one.bytes), std::to_string(one.objects));
+    console.say(one.type == VssBackupType::full
+                    ? title + " is backed up: " + size + "."
+                    : formatNarrow("%s is backed up: %s, %d of them changed.", title, size, one.sent));
+}
+
+std::string pathOf(const vssCompInfo& component) {
+    std::string path = toUtf8(component.componentFullPath);
+    std::ranges::replace(path, '\\', '/');
+    return path;
+}
+
+// What an operand and -pitdate mean at the server.
+Rc findBackups(SessionObject& session, const CommandLine& line, std::span<const std::string> operands,
+               std::vector<VssStoredBackup>& found) {
+    const SessionLock lock(session);
+    VssQuery query{.inactive = line.options.has(u"INACTIVE")};
+    if (!operands.empty()) query.writer = toUtf16(operands[0]);
+    if (operands.size() > 1) query.component = toUtf16(operands[1]);
+    if (line.options.pitDate) query.pitDate = ServerClock(session).toTheirs(*line.options.pitDate);
+    return vssQueryBackup(session, query, found);
+}
+
+// Of each component the newest.
+void keepNewest(std::vector<VssStoredBackup>& backups) {
+    const auto isSame = [](const VssStoredBackup& a, const VssStoredBackup& b) {
+        return a.fsName == b.fsName && a.component.componentFullPath == b.component.componentFullPath;
+    };
+    std::vector<VssStoredBackup> newest;
+    for (VssStoredBackup& one : backups) {
+        if (!newest.empty() && isSame(newest.back(), one)) newest.pop_back();
+        newest.push_back(std::move(one));
+    }
+    backups = std::move(newest);
+}
+
+// What a database has now is lost with a restore, so somebody has to say yes.
+bool mayReplace(Console& console, const std::vector<std::u16string>& places, const std::string& then) {
+    const auto isThere = std::ranges::find_if(places, [](const auto& place) { return psFileExists(place); });
+    const Replace replace = optGetCurrentOptions()->replace;
+    if (isThere == places.end() || (replace != Replace::prompt && replace != Replace::no)) return true;
+    const std::string name = typedPathOf(*isThere);
+    if (replace == Replace::prompt && inputIsTerminal()) {
+        const std::optional<std::string> answer =
+            console.ask(name + " exists. Replace all of it by what it was at " + then + "? (yes, no)");
+        if (answer && answer->starts_with('y')) return true;
+    }
+    console.fail(name + " exists and stays as it is. With -replace=all it is replaced.");
+    return false;
+}
+
+Rc bringBack(Console& console, Client& client, const std::shared_ptr<SessionObject>& session,
+             const VssStoredBackup& backup, std::u16string_view folder) {
+    const std::string title = titleOf(backup.component.writerName, toUtf16(pathOf(backup.component)));
+    constexpr Rc writersBusy{4352};
+    VssRestore restore(session);
+    std::shared_ptr<restoreSpec> request;
+    Rc rc = restore.vssInitRestSpec(backup.token, folder, request);
+    const std::string then = dateToString(backup.component.backupTime);
+    if (rc.ok() && !mayReplace(console, restore.places(), then)) return rc::abortedByUser;
+    if (rc.ok()) rc = restore.vssPreRestore();
+    if (rc == writersBusy)
+        console.fail(title + " is in use by programs that only you can end. Nothing was changed.");
+    if (rc.ok()) {
+        RunOutput output(console, client.store(), folder.empty() ? "" : typedPathOf(folder));
+        const StopAtInterrupt interrupt([&] { output.stop(); });
+        rc = vssRunRestore(session, request, &output, wantedDetail() == Detail::verbose);
+    }
+    const Rc data = rc;
+    rc = restore.vssPostRestore(rc);
+    if (rc.ok()) {
+        std::string places;
+        for (const std::u16string& place : restore.places())
+            places += (places.empty() ? "" : " and ") + typedPathOf(place);
+        console.say(title + " is back as it was at " + then + ", in " + places + ".");
+    } else if (data.ok()) {
+        console.fail(title + " is back, but its program does not start again.");
+    } else if (data != writersBusy) {
+        console.fail(title + " could not be restored. What was there before is there again.");
+    }
+    return rc;
+}
+
+}  // namespace
+
+Rc queryWriterBackup(Client& client, Console& console, const CommandLine& line) {
+    std::shared_ptr<SessionObject> session;
+    if (const Rc rc = client.openSession(session); rc.failed()) return rc;
+    std::vector<VssStoredBackup> backups;
+    if (const Rc rc = findBackups(*session, line, line.operands, backups); rc.failed()) return rc;
+    if (line.options.pitDate) keepNewest(backups);
+    if (backups.empty()) {
+        console.failMissing(line.operands.empty()
+                                ? "No writer has been backed up yet: 'zarc backup writer NAME'."
+                                : "There is no backup of " + line.operands.back() + ".");
+        return rc::notFound;
+    }
+    console.say(formatNarrow("%-19s  %-12s  %10s  %s  %s", "Backup date", "Type", "Size", "A/I",
+                             "Writer and component"));
+    for (const VssStoredBackup& one : backups) {
+        const VssBackupType type = one.component.backupType;
+        const char* const name = type == VssBackupType::full          ? "full"
+                                 : type == VssBackupType::incremental ? "incremental"
+                                                                      : "differential";
+        const std::string caption = toUtf8(one.component.componentCaption);
+        console.say(formatNarrow("%-19s  %-12s  %10s  %s    %s%s", dateToString(one.component.backupTime),
+                                 name, utFormatByteCount(one.bytes), one.isActive ? "A" : "I",
+                                 titleOf(one.component.writerName, toUtf16(pathOf(one.component))),
+                                 caption.empty() ? "" : ": " + caption));
+    }
+    return {};
+}
+
+Rc restoreWriter(Client& client, Console& console, const CommandLine& line) {
+    std::vector<std::string> operands = line.operands;
+    std::u16string folder;
+    if (operands.size() > 1 && operands.back().ends_with('/')) {
+        folder = enginePath(operands.back());
+        while (folder.ends_with(u'\\')) folder.pop_back();
+        operands.pop_back();
+    }
+    if (operands.empty() || operands.size() > 2) {
+        console.fail(
+            "Which writer? 'zarc query writerbackup' lists what there is. For example:\n"
+            "zarc restore writer postgresql");
+        return rc::invalidParameter;
+    }
+    std::shared_ptr<SessionObject> session;
+    if (const Rc rc = client.openSession(session); rc.failed()) return rc;
+    std::vector<VssStoredBackup> backups;
+    if (const Rc rc = findBackups(*session, line, operands, backups); rc.failed()) return rc;
+    keepNewest(backups);
+    if (backups.empty()) {
+        console.failMissing("There is no backup of " + operands.back() +
+                            (line.options.pitDate ? " from before that date." : "."));
+        return rc::notFound;
+    }
+    FirstFailure failure;
+    for (const VssStoredBackup& one : backups) failure.note(bringBack(console, client, session, one, folder));
+    return failure.result();
+}
+
+Rc backUpWriter(Client& client, Console& console, const CommandLine& line) {
+    if (line.operands.empty() || line.operands.size() > 2) {
+        console.fail(
+            "Which writer? 'zarc query writers' lists them. For example: zarc backup writer postgresql");
+        return rc::invalidParameter;
+    }
+    const std::string typed = line.options.value(u"BACKUPTYPE");
+    VssBackupType type = VssBackupType::full;
+    if (StriCmp(typed, "incremental") == 0)
+        type = VssBackupType::incremental;
+    else if (StriCmp(typed, "differential") == 0)
+        type = VssBackupType::differential;
+    else if (!typed.empty() && StriCmp(typed, "full") != 0) {
+        console.fail("-backuptype is full, incremental or differential.");
+        return rc::invalidParameter;
+    }
+    std::shared_ptr<SessionObject> session;
+    if (const Rc rc = client.openSession(session); rc.failed()) return rc;
+    VssBackup backup(session, type);
+    std::vector<vssCompInfo> wanted;
+    const std::u16string component = line.operands.size() > 1 ? toUtf16(line.operands[1]) : u"";
+    if (const Rc rc = backup.find(toUtf16(line.operands[0]), component, wanted); rc.failed()) {
+        if (rc == rc::notFound)
+            console.failMissing("Nothing of that name runs here: " + line.operands.back() +
+                                ". 'zarc query writers' lists what there is.");
+        return rc;
+    }
+
+    RunOutput output(console, client.store());
+    const StopAtInterrupt interrupt([&] { output.stop(); });
+    FirstFailure failure;
+    {
+        QzcBackupController controller;
+        controller.bacSetStatusOutput(&output, {.console = wantedDetail() == Detail::verbose});
+        QzcBackupController::Run run;
+        run.session = session;
+        run.sharedSess = session;
+        run.consumersOwnSession = true;
+        run.kind = RunKind::selective;
+        if (const Rc rc = controller.bacInit(run); rc.failed()) return rc;
+        for (const vssCompInfo& one : wanted) {
+            baSpec request;
+            Rc rc = backup.vssInitBackupSpec(one, request);
+            if (rc.ok()) rc = controller.bacRequestHandler(request);
+            if (rc.failed()) console.fail(rc, one.writerName + u" " + one.componentName);
+            failure.note(rc);
+        }
+        controller.bacSetAllRequestsIn();
+        failure.note(controller.bacWaitTillComplete());
+    }
+    failure.note(backup.finish());
+    for (const VssBackup::Outcome& one : backup.outcomes()) tellOutcome(console, one);
+    return failure.result();
+}
+
+}  // namespace zar

@@ -1,0 +1,116 @@
+#include "vss/backup_catalogue.h"
+
+#include <algorithm>
+#include <functional>
+#include <tuple>
+
+#include "base/format.h"
+#include "base/strings.h"
+#include "filespace/server_corr_table.h"
+#include "verbs/backup_answers.h"
+#include "verbs/backup_queries.h"
+#include "vss/component_groups.h"
+#include "vss/restore_token.h"
+#include "vss/vss_texts.h"
+
+namespace zar {
+namespace {
+
+bool isMeant(const VssQuery& query, const vssCompInfo& component) {
+    return (query.writer.empty() || StriCmp(query.writer, component.writerName) == 0) &&
+           vssIsCalled(component, query.component);
+}
+
+Rc readAnswers(SessionObject& session, const std::function<Rc(const BackupObject&)>& use) {
+    BackupAnswers answers(session);
+    BackupObject object;
+    Rc rc;
+    while ((rc = cuGetBackQryResp(answers, object)).ok())
+        if (const Rc used = use(object); used.failed()) return used;
+    return rc == rc::finished || rc == Rc(abortNoMatch) ? rc::success : rc;
+}
+
+Rc queryFileSpace(SessionObject& session, const ServerCorrEntry& fileSpace, const VssQuery& query,
+                  std::vector<VssStoredBackup>& backups) {
+    fileSpec_t spec;
+    spec.fs = fileSpace.fsName;
+    spec.fsID = fileSpace.fsID;
+    spec.hl = u"\\KRV\\*";
+    spec.ll = u"\\*";
+    spec.space.edit().fsCSType = fileSpace.isUnicode();
+    if (const Rc rc = cuBackQryEnh(session, {.spec = spec,
+                                             .objType = ObjType::groupBase,
+                                             .node = query.node.empty() ? session.attr.names.node()
+                                                                        : std::u16string_view(query.node),
+                                             .objState = query.inactive ? ObjState::any : ObjState::active,
+                                             .pitDate = query.pitDate});
+        rc.failed())
+        return rc;
+    return readAnswers(session, [&](const BackupObject& object) -> Rc {
+        const auto information = vssGroupInformationOf(object.attrib);
+        if (!object.isGroupLeader || isOpenGroup(object.hl) || !information ||
+            (information->state & VssGroupInformation::open))
+            return {};
+        VssStoredBackup backup;
+        if (const Rc rc = vssParseCompGroupName(fileSpace.fsName, object.hl, object.ll, backup.component);
+            rc.failed())
+            return rc;
+        if (!isMeant(query, backup.component)) return {};
+        backup.component.backupTime = information->backupTime;
+        backup.fsName = fileSpace.fsName;
+        backup.id = object.record.objId;
+        backup.bytes = object.attrib.fileSize;
+        backup.isActive = object.record.isActive();
+        const Rc rc = vssCreateRestRequestStr(
+            {backup.fsName, object.hl, object.ll, information->backupTime, {backup.id}}, backup.token);
+        backups.push_back(std::move(backup));
+        return rc;
+    });
+}
+
+}  // namespace
+
+Rc vssQueryBackup(SessionObject& session, const VssQuery& query, std::vector<VssStoredBackup>& backups) {
+    const auto failed = [](Rc rc) {
+        return vssFailed("vssQueryBackup", formatText(u"cuBackQry() returned '%d'", rc), rc);
+    };
+    ServerCorrTable table(query.node);
+    if (const Rc rc = table.ctGetTable(session); rc.failed()) return failed(rc);
+    std::vector<VssStoredBackup> found;
+    for (const ServerCorrEntryPtr& fileSpace : table.ctGetItems()) {
+        vssCompInfo component;
+        if (fileSpace->fsType != u"VSS" || vssParseFSName(fileSpace->fsName, component).failed()) continue;
+        if (!query.writer.empty() && component.usage != VSS_UT_BOOTABLESYSTEMSTATE &&
+            StriCmp(query.writer, component.writerName) != 0)
+            continue;
+        if (const Rc rc = queryFileSpace(session, *fileSpace, query, found); rc.failed()) return failed(rc);
+    }
+    std::ranges::stable_sort(found, {}, [](const VssStoredBackup& one) {
+        return std::tuple(std::u16string_view(one.fsName),
+                          std::u16string_view(one.component.componentFullPath), one.component.backupTime);
+    });
+    backups = std::move(found);
+    return {};
+}
+
+Rc VssGetXMLGroupId(SessionObject& session, std::uint32_t fsID, std::uint64_t leader, std::uint64_t& id,
+                    std::u16string& directory) {
+    id = 0;
+    if (const Rc rc = cuBackQryGroups(session, {.fsID = fsID,
+                                                .leader = leader,
+                                                .objType = ObjType::groupMember,
+                                                .node = session.attr.names.node(),
+                                                .objState = ObjState::any});
+        rc.failed())
+        return vssFailed("VssGetXMLGroupId", formatText(u"cuBackQryGroups() returned '%d'", rc), rc);
+    const Rc rc = readAnswers(session, [&](const BackupObject& object) {
+        if (!object.isGroupLeader || object.hl != vssMetadataGroup) return Rc();
+        id = object.record.objId;
+        directory = std::u16string_view(object.ll).substr(1);
+        return Rc();
+    });
+    if (rc.ok() && id == 0) return vssFailed("VssGetXMLGroupId", u"XML group id is 0", abortNoMatch);
+    return rc;
+}
+
+}  // namespace zar

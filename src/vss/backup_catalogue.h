@@ -1,0 +1,39 @@
+// What the server has of writers' components.
+//
+//     std::vector<VssStoredBackup> backups;
+//     Rc rc = vssQueryBackup(session, {.writer = u"PostgreSQL"}, backups);
+//     rc = vss.vssInitRestSpec(backups.back().token, …);
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "session/session.h"
+#include "vss/component_record.h"
+
+namespace zar {
+
+struct VssQuery {
+    std::u16string writer = {}, component = {};  // empty: all; a component by its name or its whole path
+    dsDate pitDate = {};                         // what was the newest then, in the server's time
+    bool inactive = false;                       // superseded ones, too
+    std::u16string node = {};                    // empty: the session's
+};
+
+struct VssStoredBackup {
+    vssCompInfo component;  // as the names say; with the time and type of the backup
+    std::u16string fsName;
+    std::uint64_t id = 0, bytes = 0;
+    bool isActive = false;
+    std::u16string token;  // restores it
+};
+
+// Complete ones, each component's in the order of their dates. On any failure there is no list.
+Rc vssQueryBackup(SessionObject& session, const VssQuery& query, std::vector<VssStoredBackup>& backups);
+
+// The group of its documents, and the directory that they were in.
+Rc VssGetXMLGroupId(SessionObject& session, std::uint32_t fsID, std::uint64_t leader, std::uint64_t& id,
+                    std::u16string& directory);
+
+}  // namespace zar

@@ -1,0 +1,244 @@
+#include "vss/component_backup.h"
+
+#include <algorithm>
+
+#include "backup/consumer_context.h"
+#include "backup/func_spec_info.h"
+#include "backup/groups/component_files.h"
+#include "base/format.h"
+#include "base/strings.h"
+#include "filespace/registration.h"
+#include "options/policy_object.h"
+#include "snapshot/request_snapshot.h"
+#include "system/operands.h"
+#include "system/path_parsing.h"
+#include "system/system_state_names.h"
+#include "vss/setup_checks.h"
+#include "vss/vss_texts.h"
+
+namespace zar {
+
+struct VssBackup::Shared {
+    struct Component {
+        vssCompInfo info;
+        ComponentGroup group;
+        std::shared_ptr<std::vector<ObjEnumRequest::Figures>> figures;
+        std::uint32_t request = 0;  // its handle
+        bool closed = false;
+    };
+
+    std::mutex mutex;  // guards the requestor while requests run
+    VssRequestor requestor;
+    std::vector<std::unique_ptr<Component>> components;
+};
+
+namespace {
+
+// The requestor as the snapshot's step knows it.
+class Link : public SnapshotRequestor {
+public:
+    Link(std::shared_ptr<void> owner, std::mutex& mutex, VssRequestor& requestor)
+        : owner_(std::move(owner)), mutex_(mutex), requestor_(requestor) {}
+
+    void* backupComponents() override { return requestor_.backupComponents().get(); }
+    Rc checkWriterStatus() override { return {}; }
+    Rc saveBackupDocument() override {
+        const std::lock_guard lock(mutex_);
+        requestor_.setState(RequestorState::snapshotTaken);
+        return requestor_.saveBackupDocument();
+    }
+    Rc backupComplete() override { return {}; }  // when the files are at the server
+    void abort() override {}
+
+private:
+    const std::shared_ptr<void> owner_;
+    std::mutex& mutex_;
+    VssRequestor& requestor_;
+};
+
+void leadIntoSnapshot(const baSpec& request, fileSpec_t& file) {
+    const auto* const own = request.extras.find<SnapshotRequest>();
+    if (!own || !own->run) return;
+    for (std::size_t i = 0; i < std::min(own->volumes.size(), own->handles.size()); ++i) {
+        if (own->volumes[i].volumeName != file.fs.view()) continue;
+        FileSpaceFacts& space = file.space.edit();
+        space.volAliasId = own->handles[i];
+        space.volAlias = own->volumes[i].snapshotPath;
+        fmSetSpecUseVolAlias(file, true);
+        return;
+    }
+}
+
+std::u16string nameOf(const VssFiledesc& file) {
+    if (file.recursive || file.filespec.find_first_of(u"*?") != npos) return file.path;
+    return file.path + (file.path.ends_with(u'\\') ? u"" : u"\\") + file.filespec;
+}
+
+// The drives that the files lie on, each with the folders that will be read.
+Rc addVolumes(const std::vector<VssFiledesc>& files, std::vector<snapVolEntry>& volumes) {
+    for (const VssFiledesc& file : files) {
+        fileSpec_t spec;
+        if (const Rc rc = parseBackOperand(nameOf(file), spec); rc.failed()) return rc;
+        auto volume = std::ranges::find(volumes, spec.fs.view(), &snapVolEntry::volumeName);
+        if (volume == volumes.end()) {
+            volumes.emplace_back().volumeName = spec.fs.view();
+            volume = volumes.end() - 1;
+        }
+        volume->auxName += (volume->auxName.empty() ? u"" : u"\n") + nameOf(file);
+    }
+    return {};
+}
+
+std::vector<objEnumFileSpec> filesOf(const std::vector<VssFiledesc>& files) {
+    std::vector<objEnumFileSpec> found;
+    for (const VssFiledesc& file : files) found.push_back({file.path, file.filespec, file.recursive});
+    return found;
+}
+
+}  // namespace
+
+VssBackup::VssBackup(std::shared_ptr<SessionObject> session, VssBackupType type)
+    : session_(std::move(session)), type_(type), shared_(std::make_shared<Shared>()) {}
+
+VssBackup::~VssBackup() {
+    static_cast<void>(finish());
+}
+
+Rc VssBackup::begin() {
+    return shared_->requestor.initializeForBackup({.backupType = type_,
+                                                   .krvNode = std::u16string(session_->attr.names.node()),
+                                                   .krvServer = session_->attr.serverName});
+}
+
+Rc VssBackup::find(std::u16string_view writer, std::u16string_view component,
+                   std::vector<vssCompInfo>& found) {
+    if (const Rc rc = begin(); rc.failed()) return rc;
+    std::vector<vssCompInfo> all;
+    if (const Rc rc =
+            shared_->requestor.getRequestInfo({VSS_UT_UNDEFINED, std::u16string(writer), {}, {}, {}}, all);
+        rc.failed())
+        return rc;
+    for (vssCompInfo& one : all) {
+        const bool isData = one.usage == VSS_UT_USERDATA || one.usage == VSS_UT_OTHER;
+        if (isData && one.writerName != writerName::fileSystem && vssIsCalled(one, component))
+            found.push_back(std::move(one));
+    }
+    return found.empty() ? rc::notFound : Rc();
+}
+
+Rc VssBackup::vssInitBackupSpec(vssCompInfo wanted, baSpec& request) {
+    const auto failed = [](const std::u16string& text, Rc rc) {
+        return vssFailed("vssInitBackupSpec", text, rc);
+    };
+    VssRequestor& requestor = shared_->requestor;
+    auto one = std::make_unique<Shared::Component>();
+    vssCompInfo& component = one->info = std::move(wanted);
+    if (component.fileList.empty()) return failed(u"The component has no files.", rc::notFound);
+
+    ComponentPolicy policy;
+    if (const Rc rc = GetPolicyInfo(*session_->policy->psqGetPolicySet(), {}, u"KRV", policy); rc.failed())
+        return rc;
+    ObjEnumRequest own;
+    if (const Rc rc = vssBuildFSName(component, own.fsName); rc.failed()) return rc;
+    fileSpec_t& fileSpace = one->group.names;
+    fileSpace.fs = own.fsName;
+    fileSpace.objType = systemObject::group;
+    fileSpace.space.edit().origFsName = own.fsName;
+    const SessionLock lock(*session_);
+    if (serverTable_->ctGetCount() == 0)
+        if (const Rc rc = serverTable_->ctGetTable(*session_); rc.failed()) return rc;
+    if (const Rc rc = fsPrepareFilespace(*session_, *clientTable_, *serverTable_, fileSpace); rc.failed())
+        return failed(formatText(u"fsPrepareFilespace() returned '%d'", rc), rc);
+    own.fsID = fileSpace.fsID;
+
+    objEnum files{.writerName = component.writerName,
+                  .componentName = component.componentName,
+                  .fileList = filesOf(component.fileList),
+                  .excludeList = filesOf(component.excludeFileList)};
+    if (type_ != VssBackupType::full) {
+        const Rc rc = type_ == VssBackupType::differential
+                          ? vssFindBackup(*session_, fileSpace, component, {VssBackupType::full},
+                                          files.serverGroupId, files.serverGroupDate)
+                          : vssFindBackup(*session_, fileSpace, component,
+                                          {VssBackupType::full, VssBackupType::incremental},
+                                          files.serverGroupId, files.serverGroupDate);
+        if (rc.failed()) return rc;
+        if (files.serverGroupId == 0) component.backupType = VssBackupType::full;
+    }
+    attrib_t& attrib = one->group.attrib;
+    attrib.mcNum = policy.mgmtClass;
+    attrib.cgNum = policy.copyGroup;
+    const std::u16string staging = requestor.datedStagingDir();
+    if (const Rc rc = createComponentGroup(*session_, component, staging, one->group); rc.failed()) return rc;
+    files.groupId = one->group.id;
+    if (const Rc rc = requestor.addComponent(component); rc.failed()) return rc;
+    if (const Rc rc = requestor.addRequest({{}, {component}}, one->request); rc.failed()) return rc;
+
+    // What is read, and from where.
+    if (const Rc rc = parseBackOperand(component.fileList.front().path + u'\\', request.fileSpec);
+        rc.failed())
+        return rc;
+    request = baInitSpec(request.fileSpec, RequestType::vssGroup);
+    request.fileSpec.space.edit().origFsName = own.fsName;
+    request.fileSpec.ll = u"\\*";
+    request.fileSpec.fsID = own.fsID;
+    request.solveSparse = false;
+    SnapshotRequest& snapshot = request.extras.get<SnapshotRequest>();
+    if (const Rc rc = addVolumes(component.fileList, snapshot.volumes); rc.failed()) return rc;
+    if (component.componentType == VSS_CT_DATABASE)
+        snapshot.requestor = std::make_shared<Link>(shared_, shared_->mutex, requestor);
+
+    own.components.push_back(std::move(files));
+    own.components.push_back({.writerName = component.writerName,
+                              .componentName = u"VSS_METADATA",
+                              .groupId = one->group.documents,
+                              .fileList = {{staging, u"*", false}},
+                              .fromSnapshot = false});
+    own.lead = leadIntoSnapshot;
+    own.sent = [shared = shared_, at = one.get()](txnConCtx& ctx, funcSpecInfo& funcSpec) {
+        if (funcSpec.failCount != 0) return Rc();  // which was told
+        const std::uint64_t bytes = at->figures->empty() ? 0 : at->figures->front().bytes;
+        Rc rc = closeComponentGroup(*ctx.session, at->group, bytes);
+        at->closed = rc.ok();
+        if (rc.ok() && at->info.backupType == VssBackupType::full)
+            rc = vssExpireBackup(*ctx.session, at->group.names, at->info);
+        const std::lock_guard guard(shared->mutex);
+        shared->requestor.findRequest(at->request)->succeeded = at->closed;
+        return rc;
+    };
+    one->figures = own.figures;
+    request.extras.get<ObjEnumRequest>() = std::move(own);
+    shared_->components.push_back(std::move(one));
+    return {};
+}
+
+Rc VssBackup::finish() {
+    if (shared_->requestor.state() == RequestorState::made) return {};
+    const Rc rc = shared_->requestor.VssBackupComplete();
+    const SessionLock lock(*session_);
+    for (const auto& component : shared_->components)
+        if (!component->closed && component->group.id != 0) {
+            static_cast<void>(GroupRecoveryProcess(*session_, component->group.id));
+            component->group.id = 0;
+        }
+    return rc;
+}
+
+std::vector<VssBackup::Outcome> VssBackup::outcomes() const {
+    std::vector<Outcome> outcomes;
+    for (const auto& one : shared_->components) {
+        std::u16string path = one->info.componentFullPath;
+        std::ranges::replace(path, u'\\', u'/');
+        Outcome& outcome = outcomes.emplace_back(
+            Outcome{one->info.writerName, std::move(path), one->info.componentCaption, one->info.backupType});
+        if (!one->figures->empty()) {
+            outcome.objects = one->figures->front().objects;
+            outcome.bytes = one->figures->front().bytes;
+            outcome.sent = one->figures->front().sent;
+        }
+        outcome.succeeded = one->closed;
+    }
+    return outcomes;
+}
+
+}  // namespace zar

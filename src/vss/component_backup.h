@@ -1,0 +1,66 @@
+// Backups of writers' components as wholes: a database that runs, the system's state. One object serves a
+// run; each component is a request of it.
+//
+//     VssBackup backup(session, VssBackupType::full);
+//     std::vector<vssCompInfo> wanted;
+//     Rc rc = backup.find(u"PostgreSQL", {}, wanted);
+//     for (const vssCompInfo& one : wanted)
+//         if (baSpec request; backup.vssInitBackupSpec(one, request).ok())
+//         controller.bacRequestHandler(request);
+//     … rc = backup.finish();      when the run is over: the writers go on, and nothing half is left
+//
+// All are read from one snapshot.
+#pragma once
+
+#include <memory>
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "backup/backup_spec.h"
+#include "filespace/client_corr_table.h"
+#include "filespace/server_corr_table.h"
+#include "session/session.h"
+#include "vss/component_groups.h"
+#include "vss/requestor.h"
+
+namespace zar {
+
+class VssBackup {
+public:
+    VssBackup(std::shared_ptr<SessionObject> session, VssBackupType type);
+    ~VssBackup();
+    VssBackup(const VssBackup&) = delete;
+    VssBackup& operator=(const VssBackup&) = delete;
+
+    // What a writer has; empty names: all. A component goes by its name, or by its whole path. 2 when there
+    // is nothing of the name.
+    Rc find(std::u16string_view writer, std::u16string_view component, std::vector<vssCompInfo>& found);
+
+    // Opens the component's group at the server and fills the request that sends its files. An incremental
+    // or differential backup sends what has changed, and is a full one where there is nothing before it.
+    Rc vssInitBackupSpec(vssCompInfo component, baSpec& request);
+
+    Rc finish();
+
+    struct Outcome {
+        std::u16string writer, component, caption;
+        VssBackupType type = VssBackupType::full;
+        std::uint64_t objects = 0, bytes = 0, sent = 0;
+        bool succeeded = false;
+    };
+    std::vector<Outcome> outcomes() const;
+
+private:
+    struct Shared;  // with the requests, which end on threads of their own
+    Rc begin();
+
+    const std::shared_ptr<SessionObject> session_;
+    const VssBackupType type_;
+    const std::shared_ptr<Shared> shared_;
+    const std::shared_ptr<ClientCorrTable> clientTable_ = std::make_shared<ClientCorrTable>();
+    const std::shared_ptr<ServerCorrTable> serverTable_ = std::make_shared<ServerCorrTable>();
+};
+
+}  // namespace zar

@@ -1,0 +1,166 @@
+#include "vss/component_groups.h"
+
+#include <algorithm>
+
+#include "base/format.h"
+#include "base/trace.h"
+#include "session/transaction.h"
+#include "verbs/backup_answers.h"
+#include "verbs/backup_queries.h"
+#include "verbs/backup_updates.h"
+#include "vss/requestor.h"
+#include "vss/vss_texts.h"
+
+namespace zar {
+namespace {
+
+constexpr std::uint8_t groupRecord = 202;
+constexpr std::size_t recordSize = 28, destAt = 17, stateAt = 18, resultAt = 24;
+
+fileSpec_t named(const fileSpec_t& fileSpace, std::u16string_view hl, std::u16string_view ll) {
+    fileSpec_t spec = fileSpace;
+    spec.hl = hl;
+    spec.ll = ll;
+    return spec;
+}
+
+fileSpec_t leaderOf(const fileSpec_t& fileSpace, const vssCompInfo& component, bool ofAnyDate = false) {
+    const VssObjectNames names = vssBuildHLLLNames(
+        {component, component.usage == VSS_UT_BOOTABLESYSTEMSTATE, component.ancestryLevel == 1, ofAnyDate});
+    return named(fileSpace, names.hl, names.ll);
+}
+
+// Complete backups of a component that are of one type.
+Rc findBackups(SessionObject& session, const fileSpec_t& fileSpace, vssCompInfo component, VssBackupType type,
+               std::vector<BackupObject>& found) {
+    component.backupType = type;
+    const fileSpec_t leaders = leaderOf(fileSpace, component, true);
+    if (const Rc rc = cuBackQryEnh(
+            session, {.spec = leaders, .objType = ObjType::groupBase, .node = session.attr.names.node()});
+        rc.failed())
+        return rc;
+    BackupAnswers answers(session);
+    BackupObject object;
+    Rc rc;
+    while ((rc = cuGetBackQryResp(answers, object)).ok())
+        if (object.isGroupLeader && !isOpenGroup(object.hl)) found.push_back(object);
+    return rc == rc::finished || rc == Rc(abortNoMatch) ? rc::success : rc;
+}
+
+template <class Number>
+void put(std::vector<std::uint8_t>& bytes, std::size_t at, Number number) {
+    for (std::size_t i = sizeof number; i > 0; --i, number = static_cast<Number>(number >> 8))
+        bytes[at + i - 1] = static_cast<std::uint8_t>(number);
+}
+template <class Number>
+Number numberAt(const std::vector<std::uint8_t>& bytes, std::size_t at) {
+    Number number = 0;
+    for (std::size_t i = 0; i < sizeof number; ++i) number = static_cast<Number>(number << 8 | bytes[at + i]);
+    return number;
+}
+
+}  // namespace
+
+void vssGroupInitializeAttribs(attrib_t& attrib, const VssGroupInformation& information) {
+    std::vector<std::uint8_t> bytes(recordSize);
+    bytes[0] = groupRecord;
+    std::ranges::copy(information.backupTime.bytes(), bytes.begin() + 1);
+    bytes[destAt] = static_cast<std::uint8_t>(information.dest);
+    put(bytes, stateAt, information.state);
+    put(bytes, resultAt, information.result);
+    attrib.dep.attribVersion = groupRecord;
+    attrib.dep.special = std::make_shared<const std::vector<std::uint8_t>>(std::move(bytes));
+}
+
+std::optional<VssGroupInformation> vssGroupInformationOf(const attrib_t& attrib) {
+    const auto& bytes = attrib.dep.special;
+    if (attrib.dep.attribVersion != groupRecord || !bytes || bytes->size() < recordSize) return std::nullopt;
+    dsDate::Bytes date;
+    std::copy_n(bytes->begin() + 1, date.size(), date.begin());
+    return VssGroupInformation{dsDate::fromBytes(date), static_cast<BackupDest>((*bytes)[destAt]),
+                               numberAt<std::uint16_t>(*bytes, stateAt),
+                               numberAt<std::uint32_t>(*bytes, resultAt)};
+}
+
+Rc createComponentGroup(SessionObject& session, const vssCompInfo& component,
+                        std::u16string_view stagingDirectory, ComponentGroup& group) {
+    const auto failed = [](const fileSpec_t& spec, Rc rc) {
+        return vssFailed(
+            "vssInitBackupSpec",
+            formatText(u"baCreateGroupLeader() for file '%s%s' returned rc=%d", spec.hl, spec.ll, rc), rc);
+    };
+    const std::uint16_t selectable =
+        component.selectableForRestore ? VssGroupInformation::selectableForRestore : std::uint16_t{0};
+    vssGroupInitializeAttribs(group.attrib,
+                              {.backupTime = component.backupTime,
+                               .dest = component.backupDest,
+                               .state = static_cast<std::uint16_t>(VssGroupInformation::open | selectable)});
+    group.names = leaderOf(group.names, component);
+    if (const Rc rc = baCreateGroupLeader(session, group.leader(), group.id); rc.failed())
+        return failed(group.names, rc);
+
+    const auto createBelow = [&](const fileSpec_t& spec, std::uint64_t& id) {
+        const Rc rc =
+            baCreateGroupLeader(session, {.spec = spec, .attrib = group.attrib, .parent = group.id}, id);
+        return rc.failed() ? failed(spec, rc) : rc;
+    };
+    std::uint64_t state = 0;
+    const std::u16string ofDestination = std::u16string(vssBackupState) + u"\\KRV";
+    Rc rc = createBelow(named(group.names, vssMetadataGroup, u'\\' + std::u16string(stagingDirectory)),
+                        group.documents);
+    if (rc.ok())
+        rc = createBelow(named(group.names, ofDestination, u'\\' + vssDateText(component.backupTime)), state);
+    return rc;
+}
+
+Rc closeComponentGroup(SessionObject& session, ComponentGroup& group, std::uint64_t bytes) {
+    if (const Rc rc = baCloseGroupLeader(session, group.leader(), group.id); rc.failed())
+        return vssFailed("vssCloseGroups",
+                         formatText(u"baCloseGroupLeader() for file '%s%s' returned rc=%d", group.names.hl,
+                                    group.names.ll, rc),
+                         rc);
+    std::optional<VssGroupInformation> information = vssGroupInformationOf(group.attrib);
+    information->state = static_cast<std::uint16_t>((information->state & ~VssGroupInformation::open) |
+                                                    VssGroupInformation::updated);
+    group.attrib.fileSize = bytes;
+    vssGroupInitializeAttribs(group.attrib, *information);
+    const Rc rc = baUpdateGroupLeader(session, group.leader());
+    if (rc.ok()) return {};
+    return vssFailed("vssUpdateGroups",
+                     formatText(u"baUpdateGroupLeader() for file '%s%s' returned rc=%d", group.names.hl,
+                                group.names.ll, rc),
+                     rc);
+}
+
+Rc vssFindBackup(SessionObject& session, const fileSpec_t& fileSpace, const vssCompInfo& component,
+                 std::initializer_list<VssBackupType> types, std::uint64_t& id, dsDate& backupTime) {
+    std::vector<BackupObject> found;
+    for (const VssBackupType type : types)
+        if (const Rc rc = findBackups(session, fileSpace, component, type, found); rc.failed()) return rc;
+    for (const BackupObject& object : found) {
+        const auto information = vssGroupInformationOf(object.attrib);
+        if (!information || information->backupTime < backupTime) continue;
+        id = object.record.objId;
+        backupTime = information->backupTime;
+    }
+    return {};
+}
+
+Rc vssExpireBackup(SessionObject& session, const fileSpec_t& fileSpace, const vssCompInfo& component) {
+    FirstFailure failure;
+    std::vector<BackupObject> superseded;
+    for (const VssBackupType type : {VssBackupType::incremental, VssBackupType::differential})
+        failure.note(findBackups(session, fileSpace, component, type, superseded));
+    for (const BackupObject& object : superseded) {
+        Transaction transaction(session);
+        Rc rc = transaction.begin();
+        if (rc.ok())
+            rc = cuBackDel(session, named(fileSpace, object.hl, object.ll), ObjType::groupBase,
+                           object.attrib.cgNum);
+        if (rc.ok()) rc = transaction.end();
+        failure.note(rc);
+    }
+    return failure.result();
+}
+
+}  // namespace zar

@@ -1,0 +1,58 @@
+// The groups in which the server keeps what writers have backed up. Each component has a leader in a file
+// space of its own, and below that the documents of the backup:
+//
+//     PC1\PostgreSQL\{id}\caption\main     \KRV\FULL\00000000000000\15\main \caption        its files
+//                                              \VSS_METADATA \staging directory             documents
+//                                              \BACKUP_STATE\KRV \20260507080910            how it ended
+//
+// A leader is open while its files come; nobody sees it then. Leaders of one name are its versions.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "backup/groups/group_leaders.h"
+#include "object/attributes.h"
+#include "object/file_spec.h"
+#include "vss/component_record.h"
+
+namespace zar {
+
+inline constexpr std::u16string_view vssMetadataGroup = u"\\VSS_METADATA", vssBackupState = u"\\BACKUP_STATE";
+
+// What the attribute record of a leader holds.
+struct VssGroupInformation {
+    dsDate backupTime;  // when its snapshot was taken, by the clock of the machine
+    BackupDest dest = BackupDest::server;
+    std::uint16_t state = open;
+    std::uint32_t result = 0;
+
+    static constexpr std::uint16_t open = 1, updated = 2, selectableForRestore = 0x2000;
+};
+void vssGroupInitializeAttribs(attrib_t& attrib, const VssGroupInformation& information);
+std::optional<VssGroupInformation> vssGroupInformationOf(const attrib_t& attrib);
+
+// The leader of a component by its name: of this type, at any date.
+struct ComponentGroup {
+    fileSpec_t names;
+    attrib_t attrib;
+    std::uint64_t id = 0, documents = 0;
+
+    GroupLeader leader() const { return {.spec = names, .attrib = attrib}; }
+};
+
+// Creates the leader with what is below it, open. `group` has the file space and the management class.
+Rc createComponentGroup(SessionObject& session, const vssCompInfo& component,
+                        std::u16string_view stagingDirectory, ComponentGroup& group);
+// From now on people see the backup. `bytes`: the size of its files.
+Rc closeComponentGroup(SessionObject& session, ComponentGroup& group, std::uint64_t bytes);
+
+// The newest backup of a component that is whole, of any of the types; `id` stays 0 without one.
+Rc vssFindBackup(SessionObject& session, const fileSpec_t& fileSpace, const vssCompInfo& component,
+                 std::initializer_list<VssBackupType> types, std::uint64_t& id, dsDate& backupTime);
+// A full backup supersedes those that came after the one before it.
+Rc vssExpireBackup(SessionObject& session, const fileSpec_t& fileSpace, const vssCompInfo& component);
+
+}  // namespace zar

@@ -1,0 +1,211 @@
+#include "vss/component_restore.h"
+
+#include <algorithm>
+
+#include "base/event_log.h"
+#include "base/files.h"
+#include "base/format.h"
+#include "base/log_file.h"
+#include "base/messages.h"
+#include "base/private_files.h"
+#include "base/trace.h"
+#include "filespace/server_corr_table.h"
+#include "platform/volumes.h"
+#include "restore/group_lists.h"
+#include "restore/restore_controller.h"
+#include "system/operands.h"
+#include "vss/backup_catalogue.h"
+#include "vss/component_groups.h"
+#include "vss/setup_checks.h"
+#include "vss/vss_texts.h"
+
+namespace zar {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr Rc writersBusy{4352}, noDocuments{4353}, notPrepared{4346}, notEnded{4347};
+constexpr auto longestStop = 10min;  // of a writer with much to write before it ends
+
+bool isFolder(const VssFiledesc& file) {
+    return file.recursive || file.filespec == u"*";
+}
+std::u16string pathOf(const VssFiledesc& file) {
+    return isFolder(file) ? file.path : file.path + u'\\' + file.filespec;
+}
+
+std::shared_ptr<restoreSpec> requestFor(const SessionObject& session, std::u16string_view fsName,
+                                        std::uint32_t fsID, std::uint64_t group) {
+    auto request = std::make_shared<restoreSpec>();
+    fileSpec_t source;
+    source.fs = fsName;
+    source.fsID = fsID;
+    source.space.edit().fsCSType = 1;
+    source.space.edit().bIsFSCaseSensitive = true;
+    request->initSpec(session, source, std::nullopt, RestoreFunc::vssComponent);
+    request->keepDuplicates = true;
+    request->extras.get<GroupRestore>().components = {{.name = std::u16string(fsName), .groups = {group}}};
+    return request;
+}
+
+Rc addPlace(restoreSpec& request, std::u16string_view from, std::u16string_view to) {
+    RestoredPlace place{std::u16string(from), {}};
+    const Rc rc = parseBackOperand(to, place.to);
+    if (rc.ok()) request.extras.get<GroupRestore>().places.push_back(std::move(place));
+    return rc;
+}
+
+}  // namespace
+
+Rc vssRunRestore(const std::shared_ptr<SessionObject>& session, std::shared_ptr<restoreSpec> request,
+                 QzcStatusOutput* output, bool verbose) {
+    QzcRestoreController controller;
+    if (output) controller.setStatusOutput(output, {.console = verbose});
+    QzcRestoreController::Run run;
+    run.session = session;
+    if (const Rc rc = controller.init(run); rc.failed()) return rc;
+    controller.getGlobalData().replaceMode = Replace::yes;
+    FirstFailure failure;
+    failure.note(controller.addRequest(std::move(request), LastOfUnit::yes));
+    controller.setShutdownMark();
+    failure.note(controller.waitTillComplete(output != nullptr));
+    const std::uint32_t failed = controller.getTaskStatus().readStatistics(
+        [](const QzcStatusBlock& block) { return block.total.objectsFailed; });
+    if (failed > 0) failure.note(rc::ioFailure);
+    return failure.result();
+}
+
+VssRestore::~VssRestore() {
+    if (begun_) static_cast<void>(vssPostRestore(rc::abortedByUser));
+}
+
+Rc VssRestore::fetchDocuments(const VssRestoreToken& token, std::uint32_t fsID) {
+    std::uint64_t group = 0;
+    std::u16string directory;
+    {
+        const SessionLock lock(*session_);
+        if (const Rc rc = VssGetXMLGroupId(*session_, fsID, token.ids.front(), group, directory); rc.failed())
+            return rc;
+    }
+    const std::u16string here = requestor_.datedStagingDir();
+    Rc rc = psFileCreateDir(here.substr(0, here.rfind(u'\\')));
+    if (rc.ok()) rc = psCreatePrivateDir(here);
+    const auto request = requestFor(*session_, token.fs, fsID, group);
+    if (rc.ok()) rc = addPlace(*request, directory, here);
+    return rc.ok() ? vssRunRestore(session_, request) : rc;
+}
+
+// What the writer said of the component when it was backed up.
+Rc VssRestore::readComponent() {
+    std::u16string document;
+    const std::u16string path = requestor_.getWriterDocPath(component_.writerName);
+    if (const Rc rc = LoadXmlDocument(path, document); rc.failed()) return rc;
+    std::shared_ptr<IVssExamineWriterMetadata> writer;
+    if (CreateVssExamineWriterMetadata(document, &writer) < 0)
+        return vssFailed("addRestoreFiles", formatText(u"Unable to load document from path '%s'", path),
+                         rc::invalidParameter);
+    component_.writerId = writerGuidToText(writer->writerId);
+    for (const VSS_COMPONENTINFO& info : writer->components) {
+        if (info.componentName != component_.componentName ||
+            info.logicalPath != component_.componentLogicalPath ||
+            info.caption != component_.componentCaption)
+            continue;
+        component_.componentType = info.type;
+        for (const auto* const files : {&info.files, &info.databaseFiles, &info.logFiles})
+            component_.fileList.insert(component_.fileList.end(), files->begin(), files->end());
+    }
+    return component_.fileList.empty() ? rc::notFound : Rc();
+}
+
+// The writer and the request hear where each of its files goes.
+Rc VssRestore::selectComponent(std::u16string_view folder, restoreSpec& request) {
+    const std::shared_ptr<IVssBackupComponents>& components = requestor_.backupComponents();
+    const auto failed = [](const char16_t* text, HRESULT hr) {
+        return vssFailed("vssRequestor::prepareForRestore", formatText(text, vssHrName(hr)), notPrepared);
+    };
+    GUID writer;
+    if (const Rc rc = writerTextToGuid(component_.writerId, writer); rc.failed()) return rc;
+    const auto type = component_.componentType;
+    const std::u16string &path = component_.componentLogicalPath, &name = component_.componentName;
+    if (const HRESULT hr = components->SetSelectedForRestoreEx(writer, type, path, name, true); hr != S_OK)
+        return failed(u"SetSelectedForRestore() returned %s", hr);
+    for (const VssFiledesc& file : component_.fileList) {
+        const std::u16string from = pathOf(file);
+        std::u16string to = from;
+        if (!folder.empty()) {
+            to = std::u16string(folder) + from.substr(from.rfind(u'\\'));
+            const std::u16string wanted = to;
+            for (int number = 2; std::ranges::find(places_, to) != places_.end(); ++number)
+                to = wanted + formatText(u"_%d", number);
+        }
+        places_.push_back(to);
+        if (const Rc rc = addPlace(request, from, to); rc.failed()) return rc;
+        const std::u16string target = isFolder(file) ? to : to.substr(0, to.rfind(u'\\'));
+        if (const HRESULT hr = components->AddNewTarget(writer, type, path, name, file, target); hr != S_OK)
+            return failed(u"AddNewTarget() failed with HRESULT = %s", hr);
+    }
+    return {};
+}
+
+Rc VssRestore::vssInitRestSpec(std::u16string_view text, std::u16string_view folder,
+                               std::shared_ptr<restoreSpec>& request) {
+    VssRestoreToken token;
+    if (const Rc rc = vssParseQueryTokenString(text, token); rc.failed()) return rc;
+    if (token.ids.empty()) return rc::invalidParameter;
+    if (const Rc rc = vssParseCompGroupName(token.fs, token.hl, token.ll, component_); rc.failed()) return rc;
+    ServerCorrTable table;
+    {
+        const SessionLock lock(*session_);
+        if (const Rc rc = table.ctGetTable(*session_); rc.failed()) return rc;
+    }
+    const ServerCorrEntryPtr fileSpace = table.ctFindCorrItem(token.fs);
+    if (!fileSpace)
+        return vssFailed("vssInitRestSpec", formatText(u"ctFindItem() failed for filespace '%s'", token.fs),
+                         rc::notFound);
+
+    const std::u16string date = vssDateText(token.date);
+    Rc rc = requestor_.resetStagingDir(session_->attr.names.node(), session_->attr.serverName, {});
+    if (rc.ok()) rc = requestor_.SetTimestampFromString(date);
+    const bool hasDocuments = rc.ok() && psFileExists(requestor_.getBackupDocPath()) &&
+                              psFileExists(requestor_.getWriterDocPath(component_.writerName));
+    if (rc.ok() && !hasDocuments) rc = fetchDocuments(token, fileSpace->fsID);
+    if (rc.ok()) rc = requestor_.initializeForRestore(date);
+    if (rc.ok()) rc = readComponent();
+    if (rc.failed())
+        return vssFailed("vssInitRestSpec", formatText(u"InitializeVss() returned '%d'", rc), noDocuments);
+    requestor_.setLongestWait(longestStop);
+    request = requestFor(*session_, token.fs, fileSpace->fsID, token.ids.back());
+    return selectComponent(folder, *request);
+}
+
+Rc VssRestore::vssPreRestore() {
+    VssAsyncPtr async;
+    psReportEventText(nlMsgTextW(16360), EventSeverity::information, EventSource::vssPlugin);
+    if (const HRESULT hr = requestor_.backupComponents()->PreRestore(async); hr != S_OK)
+        return vssFailed("vssRequestor::vssPreRestore",
+                         formatText(u"PreRestore() returned %s", vssHrName(hr)), notPrepared);
+    begun_ = true;
+    if (requestor_.QueryStatus(async, "vssPreRestore").ok()) return {};
+    HRESULT status = S_OK;
+    static_cast<void>(async->QueryStatus(status));
+    return status == VSS_E_WRITERERROR_RETRYABLE ? writersBusy : notPrepared;
+}
+
+Rc VssRestore::vssPostRestore(Rc data) {
+    if (!std::exchange(begun_, false)) return data;
+    if (data.ok()) requestor_.keepPendingRenames();
+    GUID writer;
+    static_cast<void>(writerTextToGuid(component_.writerId, writer));
+    const std::shared_ptr<IVssBackupComponents>& components = requestor_.backupComponents();
+    static_cast<void>(
+        components->SetFileRestoreStatus(writer, component_.componentType, component_.componentLogicalPath,
+                                         component_.componentName, data.ok() ? VSS_RS_ALL : VSS_RS_NONE));
+    psReportEventText(nlMsgTextW(16362), EventSeverity::information, EventSource::vssPlugin);
+    VssAsyncPtr async;
+    const bool ended =
+        components->PostRestore(async) == S_OK && requestor_.QueryStatus(async, "terminateRestore").ok();
+    if (ended) requestor_.setState(RequestorState::restored);
+    return data.ok() && !ended ? notEnded : data;
+}
+
+}  // namespace zar

@@ -1,0 +1,135 @@
+// From what a request names to the components of this machine's writers.
+#include <algorithm>
+
+#include "base/format.h"
+#include "base/strings.h"
+#include "base/trace.h"
+#include "vss/requestor.h"
+#include "vss/vss_texts.h"
+
+namespace zar {
+namespace {
+
+constexpr Rc notAnswered{4344};
+
+vssCompInfo componentOf(const IVssExamineWriterMetadata& writer, const VSS_COMPONENTINFO& info) {
+    vssCompInfo component;
+    component.writerName = changeKRVTestWriterName(writer.writerName);
+    component.writerId = writerGuidToText(writer.writerId);
+    component.writerInstanceId = writerGuidToText(writer.instanceId);
+    component.usage = writer.writerName == writerName::msde ? VSS_UT_USERDATA : writer.usage;
+    component.componentName = info.componentName;
+    component.componentLogicalPath = info.logicalPath;
+    component.componentFullPath =
+        info.logicalPath + (info.logicalPath.empty() ? u"" : u"\\") + info.componentName;
+    component.componentCaption = info.caption;
+    component.componentType = info.type;
+    component.selectableForRestore = info.selectableForRestore;
+    component.selected = true;
+    component.fileSrvName = getCompServerName(writer.writerName, info.logicalPath);
+    for (const auto* const files : {&info.files, &info.databaseFiles, &info.logFiles})
+        component.fileList.insert(component.fileList.end(), files->begin(), files->end());
+    component.excludeFileList = writer.excludeFiles;
+    return component;
+}
+
+}  // namespace
+
+Rc VssRequestor::getRequestInfo(const ComponentRequest& request, std::vector<vssCompInfo>& components) {
+    if (request.writer.empty()) return rc::invalidParameter;
+    std::vector<WriterMetadataPtr> writers;
+    if (const Rc rc = gatherWriters(writers); rc.failed()) return rc;
+    for (const WriterMetadataPtr& writer : writers) {
+        WriterQuestion question{.pass = WriterPass::gathering,
+                                .writer = writer->writerName,
+                                .usage = writer->usage,
+                                .backupType = backupType_,
+                                .ignoreExcludeOptions = true};
+        if (writer->components.empty() || bSkipVssWriter(question)) continue;
+        for (const VSS_COMPONENTINFO& info : writer->components) {
+            question.component = &info;
+            if (bSkipVssWriter(question) ||
+                bSkipVssWritersComponent(question.pass, backupType_, writer->writerName, info))
+                continue;
+            vssCompInfo component = componentOf(*writer, info);
+            component.backupType = backupType_;
+            component.backupDest = backupDest_;
+            component.backupTime = backupTime_;
+            component.vssTag = request.tag;
+            // A request without a component means all of the writer.
+            const bool isMeant = request.component.empty()
+                                     ? StriCmp(request.writer, component.writerName) == 0
+                                     : KRVVSSRequestMatch(request, component);
+            if (isMeant) components.push_back(std::move(component));
+        }
+    }
+    std::ranges::sort(components, {}, &vssCompInfo::componentFullPath);
+    for (std::size_t i = 1; i < components.size(); ++i)
+        for (std::size_t above = i; above-- > 0;) {
+            if (!vssHolds(components[above].componentFullPath, components[i].componentFullPath)) continue;
+            components[i].ancestryLevel = static_cast<std::uint8_t>(components[above].ancestryLevel + 1);
+            break;
+        }
+    return {};
+}
+
+Rc VssRequestor::addComponent(const vssCompInfo& component) {
+    constexpr Rc notAdded{-1};
+    if (isImport_) return {};
+    GUID writer, instance;
+    if (const Rc rc = writerTextToGuid(component.writerId, writer); rc.failed()) return rc;
+    if (const Rc rc = writerTextToGuid(component.writerInstanceId, instance); rc.failed()) return rc;
+    const HRESULT hr = backupComponents_->AddComponent(
+        instance, writer, component.componentType, component.componentLogicalPath, component.componentName);
+    // Two databases may have one name.
+    if (hr == S_OK || hr == VSS_E_OBJECT_ALREADY_EXISTS)
+        return RegisterWriter(writer, instance, component.writerName, true);
+    return vssFailed("VssRequestor::addComponent",
+                     formatText(u"AddComponent() for logical path '%s' component '%s' returned %s",
+                                component.componentLogicalPath, component.componentName, vssHrName(hr)),
+                     notAdded);
+}
+
+// --- The end of a backup ---
+
+// Each component as the document of the backup has it.
+Rc VssRequestor::markComponents() {
+    constexpr Rc notComplete{4345};
+    for (const std::unique_ptr<VssRequest>& request : requests_)
+        for (const vssCompInfo& component : request->components) {
+            GUID writer, instance;
+            if (writerTextToGuid(component.writerId, writer).failed() ||
+                writerTextToGuid(component.writerInstanceId, instance).failed())
+                continue;
+            const HRESULT hr = backupComponents_->SetBackupSucceeded(
+                instance, writer, component.componentType, component.componentLogicalPath,
+                component.componentName, request->succeeded);
+            if (hr != S_OK)
+                return vssFailed(
+                    "VssRequestor::VssBackupComplete",
+                    formatText(u"SetBackupSucceed() for logical path '%s' component '%s' returned %s",
+                               component.componentLogicalPath, component.componentName, vssHrName(hr)),
+                    notComplete);
+        }
+    return {};
+}
+
+Rc VssRequestor::VssBackupComplete() {
+    constexpr Rc notComplete{4345};
+    constexpr std::string_view own = "VssRequestor::VssBackupComplete";
+    if (isImport_ || state_ == RequestorState::backupComplete || !backupComponents_) return {};
+    if (const Rc rc = markComponents(); rc.failed()) return rc;
+    if (std::ranges::none_of(requests_, [](const auto& request) { return request->succeeded; })) {
+        ZAR_TRACE(TR_VSS, "VSS[AbortBackup] state '%d'\n", static_cast<int>(state_));
+        static_cast<void>(backupComponents_->AbortBackup());
+        return {};
+    }
+    VssAsyncPtr async;
+    if (const HRESULT hr = backupComponents_->BackupComplete(async); hr != S_OK)
+        return vssFailed(own, formatText(u"BackupComplete() returned %s", vssHrName(hr)), notComplete);
+    if (QueryStatus(async, own).failed()) return notComplete;
+    state_ = RequestorState::backupComplete;
+    return {};
+}
+
+}  // namespace zar
