@@ -214,13 +214,16 @@ Rc backUpWriter(Client& client, Console& console, const CommandLine& line) {
         run.consumersOwnSession = true;
         run.kind = RunKind::selective;
         if (const Rc rc = controller.bacInit(run); rc.failed()) return rc;
+        // All are ready before the first one begins: they share the snapshot.
+        std::vector<baSpec> requests;
         for (const vssCompInfo& one : wanted) {
-            baSpec request;
-            Rc rc = backup.vssInitBackupSpec(one, request);
-            if (rc.ok()) rc = controller.bacRequestHandler(request);
-            if (rc.failed()) console.fail(rc, one.writerName + u" " + one.componentName);
+            const Rc rc = backup.vssInitBackupSpec(one, requests.emplace_back());
+            if (rc.ok()) continue;
+            requests.pop_back();
+            console.fail(rc, one.writerName + u" " + one.componentName);
             failure.note(rc);
         }
+        for (baSpec& request : requests) failure.note(controller.bacRequestHandler(request));
         controller.bacSetAllRequestsIn();
         failure.note(controller.bacWaitTillComplete());
     }

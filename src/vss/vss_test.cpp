@@ -10,6 +10,7 @@
 #include "platform/text.h"
 #include "vss/requestor.h"
 #include "vss/restore_places.h"
+#include "vss/restore_token.h"
 #include "vss/shadow_copy_service.h"
 #include "vss/vss_texts.h"
 
@@ -276,6 +277,39 @@ TEST(Results, goByTheirNames) {
     const TestMachine machine;
     EXPECT_EQ(vssLogFailedHR(VSS_S_ASYNC_FINISHED, "test", "Wait"), Rc(4343));
     EXPECT_EQ(vssLogFailedHR(VSS_E_UNEXPECTED_PROVIDER_ERROR, "test", "Wait"), Rc(4352));
+}
+
+// What travels between who lists backups and who restores them.
+TEST(RestoreToken, readsBackAndRefusesOthers) {
+    const VssRestoreToken parts{u"PC1\\PostgreSQL\\{id}\\null\\main",
+                                u"\\KRV\\FULL\\00000000000000\\15\\main",
+                                u"\\null",
+                                dsDate(2026, 5, 7, 8, 9, 10),
+                                {0xFFFFFFFF00000002, 7}};
+    std::u16string token;
+    ASSERT_EQ(vssCreateRestRequestStr(parts, token), Rc());
+    VssRestoreToken again;
+    ASSERT_EQ(vssParseQueryTokenString(token, again), Rc());
+    EXPECT_EQ(again.hl, parts.hl);
+    EXPECT_EQ(again.date, parts.date);
+    EXPECT_EQ(again.ids, parts.ids);
+    vssCompInfo component;
+    ASSERT_EQ(vssParseCompGroupName(again.fs, again.hl, again.ll, component), Rc());
+    EXPECT_EQ(component.componentFullPath, u"15\\main");
+    EXPECT_EQ(component.backupType, VssBackupType::full);
+
+    for (const char16_t* const text : {u"", u"a^b^c", u"a^b^c^yesterday", u"a^b^c^20260507080910^7",
+                                       u"a^b^c^20260507080910^7|x", u"a^b^c^20260507080910^99999999999|1"})
+        EXPECT_EQ(vssParseQueryTokenString(text, again), rc::invalidParameter) << toUtf8(text);
+    VssRestoreToken broken = parts;
+    broken.ll = u"\\two^fields";
+    EXPECT_EQ(vssCreateRestRequestStr(broken, token), rc::invalidParameter);
+    const std::u16string longName(5000, u'x');
+    const std::u16string others[] = {u"\\KRV", u"\\KRV\\SOMETIMES\\0\\a\\b",
+                                     u"\\" + longName + u"\\FULL\\0\\a\\b"};
+    for (const std::u16string& hl : others)
+        EXPECT_TRUE(vssParseCompGroupName(parts.fs, hl, parts.ll, component).failed())
+            << toUtf8(hl.substr(0, 50));
 }
 
 }  // namespace

@@ -1,0 +1,130 @@
+// Components at a real server: each of their groups is whole, whatever of it was sent.
+#include <gtest/gtest.h>
+
+#include <set>
+#include <string>
+
+#include "backup/backup_controller.h"
+#include "backup/groups/component_files.h"
+#include "backup/groups/group_leaders.h"
+#include "engine/test_engine.h"
+#include "filespace/server_corr_table.h"
+#include "restore/group_lists.h"
+#include "restore/restore_controller.h"
+#include "session/session_check.h"
+#include "storage/test_server.h"
+#include "system/operands.h"
+#include "verbs/file_space_verbs.h"
+
+namespace zar {
+namespace {
+
+class Components : public ::testing::Test {
+protected:
+    static constexpr std::size_t files = 300;  // more than one assignment takes
+
+    Components() {
+        session->attr.password = Secret(TestStorageServer::password);
+        EXPECT_EQ(checkSession(*session, CheckFor::options), Rc()) << engine.shown();
+        EXPECT_EQ(cuFSAdd(*session, {.fsName = u"component", .fsType = u"VSS"}), Rc());
+        ServerCorrTable table;
+        EXPECT_EQ(table.ctGetTable(*session), Rc());
+        leader.fs = u"component";
+        leader.hl = u"\\KRV";
+        leader.ll = u"\\DB";
+        leader.fsID = table.ctGetItems().front()->fsID;
+        leader.space.edit().fsCSType = 1;
+        attrib.mcNum = attrib.cgNum = 1;
+        for (std::size_t i = 0; i < files; ++i) machine().write(nameOf(i), "as it was");
+        machine().write("db/leave/out", "nobody wants this");
+    }
+    TestMachine& machine() { return engine.machine(); }
+    static std::string nameOf(std::size_t i) {
+        return "db/part" + std::to_string(i % 7) + "/" + std::to_string(i);
+    }
+
+    // Answers how many objects were sent. `former`: a group that was taken so long ago.
+    std::uint64_t backUp(std::uint64_t& group, std::uint64_t former = 0) {
+        EXPECT_EQ(baCreateGroupLeader(*session, {.spec = leader, .attrib = attrib}, group), Rc());
+        fileSpec_t place;
+        EXPECT_EQ(parseBackOperand(u"C:\\db", place), Rc());
+        place.ll = u"\\*";
+        baSpec request = baInitSpec(place, RequestType::vssGroup);
+        request.fileSpec.space.edit().origFsName = leader.fs.str();
+        ObjEnumRequest& own = request.extras.get<ObjEnumRequest>();
+        own.fsName = leader.fs.str();
+        own.fsID = leader.fsID;
+        own.components.push_back({.writerName = u"Shop",
+                                  .componentName = u"db",
+                                  .groupId = group,
+                                  .serverGroupId = former,
+                                  .serverGroupDate = taken,
+                                  .fileList = {{u"C:\\db"}},
+                                  .excludeList = {{u"C:\\db\\leave"}}});
+        const auto figures = own.figures;
+        {
+            QzcBackupController controller;
+            QzcBackupController::Run run;
+            run.session = session;
+            EXPECT_EQ(controller.bacInit(run), Rc());
+            EXPECT_EQ(controller.bacRequestHandler(request), Rc());
+            controller.bacSetAllRequestsIn();
+            EXPECT_EQ(controller.bacWaitTillComplete(false), Rc()) << engine.shown();
+        }
+        EXPECT_EQ(baCloseGroupLeader(*session, {.spec = leader, .attrib = attrib}, group), Rc());
+        return figures->empty() ? 0 : figures->front().sent;
+    }
+
+    void restore(std::uint64_t group) {
+        auto wanted = std::make_shared<restoreSpec>();
+        wanted->initSpec(*session, leader, std::nullopt, RestoreFunc::vssComponent);
+        wanted->keepDuplicates = true;
+        GroupRestore& own = wanted->extras.get<GroupRestore>();
+        own.components = {{.name = u"db", .groups = {group}}};
+        RestoredPlace& place = own.places.emplace_back(u"C:\\db", fileSpec_t());
+        EXPECT_EQ(parseBackOperand(u"C:\\back", place.to), Rc());
+        QzcRestoreController controller;
+        QzcRestoreController::Run run;
+        run.session = session;
+        ASSERT_EQ(controller.init(run), Rc());
+        ASSERT_EQ(controller.addRequest(wanted, LastOfUnit::yes), Rc());
+        controller.setShutdownMark();
+        EXPECT_EQ(controller.waitTillComplete(false), Rc()) << engine.shown();
+    }
+
+    TestEngine engine{"COMMMETHOD TSMEM\nNODENAME TESTNODE\n"};
+    TestStorageServer server;
+    const std::shared_ptr<SessionObject> session = new_SessionObject();
+    fileSpec_t leader;
+    attrib_t attrib;
+    dsDate taken = neverDate;  // of the former group; long after its files were written
+};
+
+TEST_F(Components, sendWhatHasChangedAndAreWholeAllTheSame) {
+    std::uint64_t first = 0, second = 0, third = 0;
+    EXPECT_GT(backUp(first), files);
+    taken = dsDate(2100, 1, 1);
+    EXPECT_EQ(backUp(second, first), 0u);
+
+    machine().write(nameOf(3), "changed since");
+    machine().write(nameOf(77), "changed, too");
+    EXPECT_EQ(backUp(third, second), 2u);
+    restore(third);
+    for (std::size_t i = 0; i < files; ++i) {
+        std::string name = nameOf(i);
+        const std::string expected = i == 3 ? "changed since" : i == 77 ? "changed, too" : "as it was";
+        ASSERT_EQ(machine().read(name.replace(0, 2, "back")), expected) << i;
+    }
+    EXPECT_FALSE(machine().exists("back/leave/out"));
+}
+
+// A file may change once more within the same tick of its file system's clock.
+TEST_F(Components, sendAgainWhatWasYoung) {
+    std::uint64_t first = 0, second = 0;
+    backUp(first);
+    taken = dsDate(2000, 1, 1);
+    EXPECT_EQ(backUp(second, first), files);
+}
+
+}  // namespace
+}  // namespace zar
