@@ -59,7 +59,7 @@ protected:
         ASSERT_EQ(set.add(*session_, {.spec = spec, .objType = ObjType::file, .lastRequested = 1}), Rc());
         ASSERT_EQ(set.commit(), Rc());
         EXPECT_EQ(set.files(), contents_.size());
-        EXPECT_EQ(set.damaged(), 0u);
+        EXPECT_TRUE(set.isWhole());
         CloseSess(*session_);
     }
 
