@@ -2,8 +2,11 @@
 
 #include "base/trace.h"
 #include "platform/text.h"
+#include "wire/client_application_verbs.h"
 #include "wire/client_backup_verbs.h"
 #include "wire/client_contact_verbs.h"
+#include "wire/client_query_verbs.h"
+#include "wire/codes.h"
 
 namespace zar {
 namespace {
@@ -26,6 +29,8 @@ public:
             return {};
         }
         if (verb.is<verb::DiBackup>()) return backUp(verb);
+        if (verb.is<verb::DiBackQry>()) return query(verb);
+        if (verb.is<verb::IcQryApp>()) return tellState(verb);
         ZAR_TRACE(TR_C2C, "An agent does not answer verb %x\n", verb.code());
         return end(rc::notOffered);
     }
@@ -63,6 +68,39 @@ private:
         const Rc rc = work_.backUp(visitor_, backup_, report, exitStatus);
         backup_ = {};
         return end(rc, exitStatus);
+    }
+
+    Rc query(const ReceivedVerb& received) {
+        verb::DiBackQry question;
+        if (const Rc rc = received.read(question); rc.failed()) return end(rc);
+        const auto type = static_cast<ObjType>(question.objType);
+        AgentQuery query;
+        query.names = {question.fs.text({}), question.hl.text({}), question.ll.text({})};
+        // What is below a typed path is asked for as a pattern in it.
+        query.subfolders = query.names.fs.empty() && query.names.ll == u"*";
+        if (query.subfolders) query.names.ll.clear();
+        query.filesOnly = type == ObjType::file;
+        query.dirsOnly = type == ObjType::directory;
+        query.allVersions = question.objState != static_cast<std::uint8_t>(ObjState::active);
+        query.pitDate = question.pitRestDate;
+        AgentReport report(line_);
+        return end(work_.query(query, report));
+    }
+
+    // The agent's applications are databases and writers; the backup client is one more.
+    Rc tellState(const ReceivedVerb& received) {
+        verb::IcQryApp question;
+        if (const Rc rc = received.read(question); rc.failed()) return end(rc);
+        if (question.appType != verb::IcQryApp::backupClient) return end(rc::notOffered);
+        const AgentState state = work_.state();
+        verb::IcQryAppResp answer;
+        answer.instName = state.machine;
+        answer.appSrvVersion = state.version;
+        answer.appHome = state.store;
+        answer.appAlias = state.doing;
+        answer.isAppSrvAvailable = state.doing.empty();
+        if (const Rc rc = send(line_, answer); rc.failed()) return rc;
+        return end({});
     }
 
     CommObject& line_;

@@ -6,8 +6,10 @@
 #include <vector>
 
 #include "c2c/remote_backup.h"
+#include "c2c/remote_query.h"
 #include "session/test_server.h"
 #include "wire/client_contact_verbs.h"
+#include "wire/codes.h"
 
 namespace zar {
 namespace {
@@ -20,7 +22,17 @@ struct Work : AgentWork {
         status = 4;
         return backUps(backup, report);
     }
+    Rc query(const AgentQuery& query, AgentReport& report) override {
+        asked = query;
+        if (const Rc rc = report.found(stored); rc.failed()) return rc;
+        report.say("no more");
+        return abortNoMatch;
+    }
+    AgentState state() override { return {"BERTA-PC", "7", "in /srv", "nothing"}; }
     void stop() override { ++stops; }
+
+    AgentQuery asked;
+    FoundBackup stored{"/home/berta/\u00e4", "DEFAULT", 1ULL << 40, dsDate(2026, 12, 24, 18), true, false};
 };
 
 class Agent : public testing::Test {
@@ -151,6 +163,30 @@ TEST_F(Agent, tellsWhatItDoesAndEndsWhenAsked) {
     EXPECT_FALSE(done.operands[0].subfolders);
     EXPECT_EQ(done.operands[1].names.fs, u"\\\\pc\\c$");
     EXPECT_EQ(done.description, "why");
+}
+
+TEST_F(Agent, answersQuestions) {
+    AgentSession session;
+    ASSERT_EQ(call(session), Rc());
+    std::vector<FoundBackup> found;
+    std::string said;
+    AgentQuery query{{{}, u"/home", {}}, true};
+    query.allVersions = true;
+    EXPECT_EQ(queryBackups(
+                  session.line(), query, [&](const FoundBackup& backup) { found.push_back(backup); },
+                  [&](const std::string& text) { said += text; }),
+              Rc(abortNoMatch));
+    ASSERT_EQ(found.size(), 1u);
+    EXPECT_EQ(found[0], work_.stored);
+    EXPECT_EQ(said, "no more");
+    EXPECT_EQ(work_.asked.names.hl, u"/home");
+    EXPECT_TRUE(work_.asked.subfolders && work_.asked.allVersions && !work_.asked.filesOnly);
+
+    AgentState state;
+    ASSERT_EQ(queryState(session.line(), state), Rc());
+    EXPECT_EQ(state, work_.state());
+    EXPECT_EQ(stopAgentsWork(session.line()), Rc());
+    EXPECT_EQ(work_.stops, 1);
 }
 
 TEST_F(Agent, stopsItsWorkWhenTheLineIsLost) {

@@ -3,6 +3,8 @@
 #include "platform/text.h"
 #include "wire/client_backup_verbs.h"
 #include "wire/client_contact_verbs.h"
+#include "wire/client_query_verbs.h"
+#include "wire/codes.h"
 
 namespace zar {
 
@@ -23,6 +25,18 @@ void AgentReport::failed(const ObjectNames& object, Rc why) {
     news.resultCode = static_cast<std::uint16_t>(why.number());
     const std::lock_guard lock(mutex_);
     lost_ = lost_ || send(line_, news).failed();
+}
+
+Rc AgentReport::found(const FoundBackup& backup) {
+    verb::DiBackQryResp answer;
+    answer.displayStr = backup.path;
+    answer.mcName = backup.className;
+    answer.type = static_cast<std::uint16_t>(backup.folder ? ObjType::directory : ObjType::file);
+    answer.objState = static_cast<std::uint8_t>(backup.active ? ObjState::active : ObjState::inactive);
+    answer.fileSize = backup.size;
+    answer.insDate = backup.date;
+    const std::lock_guard lock(mutex_);
+    return send(line_, answer);
 }
 
 bool AgentReport::goesOn(const AgentProgress& progress) {

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "backup/backup_spec.h"
+#include "base/ds_date.h"
 #include "base/rc.h"
 #include "c2c/agent_sign_on.h"
 #include "status/tasklet_messages.h"
@@ -30,6 +31,30 @@ struct AgentBackup {
     std::string description = {};  // of an archive
 };
 
+struct AgentQuery {
+    ObjectNames names;  // as in AgentOperand
+    bool subfolders = false, filesOnly = false, dirsOnly = false;
+    bool allVersions = false;  // older ones and those of deleted files, too
+    dsDate pitDate = {};       // as everything was then
+};
+
+// A version that is stored, with its path as people on the agent's machine know it.
+struct FoundBackup {
+    std::string path, className;
+    std::uint64_t size = 0;
+    dsDate date;
+    bool folder = false, active = true;
+
+    friend bool operator==(const FoundBackup&, const FoundBackup&) = default;
+};
+
+struct AgentState {
+    std::string machine, version, store;  // where its backups are
+    std::string doing;                    // for whom, and what; empty when nothing
+
+    friend bool operator==(const AgentState&, const AgentState&) = default;
+};
+
 struct AgentProgress {
     std::string line;  // for people
     std::uint64_t bytes = 0;
@@ -44,6 +69,7 @@ public:
     // From any thread. A lost line shows when it is next asked whether to go on.
     void say(std::string_view text);
     void failed(const ObjectNames& object, Rc why);
+    Rc found(const FoundBackup& backup);
     // False when the other end wants no more of it, or is gone.
     bool goesOn(const AgentProgress& progress);
 
@@ -59,6 +85,8 @@ public:
     // The exit status says how well it went, as that of a program does.
     virtual Rc backUp(const AgentVisitor& who, const AgentBackup& backup, AgentReport& report,
                       int& exitStatus) = 0;
+    virtual Rc query(const AgentQuery& query, AgentReport& report) = 0;
+    virtual AgentState state() = 0;
     // Ends what runs, whoever has asked for it. From any thread.
     virtual void stop() = 0;
 };

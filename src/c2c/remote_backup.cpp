@@ -52,7 +52,11 @@ Rc askForBackup(CommObject& line, const AgentBackup& backup) {
 
 Rc hearOfBackup(CommObject& line, RemoteNews& news) {
     ReceivedVerb received;
-    if (const Rc rc = line.receiveVerb(received); rc.failed()) return rc;
+    const Rc rc = line.receiveVerb(received);
+    return rc.ok() ? readNews(line, received, news) : rc;
+}
+
+Rc readNews(CommObject& line, const ReceivedVerb& received, RemoteNews& news) {
     verb::DiStatsNew statistics;
     verb::DiBackupResp object;
     verb::DiEndTxn end;

@@ -34,6 +34,8 @@ struct RemoteNews {
 Rc askForBackup(CommObject& line, const AgentBackup& backup);
 // 136 for what does not belong here; the line is closed then.
 Rc hearOfBackup(CommObject& line, RemoteNews& news);
+// The same for a verb that has come already.
+Rc readNews(CommObject& line, const ReceivedVerb& received, RemoteNews& news);
 Rc letGoOn(CommObject& line, bool yes);
 
 }  // namespace zar

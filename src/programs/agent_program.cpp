@@ -6,11 +6,13 @@
 #include "base/global_rc.h"
 #include "base/mutex.h"
 #include "base/os_version.h"
+#include "base/product.h"
 #include "base/shutdown.h"
 #include "c2c/agent.h"
 #include "options/node_name.h"
 #include "platform/home.h"
 #include "platform/text.h"
+#include "programs/backup_list.h"
 #include "programs/commands.h"
 #include "programs/own_certificate.h"
 #include "session/acceptor.h"
@@ -27,6 +29,10 @@ Secret passwordOf(const AgentVisitor& visitor) {
     if (!visitor.administrator) return localServerPassword(password).ok() ? password : Secret();
     StoredLogin login;
     return pswdFGetOtherPswd(StoredKind::agent, ownLogin, login).ok() ? login.password : Secret();
+}
+
+std::string nameOf(const ObjectNames& names) {
+    return toUtf8(names.fs + names.hl + names.ll);
 }
 
 // What a person would have typed.
@@ -56,90 +62,113 @@ CommandLine lineOf(const AgentBackup& backup) {
     if (!backup.journaled && words[0] == "incremental") words.push_back("-nojournal");
     if (!backup.description.empty()) words.push_back("-description=" + backup.description);
     words.push_back("--");
-    for (const AgentOperand& operand : backup.operands)
-        words.push_back(toUtf8(operand.names.fs + operand.names.hl + operand.names.ll));
+    for (const AgentOperand& operand : backup.operands) words.push_back(nameOf(operand.names));
     return readCommandLine(words);
 }
 
 // Those of this machine, and what was asked for.
-std::shared_ptr<OptionSet> optionsFor(const AgentBackup& backup) {
+std::shared_ptr<OptionSet> optionsFor(bool subfolders) {
     auto options = std::make_shared<OptionSet>(*optGetCurrentOptions());
-    if (!backup.operands.front().subfolders)
-        (void)options->change([](clientOptions& changed) {
-            changed.subdir = false;
-            changed.setBy[static_cast<std::size_t>(OptionId::subdir)] = 1;
-            return Rc();
-        });
+    (void)options->change([&](clientOptions& changed) {
+        changed.subdir = subfolders;
+        changed.setBy[static_cast<std::size_t>(OptionId::subdir)] = optionSource::application;
+        return Rc();
+    });
     return options;
 }
 
 }  // namespace
 
-// --- The console ---
+// --- Consoles ---
+
+thread_local Console* AgentConsole::visitor = nullptr;
 
 void AgentConsole::say(std::string_view text) {
-    const std::lock_guard lock(mutex_);
-    if (report_)
-        report_->say(text);
+    if (visitor)
+        visitor->say(text);
     else
         Console::say(text);
 }
 
-void AgentConsole::progress(std::string_view text) {
-    const std::lock_guard lock(mutex_);
+void VisitorConsole::progress(std::string_view text) {
     line_ = text;
 }
 
-bool AgentConsole::isAttended() const {
-    return !report_ && Console::isAttended();
-}
-
-bool AgentConsole::goesOn(const TaskletCounters& total) {
+bool VisitorConsole::goesOn(const TaskletCounters& total) {
     constexpr std::chrono::milliseconds often(500);
-    const std::lock_guard lock(mutex_);
     const auto now = std::chrono::steady_clock::now();
-    if (stopped_ || !report_ || now < asked_ + often) return !stopped_;
+    if (stops_ != stopsBefore_) refused_ = true;
+    if (refused_ || now < asked_ + often) return !refused_;
     asked_ = now;
-    if (!report_->goesOn(
-            {line_, total.bytesTransferred, total.objectsInspected, total.objectsSent, total.objectsFailed}))
-        stopped_ = true;
-    return !stopped_;
-}
-
-void AgentConsole::turnTo(AgentReport* report) {
-    const std::lock_guard lock(mutex_);
-    report_ = report;
-    stopped_ = false;
-    line_.clear();
-    asked_ = std::chrono::steady_clock::now();
-    beginAnew();
+    refused_ = !report_.goesOn(
+        {line_, total.bytesTransferred, total.objectsInspected, total.objectsSent, total.objectsFailed});
+    return !refused_;
 }
 
 // --- Work ---
 
+namespace {
+
+class Serving {
+public:
+    explicit Serving(Console& visitor) { AgentConsole::visitor = &visitor; }
+    ~Serving() { AgentConsole::visitor = nullptr; }
+    Serving(const Serving&) = delete;
+    Serving& operator=(const Serving&) = delete;
+};
+
+}  // namespace
+
 Rc AgentProgram::backUp(const AgentVisitor& who, const AgentBackup& backup, AgentReport& report,
                         int& exitStatus) {
     exitStatus = 12;
-    const std::unique_lock run(running_, std::try_to_lock);
-    if (!run.owns_lock()) {
-        const std::lock_guard lock(mutex_);
-        report.say("It is busy with a backup that " + whoRuns_ + " has started.");
-        return rc::busy;
-    }
-    {
-        const std::lock_guard lock(mutex_);
-        whoRuns_ = toUtf8(who.name);
-    }
     const CommandLine line = lineOf(backup);
     if (!line.command || !line.problem.empty()) return rc::notOffered;
-
-    console_.turnTo(&report);
+    const std::unique_lock run(running_, std::try_to_lock);
+    if (!run.owns_lock()) {
+        report.say("It is busy: " + state().doing + ".");
+        return rc::busy;
+    }
+    tellState(toUtf8(who.name) + " backs up " + line.operands.front());
+    VisitorConsole console(report, stops_);
+    const Serving serving(console);
     current<GlobalRC>()->clearAllRC();
-    const OwnOptions own(optionsFor(backup));
-    exitStatus = carryOut(client_, console_, line);
-    client_.closeSession();
-    console_.turnTo(nullptr);
+    const OwnOptions own(optionsFor(backup.operands.front().subfolders));
+    exitStatus = carryOut(client_, console, line);
+    tellState("");
     return {};
+}
+
+Rc AgentProgram::query(const AgentQuery& query, AgentReport& report) {
+    std::vector<std::string> words = {"query", "backup"};
+    if (query.allVersions) words.push_back("-inactive");
+    if (query.filesOnly) words.push_back("-filesonly");
+    if (query.dirsOnly) words.push_back("-dirsonly");
+    words.insert(words.end(), {"--", nameOf(query.names)});
+    CommandLine line = readCommandLine(words);
+    if (!query.pitDate.isZero()) line.options.pitDate = query.pitDate;
+
+    VisitorConsole console(report, stops_);
+    const Serving serving(console);
+    const OwnOptions own(optionsFor(query.subfolders));
+    std::shared_ptr<SessionObject> session;
+    if (const Rc rc = client_.openSession(session); rc.failed()) {
+        console.conclude(rc);
+        return rc;
+    }
+    const SessionLock lock(*session);
+    return listBackups(*session, console, line,
+                       [&](const FoundBackup& backup) { return report.found(backup); });
+}
+
+void AgentProgram::tellState(std::string doing) {
+    const std::lock_guard lock(mutex_);
+    doing_ = std::move(doing);
+}
+
+AgentState AgentProgram::state() {
+    const std::lock_guard lock(mutex_);
+    return {toUtf8(optComputerName()), std::string(productVersion), client_.store(), doing_};
 }
 
 // --- The program ---
@@ -168,10 +197,7 @@ int AgentProgram::listen() {
         return 12;
     }
     AgentDoor door;
-    door.facts = [this] {
-        const std::lock_guard lock(mutex_);
-        return AgentFacts{optComputerName(), psGetOsName(), server_};
-    };
+    door.facts = [] { return AgentFacts{optComputerName(), psGetOsName(), {}}; };
     door.passwordOf = passwordOf;
     AcceptorObj acceptor([&](CommObject& line) { serveVisitor(line, door, *this); });
     if (acceptor.acceptorInit(info).failed()) {

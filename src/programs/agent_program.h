@@ -1,6 +1,7 @@
 // zaragent: the engine listens, and does what other clients ask for as if it were typed here.
 #pragma once
 
+#include <atomic>
 #include <chrono>
 #include <mutex>
 #include <string>
@@ -21,26 +22,37 @@ inline constexpr char agentHelp[] =
     "Who asks must know the agent's password, which 'zaragent password' sets, or be the same user on\n"
     "the same machine. The options are those of zarc here, in the same file.\n";
 
-// What a run has to say goes to whoever has asked for it.
+// What work for somebody has to say goes to who has asked for it; nobody can be asked.
+class VisitorConsole final : public Console {
+public:
+    // `stops` counts the wishes that everything ends.
+    VisitorConsole(AgentReport& report, const std::atomic<int>& stops)
+        : report_(report), stops_(stops), stopsBefore_(stops) {}
+
+    using Console::say;
+    void say(std::string_view text) override { report_.say(text); }
+    void progress(std::string_view text) override;
+    void endProgress() override {}
+    bool isAttended() const override { return false; }
+    bool goesOn(const TaskletCounters& total) override;
+
+private:
+    AgentReport& report_;
+    const std::atomic<int>& stops_;
+    const int stopsBefore_;
+    std::string line_;  // of progress
+    std::chrono::steady_clock::time_point asked_ = std::chrono::steady_clock::now();
+    bool refused_ = false;
+};
+
+// The program's own. What a session has to say while it serves a visitor is the visitor's.
 class AgentConsole final : public Console {
 public:
     using Console::say;
     void say(std::string_view text) override;
-    void progress(std::string_view text) override;
-    void endProgress() override {}
-    bool isAttended() const override;
-    bool goesOn(const TaskletCounters& total) override;
+    bool isAttended() const override { return !visitor && Console::isAttended(); }
 
-    // Null: people at this machine.
-    void turnTo(AgentReport* report);
-    void stop() { stopped_ = true; }
-
-private:
-    std::recursive_mutex mutex_;  // a question may end in a message
-    AgentReport* report_ = nullptr;
-    std::string line_;  // of progress
-    std::chrono::steady_clock::time_point asked_;
-    std::atomic<bool> stopped_{false};
+    static thread_local Console* visitor;
 };
 
 class AgentProgram final : public AgentWork {
@@ -52,18 +64,21 @@ public:
 
     Rc backUp(const AgentVisitor& who, const AgentBackup& backup, AgentReport& report,
               int& exitStatus) override;
-    void stop() override { console_.stop(); }
+    Rc query(const AgentQuery& query, AgentReport& report) override;
+    AgentState state() override;
+    void stop() override { ++stops_; }
 
 private:
     int choosePassword();
     int listen();
+    void tellState(std::string doing);
 
     AgentConsole console_;
     Client client_;
-    std::mutex running_;
-    std::mutex mutex_;  // guards what follows
-    std::u16string server_;
-    std::string whoRuns_;
+    std::atomic<int> stops_{0};
+    std::mutex running_;  // one backup at a time
+    std::mutex mutex_;    // guards the next
+    std::string doing_;   // "anna@BERTA-PC backs up /srv"
 };
 
 }  // namespace zar

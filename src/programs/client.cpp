@@ -39,19 +39,8 @@ std::string linesOfServer(const clientOptions& options) {
 
 }  // namespace
 
-void Client::closeSession() {
-    if (session_) CloseSess(*session_);
-    session_.reset();
-    if (server_) {
-        if (!onlyReads_) (void)server_->cleanUp(std::chrono::seconds(30));
-        server_->stop();
-    }
-    server_.reset();
-}
-
 Client::~Client() {
     const std::string storage = typedPathOf(optGetCurrentOptions()->storage);
-    closeSession();
     promptsPresent_.reset();
     engine_.dsTerminate();
     for (const std::string& folder : {home_, storage}) leaveToOwner(folder);
@@ -106,14 +95,17 @@ Rc Client::readOptions(const CommandLine& line, OptionInput& input) {
 std::string Client::store() const {
     const Options options = optGetCurrentOptions();
     const std::string place = !set_.empty() ? "in " + set_
-                              : server_     ? "in " + typedPathOf(options->storage)
-                                            : "on " + toUtf8(options->tcpServerAddress);
+                              : options->commMethod == CommMethod::tsMem
+                                  ? "in " + typedPathOf(options->storage)
+                                  : "on " + toUtf8(options->tcpServerAddress);
     return whose_.empty() ? place : place + ", of " + toUtf8(whose_);
 }
 
 // The storage server inside the process. Who can read the folder can read it all: nobody has to
 // sign on for that.
-Rc Client::startOwnServer() {
+Rc Client::startOwnServer(SessionObject& session) {
+    const std::lock_guard lock(storeMutex_);
+    if (server_) return {};
     const Options options = optGetCurrentOptions();
     StorageSettings settings;
     std::string problem;
@@ -124,7 +116,7 @@ Rc Client::startOwnServer() {
     settings.authentication = !onlyReads_;
     if (!onlyReads_ && !psFileExists(options->storage + u"\\data")) tellOfServerBefore();
     server_.emplace(options->storage, std::move(settings));
-    if (onlyReads_) return findBackups();
+    if (onlyReads_) return findBackups(session);
     Secret password;
     if (Rc rc = localServerPassword(password); rc.failed()) return rc;
     if (Rc rc = server_->listenInProcess(); rc.failed()) return rc;
@@ -142,7 +134,7 @@ void Client::tellOfServerBefore() {
                  " these lines lead there:\n" + lines);
 }
 
-Rc Client::findBackups() {
+Rc Client::findBackups(SessionObject& session) {
     const Options options = optGetCurrentOptions();
     if (!psFileExists(options->storage + u"\\data")) {
         console_.fail("There are no backups in " + typedPathOf(options->storage) + ".");
@@ -151,41 +143,66 @@ Rc Client::findBackups() {
     std::u16string node;
     if (const Rc rc = chooseNode(*server_, console_, machine_, options->nodeName, node); rc.failed())
         return rc;
-    setNodeNameOption(*session_, node);
+    setNodeNameOption(session, node);
     return server_->listenInProcess();
 }
 
-Rc Client::signOn() {
-    session_ = new_SessionObject();
-    if (!session_) return rc::noMemory;
-    if (optGetCurrentOptions()->commMethod == CommMethod::tsMem)
-        if (Rc rc = startOwnServer(); rc.failed()) return rc;
-    fillStartUpFromOptions(*session_);
-    const Rc rc = checkSession(*session_, CheckFor::options);
-    if (rc.ok() && !server_ && !onlyReads_)  // a note for people: nothing depends on it
+Rc Client::signOn(SessionObject& session) {
+    const bool own = optGetCurrentOptions()->commMethod == CommMethod::tsMem;
+    if (own)
+        if (const Rc rc = startOwnServer(session); rc.failed()) return rc;
+    fillStartUpFromOptions(session);
+    const Rc rc = checkSession(session, CheckFor::options);
+    if (rc.ok() && !own && !onlyReads_)  // a note for people: nothing depends on it
         (void)replaceFile(windowsPathOf(lastServer()), linesOfServer(*optGetCurrentOptions()));
     return rc;
 }
 
+// It says good-bye when nobody needs it any more.
+std::shared_ptr<SessionObject> Client::kept(std::shared_ptr<SessionObject> session) {
+    {
+        const std::lock_guard lock(storeMutex_);
+        ++sessions_;
+    }
+    SessionObject* const object = session.get();
+    return {object, [this, keeper = std::move(session)](SessionObject* ended) mutable {
+                CloseSess(*ended);
+                keeper.reset();
+                leaveStore();
+            }};
+}
+
+void Client::leaveStore() {
+    const std::lock_guard lock(storeMutex_);
+    if (--sessions_ > 0 || !server_) return;
+    if (!onlyReads_) (void)server_->cleanUp(std::chrono::seconds(30));
+    server_->stop();
+    server_.reset();
+}
+
 Rc Client::openSession(std::shared_ptr<SessionObject>& session) {
-    if (const Rc rc = signOn(); rc.failed()) return rc;
-    session = session_;
+    std::shared_ptr<SessionObject> opened = new_SessionObject();
+    if (!opened) return rc::noMemory;
+    opened = kept(std::move(opened));
+    if (const Rc rc = signOn(*opened); rc.failed()) return rc;
+    session = std::move(opened);
     ServerCorrTable fileSpaces;
-    return onlyReads_ ? goByMachine(fileSpaces, *session_, console_, machine_, whose_) : rc::success;
+    return onlyReads_ ? goByMachine(fileSpaces, *session, console_, machine_, whose_) : rc::success;
 }
 
 Rc Client::openBackupSet(const SetVolumes& set, std::shared_ptr<SessionObject>& session) {
     const std::shared_ptr<SessionObject> beside = new_SessionObject();
     if (!beside) return rc::noMemory;
     fillStartUpFromOptions(*beside);
-    session_ = scNewObjectSetSession(*beside);
-    if (!session_) return rc::noMemory;
-    if (const Rc rc = checkSession(*session_); rc.failed()) return rc;
-    session = session_;
+    std::shared_ptr<SessionObject> opened = scNewObjectSetSession(*beside);
+    if (!opened) return rc::noMemory;
+    opened = kept(std::move(opened));
+    if (const Rc rc = checkSession(*opened); rc.failed()) return rc;
+    session = std::move(opened);
     set_ = typedPathOf(set.name);
     ServerCorrTable fileSpaces;
     fileSpaces.ctSetVolumes(set);
-    return goByMachine(fileSpaces, *session_, console_, machine_, whose_);
+    return goByMachine(fileSpaces, *session, console_, machine_, whose_);
 }
 
 }  // namespace zar

@@ -4,7 +4,9 @@
 // backed up, and leave every disk as it is.
 #pragma once
 
+#include <cstddef>
 #include <memory>
+#include <mutex>
 #include <optional>
 
 #include "admin/crash_report.h"
@@ -28,12 +30,11 @@ public:
 
     // A failure has been explained.
     Rc start(const CommandLine& line, std::vector<std::string> arguments);
-    // Signed on, when it succeeds.
+    // Signed on, when it succeeds. The last one that ends leaves the storage folder to others. From
+    // any thread.
     Rc openSession(std::shared_ptr<SessionObject>& session);
     // A backup set in place of a server or a storage folder.
     Rc openBackupSet(const SetVolumes& set, std::shared_ptr<SessionObject>& session);
-    // Nobody but who opens the next session keeps the storage folder from others.
-    void closeSession();
     // Where the backups are: "in /home/anna/.zar/storage", "on backup.example.org, of ANNA-PC".
     std::string store() const;
     // The other machine that they are of; empty for this one.
@@ -41,11 +42,13 @@ public:
 
 private:
     Rc readOptions(const CommandLine& line, OptionInput& input);
-    Rc startOwnServer();
-    Rc findBackups();
+    Rc startOwnServer(SessionObject& session);
+    Rc findBackups(SessionObject& session);
+    std::shared_ptr<SessionObject> kept(std::shared_ptr<SessionObject> session);
+    void leaveStore();
     void tellOfServerBefore();
     std::string lastServer() const { return home_ + "/machine/last-server"; }
-    Rc signOn();
+    Rc signOn(SessionObject& session);
 
     Console& console_;
     std::string home_;
@@ -58,8 +61,9 @@ private:
     std::optional<CrashReports> crashReports_;
     SignOnPrompts prompts_;
     std::optional<Present<SessionPrompts>> promptsPresent_;
+    std::mutex storeMutex_;  // guards the next two
     std::optional<StorageServer> server_;
-    std::shared_ptr<SessionObject> session_;
+    std::size_t sessions_ = 0;
 };
 
 }  // namespace zar

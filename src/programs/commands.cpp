@@ -204,6 +204,12 @@ constexpr Command table[] = {
      "  zarc expose local 2 /mnt/then\n",
      exposeLocal},
     {"unexpose", "DIRECTORY", "", "Ends that; the directory goes, too.\n", unexpose},
+    {"agents", "", "", "Lists the other machines that this one has given work to, and what they do now.\n",
+     showAgents},
+    {"kill", "", "",
+     "Ends the backup that runs on another machine for whoever has started it.\n"
+     "  zarc -agent=anna-pc kill\n",
+     killBackups},
     {"grant", "PATH...", "NODENAME",
      "Lets another machine read the backups and archives of files or folders.\n"
      "  -node=NAME             the machine, as the server knows it; \"*\" is every one\n"

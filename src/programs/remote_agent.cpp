@@ -1,10 +1,15 @@
 #include "programs/remote_agent.h"
 
+#include <algorithm>
 #include <charconv>
+#include <fstream>
 
+#include "base/file_replacement.h"
 #include "base/format.h"
 #include "options/node_name.h"
 #include "options/option_names.h"
+#include "platform/home.h"
+#include "platform/path_map.h"
 #include "platform/text.h"
 #include "session/password_utilities.h"
 #include "settings/current_options.h"
@@ -56,7 +61,51 @@ std::string explain(Rc rc, const AgentCall& call) {
     return formatNarrow("The agent at %s can't be used (%d).", call.host, rc.number());
 }
 
+std::u16string entityOf(const AgentCall& call) {
+    return toUtf16(call.host + ":" + std::to_string(call.port));
+}
+
+std::string listOfAgents() {
+    return homeDirectory() + "/machine/agents";
+}
+
+// For 'zarc agents': nothing else depends on it.
+void remember(const std::string& address) {
+    std::vector<std::string> known = knownAgents();
+    if (std::ranges::find(known, address) != known.end()) return;
+    std::string lines;
+    for (const std::string& other : known) lines += other + "\n";
+    (void)replaceFile(windowsPathOf(listOfAgents()), lines + address + "\n");
+}
+
+// A program of the same user on the same machine can read the agent's own secret. Others need the
+// password that is stored, or typed.
+Rc openWithoutAsking(AgentCall& call, const Secret& typed, AgentSession& agent) {
+    if (isThisMachine(call.host) && localServerPassword(call.password).ok())
+        if (const Rc rc = agent.open(call); rc != rc::authenticationFailure) return rc;
+    call.who.administrator = true;
+    StoredLogin login;
+    (void)pswdFGetOtherPswd(StoredKind::agent, entityOf(call), login);
+    call.password = typed.empty() ? login.password : typed;
+    return call.password.empty() ? rc::noPassword : agent.open(call);
+}
+
 }  // namespace
+
+std::vector<std::string> knownAgents() {
+    std::vector<std::string> addresses;
+    std::ifstream file(listOfAgents());
+    for (std::string line; std::getline(file, line);)
+        if (!line.empty()) addresses.push_back(line);
+    return addresses;
+}
+
+Rc openKnownAgent(const std::string& address, AgentSession& agent) {
+    AgentCall call;
+    if (!splitAddress(address, call)) return rc::invalidParameter;
+    call.who.name = ownName();
+    return openWithoutAsking(call, {}, agent);
+}
 
 Rc openAgent(Console& console, const CommandLine& line, AgentSession& agent) {
     AgentCall call;
@@ -66,45 +115,28 @@ Rc openAgent(Console& console, const CommandLine& line, AgentSession& agent) {
         return rc::invalidParameter;
     }
     call.who.name = ownName();
-    // A program of the same user on the same machine can read the agent's own secret.
-    if (isThisMachine(call.host) && localServerPassword(call.password).ok()) {
-        const Rc rc = agent.open(call);
-        if (rc.ok()) return rc;
-        if (rc != rc::authenticationFailure) {
-            console.fail(explain(rc, call));
-            return rc;
+    const std::string who = "The agent at " + call.host;
+    Rc rc = openWithoutAsking(call, typedPassword(line), agent);
+    for (int tries = 0; rc == rc::authenticationFailure || rc == rc::noPassword; ++tries) {
+        if (rc == rc::authenticationFailure) console.say(who + " does not take this password.");
+        const std::optional<Secret> typed =
+            tries < 3 ? console.askSecret("Password of the agent at " + call.host + ":") : std::nullopt;
+        if (!typed || typed->empty()) {
+            if (tries < 3)
+                console.fail(who + " wants its password. Type it once in a terminal, or add -password=WORD.");
+            return rc::signOnCancelled;
         }
+        call.password = *typed;
+        rc = agent.open(call);
     }
-    call.who.administrator = true;
-    const std::u16string entity = toUtf16(call.host + ":" + std::to_string(call.port));
-    StoredLogin login;
-    call.password = typedPassword(line);
-    if (call.password.empty() && pswdFGetOtherPswd(StoredKind::agent, entity, login).ok())
-        call.password = login.password;
-    for (int tries = 0;; ++tries) {
-        if (call.password.empty()) {
-            const std::optional<Secret> typed =
-                console.askSecret("Password of the agent at " + call.host + ":");
-            if (!typed || typed->empty()) {
-                console.fail("The agent at " + call.host +
-                             " wants its password. Type it once in a terminal, or add -password=WORD.");
-                return rc::signOnCancelled;
-            }
-            call.password = *typed;
-        }
-        const Rc rc = agent.open(call);
-        if (rc.ok()) {
-            if (login.password != call.password)
-                (void)pswdFSetOtherPswd(StoredKind::agent, entity, {u"", call.password});
-            return rc;
-        }
-        if (rc != rc::authenticationFailure || tries == 3) {
-            console.fail(rc == rc::authenticationFailure ? "Wrong password." : explain(rc, call));
-            return rc;
-        }
-        console.say("The agent at " + call.host + " does not take this password.");
-        call.password.clear();
+    if (rc.failed()) {
+        console.fail(explain(rc, call));
+        return rc;
     }
+    if (call.who.administrator)
+        (void)pswdFSetOtherPswd(StoredKind::agent, entityOf(call), {u"", call.password});
+    remember(line.agent);
+    return {};
 }
 
 }  // namespace zar

@@ -5,10 +5,15 @@
 #include <ranges>
 
 #include "base/current.h"
+#include "base/format.h"
 #include "base/global_rc.h"
 #include "base/shutdown.h"
+#include "base/thread_manager.h"
 #include "c2c/remote_backup.h"
+#include "c2c/remote_query.h"
+#include "options/option_names.h"
 #include "platform/text.h"
+#include "programs/backup_list.h"
 #include "programs/command_line.h"
 #include "programs/commands.h"
 #include "programs/console.h"
@@ -17,8 +22,8 @@
 namespace zar {
 namespace {
 
-constexpr std::string_view travelling[] = {"FILESONLY", "DIRSONLY",    "INCRBYDATE",
-                                           "NOJOURNAL", "DESCRIPTION", "SNAPDIFF"};
+constexpr std::string_view travelling[] = {"FILESONLY", "DIRSONLY", "INCRBYDATE", "NOJOURNAL", "DESCRIPTION",
+                                           "SNAPDIFF",  "INACTIVE", "PITDATE",    "PITTIME"};
 
 bool isWholePath(std::string_view path) {
     return path.starts_with('/') || path.starts_with('\\') || path.find(":\\") == 1;
@@ -37,10 +42,19 @@ std::string problemWith(const CommandLine& line) {
     return line.operands.empty() ? "Which folder of " + line.agent + "?" : "";
 }
 
-bool wantsSubfolders(const CommandLine& line) {
-    return std::ranges::none_of(line.settings, [](const CommandLine::Setting& setting) {
-        return setting.name == "subdir" && setting.value.starts_with('n');
-    });
+std::optional<bool> subdirOf(const CommandLine& line) {
+    for (const CommandLine::Setting& setting : line.settings)
+        if (const OptionName* const option = optGetOptionName(toUtf16(setting.name));
+            option && option->id == OptionId::subdir)
+            return !setting.value.starts_with('n') && !setting.value.starts_with('N');
+    return std::nullopt;
+}
+
+// What went wrong there was told by the other machine; here only the exit status follows.
+Rc endAs(int exitStatus) {
+    GlobalRC* const status = current<GlobalRC>();
+    if (status && status->getMax() < exitStatus) status->overrideMaxRCs(exitStatus);
+    return {};
 }
 
 Rc backUpThere(Console& console, const CommandLine& line, RequestType type) {
@@ -55,7 +69,7 @@ Rc backUpThere(Console& console, const CommandLine& line, RequestType type) {
     backup.journaled = !line.options.has(u"NOJOURNAL");
     backup.description = line.options.value(u"DESCRIPTION");
     for (const std::string& path : line.operands)
-        backup.operands.push_back({{{}, toUtf16(path), {}}, wantsSubfolders(line)});
+        backup.operands.push_back({{{}, toUtf16(path), {}}, subdirOf(line).value_or(true)});
 
     AgentSession agent;
     if (const Rc rc = openAgent(console, line, agent); rc.failed()) return rc;
@@ -75,9 +89,46 @@ Rc backUpThere(Console& console, const CommandLine& line, RequestType type) {
         console.fail("The connection to " + line.agent + " is lost. What it has backed up is safe.");
         return rc;
     }
-    if (GlobalRC* const status = current<GlobalRC>(); status && status->getMax() < news.exitStatus)
-        status->overrideMaxRCs(news.exitStatus);
-    return {};
+    return endAs(news.exitStatus);
+}
+
+Rc queryThere(Console& console, const CommandLine& line) {
+    if (const std::string problem = problemWith(line); !problem.empty()) {
+        console.fail(problem);
+        return rc::invalidParameter;
+    }
+    AgentSession agent;
+    if (const Rc rc = openAgent(console, line, agent); rc.failed()) return rc;
+    BackupLines lines(console);
+    FirstFailure failure;
+    for (const std::string& path : line.operands) {
+        AgentQuery query;
+        query.names.hl = toUtf16(path);
+        query.subfolders = subdirOf(line).value_or(false);
+        query.filesOnly = line.options.has(u"FILESONLY");
+        query.dirsOnly = line.options.has(u"DIRSONLY");
+        query.allVersions = line.options.has(u"INACTIVE");
+        query.pitDate = line.options.pitDate.value_or(dsDate());
+        failure.note(queryBackups(
+            agent.line(), query, [&](const FoundBackup& backup) { lines.show(backup); },
+            [&](const std::string& text) { console.say(text); }));
+    }
+    constexpr int missing = 8;
+    return failure.result() == Rc(abortNoMatch) ? endAs(missing) : failure.result();
+}
+
+Rc killThere(Console& console, const CommandLine& line) {
+    AgentSession agent;
+    AgentState state;
+    if (const Rc rc = openAgent(console, line, agent); rc.failed()) return rc;
+    if (const Rc rc = queryState(agent.line(), state); rc.failed()) return rc;
+    if (state.doing.empty()) {
+        console.say("Nothing runs there.");
+        return {};
+    }
+    const Rc rc = stopAgentsWork(agent.line());
+    if (rc.ok()) console.say("Stopped: " + state.doing + ".");
+    return rc;
 }
 
 }  // namespace
@@ -90,9 +141,53 @@ Rc carryOutThere(Client&, Console& console, const CommandLine& line) {
         return backUpThere(console, line, type);
     }
     if (line.command->run == backUpSelected) return backUpThere(console, line, RequestType::selective);
+    if (line.command->run == queryBackup) return queryThere(console, line);
+    if (line.command->run == killBackups) return killThere(console, line);
     if (line.command->run == archiveFiles) return backUpThere(console, line, RequestType::archive);
     console.fail("'" + std::string(line.command->words) + "' works on this machine only, without -agent.");
     return rc::notOffered;
+}
+
+Rc killBackups(Client&, Console& console, const CommandLine&) {
+    console.fail("On which machine? For example: zarc -agent=anna-pc kill");
+    return rc::invalidParameter;
+}
+
+// All are asked at once: one that is away takes its time.
+Rc showAgents(Client&, Console& console, const CommandLine&) {
+    struct Known {
+        std::string address;
+        AgentState state = {};
+        Rc result = {};
+        ManagedThread thread = {};
+    };
+    std::vector<Known> agents;
+    for (std::string& address : knownAgents()) agents.push_back({std::move(address)});
+    if (agents.empty()) {
+        console.say("None yet. 'zarc -agent=HOST incremental /srv' uses the first one.");
+        return {};
+    }
+    for (Known& known : agents) {
+        const auto look = [&known] {
+            AgentSession agent;
+            known.result = openKnownAgent(known.address, agent);
+            if (known.result.ok()) known.result = queryState(agent.line(), known.state);
+        };
+        if (BeginNamedThread(known.thread, u"Agent Query", look, ThreadLimit::exempt).failed()) look();
+    }
+    for (Known& known : agents) {
+        known.thread.join();
+        const bool otherPassword =
+            known.result == rc::authenticationFailure || known.result == rc::noPassword;
+        if (known.result.failed())
+            console.say(formatNarrow("%-24s %s", known.address,
+                                     otherPassword ? "wants another password" : "does not answer"));
+        else
+            console.say(formatNarrow("%-24s %s, backups %s", known.address,
+                                     known.state.doing.empty() ? "idle" : known.state.doing,
+                                     known.state.store));
+    }
+    return {};
 }
 
 }  // namespace zar

@@ -77,6 +77,8 @@ struct IcTermAppResp {
 };
 
 struct IcQryApp {
+    static constexpr std::uint8_t database = 1, backupClient = 2, writers = 3;  // types of applications
+
     static constexpr std::uint32_t code = 0x1B400;
     static constexpr std::size_t fixedPart = 36;
 

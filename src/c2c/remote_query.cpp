@@ -1,0 +1,65 @@
+#include "c2c/remote_query.h"
+
+#include "c2c/remote_backup.h"
+#include "platform/text.h"
+#include "wire/client_application_verbs.h"
+#include "wire/client_contact_verbs.h"
+#include "wire/client_query_verbs.h"
+#include "wire/codes.h"
+
+namespace zar {
+
+Rc queryBackups(CommObject& line, const AgentQuery& query,
+                const std::function<void(const FoundBackup&)>& found,
+                const std::function<void(const std::string&)>& say) {
+    verb::DiBackQry question;
+    question.fs = query.names.fs;
+    question.hl = query.names.hl;
+    question.ll = query.subfolders ? std::u16string_view(u"*") : query.names.ll;
+    question.objType = static_cast<std::uint8_t>(query.filesOnly  ? ObjType::file
+                                                 : query.dirsOnly ? ObjType::directory
+                                                                  : ObjType::filesAndDirs);
+    question.objState = static_cast<std::uint8_t>(query.allVersions ? ObjState::any : ObjState::active);
+    question.pitRestDate = query.pitDate;
+    if (const Rc rc = send(line, verb::DiBeginTxn()); rc.failed()) return rc;
+    if (const Rc rc = send(line, question); rc.failed()) return rc;
+
+    ReceivedVerb received;
+    verb::DiBackQryResp answer;
+    RemoteNews news;
+    while (true) {
+        if (const Rc rc = line.receiveVerb(received); rc.failed()) return rc;
+        if (received.read(answer).ok()) {
+            found({toUtf8(answer.displayStr.text({})), toUtf8(answer.mcName.text({})), answer.fileSize,
+                   answer.insDate, answer.type == static_cast<std::uint16_t>(ObjType::directory),
+                   answer.objState == static_cast<std::uint8_t>(ObjState::active)});
+            continue;
+        }
+        if (const Rc rc = readNews(line, received, news); rc.failed()) return rc;
+        if (news.kind == RemoteNews::Kind::text) say(news.text);
+        if (news.kind == RemoteNews::Kind::ended) return news.result;
+    }
+}
+
+Rc queryState(CommObject& line, AgentState& state) {
+    verb::IcQryApp question;
+    question.appType = verb::IcQryApp::backupClient;
+    if (const Rc rc = send(line, verb::DiBeginTxn()); rc.failed()) return rc;
+    Received<verb::IcQryAppResp> answer;
+    if (const Rc rc = ask(line, question, answer); rc.failed()) return rc;
+    state = {toUtf8(answer->instName.text({})), toUtf8(answer->appSrvVersion.text({})),
+             toUtf8(answer->appHome.text({})), toUtf8(answer->appAlias.text({}))};
+    Received<verb::DiEndTxn> end;
+    return receive(line, end);
+}
+
+Rc stopAgentsWork(CommObject& line) {
+    verb::DiKillProcess kill;
+    kill.abortCode = static_cast<std::uint16_t>(rc::abortedByUser.number());
+    if (const Rc rc = send(line, kill); rc.failed()) return rc;
+    // Its answer tells that the wish has come.
+    Received<verb::DiPing> answer;
+    return ask(line, verb::DiPing(), answer);
+}
+
+}  // namespace zar

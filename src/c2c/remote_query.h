@@ -1,0 +1,20 @@
+// What another client has backed up, as its agent tells.
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include "c2c/agent_work.h"
+
+namespace zar {
+
+// Hands each version on, and the texts that the agent has for people. 2 when there is nothing.
+Rc queryBackups(CommObject& line, const AgentQuery& query,
+                const std::function<void(const FoundBackup&)>& found,
+                const std::function<void(const std::string&)>& say);
+
+Rc queryState(CommObject& line, AgentState& state);
+// Ends all that the agent does for others.
+Rc stopAgentsWork(CommObject& line);
+
+}  // namespace zar
