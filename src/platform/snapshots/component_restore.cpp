@@ -10,60 +10,108 @@ namespace {
 
 namespace fs = std::filesystem;
 
-constexpr std::string_view asideName = ".zar-before-restore";
+// What was in a folder is `whole`, and good to go back, only while this name stands. While files move there
+// or back it is `moving`: what lies beside it belongs to it then. `over` waits to be removed.
+constexpr std::string_view whole = ".zar-before-restore", moving = ".zar-before-restore.part",
+                           over = ".zar-before-restore.old";
 
 DWORD errorOf(const std::error_code& error) {
     return error ? errorFromErrno(error.value()) : 0;
 }
 
-fs::path asideOf(const ComponentRestore::Place& place) {
-    const fs::path path(place.to);
-    return place.isFolder ? path / asideName : fs::path(place.to + std::string(asideName));
+bool isThere(const fs::path& path) {
+    std::error_code error;
+    return fs::exists(fs::symlink_status(path, error));
 }
 
 // All that a folder has besides what lies aside in it. The folder itself may be a mount point.
+std::vector<fs::path> namesIn(const fs::path& folder, std::error_code& error) {
+    std::vector<fs::path> names;
+    for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error))
+        if (!entry->path().filename().native().starts_with(whole)) names.push_back(entry->path().filename());
+    return names;
+}
+
 DWORD removeRest(const fs::path& folder) {
     std::error_code error;
-    for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error))
-        if (entry->path().filename() != asideName) fs::remove_all(entry->path(), error);
+    for (const fs::path& name : namesIn(folder, error)) {
+        if (error) break;
+        fs::remove_all(folder / name, error);
+    }
     return errorOf(error);
 }
 
+// As much as can be moved.
 DWORD moveAll(const fs::path& from, const fs::path& to) {
+    std::error_code first;
+    for (const fs::path& name : namesIn(from, first)) {
+        std::error_code error;
+        fs::rename(from / name, to / name, error);
+        if (!first) first = error;
+    }
+    return errorOf(first);
+}
+
+DWORD bringBack(const fs::path& folder) {
     std::error_code error;
-    for (fs::directory_iterator entry(from, error), end; !error && entry != end; entry.increment(error))
-        if (entry->path().filename() != asideName)
-            fs::rename(entry->path(), to / entry->path().filename(), error);
+    if (const DWORD failed = moveAll(folder / moving, folder)) return failed;
+    fs::remove(folder / moving, error);
     return errorOf(error);
+}
+
+DWORD putFolderAside(const fs::path& folder) {
+    std::error_code error;
+    fs::remove_all(folder / over, error);
+    if (isThere(folder / whole)) return removeRest(folder);  // half of a restore that was killed
+    fs::create_directory(folder / moving, error);
+    if (!error) fs::permissions(folder / moving, fs::perms::owner_all, error);
+    if (error) return errorOf(error);
+    DWORD failed = moveAll(folder, folder / moving);
+    if (failed == 0) {
+        fs::rename(folder / moving, folder / whole, error);
+        failed = errorOf(error);
+    }
+    if (failed != 0) static_cast<void>(bringBack(folder));
+    return failed;
 }
 
 DWORD putAside(const ComponentRestore::Place& place) {
-    const fs::path aside = asideOf(place);
+    if (!isThere(place.to)) return 0;
+    if (place.isFolder) return putFolderAside(place.to);
+    const fs::path aside(place.to + std::string(whole));
     std::error_code error;
-    if (!fs::exists(fs::symlink_status(place.to, error))) return 0;
-    const bool wasKilled = fs::exists(fs::symlink_status(aside, error));
-    if (!place.isFolder) {
-        wasKilled ? static_cast<void>(fs::remove(place.to, error)) : fs::rename(place.to, aside, error);
-        return errorOf(error);
-    }
-    if (wasKilled) return removeRest(place.to);
-    fs::create_directory(aside, error);
-    fs::permissions(aside, fs::perms::owner_all, error);
-    return error ? errorOf(error) : moveAll(place.to, aside);
+    isThere(aside) ? static_cast<void>(fs::remove(place.to, error)) : fs::rename(place.to, aside, error);
+    return errorOf(error);
 }
 
 DWORD putBack(const ComponentRestore::Place& place) {
-    const fs::path aside = asideOf(place);
     std::error_code error;
     if (!place.isFolder) {
+        const fs::path aside(place.to + std::string(whole));
         fs::remove(place.to, error);
-        if (fs::exists(fs::symlink_status(aside, error))) fs::rename(aside, place.to, error);
+        if (isThere(aside)) fs::rename(aside, place.to, error);
         return errorOf(error);
     }
-    if (const DWORD failed = removeRest(place.to)) return failed;
-    if (!fs::exists(aside, error)) return 0;
-    if (const DWORD failed = moveAll(aside, place.to)) return failed;
-    fs::remove(aside, error);
+    const fs::path folder(place.to);
+    if (!isThere(folder)) return 0;
+    if (const DWORD failed = removeRest(folder)) return failed;
+    if (!isThere(folder / whole)) return 0;
+    fs::rename(folder / whole, folder / moving, error);
+    return error ? errorOf(error) : bringBack(folder);
+}
+
+DWORD forget(const ComponentRestore::Place& place) {
+    const fs::path aside =
+        place.isFolder ? fs::path(place.to) / whole : fs::path(place.to + std::string(whole));
+    std::error_code error;
+    if (!isThere(aside)) return 0;
+    if (!place.isFolder) {
+        fs::remove(aside, error);
+        return errorOf(error);
+    }
+    fs::rename(aside, fs::path(place.to) / over, error);
+    if (error) return errorOf(error);
+    fs::remove_all(fs::path(place.to) / over, error);
     return errorOf(error);
 }
 
@@ -100,8 +148,8 @@ DWORD ComponentRestore::stopUsers() {
 DWORD ComponentRestore::begin() {
     if (const DWORD error = stopUsers()) return error;
     for (const Place& place : places_) {
-        ++aside_;
         if (const DWORD error = putAside(place)) return error;
+        ++aside_;
     }
     return 0;
 }
@@ -119,11 +167,7 @@ DWORD ComponentRestore::end(bool succeeded) {
     if (succeeded && isMoved() && writer_) note(writer_->moved(from, to));
     for (; aside_ > 0; --aside_) {
         const Place& place = places_[aside_ - 1];
-        std::error_code error;
-        if (succeeded)
-            fs::remove_all(asideOf(place), error);
-        else
-            note(putBack(place));
+        note(succeeded ? forget(place) : putBack(place));
     }
     for (const Component& component : stopped_) note(writer_->start(component));
     stopped_.clear();
