@@ -4,6 +4,7 @@
 // member of its own where starting can fail.
 #include "archive/archive_kinds.h"
 #include "backup/backup_kind.h"
+#include "backup/staging.h"
 #include "base/memory_pool.h"
 #include "base/national_formats.h"
 #include "base/shutdown.h"
@@ -71,6 +72,7 @@ constexpr MemberRow rows[] = {
     {Rank::rooms,    make<Holds<BackupKinds>>},
     {Rank::rooms,    make<Holds<RestoreKinds>>},
     {Rank::rooms,    make<Holds<PluginTable>>},
+    {Rank::rooms,    make<Holds<StagingCleanUps>>},
     {Rank::rooms,    make<Joins<OffloadStep>>},
     {Rank::rooms,    make<Joins<DifferenceStep>>},
     {Rank::rooms,    make<Joins<JournalStep>>},

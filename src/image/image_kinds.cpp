@@ -1,6 +1,8 @@
 #include "image/image_kinds.h"
 
+#include "backup/staging.h"
 #include "base/current.h"
+#include "image/quenby/quenby_backup.h"
 #include "session/session_functions.h"
 #include "system/installation.h"
 #include "system/plugins.h"
@@ -27,6 +29,10 @@ Rc findImages(SessionObject& session, const fileSpec_t& spec) {
 }  // namespace
 
 void ImageKinds::join(BackupKinds& backups, RestoreKinds& restores) {
+    // What stays mounted keeps its directory.
+    if (StagingCleanUps* const cleanUps = current<StagingCleanUps>())
+        cleanUps->dismount.push_back(
+            [](std::u16string_view directory) { return (void)qjCleanupLingeringMounts(directory), Rc(); });
     if (PluginTable* const table = current<PluginTable>()) {
         addPlugin(*table, u"zarimage.so");
         if (!table->piFindPluginsByType(PluginType::image).empty()) restores.findImages = findImages;

@@ -217,6 +217,12 @@ constexpr Command table[] = {
      "  zarc restore /home/anna/shared /tmp/ -fromnode=ANNA     # there\n",
      grantAccess},
     {"revoke", "NUMBER...", "", "Ends such a right; 'zarc query access' shows the numbers.\n", revokeAccess},
+    {"set password", "[SERVER USER]", "TYPE",
+     "Gives this machine another password at the backup server. Or stores that of a user at a system that\n"
+     "backups ask; it is asked for and kept enciphered.\n"
+     "  -type=quenby           a Quenby server; \"DOMAIN:USER\" where users belong to domains\n"
+     "  -type=filer            a file server that compares snapshots\n",
+     setPassword},
     {"trace", "PID [enable [FILE [CLASS...]] | disable]", "",
      "Asks a zarc of yours that runs, or is stuck, what it does; 'pgrep zarc' tells its number.\n"
      "  zarc trace 4711 enable               from now on it writes down each step\n"

@@ -75,6 +75,7 @@ Rc activateArchive(Client& client, Console& console, const CommandLine& line);
 Rc grantAccess(Client& client, Console& console, const CommandLine& line);
 Rc revokeAccess(Client& client, Console& console, const CommandLine& line);
 Rc queryAccess(Client& client, Console& console, const CommandLine& line);
+Rc setPassword(Client& client, Console& console, const CommandLine& line);
 Rc traceProcess(Client& client, Console& console, const CommandLine& line);
 
 }  // namespace zar
