@@ -7,6 +7,7 @@
 #include "platform/files.h"
 #include "platform/home.h"
 #include "platform/links.h"
+#include "platform/registry_hives.h"
 
 namespace zar {
 namespace {
@@ -34,6 +35,7 @@ Rc MachineMember::start(StartUp& startUp) {
         present_.emplace(*machine_);
     }
     applyPendingRenames();  // what fails is tried again at the next start
+    replaceRegistryKeys();
     return {};
 }
 

@@ -13,6 +13,7 @@
 #include "platform/handles.h"
 #include "platform/machine.h"
 #include "platform/registry_file.h"
+#include "platform/registry_hives.h"
 #include "platform/system_info.h"
 #include "platform/unicode.h"
 
@@ -122,6 +123,8 @@ private:
 
     static constexpr std::u16string_view productKey =
         u"HKEY_LOCAL_MACHINE\\SOFTWARE\\OKV\\VELK\\CurrentVersion\\BackupClient";
+    static constexpr std::u16string_view hiveListKey =
+        u"HKEY_LOCAL_MACHINE\\SYSTEM\\CurrentControlSet\\Control\\hivelist";
     static constexpr std::u16string_view notToBackupKey =
         u"HKEY_LOCAL_MACHINE\\SYSTEM\\CurrentControlSet\\Control\\BackupRestore\\FilesNotToBackup";
 
@@ -142,6 +145,8 @@ private:
                                                                     bytesOf(text)};
         };
         put(productKey, u"Path", REG_SZ, directory);
+        put(hiveListKey, u"\\REGISTRY\\MACHINE\\SOFTWARE", REG_SZ, u"\\config\\software");
+        put(hiveListKey, u"\\REGISTRY\\MACHINE\\SYSTEM", REG_SZ, u"\\config\\system");
         put(notToBackupKey, u"Working files", REG_MULTI_SZ, workingFilesIn(directory));
     }
 
@@ -283,6 +288,16 @@ std::optional<std::u16string> registryText(HKEY root, std::u16string_view path, 
     const bool found = RegGetSingleValue(root, std::u16string(path) + u"\\" + std::u16string(name), node);
     if (!found || (node.type != REG_SZ && node.type != REG_EXPAND_SZ)) return std::nullopt;
     return node.text();
+}
+
+DWORD lookIntoRegistry(const std::function<DWORD(RegistryKey&)>& look) {
+    return store().read(look);
+}
+DWORD changeRegistry(const std::function<DWORD(RegistryKey&)>& change) {
+    return store().write(change);
+}
+std::u16string registryPathOf(HKEY root, std::u16string_view path) {
+    return join(root, path);
 }
 
 }  // namespace zar

@@ -1,11 +1,13 @@
 #include "backup/backup_controller.h"
 #include "backup/listed_objects.h"
+#include "base/dates.h"
 #include "base/shutdown.h"
 #include "base/win32_rc.h"
 #include "object/file_names.h"
 #include "options/domain_names.h"
 #include "options/statement_matching.h"
 #include "platform/files.h"
+#include "platform/path_map.h"
 #include "platform/text.h"
 #include "programs/backup_run.h"
 #include "programs/client.h"
@@ -14,6 +16,7 @@
 #include "session/session.h"
 #include "settings/current_options.h"
 #include "system/operands.h"
+#include "vss/saved_components.h"
 
 namespace zar {
 namespace {
@@ -66,6 +69,23 @@ std::vector<std::u16string> operandsOf(const CommandLine& line) {
         if (!isExcludedFromDomain(*options, name)) operands.push_back(std::move(name));
     }
     return operands;
+}
+
+// What was backed up as a whole need not go twice. Who names it gets it all the same.
+Rc leaveOutSaved(Client& client, Console& console, const CommandLine& line, SavedComponents& saved) {
+    std::shared_ptr<SessionObject> session;
+    if (const Rc rc = client.openSession(session); rc.failed()) return rc;
+    saved.find(*session);
+    const std::vector<std::u16string> operands = operandsOf(line);
+    for (const SavedComponents::Saved& one : saved.all())
+        for (const std::u16string& operand : operands) {
+            const std::u16string folder = operand.ends_with(u'\\') ? operand : operand + u'\\';
+            if (!one.path.starts_with(folder)) continue;
+            console.say(typedPathOf(one.path) + " is left out: 'zarc backup writer' saved it at " +
+                        dateToString(one.time) + ".");
+            break;
+        }
+    return {};
 }
 
 }  // namespace
@@ -129,6 +149,10 @@ Rc backUp(Client& client, Console& console, const CommandLine& line) {
         request.journaled = !line.options.has(u"NOJOURNAL");
         if (line.options.has(u"SNAPDIFF")) request.opType = RequestType::snapDiff;
     };
+    SavedComponents saved;
+    if (const Rc rc = leaveOutSaved(client, console, line, saved); rc.failed()) return rc;
+    std::optional<Present<ExcludeCache>> present;
+    if (!saved.all().empty()) present.emplace(saved);
     return runBackup(client, console, line, {type, RunKind::incremental, choose});
 }
 

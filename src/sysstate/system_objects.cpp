@@ -7,6 +7,7 @@
 #include "base/win32_rc.h"
 #include "platform/files.h"
 #include "platform/files_back.h"
+#include "sysstate/registry_hives.h"
 #include "system/file_removal.h"
 #include "system/system_state_names.h"
 
@@ -39,6 +40,12 @@ VssFiledesc everythingIn(const std::u16string& path) {
     return {path.substr(0, name), path.substr(name + 1), false};
 }
 
+// The hives stand for it: its own file changes at any moment.
+Rc exportRegistry(SystemObjectJob& job) {
+    const Rc rc = exportByText(job);
+    return rc.ok() ? regBackupWin2kReg(job.exported()) : rc;
+}
+
 // Its files without those of others, and what it has exported.
 Rc scanByText(SystemObjectJob& job) {
     for (const std::u16string& path : job.object.text.files()) job.files.push_back(everythingIn(path));
@@ -47,6 +54,12 @@ Rc scanByText(SystemObjectJob& job) {
             for (const std::u16string& path : other.ownFiles()) job.without.push_back(everythingIn(path));
     if (GetFileAttributesW(job.exported().c_str()) != INVALID_FILE_ATTRIBUTES)
         job.files.push_back({job.exported()});
+    return {};
+}
+
+Rc scanRegistry(SystemObjectJob& job) {
+    if (GetFileAttributesW(job.exported().c_str()) == INVALID_FILE_ATTRIBUTES) return scanByText(job);
+    job.files.push_back({job.exported()});
     return {};
 }
 
@@ -85,6 +98,11 @@ Rc activateByText(SystemObjectJob& job) {
     return failure.result();
 }
 
+Rc activateRegistry(SystemObjectJob& job) {
+    job.said += "The registry is what it was from the next start of the engine on.\n";
+    return regActivateWin2kReg(saidThen(job), job.before + u"\\registry");
+}
+
 Rc activateAccounts(SystemObjectJob& job) {
     return TransWin32Err(bringAccountsBack(job.from + u"\\etc", std::u16string(drive) + u"\\etc", job.said));
 }
@@ -99,7 +117,8 @@ struct Row {
 constexpr Row rows[] = {
     {0, u"ACCOUNTS", exportByText, scanByText, removeExport, stopByText, activateAccounts},
     {systemObject::sysFiles, u"SYSFILES", exportByText, scanByText, removeExport, stopByText, activateByText},
-    {systemObject::registry, u"REGISTRY", exportByText, scanByText, removeExport, stopByText, activateByText},
+    {systemObject::registry, u"REGISTRY", exportRegistry, scanRegistry, removeExport, stopByText,
+     activateRegistry},
     {systemObject::eventLog, u"EVENTLOG", exportByText, scanByText, removeExport, stopByText, activateByText},
     {systemObject::asr, u"ASR", exportByText, scanByText, removeExport, stopByText, activateByText},
 };

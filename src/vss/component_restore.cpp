@@ -95,28 +95,6 @@ Rc VssRestore::fetchDocuments(const VssRestoreToken& token, std::uint32_t fsID) 
     return rc.ok() ? vssRunRestore(session_, request) : rc;
 }
 
-// What the writer said of the component when it was backed up.
-Rc VssRestore::readComponent() {
-    std::u16string document;
-    const std::u16string path = requestor_.getWriterDocPath(component_.writerName);
-    if (const Rc rc = LoadXmlDocument(path, document); rc.failed()) return rc;
-    std::shared_ptr<IVssExamineWriterMetadata> writer;
-    if (CreateVssExamineWriterMetadata(document, &writer) < 0)
-        return vssFailed("addRestoreFiles", formatText(u"Unable to load document from path '%s'", path),
-                         rc::invalidParameter);
-    component_.writerId = writerGuidToText(writer->writerId);
-    for (const VSS_COMPONENTINFO& info : writer->components) {
-        if (info.componentName != component_.componentName ||
-            info.logicalPath != component_.componentLogicalPath ||
-            info.caption != component_.componentCaption)
-            continue;
-        component_.componentType = info.type;
-        for (const auto* const files : {&info.files, &info.databaseFiles, &info.logFiles})
-            component_.fileList.insert(component_.fileList.end(), files->begin(), files->end());
-    }
-    return component_.fileList.empty() ? rc::notFound : Rc();
-}
-
 // The writer and the request hear where each of its files goes.
 Rc VssRestore::selectComponent(std::u16string_view folder, restoreSpec& request) {
     const std::shared_ptr<IVssBackupComponents>& components = requestor_.backupComponents();
@@ -170,7 +148,7 @@ Rc VssRestore::vssInitRestSpec(std::u16string_view text, std::u16string_view fol
                               psFileExists(requestor_.getWriterDocPath(component_.writerName));
     if (rc.ok() && !hasDocuments) rc = fetchDocuments(token, fileSpace->fsID);
     if (rc.ok()) rc = requestor_.initializeForRestore(date);
-    if (rc.ok()) rc = readComponent();
+    if (rc.ok()) rc = requestor_.readComponent(component_);
     if (rc.failed())
         return vssFailed("vssInitRestSpec", formatText(u"InitializeVss() returned '%d'", rc), noDocuments);
     requestor_.setLongestWait(longestStop);

@@ -41,7 +41,6 @@ public:
 
 private:
     Rc fetchDocuments(const VssRestoreToken& token, std::uint32_t fsID);
-    Rc readComponent();
     Rc selectComponent(std::u16string_view folder, restoreSpec& request);
 
     const std::shared_ptr<SessionObject> session_;

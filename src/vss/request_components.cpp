@@ -12,6 +12,13 @@ namespace {
 
 constexpr Rc notAnswered{4344};
 
+std::vector<VssFiledesc> filesOf(const VSS_COMPONENTINFO& info) {
+    std::vector<VssFiledesc> all;
+    for (const auto* const files : {&info.files, &info.databaseFiles, &info.logFiles})
+        all.insert(all.end(), files->begin(), files->end());
+    return all;
+}
+
 vssCompInfo componentOf(const IVssExamineWriterMetadata& writer, const VSS_COMPONENTINFO& info) {
     vssCompInfo component;
     component.writerName = changeKRVTestWriterName(writer.writerName);
@@ -27,8 +34,7 @@ vssCompInfo componentOf(const IVssExamineWriterMetadata& writer, const VSS_COMPO
     component.selectableForRestore = info.selectableForRestore;
     component.selected = true;
     component.fileSrvName = getCompServerName(writer.writerName, info.logicalPath);
-    for (const auto* const files : {&info.files, &info.databaseFiles, &info.logFiles})
-        component.fileList.insert(component.fileList.end(), files->begin(), files->end());
+    component.fileList = filesOf(info);
     component.excludeFileList = writer.excludeFiles;
     return component;
 }
@@ -88,6 +94,25 @@ Rc VssRequestor::addComponent(const vssCompInfo& component) {
                      formatText(u"AddComponent() for logical path '%s' component '%s' returned %s",
                                 component.componentLogicalPath, component.componentName, vssHrName(hr)),
                      notAdded);
+}
+
+Rc VssRequestor::readComponent(vssCompInfo& component) {
+    std::u16string document;
+    const std::u16string path = getWriterDocPath(component.writerName);
+    if (const Rc rc = LoadXmlDocument(path, document); rc.failed()) return rc;
+    std::shared_ptr<IVssExamineWriterMetadata> writer;
+    if (CreateVssExamineWriterMetadata(document, &writer) < 0)
+        return vssFailed("addRestoreFiles", formatText(u"Unable to load document from path '%s'", path),
+                         rc::invalidParameter);
+    component.writerId = writerGuidToText(writer->writerId);
+    for (const VSS_COMPONENTINFO& info : writer->components) {
+        if (info.componentName != component.componentName ||
+            info.logicalPath != component.componentLogicalPath || info.caption != component.componentCaption)
+            continue;
+        component.componentType = info.type;
+        component.fileList = filesOf(info);
+    }
+    return component.fileList.empty() ? rc::notFound : Rc();
 }
 
 // --- The end of a backup ---

@@ -157,6 +157,8 @@ public:
     Rc resetStagingDir(std::u16string_view krvNode, std::u16string_view krvServer,
                        std::u16string_view altStagingLocation);
     Rc SetTimestampFromString(std::u16string_view text);  // 14 digits, else 109
+    // What the writer said of a component when it was backed up: type and files. 2 when it said nothing.
+    Rc readComponent(vssCompInfo& component);
     Rc SetStagingDirImport(std::u16string_view docPath);
     Rc saveBackupDocument();  // after the snapshot
     Rc WriteToVolMapFile(std::u16string_view local, std::u16string_view vssVolume);

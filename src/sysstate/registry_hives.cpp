@@ -1,0 +1,198 @@
+#include "sysstate/registry_hives.h"
+
+#include <algorithm>
+#include <iterator>
+
+#include "base/files.h"
+#include "base/format.h"
+#include "base/log_file.h"
+#include "base/messages.h"
+#include "base/private_files.h"
+#include "base/strings.h"
+#include "base/trace.h"
+#include "base/trace_flags.h"
+#include "base/win32_rc.h"
+#include "platform/errors.h"
+#include "platform/registry_hives.h"
+#include "platform/registry_merge.h"
+#include "system/directory_listing.h"
+#include "system/file_removal.h"
+
+namespace zar {
+namespace {
+
+constexpr Rc notSaved{4323}, notActivated{4324};
+constexpr std::u16string_view hiveList = u"SYSTEM\\CurrentControlSet\\Control\\hivelist";
+constexpr std::u16string_view ofMachine = u"\\REGISTRY\\MACHINE\\", ofUsers = u"\\REGISTRY\\USER\\";
+constexpr std::u16string_view system = u"SYSTEM", loadedSystem = u"TMP_SYSTEM";
+
+class OpenKey {
+public:
+    OpenKey(HKEY root, std::u16string_view path, DWORD access = KEY_READ) {
+        if (!RegOpenPathEx(root, path, key_, error_, access)) key_ = nullptr;
+    }
+    ~OpenKey() {
+        if (key_) RegCloseKey(key_);
+    }
+    OpenKey(const OpenKey&) = delete;
+    OpenKey& operator=(const OpenKey&) = delete;
+
+    HKEY get() const { return key_; }
+    DWORD error() const { return error_; }
+
+private:
+    HKEY key_ = nullptr;
+    DWORD error_ = 0;
+};
+
+Rc fail(Rc rc, const std::u16string& text) {
+    (void)errorLogWrite(text);
+    return rc;
+}
+
+// Their names with the files that they have: "\REGISTRY\MACHINE\SYSTEM" and "\config\system".
+std::vector<RegValueNode> loadedHives() {
+    std::vector<RegValueNode> hives;
+    const OpenKey list(HKEY_LOCAL_MACHINE, hiveList);
+    if (list.get()) RegLoadValueNode(list.get(), hives);
+    std::erase_if(hives, [](const RegValueNode& hive) { return hive.text().empty(); });
+    const auto add = [&](std::u16string_view key, std::u16string_view file) {
+        RegValueNode& hive = hives.emplace_back();
+        hive.name = std::u16string(ofMachine) + std::u16string(key);
+        hive.type = REG_SZ;
+        for (const char16_t unit : std::u16string(file) + u'\0')
+            hive.data.insert(hive.data.end(), {static_cast<BYTE>(unit), static_cast<BYTE>(unit >> 8)});
+    };
+    if (hives.empty()) {  // a registry from before that list
+        add(u"SOFTWARE", u"\\config\\software");
+        add(u"SYSTEM", u"\\config\\system");
+    }
+    return hives;
+}
+
+Rc backupRegistryKey(const RegistryHive& hive, const std::u16string& file) {
+    if (const Rc rc = psFileRemove(file); rc.failed()) return rc;
+    const OpenKey key(hive.root, hive.key);
+    const DWORD error = key.get() ? static_cast<DWORD>(RegSaveKeyW(key.get(), file.c_str())) : key.error();
+    return error == 0 ? Rc() : notSaved;
+}
+
+// Carries into a restored SYSTEM hive what the running machine must keep.
+Rc MergeRegistryKey(const RegistryHive& hive, const std::u16string& file) {
+    if (hive.root != HKEY_LOCAL_MACHINE || StriCmp(hive.key, system) != 0) return {};
+    const std::u16string name(loadedSystem);
+    if (const LONG error = RegLoadKeyW(HKEY_LOCAL_MACHINE, name.c_str(), file.c_str()))
+        return fail(notActivated, formatText(u"MergeRegistryKey: error %d from RegLoadKey()\n", error));
+    Rc rc;
+    {
+        const OpenKey live(HKEY_LOCAL_MACHINE, system, KEY_ALL_ACCESS),
+            restored(HKEY_LOCAL_MACHINE, loadedSystem, KEY_ALL_ACCESS);
+        std::vector<RegMergeEntry> list;
+        DWORD error = live.error() ? live.error() : restored.error();
+        if (error == 0 && RegBuildMergeList(live.get(), list, error)) {
+            constexpr std::u16string_view renames =
+                u"CurrentControlSet\\Control\\Session Manager\\PendingFileRenameOperations";
+            const auto isIt = [&](const RegMergeEntry& entry) { return StriCmp(entry.path, renames) == 0; };
+            const auto first = std::ranges::find_if(list, isIt);
+            const std::u16string second = std::u16string(renames) + u'2';
+            if (first != list.end() && std::ranges::find(list, second, &RegMergeEntry::path) == list.end())
+                list.insert(first + 1, RegMergeEntry{.action = first->action, .path = second});
+            const auto how = testFlag(TEST_REGMERGEACTION)
+                                 ? static_cast<RegCopyBranch>(testFlagNumber(TEST_REGMERGEACTION))
+                                 : RegCopyBranch::deleteAndCopy;
+            RegApplyRestoreMerge(live.get(), restored.get(), how, list);
+            for (const RegMergeEntry& entry : list)
+                if (entry.error && !entry.warning)
+                    (void)errorLogWrite(formatText(u"MergeRegistryKey: %s() failed. key: %s, error: %d\n",
+                                                   entry.function, entry.path, entry.error));
+        } else {
+            rc = fail(notActivated,
+                      formatText(u"MergeRegistryKey(): RegBuildMergeList() failed. rc=%d\n", error));
+        }
+    }
+    if (const LONG error = RegUnLoadKeyW(HKEY_LOCAL_MACHINE, name.c_str()))
+        rc = fail(notActivated, formatText(u"MergeRegistryKey: error %d from RegUnLoadKeyEx()\n", error));
+    return rc;
+}
+
+// 0 also for a key that is not there: none comes into being.
+DWORD replaceRegistryKey(const RegistryHive& hive, const std::u16string& file,
+                         const std::u16string& saveFile) {
+    if (testFlag(TEST_MERGEONLY)) return 0;
+    if (!psFileExists(file)) return ERROR_FILE_NOT_FOUND;
+    if (psFileRemove(saveFile).failed()) return ERROR_ACCESS_DENIED;
+    if (const OpenKey key(hive.root, hive.key); !key.get()) {
+        ZAR_TRACE(TR_SYSTEMOBJECT,
+                  "Registry key '%s' was not replaced because it doesn't exist; this is normal.\n", hive.key);
+        return key.error() == ERROR_FILE_NOT_FOUND ? 0 : key.error();
+    }
+    return static_cast<DWORD>(RegReplaceKeyW(hive.root, hive.key.c_str(), file.c_str(), saveFile.c_str()));
+}
+
+}  // namespace
+
+Rc regKeyFromStagingPath(std::u16string_view path, RegistryHive& hive) {
+    const auto take = [&](std::u16string_view front, HKEY root) {
+        if (StrniCmp(path, front, front.size()) != 0 || path.size() <= front.size()) return false;
+        const std::u16string_view rest = path.substr(front.size());
+        hive = {root, std::u16string(rest.substr(0, rest.find(u'\\')))};
+        return rest.size() > hive.key.size() && !hive.key.empty();
+    };
+    return take(ofMachine, HKEY_LOCAL_MACHINE) || take(ofUsers, HKEY_USERS) ? Rc() : rc::invalidParameter;
+}
+
+Rc regBackupWin2kReg(std::u16string_view directory) {
+    for (const RegValueNode& one : loadedHives()) {
+        const std::u16string path = one.name + one.text(), file = std::u16string(directory) + path;
+        RegistryHive hive;
+        Rc rc = regKeyFromStagingPath(path, hive);
+        if (rc.ok()) rc = psFileCreateDir(file.substr(0, file.rfind(u'\\')));
+        if (rc.ok()) rc = backupRegistryKey(hive, file);
+        if (rc.ok()) continue;
+        return fail(rc, nlMsgTextW(5250, "ProcessRegistryEntry",
+                                   formatText(u"Backup of the registry hive '%s' failed.", path), rc,
+                                   __FILE__, __LINE__));
+    }
+    return {};
+}
+
+Rc regActivateWin2kReg(std::u16string_view directory, std::u16string_view saveDirectory) {
+    std::vector<FoundEntry> files;
+    if (const Rc rc = psFileEnumEntries(files, directory, u"*", Subdirectories::yes, EntryKinds::files);
+        rc.failed())
+        return rc;
+    Rc result;
+    for (const auto& [file, isFile] : files) {
+        const std::u16string path = file.substr(directory.size()),
+                             saved = std::u16string(saveDirectory) + path;
+        RegistryHive hive;
+        if (const Rc rc = regKeyFromStagingPath(path, hive); rc.failed()) return rc;
+        if (psFileCreateDir(saved.substr(0, saved.rfind(u'\\'))).failed()) return notActivated;
+        if (const Rc rc = MergeRegistryKey(hive, file); rc.failed()) return rc;
+        if (hive.root == HKEY_LOCAL_MACHINE && StriCmp(hive.key, u"CLUSTER") == 0) continue;
+        if (const DWORD error = replaceRegistryKey(hive, file, saved))
+            result = fail(notActivated, formatText(u"Error replacing registry key: %s, Windows rc = %d\n",
+                                                   hive.key, error));
+    }
+    return result;
+}
+
+Rc RegActivateRegistryFile(std::u16string_view name) {
+    constexpr std::u16string_view known[] = {u"SOFTWARE", u"SYSTEM",     u"SAM",     u"SECURITY",
+                                             u"DEFAULT",  u"COMPONENTS", u"DRIVERS", u"BBI"};
+    const std::u16string file(name);
+    std::u16string_view key = name.substr(std::min(name.rfind(u'\\') + 1, name.size()));
+    if (key.size() > 4 && key[key.size() - 4] == u'.') key.remove_suffix(4);
+    const auto isIt = [&](std::u16string_view one) { return StriCmp(one, key) == 0; };
+    if (std::ranges::none_of(known, isIt) || !psFileExists(file))
+        return fail(Rc(-1), formatText(u"parseRegistryFile(): '%s' invalid registry file format\n", file));
+    const RegistryHive hive = isIt(u"DEFAULT") ? RegistryHive{HKEY_USERS, u".DEFAULT"}
+                                               : RegistryHive{HKEY_LOCAL_MACHINE, std::u16string(key)};
+    if (const Rc rc = MergeRegistryKey(hive, file); rc.failed()) return rc;
+    const DWORD error = replaceRegistryKey(hive, file, file + u".sav");
+    if (error == 0) return {};
+    return fail(TransWin32Err(error),
+                formatText(u"RegActivateRegistryFile(): replaceRegistryKey(): rc=%d\n", error));
+}
+
+}  // namespace zar

@@ -1,0 +1,37 @@
+// The hives of the machine's registry as files: saved before a backup, and the registry's again with the
+// next start of the engine after a restore.
+//
+//     rc = regBackupWin2kReg(folder);              FOLDER\REGISTRY\MACHINE\SYSTEM\config\system …
+//     rc = regActivateWin2kReg(folder, saved);     the hives that are replaced then lie below SAVED
+//
+// What the running machine must keep goes into a restored SYSTEM hive first: see platform/registry_merge.h.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "base/rc.h"
+#include "platform/registry.h"
+
+namespace zar {
+
+struct RegistryHive {
+    HKEY root = nullptr;
+    std::u16string key;  // "SYSTEM"
+};
+
+// By the path below the folder: "\REGISTRY\MACHINE\SYSTEM\config\system". 109 for another one.
+Rc regKeyFromStagingPath(std::u16string_view path, RegistryHive& hive);
+
+// All loaded hives. 4323 at the first that can't be saved. Only the owner of the files can read them.
+Rc regBackupWin2kReg(std::u16string_view directory);
+
+// 4324 when a key was not replaced; the others are all the same. One that this machine does not have is
+// left out.
+Rc regActivateWin2kReg(std::u16string_view directory, std::u16string_view saveDirectory);
+
+// One file that is called after its key: "SYSTEM.hiv". The replaced hive gets its name with ".sav". -1 for a
+// file that is no hive.
+Rc RegActivateRegistryFile(std::u16string_view file);
+
+}  // namespace zar

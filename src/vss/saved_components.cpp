@@ -1,0 +1,33 @@
+#include "vss/saved_components.h"
+
+#include "base/dates.h"
+#include "base/files.h"
+#include "vss/backup_catalogue.h"
+#include "vss/requestor.h"
+
+namespace zar {
+
+void SavedComponents::find(SessionObject& session) {
+    constexpr std::int64_t day = 24 * 60 * 60;
+    const std::int64_t now = dateToTime(dateGetCurrent());
+    std::vector<VssStoredBackup> backups;
+    const SessionLock lock(session);
+    if (vssQueryBackup(session, {}, backups).failed()) return;
+    for (VssStoredBackup& one : backups) {
+        const std::int64_t age = now - dateToTime(one.component.backupTime);
+        VssRequestor requestor;
+        if (age < 0 || age > day ||
+            requestor.resetStagingDir(session.attr.names.node(), session.attr.serverName, {}).failed() ||
+            requestor.SetTimestampFromString(vssDateText(one.component.backupTime)).failed() ||
+            !psFileExists(requestor.getWriterDocPath(one.component.writerName)) ||
+            requestor.readComponent(one.component).failed())
+            continue;
+        for (const VssFiledesc& file : one.component.fileList) {
+            const bool isFolder = file.recursive || file.filespec == u"*";
+            const std::u16string path = isFolder ? file.path : file.path + u'\\' + file.filespec;
+            if (paths_.insert(path).second) all_.push_back({path, one.component.backupTime});
+        }
+    }
+}
+
+}  // namespace zar

@@ -1,0 +1,38 @@
+// Databases and the like that were backed up as wholes within the last day: the ordinary backup leaves them
+// out meanwhile. Once nobody does that any more it has them again.
+//
+//     SavedComponents saved;
+//     saved.find(*session);
+//     const Present<ExcludeCache> present(saved);
+#pragma once
+
+#include <functional>
+#include <set>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/ds_date.h"
+#include "filedata/directory_scan.h"
+#include "session/session.h"
+
+namespace zar {
+
+class SavedComponents : public ExcludeCache {
+public:
+    // Without an answer nothing is left out.
+    void find(SessionObject& session);
+    bool contains(std::u16string_view path) override { return paths_.contains(path); }
+
+    struct Saved {
+        std::u16string path;  // "C:\srv\db"
+        dsDate time;
+    };
+    const std::vector<Saved>& all() const { return all_; }
+
+private:
+    std::vector<Saved> all_;
+    std::set<std::u16string, std::less<>> paths_;
+};
+
+}  // namespace zar
