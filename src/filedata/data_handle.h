@@ -42,7 +42,7 @@ struct DataHandle {
     // Reading: it is no longer what was announced.
     bool changed = false;
     std::uint32_t checksum = 0;  // crc32c of the file's data so far
-    FileDataWatch watch;  // may be empty
+    FileDataWatch watch;         // may be empty
 
     // Writing: what blocks said before the object was made. Empty: nothing was said.
     std::vector<std::uint8_t> security;  // a whole descriptor
@@ -50,6 +50,7 @@ struct DataHandle {
     std::vector<std::u16string> hardLinkNames;  // the object's own first, as it was when backed up
     std::vector<SparseRange> ranges;
     bool sparse = false;
+    bool copiesFile = false;               // the data come out of another file, see FileBackupCopy
     bool stands = false;                   // complete, under its name
     std::unique_ptr<FileDataMaker> maker;  // null: the stream has the data as they are
 

@@ -7,6 +7,7 @@
 #include "base/trace.h"
 #include "filedata/data_handle.h"
 #include "filedata/mechanism.h"
+#include "platform/data_copy.h"
 #include "platform/files.h"
 
 namespace zar {
@@ -25,6 +26,7 @@ public:
     Rc read(std::span<std::uint8_t> room, std::size_t& count) override;
     Rc beginWrite(std::uint64_t size) override;
     Rc write(ByteView bytes) override;
+    Rc copy(const FileHandle& from, std::uint64_t size, const FileCopyNews& copied) override;
     Rc end() override;
 
 private:
@@ -84,7 +86,8 @@ Rc FileData::preallocate() {
     const std::int32_t given =
         testFlag(TEST_NTFSPREALLOCTHRESHOLD) ? testFlagNumber(TEST_NTFSPREALLOCTHRESHOLD) : -1;
     const std::uint64_t threshold = given >= 0 ? static_cast<std::uint64_t>(given) * kilobyte : usual;
-    if (size < threshold || object_.sparse || testFlag(TEST_NTFSDISABLEPREALLOC)) return {};
+    if (size < threshold || object_.sparse || object_.copiesFile || testFlag(TEST_NTFSDISABLEPREALLOC))
+        return {};
     const FILE_ALLOCATION_INFO wanted{{static_cast<LONGLONG>(size)}};
     preallocated_ =
         SetFileInformationByHandle(object_.file.get(), FileAllocationInfo, &wanted, sizeof wanted);
@@ -107,6 +110,18 @@ Rc FileData::put(ByteView bytes) {
 Rc FileData::write(ByteView bytes) {
     if (!object_.maker) return putData(bytes);
     return object_.maker->write(bytes, [this](ByteView made) { return putData(made); });
+}
+
+Rc FileData::copy(const FileHandle& from, std::uint64_t size, const FileCopyNews& copied) {
+    Rc stopped;
+    const DWORD error = copyFileData(from.get(), object_.file.get(), size, [&](std::uint64_t bytes) {
+        stopped = copied(bytes);
+        return stopped.ok();
+    });
+    if (stopped.failed()) return stopped;
+    if (error) return TransWin32RC(error, u"FileBackupCopy(): copyFileData", snapshotErrors());
+    position_ = size;
+    return {};
 }
 
 Rc FileData::putData(ByteView bytes) {

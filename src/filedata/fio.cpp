@@ -74,6 +74,25 @@ Rc fioWrite(fioHandle& handle, ByteView bytes) {
     return handle.note(handle.writer_->write(bytes));
 }
 
+Rc FileBackupCopy(fioHandle& source, fioHandle& target, const FileCopyNews& copied) {
+    if (!source.reader_ || !target.writer_) return rc::accessDenied;
+    const bool byKernel = !source.object_->spec.extras->dataSourceInUse && !target.object_->maker;
+    if (byKernel) source.reader_->leaveFileData();
+    target.object_->copiesFile = byKernel;
+    constexpr std::size_t roomSize = 1 << 16;
+    const auto memory = std::make_unique_for_overwrite<std::uint8_t[]>(roomSize);
+    const std::span room(memory.get(), roomSize);
+    std::size_t count = 0;
+    Rc rc;
+    while ((rc = fioRead(source, room, count)).ok()) {
+        if (rc = fioWrite(target, room.first(count)); rc.failed()) return rc;
+        const std::uint64_t size = source.reader_->leftOut();
+        if (size > 0) rc = target.note(target.writer_->copyFileData(source.object_->file, size, copied));
+        if (rc.failed()) return rc;
+    }
+    return rc == rc::finished ? rc::success : rc;
+}
+
 Rc fioStartFileDataBlock(fioHandle& handle, std::uint64_t size) {
     if (!handle.writer_) return rc::accessDenied;
     return handle.note(handle.writer_->beginFileData(size));

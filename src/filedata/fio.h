@@ -65,6 +65,11 @@ Rc fioRead(fioHandle& handle, std::span<std::uint8_t> room, std::size_t& count,
 // Takes all of the bytes or fails.
 Rc fioWrite(fioHandle& handle, ByteView bytes);
 
+// All of one stream into another. The kernel copies the data of a file, so that both share it where the
+// disk can; `copied` hears of them meanwhile, and a failure of it ends the copy.
+using FileCopyNews = std::function<Rc(std::uint64_t bytes)>;
+Rc FileBackupCopy(fioHandle& source, fioHandle& target, const FileCopyNews& copied);
+
 // The stream of a read handle begins again.
 Rc fioRewind(fioHandle& handle);
 

@@ -45,12 +45,27 @@ TEST_F(Fio, bringsBackAllThatATreeHolds) {
     run("touch -d '1999-12-31 23:59:59.1234567' src/plain 'src/sub dir/deep' &&"
         "touch -h -d '2001-02-03 04:05:06' src/relative");
 
-    RestoreRun restore(name("dst"));
-    copyTree(linux("src"), linux("dst"), restore, 1 << 20, 4096);
-    EXPECT_EQ(describeTree(linux("src")), describeTree(linux("dst")));
-    struct stat hole;
-    ASSERT_EQ(stat(linux("dst/hole").c_str(), &hole), 0);
-    EXPECT_LT(hole.st_blocks, 64);
+    for (const std::size_t piece : {1 << 20, 0}) {
+        const std::string target = "dst" + std::to_string(piece);
+        RestoreRun restore(name(target));
+        copyTree(linux("src"), linux(target), restore, piece, 4096);
+        EXPECT_EQ(describeTree(linux("src")), describeTree(linux(target)));
+        struct stat hole;
+        ASSERT_EQ(stat(linux(target + "/hole").c_str(), &hole), 0);
+        EXPECT_LT(hole.st_blocks, 64);
+    }
+}
+
+TEST_F(Fio, leavesNothingOfACopyThatIsEnded) {
+    machine_.write("file", std::string(100000, 'x'));
+    machine_.write("copy/old", "old");
+    RestoreRun restore(name("copy"));
+    const attrib_t attrib = attribOf(name("file"));
+    const auto stop = [](std::uint64_t) { return rc::abortedByUser; };
+    for (const char* target : {"copy/new", "copy/old"})
+        EXPECT_EQ(copyObject(specOf(name("file")), attrib, name(target), restore, stop), rc::abortedByUser);
+    EXPECT_EQ(machine_.read("copy/old"), "old");
+    EXPECT_EQ(std::distance(fs::directory_iterator(linux("copy")), {}), 1);
 }
 
 // A file with a block of every kind that a Linux file can have.

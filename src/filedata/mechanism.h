@@ -8,7 +8,9 @@
 #include <vector>
 
 #include "base/bytes.h"
+#include "base/files.h"
 #include "base/rc.h"
+#include "filedata/fio.h"
 
 namespace zar {
 
@@ -36,6 +38,9 @@ public:
     virtual Rc beginWrite(std::uint64_t size) = 0;
     // The next bytes, in pieces of any size.
     virtual Rc write(ByteView bytes) = 0;
+
+    // All that the block holds, out of another file. Only the data of a file can come so.
+    virtual Rc copy(const FileHandle&, std::uint64_t /*size*/, const FileCopyNews&) { return rc::notOffered; }
 
     // After the last byte, in either direction.
     virtual Rc end() { return {}; }

@@ -128,6 +128,10 @@ Rc StreamReader::read(std::span<std::uint8_t> room, std::size_t& count, sendMark
             return {};
         }
         if (!blockHeaderDone_ && !putHeaders(room, count, marker)) return {};
+        if (leavesFileData_ && row_->type == BlockType::fileData) {
+            leftOut_ = std::exchange(left_, 0);
+            return endBlock();
+        }
         std::size_t bytes = 0;
         if (count < room.size())
             if (const Rc rc = fill(room.subspan(count), bytes); rc.failed()) return rc;

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <memory>
 #include <span>
+#include <utility>
 
 #include "filedata/backup_stream.h"
 #include "filedata/data_handle.h"
@@ -19,6 +20,10 @@ public:
 
     // As fioRead.
     Rc read(std::span<std::uint8_t> room, std::size_t& count, sendMarkerState& marker);
+
+    // From now on read() ends behind the header of a file's own data, and goes on behind these.
+    void leaveFileData() { leavesFileData_ = true; }
+    std::uint64_t leftOut() { return std::exchange(leftOut_, 0); }  // bytes, since the last call
 
 private:
     bool applies(const SdbRow& row) const;
@@ -37,6 +42,8 @@ private:
     bool mainHeaderDone_ = false;
     bool blockHeaderDone_ = false;
     bool ranShort_ = false;  // nothing more comes from the mechanism: zeros
+    bool leavesFileData_ = false;
+    std::uint64_t leftOut_ = 0;
 };
 
 }  // namespace zar

@@ -147,6 +147,12 @@ Rc StreamWriter::beginFileData(std::uint64_t size) {
     return beginBlock(BlockType::fileData, size);
 }
 
+Rc StreamWriter::copyFileData(const FileHandle& from, std::uint64_t size, const FileCopyNews& copied) {
+    if (!mechanism_ || left_ != size) return rc::writeFailed;
+    left_ = 0;
+    return mechanism_->copy(from, size, copied);
+}
+
 bool StreamWriter::lacksData() const {
     const attrib_t& attrib = object_.attrib;
     const bool elsewhere = (attrib.flags & attribFlag::migrState) == attribFlag::migrated;

@@ -26,6 +26,9 @@ public:
     // Bytes without any header follow: a piece of the file's data.
     Rc beginFileData(std::uint64_t size);
 
+    // In place of the file's data, whose header has come: the first `size` bytes of another file.
+    Rc copyFileData(const FileHandle& from, std::uint64_t size, const FileCopyNews& copied);
+
     // After the last byte. rc::writeFailed when the stream ends inside a block, or before
     // the data of a file that has some.
     Rc end();

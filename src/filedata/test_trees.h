@@ -63,7 +63,17 @@ inline std::u16string windowsName(const fs::path& path) {
     return pathMap().toWindows(path.string());
 }
 
-// Streams a tree out of one directory into another one; directories are finished last.
+inline Rc copyObject(const fileSpec_t& spec, const attrib_t& attrib, const std::u16string& target,
+                     RestoreRun& run, const FileCopyNews& copied) {
+    fioHandlePtr from, to;
+    Rc rc = fioOpen(spec, &attrib, OpenMode::read, from);
+    if (rc.ok()) rc = fioOpen(specOf(target), &attrib, OpenMode::write, to, &run);
+    if (rc.ok()) rc = FileBackupCopy(*from, *to, copied);
+    return rc.ok() ? fioClose(to) : rc;
+}
+
+// Streams a tree out of one directory into another one; directories are finished last. Pieces of 0 bytes:
+// the objects are copied.
 inline void copyTree(const fs::path& from, const fs::path& to, RestoreRun& run,
                      std::size_t readPiece = 1 << 20, std::size_t writePiece = 1 << 20) {
     std::vector<fs::path> files, directories{from};
@@ -75,8 +85,13 @@ inline void copyTree(const fs::path& from, const fs::path& to, RestoreRun& run,
     for (const fs::path& path : files) {
         const fileSpec_t spec = specOf(windowsName(path));
         const attrib_t attrib = attribOf(windowsName(path));
-        const Stream stream = streamOf(spec, attrib, readPiece);
         const fs::path target = path == from ? to : to / path.lexically_relative(from);
+        if (readPiece == 0) {
+            const auto goOn = [](std::uint64_t) { return Rc(); };
+            EXPECT_EQ(copyObject(spec, attrib, windowsName(target), run, goOn), rc::success) << target;
+            continue;
+        }
+        const Stream stream = streamOf(spec, attrib, readPiece);
         EXPECT_EQ(writeStream(windowsName(target), attrib, stream, writePiece, &run), rc::success) << target;
     }
 }

@@ -11,9 +11,9 @@
 
 #include "platform/errors.h"
 #include "platform/path_map.h"
-#include "platform/snapshots/copy_tree.h"
 #include "platform/text.h"
 #include "platform/unfinished_files.h"
+#include "platform/whole_copy.h"
 
 namespace zar {
 namespace {
@@ -99,13 +99,11 @@ private:
         const fs::path place = to_ / name, kept = before_ / name;
         std::error_code error;
         fs::create_directories(kept.parent_path(), error);
-        std::string problems;
         if (S_ISDIR(there.st_mode) ? rename(place.c_str(), kept.c_str()) == 0
                                    : link(place.c_str(), kept.c_str()) == 0)
             return true;
         const int why = errno;
-        if (!S_ISDIR(there.st_mode) && copyTree(place.string(), kept.string(), {}, problems) == 0)
-            return true;
+        if (!S_ISDIR(there.st_mode) && copyWithAll(place.c_str(), kept.c_str()) == 0) return true;
         fail(name, why);
         return false;
     }
@@ -117,9 +115,7 @@ private:
         if (rename(from.c_str(), place.c_str()) == 0) return true;
         if (errno == EXDEV) {
             const fs::path beside = place.parent_path() / unfinishedFileName();
-            std::string problems;
-            if (copyTree(from.string(), beside.string(), {}, problems) == 0 &&
-                rename(beside.c_str(), place.c_str()) == 0)
+            if (copyWithAll(from.c_str(), beside.c_str()) == 0 && rename(beside.c_str(), place.c_str()) == 0)
                 return true;
             const int why = errno;
             unlink(beside.c_str());

@@ -8,6 +8,7 @@
 #include <climits>
 #include <vector>
 
+#include "platform/data_copy.h"
 #include "platform/descriptor.h"
 #include "platform/extras.h"
 #include "platform/files.h"
@@ -27,46 +28,6 @@ constexpr char pendingFile[] = "pending-renames";
 bool exists(const char* path) {
     struct stat ignored;
     return lstat(path, &ignored) == 0;
-}
-
-// Copies from both file pointers on; less only when the source ends. Answers 0 or an errno.
-int copyRange(const Descriptor& from, const Descriptor& to, off_t length) {
-    bool byKernel = true;
-    std::vector<BYTE> block;
-    while (length > 0) {
-        if (byKernel) {
-            const auto wanted = static_cast<std::size_t>(length);
-            const ssize_t copied = copy_file_range(from.number(), nullptr, to.number(), nullptr, wanted, 0);
-            if (copied > 0) length -= copied;
-            if (copied == 0) return 0;
-            if (copied > 0 || errno == EINTR) continue;
-            if (errno != EXDEV && errno != EINVAL && errno != ENOSYS && errno != ENOTSUP) return errno;
-            byKernel = false;
-            block.resize(1 << 20);
-        }
-        DWORD count = 0, written = 0;
-        const auto part = static_cast<std::size_t>(std::min<off_t>(length, static_cast<off_t>(block.size())));
-        if (!from.read({block.data(), part}, count)) return errno;
-        if (count == 0) return 0;
-        if (!to.write({block.data(), count}, written)) return errno;
-        length -= count;
-    }
-    return 0;
-}
-
-// Copies the holes of a file as holes.
-int copyData(const Descriptor& from, const Descriptor& to, off_t size) {
-    for (off_t at = 0; at < size;) {
-        off_t data = lseek(from.number(), at, SEEK_DATA);
-        if (data < 0 && errno == ENXIO) break;
-        off_t end = data < 0 ? size : lseek(from.number(), data, SEEK_HOLE);
-        if (data < 0) data = at;  // this file system does not tell
-        if (end < 0) end = size;
-        if (lseek(from.number(), data, SEEK_SET) < 0 || lseek(to.number(), data, SEEK_SET) < 0) return errno;
-        if (const int failed = copyRange(from, to, end - data)) return failed;
-        at = end;
-    }
-    return ftruncate(to.number(), size) == 0 ? 0 : errno;
 }
 
 // Streams and attributes; ACLs too when the copy takes the place of the original.
@@ -146,7 +107,7 @@ int copyFile(const char* from, const char* to, bool replace, bool all) {
     Descriptor target(mkostemp(beside.data(), O_CLOEXEC));
     if (!target.open()) return errno;
     const ObjectRef old(source.number(), false), copy(target.number(), false);
-    int failed = copyData(source, target, facts.st_size);
+    int failed = copyData(source.number(), target.number(), static_cast<std::uint64_t>(facts.st_size));
     if (!failed && all && copy.setOwner(facts.st_uid, facts.st_gid) != 0 && errno != EPERM) failed = errno;
     if (!failed) failed = copyAttributes(old, copy, all);
     if (!failed && copy.setMode(facts.st_mode & (all ? 07777 : 0777)) != 0) failed = errno;

@@ -72,10 +72,9 @@ std::vector<std::u16string> operandsOf(const CommandLine& line) {
 }
 
 // What was backed up as a whole need not go twice. Who names it gets it all the same.
-Rc leaveOutSaved(Client& client, Console& console, const CommandLine& line, SavedComponents& saved) {
-    std::shared_ptr<SessionObject> session;
-    if (const Rc rc = client.openSession(session); rc.failed()) return rc;
-    saved.find(*session);
+void leaveOutSaved(SessionObject& session, Console& console, const CommandLine& line,
+                   SavedComponents& saved) {
+    saved.find(session);
     const std::vector<std::u16string> operands = operandsOf(line);
     for (const SavedComponents::Saved& one : saved.all())
         for (const std::u16string& operand : operands) {
@@ -85,7 +84,6 @@ Rc leaveOutSaved(Client& client, Console& console, const CommandLine& line, Save
                         dateToString(one.time) + ".");
             break;
         }
-    return {};
 }
 
 }  // namespace
@@ -103,6 +101,7 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
         return rc::invalidParameter;
     }
 
+    if (command.prepare) command.prepare(*session);
     RunOutput output(console, client.store());
     for (const std::u16string& operand : operands) output.expect(operand);
     const StopAtInterrupt interrupt([&] { output.stop(); });
@@ -150,10 +149,12 @@ Rc backUp(Client& client, Console& console, const CommandLine& line) {
         if (line.options.has(u"SNAPDIFF")) request.opType = RequestType::snapDiff;
     };
     SavedComponents saved;
-    if (const Rc rc = leaveOutSaved(client, console, line, saved); rc.failed()) return rc;
     std::optional<Present<ExcludeCache>> present;
-    if (!saved.all().empty()) present.emplace(saved);
-    return runBackup(client, console, line, {type, RunKind::incremental, choose});
+    const auto prepare = [&](SessionObject& session) {
+        leaveOutSaved(session, console, line, saved);
+        if (!saved.all().empty()) present.emplace(saved);
+    };
+    return runBackup(client, console, line, {type, RunKind::incremental, choose, prepare});
 }
 
 Rc backUpSelected(Client& client, Console& console, const CommandLine& line) {

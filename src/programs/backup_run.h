@@ -13,6 +13,7 @@ struct BackupCommand {
     RequestType type;
     RunKind kind;
     std::function<void(baSpec& request)> choose = {};  // what else the command says of each request
+    std::function<void(SessionObject&)> prepare = {};  // before the walk, with the session of the run
     bool statistics = true;                            // about the objects that went to the server
 };
 Rc runBackup(Client& client, Console& console, const CommandLine& line, const BackupCommand& command);

@@ -158,6 +158,12 @@ Rc Client::signOn(SessionObject& session) {
     return rc;
 }
 
+std::shared_ptr<SessionObject> Client::newSession() {
+    std::shared_ptr<SessionObject> session = new_SessionObject();
+    if (session) fillStartUpFromOptions(*session);
+    return session;
+}
+
 // It says good-bye when nobody needs it any more.
 std::shared_ptr<SessionObject> Client::kept(std::shared_ptr<SessionObject> session) {
     {
@@ -191,9 +197,8 @@ Rc Client::openSession(std::shared_ptr<SessionObject>& session) {
 }
 
 Rc Client::openBackupSet(const SetVolumes& set, std::shared_ptr<SessionObject>& session) {
-    const std::shared_ptr<SessionObject> beside = new_SessionObject();
+    const std::shared_ptr<SessionObject> beside = newSession();
     if (!beside) return rc::noMemory;
-    fillStartUpFromOptions(*beside);
     std::shared_ptr<SessionObject> opened = scNewObjectSetSession(*beside);
     if (!opened) return rc::noMemory;
     opened = kept(std::move(opened));

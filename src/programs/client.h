@@ -33,6 +33,8 @@ public:
     // Signed on, when it succeeds. The last one that ends leaves the storage folder to others. From
     // any thread.
     Rc openSession(std::shared_ptr<SessionObject>& session);
+    // For what needs no server.
+    std::shared_ptr<SessionObject> newSession();
     // A backup set in place of a server or a storage folder.
     Rc openBackupSet(const SetVolumes& set, std::shared_ptr<SessionObject>& session);
     // Where the backups are: "in /home/anna/.zar/storage", "on backup.example.org, of ANNA-PC".

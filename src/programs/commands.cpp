@@ -93,7 +93,7 @@ constexpr Command table[] = {
      restoreWriter},
     {"restore", "[SOURCE... [DESTINATION]]",
      "LATEST INACTIVE IFNEWER FILESONLY DIRSONLY PRESERVEPATH FROMNODE FILELIST "
-     "PITDATE PITTIME FROMDATE FROMTIME TODATE TOTIME SNAPSHOTID",
+     "PITDATE PITTIME FROMDATE FROMTIME TODATE TOTIME SNAPSHOTID INSTANTRESTORE",
      "Brings a file or a whole folder back, to its old place or below DESTINATION.\n"
      "A destination that ends in a separator is a folder.\n"
      "  -latest                deleted files too\n"
@@ -102,6 +102,8 @@ constexpr Command table[] = {
      "  -ifnewer               replaces only older files\n"
      "  -subdir=yes            looks for a pattern in all subfolders, too\n"
      "  -local=NUMBER          from a version that this machine keeps: 'zarc query local'\n"
+     "  -instantrestore        with it: a btrfs subvolume becomes at once what the version was,\n"
+     "                         and loses all that came since\n"
      "  -fromnode=NAME         another machine's files, which it lets this one read\n"
      "  -storage=FOLDER        from the backups in this folder, of whatever machine;\n"
      "                         MACHINE:/PATH says which when there are several\n"

@@ -5,25 +5,29 @@
 
 #include "base/dates.h"
 #include "base/format.h"
-#include "base/global_rc.h"
+#include "base/name_tests.h"
 #include "platform/console.h"
+#include "platform/files.h"
 #include "platform/path_map.h"
 #include "platform/text.h"
 #include "programs/backup_run.h"
+#include "programs/client.h"
 #include "programs/command_line.h"
 #include "programs/commands.h"
 #include "programs/console.h"
 #include "programs/stored_run.h"
+#include "restore/restore_kind.h"
 #include "settings/current_options.h"
 #include "snapshot/request_snapshot.h"
+#include "snapshot/volume_revert.h"
+#include "system/operands.h"
 #include "versions/policy_manager.h"
 #include "versions/version_files.h"
 
 namespace zar {
 namespace {
 
-constexpr MessageNumber leftOut = 1413;  // exit status 4
-constexpr Rc volumeUnfit{665};
+constexpr Rc volumeBusy{164}, volumeUnfit{665};
 
 std::string takenAt(const CDataContainer& version) {
     return dateToString(parseBackupDateString(version.getProperty(LmProperty::LM_BACKUP_DATE)));
@@ -51,24 +55,32 @@ Rc findVersion(Console& console, const std::string& typed, CDataContainer& versi
     return {};
 }
 
-// Whether what stands at the target may be replaced; without anybody to ask it stays.
-CopyOver askAboutExisting(Console& console, const std::u16string& target, const CommandLine& line,
-                          const CDataContainer& version) {
-    const Replace replace = optGetCurrentOptions()->replace;
-    if (line.options.has(u"IFNEWER")) return CopyOver::older;
-    if (replace == Replace::no) return CopyOver::none;
-    if (replace != Replace::prompt || !psFileExists(target)) return CopyOver::all;
-    const std::string name = typedPathOf(target);
-    if (inputIsTerminal()) {
-        const std::optional<std::string> answer =
-            console.ask(name + " exists. Replace it, or the files in it, by what they were at " +
-                        takenAt(version) + "? (yes, no)");
-        if (answer && answer->starts_with('y')) return CopyOver::all;
-    } else {
-        console.say(name + " exists: what is there stays as it is. With -replace=all it is replaced.");
+// What a typed name means in a version: an object, all that is in a folder, or a pattern.
+Rc findInVersion(const VersionFiles& files, const std::string& typed, restoreSpec& request) {
+    std::u16string path = withoutSlash(enginePath(typed));
+    const std::u16string volume = files.volumeOf(path);
+    if (volume.empty()) return rc::notFound;
+    if (!clmHasWildcards(path)) {
+        const DWORD attributes = GetFileAttributesW((volume + path.substr(2)).c_str());
+        if (attributes == INVALID_FILE_ATTRIBUTES) return rc::notFound;
+        const bool isFolder =
+            attributes & FILE_ATTRIBUTE_DIRECTORY && !(attributes & FILE_ATTRIBUTE_REPARSE_POINT);
+        if (isFolder) path += u'\\';
+        request.subdir |= isFolder;
     }
-    raiseGlobalRC(leftOut);
-    return CopyOver::none;
+    request.extras.get<LocalSource>().volume = volume;
+    return parseBackOperand(path, request.srcFileSpec, OperandParsing::lite);
+}
+
+// Whole volumes change places with their snapshot, and what came since is lost.
+bool mayRevert(Console& console, const CDataContainer& version) {
+    if (optGetCurrentOptions()->replace == Replace::all) return true;
+    const std::optional<std::string> answer =
+        console.ask("All that has changed or come since " + takenAt(version) + " is lost. Go on? (yes, no)");
+    if (!answer)
+        console.fail("All that has changed or come since " + takenAt(version) +
+                     " would be lost. With -replace=all nobody is asked.");
+    return answer && answer->starts_with('y');
 }
 
 }  // namespace
@@ -118,7 +130,7 @@ Rc queryLocal(Client&, Console& console, const CommandLine&) {
     return {};
 }
 
-Rc restoreLocal(Client&, Console& console, const CommandLine& line) {
+Rc restoreLocal(Client& client, Console& console, const CommandLine& line) {
     std::vector<std::string> sources = line.operands;
     std::u16string destination;
     if (sources.size() > 1 && isFolderHere(sources.back())) {
@@ -134,26 +146,45 @@ Rc restoreLocal(Client&, Console& console, const CommandLine& line) {
         return rc;
     VersionFiles files;
     if (const Rc rc = files.open(version); rc.failed()) return rc;
-    FirstFailure failure;
-    for (const std::string& typed : sources) {
-        const std::u16string path = withoutSlash(enginePath(typed));
-        const std::u16string target =
-            destination.empty() ? path : destination + path.substr(path.rfind(u'\\') + 1);
-        std::string problems;
-        const CopyOver over = askAboutExisting(console, target, line, version);
-        const Rc rc = files.copyBack(path, target, over, problems);
-        failure.note(rc);
-        if (!problems.empty()) console.say(std::string_view(problems).substr(0, problems.size() - 1));
-        if (rc == rc::notFound)
-            console.failMissing(formatNarrow("%s is not in version %d, which is of %s.", typedPathOf(path),
-                                             version.number(), typedPathOf(versionFolder(version))));
-        else if (rc.failed())
-            console.fail(rc, path);
-        else if (over != CopyOver::none || !psFileExists(target))
-            console.say(formatNarrow("%s is back as it was at %s%s.", typedPathOf(path), takenAt(version),
-                                     destination.empty() ? "" : ", at " + typedPathOf(target)));
+    std::shared_ptr<VolumeRevert> revert;
+    if (line.options.has(u"INSTANTRESTORE")) {
+        if (!mayRevert(console, version)) return rc::abortedByUser;
+        revert = std::make_shared<VolumeRevert>(toUtf8(version.getProperty(LmProperty::LM_SNAPSHOTSET_ID)));
     }
-    return failure.result();
+    const std::shared_ptr<SessionObject> session = client.newSession();
+    if (!session) return rc::noMemory;
+    RunOutput output(console,
+                     formatNarrow("version %d on this machine, of %s", version.number(), takenAt(version)),
+                     destination.empty() ? "" : typedPathOf(destination));
+    FirstFailure failure;
+    std::vector<std::shared_ptr<restoreSpec>> requests;
+    for (const std::string& typed : sources) {
+        auto request = std::make_shared<restoreSpec>();
+        request->initSpec(*session, {}, {}, RestoreFunc::restore);
+        chooseObjects(line.options, *request);
+        Rc rc = findInVersion(files, typed, *request);
+        if (rc.ok() && !destination.empty())
+            rc = parseDestOperand(destination, &request->srcFileSpec, request->destFileSpec.emplace());
+        failure.note(rc);
+        if (rc == rc::notFound) {
+            console.failMissing(formatNarrow("%s is not in version %d, which is of %s. Nothing was restored.",
+                                             typed, version.number(), typedPathOf(versionFolder(version))));
+        } else if (rc.failed()) {
+            console.fail(rc, enginePath(typed));
+        } else {
+            request->extras.get<LocalSource>().revert = revert;
+            requests.push_back(std::move(request));
+        }
+    }
+    if (failure.result().failed()) return failure.result();
+    const Rc result = runRequests(output, {.session = session, .noServer = true}, [&](auto& controller) {
+        FirstFailure added;
+        for (std::shared_ptr<restoreSpec>& request : requests)
+            added.note(controller.addRequest(std::move(request), LastOfUnit::no));
+        return added.result();
+    });
+    if (revert && result == volumeBusy) console.noteTold(volumeBusy);
+    return result;
 }
 
 Rc exposeLocal(Client&, Console& console, const CommandLine& line) {

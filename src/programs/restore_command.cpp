@@ -66,7 +66,9 @@ std::u16string withoutEnd(std::u16string path) {
     return path;
 }
 
-void choose(const CommandOptions& options, restoreSpec& request) {
+}  // namespace
+
+void chooseObjects(const CommandOptions& options, restoreSpec& request) {
     request.subdir = optGetCurrentOptions()->subdir;
     request.inactive = options.has(u"INACTIVE");
     request.latest = options.has(u"LATEST");
@@ -78,6 +80,21 @@ void choose(const CommandOptions& options, restoreSpec& request) {
     request.toDate = options.toDate;
     request.preservePath = preservePathOf(options.value(u"PRESERVEPATH")).value_or(request.preservePath);
 }
+
+Rc runRequests(RunOutput& output, const QzcRestoreController::Run& run, const AddRequests& addRequests) {
+    const StopAtInterrupt interrupt([&] { output.stop(); });
+    QzcRestoreController controller;
+    controller.setStatusOutput(&output, {.console = wantedDetail() == Detail::verbose});
+    if (const Rc rc = controller.init(run); rc.failed()) return rc;
+    FirstFailure failure;
+    failure.note(addRequests(controller));
+    failure.note(controller.queueDoneToken());
+    controller.setShutdownMark();
+    failure.note(controller.waitTillComplete());
+    return failure.result();
+}
+
+namespace {
 
 // What an archive's description leads to: all of it, wherever it lies.
 Rc findByDescription(SessionObject& session, const CommandOptions& options, std::u16string_view node,
@@ -152,7 +169,7 @@ Rc runStored(Client& client, Console& console, const CommandLine& line, const St
         if (!node.empty()) request->nodeName = node;
         request->corrTable = table;
         request->archiveDescription = toUtf16(options.value(u"DESCRIPTION"));
-        choose(options, *request);
+        chooseObjects(options, *request);
         if (command.choose) command.choose(*request);
         return request;
     };
@@ -205,38 +222,36 @@ Rc runStored(Client& client, Console& console, const CommandLine& line, const St
     for (const auto& request : requests) request->noQryRestore = streamed || command.set;
 
     RunOutput output(console, client.store(), destination.empty() ? "" : typedPathOf(destination));
-    const StopAtInterrupt interrupt([&] { output.stop(); });
-    QzcRestoreController controller;
-    controller.setStatusOutput(&output, {.console = wantedDetail() == Detail::verbose});
     QzcRestoreController::Run run;
     run.session = session;
     if (command.repository == Repository::archive) run.mode = RestoreMode::retrieve;
     if (!command.bringsObjects) run.kind = RunKind::deleteObjects;
-    if (Rc rc = controller.init(run); rc.failed()) return rc;
-    for (std::shared_ptr<restoreSpec>& request : requests)
-        failure.note(
-            controller.addRequest(std::move(request), command.set ? LastOfUnit::yes : LastOfUnit::no));
     // A long list is worked through in parts, so that nothing keeps all of it.
     constexpr std::uint32_t listedTogether = 1000;
-    while (list && !controller.isFinished()) {
-        const auto entry = list->next();
-        if (!entry) break;
-        fileSpec_t spec;
-        std::optional<fileSpec_t> target;
-        Rc rc = entry->rc;
-        if (rc.ok()) rc = parseRestOperand(pathAtNode(*table, entry->path, node), server, spec);
-        if (rc.ok() && !destination.empty()) rc = parseDestOperand(destination, &spec, target.emplace());
-        spec.fileListEntry = true;
-        if (rc.failed())
-            console.fail(rc, entry->text);
-        else
-            rc = controller.addRequest(newRequest(spec, target),
-                                       list->count() % listedTogether ? LastOfUnit::no : LastOfUnit::yes);
-        failure.note(rc);
-    }
-    failure.note(controller.queueDoneToken());
-    controller.setShutdownMark();
-    failure.note(controller.waitTillComplete());
+    const auto addRequests = [&](QzcRestoreController& controller) {
+        FirstFailure added;
+        for (std::shared_ptr<restoreSpec>& request : requests)
+            added.note(
+                controller.addRequest(std::move(request), command.set ? LastOfUnit::yes : LastOfUnit::no));
+        while (list && !controller.isFinished()) {
+            const auto entry = list->next();
+            if (!entry) break;
+            fileSpec_t spec;
+            std::optional<fileSpec_t> target;
+            Rc rc = entry->rc;
+            if (rc.ok()) rc = parseRestOperand(pathAtNode(*table, entry->path, node), server, spec);
+            if (rc.ok() && !destination.empty()) rc = parseDestOperand(destination, &spec, target.emplace());
+            spec.fileListEntry = true;
+            if (rc.failed())
+                console.fail(rc, entry->text);
+            else
+                rc = controller.addRequest(newRequest(spec, target),
+                                           list->count() % listedTogether ? LastOfUnit::no : LastOfUnit::yes);
+            added.note(rc);
+        }
+        return added.result();
+    };
+    failure.note(runRequests(output, run, addRequests));
     const Rc result = failure.result();
     if (streamed && !command.set && (result == rc::abortedByUser || isCommFailure(result)))
         console.say("'zarc restart restore' goes on with it.");
@@ -245,6 +260,10 @@ Rc runStored(Client& client, Console& console, const CommandLine& line, const St
 
 Rc restore(Client& client, Console& console, const CommandLine& line) {
     if (line.options.has(u"SNAPSHOTID")) return restoreLocal(client, console, line);
+    if (line.options.has(u"INSTANTRESTORE")) {
+        console.fail("-instantrestore goes with a version that this machine keeps: -local=NUMBER");
+        return rc::invalidParameter;
+    }
     const bool namesNothing = line.operands.empty() && !line.options.has(u"FILELIST");
     return namesNothing ? tellWhatThereIs(client, console, line) : runStored(client, console, line, {});
 }

@@ -6,6 +6,8 @@
 #include <optional>
 
 #include "programs/commands.h"
+#include "programs/console.h"
+#include "restore/restore_controller.h"
 #include "restore/restore_spec.h"
 #include "verbs/object_sets.h"
 #include "wire/codes.h"
@@ -22,6 +24,13 @@ struct StoredCommand {
 };
 // As cp has it: what ends in a separator or is a folder here takes the others.
 bool isFolderHere(const std::string& typed);
+
+// What the options of a command say of each request.
+void chooseObjects(const CommandOptions& options, restoreSpec& request);
+
+// Carries requests out and tells how it went. They are added while the first ones are worked through.
+using AddRequests = std::function<Rc(QzcRestoreController& controller)>;
+Rc runRequests(RunOutput& output, const QzcRestoreController::Run& run, const AddRequests& addRequests);
 
 Rc runStored(Client& client, Console& console, const CommandLine& line, const StoredCommand& command);
 

@@ -12,7 +12,8 @@ static constexpr Rc baseMissing{646};
 static constexpr std::size_t mostObjects = 4094;  // whose ids fit into a small verb
 
 bool NextBatch::take() {
-    const std::size_t most = std::clamp<std::size_t>(restObj_.sessP->attr.txnGroupLimit, 1, mostObjects);
+    const std::size_t ofServer = restObj_.sessP->attr.txnGroupLimit;  // 0: none is asked
+    const std::size_t most = ofServer == 0 ? mostObjects : std::min(ofServer, mostObjects);
     const bool excludes = restObj_.options->inclExcl && restObj_.options->inclExcl->restoreExcludes;
     std::uint64_t bytes = 0;
     std::size_t ids = 0;

@@ -50,6 +50,9 @@ public:
     Rc plainDataBegins(std::uint64_t size) override { return fioStartFileDataBlock(*file_, size); }
     Rc close(bool& stands) override;
 
+    // All of an object that is open for reading, in place of write().
+    Rc copy(fioHandle& source, const FileCopyNews& copied) { return FileBackupCopy(source, *file_, copied); }
+
 private:
     const NewMaker newMaker_;
     const restListEntry* entry_ = nullptr;

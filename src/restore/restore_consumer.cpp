@@ -93,6 +93,7 @@ Rc QzcRestoreConsumer::SetupSession(std::shared_ptr<SessionObject>& session) {
         if (controller_.consumers() > 1) return {};
     }
     session = controller_.run_.session;
+    if (controller_.run_.noServer) return {};
     const SessionLock lock(*session);
     return checkSession(*session);
 }

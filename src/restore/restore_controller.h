@@ -60,6 +60,7 @@ public:
         std::shared_ptr<SessionObject> session;  // signed on; the first consumer works over it
         RestoreMode mode = RestoreMode::restore;
         std::optional<RunKind> kind = {};      // as statistics call it; none: by the mode
+        bool noServer = false;                 // nothing comes from one: the session was never signed on
         bool sharedOnly = false;               // all consumers do: there is no other way to the server
         std::chrono::milliseconds tick{1000};  // the longest that the monitor sleeps
     };

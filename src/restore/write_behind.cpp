@@ -15,7 +15,8 @@ constexpr std::size_t groupBytes = 1 << 20, groupSize = 128;
 void write(WholeObject& object, cmExpandObj& expander, std::span<std::uint8_t> room) {
     FilePlace place;
     object.rc = place.open(*object.entry, openModeFor(object.replace));
-    if (object.rc.ok()) object.rc = object.stream.writeTo(place, expander, room);
+    if (object.rc.ok())
+        object.rc = object.copy ? object.copy(place) : object.stream.writeTo(place, expander, room);
     if (object.rc.ok()) object.rc = place.close(object.stands);
 }
 

@@ -17,6 +17,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <deque>
+#include <functional>
 #include <optional>
 #include <span>
 #include <string_view>
@@ -55,6 +56,7 @@ struct WholeObject {
     restListEntry* entry = nullptr;
     ReplaceAnswer replace = ReplaceAnswer::ask;
     KeptStream stream;
+    std::function<Rc(FilePlace&)> copy = {};  // in place of the stream: the thread gets it itself
 
     // --- What FilePlace::close said ---
     Rc rc{};

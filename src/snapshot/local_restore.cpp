@@ -1,7 +1,6 @@
 #include "snapshot/local_restore.h"
 
 #include <algorithm>
-#include <functional>
 #include <optional>
 #include <vector>
 
@@ -9,7 +8,6 @@
 #include "base/messages.h"
 #include "base/strings.h"
 #include "filedata/directory_scan.h"
-#include "filedata/file_copy.h"
 #include "filedata/object_names.h"
 #include "object/file_names.h"
 #include "platform/path_map.h"
@@ -33,6 +31,10 @@ fileSpec_t inSnapshot(const restoreSpec& spec, std::u16string_view hl, std::u16s
     object.space.edit().volAlias = spec.extras.find<LocalSource>()->volume;
     fmSetSpecUseVolAlias(object, true);
     return object;
+}
+
+Rc openSource(const restListEntry& entry, fioHandlePtr& source) {
+    return fioOpen(inSnapshot(*entry.spec, entry.hl, entry.ll), &entry.attrib, OpenMode::read, source);
 }
 
 class SnapshotQuery {
@@ -107,24 +109,24 @@ Rc SnapshotQuery::answer(const std::u16string& directory, const DirEntry& entry)
     return take_(object);
 }
 
-// Objects of the list, one after the other; small ones are written by a few threads meanwhile.
+// Objects of the list, one after the other; a thread copies small ones meanwhile.
 class CopyRun {
 public:
-    explicit CopyRun(restoreObj& restObj) : restObj_(restObj), behind_(restObj.writers), next_(restObj) {}
+    explicit CopyRun(restoreObj& restObj) : restObj_(restObj), next_(restObj) {}
 
     Rc run();
 
 private:
-    using Feed = std::function<Rc(ObjectPlace&)>;
-
     Rc copyAll();
     Rc copy(restListEntry& entry);
-    Rc put(restListEntry& entry, const Feed& feed);
+    Rc copyHere(restListEntry& entry);
     Rc end(restListEntry& entry, Rc rc, bool stands);
     Rc takeWritten(WriteBehind::Wait wait);
 
     restoreObj& restObj_;
-    WriteBehind behind_;
+    // btrfs takes files one at a time: with more threads it is slower.
+    Crew copier_{u"File Copier", 1};
+    WriteBehind behind_{copier_};
     NextBatch next_;
 };
 
@@ -167,31 +169,22 @@ Rc CopyRun::copy(restListEntry& entry) {
     const Rc existing = rcPromptFileExists(restObj_, entry);
     if (existing.failed()) return existing == restoreAnswer::skip ? rc::success : existing;
 
-    fioHandlePtr source;
-    Rc rc = fioOpen(inSnapshot(*entry.spec, entry.hl, entry.ll), &entry.attrib, OpenMode::read, source);
-    if (rc.failed()) return rpTellFailed(restObj_, entry, rc);
-    if (!mayBeWrittenBehind(entry))
-        return put(entry, [&](ObjectPlace& place) {
-            const Rc again = fioRewind(*source);
-            return again.ok() ? FileBackupCopy(*source, [&](ByteView bytes) { return place.write(bytes); })
-                              : again;
-        });
-    KeptStream stream;
-    std::vector<std::uint8_t>& bytes = stream.parts.emplace_back().bytes;
-    std::size_t size = 0, count = 0;
-    do {
-        bytes.resize(size + entry.attrib.fileSize + 4096);
-        rc = fioRead(*source, std::span(bytes).subspan(size), count);
-        if (rc.ok()) size += count;
-    } while (rc.ok());
-    if (rc != rc::finished) return rpTellFailed(restObj_, entry, rc);
-    bytes.resize(size);
-    behind_.give({&entry, restObj_.replaceAnswer, std::move(stream)});
+    if (!mayBeWrittenBehind(entry)) return copyHere(entry);
+    behind_.give({&entry, restObj_.replaceAnswer, {}, [&entry](FilePlace& place) {
+                      fioHandlePtr source;
+                      const Rc rc = openSource(entry, source);
+                      return rc.ok() ? place.copy(*source, [](std::uint64_t) { return Rc(); }) : rc;
+                  }});
     return takeWritten(WriteBehind::Wait::no);
 }
 
-// Until it stands, or the user wants no more of it.
-Rc CopyRun::put(restListEntry& entry, const Feed& feed) {
+Rc CopyRun::copyHere(restListEntry& entry) {
+    fioHandlePtr source;
+    if (const Rc rc = openSource(entry, source); rc.failed()) return rpTellFailed(restObj_, entry, rc);
+    const auto tell = [&](std::uint64_t bytes) {
+        constexpr std::uint32_t written = 1;
+        return restObj_.report(RestoreNews::progress, {}, bytes, 0, written);
+    };
     constexpr int mostTries = 100;  // of somebody who always answers "again"
     Rc rc = restoreAnswer::retry;
     for (int tries = 0; rc == restoreAnswer::retry && tries < mostTries; ++tries) {
@@ -199,7 +192,8 @@ Rc CopyRun::put(restListEntry& entry, const Feed& feed) {
         FilePlace place;  // what was not closed leaves nothing
         bool stands = false;
         rc = place.open(entry, openModeFor(restObj_.replaceAnswer));
-        if (rc.ok()) rc = feed(place);
+        if (rc.ok() && tries > 0) rc = fioRewind(*source);
+        if (rc.ok()) rc = place.copy(*source, tell);
         if (rc.ok()) rc = place.close(stands);
         if (rc.ok() || stands) return end(entry, rc, stands);
         bool decided = false;
@@ -225,9 +219,8 @@ Rc CopyRun::takeWritten(WriteBehind::Wait wait) {
         restListEntry& entry = *object->entry;
         rpSetEntryNotifyInfo(restObj_, entry);
         restObj_.replaceAnswer = std::max(object->replace, restObj_.shared.globalData->answerAtStart());
-        rc = object->stands ? end(entry, object->rc, true) : put(entry, [&](ObjectPlace& place) {
-            return object->stream.writeTo(place, restObj_.expander, restObj_.dataBuffer);
-        });
+        rc = object->stands ? restObj_.report(RestoreNews::progress, {}, entry.attrib.fileSize, 0, 1) : Rc();
+        if (rc.ok()) rc = object->stands ? end(entry, object->rc, true) : copyHere(entry);
     }
     return rc;
 }
@@ -243,20 +236,27 @@ Rc LocalRestore::query(restoreObj&, const restoreSpec& spec, const BackupQuery& 
     return SnapshotQuery(spec, question, take, unreadable).run();
 }
 
-// A volume that goes back as a whole needs no list.
+// A folder that goes back as a whole, because it is a volume, needs no list.
 Rc LocalRestore::buildList(restoreObj& restObj, restoreSpec& spec) {
     const std::shared_ptr<VolumeRevert>& revert = spec.extras.find<LocalSource>()->revert;
     const bool isWhole = spec.subdir && !spec.filesOnly && !spec.dirsOnly && !spec.destFileSpec &&
-                         spec.srcFileSpec.hl.size() <= 1 && spec.srcFileSpec.ll == u"\\*";
+                         spec.srcFileSpec.ll == u"\\*";
     if (!revert || !isWhole) return RestoreKind::buildList(restObj, spec);
-    const LinuxPath volume(fmGetRealVolume(spec.srcFileSpec) + u"\\");
-    const Rc rc = volume.error() ? rc::pathNotFound
-                                 : revert->run(volume.view() == "/" ? "" : std::string(volume.view()));
+    std::u16string name = fmGetRealVolume(spec.srcFileSpec).append(spec.srcFileSpec.hl);
+    if (!name.ends_with(u'\\')) name += u'\\';
+    const LinuxPath folder(name);
+    std::string directory(folder.view());
+    if (directory.ends_with('/')) directory.pop_back();
+    const Rc rc = folder.error() ? rc::pathNotFound : revert->run(directory);
     spec.objectsAdded = rc.ok();
-    constexpr Rc volumeUnfit{665};
-    if (rc != volumeUnfit) return rc;
-    (void)errorLogWrite(nlMsgTextW(5262));
-    return RestoreKind::buildList(restObj, spec);
+    constexpr Rc volumeBusy{164}, volumeUnfit{665};
+    if (rc != volumeBusy && rc != volumeUnfit) return rc;
+    const std::u16string told =
+        rc == volumeBusy ? nlMsgTextW(1050, windowsPathOf(directory)) : nlMsgTextW(5262);
+    (void)errorLogWrite(told);
+    restObj.notifyInfo.messageText = told;
+    (void)restObj.report(RestoreNews::statusMessage);
+    return rc == volumeBusy ? rc : RestoreKind::buildList(restObj, spec);
 }
 
 Rc LocalRestore::process(restoreObj& restObj, std::span<restoreSpec* const> unit) {

@@ -11,13 +11,13 @@ namespace zar {
 Rc VolumeRevert::run(const std::string& directory) {
     constexpr Rc volumeBusy{164}, volumeUnfit{665};
     const std::lock_guard lock(mutex_);
-    if (result_) return *result_;
+    if (const auto known = results_.find(directory); known != results_.end()) return known->second;
     const std::vector<SetRecord> kept = SnapshotSet::kept();
     const auto set = std::ranges::find(kept, snapshotSet_, &SetRecord::id);
     const DWORD error = set == kept.end() ? ERROR_NOT_SUPPORTED : SnapshotSet::bringBack(*set, directory);
-    return *(result_ = error == ERROR_BUSY            ? volumeBusy
-                       : error == ERROR_NOT_SUPPORTED ? volumeUnfit
-                                                      : TransWin32Err(error));
+    return results_[directory] = error == ERROR_BUSY            ? volumeBusy
+                                 : error == ERROR_NOT_SUPPORTED ? volumeUnfit
+                                                                : TransWin32Err(error);
 }
 
 }  // namespace zar

@@ -1,15 +1,16 @@
 // A whole volume goes back to the state that a kept snapshot holds, in a moment however much there is.
 #pragma once
 
+#include <map>
 #include <mutex>
-#include <optional>
 #include <string>
 
 #include "base/rc.h"
 
 namespace zar {
 
-// What the requests of a run that mean one snapshot have in common: the first one reverts for all.
+// What the requests of a run that mean one snapshot have in common: of those for one volume the first
+// reverts it.
 class VolumeRevert {
 public:
     explicit VolumeRevert(std::string snapshotSet) : snapshotSet_(std::move(snapshotSet)) {}
@@ -21,7 +22,7 @@ public:
 private:
     const std::string snapshotSet_;
     std::mutex mutex_;
-    std::optional<Rc> result_;
+    std::map<std::string, Rc> results_;  // by directory
 };
 
 }  // namespace zar

@@ -40,24 +40,13 @@ Rc VersionFiles::open(const CDataContainer& version) {
     return TransWin32Err(snapshots_.open(*record));
 }
 
-std::u16string VersionFiles::at(std::u16string_view path) const {
+std::u16string VersionFiles::volumeOf(std::u16string_view path) const {
     const bool inside =
         path.starts_with(folder_) && (path.size() == folder_.size() || path[folder_.size()] == u'\\');
     if (!inside) return {};
     for (const Snapshot& snapshot : snapshots_.snapshots())
-        if (path.starts_with(snapshot.volume)) return snapshot.device + std::u16string(path.substr(2));
+        if (path.starts_with(snapshot.volume)) return snapshot.device;
     return {};
-}
-
-Rc VersionFiles::copyBack(std::u16string_view path, std::u16string_view target, CopyOver over,
-                          std::string& problems) const {
-    const std::u16string source = at(path);
-    if (source.empty() || !psFileExists(source)) return rc::notFound;
-    const std::u16string_view parent = target.substr(0, target.rfind(u'\\'));
-    if (const Rc rc = parent.size() > 2 ? psFileCreateDir(parent) : Rc(); rc.failed()) return rc;
-    const LinuxPath from(source), to(target);
-    if (from.error() || to.error()) return TransWin32Err(from.error() ? from.error() : to.error());
-    return TransWin32Err(copyTree(from.view(), to.view(), {.over = over}, problems));
 }
 
 Rc exposeSnapshot(const CDataContainer& version, std::u16string_view directory) {

@@ -2,14 +2,13 @@
 //
 //     VersionFiles files;
 //     Rc rc = files.open(version);
-//     if (rc.ok()) rc = files.copyBack(u"C:\\srv\\file", u"C:\\srv\\file", CopyOver::all, problems);
+//     if (rc.ok()) request.extras.get<LocalSource>().volume = files.volumeOf(u"C:\\srv\\file");
 #pragma once
 
 #include <string>
 #include <string_view>
 
 #include "base/rc.h"
-#include "platform/snapshots/copy_tree.h"
 #include "platform/snapshots/snapshot_set.h"
 #include "versions/data_container.h"
 
@@ -23,14 +22,8 @@ public:
     // They can be read while this object lives.
     Rc open(const CDataContainer& version);
 
-    // Where an object lies now, for every function that takes a name; empty for one that the version
-    // is not of.
-    std::u16string at(std::u16string_view path) const;
-
-    // A file, or a folder with all that is in it. Folders on the way are made. `problems` names what
-    // could not be copied, a line for each.
-    Rc copyBack(std::u16string_view path, std::u16string_view target, CopyOver over,
-                std::string& problems) const;
+    // What shows the drive of an object as it was; empty for one that the version is not of.
+    std::u16string volumeOf(std::u16string_view path) const;
 
 private:
     SnapshotSet snapshots_;

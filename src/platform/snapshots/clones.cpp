@@ -6,15 +6,18 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <array>
 #include <cerrno>
 #include <filesystem>
+#include <optional>
 
 #include "platform/descriptor.h"
 #include "platform/errors.h"
+#include "platform/process.h"
 #include "platform/snapshot_view.h"
-#include "platform/snapshots/copy_tree.h"
 #include "platform/snapshots/frozen_tree.h"
+#include "platform/text.h"
 
 namespace zar {
 namespace {
@@ -32,9 +35,21 @@ bool canShare(const std::string& directory) {
            ioctl(to.number(), FICLONE, from.number()) == 0;
 }
 
+// With all that is in it and belongs to it. What vanishes meanwhile is no failure.
 DWORD clone(const std::string& from, const std::string& to) {
-    std::string problems;
-    return copyTree(from, to, {.onlyShared = true}, problems);
+    const std::optional<ProgramResult> result =
+        run({.arguments = {u"env", u"LC_ALL=C", u"cp", u"-a", u"-T", u"--reflink=always",
+                           u"--one-file-system", u"--", toUtf16(from), toUtf16(to)},
+             .output = Program::Output::capture});
+    if (!result) return GetLastError();
+    if (result->status == 0) return 0;
+    for (std::string_view rest = result->output; !rest.empty();) {
+        const std::string_view line = rest.substr(0, rest.find('\n'));
+        rest.remove_prefix(std::min(line.size() + 1, rest.size()));
+        if (line.ends_with(": No such file or directory") && access(to.c_str(), F_OK) == 0) continue;
+        return line.ends_with(": No space left on device") ? ERROR_DISK_FULL : ERROR_WRITE_FAULT;
+    }
+    return result->status == 1 ? 0 : ERROR_GEN_FAILURE;
 }
 
 // "/srv/.zar-snapshots/ID": the pieces of a set on one file system.

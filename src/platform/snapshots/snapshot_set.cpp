@@ -351,13 +351,17 @@ std::vector<SetRecord> SnapshotSet::kept(bool* unread) {
 }
 
 DWORD SnapshotSet::bringBack(const SetRecord& record, const std::string& directory) {
-    const auto volume = std::ranges::find(record.volumes, directory, &VolumeRecord::directory);
-    if (volume == record.volumes.end()) return ERROR_NOT_SUPPORTED;
     const SnapshotMakers all = snapshotMakers();
-    for (const Piece& piece : volume->pieces)
-        if (!makerOf(all, piece)) return ERROR_NOT_SUPPORTED;
+    std::vector<Piece> pieces;
+    for (const VolumeRecord& volume : record.volumes)
+        std::ranges::copy_if(volume.pieces, std::back_inserter(pieces),
+                             [&](const Piece& piece) { return isBelow(piece.at, directory); });
     // The outer ones come first: what lies in them moves along.
-    for (const Piece& piece : volume->pieces)
+    std::ranges::stable_sort(pieces, {}, [](const Piece& piece) { return piece.at.size(); });
+    const bool isWhole = !pieces.empty() && pieces.front().at == directory &&
+                         std::ranges::all_of(pieces, [&](const Piece& piece) { return makerOf(all, piece); });
+    if (!isWhole) return ERROR_NOT_SUPPORTED;
+    for (const Piece& piece : pieces)
         if (const DWORD error = makerOf(all, piece)->bringBack(piece)) return error;
     return 0;
 }

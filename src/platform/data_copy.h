@@ -1,0 +1,22 @@
+// The data of one open file into another. The kernel copies them: where the file system can, both files
+// share their data afterwards, and it takes a moment. Holes stay holes.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+
+#include "platform/types.h"
+
+namespace zar {
+
+// Hears how many bytes have come since the last time; false ends the copy.
+using CopyNews = std::function<bool(std::uint64_t bytes)>;
+
+// `to` has `size` bytes afterwards, zeros where `from` has ended before. Answers 0 or an errno,
+// ECANCELED when nobody wanted more of it.
+int copyData(int from, int to, std::uint64_t size, const CopyNews& copied = {});
+
+// Of files that the engine has opened. Answers 0 or a Win32 code.
+DWORD copyFileData(HANDLE from, HANDLE to, std::uint64_t size, const CopyNews& copied);
+
+}  // namespace zar
