@@ -90,7 +90,7 @@ constexpr Command table[] = {
      "  FOLDER/                below another folder, beside the one that runs\n"
      "  zarc restore writer postgresql -pitdate=12/24/2026\n"
      "  zarc restore writer postgresql 15/main /srv/look/\n",
-     restoreWriter},
+     restoreWriter, true},
     {"restore", "[SOURCE... [DESTINATION]]",
      "LATEST INACTIVE IFNEWER FILESONLY DIRSONLY PRESERVEPATH FROMNODE FILELIST "
      "PITDATE PITTIME FROMDATE FROMTIME TODATE TOTIME SNAPSHOTID INSTANTRESTORE",
@@ -160,7 +160,7 @@ constexpr Command table[] = {
     {"query writerbackup", "[WRITER [COMPONENT]]", "INACTIVE PITDATE PITTIME",
      "Lists what 'backup writer' has saved.\n"
      "  -inactive              superseded backups, too\n",
-     queryWriterBackup},
+     queryWriterBackup, true},
     {"check", "[FOLDER]", "QUICK REPAIR",
      "Reads all backups in the storage folder and names what is damaged; the next\n"
      "backup sends it again. FOLDER: that of a zarserver on this machine.\n"

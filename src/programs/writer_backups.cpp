@@ -228,7 +228,11 @@ Rc backUpWriter(Client& client, Console& console, const CommandLine& line) {
         failure.note(controller.bacWaitTillComplete());
     }
     failure.note(backup.finish());
-    for (const VssBackup::Outcome& one : backup.outcomes()) tellOutcome(console, one);
+    constexpr Rc notWhole{4345};
+    for (const VssBackup::Outcome& one : backup.outcomes()) {
+        tellOutcome(console, one);
+        if (!one.succeeded) failure.note(notWhole);
+    }
     return failure.result();
 }
 

@@ -41,6 +41,7 @@ struct OneVolume {
     std::size_t index = 0;  // in the set
     std::u16string preCommand, postCommand, error;
     bool ended = false;
+    bool ofWriters = false;  // who backs up databases as wholes tells of each what became of it
 };
 
 // Everything that has a handle. Snapshots of several runs live side by side.
@@ -137,6 +138,7 @@ std::int16_t initialize(SnapVolumeRecord* volume, SnapOptionsRecord* options, st
     if (options) {
         made->preCommand = textOf(options->preSnapshotCmd);
         made->postCommand = textOf(options->postSnapshotCmd);
+        made->ofWriters = options->backupRequestor != nullptr;
     }
     const std::lock_guard lock(provider().mutex);
     *handle = provider().next++;
@@ -167,16 +169,20 @@ std::int16_t postStart(std::uint32_t handle, SnapInformation* information) {
 }
 
 // What people should know of a snapshot that was taken.
-std::u16string remarkOn(const Snapshot& snapshot) {
+std::u16string remarkOn(const Snapshot& snapshot, bool ofWriters) {
     std::u16string text;
     for (const std::string& file : snapshot.restless)
-        text += formatText(u"%s is in use all the time and could not be kept still; it is read as it is.\n",
-                           toUtf16(file));
+        text += ofWriters
+                    ? formatText(u"%s could not be kept still or copied by its program.\n", toUtf16(file))
+                    : formatText(
+                          u"%s is in use all the time and could not be kept still; it is read as "
+                          u"it is.\n",
+                          toUtf16(file));
     std::set<std::string> types;
     for (const MountedFileSystem& mount : snapshot.live) types.insert(mount.type);
     std::string live;
     for (const std::string& type : types) live += (live.empty() ? "" : " and ") + type;
-    if (!live.empty())
+    if (!live.empty() && !ofWriters)
         text += formatText(u"%sOther files are read one after another: %s has no snapshots.\n",
                            snapshot.copied > 0 ? u"Databases in use are backed up whole. " : u"", live);
     if (!text.empty()) text.pop_back();
@@ -195,7 +201,7 @@ std::int16_t start(std::uint32_t handle, SnapInformation* information) {
     if (!volume) return invalid;
     if (const std::int16_t code = take(*volume->set)) return code;
     const Snapshot& snapshot = volume->set->snapshots.snapshots()[volume->index];
-    volume->error = remarkOn(snapshot);
+    volume->error = remarkOn(snapshot, volume->ofWriters);
     const bool fits = putText(information->volumeName, snapshot.device) &&
                       putText(information->snapshotName, toUtf16(volume->set->snapshots.id())) &&
                       putText(information->providerId, toUtf16(snapshot.provider));

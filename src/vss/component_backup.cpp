@@ -8,12 +8,14 @@
 #include "base/format.h"
 #include "base/strings.h"
 #include "filespace/registration.h"
+#include "object/file_names.h"
 #include "options/policy_object.h"
 #include "snapshot/request_snapshot.h"
 #include "system/operands.h"
 #include "system/path_parsing.h"
 #include "system/system_state_names.h"
 #include "vss/setup_checks.h"
+#include "vss/shadow_copy_service.h"
 #include "vss/vss_texts.h"
 
 namespace zar {
@@ -56,17 +58,19 @@ private:
     VssRequestor& requestor_;
 };
 
-void leadIntoSnapshot(const baSpec& request, fileSpec_t& file) {
+// A database that was neither still nor copied is worth nothing.
+Rc leadIntoSnapshot(const baSpec& request, fileSpec_t& file) {
     const auto* const own = request.extras.find<SnapshotRequest>();
-    if (!own || !own->run) return;
+    if (!own || !own->run) return {};
+    if (vssIsRestless(fmGetRealFullName(file))) return rc::fileInUse;
     for (std::size_t i = 0; i < std::min(own->volumes.size(), own->handles.size()); ++i) {
         if (own->volumes[i].volumeName != file.fs.view()) continue;
         FileSpaceFacts& space = file.space.edit();
         space.volAliasId = own->handles[i];
         space.volAlias = own->volumes[i].snapshotPath;
         fmSetSpecUseVolAlias(file, true);
-        return;
     }
+    return {};
 }
 
 std::u16string nameOf(const VssFiledesc& file) {
@@ -93,6 +97,16 @@ std::vector<objEnumFileSpec> filesOf(const std::vector<VssFiledesc>& files) {
     std::vector<objEnumFileSpec> found;
     for (const VssFiledesc& file : files) found.push_back({file.path, file.filespec, file.recursive});
     return found;
+}
+
+// Names at the server are made of these, and are taken apart again for a restore.
+Rc checkNames(const vssCompInfo& component, std::u16string& fsName) {
+    const auto isSound = [](std::u16string_view name) {
+        return std::ranges::none_of(name, [](char16_t unit) { return unit < u' ' || unit == u'^'; });
+    };
+    if (vssBuildFSName(component, fsName).failed()) return rc::nameTooLong;
+    const bool isName = component.componentName.find(u'\\') == npos && !component.componentName.empty();
+    return isName && isSound(fsName) && isSound(component.componentLogicalPath) ? Rc() : rc::nameInvalid;
 }
 
 }  // namespace
@@ -139,7 +153,7 @@ Rc VssBackup::vssInitBackupSpec(vssCompInfo wanted, baSpec& request) {
     if (const Rc rc = GetPolicyInfo(*session_->policy->psqGetPolicySet(), {}, u"KRV", policy); rc.failed())
         return rc;
     ObjEnumRequest own;
-    if (const Rc rc = vssBuildFSName(component, own.fsName); rc.failed()) return rc;
+    if (const Rc rc = checkNames(component, own.fsName); rc.failed()) return rc;
     fileSpec_t& fileSpace = one->group.names;
     fileSpace.fs = own.fsName;
     fileSpace.objType = systemObject::group;
@@ -173,6 +187,8 @@ Rc VssBackup::vssInitBackupSpec(vssCompInfo wanted, baSpec& request) {
     files.groupId = one->group.id;
     if (const Rc rc = requestor.addComponent(component); rc.failed()) return rc;
     if (const Rc rc = requestor.addRequest({{}, {component}}, one->request); rc.failed()) return rc;
+    // Once more when the snapshot is there; files that need none have it from the beginning.
+    if (const Rc rc = requestor.saveBackupDocument(); rc.failed()) return rc;
 
     // What is read, and from where.
     if (const Rc rc = parseBackOperand(component.fileList.front().path + u'\\', request.fileSpec);

@@ -11,7 +11,9 @@
 #include "base/trace.h"
 #include "platform/errors.h"
 #include "platform/libraries.h"
+#include "platform/path_map.h"
 #include "platform/registry.h"
+#include "platform/snapshots/snapshot_set.h"
 #include "platform/volumes.h"
 #include "system/installation.h"
 #include "vss/vss_texts.h"
@@ -158,6 +160,11 @@ Rc vssUnexposeSnapshot(std::u16string_view snapshotId) {
     return vssFailed("vssUnexposeSnapshot",
                      formatText(u"UnexposeSnapshot() returned hr=%#8.8x", static_cast<std::uint32_t>(hr)),
                      stillExposed);
+}
+
+bool vssIsRestless(std::u16string_view path) {
+    const LinuxPath file(path);
+    return file.error() == 0 && SnapshotSet::isRestless(std::string(file.view()));
 }
 
 Rc vssRegisterEventMessageFile(std::u16string_view source) {

@@ -31,6 +31,10 @@ std::u16string keyOf(std::u16string_view fs, std::u16string_view path, std::u16s
     return ((key += u'|') += path) += name;
 }
 
+bool isOneFile(const objEnumFileSpec& files) {
+    return !files.recursive && files.fileSpec.find_first_of(u"*?") == npos;
+}
+
 class ComponentWalk final : public OperandWalk {
 public:
     ComponentWalk(baProducerCtx& ctx, baSpec& spec)
@@ -48,7 +52,7 @@ private:
     Rc readFormerGroup();
     Rc enter(const objEnumFileSpec& files);
     Rc visit(DirEntry& entry);
-    bool lead(const objEnumFileSpec& files);
+    Rc lead(const objEnumFileSpec& files);
 
     Rc compare(Listing& listing) override;
     Rc compareAlone(DirEntry& entry) override;
@@ -115,35 +119,32 @@ Rc ComponentWalk::readFormerGroup() {
 }
 
 // Where the walk is from now on: the live files, or the snapshot of their drive.
-bool ComponentWalk::lead(const objEnumFileSpec& files) {
+Rc ComponentWalk::lead(const objEnumFileSpec& files) {
     std::u16string operand = files.path;
     if (operand.ends_with(u'\\') && operand.size() > 3) operand.pop_back();
+    if (isOneFile(files)) operand += (operand.ends_with(u'\\') ? u"" : u"\\") + files.fileSpec;
     fileSpec_t place;
     if (const Rc rc = parseBackOperand(operand, place); rc.failed()) {
         directory_.ll = u'\\' + operand;
         ZAR_TRACE(TR_GROUPS, "parseBackOperand for file '%s' failed: %d\n", operand, rc);
-        return false;
+        return rc;
     }
     FileSpaceFacts& space = place.space.edit();
     space.origFsName = own_.fsName;
     space.fsCSType = 1;
     place.fsID = own_.fsID;
     place.realFSInHl = true;
-    if (component_->fromSnapshot && own_.lead) own_.lead(spec_, place);
+    const Rc rc = component_->fromSnapshot && own_.lead ? own_.lead(spec_, place) : Rc();
     directory_ = place;
-    return true;
+    return rc;
 }
 
 Rc ComponentWalk::enter(const objEnumFileSpec& files) {
     files_ = &files;
-    if (!lead(files)) return fail(rc::pathNotFound);
+    if (const Rc rc = lead(files); rc.failed()) return fail(rc);
     spec_.subdirs = files.recursive;
     DirEntry entry;
-    const bool isFile = !files.recursive && files.fileSpec.find_first_of(u"*?") == npos;
-    if (isFile) {
-        directory_.hl = directory_.hl.str().append(directory_.ll);
-        directory_.ll = u'\\' + files.fileSpec;
-    }
+    const bool isFile = isOneFile(files);
     entry.name = directory_.ll;
     if (const Rc rc = fioGetAttrib(directory_, entry.attrib); rc.failed())
         return component_->continueOnError && rc == rc::notFound ? rc::success : fail(rc);

@@ -43,8 +43,8 @@ struct ObjEnumRequest {
     std::vector<objEnum> components;
     std::u16string fsName;   // the file space of their groups
     std::uint32_t fsID = 0;  // its number
-    // Leads a file into the snapshot of its drive, where the request has one.
-    std::function<void(const baSpec& request, fileSpec_t& file)> lead = {};
+    // Leads a file into the snapshot of its drive, where the request has one. A failure is the file's.
+    std::function<Rc(const baSpec& request, fileSpec_t& file)> lead = {};
     // All is sent, on the consumer's thread and with its session: closes the groups.
     std::function<Rc(txnConCtx&, funcSpecInfo&)> sent = {};
 

@@ -13,6 +13,7 @@
 #include <cstdio>
 #include <ctime>
 #include <filesystem>
+#include <mutex>
 #include <set>
 
 #include "platform/errors.h"
@@ -78,6 +79,16 @@ struct DeviceNames {
             volume.device = std::string(deviceName) + std::to_string(++last);
     }
 };
+
+// The restless files of all sets.
+struct RestlessFiles {
+    std::mutex mutex;
+    std::multiset<std::string> names;
+};
+RestlessFiles& restlessFiles() {
+    static auto* const instance = new RestlessFiles;
+    return *instance;
+}
 
 RecordStore store() {
     const Machine* machine = current<Machine>();
@@ -146,11 +157,21 @@ SnapshotSet::SnapshotSet() : makers_(snapshotMakers()), writers_(machineWriters(
 SnapshotSet::~SnapshotSet() {
     if (Machine* machine = current<Machine>())
         for (const Snapshot& snapshot : snapshots_) machine->paths().mapVolume(snapshot.device, {});
+    {
+        const std::lock_guard lock(restlessFiles().mutex);
+        for (const Snapshot& snapshot : snapshots_)
+            for (const std::string& file : snapshot.restless) restlessFiles().names.extract(file);
+    }
     drives_.clear();
     if (!owner_.open() || record_.keep) return;
     // What can't be removed now keeps its record for the next run.
     std::error_code error;
     if (removePieces(makers_, record_) == 0) std::filesystem::remove_all(store().folder(record_.id), error);
+}
+
+bool SnapshotSet::isRestless(const std::string& file) {
+    const std::lock_guard lock(restlessFiles().mutex);
+    return restlessFiles().names.contains(file);
 }
 
 DWORD SnapshotSet::add(std::u16string_view name, std::vector<std::string> folders, Of what) {
@@ -246,7 +267,7 @@ void SnapshotSet::copyComponents(std::size_t index) {
     std::size_t number = 0;
     for (const auto& [writer, component, held] : drives_[index]->components) {
         const Kept kept = isKept(index, component);
-        if (kept == Kept::atOneMoment || (kept == Kept::inPieces && (held || !component.isCopied))) continue;
+        if (kept == Kept::atOneMoment || !component.isCopied || (kept == Kept::inPieces && held)) continue;
         const std::string directory = folder + "/" + std::to_string(index) + "." + std::to_string(number++);
         std::error_code error;
         std::vector<Copied> made;
@@ -258,6 +279,8 @@ void SnapshotSet::copyComponents(std::size_t index) {
         } else {
             std::filesystem::remove_all(directory, error);
             snapshots_[index].restless.push_back(component.files.front());
+            const std::lock_guard lock(restlessFiles().mutex);
+            restlessFiles().names.insert(component.files.front());
         }
     }
 }
