@@ -44,13 +44,14 @@ void serve(CommObject& client) {
         if (verb.is<verb::Ping>() && client.sendVerb(verb.take()).failed()) return;
 }
 
-enum Way { inProcess, tcp, tls };
+enum Way { inProcess, tcp, tls, sharedMemory };
 
 class Peer {
 public:
     explicit Peer(std::int64_t way) {
-        ListenInfo listen =
-            way == inProcess ? ListenInfo::inProcess(u"") : ListenInfo::tcp(0, CommMethod::tcpip);
+        ListenInfo listen = way == inProcess      ? ListenInfo::inProcess(u"")
+                            : way == sharedMemory ? ListenInfo::sharedMemory(0)
+                                                  : ListenInfo::tcp(0, CommMethod::tcpip);
         if (way == tls) {
             const std::vector<std::string> names = {"127.0.0.1"};
             (void)makeServerCertificate(names, u"C:\\s.pem", u"C:\\s.key");
@@ -63,6 +64,7 @@ public:
         info.method = listen.method;
         info.tcp.serverAddress = "127.0.0.1";
         info.tcp.port = acceptor_.port();
+        info.shmPort = way == sharedMemory ? acceptor_.port() : 0;
         info.ssl = way == tls;
         info.keyDatabase = u"C:\\s.pem";
         info.largeVerbs = true;
@@ -97,7 +99,7 @@ void sendData(benchmark::State& state) {
     (void)ask(peer.client, verb::Ping(), answer);
     state.SetBytesProcessed(static_cast<std::int64_t>(state.iterations() * dataSize));
 }
-BENCHMARK(sendData)->Arg(inProcess)->Arg(tcp)->Arg(tls)->UseRealTime();
+BENCHMARK(sendData)->Arg(inProcess)->Arg(tcp)->Arg(tls)->Arg(sharedMemory)->UseRealTime();
 
 void plainSocket(benchmark::State& state) {
     using namespace winsock;
@@ -135,7 +137,7 @@ void question(benchmark::State& state) {
     for (auto _ : state)
         if (ask(peer.client, verb::Ping(), answer).failed()) state.SkipWithError("ping");
 }
-BENCHMARK(question)->Arg(inProcess)->Arg(tcp)->Arg(tls)->UseRealTime();
+BENCHMARK(question)->Arg(inProcess)->Arg(tcp)->Arg(tls)->Arg(sharedMemory)->UseRealTime();
 
 void conditionVariables(benchmark::State& state) {
     std::mutex mutex;

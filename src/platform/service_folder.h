@@ -11,6 +11,10 @@ namespace zar {
 // Empty when there is none and none can be made.
 std::string serviceFolder();
 
+// The same for what all programs of this user share while they run, whatever machine directory each has:
+// /dev/shm/zar-NUMBER, which lies in memory.
+std::string memoryFolder();
+
 // A file there that goes by this name, which may hold anything.
 std::string serviceFile(std::u16string_view name);
 

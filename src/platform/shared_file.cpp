@@ -79,10 +79,11 @@ DWORD SharedFile::takePart(Kind kind, const Beginning& beginning, bool create, b
     if (lock(descriptor_, use, F_WRLCK)) {
         existed = false;
         if (!create) return ERROR_FILE_NOT_FOUND;
-        if (ftruncate(descriptor_, 0) != 0 ||
-            ftruncate(descriptor_, static_cast<off_t>(headSize + beginning.size)) != 0 ||
-            !map(headSize + beginning.size))
-            return errorFromErrno(errno);
+        if (ftruncate(descriptor_, 0) != 0) return errorFromErrno(errno);
+        // Where there is no room, it must show now and not when somebody writes.
+        if (const int error = posix_fallocate(descriptor_, 0, static_cast<off_t>(headSize + beginning.size)))
+            return errorFromErrno(error);
+        if (!map(headSize + beginning.size)) return errorFromErrno(errno);
         state_->size = beginning.size;
         state_->word = beginning.word;
         state_->flag = beginning.flag;
@@ -116,6 +117,11 @@ SharedFile::~SharedFile() {
     close(descriptor_);
 }
 
+void SharedFile::forgetPath() {
+    if (!path_.empty()) unlink(path_.c_str());
+    path_.clear();
+}
+
 bool SharedFile::tryOwn() {
     return lock(descriptor_, Lock::own, F_WRLCK);
 }
@@ -145,11 +151,11 @@ std::string sharedFilePathIn(std::string path, std::u16string_view name) {
 }
 
 void waitWhile(const std::atomic<std::uint32_t>& word, std::uint32_t expected, const Deadline& until,
-               const std::stop_token& stop) {
+               const std::stop_token& stop, Sleep sleep) {
     using namespace std::chrono;
     nanoseconds time = until ? duration_cast<nanoseconds>(*until - steady_clock::now()) : nanoseconds::max();
     // No wake comes from a stop request, nor from a process that was killed.
-    time = std::min<nanoseconds>(time, longestSleep);
+    if (sleep == Sleep::isShort || stop.stop_possible()) time = std::min<nanoseconds>(time, longestSleep);
     if (time <= nanoseconds::zero() || stop.stop_requested()) return;
     const timespec limit = {static_cast<time_t>(time.count() / 1'000'000'000),
                             static_cast<long>(time.count() % 1'000'000'000)};

@@ -43,6 +43,8 @@ public:
     SharedFile(const SharedFile&) = delete;
     SharedFile& operator=(const SharedFile&) = delete;
 
+    void forgetPath();
+
     State& state() { return *state_; }
     std::span<BYTE> memory() { return {reinterpret_cast<BYTE*>(state_) + headSize, state_->size}; }
 
@@ -72,9 +74,11 @@ std::string sharedFilePath(std::string_view folder, std::u16string_view name);
 std::string sharedFilePathIn(std::string folder, std::u16string_view name);
 
 // Sleeps while the word is as expected, until the deadline or for a short while: the
-// caller looks again. Wakes cross processes.
+// caller looks again. Wakes cross processes. Without a stop request that may come, who waits
+// for nothing that a killed process can hold may sleep for long.
+enum class Sleep { isShort, mayBeLong };
 void waitWhile(const std::atomic<std::uint32_t>& word, std::uint32_t expected, const Deadline& until,
-               const std::stop_token& stop);
+               const std::stop_token& stop, Sleep sleep = Sleep::isShort);
 void wakeWaiters(const std::atomic<std::uint32_t>& word, int count);
 
 }  // namespace zar

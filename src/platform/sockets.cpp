@@ -195,6 +195,19 @@ bool isLoopback(std::string_view host) {
                                            : address->ip == Address::loopback(Family::ipv6, 0).ip;
 }
 
+bool isOwnAddress(std::string_view host) {
+    if (isLoopback(host)) return true;
+    std::vector<Address> addresses;
+    if (getaddrinfo(host, 0, Family::any, addresses) != 0) return false;
+    // Only an own address can be listened on.
+    return std::ranges::all_of(addresses, [](const Address& address) {
+        const SOCKET probe = socket(address.family);
+        const bool isOwn = probe != INVALID_SOCKET && bind(probe, address) == 0;
+        if (probe != INVALID_SOCKET) (void)closesocket(probe);
+        return isOwn;
+    });
+}
+
 int WSAStartup(WORD) {
     ++started;
     return 0;

@@ -83,6 +83,8 @@ struct Address {
 
 // "localhost", "127.0.0.1", "::1": what is sent there stays on this machine.
 bool isLoopback(std::string_view host);
+// A name or address by which this machine is known.
+bool isOwnAddress(std::string_view host);
 
 int WSAStartup(WORD version);  // 0 or an error number; calls nest
 int WSACleanup();

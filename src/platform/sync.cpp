@@ -3,12 +3,14 @@
 #include <algorithm>
 #include <climits>
 #include <condition_variable>
+#include <filesystem>
 #include <map>
 #include <mutex>
 #include <string>
 #include <vector>
 
 #include "platform/errors.h"
+#include "platform/service_folder.h"
 #include "platform/shared_file.h"
 #include "platform/threads.h"
 #include "platform/unicode.h"
@@ -28,11 +30,20 @@ DWORD stoppedWait() {
     return WAIT_FAILED;
 }
 
+class NamedObject : public KernelObject {
+public:
+    explicit NamedObject(std::unique_ptr<SharedFile> file) : file_(std::move(file)) {}
+    void forgetName() { file_->forgetPath(); }
+
+protected:
+    std::unique_ptr<SharedFile> file_;
+};
+
 // The word is 1 while the event is set; the flag tells a manual one.
-class EventObject : public KernelObject {
+class EventObject : public NamedObject {
 public:
     static constexpr Kind kind = Kind::event;
-    explicit EventObject(std::unique_ptr<SharedFile> file) : file_(std::move(file)) {}
+    using NamedObject::NamedObject;
 
     void set() {
         state().word.store(1, std::memory_order_release);
@@ -48,22 +59,21 @@ public:
                 return WAIT_OBJECT_0;
             if (stop.stop_requested()) return stoppedWait();
             if (over(until)) return WAIT_TIMEOUT;
-            waitWhile(state().word, 0, until, stop);
+            waitWhile(state().word, 0, until, stop, Sleep::mayBeLong);
         }
     }
 
 private:
     SharedFile::State& state() { return file_->state(); }
-    std::unique_ptr<SharedFile> file_;
 };
 
 // Threads of this process take turns here first; the one whose turn it is asks for the
 // file's lock, which stands for the process among others. The word counts releases; the
 // flag is 1 while somebody holds the mutex, and still is when he never released it.
-class MutexObject : public KernelObject, public std::enable_shared_from_this<MutexObject> {
+class MutexObject : public NamedObject, public std::enable_shared_from_this<MutexObject> {
 public:
     static constexpr Kind kind = Kind::mutex;
-    explicit MutexObject(std::unique_ptr<SharedFile> file) : file_(std::move(file)) {}
+    using NamedObject::NamedObject;
 
     DWORD wait(Deadline until, const std::stop_token& stop) override;
     bool release();
@@ -73,7 +83,6 @@ private:
     bool takeTurn(const Deadline& until, const std::stop_token& stop);
     void endTurn();
 
-    std::unique_ptr<SharedFile> file_;
     std::mutex mutex_;
     std::condition_variable_any free_;
     DWORD owner_ = 0;
@@ -149,19 +158,19 @@ void MutexObject::letGo() {
     endTurn();
 }
 
-class SectionObject : public KernelObject {
+class SectionObject : public NamedObject {
 public:
     static constexpr Kind kind = Kind::section;
-    explicit SectionObject(std::unique_ptr<SharedFile> file) : file_(std::move(file)) {}
+    using NamedObject::NamedObject;
     std::span<BYTE> memory() { return file_->memory(); }
-
-private:
-    std::unique_ptr<SharedFile> file_;
 };
 
 // Without a machine names are known in this process only.
 std::string fileFor(std::u16string_view name) {
-    return name.empty() ? std::string() : sharedFilePath("objects", name);
+    if (name.empty()) return {};
+    if (!name.starts_with(u"Global\\")) return sharedFilePath("objects", name);
+    const std::string folder = memoryFolder();
+    return folder.empty() ? folder : sharedFilePathIn(folder, name);
 }
 
 // All handles that this process has on a name lead to one object, so that a thread may
@@ -195,6 +204,11 @@ public:
         return handle;
     }
 
+    void forget(const KernelObject& object) {
+        const std::lock_guard lock(mutex_);
+        std::erase_if(objects_, [&](const auto& entry) { return entry.second.lock().get() == &object; });
+    }
+
 private:
     static HANDLE refuse(DWORD error) {
         SetLastError(error);
@@ -223,6 +237,23 @@ HANDLE openSection(const WCHAR* name) {
 std::span<BYTE> sectionMemory(HANDLE section) {
     auto* object = objectOf<SectionObject>(section);
     return object ? object->memory() : std::span<BYTE>();
+}
+
+// Whoever opens a file without users removes it.
+void removeLeftNames() {
+    std::error_code error;
+    std::filesystem::directory_iterator entry(memoryFolder(), error), end;
+    for (; !error && entry != end; entry.increment(error)) {
+        bool existed = false;
+        (void)SharedFile::open(entry->path(), Kind::mutex, {}, false, existed);
+    }
+}
+
+void forgetName(HANDLE handle) {
+    auto* const object = objectOf<NamedObject>(handle);
+    if (!object) return;
+    names().forget(*object);
+    object->forgetName();
 }
 
 }  // namespace zar

@@ -9,7 +9,8 @@
 #include "platform/handles.h"
 #include "platform/types.h"
 
-// Names are told apart by exact spelling. With a name that exists already the handle
+// Names are told apart by exact spelling. Those that begin with "Global\" are known to all processes of
+// this user, whatever their machine directories. With a name that exists already the handle
 // is good and the last error is 183; with a new one it is 0. A name that another
 // kind of object has fails with 6. The security attributes have no effect: objects
 // belong to the owner of the machine directory.
@@ -35,5 +36,13 @@ namespace zar {
 HANDLE createSection(const WCHAR* name, std::size_t size);
 HANDLE openSection(const WCHAR* name);          // null with 2 when there is none
 std::span<BYTE> sectionMemory(HANDLE section);  // good while the handle is open
+
+// Who has the object open keeps it; nobody else finds it any more, and nothing is left of it when all
+// of them are killed.
+void forgetName(HANDLE object);
+
+// Removes what processes of this user have left under names that begin with "Global\" when they were
+// killed: it lies in memory.
+void removeLeftNames();
 
 }  // namespace zar

@@ -99,6 +99,7 @@ int serve(const ServerCommand& command) {
     if (Rc rc = server.listenTcp(command.port, tls, command.tlsRequired); rc.failed())
         return fail("Port " + std::to_string(command.port) +
                     " can't be used: another program has it, or it is only root's.");
+    (void)server.listenSharedMemory(server.port());  // without it clients here use the network, too
     pkCondBlock wished;
     const StopAtInterrupt interrupt([&] { wished.post(); });
     std::printf("Serving %s at port %u\nCertificate %s\n", command.directory.c_str(), server.port(),

@@ -13,6 +13,7 @@
 #include "base/trace.h"
 #include "platform/console.h"
 #include "session/in_process.h"
+#include "session/shared_memory.h"
 #include "session/tcp_listener.h"
 
 namespace zar {
@@ -77,6 +78,8 @@ Rc AcceptorObj::acceptorInit(const ListenInfo& info) {
     Rc rc = rc::unknownCommMethod;
     if (info.method == CommMethod::tcpip || info.method == CommMethod::v6Tcpip) {
         rc = listenTcp(info, listener_);
+    } else if (info.method == CommMethod::sharedMem) {
+        rc = listenSharedMemory(info.port, listener_);
     } else if (info.method == CommMethod::tsMem) {
         InProcessListeners* listeners = current<InProcessListeners>();
         rc = listeners ? listeners->listen(info.name, listener_) : rc::commEnded;

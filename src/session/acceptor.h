@@ -1,5 +1,5 @@
 // The listening side: takes connections, inside the process under a listener's
-// name or over TCP/IP on a port, and gives each a thread on which the creator's
+// name, through shared memory or over TCP/IP on a port, and gives each a thread on which the creator's
 // handler speaks with the other end.
 //
 //     AcceptorObj acceptor([&](CommObject& client) { serve(client); });
@@ -35,6 +35,7 @@ struct ListenInfo {
     // Inside the process; the listener without a name gets the sessions that name none.
     std::u16string name;
     // TCP/IP: method 1 listens on IPv4, method 6 on IPv6 and IPv4. Port 0 lets the system choose.
+    // Shared memory has ports of its own.
     std::uint16_t port = 0;
     bool nextPorts = false;                // when the port is in use, try those above it
     std::shared_ptr<const TlsServer> tls;  // clients may speak TLS or not, as they begin
@@ -43,6 +44,12 @@ struct ListenInfo {
     static ListenInfo inProcess(std::u16string_view name) {
         ListenInfo info;
         info.name = name;
+        return info;
+    }
+    static ListenInfo sharedMemory(std::uint16_t port) {
+        ListenInfo info;
+        info.method = CommMethod::sharedMem;
+        info.port = port;
         return info;
     }
     static ListenInfo tcp(std::uint16_t port, CommMethod method = CommMethod::v6Tcpip) {

@@ -52,16 +52,22 @@ Rc setCommInfo(CommInfo& info, const clientOptions& options, CommMethod method, 
     info.ssl = ssl;
     if (ssl) info.keyDatabase = keyDatabasePath(options);
     info.fipsMode = options.sslFipsMode;
+    const auto isGiven = [&](OptionId id) { return options.setBy[static_cast<std::size_t>(id)] != 0; };
+    info.shmPort = 0;
     switch (method) {
         case CommMethod::tcpip:
         case CommMethod::v6Tcpip:
-            return fillTcp(info.tcp, options, target);
+            if (const Rc rc = fillTcp(info.tcp, options, target); rc.failed()) return rc;
+            if (!isGiven(OptionId::commMethod) && !isGiven(OptionId::ssl)) info.shmPort = info.tcp.port;
+            return {};
         case CommMethod::namedPipes:
             info.namedPipe = options.namedPipeName;
             return {};
         case CommMethod::sharedMem:
             info.shmQueueName = options.shmQueueName;
-            info.shmPort = static_cast<std::uint32_t>(options.shmPort);
+            // A server is known by one number, whichever way leads to it.
+            info.shmPort =
+                static_cast<std::uint32_t>(isGiven(OptionId::shmPort) ? options.shmPort : options.tcpPort);
             return {};
         case CommMethod::tsMem:
             info.listenerName = target.listenerName;

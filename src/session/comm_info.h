@@ -34,6 +34,7 @@ struct CommInfo {
     std::u16string keyDatabase;  // with ssl: the certificates that are trusted, see tls.h
     std::u16string namedPipe;
     std::u16string shmQueueName;
+    // With TCP/IP: where a server on this machine is looked for first; 0 for nowhere.
     std::uint32_t shmPort = 0;
     // The listener inside this process: "VS_LANFreeMode"; empty for the one without a name.
     std::u16string listenerName;

@@ -12,8 +12,10 @@
 #include "base/messages.h"
 #include "base/threads.h"
 #include "base/trace.h"
+#include "platform/sockets.h"
 #include "session/in_process.h"
 #include "session/pipe_transport.h"
+#include "session/shared_memory.h"
 #include "session/tcp_transport.h"
 #include "wire/catalogue.h"
 #include "wire/server_verbs.h"
@@ -93,6 +95,19 @@ void CommObject::detach() {
     opening_ = aborted_ = false;
 }
 
+// What goes to a server of this user on this machine need not take the network's way.
+bool CommObject::openHere(const CommInfo& info, std::size_t buffers) {
+    if (info.shmPort == 0 || !SharedMemoryTransport::isServed(info.shmPort) ||
+        !winsock::isOwnAddress(info.tcp.serverAddress))
+        return false;
+    auto memory = std::make_unique<SharedMemoryTransport>();
+    SharedMemoryTransport& opened = *memory;
+    attach(std::move(memory), buffers);
+    if (opened.connect(info.shmPort).failed()) return false;
+    method_ = CommMethod::sharedMem;
+    return true;
+}
+
 Rc CommObject::open(const CommInfo& info) {
     if (transport_) (void)close();
     {
@@ -107,10 +122,18 @@ Rc CommObject::open(const CommInfo& info) {
     switch (info.method) {
         case CommMethod::tcpip:
         case CommMethod::v6Tcpip: {
+            if (openHere(info, buffers)) break;
             auto tcp = std::make_unique<TcpTransport>();
             TcpTransport& opened = *tcp;
             attach(std::move(tcp), buffers);
             result = opened.connect(info);
+            break;
+        }
+        case CommMethod::sharedMem: {
+            auto memory = std::make_unique<SharedMemoryTransport>();
+            SharedMemoryTransport& opened = *memory;
+            attach(std::move(memory), buffers);
+            result = opened.connect(info.shmPort);
             break;
         }
         case CommMethod::namedPipes: {

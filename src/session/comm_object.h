@@ -70,8 +70,10 @@ public:
 
     CommMethod method() const { return method_; }
     bool inProcess() const { return method_ == CommMethod::tsMem; }
-    // Nobody else can read along: TLS, or both ends in this process.
-    bool isPrivate() const { return inProcess() || !sslInformation().empty(); }
+    // Nobody else can read along: TLS, or both ends belong to one user of this machine.
+    bool isPrivate() const {
+        return inProcess() || method_ == CommMethod::sharedMem || !sslInformation().empty();
+    }
     std::u16string partnerAddress() const;
     std::u16string ownAddress() const;
     std::uint16_t partnerPort() const;
@@ -87,6 +89,7 @@ public:
 private:
     void attach(std::unique_ptr<Transport> transport, std::size_t buffers = VerbBufferPool::standardSize);
     void detach();
+    bool openHere(const CommInfo& info, std::size_t buffers);
     Rc noBuffer();
     Rc put(BufferLease verb, std::size_t size, BufferTransport::Urgency urgency);
     Rc protect(BufferLease& verb, const VerbView& view);

@@ -58,7 +58,7 @@ TEST_P(Connection, carriesVerbsOfEverySizeBothWays) {
     TestServer server(GetParam(), echo);
     CommObject client;
     ASSERT_EQ(client.open(server.info()), Rc());
-    EXPECT_EQ(client.isPrivate(), GetParam() == Way::inProcess || GetParam() == Way::tls);
+    EXPECT_EQ(client.isPrivate(), GetParam() != Way::tcp && GetParam() != Way::tcp6);
 
     for (const std::size_t size : {12u, 13u, 16384u, 16385u, 65536u, 1048575u, 1048576u}) {
         BufferLease buffer = makeVerb(client, dataVerb, size);

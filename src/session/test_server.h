@@ -64,10 +64,10 @@ struct Usage {
     }
 };
 
-enum class Way { inProcess, tcp, tcp6, tls };
-inline constexpr Way everyWay[] = {Way::inProcess, Way::tcp, Way::tcp6, Way::tls};
+enum class Way { inProcess, tcp, tcp6, tls, sharedMemory };
+inline constexpr Way everyWay[] = {Way::inProcess, Way::tcp, Way::tcp6, Way::tls, Way::sharedMemory};
 inline std::string wayName(Way way) {
-    const char* const names[] = {"inProcess", "tcp", "tcp6", "tls"};
+    const char* const names[] = {"inProcess", "tcp", "tcp6", "tls", "sharedMemory"};
     return names[static_cast<int>(way)];
 }
 
@@ -81,7 +81,9 @@ public:
               ++served_;
           }) {
         ListenInfo info;
-        if (way != Way::inProcess)
+        if (way == Way::sharedMemory)
+            info = ListenInfo::sharedMemory(0);
+        else if (way != Way::inProcess)
             info = ListenInfo::tcp(0, way == Way::tcp6 ? CommMethod::v6Tcpip : CommMethod::tcpip);
         if (way == Way::tls) {
             const std::vector<std::string> names = {"localhost", "127.0.0.1"};
@@ -97,9 +99,11 @@ public:
 
     CommInfo info() const {
         CommInfo info;
-        info.method = way_ == Way::inProcess ? CommMethod::tsMem
-                      : way_ == Way::tcp6    ? CommMethod::v6Tcpip
-                                             : CommMethod::tcpip;
+        info.method = way_ == Way::inProcess      ? CommMethod::tsMem
+                      : way_ == Way::sharedMemory ? CommMethod::sharedMem
+                      : way_ == Way::tcp6         ? CommMethod::v6Tcpip
+                                                  : CommMethod::tcpip;
+        if (way_ == Way::sharedMemory) info.shmPort = acceptor.port();
         info.tcp.serverAddress = way_ == Way::tcp6 ? "::1" : "127.0.0.1";
         info.tcp.port = acceptor.port();
         info.ssl = way_ == Way::tls;

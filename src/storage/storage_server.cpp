@@ -41,11 +41,19 @@ struct StorageServer::State {
         session.serve();
     }
 
+    // From now on clients are served, and the store is cleaned up.
+    Rc serveOver(const ListenInfo& info) {
+        if (const Rc rc = open(); rc.failed()) return rc;
+        if (const Rc rc = listen(info); rc.failed()) return rc;
+        if (maintenance.running()) return {};
+        return BeginNamedThread(
+            maintenance, u"Storage Maintenance", [this] { maintain(); }, ThreadLimit::exempt);
+    }
     Rc listen(const ListenInfo& info) {
         auto acceptor = std::make_unique<AcceptorObj>([this](CommObject& client) { serve(client); });
         if (const Rc rc = acceptor->acceptorInit(info); rc.failed()) return rc;
         if (const Rc rc = acceptor->start(u"Storage Server"); rc.failed()) return rc;
-        if (info.method != CommMethod::tsMem) port = acceptor->port();
+        if (info.method == CommMethod::tcpip || info.method == CommMethod::v6Tcpip) port = acceptor->port();
         std::lock_guard lock(mutex);
         acceptors.push_back(std::move(acceptor));
         return {};
@@ -90,22 +98,18 @@ Rc StorageServer::open() {
 }
 
 Rc StorageServer::listenInProcess(std::u16string_view name) {
-    if (const Rc rc = open(); rc.failed()) return rc;
-    if (const Rc rc = state_->listen(ListenInfo::inProcess(name)); rc.failed()) return rc;
-    if (state_->maintenance.running()) return {};
-    return BeginNamedThread(
-        state_->maintenance, u"Storage Maintenance", [this] { state_->maintain(); }, ThreadLimit::exempt);
+    return state_->serveOver(ListenInfo::inProcess(name));
 }
 
 Rc StorageServer::listenTcp(std::uint16_t port, std::shared_ptr<const TlsServer> tls, bool tlsRequired) {
-    if (const Rc rc = open(); rc.failed()) return rc;
     ListenInfo info = ListenInfo::tcp(port);
     info.tls = std::move(tls);
     info.tlsRequired = tlsRequired;
-    if (const Rc rc = state_->listen(info); rc.failed()) return rc;
-    if (state_->maintenance.running()) return {};
-    return BeginNamedThread(
-        state_->maintenance, u"Storage Maintenance", [this] { state_->maintain(); }, ThreadLimit::exempt);
+    return state_->serveOver(info);
+}
+
+Rc StorageServer::listenSharedMemory(std::uint16_t port) {
+    return state_->serveOver(ListenInfo::sharedMemory(port));
 }
 
 std::uint16_t StorageServer::port() const {

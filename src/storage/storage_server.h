@@ -4,6 +4,7 @@
 //     StorageServer server(u"C:\\backup", settings);
 //     if (Rc rc = server.listenInProcess(); rc.failed()) return rc;
 //     if (Rc rc = server.listenTcp(1500); rc.failed()) return rc;
+//     (void)server.listenSharedMemory(1500);
 //     ...
 //     server.stop();
 //
@@ -49,6 +50,9 @@ public:
     Rc listenTcp(std::uint16_t port, std::shared_ptr<const TlsServer> tls = nullptr,
                  bool tlsRequired = false);
     std::uint16_t port() const;  // of the last listenTcp
+
+    // For clients of this user on this machine, who look for it there by its TCP/IP port.
+    Rc listenSharedMemory(std::uint16_t port);
 
     // Breaks off the sessions and waits for them. The server may listen again.
     void stop();
