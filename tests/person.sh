@@ -24,6 +24,15 @@ ends() {
     [ $status = "$1" ] || echo "zarc ${*:2}: status $status, not $1" >>said
     [ $status = "$1" ]
 }
+# killed_with_snapshot ARGUMENTS...: a zarc that dies once it has its snapshot
+killed_with_snapshot() {
+    rm -f taken
+    "$bin/zarc" "$@" "-postsnapshotcmd=touch '$top/taken'; sleep 30" >/dev/null 2>&1 &
+    local run=$!
+    until [ -e taken ] || ! kill -0 $run 2>/dev/null; do sleep 0.05; done
+    kill -KILL $run
+    wait $run 2>/dev/null
+}
 says() { [ "$(grep -c -- "$1" said)" = "${2:-1}" ]; }
 
 # serve FOLDER OPTION...: a server that $server names and "${to[@]}" leads to
