@@ -14,14 +14,6 @@ namespace {
 constexpr std::size_t leastRoom = 64;  // for a read
 constexpr std::size_t smallestBlock = 2 << 20, mostBlocks = 6;
 
-Rc makeDigest(ByteView bytes, ChunkId& chunk) {
-    Digest sha1(DigestType::sha1);
-    chunk.size = static_cast<std::uint32_t>(bytes.size());
-    Rc rc = sha1.DigestInit();
-    if (rc.ok()) rc = sha1.DigestData(bytes);
-    return rc.ok() ? sha1.DigestFinal(chunk.digest) : rc;
-}
-
 }  // namespace
 
 ChunkReader::ChunkReader(const PackingRules& rules, PackingTools& tools, const TxnItem& item,
@@ -31,7 +23,7 @@ ChunkReader::ChunkReader(const PackingRules& rules, PackingTools& tools, const T
       sizes_(rules.chunks->of(item.attrib.fileSize)),
       crew_(crew),
       marker_(rules.marker),
-      rc_(whole_.DigestInit()) {
+      rc_(md5_.DigestInit()) {
     marker_.dataHeaderApart = true;
     const std::size_t blockSize = std::max<std::size_t>(smallestBlock, std::size_t{2} * sizes_.maximum);
     const std::uint64_t streamSize = fioCalcStreamSize(item.attrib) + leastRoom;
@@ -42,7 +34,7 @@ ChunkReader::ChunkReader(const PackingRules& rules, PackingTools& tools, const T
 ChunkReader::~ChunkReader() {
     Lock lock(mutex_);
     stopped_ = true;
-    waitUntil(lock, [this] { return !filling_ && !digesting_; });
+    waitUntil(lock, [this] { return !filling_ && !digesting_ && !summing_; });
 }
 
 // --- Its owner ---
@@ -50,8 +42,8 @@ ChunkReader::~ChunkReader() {
 Rc ChunkReader::next(const Block*& block) {
     block = nullptr;
     Lock lock(mutex_);
-    waitUntil(lock, [this] { return filled_ > released_ || atEnd_; });
-    if (filled_ == released_) return rc_;
+    waitUntil(lock, [this] { return digested_ > released_ || (atEnd_ && digested_ == filled_); });
+    if (digested_ == released_ || digestFailed_) return rc_;
     block = &blocks_[released_ % blocks_.size()];
     return {};
 }
@@ -69,8 +61,8 @@ void ChunkReader::readAhead() {
 
 Rc ChunkReader::finish(Md5Value& digest) {
     Lock lock(mutex_);
-    waitUntil(lock, [this] { return digested_ == filled_ && !digesting_; });
-    return rc_.ok() ? whole_.DigestFinal(digest) : rc_;
+    waitUntil(lock, [this] { return summed_ == filled_ && !summing_; });
+    return rc_.ok() ? md5_.DigestFinal(digest) : rc_;
 }
 
 // The crew does this better than who has to send; but its threads may have ended.
@@ -97,6 +89,10 @@ void ChunkReader::goOn(Lock& lock) {
     if (!digesting_ && digested_ < filled_) {
         digesting_ = true;
         run(lock, &ChunkReader::digestBlocks);
+    }
+    if (!summing_ && summed_ < filled_) {
+        summing_ = true;
+        run(lock, &ChunkReader::sumBlocks);
     }
 }
 
@@ -138,16 +134,48 @@ void ChunkReader::fillBlocks() {
 void ChunkReader::digestBlocks() {
     Lock lock(mutex_);
     while (!stopped_ && digested_ < filled_) {
-        const Block& block = blocks_[digested_ % blocks_.size()];
+        Block& block = blocks_[digested_ % blocks_.size()];
         lock.unlock();
-        const Rc rc = block.chunks.empty() ? rc::success : whole_.DigestData(block.bytes);
+        const Rc rc = digest(block);
         lock.lock();
-        if (rc.failed()) rc_ = rc;
+        if (rc.failed()) {
+            rc_ = rc;
+            digestFailed_ = true;
+        }
         ++digested_;
         changed();
         if (crew_) goOn(lock);
     }
     digesting_ = false;
+    changed();
+}
+
+Rc ChunkReader::digest(Block& block) {
+    ByteView left = block.bytes;
+    for (ChunkId& chunk : block.chunks) {
+        Rc rc = sha1_.DigestInit();
+        if (rc.ok()) rc = sha1_.DigestData(left.first(chunk.size));
+        if (rc.ok()) rc = sha1_.DigestFinal(chunk.digest);
+        if (rc.failed()) return rc;
+        left = left.subspan(chunk.size);
+    }
+    return {};
+}
+
+// It takes three times as long as the digests of the chunks.
+void ChunkReader::sumBlocks() {
+    Lock lock(mutex_);
+    while (!stopped_ && summed_ < filled_) {
+        const Block& block = blocks_[summed_ % blocks_.size()];
+        lock.unlock();
+        const Rc rc = block.chunks.empty() ? rc::success : md5_.DigestData(block.bytes);
+        lock.lock();
+        if (rc.failed()) rc_ = rc;
+        ++summed_;
+        changed();
+        if (crew_) goOn(lock);
+    }
+    summing_ = false;
     changed();
 }
 
@@ -162,7 +190,8 @@ Rc ChunkReader::fill(std::size_t index) try {
     std::size_t size = 0;
     bool isWhole = false;
     if (const Rc rc = read(block, area, size, isWhole); rc.failed()) return rc;
-    return cut(block, area.first(size), isWhole);
+    cut(block, area.first(size), isWhole);
+    return {};
 } catch (const std::bad_alloc&) {
     return rc::noMemory;
 }
@@ -200,19 +229,18 @@ void ChunkReader::beginPart(Block& block) {
     inData_ = marker_.part == sendMarkerState::Part::data;
 }
 
-Rc ChunkReader::cut(Block& block, ByteView bytes, bool isWhole) {
+void ChunkReader::cut(Block& block, ByteView bytes, bool isWhole) {
     ByteView left = bytes;
     while (inData_ && !left.empty()) {
         std::size_t size = RabinLocateFP(left, sizes_);
         if (size == 0 && !isWhole && left.size() < bytes.size()) break;
         if (size == 0) size = left.size();
-        if (const Rc rc = makeDigest(left.first(size), block.chunks.emplace_back()); rc.failed()) return rc;
+        block.chunks.push_back({{}, static_cast<std::uint32_t>(size)});
         left = left.subspan(size);
     }
     if (!inData_) left = {};
     block.bytes = bytes.first(bytes.size() - left.size());
     if (!left.empty()) carried_ = left;
-    return {};
 }
 
 }  // namespace zar

@@ -1,6 +1,6 @@
 // Reads the data stream of a deduplicated object in blocks, ahead of who sends it: cuts its data into
-// chunks and makes all digests. With a crew, two of its threads work on an object while its owner
-// sends what is ready.
+// chunks and makes their digests. With a crew, three of its threads work on an object while its
+// owner sends what is ready.
 //
 //     while ((rc = reader.next(block)).ok() && block) { …; reader.release(); }
 //     rc = reader.finish(digest);
@@ -56,15 +56,17 @@ private:
     void goOn(Lock& lock);
     void run(Lock& lock, void (ChunkReader::*work)());
     void changed();
-    bool hasRoom() const { return filled_ - std::min(digested_, released_) < blocks_.size(); }
+    bool hasRoom() const { return filled_ - std::min(released_, summed_) < blocks_.size(); }
 
     void fillBlocks();
     void digestBlocks();
+    Rc digest(Block& block);
+    void sumBlocks();
     // rc::finished behind the last one.
     Rc fill(std::size_t index);
     Rc read(Block& block, std::span<std::uint8_t> area, std::size_t& size, bool& isWhole);
     void beginPart(Block& block);
-    Rc cut(Block& block, ByteView bytes, bool isWhole);
+    void cut(Block& block, ByteView bytes, bool isWhole);
 
     ObjectSource& source_;
     PackingTools& tools_;
@@ -78,13 +80,15 @@ private:
     ByteView carried_;  // was read for the block before
     bool begun_ = false, partBegins_ = false, inData_ = false, sourceEnded_ = false;
 
-    Digest whole_{DigestType::md5};
+    Digest sha1_{DigestType::sha1};  // of each chunk
+    Digest md5_{DigestType::md5};    // of all
 
     std::mutex mutex_;
     std::condition_variable changed_;
     std::uint64_t changes_ = 0;
-    std::uint64_t filled_ = 0, digested_ = 0, released_ = 0;  // blocks so far
-    bool filling_ = false, digesting_ = false, atEnd_ = false, stopped_ = false;
+    std::uint64_t filled_ = 0, digested_ = 0, summed_ = 0, released_ = 0;  // blocks so far
+    bool filling_ = false, digesting_ = false, summing_ = false, atEnd_ = false, stopped_ = false,
+         digestFailed_ = false;
     Rc rc_;
 };
 

@@ -56,4 +56,11 @@ Rc Digest::DigestFinal(std::span<std::uint8_t> value) {
     return {};
 }
 
+Rc digestOf(DigestType type, ByteView data, std::span<std::uint8_t> value) {
+    Digest digest(type);
+    Rc rc = digest.DigestInit();
+    if (rc.ok()) rc = digest.DigestData(data);
+    return rc.ok() ? digest.DigestFinal(value) : rc;
+}
+
 }  // namespace zar

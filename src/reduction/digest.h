@@ -52,4 +52,7 @@ private:
     Rc made_;
 };
 
+// Of data that is there as a whole.
+Rc digestOf(DigestType type, ByteView data, std::span<std::uint8_t> value);
+
 }  // namespace zar

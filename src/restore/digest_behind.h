@@ -6,14 +6,11 @@
 //     rc = digest.finish(value);
 #pragma once
 
-#include <condition_variable>
 #include <cstdint>
-#include <deque>
-#include <mutex>
 #include <vector>
 
+#include "base/blocks_behind.h"
 #include "base/bytes.h"
-#include "base/crew.h"
 #include "base/rc.h"
 #include "reduction/digest.h"
 
@@ -21,10 +18,7 @@ namespace zar {
 
 class DigestBehind {
 public:
-    explicit DigestBehind(Crew& crew) : crew_(crew) {}
-    ~DigestBehind() { drain(); }
-    DigestBehind(const DigestBehind&) = delete;
-    DigestBehind& operator=(const DigestBehind&) = delete;
+    explicit DigestBehind(Crew& crew);
 
     Rc begin();  // whatever became of the object before
     void add(ByteView bytes);
@@ -32,24 +26,11 @@ public:
 
 private:
     using Block = std::vector<std::uint8_t>;
-    using Lock = std::unique_lock<std::mutex>;
 
-    void send();
-    void drain();
-    void work();
-    template <class Done>
-    void waitUntil(Lock& lock, Done&& done);
-
-    Crew& crew_;
     Digest md5_{DigestType::md5};
-    Block block_;  // is being filled
-
-    std::mutex mutex_;
-    std::condition_variable changed_;
-    std::deque<Block> full_;
-    std::vector<Block> idle_;  // their memory is used again
-    bool working_ = false;
     Rc rc_;
+    Block block_;  // is being filled
+    BlocksBehind<Block> behind_;
 };
 
 }  // namespace zar

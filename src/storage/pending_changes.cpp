@@ -14,6 +14,7 @@ namespace {
 
 // Far beyond what a transaction of the announced size takes.
 constexpr std::size_t mostVerbBytes = 64 << 20;
+constexpr std::size_t largestSmallPiece = 64 << 10;
 
 }  // namespace
 
@@ -31,26 +32,38 @@ void PendingChanges::begin() {
 }
 
 void PendingChanges::forget() {
+    (void)proofs_.finish();
     open_ = inObject_ = inChunks_ = inPiece_ = false;
     reason_ = 0;
     verbs_.clear();
     recorded_.clear();
     pieces_.clear();
     writer_.close();
+    lastStream_ = {};
 }
 
 void PendingChanges::endStream() {
     if (!std::exchange(inObject_, false) || !writer_.open() || reason_ != 0) return;
-    Rc rc = endPiece();
-    if (rc.ok() && std::exchange(inChunks_, false)) {
+    endPiece();
+    if (!std::exchange(inChunks_, false))
+        recorded_.back().stream = writer_.end();
+    else if (const Rc rc = keepBesideChunks(); rc.failed())
+        return fail(abortReason::of(rc));
+    recorded_.back().pieces = pieces_.size();
+}
+
+// Of most files it is the same as of the one before, and lies there once for all of them.
+Rc PendingChanges::keepBesideChunks() {
+    if (besideChunks_ != lastBesideChunks_ || lastStream_.length == 0) {
         std::vector<std::uint8_t> packed;
         packBytes(besideChunks_, packed);
         writer_.begin();
-        rc = writer_.append(packed);
+        if (const Rc rc = writer_.append(packed); rc.failed()) return rc;
+        lastStream_ = writer_.end();
+        lastBesideChunks_.swap(besideChunks_);
     }
-    if (rc.failed()) return fail(abortReason::of(rc));
-    recorded_.back().stream = writer_.end();
-    recorded_.back().pieces = pieces_.size();
+    recorded_.back().stream = lastStream_;
+    return {};
 }
 
 void PendingChanges::record(const ChangeRow& row, const VerbView& verb) {
@@ -84,16 +97,14 @@ Rc PendingChanges::data(const VerbView& verb) {
 Rc PendingChanges::append(const VerbView& verb) {
     const bool isData = verb.is<verb::Data>() || verb.is<verb::ExtData>();
     if (inPiece_ && isData) {
-        const Rc rc = proof_.add(verb.body());
-        return rc.ok() ? writer_.append(verb.body()) : rc;
+        proofs_.add(verb.body());
+        isSmall_ &= smallPiece_.size() + verb.body().size() <= largestSmallPiece;
+        if (isSmall_) smallPiece_.insert(smallPiece_.end(), verb.body().begin(), verb.body().end());
+        return writer_.append(verb.body());
     }
-    if (const Rc rc = endPiece(); rc.failed()) return rc;
+    endPiece();
     if (const auto chunk = readVerb<verb::DistDedupChunk>(verb)) return beginPiece(*chunk);
-    if (inChunks_) {
-        if (besideChunks_.size() + verb.size() > mostBesideChunks) return rc::noMemory;
-        besideChunks_.insert(besideChunks_.end(), verb.bytes().begin(), verb.bytes().end());
-        return {};
-    }
+    if (inChunks_) return appendBesideChunks(verb);
     if (const auto end = readVerb<verb::EndDataStream>(verb))
         if (const Rc rc = checkDigest(*end); rc.failed()) return rc;
     return writer_.append(verb.bytes());
@@ -112,6 +123,28 @@ Rc PendingChanges::checkDigest(const verb::EndDataStream& end) {
 
 // --- Chunks ---
 
+// The digest of a small file is made again when somebody wants the file: see retrieval.cpp.
+Rc PendingChanges::appendBesideChunks(const VerbView& verb) {
+    if (besideChunks_.size() + verb.size() > mostBesideChunks) return rc::noMemory;
+    auto end = readVerb<verb::EndDataStream>(verb);
+    if (!end || !isDigestOfPiece(*end)) {
+        besideChunks_.insert(besideChunks_.end(), verb.bytes().begin(), verb.bytes().end());
+        return {};
+    }
+    std::array<std::uint8_t, 64> room{};
+    end->MD5Value = {};
+    if (const Rc rc = writeVerb(*end, room); rc.failed()) return rc;
+    besideChunks_.insert(besideChunks_.end(), room.begin(),
+                         room.begin() + static_cast<std::ptrdiff_t>(VerbView::of(room)->size()));
+    return {};
+}
+
+bool PendingChanges::isDigestOfPiece(const verb::EndDataStream& end) {
+    Md5Value value;
+    return isSmall_ && digestOf(DigestType::md5, smallPiece_, value).ok() &&
+           std::ranges::equal(value, end.MD5Value);
+}
+
 Rc PendingChanges::beginPiece(const verb::DistDedupChunk& chunk) {
     SentPiece& piece = pieces_.emplace_back();
     if (chunk.SHAvalue.size() != piece.chunk.digest.size() || chunk.chunkLength == 0 ||
@@ -120,6 +153,8 @@ Rc PendingChanges::beginPiece(const verb::DistDedupChunk& chunk) {
     std::ranges::copy(chunk.SHAvalue, piece.chunk.digest.begin());
     piece.chunk.size = chunk.chunkLength;
     piece.compressed = chunk.compressed != 0;
+    isSmall_ = !inChunks_ && chunk.sendData != 0 && !piece.compressed;
+    smallPiece_.clear();
     if (!std::exchange(inChunks_, true))
         if (const Rc rc = writer_.takeBack(besideChunks_); rc.failed()) return rc;
     const auto mark = pieceMark();
@@ -127,17 +162,17 @@ Rc PendingChanges::beginPiece(const verb::DistDedupChunk& chunk) {
     inPiece_ = chunk.sendData != 0;
     if (!inPiece_) return {};
     writer_.begin();
-    return proof_.begin(piece.chunk, piece.compressed);
+    proofs_.begin(piece.chunk, piece.compressed);
+    return {};
 }
 
-Rc PendingChanges::endPiece() {
-    if (!std::exchange(inPiece_, false)) return {};
-    pieces_.back().stream = writer_.end();
-    return proof_.end();
+void PendingChanges::endPiece() {
+    if (std::exchange(inPiece_, false)) pieces_.back().stream = writer_.end();
 }
 
 std::uint16_t PendingChanges::commit(std::uint64_t& leader) {
     endStream();
+    if (const Rc rc = proofs_.finish(); rc.failed()) fail(abortReason::of(rc));
     leader = 0;
     if (reason_ != 0 || recorded_.empty()) {
         const std::uint16_t reason = reason_;

@@ -87,7 +87,10 @@ private:
     Rc append(const VerbView& verb);
     Rc checkDigest(const verb::EndDataStream& end);
     Rc beginPiece(const verb::DistDedupChunk& chunk);
-    Rc endPiece();
+    void endPiece();
+    Rc appendBesideChunks(const VerbView& verb);
+    bool isDigestOfPiece(const verb::EndDataStream& end);
+    Rc keepBesideChunks();
 
     ChangeContext context_;
     std::int64_t session_ = 0;  // once it has committed something
@@ -99,9 +102,12 @@ private:
 
     // An object in chunks: they go to the container, and what else it has behind them.
     bool inChunks_ = false, inPiece_ = false;
-    std::vector<std::uint8_t> besideChunks_;
+    std::vector<std::uint8_t> besideChunks_, lastBesideChunks_;
+    StoredStream lastStream_;        // holds the last ones
     std::vector<SentPiece> pieces_;  // of all objects
-    ChunkProof proof_;
+    ProofsBehind proofs_;
+    bool isSmall_ = false;  // the object is a single piece so far, and this one
+    std::vector<std::uint8_t> smallPiece_;
 };
 
 }  // namespace zar

@@ -1,6 +1,7 @@
 #include "storage/pieces.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "storage/facts.h"
 
@@ -116,6 +117,48 @@ Rc ChunkProof::end() {
     Sha1Value digest;
     if (const Rc rc = digest_.DigestFinal(digest); rc.failed()) return rc;
     return size_ == chunk_.size && digest == chunk_.digest ? rc::success : rc::crcMismatch;
+}
+
+ProofsBehind::ProofsBehind()
+    : behind_(crew_, [this](const Block& block) {
+          if (rc_.ok()) rc_ = prove(block);
+      }) {}
+
+void ProofsBehind::begin(const ChunkId& chunk, bool compressed) {
+    block_.begins.push_back({block_.bytes.size(), chunk, compressed});
+}
+
+void ProofsBehind::add(ByteView bytes) {
+    constexpr std::size_t enough = 512 << 10;
+    block_.bytes.insert(block_.bytes.end(), bytes.begin(), bytes.end());
+    if (block_.bytes.size() >= enough) behind_.put(block_);
+}
+
+Rc ProofsBehind::prove(const Block& block) {
+    const ByteView bytes = block.bytes;
+    std::size_t done = 0;
+    Rc rc;
+    for (const Begin& next : block.begins) {
+        if (inChunk_) rc = proof_.add(bytes.subspan(done, next.at - done));
+        if (rc.ok()) rc = end();
+        if (rc.ok()) rc = proof_.begin(next.chunk, next.compressed);
+        if (rc.failed()) return rc;
+        inChunk_ = true;
+        done = next.at;
+    }
+    return inChunk_ ? proof_.add(bytes.subspan(done)) : rc;
+}
+
+Rc ProofsBehind::end() {
+    return std::exchange(inChunk_, false) ? proof_.end() : rc::success;
+}
+
+Rc ProofsBehind::finish() {
+    behind_.wait();
+    if (rc_.ok()) rc_ = prove(block_);
+    block_.clear();
+    const Rc last = end();
+    return std::exchange(rc_, {}).failed() ? rc::crcMismatch : last;
 }
 
 }  // namespace zar

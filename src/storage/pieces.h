@@ -12,6 +12,7 @@
 #include <span>
 #include <vector>
 
+#include "base/blocks_behind.h"
 #include "base/rc.h"
 #include "reduction/dedup/chunking.h"
 #include "reduction/digest.h"
@@ -79,6 +80,38 @@ private:
     std::optional<cmExpandObj> expander_;
     bool expanding_ = false;
     std::vector<std::uint8_t> room_;
+};
+
+// The same for all that a client sends in a transaction, made by another thread while the data goes to
+// the disk: neither waits for the other.
+class ProofsBehind {
+public:
+    ProofsBehind();
+    void begin(const ChunkId& chunk, bool compressed);
+    void add(ByteView bytes);
+    // 236 when one of them since the last call was not what it was said to be.
+    Rc finish();
+
+private:
+    struct Begin {
+        std::size_t at = 0;  // in its block
+        ChunkId chunk;
+        bool compressed = false;
+    };
+    struct Block {
+        std::vector<std::uint8_t> bytes;
+        std::vector<Begin> begins;
+        void clear() { bytes.clear(), begins.clear(); }
+    };
+    Rc prove(const Block& block);
+    Rc end();
+
+    ChunkProof proof_;
+    bool inChunk_ = false;
+    Rc rc_;
+    Block block_;  // is being filled
+    Crew crew_{u"Chunk Proof", 1};
+    BlocksBehind<Block> behind_;
 };
 
 }  // namespace zar

@@ -2,6 +2,7 @@
 // some megabytes, each a transaction that the client confirms. Further sessions may help with the
 // files.
 #include <algorithm>
+#include <tuple>
 #include <vector>
 
 #include "storage/client_session.h"
@@ -73,7 +74,7 @@ private:
         // Directories come as their names do: what holds others before what it holds.
         if (sender_.question() >= questions_.directories())
             std::ranges::sort(versions, {}, [](const StoredVersion& version) {
-                return std::pair(version.stream.container, version.stream.start);
+                return std::tuple(version.stream.container, version.stream.start, version.id);
             });
         std::vector<std::uint64_t> ids;
         for (const StoredVersion& version : versions) ids.push_back(version.id);

@@ -21,6 +21,18 @@ namespace {
 
 constexpr std::uint8_t noData = 5;  // of EndObjData: the object never had any
 
+// All of it, whose size is known.
+Rc expand(ByteView packed, std::size_t size, std::vector<std::uint8_t>& plain) {
+    plain.resize(size);
+    std::span<std::uint8_t> room = plain;
+    cmExpandObj expander;
+    CmStatus status{};
+    Rc rc = expander.process(packed, room, status);
+    ByteView noMore;
+    if (rc.ok() && status == CmStatus::needInput) rc = expander.process(noMore, room, status);
+    return rc;
+}
+
 class Retrieval {
 public:
     explicit Retrieval(ClientSession& session, Announce announce = {})
@@ -204,6 +216,12 @@ private:
                 if (!isPieceSound) return {};
                 continue;
             }
+            const auto end = readVerb<verb::EndDataStream>(*view);
+            if (end && end->MD5Value.empty() && piece > place.firstPiece) {
+                buffer = {};
+                if (const Rc rc = sendDigestOfPiece(*end, piece - 1); rc.failed()) return rc;
+                continue;
+            }
             const bool fits = isAllowedSize(view->code(), size, session_.line.largeVerbs);
             const Rc rc = fits ? session_.line.sendVerb(std::move(buffer))
                                : sendAs<verb::Data>(view->body(), longestSmallVerb);
@@ -235,6 +253,22 @@ private:
         const ByteView bytes = pieces_.bytesOf(*piece);
         return session_.line.largeVerbs ? sendAs<verb::ExtData>(bytes, longestVerb)
                                         : sendAs<verb::Data>(bytes, longestSmallVerb);
+    }
+
+    // That of a small file is not stored. Its piece may have come anew since, and compressed.
+    Rc sendDigestOfPiece(verb::EndDataStream end, std::size_t index) {
+        const PieceReader::Piece* const piece = pieces_.take(catalogue_->sql(), index);
+        if (!piece) return rc::notFound;
+        ByteView bytes = pieces_.bytesOf(*piece);
+        std::vector<std::uint8_t> plain;
+        if (piece->stored.compressed) {
+            if (const Rc rc = expand(bytes, piece->stored.chunk.size, plain); rc.failed()) return rc;
+            bytes = plain;
+        }
+        Md5Value value;
+        if (const Rc rc = digestOf(DigestType::md5, bytes, value); rc.failed()) return rc;
+        end.MD5Value = value;
+        return zar::send(session_.line, end);
     }
 
     template <class Verb>

@@ -25,6 +25,33 @@ constexpr auto leaving = [] {
     return table;
 }();
 
+std::uint64_t next(std::uint64_t print, const std::uint8_t* byte) {
+    return print * multiplier + *byte - leaving[*(byte - windowSize)];
+}
+
+std::uint64_t printBefore(ByteView data, std::size_t at) {
+    return RabinFingerprint(data.subspan(at - windowSize, windowSize));
+}
+
+// A print waits for the one before it. So four stretches of data are looked through side by side, and
+// byte by byte only where a chunk ends in one of them: then this says false, and the print stays.
+constexpr std::size_t lanes = 4, laneSize = 512;
+
+bool passLanes(ByteView data, std::size_t at, std::uint64_t mask, std::uint64_t& print) {
+    std::uint64_t a = print, b = printBefore(data, at + laneSize), c = printBefore(data, at + 2 * laneSize),
+                  d = printBefore(data, at + 3 * laneSize);
+    const std::uint8_t* byte = data.data() + at;
+    for (const std::uint8_t* const end = byte + laneSize; byte < end; ++byte) {
+        a = next(a, byte);
+        b = next(b, byte + laneSize);
+        c = next(c, byte + 2 * laneSize);
+        d = next(d, byte + 3 * laneSize);
+        if (((a & mask) == 0) | ((b & mask) == 0) | ((c & mask) == 0) | ((d & mask) == 0)) return false;
+    }
+    print = d;
+    return true;
+}
+
 }  // namespace
 
 bool ChunkSizes::sound() const {
@@ -44,22 +71,13 @@ std::uint64_t RabinFingerprint(ByteView window) {
 
 std::size_t RabinLocateFP(ByteView data, const ChunkSizes& sizes) {
     // No chunk is shorter than its minimum, nor than the first whole window and one byte.
-    const std::size_t first = std::max<std::size_t>(sizes.minimum + std::size_t{1}, windowSize);
+    std::size_t at = std::max<std::size_t>(sizes.minimum + std::size_t{1}, windowSize);
     const std::size_t end = std::min<std::size_t>(data.size(), sizes.maximum);
-    if (first < end) {
-        const std::uint8_t* const bytes = data.data();
-        std::uint64_t print = RabinFingerprint(data.subspan(first - windowSize, windowSize));
-        std::size_t at = first;
-        // Two bytes at a time: the second print needs not wait for the first one.
-        const auto step = [&](std::size_t i) { return bytes[i] - leaving[bytes[i - windowSize]]; };
-        for (; at + 1 < end; at += 2) {
-            const std::uint64_t one = step(at), two = step(at + 1);
-            const std::uint64_t next = print * multiplier + one;
-            print = print * (multiplier * multiplier) + (one * multiplier + two);
-            if ((next & sizes.mask) == 0) return at + 1;
-            if ((print & sizes.mask) == 0) return at + 2;
-        }
-        if (at < end && ((print * multiplier + step(at)) & sizes.mask) == 0) return at + 1;
+    if (at < end) {
+        std::uint64_t print = printBefore(data, at);
+        while (at + lanes * laneSize <= end && passLanes(data, at, sizes.mask, print)) at += lanes * laneSize;
+        for (const std::uint8_t* byte = data.data() + at; at < end; ++at, ++byte)
+            if (((print = next(print, byte)) & sizes.mask) == 0) return at + 1;
     }
     return data.size() >= sizes.maximum ? sizes.maximum : 0;
 }
