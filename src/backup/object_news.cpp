@@ -41,6 +41,14 @@ BackupEvent eventOf(const TxnItem& item, funcSpecInfo* funcSpec) {
     return event;
 }
 
+void reportInspected(QzcTaskletStatus& tasklet, const fileSpec_t& fileSpec, const attrib_t& attrib) {
+    BackupEvent event;
+    event.spec = &fileSpec;
+    event.objectType = attrib.type;
+    event.size = attrib.fileSize;
+    (void)tasklet.ccBackStatusCallbackRoutine(BackupNews::inspected, event);
+}
+
 Rc reportFailed(QzcTaskletStatus& tasklet, funcSpecInfo* funcSpec, const fileSpec_t& fileSpec, Rc why,
                 const attrib_t* attrib) {
     BackupEvent event;

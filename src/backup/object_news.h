@@ -12,6 +12,9 @@ namespace zar {
 
 BackupEvent eventOf(const TxnItem& item, funcSpecInfo* funcSpec);
 
+// It counts among those that were looked at.
+void reportInspected(QzcTaskletStatus& tasklet, const fileSpec_t& fileSpec, const attrib_t& attrib);
+
 // For an object that never came into a transaction.
 Rc reportFailed(QzcTaskletStatus& tasklet, funcSpecInfo* funcSpec, const fileSpec_t& fileSpec, Rc why,
                 const attrib_t* attrib = nullptr);

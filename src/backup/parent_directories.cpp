@@ -83,11 +83,7 @@ Rc txnList::queueMissingDirectory(const baSpec& spec, fileSpec_t directory) {
     if (archived != 0) return tlArchObj(AddCode::updateArchivedDirectory, spec, attrib, directory, archived);
 
     ZAR_TRACE(TR_TXN, "SolveSparseTree: queueing directory %s%s", directory.hl, directory.ll);
-    BackupEvent event;
-    event.spec = &directory;
-    event.objectType = attrib.type;
-    event.size = attrib.fileSize;
-    (void)tasklet_->ccBackStatusCallbackRoutine(BackupNews::inspected, event);
+    reportInspected(*tasklet_, directory, attrib);
     const bool before = std::exchange(solveSparse_, false);
     const Rc rc = archive ? tlArchObj(AddCode::archiveDirectory, spec, attrib, directory)
                           : tlBackObj(AddCode::backupDirectory, spec, attrib, directory);

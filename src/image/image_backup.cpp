@@ -236,6 +236,7 @@ Rc ImageBackup::walk(baProducerCtx& ctx, baSpec& spec) {
     ctx.list.tlBegin(spec);
     ctx.list.tlSetListKind(ListKind::image);
     const attrib_t& attrib = spec.extras.get<ImageRequest>().attrib;
+    reportInspected(*ctx.tasklet, spec.fileSpec, attrib);
     if (const Rc rc = ctx.list.tlBackObj(AddCode::image, spec, attrib, spec.fileSpec); rc.failed()) return rc;
     return ctx.list.tlEnd();
 }

@@ -126,7 +126,7 @@ std::optional<Rc> BackupOperationNews::ended(const OperationProgress& progress, 
     const auto tell = [&](BackupNews news) {
         (void)ctx_.tasklet->ccBackStatusCallbackRoutine(news, eventOf(item, spec_.funcSpec.get()));
     };
-    tell(BackupNews::inspected);
+    reportInspected(*ctx_.tasklet, item.fileSpec, item.attrib);
     if (result.failed()) {
         (void)reportFailed(*ctx_.tasklet, spec_.funcSpec.get(), item);
         return result == rc::abortedByUser ? result : rc::success;
