@@ -107,8 +107,11 @@ Answer ask(Writer& writer) {
     metadata.writerId = idOf("writer", writer.name());
     metadata.instanceId = idOf("instance", writer.name());
     metadata.usage = static_cast<VSS_USAGE_TYPE>(writer.usage());
-    for (const Component& component : writer.components({}))
+    for (const Component& component : writer.components({})) {
         metadata.components.push_back(describe(component));
+        for (const std::string& file : component.text.all("without"))
+            metadata.excludeFiles.push_back(describe(file));
+    }
     const DWORD error = writer.error();
     answer.status = {metadata.instanceId, metadata.writerId, metadata.writerName,
                      error ? VSS_WS_FAILED_AT_IDENTIFY : VSS_WS_STABLE,

@@ -7,6 +7,7 @@
 //     as        shop                        who runs its commands
 //     component stock                       a part that begins one, "group/name" too
 //     files     /srv/shop/stock             files or folders, as many lines as there are
+//     without   /srv/shop/stock/lock        files that are worth nothing in a backup
 //     list      shopctl parts               or a command that prints such parts; PROCESSES has the
 //                                           numbers of those that run
 //     within    20                          seconds that it may take; 10 without a word

@@ -36,6 +36,7 @@ list      for process in $PROCESSES; do
               "$(basename "$folder")" "$(stat -c %U "$folder")" "$port" "$socket" \
               "PostgreSQL $version, port $port" "$folder"
           find "$folder/pg_tblspc" -type l -printf 'files %l\n'
+          printf 'without %s\nwithout %s\n' "$folder/postmaster.pid" "$folder/postmaster.opts"
           log=$(readlink "/proc/$process/fd/2")
           [ -f "$log" ] || log=/dev/null
           printf 'programs %s\nlog %s\nunit %s\ncommand %s\n' \
