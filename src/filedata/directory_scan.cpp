@@ -17,6 +17,7 @@
 namespace zar {
 namespace {
 
+constexpr Rc encryptedUnreadable{208};
 constexpr std::size_t longestName = 255;
 constexpr std::size_t longestDirectoryPath = 6000, longestFilePath = 6255;
 
@@ -124,6 +125,7 @@ Rc DirScan::openFailure(DWORD error) {
     traceErrorMsg(TR_DIROPS, "fioScanDirEntry(): *** Skipping unreadable directory: '%s' (%s)\n",
                   realPath().substr(0, realPath_.empty() ? base_ : realBase_), why);
     if (error == ERROR_DIRECTORY) return rc::accessDenied;
+    if (error == ERROR_DECRYPTION_FAILED) return encryptedUnreadable;
     const Rc rc = TransWin32Err(error);
     for (const Rc known : {rc::accessDenied, rc::nameTooLong, rc::nameInvalid, rc::fileSystemUnusable,
                            rc::noMemory, rc::fileInUse})

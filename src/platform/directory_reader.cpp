@@ -15,6 +15,7 @@
 #include "platform/errors.h"
 #include "platform/file_facts.h"
 #include "platform/files.h"
+#include "platform/locked_folders.h"
 #include "platform/machine.h"
 #include "platform/mounts.h"
 #include "platform/name_errors.h"
@@ -72,6 +73,8 @@ DWORD DirectoryReader::open(std::u16string_view name, Links links) {
     struct statx facts;
     if (statx(directory_, "", AT_EMPTY_PATH, STATX_BASIC_STATS, &facts) != 0)
         return error_ = errorFromErrno(errno);
+    if (facts.stx_attributes & STATX_ATTR_ENCRYPTED && isLocked(directory_))
+        return error_ = ERROR_DECRYPTION_FAILED;
 
     path_ = path.view();
     const SnapshotView* const view = path.volume() ? path.volume()->view.get() : nullptr;

@@ -6,6 +6,7 @@
 
 #include "platform/extras.h"
 #include "platform/files.h"
+#include "platform/locked_folders.h"
 #include "platform/machine.h"
 #include "platform/mounts.h"
 #include "platform/share_rules.h"
@@ -16,6 +17,7 @@ DWORD nameError(const LinuxPath& path, int number) {
     if (number != ENOENT) return errorFromErrno(number);
     Machine* machine = current<Machine>();
     if (machine && machine->mounts().isMissing(path.view())) return ERROR_NOT_READY;
+    if (isInLockedFolder(path.c_str())) return ERROR_DECRYPTION_FAILED;  // nobody can tell
     struct stat ignored;
     return stat(path.sibling(".").c_str(), &ignored) == 0 ? ERROR_FILE_NOT_FOUND : ERROR_PATH_NOT_FOUND;
 }
