@@ -6,6 +6,7 @@
 #include "storage/client_session.h"
 #include "storage/read_rights.h"
 #include "storage/verb_families.h"
+#include "vserver/item_pieces.h"
 #include "wire/all_verbs.h"
 
 namespace zar {
@@ -15,24 +16,6 @@ template <class Verb>
 Rc answerWith(ClientSession& session, const Verb& verb) {
     if (const Rc rc = send(session.line, verb); rc.failed()) return rc;
     return session.line.flushVerbs();
-}
-
-// Data that consists of items, each with its length in front, in pieces that one verb holds.
-template <class Send>
-Rc sendItems(ByteView items, Send&& send) {
-    constexpr std::size_t most = 32'000;
-    while (!items.empty()) {
-        std::size_t size = 0;
-        while (size < items.size()) {
-            const std::size_t item = ByteReader(items.subspan(size)).u16();
-            if (item == 0 || (size > 0 && size + item > most)) break;
-            size += item;
-        }
-        if (size == 0 || size > items.size()) return rc::systemError;
-        if (const Rc rc = send(items.first(size)); rc.failed()) return rc;
-        items = items.subspan(size);
-    }
-    return {};
 }
 
 // What the owner has set. A backup of this machine leaves the server's own directory out: it

@@ -5,7 +5,6 @@
 //     sign_on_codec.h      who is there, passwords, Ping, commands
 //     lan_free_codec.h     storage agents, policy sets, acting for other nodes
 //     object_set_codec.h   transactions, backup sets and the volumes that hold them
-//     repository_codec.h   file spaces and objects
 //
 // A request is read where it lies, and stays with the caller:
 //

@@ -9,9 +9,10 @@
 #include "session/test_server.h"
 #include "vserver/lan_free_codec.h"
 #include "vserver/object_set_codec.h"
-#include "vserver/repository_codec.h"
 #include "vserver/sign_on_codec.h"
 #include "wire/archive_verbs.h"
+#include "wire/backup_verbs.h"
+#include "wire/query_verbs.h"
 
 namespace zar {
 namespace {
@@ -73,19 +74,6 @@ TEST_F(VirtualServerCodec, answersHaveTheBytesOfTheProtocol) {
     EXPECT_EQ(sent(), (std::vector<std::uint8_t>{0, 11, 0xF1, 0xA5, 255, 1, 44, 0, 0, 0, 0}));
     ASSERT_EQ(vscuSendEndTxnResp(session_, 0), Rc());
     EXPECT_EQ(sent(), (std::vector<std::uint8_t>{0, 6, 0x13, 0xA5, 1, 0}));
-    ASSERT_EQ(vscuSendEndTxnEnhancedResp(session_, 300, 0, 0), Rc());
-    const auto end = sent();
-    EXPECT_EQ(end.size(), 28u);
-    EXPECT_EQ(end[4] << 16 | end[5] << 8 | end[6], 2 << 16 | 300);
-
-    verb::BackQryRespEnhanced3 object;
-    object.groupObjId = 5;
-    object.objType = ObjType::directory;
-    ASSERT_EQ(vscuSendBackQryRespEnhanced3(session_, object, Unicode::no), Rc());
-    const std::size_t plain = sent().size();
-    object.objType = ObjType::file;
-    ASSERT_EQ(vscuSendBackQryRespEnhanced3(session_, object, Unicode::no), Rc());
-    EXPECT_EQ(sent().size(), plain + 9);
 }
 
 TEST_F(VirtualServerCodec, eachNameSaysWhetherItIsUnicode) {
@@ -94,12 +82,13 @@ TEST_F(VirtualServerCodec, eachNameSaysWhetherItIsUnicode) {
     question.hl = u"\\\u00E4\u65E5\\";
     question.ll.setWire(plain);
     Parsed<verb::BackQry> query;
-    ASSERT_EQ(vscuGetBackQry(session_, request(question, Unicode::yes), query), Rc());
+    const TextRules rules = session_.textRules().with(Unicode::byMarker);
+    ASSERT_EQ(query.read(request(question, Unicode::yes), rules), Rc());
     EXPECT_EQ(query.text(query->hl), u"\\\u00E4\u65E5\\");
     EXPECT_EQ(query.text(query->ll), u"a*?");
 
     Parsed<verb::BackDel> other;
-    EXPECT_EQ(vscuGetBackDel(session_, request_, other), rc::outOfSequence);
+    EXPECT_EQ(other.read(request_, rules), rc::outOfSequence);
 
     verb::ObjectNoQueryRestore restore;
     restore.objType = ObjType::nqrFilesAndDirs;

@@ -6,6 +6,7 @@
 
 #include "base/format.h"
 #include "base/log_file.h"
+#include "vserver/repository/context.h"
 
 namespace zar {
 namespace {
@@ -42,11 +43,24 @@ void QzcAnchorVS::setCachePolicy(PolicySetPtr set) {
     cachePolicy_.swap(set);
 }
 
+// Its place is known when the first client comes: options may say it.
+VsSessionHandler VirtualServerHost::repositorySessions() {
+    return [this](QzcVirtualServerSession& session) {
+        std::shared_ptr<vsLqContext> context;
+        {
+            const std::lock_guard lock(mutex_);
+            if (!repository_) repository_ = std::make_shared<vsLqContext>(vssGetStagingDir());
+            context = repository_;
+        }
+        vsLqSessionHandler(*context, session);
+    };
+}
+
 VirtualServerHost::VirtualServerHost() {
     theVirtualServer_.push_back({{u"VS_ObjectSetMode", "object set", vsObjectSetSessionHandler}, nullptr});
     theVirtualServer_.push_back({{u"VS_LANFreeMode", "lanfree", vsLanFreeSessionHandler}, nullptr});
     theVirtualServer_.push_back(
-        {{u"VS_LQMode", "mirrix manager virtual server", vsLqSessionHandler}, nullptr});
+        {{u"VS_LQMode", "mirrix manager virtual server", repositorySessions()}, nullptr});
 }
 
 Rc VirtualServerHost::addMode(VsMode mode) {
@@ -91,6 +105,5 @@ bool VirtualServerHost::ccIsVirtualServerRunning() const {
 
 // The modes come one by one. Until then a client finds its listener and is let go.
 void vsLanFreeSessionHandler(QzcVirtualServerSession&) {}
-void vsLqSessionHandler(QzcVirtualServerSession&) {}
 
 }  // namespace zar

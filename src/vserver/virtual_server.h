@@ -24,6 +24,8 @@
 
 namespace zar {
 
+class vsLqContext;
+
 // Speaks with one client, on the session's own thread, until one of them is done. What
 // sessions of a mode share belongs to the handler, which lives until the last has ended.
 using VsSessionHandler = std::function<void(QzcVirtualServerSession& session)>;
@@ -67,7 +69,10 @@ private:
         std::unique_ptr<AcceptorObj> acceptor;  // null while the virtual server doesn't run
     };
 
+    VsSessionHandler repositorySessions();
+
     mutable std::mutex mutex_;
+    std::shared_ptr<vsLqContext> repository_;  // null until somebody asks for it
     std::vector<Listening> theVirtualServer_;
     Present<VirtualServerStart> present_{*this};  // goes first: nobody starts what is ending
 };
@@ -76,6 +81,7 @@ private:
 
 void vsObjectSetSessionHandler(QzcVirtualServerSession& session);  // "VS_ObjectSetMode"
 void vsLanFreeSessionHandler(QzcVirtualServerSession& session);    // "VS_LANFreeMode"
-void vsLqSessionHandler(QzcVirtualServerSession& session);         // "VS_LQMode"
+class vsLqContext;
+void vsLqSessionHandler(vsLqContext& context, QzcVirtualServerSession& session);  // "VS_LQMode"
 
 }  // namespace zar

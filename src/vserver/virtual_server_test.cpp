@@ -16,7 +16,6 @@
 #include "session/test_server.h"
 #include "vserver/lan_free_codec.h"
 #include "vserver/object_set_codec.h"
-#include "vserver/repository_codec.h"
 #include "vserver/sign_on_codec.h"
 #include "wire/all_verbs.h"
 #include "wire/catalogue.h"
@@ -83,7 +82,7 @@ TEST_F(VirtualServer, startsWithTheFirstSessionAndOnlyOnce) {
     server_.ccCheckStopVirtualServer();
     CommObject client;
     EXPECT_EQ(open(client, u"VS_Unknown"), rc::refused);
-    for (const char16_t* own : {u"VS_LANFreeMode", u"VS_LQMode"}) {
+    for (const char16_t* own : {u"VS_LANFreeMode"}) {
         ReceivedVerb verb;
         ASSERT_EQ(open(client, own), Rc());
         EXPECT_EQ(client.receiveVerb(verb), rc::commEnded);
@@ -188,11 +187,7 @@ void readEverything(QzcVirtualServerSession& session) {
         tryAll(session, verb, vscuGetSignOnEnhanced, vscuGetSignOnAsAdmin, vscuGetPSQry, vscuGetPSQryResp,
                vscuGetCSQryPending, vscuGetProxyNodeBegin, vscuGetProxyNodeQry, vscuGetRegisterCad,
                vscuGetObjectSetQueryRequest, vscuGetObjectSetContentsQueryRequest,
-               vscuGetObjectSetFsQueryRequest, vscuGetObjectDescQryRequest, vscuGetBeginTxnEnhanced,
-               vscuGetEndTxnEnhanced, vscuGetFSAdd, vscuGetFSUpd, vscuGetFSQry, vscuGetBackInsNormEnhanced,
-               vscuGetBackUpd, vscuGetBackRebind, vscuGetBackRenameEnhanced, vscuGetBackDel, vscuGetObjectDel,
-               vscuGetGroupHandler, vscuGetObjRtrv, vscuGetBackQry, vscuGetBackQryEnhanced3,
-               vscuGetBackQryGroups);
+               vscuGetObjectSetFsQueryRequest, vscuGetObjectDescQryRequest);
         Parsed<verb::SignOn> signOn;
         Parsed<verb::SignOnEnhanced2> enhanced;
         Parsed<verb::ObjectNoQueryRestore> restore;

@@ -1,0 +1,29 @@
+// Options and policy sets travel as items, in as many verbs as they need.
+#pragma once
+
+#include <cstddef>
+
+#include "base/bytes.h"
+#include "base/rc.h"
+
+namespace zar {
+
+// Data that consists of items, each with its length in front, in pieces that one verb holds.
+template <class Send>
+Rc sendItems(ByteView items, Send&& send) {
+    constexpr std::size_t most = 32'000;
+    while (!items.empty()) {
+        std::size_t size = 0;
+        while (size < items.size()) {
+            const std::size_t item = ByteReader(items.subspan(size)).u16();
+            if (item == 0 || (size > 0 && size + item > most)) break;
+            size += item;
+        }
+        if (size == 0 || size > items.size()) return rc::systemError;
+        if (const Rc rc = send(items.first(size)); rc.failed()) return rc;
+        items = items.subspan(size);
+    }
+    return {};
+}
+
+}  // namespace zar

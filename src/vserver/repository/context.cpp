@@ -1,0 +1,118 @@
+#include "vserver/repository/context.h"
+
+#include <algorithm>
+
+#include "base/files.h"
+#include "base/format.h"
+#include "base/log_file.h"
+#include "platform/home.h"
+#include "platform/path_map.h"
+#include "settings/current_options.h"
+
+namespace zar {
+namespace {
+
+// Two names never share a file, and none leads out of the directory.
+std::u16string fileNameOf(std::u16string_view node) {
+    std::u16string name;
+    for (const char16_t unit : node) {
+        const bool isPlain = (unit >= u'A' && unit <= u'Z') || (unit >= u'0' && unit <= u'9') || unit == u'-';
+        name += isPlain ? std::u16string(1, unit) : formatText(u"=%04X", static_cast<unsigned>(unit));
+    }
+    return name;
+}
+
+}  // namespace
+
+std::u16string vssGetStagingDir() {
+    const Options options = optGetCurrentOptions();
+    const std::u16string above =
+        options->vssAltStagingDir.empty() ? windowsPathOf(homeDirectory()) : options->vssAltStagingDir;
+    return above + u"\\vss_staging";
+}
+
+vsLqContext::Node::Node(const std::u16string& path, const std::u16string& name)
+    : fileSpaces(path + u".FilespacesDB.KrvLqDb", name),
+      objects(path + u"_0000.ObjectsDB.KrvLqDb", name, fileSpaces) {}
+
+vsLqContext::~vsLqContext() {
+    for (auto& [name, node] : nodes_) {
+        (void)node->objects.close();
+        (void)node->fileSpaces.close();
+    }
+}
+
+void vsLqContext::sessionBegins() {
+    const std::lock_guard lock(mutex_), policyLock(policyMutex_);
+    ++sessions_;
+    policy_.reset();
+}
+
+void vsLqContext::sessionEnds() {
+    const std::lock_guard lock(mutex_);
+    if (--sessions_ > 0) return;
+    for (auto& [name, node] : nodes_) {
+        (void)node->objects.close();
+        (void)node->fileSpaces.close();
+    }
+}
+
+bool vsLqContext::isNodeName(std::u16string_view name) {
+    constexpr std::size_t longest = 63;
+    return !name.empty() && name.size() <= longest && name.find(u"::") == std::u16string::npos;
+}
+
+Rc vsLqContext::makeDirectory() {
+    return utBuildPath(directory());
+}
+
+Rc vsLqContext::withNode(std::u16string_view name, const std::function<Rc(Node&)>& work) {
+    if (!isNodeName(name)) return rc::invalidParameter;
+    const std::lock_guard lock(mutex_);
+    auto found = nodes_.find(name);
+    if (found == nodes_.end()) {
+        const std::u16string path = directory() + u"\\KrvLq__" + fileNameOf(name);
+        found = nodes_.emplace(name, std::make_unique<Node>(path, std::u16string(name))).first;
+    }
+    Node& node = *found->second;
+    Rc rc = makeDirectory();
+    if (rc.ok()) rc = node.fileSpaces.open();
+    if (rc.ok()) rc = node.objects.open();
+    if (rc.ok()) rc = work(node);
+    if (rc == rc::dbCorrupt) {  // the next one gets the copies
+        (void)node.objects.dbClose();
+        (void)node.fileSpaces.dbClose();
+    }
+    return rc;
+}
+
+Rc vsLqContext::withPolicy(const std::function<Rc(lqDbNodeProxyDatabase&)>& work) {
+    const std::lock_guard lock(policyMutex_);
+    if (!policyDatabase_)
+        policyDatabase_ =
+            std::make_unique<lqDbNodeProxyDatabase>(directory() + u"\\KrvLq__NodePolicyProxyDB.KrvLqDb");
+    Rc rc = makeDirectory();
+    if (rc.ok()) rc = policyDatabase_->open();
+    if (rc.failed()) return rc;
+    FirstFailure failure;
+    failure.note(work(*policyDatabase_));
+    policy_.reset();
+    failure.note(policyDatabase_->close());
+    return failure.result();
+}
+
+Rc vsLqContext::policy(Policy& entries) {
+    {
+        const std::lock_guard lock(policyMutex_);
+        if ((entries = policy_)) return {};
+    }
+    auto read = std::make_shared<std::vector<PolicyEntry>>();
+    const Rc rc = withPolicy([&](lqDbNodeProxyDatabase& policy) { return policy.listPolicy(*read); });
+    if (rc.failed()) return rc;
+    entries = std::move(read);
+    const std::lock_guard lock(policyMutex_);
+    policy_ = entries;
+    return {};
+}
+
+}  // namespace zar

@@ -1,0 +1,62 @@
+// All databases of the repository, for the sessions of one process: one of each file, however many
+// use it, and one session at a time works with them. Nobody sends anything meanwhile.
+#pragma once
+
+#include <functional>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "vserver/repository/object_database.h"
+#include "vserver/repository/policy_database.h"
+
+namespace zar {
+
+class vsLqContext {
+public:
+    // The databases lie in a directory of their own below the root.
+    explicit vsLqContext(std::u16string root) : root_(std::move(root)) {}
+    ~vsLqContext();
+
+    // A node's databases stay open, and closed to other processes, until the last session is over.
+    void sessionBegins();
+    void sessionEnds();
+
+    struct Node {
+        Node(const std::u16string& path, const std::u16string& name);
+
+        lqDbFilespaceDatabase fileSpaces;
+        lqDbObjectDatabase objects;
+        bool isThinned = false;  // everything was, since the start
+    };
+    // 109 for a name that no node can have, rc::timedOut while another process has the files.
+    Rc withNode(std::u16string_view node, const std::function<Rc(Node& node)>& work);
+    // Only while it works: other processes wait for it.
+    Rc withPolicy(const std::function<Rc(lqDbNodeProxyDatabase& policy)>& work);
+    // As it was when a session began or changed it.
+    using Policy = std::shared_ptr<const std::vector<PolicyEntry>>;
+    Rc policy(Policy& entries);
+
+    const std::u16string& root() const { return root_; }
+    static bool isNodeName(std::u16string_view name);
+
+private:
+    Rc makeDirectory();
+    std::u16string directory() const { return root_ + u"\\.KrvLqDatabases"; }
+
+    const std::u16string root_;
+    std::mutex mutex_;
+    int sessions_ = 0;
+    std::map<std::u16string, std::unique_ptr<Node>, std::less<>> nodes_;
+    std::mutex policyMutex_;  // taken after the other
+    std::unique_ptr<lqDbNodeProxyDatabase> policyDatabase_;
+    Policy policy_;
+};
+
+// Below the option VSSALTSTAGINGDIR, or the program's own folder.
+std::u16string vssGetStagingDir();
+
+}  // namespace zar

@@ -1,0 +1,150 @@
+#include "vserver/repository/database.h"
+
+#include "base/dates.h"
+#include "base/files.h"
+#include "base/format.h"
+#include "base/log_file.h"
+#include "base/messages.h"
+#include "base/trace.h"
+#include "platform/files.h"
+#include "platform/process.h"
+
+namespace zar {
+
+static constexpr std::size_t controlSize = 544;
+
+LqKey lqKey(std::u16string_view prefix, std::initializer_list<std::u16string_view> names) {
+    LqKey key{std::u16string(prefix)};
+    std::size_t place = 0;
+    for (const std::u16string_view name : names) {
+        if (place > 0) key.text += u"::";
+        key.places[place++] = static_cast<std::uint16_t>(name.size());
+        key.places[place++] = static_cast<std::uint16_t>(key.text.size());
+        key.text += name;
+    }
+    return key;
+}
+
+std::vector<std::u16string> lqNames(std::u16string_view key, const std::array<std::uint16_t, 12>& places) {
+    std::vector<std::u16string> names;
+    for (std::size_t i = 0; i < places.size() && places[i + 1] != 0; i += 2) {
+        if (std::size_t{places[i]} + places[i + 1] > key.size()) return {};
+        names.emplace_back(key.substr(places[i + 1], places[i]));
+    }
+    return names;
+}
+
+LqDatabase::LqDatabase(const Kind& kind, std::u16string path, std::u16string node)
+    : cacheObject(recordSize, longestKey + 1, kind.dbid),
+      kind_(kind),
+      path_(std::move(path)),
+      node_(std::move(node)) {}
+
+Rc LqDatabase::open(std::chrono::milliseconds wait) {
+    if (dbIsOpen()) return {};
+    constexpr std::chrono::milliseconds delay(50);
+    const DbOpenMode mode{.lockRetries = static_cast<int>(wait / delay), .lockRetryDelay = delay};
+    Rc rc = dbOpen(path_, mode);
+    if (rc == rc::dbLocked) return rc::timedOut;
+    if (rc == rc::dbCorrupt || rc == rc::dbBadMagic) rc = replaceDamaged(rc);
+    if (rc.ok()) rc = readControl();
+    if (rc.failed()) {
+        (void)errorLogWrite(formatText(u"The database '%s' can't be opened, rc = %d.\n", path_, rc));
+        (void)dbClose();
+    }
+    return rc;
+}
+
+Rc LqDatabase::replaceDamaged(Rc why) {
+    const std::u16string copy = path_ + u".SaveDb", damaged = path_ + u".CorruptDb";
+    ControlRecord saved;
+    if (dbReadCtrlRec(copy, saved).failed()) return why;
+    lqDbControlRecord control;
+    if (!readRecord(saved.userData, control)) return why;
+    const auto move = [](const std::u16string& from, const std::u16string& to) {
+        return MoveFileExW(from.c_str(), to.c_str(), MOVEFILE_REPLACE_EXISTING) != 0;
+    };
+    if (!move(path_, damaged)) return why;
+    if (psFileExists(path_ + u".redo")) (void)move(path_ + u".redo", damaged + u".redo");
+    if (CopyFileW(copy.c_str(), path_.c_str(), TRUE) == 0) {
+        (void)move(damaged, path_);
+        return why;
+    }
+    (void)nlMsgTextLog(1700, path_, dateToString(control.lastSave));
+    return dbOpen(path_);
+}
+
+Rc LqDatabase::readControl() {
+    if (!readRecord(dbGetUserCtrlData(), control_)) return rc::dbCorrupt;
+    const bool isNew = control_.type == 0;
+    if (isNew) {
+        control_ = {};
+        control_.type = kind_.type;
+        control_.name.text = kind_.name;
+        control_.node.text = node_;
+        control_.lastReclaim = dateGetCurrent();
+    }
+    if (control_.type != kind_.type || control_.magic != lqDbMagic || control_.version != lqDbVersion) {
+        ZAR_TRACE(TR_CACHEDB, "Integrity check failed, db type %d, expected %d.\n", control_.type,
+                  kind_.type);
+        return rc::dbBadMagic;
+    }
+    counters_ = control_.counters;
+    const bool wasLeft = control_.openedBy != 0;
+    if (wasLeft)
+        ZAR_TRACE(TR_CACHEDB, "Previous process %u ended without closing the database '%s'\n",
+                  control_.openedBy, path_);
+    control_.lastAccess = dateGetCurrent();
+    control_.openedBy = GetCurrentProcessId();
+    if (const Rc rc = writeControl(); rc.failed()) return rc;
+    return isNew ? begin() : wasLeft ? recount() : rc::success;
+}
+
+Rc LqDatabase::writeControl() {
+    std::vector<std::uint8_t> bytes(controlSize);
+    control_.counters = counters_;
+    return writeRecord(control_, bytes) ? dbSetUserCtrlData(bytes) : rc::invalidParameter;
+}
+
+Rc LqDatabase::close() {
+    if (!dbIsOpen()) return {};
+    const dsDate now = dateGetCurrent();
+    FirstFailure failure;
+    failure.note(put(lqKey(u"::0::GLOBALINFO", {}), LqEntry::global, counters_));
+    if (dateDiffDays(now, control_.lastReclaim) >= control_.reclaimInterval && dbReclaimSpace().ok())
+        control_.lastReclaim = now;
+    const bool isDue =
+        control_.lastSave.isZero() || dateDiffDays(now, control_.lastSave) >= control_.saveInterval;
+    if (isDue) control_.lastSave = now;
+    control_.openedBy = 0;
+    failure.note(writeControl());
+    if (isDue) saveCopy();
+    failure.note(dbClose());
+    return failure.result();
+}
+
+// The old copy stays until the new one is whole.
+void LqDatabase::saveCopy() {
+    const std::u16string copy = path_ + u".SaveDb", beside = copy + u".new";
+    Rc rc = dbCopy(beside);
+    if (rc.ok() && MoveFileExW(beside.c_str(), copy.c_str(), MOVEFILE_REPLACE_EXISTING) == 0)
+        rc = rc::writeFailed;
+    if (rc.failed())
+        (void)errorLogWrite(formatText(u"Copy of '%s' to '%s' failed, rc = %d.\n", path_, copy, rc));
+}
+
+Rc LqDatabase::walk(
+    std::u16string_view prefix,
+    const std::function<Rc(std::u16string_view, const lqDbRecordHeader&, const Names&, ByteView)>& take,
+    std::u16string_view from) {
+    return dbQuery(
+        [&](std::u16string_view key, ByteView record) -> Rc {
+            if (!key.starts_with(prefix)) return rc::finished;
+            lqDbRecordHeader header;
+            if (!readRecord(record, header) || header.magic != lqDbMagic) return rc::dbCorrupt;
+            return take(key, header, lqNames(key, header.places), record);
+        },
+        std::max(prefix, from));
+}
+
+}  // namespace zar

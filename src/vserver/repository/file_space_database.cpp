@@ -1,0 +1,102 @@
+#include "vserver/repository/file_space_database.h"
+
+#include <algorithm>
+
+#include "base/format.h"
+
+namespace zar {
+namespace {
+
+constexpr std::u16string_view namePrefix = u"::FILESPACE::", numberPrefix = u"::FSID::";
+
+struct NameOfNumber {
+    WideText<1284> name;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("name", name);
+    }
+};
+
+LqKey numberKey(std::uint32_t fsid) {
+    return lqKey(numberPrefix, {formatText(u"%08u", fsid)});
+}
+
+}  // namespace
+
+bool lqDbFSInfo::setInfo(ByteView bytes) {
+    if (bytes.size() > info.size()) return false;
+    info = {};
+    std::ranges::copy(bytes, info.begin());
+    infoLength = static_cast<std::uint16_t>(bytes.size());
+    return true;
+}
+
+lqDbFilespaceDatabase::lqDbFilespaceDatabase(std::u16string path, std::u16string node)
+    : LqDatabase({dbid::fileSpaces, 2, u"MirrixManager Virtual Server (FileSpaces)"}, std::move(path),
+                 std::move(node)) {}
+
+Rc lqDbFilespaceDatabase::recount() {
+    counters_.count = 0;
+    return walk(numberPrefix,
+                [&](std::u16string_view, const lqDbRecordHeader&, const Names& names, ByteView) -> Rc {
+                    std::uint64_t number = 0;
+                    for (const char16_t digit : names.empty() ? std::u16string() : names.front())
+                        number = number * 10 + (digit - u'0');
+                    counters_.last = std::max(counters_.last, number);
+                    ++counters_.count;
+                    return {};
+                });
+}
+
+Rc lqDbFilespaceDatabase::add(std::u16string_view name, lqDbFSInfo info, std::uint32_t& fsid) {
+    if (name.empty() || name.size() > longestName) return rc::nameTooLong;
+    lqDbFSInfo known;
+    Rc rc = find(name, known);
+    fsid = known.fsid;
+    if (rc != rc::notFound) return rc;
+    fsid = info.fsid = static_cast<std::uint32_t>(counters_.last + 1);
+    rc = put(numberKey(fsid), LqEntry::fsid, NameOfNumber{{std::u16string(name)}});
+    if (rc.ok()) rc = save(name, info);
+    if (rc.failed()) return rc;
+    ++counters_.last;
+    ++counters_.count;
+    return {};
+}
+
+Rc lqDbFilespaceDatabase::save(std::u16string_view name, const lqDbFSInfo& info) {
+    return put(lqKey(namePrefix, {name}), LqEntry::fileSpace, info);
+}
+
+Rc lqDbFilespaceDatabase::remove(std::u16string_view name) {
+    lqDbFSInfo info;
+    Rc rc = find(name, info);
+    if (rc.ok()) rc = dbDelEntry(lqKey(namePrefix, {name}).text);
+    if (rc.ok()) rc = dbDelEntry(numberKey(info.fsid).text);
+    if (rc.ok()) --counters_.count;
+    return rc;
+}
+
+Rc lqDbFilespaceDatabase::find(std::u16string_view name, lqDbFSInfo& info) {
+    return get(lqKey(namePrefix, {name}).text, info);
+}
+
+Rc lqDbFilespaceDatabase::nameOf(std::uint32_t fsid, std::u16string& name) {
+    NameOfNumber record;
+    const Rc rc = get(numberKey(fsid).text, record);
+    if (rc.ok()) name = std::move(record.name.text);
+    return rc;
+}
+
+Rc lqDbFilespaceDatabase::list(std::vector<LqFileSpace>& fileSpaces) {
+    fileSpaces.clear();
+    return walk(namePrefix,
+                [&](std::u16string_view, const lqDbRecordHeader&, const Names& names, ByteView bytes) -> Rc {
+                    LqRecord<lqDbFSInfo> record;
+                    if (names.empty() || !readRecord(bytes, record)) return rc::dbCorrupt;
+                    fileSpaces.push_back({names.front(), std::move(record.content)});
+                    return {};
+                });
+}
+
+}  // namespace zar

@@ -1,0 +1,69 @@
+// The file spaces of one node in the repository, each with a number that is never used again.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "vserver/repository/database.h"
+
+namespace zar {
+
+struct lqDbFSInfo {
+    std::uint32_t fsid = 0;
+    std::uint16_t dirDelimiter = 0, codePage = 0;
+    std::uint32_t maxPathLength = 0, objectCount = 0;
+    std::uint16_t infoLength = 0;
+    dsDate backupStart, backupComplete;
+    std::uint64_t occupancy = 0, capacity = 0;
+    WideText<33> type;
+    std::array<std::uint8_t, 518> info{};  // as the client has sent it
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("fsid", fsid);
+        field("dirDelimiter", dirDelimiter);
+        field("codePage", codePage);
+        field("maxPathLength", maxPathLength);
+        field("objectCount", objectCount);
+        field("infoLength", infoLength);
+        field("backupStart", backupStart);
+        field("backupComplete", backupComplete);
+        field("", Gap<16>{});
+        field("occupancy", occupancy);
+        field("capacity", capacity);
+        field("type", type);
+        field("info", info);
+    }
+    // False when there is no room for it.
+    bool setInfo(ByteView bytes);
+    ByteView infoBytes() const {
+        return ByteView(info).first(std::min<std::size_t>(infoLength, info.size()));
+    }
+    bool isUnicode() const { return codePage == 0x7000; }
+};
+struct LqFileSpace {
+    std::u16string name;
+    lqDbFSInfo info;
+};
+
+class lqDbFilespaceDatabase final : public LqDatabase {
+public:
+    static constexpr std::size_t longestName = 1023;  // 1283 would fit here, but not where objects are
+
+    lqDbFilespaceDatabase(std::u16string path, std::u16string node);
+
+    // One that is there stays as it is. Its number either way.
+    Rc add(std::u16string_view name, lqDbFSInfo info, std::uint32_t& fsid);
+    Rc save(std::u16string_view name, const lqDbFSInfo& info);
+    Rc remove(std::u16string_view name);
+    Rc find(std::u16string_view name, lqDbFSInfo& info);
+    Rc nameOf(std::uint32_t fsid, std::u16string& name);
+    Rc list(std::vector<LqFileSpace>& fileSpaces);
+
+private:
+    Rc recount() override;
+};
+
+}  // namespace zar

@@ -1,0 +1,239 @@
+// The repository's databases: what they keep of objects, and what they say when the process, or a
+// part of a file, is gone.
+#include <gtest/gtest.h>
+
+#include <fstream>
+
+#include "platform/path_map.h"
+#include "session/test_server.h"
+#include "vserver/repository/commands.h"
+#include "vserver/repository/context.h"
+#include "vserver/repository/policy_enforcer.h"
+
+namespace zar {
+namespace {
+
+constexpr std::u16string_view fs = u"\\\\pc\\c$";
+
+class RepositoryDatabases : public testing::Test {
+protected:
+    RepositoryDatabases() { begin(); }
+
+    void begin() {
+        context_.reset();
+        context_ = std::make_unique<vsLqContext>(u"C:\\repository");
+        with([](vsLqContext::Node& node) {
+            std::uint32_t fsid = 0;
+            return node.fileSpaces.add(fs, {}, fsid);
+        });
+    }
+    void with(const std::function<Rc(vsLqContext::Node&)>& work) {
+        EXPECT_EQ(context_->withNode(u"NODE", work), Rc());
+    }
+
+    static LqObjectName named(std::u16string_view ll) {
+        return {std::u16string(fs), u"\\docs\\", std::u16string(ll)};
+    }
+    std::uint64_t insert(std::u16string_view ll, std::uint64_t group = 0, bool leads = false,
+                         std::u16string_view mgmtClass = u"STANDARD") {
+        LqObject object;
+        object.domain.text = object.copyGroup.text = u"STANDARD";
+        object.mgmtClass.text = mgmtClass;
+        object.groupId = group;
+        object.leads = leads;
+        std::uint64_t id = 0;
+        with([&](vsLqContext::Node& node) { return node.objects.insert(named(ll), object, id); });
+        return id;
+    }
+    // Ids of all versions of an object, oldest first; the active one is negative.
+    std::vector<std::int64_t> versions(std::u16string_view ll) {
+        std::vector<LqVersion> found;
+        with([&](vsLqContext::Node& node) { return node.objects.versionsOf(named(ll), found); });
+        std::vector<std::int64_t> ids;
+        for (const LqVersion& version : found) {
+            const auto id = static_cast<std::int64_t>(version.object.id);
+            ids.push_back(version.object.state == ObjState::active ? -id : id);
+        }
+        return ids;
+    }
+    std::uint16_t say(std::string_view command, std::u16string* answer = nullptr) {
+        return ProcessAdminCommand(*context_, Secret(command), [&](std::u16string_view text) {
+            if (answer) *answer += text;
+        });
+    }
+
+    TestProcess process_;
+    std::unique_ptr<vsLqContext> context_;
+};
+
+using Ids = std::vector<std::int64_t>;
+
+}  // namespace
+
+TEST_F(RepositoryDatabases, oneVersionIsActiveWhateverHappens) {
+    for (int i = 0; i < 3; ++i) insert(u"a");
+    EXPECT_EQ(versions(u"a"), (Ids{1, 2, -3}));
+    with([](vsLqContext::Node& node) { return node.objects.remove(3); });
+    EXPECT_EQ(versions(u"a"), (Ids{1, -2}));
+    insert(u"b");
+    with([](vsLqContext::Node& node) { return node.objects.rename(named(u"a"), named(u"a")); });
+    with([](vsLqContext::Node& node) { return node.objects.rename(named(u"a"), named(u"b")); });
+    EXPECT_EQ(versions(u"a"), Ids());
+    EXPECT_EQ(versions(u"b"), (Ids{1, -2, 4}));
+    with([](vsLqContext::Node& node) { return node.objects.expire(named(u"b"), ObjType::wildcard, u""); });
+    EXPECT_EQ(versions(u"b"), (Ids{1, 2, 4}));
+    with([](vsLqContext::Node& node) {
+        EXPECT_EQ(node.objects.expire(named(u"none"), ObjType::wildcard, u""), rc::notFound);
+        EXPECT_EQ(node.objects.rename(named(u"none"), named(u"b")), rc::notFound);
+        EXPECT_EQ(node.objects.rename(named(u"b"), named(std::u16string(258, u'x'))), rc::nameTooLong);
+        return rc::success;
+    });
+}
+
+TEST_F(RepositoryDatabases, findsNamesOfAnyKind) {
+    const std::vector<std::u16string> names = {u"",     u"$x",      u"(1).txt", u"*",
+                                               u"a::b", u"my file", u"my.txt",  u"\u00E4"};
+    for (const std::u16string& name : names) insert(name);
+    const struct {
+        std::u16string hl, ll;
+        std::vector<std::u16string> found;
+    } cases[] = {{u"\x18", u"\x18", names},
+                 {u"\\docs\\", u"\x18", names},
+                 {u"\\docs\\", u"my\x18", {u"my file", u"my.txt"}},
+                 {u"\\docs\\", u"*", {u"*"}},
+                 {u"\\docs\\\x18", u"\x19", {u"*", u"\u00E4"}},
+                 {u"\\Docs\\", u"\x18", {}},
+                 {u"\\docs\\", u"a", {}}};
+    for (const auto& c : cases) {
+        lqDbObjQueryCriteria criteria;
+        criteria.fs = fs;
+        criteria.hl = c.hl;
+        criteria.ll = c.ll;
+        std::vector<std::u16string> found;
+        with([&](vsLqContext::Node& node) {
+            std::u16string goOn;
+            std::vector<LqVersion> versions;
+            EXPECT_EQ(node.objects.query(criteria, goOn, versions), rc::finished);
+            for (const LqVersion& version : versions) found.push_back(version.name.ll);
+            return rc::success;
+        });
+        std::ranges::sort(found);
+        EXPECT_EQ(found, c.found) << testing::PrintToString(c.ll);
+    }
+}
+
+TEST_F(RepositoryDatabases, aGroupGoesWithItsLeader) {
+    const std::uint64_t leader = insert(u"leader", 0, true);
+    const std::uint64_t other = insert(u"other", leader, true);
+    insert(u"member", other);
+    insert(u"alone");
+    // Two that lead each other.
+    with([&](vsLqContext::Node& node) { return node.objects.assignToGroup(other, leader); });
+    with([&](vsLqContext::Node& node) {
+        return node.objects.rebind(named(u"leader"), ObjType::wildcard, u"", u"GOLD");
+    });
+    with([&](vsLqContext::Node& node) {
+        LqVersion member;
+        EXPECT_EQ(node.objects.find(3, member), Rc());
+        EXPECT_EQ(member.object.mgmtClass.text, u"GOLD");
+        return node.objects.remove(leader);
+    });
+    for (const char16_t* const gone : {u"leader", u"other", u"member"}) EXPECT_EQ(versions(gone), Ids());
+    EXPECT_EQ(versions(u"alone"), Ids{-4});
+}
+
+TEST_F(RepositoryDatabases, keepsAsManyVersionsAsTheCopyGroupSays) {
+    ASSERT_EQ(say("*JQT* define mgmtclass standard standard gold"), 0);
+    ASSERT_EQ(say("*JQT* define copygroup standard standard gold standard vere=0 vere=abc vere=4"), 0);
+    std::set<std::uint64_t> stored;
+    for (int i = 0; i < 5; ++i) {
+        stored.insert(insert(u"standard"));
+        stored.insert(insert(u"gold", 0, false, u"GOLD"));
+        stored.insert(insert(u"unknown", 0, false, u"SILVER"));
+    }
+    vsLqContext::Policy policy;
+    ASSERT_EQ(context_->policy(policy), Rc());
+    with([&](vsLqContext::Node& node) {
+        return QzcPolicyEnforcer(node.objects, *policy).EnforcePolicy(stored);
+    });
+    EXPECT_EQ(versions(u"standard").size(), 2u);
+    EXPECT_EQ(versions(u"gold").size(), 4u);
+    EXPECT_EQ(versions(u"unknown").size(), 5u);
+}
+
+TEST_F(RepositoryDatabases, outlivesItsProcessAndDamage) {
+    insert(u"a");
+    // As after a kill: nobody closes anything.
+    context_->sessionBegins();
+    const std::u16string path = u"C:\\repository\\.KrvLqDatabases\\KrvLq__NODE_0000.ObjectsDB.KrvLqDb";
+    with([](vsLqContext::Node& node) {
+        (void)node.objects.dbClose();
+        return node.fileSpaces.dbClose();
+    });
+    begin();
+    EXPECT_EQ(insert(u"a"), 2u);
+    EXPECT_EQ(versions(u"a"), (Ids{1, -2}));
+
+    begin();  // closed in order, which makes a copy
+    context_.reset();
+    const auto spoil = [&] {
+        std::fstream file(LinuxPath(path).c_str(), std::ios::in | std::ios::out | std::ios::binary);
+        constexpr int behindControlRecord = 8192;
+        file.seekp(behindControlRecord);
+        file << std::string(100000, 'x');
+    };
+    spoil();
+    context_ = std::make_unique<vsLqContext>(u"C:\\repository");
+    const auto read = [](vsLqContext::Node& node) {
+        std::vector<LqVersion> found;
+        return node.objects.versionsOf(named(u"a"), found);
+    };
+    (void)context_->withNode(u"NODE", read);  // finds the damage
+    EXPECT_EQ(versions(u"a"), (Ids{1, -2}));
+    context_.reset();
+    std::remove(LinuxPath(path + u".SaveDb").c_str());
+    spoil();
+    context_ = std::make_unique<vsLqContext>(u"C:\\repository");
+    for (int i = 0; i < 2; ++i) EXPECT_TRUE(context_->withNode(u"NODE", read).failed());
+    EXPECT_TRUE(std::ifstream(LinuxPath(path).c_str()).good());
+}
+
+TEST_F(RepositoryDatabases, takesCommands) {
+    const struct {
+        const char* text;
+        std::uint16_t result;
+    } cases[] = {{"help", 2},
+                 {"*jqt*", 2},
+                 {"*JQT* de domain x", 2},
+                 {"*JQT* roll", 0},
+                 {"*JQT* reclaim", 2},
+                 {"*JQT* query domain", 4},
+                 {"*JQT* define domain mine", 0},
+                 {"*JQT* define domain MINE", 10},
+                 {"*JQT* update domain other", 11},
+                 {"*JQT* define domain a=b", 3},
+                 {"*JQT* define policyset mine", 3},
+                 {"*JQT* define mgmtclass mine mine default", 3},
+                 {"*JQT* delete domain standard", 4},
+                 {"*JQT* delete domain mine", 0},
+                 {"*JQT* delete domain mine", 4},
+                 {"*JQT* register node ..\\x", 0},
+                 {"*JQT* register node one", 0},
+                 {"*JQT* register node two", 0},
+                 {"*JQT* remove node one", 0},
+                 {"*JQT* remove node one", 4},
+                 {"*JQT* show version one", 0},
+                 {"*JQT* dump ../../x", 3},
+                 {"*JQT* dump", 0},
+                 {"*JQT* reclaimspace", 0}};
+    for (const auto& c : cases) EXPECT_EQ(say(c.text), c.result) << c.text;
+    std::u16string answer;
+    EXPECT_EQ(say("*JQT* query copygroup standard", &answer), 0);
+    EXPECT_NE(answer.find(u"STANDARD:STANDARD:STANDARD:STANDARD::VERE=2,VERD=1,RETE=30,RETO=60\n"),
+              answer.npos);
+    answer.clear();
+    EXPECT_EQ(say("*JQT* query proxy", &answer), 0);
+    EXPECT_EQ(std::ranges::count(answer, u'\n'), 7) << "two rules";
+}
+
+}  // namespace zar
