@@ -23,6 +23,10 @@ int CDataContainer::number() const {
     return number;
 }
 
+std::u16string CDataContainer::versionName() const {
+    return getDcId() + u" " + getProperty(LmProperty::LM_BACKUP_DATE);
+}
+
 std::u16string backupDateText(dsDate date) {
     if (date.isZero()) return {};
     return formatText(u"%4.4d%2.2d%2.2d%2.2d%2.2d%2.2d", date.year(), date.month, date.day, date.hour,

@@ -16,8 +16,8 @@ namespace zar {
 enum class LmProperty : std::uint8_t {
     LM_DC_ID = 1,
     LM_GLOBAL_UNIQUE_ID = 2,
-    LM_DC_STATE = 3,  // 2 in use, 0 available
-    LM_OPTION_SERVER = 9,
+    LM_DC_STATE = 3,         // 2 in use, 0 available
+    LM_OPTION_SERVER = 9,    // that LM_SERVER_OBJECT belongs to
     LM_BACKUP_OBJNAME = 10,  // the file space
     LM_BACKUP_DATE = 11,     // 14 digits
     LM_PROVIDER_TYPE = 12,
@@ -56,6 +56,8 @@ public:
 
     const std::u16string& getDcId() const { return getProperty(LmProperty::LM_DC_ID); }
     int number() const;  // 2 of "FSSNAPDC_2"; 0 without one
+    // "FSSNAPDC_2 20261223185500": ids are used again, these are not.
+    std::u16string versionName() const;
     bool isInUse() const { return getProperty(LmProperty::LM_DC_STATE) == u"2"; }
 
     // Empty: it has none.

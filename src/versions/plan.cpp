@@ -1,8 +1,6 @@
 #include "versions/plan.h"
 
 #include <algorithm>
-#include <cstdlib>
-#include <iterator>
 #include <set>
 
 #include "base/dates.h"
@@ -17,22 +15,20 @@ bool isExpired(const CDataContainer& container) {
     return container.has(LM_EXPIRE_MARK, u"EXPIRE");
 }
 
-// 0: the server does not know of it.
-std::uint64_t serverObjectOf(const CDataContainer& container) {
-    const std::string text = toUtf8(container.getProperty(LM_SERVER_OBJECT));
-    return std::strtoull(text.c_str(), nullptr, 10);
-}
-
 bool isLost(const std::vector<KeptSnapshots>& snapshots, const CDataContainer& container) {
     const std::u16string& set = container.getProperty(LM_SNAPSHOTSET_ID);
     const auto found = std::ranges::find(snapshots, set, &KeptSnapshots::setId);
     return !set.empty() && (found == snapshots.end() || !found->complete);
 }
 
-// Somebody has deleted it there.
-bool isDeletedAtServer(const LocalState& state, const CDataContainer& container) {
-    const std::uint64_t object = serverObjectOf(container);
-    return object != 0 && state.serverObjects && !state.serverObjects->contains(object);
+enum class AtServer { there, deleted, lost };
+
+AtServer atServer(const LocalState& state, const CDataContainer& container) {
+    const std::u16string name = container.versionName();
+    for (const ServerAnswer& answer : state.server)
+        if (answer.asked.contains(name) && !answer.there.contains(name))
+            return answer.there.empty() ? AtServer::lost : AtServer::deleted;
+    return AtServer::there;
 }
 
 }  // namespace
@@ -41,16 +37,16 @@ LocalPlan planReconcile(const LocalState& state) {
     LocalPlan plan;
     if (!state.snapshots) return plan;
     std::set<std::u16string_view> needed, released;  // sets of snapshots
-    std::set<std::uint64_t> known;                   // at the server
     for (const CDataContainer& container : state.containers) {
         const std::u16string& set = container.getProperty(LM_SNAPSHOTSET_ID);
-        if (container.isInUse() && (isExpired(container) || isLost(*state.snapshots, container) ||
-                                    isDeletedAtServer(state, container))) {
+        const AtServer server = atServer(state, container);
+        if (container.isInUse() &&
+            (isExpired(container) || isLost(*state.snapshots, container) || server == AtServer::deleted)) {
             plan.containers.push_back(container.getDcId());
             released.insert(set);
             continue;
         }
-        known.insert(serverObjectOf(container));
+        if (server == AtServer::lost) plan.unknown.push_back(container.getDcId());
         needed.insert(set);
         for (const krvSnapVolumeList_t& volume : container.matchingList) needed.insert(volume.snapshotId);
     }
@@ -59,8 +55,6 @@ LocalPlan planReconcile(const LocalState& state) {
         if (!needed.contains(set.setId) && (leftBehind || released.contains(set.setId)))
             plan.snapshotSets.push_back(set.setId);
     }
-    if (state.serverObjects)
-        std::ranges::set_difference(*state.serverObjects, known, std::back_inserter(plan.serverObjects));
     return plan;
 }
 

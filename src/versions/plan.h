@@ -20,22 +20,29 @@ struct KeptSnapshots {
     bool inUse = false;      // but it still works
 };
 
+// Of one file space: versions, by their names, whose objects the server was asked for, and which it has.
+struct ServerAnswer {
+    std::set<std::u16string> asked, there;
+};
+
 // What could not be asked in full is missing, and nothing is concluded from it.
 struct LocalState {
     std::vector<CDataContainer> containers;
     std::optional<std::vector<KeptSnapshots>> snapshots;
-    std::optional<std::set<std::uint64_t>> serverObjects;  // that stand for versions of this machine
+    std::vector<ServerAnswer> server = {};
 };
 
 struct LocalPlan {
     std::vector<std::u16string> snapshotSets;  // are deleted first
     std::vector<std::u16string> containers;    // are forgotten once their snapshots are gone
-    std::vector<std::uint64_t> serverObjects;
+    std::vector<std::u16string> unknown;       // to the server, which has lost them: it is told again
 
     friend bool operator==(const LocalPlan&, const LocalPlan&) = default;
 };
 
-// Brings the repository, the snapshots and the server into step.
+// Brings the repository, the snapshots and the server into step. Who deletes the object of a version at the
+// server deletes the version. One that has none of the objects that it should have is another server, or
+// was made anew: it deletes nothing.
 LocalPlan planReconcile(const LocalState& state);
 
 // How many versions are kept, and for how many days all but the newest.

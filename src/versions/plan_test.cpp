@@ -31,7 +31,7 @@ TEST(LocalPlan, neverDeletesWhatIsNeeded) {
         const auto chance = [&](unsigned one) { return random() % one == 0; };
         LocalState state;
         state.snapshots.emplace();
-        state.serverObjects.emplace();
+        ServerAnswer& server = state.server.emplace_back();
         for (int set = 0; set < 4; ++set)
             if (!chance(5))
                 state.snapshots->push_back({formatText(u"%d", set), !chance(6), !chance(4), chance(4)});
@@ -40,11 +40,11 @@ TEST(LocalPlan, neverDeletesWhatIsNeeded) {
             CDataContainer container = version(number, formatText(u"%d", random() % 4));
             if (chance(5)) container.setProperty(LM_EXPIRE_MARK, u"EXPIRE");
             if (chance(8)) container.setProperty(LM_DC_STATE, u"0");
-            if (chance(2)) container.setProperty(LM_SERVER_OBJECT, formatText(u"%d", number));
-            if (!chance(5)) state.serverObjects->insert(static_cast<unsigned>(number));
+            if (chance(2)) server.asked.insert(container.versionName());
+            if (!chance(3) && server.asked.contains(container.versionName()))
+                server.there.insert(container.versionName());
             state.containers.push_back(std::move(container));
         }
-        if (chance(4)) state.serverObjects.reset();
         const LocalPlan plan = planReconcile(state);
 
         for (const CDataContainer& container : state.containers) {
@@ -52,8 +52,9 @@ TEST(LocalPlan, neverDeletesWhatIsNeeded) {
             const bool goes = has(plan.containers, container.getDcId());
             const auto found = std::ranges::find(*state.snapshots, set, &KeptSnapshots::setId);
             const bool whole = found != state.snapshots->end() && found->complete;
-            const bool known = container.getProperty(LM_SERVER_OBJECT).empty() || !state.serverObjects ||
-                               state.serverObjects->contains(static_cast<unsigned>(container.number()));
+            const bool asked = server.asked.contains(container.versionName());
+            const bool known =
+                !asked || server.there.empty() || server.there.contains(container.versionName());
             const bool wanted =
                 !container.isInUse() || (!container.has(LM_EXPIRE_MARK, u"EXPIRE") && whole && known);
             ASSERT_EQ(goes, !wanted) << seed;
@@ -72,10 +73,23 @@ TEST(LocalPlan, neverDeletesWhatIsNeeded) {
         // Carried out, it leaves nothing to do.
         std::erase_if(state.containers, [&](const auto& c) { return has(plan.containers, c.getDcId()); });
         std::erase_if(*state.snapshots, [&](const auto& s) { return has(plan.snapshotSets, s.setId); });
-        if (state.serverObjects)
-            for (const std::uint64_t object : plan.serverObjects) state.serverObjects->erase(object);
+        state.server.clear();
         ASSERT_EQ(planReconcile(state), LocalPlan()) << seed;
     }
+}
+
+// One that was made anew, or another one, has no say about versions.
+TEST(LocalPlan, keepsVersionsThatAServerHasLost) {
+    LocalState state{{version(1, u"a"), version(2, u"a")}, std::vector<KeptSnapshots>{{u"a"}}};
+    ServerAnswer& server = state.server.emplace_back();
+    for (const CDataContainer& one : state.containers) server.asked.insert(one.versionName());
+    LocalPlan plan = planReconcile(state);
+    EXPECT_EQ(plan.containers, std::vector<std::u16string>());
+    EXPECT_EQ(plan.unknown, (std::vector<std::u16string>{u"FSSNAPDC_1", u"FSSNAPDC_2"}));
+    server.there.insert(state.containers[1].versionName());
+    plan = planReconcile(state);
+    EXPECT_EQ(plan.containers, std::vector<std::u16string>{u"FSSNAPDC_1"});
+    EXPECT_EQ(plan.unknown, std::vector<std::u16string>());
 }
 
 TEST(LocalPlan, concludesNothingFromWhatItCouldNotAsk) {

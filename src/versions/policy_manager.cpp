@@ -1,7 +1,7 @@
 #include "versions/policy_manager.h"
 
 #include <algorithm>
-#include <iterator>
+#include <map>
 
 #include "base/dates.h"
 #include "base/format.h"
@@ -14,6 +14,7 @@
 #include "settings/current_options.h"
 #include "system/sys_info.h"
 #include "system/vss_staging.h"
+#include "versions/server_versions.h"
 
 namespace zar {
 namespace {
@@ -81,9 +82,9 @@ Rc CLocalPolicyManager::expire(const std::vector<std::u16string>& ids, Repositor
     return toRc(repository.lsmCommit());
 }
 
-// A version whose snapshots can't be deleted now stays marked, and the first failure is the result.
-Rc CLocalPolicyManager::cleanUp(RepositoryLock& repository) {
-    LocalState state{repository.containers, std::vector<KeptSnapshots>(), {}};
+// What can't be deleted now stays marked, and the first failure is the result.
+Rc CLocalPolicyManager::cleanUp(RepositoryLock& repository, ServerVersions& server) {
+    LocalState state{repository.containers, std::vector<KeptSnapshots>(), server.answers()};
     if (const Rc rc = snapshots_.querySnapshots(*state.snapshots); rc.failed()) return rc;
     const LocalPlan plan = planReconcile(state);
     FirstFailure failure;
@@ -95,25 +96,72 @@ Rc CLocalPolicyManager::cleanUp(RepositoryLock& repository) {
         failure.note(rc);
         stay.push_back(set);
     }
-    std::size_t forgotten = 0;
+    std::size_t changed = plan.unknown.size();
+    for (const std::u16string& id : plan.unknown) repository.find(id)->setProperty(LM_SERVER_OBJECT, {});
     for (const std::u16string& id : plan.containers) {
-        CDataContainer* const container = repository.find(id);
-        if (std::ranges::find(stay, container->getProperty(LM_SNAPSHOTSET_ID)) != stay.end()) continue;
-        ZAR_TRACE(TR_GENERAL, "local version %s of %s is gone\n", id, container->getProperty(LM_BACKUP_DATE));
+        CDataContainer& container = *repository.find(id);
+        if (std::ranges::find(stay, container.getProperty(LM_SNAPSHOTSET_ID)) != stay.end()) continue;
+        if (const Rc rc = server.deleteServerObj(container); rc.failed()) {
+            failure.note(rc);
+            container.setProperty(LM_EXPIRE_MARK, u"EXPIRE");  // there is nothing left to restore
+            ++changed;
+            continue;
+        }
+        ZAR_TRACE(TR_GENERAL, "local version %s of %s is gone\n", id, container.getProperty(LM_BACKUP_DATE));
         repository.lsmDestroyDataContainer(id);
-        ++forgotten;
+        ++changed;
     }
-    if (forgotten > 0) failure.note(toRc(repository.lsmCommit()));
+    if (changed > 0) failure.note(toRc(repository.lsmCommit()));
     return failure.result();
 }
 
+Rc CLocalPolicyManager::askServer(ServerVersions& server) {
+    std::vector<CDataContainer> versions;
+    const Rc rc = readAll(versions);
+    return rc.ok() ? server.sbrmReconcileGetObjs(versions) : rc;
+}
+
+// The server hears of versions that it does not know. Nobody waits for the repository meanwhile.
+Rc CLocalPolicyManager::tellServer(ServerVersions& server) {
+    std::vector<CDataContainer> versions;
+    if (const Rc rc = lpmQuery(versions); rc.failed()) return rc;
+    std::erase_if(versions, [&](const CDataContainer& version) { return !server.isUntold(version); });
+    FirstFailure failure;
+    std::map<std::u16string, std::uint64_t> told;
+    for (const CDataContainer& version : versions) {
+        std::uint64_t object = 0;
+        failure.note(server.sbrmRegister(version, object));
+        if (object != 0) told[version.versionName()] = object;
+    }
+    if (told.empty()) return failure.result();
+    RepositoryLock repository;
+    if (const Rc rc = lock(repository); rc.failed()) return rc;
+    for (CDataContainer& container : repository.containers) {
+        const auto object = told.find(container.versionName());
+        if (object == told.end()) continue;
+        container.setProperty(LM_OPTION_SERVER, server.name());
+        container.setProperty(LM_SERVER_OBJECT, formatText(u"%llu", object->second));
+    }
+    failure.note(toRc(repository.lsmCommit()));
+    return failure.result();
+}
+
+// What the server says is asked before anybody has to wait for the repository. Without its answer versions
+// go all the same that are too many; their objects there go later.
 Rc CLocalPolicyManager::lpmPerformReconcile(SessionObject& session) {
     if (reconciled_ == &session || testFlag(TEST_VSSNORECONCILE)) return {};
-    RepositoryLock repository;
-    Rc rc = lock(repository);
-    if (rc.ok()) rc = cleanUp(repository);
-    reconciled_ = rc.ok() ? &session : nullptr;
-    return rc;
+    const SessionLock conversation(session);
+    ServerVersions server(session);
+    FirstFailure failure;
+    failure.note(askServer(server));
+    {
+        RepositoryLock repository;
+        if (const Rc rc = lock(repository); rc.failed()) return rc;
+        failure.note(cleanUp(repository, server));
+    }
+    if (failure.result().ok()) failure.note(tellServer(server));
+    reconciled_ = failure.result().ok() ? &session : nullptr;
+    return failure.result();
 }
 
 // A snapshot takes no room at first, so the oldest version stays until the new one is there. What can't
@@ -128,6 +176,19 @@ Rc CLocalPolicyManager::lpmRegisterBackup(SessionObject& session, const fileSpec
     if (volumes.empty()) return rc::invalidParameter;
     const std::u16string& set = volumes.front().snapshotName;
     const SessionLock conversation(session);
+    ServerVersions server(session);
+    (void)askServer(server);  // see lpmPerformReconcile
+    if (const Rc rc = registerVersion(session, fileSpec, destination, volumes, server); rc.failed())
+        return rc;
+    if (const Rc rc = tellServer(server); rc.failed())  // the next reconcile does it
+        (void)errorLogWrite(nlMsgTextW(5250, "tellServer()", set, rc, "policy_manager.cpp", __LINE__));
+    return {};
+}
+
+Rc CLocalPolicyManager::registerVersion(SessionObject& session, const fileSpec_t& fileSpec,
+                                        BackupDest destination, const SnapVolumeList& volumes,
+                                        ServerVersions& server) {
+    const std::u16string& set = volumes.front().snapshotName;
     RepositoryLock repository;
     if (const Rc rc = lock(repository); rc.failed()) return rc;
 
@@ -138,7 +199,7 @@ Rc CLocalPolicyManager::lpmRegisterBackup(SessionObject& session, const fileSpec
     const auto number = [](auto value) { return formatText(u"%d", static_cast<int>(value)); };
     const std::u16string now = backupDateText(dateGetCurrent());
     const std::pair<LmProperty, std::u16string> properties[] = {
-        {LM_OPTION_SERVER, session.options()->tcpServerAddress},
+        {LM_OPTION_SERVER, server.name()},
         {LM_BACKUP_DATE, now},
         {LM_PROVIDER_TYPE, number(volumes.front().providerType)},
         {LM_BACKUP_TYPE, number(destination)},
@@ -164,20 +225,24 @@ Rc CLocalPolicyManager::lpmRegisterBackup(SessionObject& session, const fileSpec
     if (const Rc rc = snapshots_.registerSnapshots(set); rc.failed()) return rc;
     if (const Rc rc = expire(tooMany, repository); rc.failed()) return rc;
     if (!tooMany.empty())
-        if (const Rc rc = cleanUp(repository); rc.failed()) reconciled_ = nullptr;
+        if (const Rc rc = cleanUp(repository, server); rc.failed()) reconciled_ = nullptr;
     return {};
 }
 
-Rc CLocalPolicyManager::lpmQuery(std::vector<CDataContainer>& found) {
+Rc CLocalPolicyManager::readAll(std::vector<CDataContainer>& found) const {
     std::u16string path;
-    if (const Rc rc = directory(path); rc.failed()) return rc;
-    const LsmResult result = lsmRead(path, found);
+    const Rc rc = directory(path);
+    return rc.ok() ? toRc(lsmRead(path, found)) : rc;
+}
+
+Rc CLocalPolicyManager::lpmQuery(std::vector<CDataContainer>& found) {
+    const Rc rc = readAll(found);
     forgetOldExposures(found);
     std::erase_if(found, [](const CDataContainer& container) {
         return !container.isInUse() || container.has(LM_EXPIRE_MARK, u"EXPIRE");
     });
     std::ranges::stable_sort(found, {}, dateOf);
-    return toRc(result);
+    return rc;
 }
 
 Rc CLocalPolicyManager::lpmSetSnapshotExposedName(std::u16string_view id, std::u16string_view name) {

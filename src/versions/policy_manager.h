@@ -22,6 +22,8 @@
 
 namespace zar {
 
+class ServerVersions;
+
 class CLocalPolicyManager : public LocalSnapshots {
 public:
     CLocalPolicyManager() : CLocalPolicyManager({}, machineSnapshots()) {}
@@ -50,7 +52,12 @@ private:
     Rc directory(std::u16string& path) const;
     Rc lock(RepositoryLock& repository) const;
     Rc expire(const std::vector<std::u16string>& ids, RepositoryLock& repository);
-    Rc cleanUp(RepositoryLock& repository);
+    Rc readAll(std::vector<CDataContainer>& found) const;
+    Rc registerVersion(SessionObject& session, const fileSpec_t& fileSpec, BackupDest destination,
+                       const SnapVolumeList& volumes, ServerVersions& server);
+    Rc cleanUp(RepositoryLock& repository, ServerVersions& server);
+    Rc askServer(ServerVersions& server);
+    Rc tellServer(ServerVersions& server);
 
     const std::u16string repositoryLoc_;
     SnapshotCatalogue& snapshots_;
