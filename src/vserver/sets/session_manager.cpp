@@ -15,6 +15,7 @@ namespace zar {
 namespace {
 
 constexpr Rc noBackupSet{253}, notInSet{42}, newerSet{4218};
+constexpr std::uint8_t damagedData = 236;
 
 std::uint8_t vsRcToReason(Rc rc) {
     constexpr std::uint8_t system = 1, byUser = 3, volumeFailed = 43;
@@ -22,6 +23,7 @@ std::uint8_t vsRcToReason(Rc rc) {
         case 0:
         case 2:
         case 42:
+        case damagedData:
         case 253:
             return static_cast<std::uint8_t>(rc.number());
         case 101:
@@ -237,16 +239,34 @@ private:
         if (header.protocol > newestProtocol) return newerSet;
         if (const Rc rc = client_.sendVerb(stored.take()); rc.failed()) return rc;
         bool any = false, isWanted = false;
+        bool isSpoiled = false;  // the data of the object at hand
+        Rc lost;                 // an object of which nobody can tell what it was
+        std::uint64_t id = 0;
         while (true) {
             if (const Rc rc = volumes_.readVerb(stored); rc.failed()) return rc;
             if (stored.is<verb::ObjectSetTOC>() || stored.is<verb::ObjectSetTOCIndex>())
-                return any ? rc::success : Rc(abortNoMatch);
-            if (verb::ObjectInsNorm object; stored.read(object).ok()) {
+                return lost.failed() ? lost : any ? rc::success : Rc(abortNoMatch);
+            if (verb::ObjectInsNorm object; stored.is<verb::ObjectInsNorm>()) {
+                isSpoiled = isWanted = false;
+                if (volumes_.isDamaged() || stored.read(object).failed()) {
+                    lost = rc::crcMismatch;
+                    continue;
+                }
                 isWanted = object.objType != ObjType::filespace && wanted(object);
                 any |= isWanted;
                 isWanted |= wanted.isAbove(object);
+                id = object.objId;
             }
             if (!isWanted) continue;
+            isSpoiled |= volumes_.isDamaged();
+            if (isSpoiled) {
+                if (!stored.is<verb::EndObjData>()) continue;
+                verb::EndObjData end;
+                end.versId = id;
+                end.abortReasonCode = damagedData;
+                if (const Rc rc = send(client_, end); rc.failed()) return rc;
+                continue;
+            }
             const bool fits = isAllowedSize(stored.code(), stored.view().size(), client_.line().largeVerbs);
             const Rc rc = fits ? client_.sendVerb(stored.take()) : sendInPieces(stored.view().body());
             if (rc.failed()) return rc;

@@ -7,6 +7,7 @@
 #include <span>
 #include <utility>
 
+#include "base/crc32.h"
 #include "base/display_numbers.h"
 #include "base/files.h"
 #include "base/format.h"
@@ -14,6 +15,7 @@
 #include "platform/path_map.h"
 #include "session/transaction.h"
 #include "wire/all_verbs.h"
+#include "wire/verb_writer.h"
 
 namespace zar {
 
@@ -134,7 +136,16 @@ Rc BackupSetFile::put(const VerbView& verb) {
         damaged_ += !staysOut_ && end->abortReasonCode != 0 && end->abortReasonCode != noData;
         if (std::exchange(staysOut_, false)) return {};
     }
-    return staysOut_ ? rc::success : write(verb.bytes());
+    if (staysOut_) return {};
+    if (!verb.is<verb::ObjectSetInsNorm>()) {  // a reader looks for that one at the beginning
+        verb::CRC crc;
+        std::array<std::uint8_t, verb::CRC::fixedPart> bytes;
+        crc.crcValue = utCrc32Update(verb.bytes(), 0);
+        crc.vbFollowing = verb.code();
+        if (const Rc rc = writeVerb(crc, bytes); rc.failed()) return rc;
+        if (const Rc rc = write(bytes); rc.failed()) return rc;
+    }
+    return write(verb.bytes());
 }
 
 Rc BackupSetFile::write(ByteView bytes) {

@@ -1,8 +1,12 @@
 #include "vserver/sets/volume_session.h"
 
+#include <optional>
+
+#include "base/crc32.h"
 #include "base/trace.h"
 #include "vserver/object_set_codec.h"
 #include "wire/header.h"
+#include "wire/server_verbs.h"
 
 namespace zar {
 
@@ -62,6 +66,7 @@ Rc QzcPvrSession::read(ReceivedVerb& verb, Data data) {
     BufferLease buffer = client_.getBuffer();
     if (!buffer) return rc::commEnded;
     const std::span<std::uint8_t> room = buffer.room();
+    std::optional<verb::CRC> announced;  // of the verb behind it
     while (true) {
         if (const Rc rc = readRequestedAmount(room.first(shortHeader)); rc.failed()) return rc;
         const std::size_t header = verbHeaderSize(room.first<shortHeader>());
@@ -76,9 +81,17 @@ Rc QzcPvrSession::read(ReceivedVerb& verb, Data data) {
         if (!isData || data == Data::wanted) {
             if (const Rc rc = readRequestedAmount(room.subspan(header, size - header)); rc.failed())
                 return rc;
+            const ByteView whole = room.first(size);
+            if (const auto view = VerbView::of(whole); view && view->is<verb::CRC>()) {
+                announced = zar::readVerb<verb::CRC>(*view);
+                continue;
+            }
+            isDamaged_ = announced &&
+                         (announced->vbFollowing != code || announced->crcValue != utCrc32Update(whole, 0));
             return verb.hold(buffer) ? rc::success : noVerb;
         }
         if (const Rc rc = skip(size - header); rc.failed()) return rc;
+        announced.reset();
     }
 }
 

@@ -23,6 +23,8 @@ public:
     Rc goToStart();
     // 49 for bytes that are no verb, 101 when the client names no further volume.
     Rc readVerb(ReceivedVerb& verb) { return read(verb, Data::wanted); }
+    // The last verb is not what was written; only its header can be relied on.
+    bool isDamaged() const { return isDamaged_; }
     // The next one that is no data of an object.
     Rc readEntry(ReceivedVerb& verb) { return read(verb, Data::skipped); }
 
@@ -38,6 +40,7 @@ private:
     QzcVirtualServerSession& client_;
     QzcPvrObj volume_;
     std::uint8_t mounted_ = 0;  // its number
+    bool isDamaged_ = false;
 };
 
 }  // namespace zar
