@@ -6,6 +6,7 @@
 #include <new>
 #include <utility>
 
+#include "base/instrumentation.h"
 #include "filedata/fio.h"
 
 namespace zar {
@@ -151,6 +152,7 @@ void ChunkReader::digestBlocks() {
 }
 
 Rc ChunkReader::digest(Block& block) {
+    const InstrInterval timed(InstrCategory::dedupDigest);
     ByteView left = block.bytes;
     for (ChunkId& chunk : block.chunks) {
         Rc rc = sha1_.DigestInit();
@@ -230,6 +232,7 @@ void ChunkReader::beginPart(Block& block) {
 }
 
 void ChunkReader::cut(Block& block, ByteView bytes, bool isWhole) {
+    const InstrInterval timed(InstrCategory::dedupFingerprint);
     ByteView left = bytes;
     while (inData_ && !left.empty()) {
         std::size_t size = RabinLocateFP(left, sizes_);

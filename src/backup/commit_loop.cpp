@@ -8,6 +8,7 @@
 #include "backup/object_news.h"
 #include "backup/read_ahead.h"
 #include "backup/send_object.h"
+#include "base/instrumentation.h"
 #include "base/trace.h"
 #include "filedata/attribute_setting.h"
 #include "filedata/object_access.h"
@@ -172,6 +173,7 @@ Rc CommitLoop::PrivFlush2() {
 
 // Fills one server transaction.
 Rc CommitLoop::PFtxnListLoop(Round& round) {
+    const InstrInterval timed(InstrCategory::transaction);
     for (TxnItem& item : spec_.items) {
         if (item.state.isDone()) continue;
         if (spec_.bigTxn && isFull(round, item)) break;
@@ -206,6 +208,7 @@ Rc CommitLoop::PFtxnListLoop(Round& round) {
 }
 
 Rc CommitLoop::begin(Round& round) {
+    const InstrInterval timed(InstrCategory::beginTxnVerb);
     const bool enhanced = sessTestFuncMap(session_, ServerFunction::version3);
     if (const Rc rc =
             enhanced ? round.transaction.begin(spec_.byteTotal, spec_.sendMode) : round.transaction.begin();
@@ -286,6 +289,7 @@ Rc CommitLoop::giveUp(TxnItem& item) {
 }
 
 Rc CommitLoop::end(Round& round) {
+    const InstrInterval timed(InstrCategory::endTxnVerb);
     if (round.clientAborts) {
         const Rc rc = round.transaction.abort(clientFailed);
         if (isCommunicationFailure(rc)) return rc;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "backup/backup_kind.h"
+#include "base/instrumentation.h"
 #include "base/trace.h"
 #include "session/session_functions.h"
 #include "session/transaction.h"
@@ -38,6 +39,7 @@ Rc dsConfirmSettings::confirmWhenDue(SessionObject& session) {
     ++txnCount_;
     ++totalCount_;
     backupKinds().keepAlive();
+    const InstrInterval timed(InstrCategory::confirmVerb);
     const Rc rc = cuConfirm(session);
     ZAR_TRACE(TR_CONFIRM, "cuConfirm: rc=%d.\n", rc);
     due_ = now + interval_;

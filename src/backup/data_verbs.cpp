@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "backup/send_object.h"
+#include "base/instrumentation.h"
 #include "session/chunks.h"
 #include "verbs/backup_inserts.h"
 #include "wire/data_verbs.h"
@@ -49,6 +50,7 @@ Rc SentVerbs::SendVerb() {
     const std::size_t size = headerSize_ + std::exchange(filled_, 0);
     if (!putVerbHeader(buffer_.room(), code_, size)) return rc::systemError;
     const auto start = Clock::now();
+    const InstrInterval timed(InstrCategory::dataVerb);
     if (const Rc rc = context_.session->sendVerb(std::move(buffer_)); rc.failed()) return rc;
 
     const std::chrono::duration<double, std::micro> time = Clock::now() - start;

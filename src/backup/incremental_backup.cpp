@@ -8,6 +8,7 @@
 #include "backup/sent_attributes.h"
 #include "backup/server_inventory.h"
 #include "base/dates.h"
+#include "base/instrumentation.h"
 #include "base/log_file.h"
 #include "base/messages.h"
 #include "base/trace.h"
@@ -107,6 +108,7 @@ void IncrementalWalk::notRead(const fileSpec_t& directory) {
 }
 
 Rc IncrementalWalk::walkObjects() {
+    const InstrInterval timed(InstrCategory::processDirs);
     if (changes_.empty()) return OperandWalk::walkObjects();
     isAlone_ = true;
     std::u16string walked;  // all below it was compared

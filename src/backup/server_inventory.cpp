@@ -6,6 +6,7 @@
 #include "backup/backup_controller.h"
 #include "backup/groups/group_request.h"
 #include "backup/object_news.h"
+#include "base/instrumentation.h"
 #include "base/trace.h"
 #include "filedata/object_names.h"
 #include "object/file_names.h"
@@ -113,6 +114,8 @@ Rc ServerInventory::loadTree(const fileSpec_t& directory, DirNode*& node) {
 }
 
 Rc ServerInventory::FillDirTree(ObjType type, const Place* place) {
+    const InstrInterval timed(type == ObjType::directory ? InstrCategory::queryServerDirs
+                                                         : InstrCategory::queryServerFiles);
     if (const Rc rc = ask(*ctx_.session, type, place); rc.failed()) return rc;
     BackupAnswers answers(*ctx_.session, membersWanted());
     return takeAnswers(answers, type, place);

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "backup/chunk_packer.h"
+#include "base/instrumentation.h"
 #include "base/trace.h"
 #include "filedata/fio.h"
 #include "session/session_functions.h"
@@ -172,6 +173,7 @@ Rc StreamPacker::goOnUncompressed() {
 }
 
 Rc StreamPacker::compress(ByteView bytes) {
+    const InstrInterval timed(InstrCategory::compression);
     const bool last = bytes.empty();
     while (true) {
         std::span<std::uint8_t> room;
@@ -195,6 +197,7 @@ Rc StreamPacker::compress(ByteView bytes) {
 
 // Copies what needs no cipher.
 Rc StreamPacker::encipher(Piece piece, ByteView bytes) {
+    const InstrInterval timed(InstrCategory::encryption);
     constexpr std::size_t around = 2 * largestCipherBlock;
     while (true) {
         std::span<std::uint8_t> room;

@@ -5,6 +5,7 @@
 #include "backup/commit_loop.h"
 #include "backup/object_news.h"
 #include "backup/request_completion.h"
+#include "base/instrumentation.h"
 #include "base/log_file.h"
 #include "base/messages.h"
 #include "base/trace.h"
@@ -60,7 +61,10 @@ QzcTxnConsumer::Next QzcTxnConsumer::HandleQueue() {
 // consumers that have one of their own.
 Rc QzcTxnConsumer::nextEntry(Entry& entry, std::optional<SessionLock>& lock) {
     TxnQueue::Turn turn;
-    if (const Rc rc = slot_->queue.wait(turn); rc.failed()) return rc;
+    {
+        const InstrInterval timed(InstrCategory::threadWait);
+        if (const Rc rc = slot_->queue.wait(turn); rc.failed()) return rc;
+    }
     if (ctx_.session) {
         lock.emplace(*ctx_.session, std::try_to_lock);
         if (!lock->held()) {

@@ -3,6 +3,8 @@
 #include <stop_token>
 #include <utility>
 
+#include "base/instrumentation.h"
+
 namespace zar {
 
 namespace {
@@ -67,6 +69,7 @@ void Crew::work() {
             return;
         } else {
             ++resting_;
+            const InstrInterval timed(InstrCategory::threadWait);
             workCame_.wait(lock);
             --resting_;
         }

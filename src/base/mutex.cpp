@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "base/instrumentation.h"
 #include "base/threads.h"
 #include "base/trace_diagnostics.h"
 
@@ -127,12 +128,14 @@ void pkCondBlock::post() {
 }
 
 Rc pkCondBlock::wait() {
+    const InstrInterval timed(InstrCategory::threadWait);
     if (!mayWait(mutex_)) return rc::refused;
     WholeRelease release(mutex_);
     return waitEnd(changed_.wait(release, threadStopToken(), [this] { return posted_; }));
 }
 
 Rc pkCondBlock::timedWait(std::chrono::milliseconds limit) {
+    const InstrInterval timed(InstrCategory::threadWait);
     if (!mayWait(mutex_)) return rc::refused;
     WholeRelease release(mutex_);
     return waitEnd(changed_.wait_for(release, threadStopToken(), limit, [this] { return posted_; }));

@@ -6,6 +6,7 @@
 #include <span>
 #include <system_error>
 
+#include "base/instrumentation.h"
 #include "base/thread_record.h"
 #include "base/trace_diagnostics.h"
 #include "base/win32_rc.h"
@@ -57,6 +58,8 @@ void leave(thrdRecord& self) {
 
 void run(const std::shared_ptr<thrdRecord>& record, std::function<Rc()> entry) {
     enterThread(record);
+    if (instrObj* const instrumentation = instrObj::started ? current<instrObj>() : nullptr)
+        instrumentation->instrThreadBegin();
     RevertToSelf();  // whoever its creator acted as
     ZAR_TRACE(TR_THREAD, "Starting thread %s", record->place.name);
     try {
@@ -65,6 +68,8 @@ void run(const std::shared_ptr<thrdRecord>& record, std::function<Rc()> entry) {
         record->result = rc::noMemory;
     }
     entry = nullptr;
+    if (instrObj* const instrumentation = instrObj::started ? current<instrObj>() : nullptr)
+        instrumentation->instrThreadEnd();
     ZAR_TRACE(TR_GENERAL, "Thread %s exiting, result =%d", record->place.name, record->result);
     pkTSD_callCleanUps();
     leave(*record);

@@ -2,6 +2,7 @@
 
 #include <thread>
 
+#include "base/instrumentation.h"
 #include "base/thread_record.h"
 #include "base/trace_diagnostics.h"
 #include "platform/errors.h"
@@ -68,6 +69,7 @@ const std::stop_token& threadStopToken() {
 }
 
 Rc psThreadDelay(std::chrono::milliseconds time) {
+    const InstrInterval timed(InstrCategory::sleep);
     const bool told = time >= std::chrono::seconds(1);
     if (told)
         ZAR_TRACE(TR_THREAD_STATUS, "Thread %d delaying for %d milliseconds.", psThreadSelf(), time.count());

@@ -10,6 +10,7 @@
 #include "base/shutdown.h"
 #include "base/thread_manager.h"
 #include "engine/foundation.h"
+#include "engine/instrumentation_member.h"
 #include "engine/inventory_member.h"
 #include "engine/log_members.h"
 #include "engine/member.h"
@@ -36,6 +37,14 @@
 
 namespace zar {
 namespace {
+
+class PluginsMember : public Holds<PluginTable> {
+public:
+    Rc start(StartUp&) override {
+        object_.piCreateTable();
+        return {};
+    }
+};
 
 template <class Member>
 std::unique_ptr<EngineMember> make() {
@@ -71,7 +80,7 @@ constexpr MemberRow rows[] = {
     {Rank::rooms,    make<Holds<VirtualServerHost>>},
     {Rank::rooms,    make<Holds<BackupKinds>>},
     {Rank::rooms,    make<Holds<RestoreKinds>>},
-    {Rank::rooms,    make<Holds<PluginTable>>},
+    {Rank::rooms,    make<PluginsMember>},
     {Rank::rooms,    make<Holds<StagingCleanUps>>},
     {Rank::rooms,    make<Joins<OffloadStep>>},
     {Rank::rooms,    make<Joins<DifferenceStep>>},
@@ -82,6 +91,7 @@ constexpr MemberRow rows[] = {
     {Rank::rooms,    make<Joins<ArchiveKinds>>},
     {Rank::rooms,    make<Joins<ImageKinds>>},
     {Rank::settled,  make<SettledOptionsMember>},
+    {Rank::ready,    make<InstrumentationMember>},
     {Rank::ready,    make<InventoryMember>},
     {Rank::ready,    make<TraceListener>},
 };

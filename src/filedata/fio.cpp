@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "base/crc32.h"
+#include "base/instrumentation.h"
 #include "base/trace_diagnostics.h"
 #include "filedata/attribute_reading.h"
 #include "filedata/data_handle.h"
@@ -48,6 +49,7 @@ void fioHandleClose::operator()(fioHandle* handle) const {
 
 Rc fioOpen(const fileSpec_t& spec, const attrib_t* attrib, OpenMode mode, fioHandlePtr& handle,
            RestoreRun* run) {
+    const InstrInterval timed(InstrCategory::fileIo);
     if (handle) return fioResetHandleMarkers(*handle);
     const bool reading = mode == OpenMode::read || mode == OpenMode::readStatic;
     attrib_t found;
@@ -63,12 +65,14 @@ Rc fioResetHandleMarkers(fioHandle& handle) {
 }
 
 Rc fioRead(fioHandle& handle, std::span<std::uint8_t> room, std::size_t& count, sendMarkerState* marker) {
+    const InstrInterval timed(InstrCategory::fileIo);
     count = 0;
     if (!handle.reader_) return rc::accessDenied;
     return handle.reader_->read(room, count, marker ? *marker : handle.ownMarker_);
 }
 
 Rc fioWrite(fioHandle& handle, ByteView bytes) {
+    const InstrInterval timed(InstrCategory::fileIo);
     if (!handle.writer_) return rc::accessDenied;
     if (const Rc before = handle.failure_.result(); before.failed()) return before;
     return handle.note(handle.writer_->write(bytes));
@@ -127,6 +131,7 @@ Rc fioEndUnnamed(fioHandle& handle, const FileHandle*& file) {
 }
 
 Rc fioClose(fioHandlePtr& handle, bool* stands) {
+    const InstrInterval timed(InstrCategory::fileIo);
     if (stands) *stands = false;
     const fioHandlePtr closing = std::move(handle);
     if (!closing) return rc::invalidHandle;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/instrumentation.h"
 #include "base/threads.h"
 #include "base/trace_diagnostics.h"
 #include "localdb/btree.h"
@@ -106,6 +107,7 @@ Rc cacheObject::dbOpenReadOnly(std::u16string_view fileName, const DbOpenMode& m
 
 Rc cacheObject::open(std::u16string_view fileName, const DbOpenMode& mode, bool readOnly) {
     if (tree_->isOpen()) return {};
+    const InstrInterval measured(InstrCategory::dbTreewalk);
     Timing total;
     const Timed timed(total, "dbOpen(): DB Open");
     fileName_ = fileName;
@@ -202,6 +204,7 @@ Rc cacheObject::dbRestart(bool lock) {
 
 Rc cacheObject::dbUpdEntry(std::u16string_view key, ByteView record) {
     const pkMutexGuard hold(mutex_);
+    const InstrInterval measured(InstrCategory::dbInsUpdate);
     const Timed timed(updates_, "dbUpdEntry(): DB Insert/Update Entry");
     if (key.size() >= keySize_) {
         traceErrorMsg(TR_CACHEDB,
@@ -217,6 +220,7 @@ Rc cacheObject::dbUpdEntry(std::u16string_view key, ByteView record) {
 
 Rc cacheObject::dbDelEntry(std::u16string_view key) {
     const pkMutexGuard hold(mutex_);
+    const InstrInterval measured(InstrCategory::dbDelete);
     const Timed timed(deletions_, "dbDelEntry(): DB Del Entry");
     if (key.size() > keySize_) {
         traceErrorMsg(TR_CACHEDB, "dbDelEntry(): Size %d of key '%s' exceeds DB maximum key size %d .\n",
@@ -231,6 +235,7 @@ Rc cacheObject::dbDelEntry(std::u16string_view key) {
 
 Rc cacheObject::dbQueryEntry(std::u16string_view key, std::span<std::uint8_t> record) {
     const pkMutexGuard hold(mutex_);
+    const InstrInterval measured(InstrCategory::dbQuery);
     const Timed timed(queries_, "dbQueryEntry(): DB Query Entry");
     if (key.size() >= keySize_) {
         ZAR_TRACE(TR_CACHEDB,

@@ -146,6 +146,13 @@ constexpr Command table[] = {
      queryRestores, true},
     {"query access", "", "", "Lists which other machines may read what, with the numbers for revoke.\n",
      queryAccess, true},
+    {"query plugins", "", "DETAIL",
+     "Shows which libraries extend this program.\n"
+     "  -detail                also where others are looked for\n",
+     queryPlugins},
+    {"query running", "", "",
+     "Shows your backups and restores that run now, with the numbers that 'zarc trace' takes.\n",
+     queryRunning},
     {"query filespace", "", "", "Lists what was backed up, and when.\n", queryFileSpaces, true},
     {"query options", "", "", "Shows the options in force.\n", queryOptions},
     {"query inclexcl", "", "DETAIL", "Shows what is included and excluded, in the order that counts.\n",

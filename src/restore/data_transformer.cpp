@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/instrumentation.h"
 #include "base/trace.h"
 
 namespace zar {
@@ -126,6 +127,7 @@ Rc DataTransformer::decrypt(Piece piece, ByteView bytes) {
 Rc DataTransformer::expand(ByteView bytes) {
     if (bytes.empty()) return {};
     if (!compressed_ || expansion_ == Expansion::later) return output_(bytes);
+    const InstrInterval timed(InstrCategory::compression);
     expanding_ = true;
     CmStatus status = CmStatus::outputFull;
     while (status == CmStatus::outputFull) {

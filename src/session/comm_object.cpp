@@ -8,6 +8,7 @@
 #include "base/crc32.h"
 #include "base/current.h"
 #include "base/hex_text.h"
+#include "base/instrumentation.h"
 #include "base/log_file.h"
 #include "base/messages.h"
 #include "base/threads.h"
@@ -251,6 +252,7 @@ Rc CommObject::flushVerbs() {
 }
 
 Rc CommObject::receiveFromStream(StreamTransport& stream, BufferLease& buffer) {
+    const InstrInterval timed(InstrCategory::tcpRead);
     buffer = getBuffer();
     if (!buffer) return noBuffer();
     const std::span<std::uint8_t> room = buffer.room();

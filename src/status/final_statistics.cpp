@@ -4,9 +4,11 @@
 #include "base/current.h"
 #include "base/environment.h"
 #include "base/event_log.h"
+#include "base/instrumentation.h"
 #include "base/log_file.h"
 #include "base/messages.h"
 #include "base/trace.h"
+#include "platform/text.h"
 #include "session/server_events.h"
 #include "session/session_check.h"
 #include "session/session_functions.h"
@@ -89,6 +91,7 @@ void QzcTaskStatus::ccFinalStats() {
             if (shows_.console) nlOutputMsg(Severity::Z, text);
             if (shows_.scheduleLog) schedLogWrite(text);
             ZAR_TRACE(TR_STATS, "%s", text);
+            if (instrObj* const report = current<instrObj>()) report->instrAddComment(toUtf8(text));
             (void)cuLogEvent(eventTo::server, session.server(), line.message, line.value);
         }
     }

@@ -9,6 +9,7 @@
 #include "base/trace.h"
 #include "session/session.h"
 #include "settings/current_options.h"
+#include "system/performance_counters.h"
 
 namespace zar {
 namespace {
@@ -130,9 +131,22 @@ void QzcTaskStatus::sleepASecondAtMost() {
 }
 
 Rc QzcTaskStatus::ccMsgLoop(const std::atomic<bool>& finished, bool wait) {
+    constexpr double shortRun = 1e6;  // nobody watches it
+    PerformanceStatistics published;
+    bool isPublished = false;
     Rc result;
     while (!finished) {
         result = HandleMessages();
+        {
+            const pkMutexGuard draining(draining_);
+            if (!isPublished && block_.elapsedTime > shortRun) {
+                (void)published.perfStatsStart();
+                isPublished = true;
+            }
+            const TaskletCounters& total = block_.total;
+            published.counters = {total.bytesTransferred, total.bytesPreCompress, total.objectsSent};
+        }
+        published.perfStatsCompute();
         if (!wait) break;
         sleepASecondAtMost();
     }

@@ -1,9 +1,15 @@
 #include "system/plugins.h"
 
+#include <algorithm>
 #include <cstring>
 
+#include "base/files.h"
 #include "base/format.h"
 #include "base/trace.h"
+#include "platform/path_map.h"
+#include "platform/trusted_folder.h"
+#include "system/directory_listing.h"
+#include "system/installation.h"
 #include "system/plugin_description.h"
 
 namespace zar {
@@ -34,6 +40,15 @@ constexpr EntryPoints entryPoints[] = {
     {PluginType::groupware,
      {"piTqkInit", "piTerminate", "piTqkOpen", "piTqkClose", "piTqkBeginQuery", "piTqkEndQuery",
       "piTqkGetNextQObj", "piTqkSend", "piTqkRecv", "piTqkTerm"}},
+    {PluginType::relvex, {}},
+    {PluginType::hardware,
+     {"piHdwInit", "piTerminate", "piHdwOpen", "piHdwClose", "piHdwStatus", "piHdwPerformAction"}},
+    {PluginType::hsm,
+     {"piHsmBaInit", "piTerminate", "piIsStubReadable", "piRegister", "piCleanUpThread", "piRetrieveFile",
+      "piCalcReparsePointCRC", "piQueryKRVInf", "piRunOrderedRetrieve", "piQueryFileByIndex",
+      "piGetVolumeFileList", "piRemoveDataInLinkedListByName"}},
+    {PluginType::vCloud, {"piVcloudJniInit", "piTerminate", "piGetInstance"}},
+    {PluginType::vCloudSuite, {"piVcloudSuiteJniInit", "piTerminate", "piVcloudSuiteGetInstance"}},
 };
 
 const EntryPoints* entryPointsOf(PluginType type) {
@@ -49,12 +64,17 @@ std::u16string textOf(const char16_t (&field)[size]) {
     return {field, length};
 }
 
+// Older plug-ins leave those fields alone.
+bool hasSublevel(unsigned version, unsigned release) {
+    return version * 10 + release >= 53;
+}
+
 PiAppInfo describe(const PiQueryAppOut& answer, std::u16string_view path) {
     PiAppInfo info;
     info.functionMap = answer.functionMap;
     info.type = static_cast<PluginType>(answer.type);
     info.version = {answer.version, answer.release, answer.level};
-    if (answer.version * 10 + answer.release >= 53) {
+    if (hasSublevel(answer.version, answer.release)) {
         info.version[3] = answer.subLevel;
         info.versionSuffix = textOf(answer.versionSuffix);
     }
@@ -71,6 +91,28 @@ PiAppInfo describe(const PiQueryAppOut& answer, std::u16string_view path) {
 PluginTable::~PluginTable() {
     for (const auto& entry : entries_)
         if (entry->initialised && entry->functions[terminateSlot]) entry->functions[terminateSlot]();
+}
+
+std::vector<std::u16string> PluginTable::psGetPluginDir() {
+    std::vector<std::u16string> directories;
+    const auto add = [&](const std::u16string& directory) {
+        if (psFileExists(directory) && std::ranges::find(directories, directory) == directories.end())
+            directories.push_back(directory);
+    };
+    if (const auto installed = psGetZarDir()) add(*installed + u"plugins");
+    const std::u16string program = psGetProgramDir();
+    add(program.substr(0, program.rfind(u'\\')) + u"\\lib\\zar\\plugins");
+    if (const std::u16string here = windowsPathOf("plugins"); isOnlyAdministrators(here)) add(here);
+    return directories;
+}
+
+void PluginTable::piCreateTable() {
+    for (const std::u16string& directory : psGetPluginDir()) {
+        std::vector<FoundEntry> libraries;
+        (void)psFileEnumEntries(libraries, directory, u"pi*.dll", Subdirectories::no, EntryKinds::files);
+        std::ranges::sort(libraries, {}, &FoundEntry::path);  // ids don't depend on the file system's order
+        for (const FoundEntry& library : libraries) (void)add(library.path);
+    }
 }
 
 bool PluginTable::add(std::u16string_view library) {
@@ -129,6 +171,34 @@ std::unique_ptr<PiObj> PluginTable::new_PiObj(std::uint16_t id, const void* inpu
     return std::make_unique<PiObj>(PiObj{entry->info, entry->functions});
 }
 
+std::u16string piTypeName(PluginType type) {
+    switch (type) {
+        case PluginType::encryption:
+            return u"Encryption";
+        case PluginType::image:
+            return u"Image";
+        case PluginType::nas:
+            return u"NAS";
+        case PluginType::snapshot:
+            return u"SNAPSHOT";
+        case PluginType::groupware:
+            return u"Tarrock";
+        case PluginType::relvex:
+            return u"Relvex";
+        case PluginType::hardware:
+            return u"HDW";
+        case PluginType::hsm:
+            return u"RARARAVI";
+        case PluginType::vCloud:
+            return u"vCloud";
+        case PluginType::vCloudSuite:
+            return u"vCloudSuite";
+        case PluginType::any:
+            break;
+    }
+    return u"Invalid";
+}
+
 std::u16string piSnapProviderName(std::uint32_t provider) {
     switch (provider) {
         case 1:
@@ -144,6 +214,71 @@ std::u16string piSnapProviderName(std::uint32_t provider) {
         default:
             return formatText(u"UNKNOWN:%d", provider);
     }
+}
+
+std::u16string piSnapCopyTypeName(std::uint32_t copyTypes) {
+    constexpr struct {
+        std::uint32_t bit;
+        std::u16string_view name;
+    } names[] = {
+        {0x1, u"Copy-On-Write"},
+        {0x2, u"Full-copy"},
+        {0x4, u"Incremental-refresh"},
+        {0x8, u"Virtualized Copy"},
+        {0x10, u"Raw Copy"},
+        {0x20, u"Incremental"},
+        {0x40, u"No-copy"},
+        {0x80, u"Cancel"},
+        {0x400, u"Cancel Full-copy"},
+        {0x800, u"Cancel No-copy"},
+        {0x1000, u"Cancel Incremental-copy"},
+        {0x100, u"Reverse Incremental-copy"},
+        {0x200, u"Reverse Full-copy"},
+        {0x2000, u"Snapshot Set"},
+    };
+    std::u16string text;
+    for (const auto& each : names) {
+        if ((copyTypes & each.bit) == 0) continue;
+        if (!text.empty()) text += u", ";
+        text += each.name;
+    }
+    return text;
+}
+
+std::u16string piSnapInfoToString(const PiAppInfo& plugin) {
+    if (plugin.type != PluginType::snapshot || !plugin.provider) return u"NONE";
+    const PiSnapProviderInfo& provider = *plugin.provider;
+    const char16_t* const positions[] = {u"File-System", u"Volume Manager", u"HARDWARE"};
+    const std::u16string position = provider.stackPos >= 1 && provider.stackPos <= std::size(positions)
+                                        ? positions[provider.stackPos - 1]
+                                        : formatText(u"%u", provider.stackPos);
+    return formatText(u"<Provider:%s> <Stack Position:%s> <SnapFuncMap:%#8.8x>",
+                      piSnapProviderName(provider.snapProvider), position, provider.funcMap);
+}
+
+std::u16string piListPlugins(const PluginTable& table, bool details) {
+    std::u16string text;
+    for (const std::uint16_t id : table.piFindPluginsByType(PluginType::any)) {
+        const PiAppInfo& plugin = *table.piGetPluginInfo(id);
+        const auto& version = plugin.version;
+        text +=
+            formatText(u"%s\nplug-in name : %s\nlibrary name : %s\nlibrary path : %s\n", plugin.description,
+                       plugin.name, plugin.libraryName, typedPathOf(plugin.libraryPath));
+        text += formatText(u"function map : %#8.8x\nplug-in type : %s\n", plugin.functionMap,
+                           piTypeName(plugin.type));
+        text += formatText(u"plug-in ver. : %d.%d.%d", version[0], version[1], version[2]);
+        if (hasSublevel(version[0], version[1]))
+            text += formatText(u".%d %s", version[3], plugin.versionSuffix);
+        text += formatText(u"\nplug-in info.: %s\n\n", piSnapInfoToString(plugin));
+    }
+    text = text.empty() ? u"No plug-ins currently installed.\n\n" : u"<<< Installed plug-ins: >>>\n" + text;
+    if (!details) return text;
+    text += u"<<< Plug-in table information >>>\n";
+    const std::vector<std::u16string> directories = PluginTable::psGetPluginDir();
+    for (const std::u16string& directory : directories)
+        text += formatText(u"Plug-in directory search path       : %s\n", typedPathOf(directory));
+    if (directories.empty()) text += u"Plug-in directory search path       : n/a\n";
+    return text + u"Plug-in name criteria               : pi*.dll\n";
 }
 
 }  // namespace zar

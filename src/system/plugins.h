@@ -20,7 +20,19 @@
 
 namespace zar {
 
-enum class PluginType : std::uint8_t { any = 0, image = 5, nas = 8, snapshot = 9, groupware = 11 };
+enum class PluginType : std::uint8_t {
+    any = 0,
+    encryption = 4,  // hands out no objects
+    image = 5,
+    nas = 8,
+    snapshot = 9,
+    groupware = 11,
+    relvex = 12,
+    hardware = 13,  // copy services of storage systems
+    hsm = 14,       // a space manager's
+    vCloud = 15,
+    vCloudSuite = 16,
+};
 
 // Of a snapshot provider; plug-ins hand it out in this form.
 struct PiSnapProviderInfo {
@@ -57,6 +69,12 @@ public:
     PluginTable(const PluginTable&) = delete;
     PluginTable& operator=(const PluginTable&) = delete;
 
+    // Those of the installation, by their names "pi*.dll".
+    void piCreateTable();
+    // Where they are looked for. One below the current directory counts when only administrators can
+    // have put something there.
+    static std::vector<std::u16string> psGetPluginDir();
+
     // False for a library that is missing or no plug-in.
     bool add(std::u16string_view library);
 
@@ -81,6 +99,12 @@ private:
     std::vector<std::unique_ptr<Entry>> entries_;
 };
 
+// For people.
+std::u16string piTypeName(PluginType type);
 std::u16string piSnapProviderName(std::uint32_t provider);
+std::u16string piSnapCopyTypeName(std::uint32_t copyTypes);
+std::u16string piSnapInfoToString(const PiAppInfo& plugin);
+// What is there, a blank line behind each; with details also where it was looked for.
+std::u16string piListPlugins(const PluginTable& table, bool details);
 
 }  // namespace zar

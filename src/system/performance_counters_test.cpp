@@ -1,0 +1,50 @@
+#include "system/performance_counters.h"
+
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cstring>
+#include <thread>
+
+#include "base/threads.h"
+#include "platform/sync.h"
+#include "platform/test_machine.h"
+#include "platform/text.h"
+
+namespace zar {
+namespace {
+
+// Two threads publish, and another process reads what each has done.
+TEST(PerformanceCounters, areReadByAnotherProcess) {
+    TestMachine machine;
+    PerformanceStatistics first, second;
+    ASSERT_TRUE(first.perfStatsStart());
+    std::thread([&] { ASSERT_TRUE(second.perfStatsStart()); }).join();
+    first.counters = {1, 2, 3, 4, 5, 6};
+    first.perfStatsCompute();
+    const pid_t monitor = fork();
+    if (monitor == 0) {
+        const auto found = readPublishedCounters();
+        const bool right = found.size() == 2 && found[0].counter1 == 1 && found[0].counter4 == 4 &&
+                           found[0].counter3 == 3 && found[0].counter6 == 6 && found[1].counter1 == 0;
+        _exit(right ? 0 : 1);
+    }
+    int status = -1;
+    waitpid(monitor, &status, 0);
+    EXPECT_EQ(status, 0);
+
+    const HANDLE section = openSection(
+        (u"VELK_Client_PerfCounter_ShMem_" + toUtf16(std::to_string(psThreadSelf()))).c_str());
+    std::uint64_t header = 0;
+    std::memcpy(&header, sectionMemory(section).data(), sizeof header);
+    EXPECT_EQ(header, 3120u);
+    CloseHandle(section);
+    first.perfStatsStop();
+    EXPECT_EQ(readPublishedCounters().size(), 1u);
+    EXPECT_TRUE(first.perfStatsStart());  // the same thread, again
+    EXPECT_EQ(readPublishedCounters().size(), 2u);
+}
+
+}  // namespace
+}  // namespace zar
