@@ -25,6 +25,15 @@ std::string systemRoot() {
 constexpr std::string_view here = R"(here() { if [ -n "$ROOT" ]; then chroot "$ROOT" "$@"; else "$@"; fi; }
 )";
 
+// What an object says is written anew each time. Its times stand for what is in it, so that nothing is
+// backed up again that says the same.
+constexpr std::string_view settle = R"text(rmdir "$TO" 2>/dev/null && exit
+find "$TO" -type f | while read -r file; do
+    sum=$(cksum <"$file")
+    touch -d "@$((${sum%% *} % 1000000000 + 500000000))" "$file"
+done
+find "$TO" -depth -type d -exec touch -d @500000000 {} +)text";
+
 DWORD runFor(std::string_view line, std::vector<NamedText> variables, std::string& said) {
     if (line.empty()) return 0;
     variables.push_back({"ROOT", systemRoot()});
@@ -86,13 +95,12 @@ DWORD StateObject::exportTo(std::u16string_view directory, std::string& said) co
     if (const DWORD error = runFor(text_.get("export"), {{"TO", to}}, said)) return error;
     // A writer may have something to say that is in no file.
     const std::string_view writer = text_.get("writer");
-    if (writer.empty()) return 0;
-    for (const Component& component : componentsOf(writer)) {
+    for (const Component& component : writer.empty() ? std::vector<Component>() : componentsOf(writer)) {
         if (!component.files.empty()) continue;
         if (const DWORD error = runFor(component.text.get("copy"), {{"TO", to + "/" + component.name}}, said))
             return error;
     }
-    return 0;
+    return runFor(settle, {{"TO", to}}, said);
 }
 
 DWORD StateObject::run(std::string_view command, std::u16string_view from, std::u16string_view exported,

@@ -10,7 +10,7 @@
 //     stop      shopctl stop                before anything returns; a failure keeps all as it is
 //     returns   all                         its files go back to their places, but none into the others'
 //     activate  shopctl load "$SAID/all"    makes what came back count
-//     start     shopctl start               at the end, also after a failure
+//     start     shopctl start               after that, also after a failure
 //
 // All commands find the system's root in ROOT, empty for the usual one, and reach programs of that
 // system by `here`: "here systemctl daemon-reload". FROM is the folder with the files that came back, SAID

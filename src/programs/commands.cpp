@@ -51,6 +51,10 @@ constexpr Command table[] = {
      "  -backuptype=differential  what changed since the last full one\n"
      "  zarc backup writer postgresql\n",
      backUpWriter},
+    {"backup systemstate", "", "",
+     "Backs up what a machine is besides its files: accounts, packages, services, configuration,\n"
+     "event logs, the registry. Only what has changed is sent. 'zarc query systemstate' shows it.\n",
+     backUpSystemState},
     {"archive", "PATH...", "DESCRIPTION DELETEFILES FILESONLY DIRSONLY V2ARCHIVE FILELIST",
      "Keeps files as they are now, under a description, until their own last day:\n"
      "later backups and deletions don't touch them.\n"
@@ -91,6 +95,21 @@ constexpr Command table[] = {
      "  zarc restore writer postgresql -pitdate=12/24/2026\n"
      "  zarc restore writer postgresql 15/main /srv/look/\n",
      restoreWriter, true},
+    {"restore systemstate", "[OBJECT...] [FOLDER]", "NOPROMPT PITDATE PITTIME",
+     "Makes accounts, packages, services and configuration of this machine what they were. All comes\n"
+     "first, and only then anything changes; what is replaced is kept. With a folder, which is\n"
+     "typed with a / at its end, the files go there and the machine stays as it is.\n"
+     "  -pitdate=DATE -pittime=TIME   as it was then\n"
+     "  -noprompt              without asking\n"
+     "  zarc restore systemstate /tmp/then/\n"
+     "  zarc restore systemstate accounts packages\n",
+     restoreSystemState, true},
+    {"restore adobjects", "OBJECT...", "NOPROMPT PITDATE PITTIME",
+     "Brings objects of the domain back that were deleted or changed, on its domain controller\n"
+     "(Samba): with their groups and all attributes from the last backup of the system state, or\n"
+     "without one with what the directory itself has kept of them.\n"
+     "  zarc restore adobjects \"CN=Anna,OU=Sales,DC=example,DC=org\"\n",
+     restoreDirectoryObjects, true},
     {"restore", "[SOURCE... [DESTINATION]]",
      "LATEST INACTIVE IFNEWER FILESONLY DIRSONLY PRESERVEPATH FROMNODE FILELIST "
      "PITDATE PITTIME FROMDATE FROMTIME TODATE TOTIME SNAPSHOTID INSTANTRESTORE",
@@ -162,8 +181,14 @@ constexpr Command table[] = {
      "databases that run, the system's own state, the drives. Others join by a text of a\n"
      "few lines; see the README.\n",
      queryWriters},
-    {"query systemstate", "", "",
-     "Shows what the state of this machine consists of beside the files of its users.\n", querySystemState},
+    {"query adobjects", "[OBJECT]", "",
+     "Lists the objects that were deleted from the domain, on its domain controller.\n"
+     "  zarc query adobjects \"cn=anna*\"\n",
+     queryDirectoryObjects},
+    {"query systemstate", "", "INACTIVE",
+     "Shows the backups of the system state, and what it consists of on this machine.\n"
+     "  -inactive              older backups, too\n",
+     querySystemState, true},
     {"query writerbackup", "[WRITER [COMPONENT]]", "INACTIVE PITDATE PITTIME",
      "Lists what 'backup writer' has saved.\n"
      "  -inactive              superseded backups, too\n",

@@ -7,6 +7,8 @@
 #include "base/win32_rc.h"
 #include "platform/files.h"
 #include "platform/files_back.h"
+#include "platform/text.h"
+#include "sysstate/directory/object_restore.h"
 #include "sysstate/registry_hives.h"
 #include "system/file_removal.h"
 #include "system/system_state_names.h"
@@ -31,6 +33,16 @@ Rc exportByText(SystemObjectJob& job) {
     return TransWin32Err(job.object.text.exportTo(directory, job.said));
 }
 
+// Its objects return one by one from a text, and all together from what its own program has saved.
+Rc exportDirectory(SystemObjectJob& job) {
+    if (const Rc rc = exportByText(job); rc.failed()) return rc;
+    ADAdaptor domain;
+    Rc rc = connectToDomain(domain);
+    if (rc.ok()) rc = domain.save(job.exported() + u'\\' + std::u16string(savedDirectoryName));
+    if (rc.failed()) job.said += toUtf8(domain.problem());
+    return rc;
+}
+
 VssFiledesc everythingIn(const std::u16string& path) {
     const DWORD attributes = GetFileAttributesW(path.c_str());
     const bool isFolder =
@@ -48,10 +60,14 @@ Rc exportRegistry(SystemObjectJob& job) {
 
 // Its files without those of others, and what it has exported.
 Rc scanByText(SystemObjectJob& job) {
-    for (const std::u16string& path : job.object.text.files()) job.files.push_back(everythingIn(path));
+    std::vector<std::u16string> files = job.object.text.files();
     for (const StateObject& other : machineState())
         if (other.keyword() != job.object.keyword)
-            for (const std::u16string& path : other.ownFiles()) job.without.push_back(everythingIn(path));
+            for (const std::u16string& path : other.ownFiles()) {
+                std::erase(files, path);
+                job.without.push_back(everythingIn(path));
+            }
+    for (const std::u16string& path : files) job.files.push_back(everythingIn(path));
     if (GetFileAttributesW(job.exported().c_str()) != INVALID_FILE_ATTRIBUTES)
         job.files.push_back({job.exported()});
     return {};
@@ -63,10 +79,6 @@ Rc scanRegistry(SystemObjectJob& job) {
     return {};
 }
 
-Rc removeExport(SystemObjectJob& job) {
-    return psFileRemoveDirEx(job.exported());
-}
-
 // --- Restore ---
 
 std::u16string saidThen(const SystemObjectJob& job) {
@@ -75,6 +87,11 @@ std::u16string saidThen(const SystemObjectJob& job) {
 
 Rc run(SystemObjectJob& job, std::string_view command) {
     return TransWin32Err(job.object.text.run(command, job.from, saidThen(job), job.said));
+}
+
+// Whoever was stopped for a restore goes on.
+Rc cleanUpByText(SystemObjectJob& job) {
+    return job.from.empty() ? psFileRemoveDirEx(job.exported()) : run(job, "start");
 }
 
 Rc stopByText(SystemObjectJob& job) {
@@ -94,7 +111,6 @@ Rc activateByText(SystemObjectJob& job) {
         job.said += back.problems;
     }
     failure.note(run(job, "activate"));
-    failure.note(run(job, "start"));
     return failure.result();
 }
 
@@ -115,14 +131,18 @@ struct Row {
     SystemObject::Step prepare, scan, cleanUp, prepareRestore, activate;
 };
 constexpr Row rows[] = {
-    {0, u"ACCOUNTS", exportByText, scanByText, removeExport, stopByText, activateAccounts},
-    {systemObject::sysFiles, u"SYSFILES", exportByText, scanByText, removeExport, stopByText, activateByText},
-    {systemObject::registry, u"REGISTRY", exportRegistry, scanRegistry, removeExport, stopByText,
+    {0, u"ACCOUNTS", exportByText, scanByText, cleanUpByText, stopByText, activateAccounts},
+    {systemObject::sysFiles, u"SYSFILES", exportByText, scanByText, cleanUpByText, stopByText,
+     activateByText},
+    {systemObject::activeDirectory, u"ACTIVEDIRECTORY", exportDirectory, scanByText, cleanUpByText,
+     stopByText, activateByText},
+    {systemObject::registry, u"REGISTRY", exportRegistry, scanRegistry, cleanUpByText, stopByText,
      activateRegistry},
-    {systemObject::eventLog, u"EVENTLOG", exportByText, scanByText, removeExport, stopByText, activateByText},
-    {systemObject::asr, u"ASR", exportByText, scanByText, removeExport, stopByText, activateByText},
+    {systemObject::eventLog, u"EVENTLOG", exportByText, scanByText, cleanUpByText, stopByText,
+     activateByText},
+    {systemObject::asr, u"ASR", exportByText, scanByText, cleanUpByText, stopByText, activateByText},
 };
-constexpr Row described = {0, u"", exportByText, scanByText, removeExport, stopByText, activateByText};
+constexpr Row described = {0, u"", exportByText, scanByText, cleanUpByText, stopByText, activateByText};
 
 }  // namespace
 

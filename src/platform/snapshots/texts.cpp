@@ -121,8 +121,8 @@ files     /etc/apt
 export    native=$(here dpkg --print-architecture)
           here dpkg-query -W -f '${db:Status-Abbrev} ${Package} ${Architecture}\n' | awk -v native="$native" \
               '$1 == "ii" { print $3 == native || $3 == "all" ? $2 : $2 ":" $3 }' | sort >"$TO/installed"
-          here apt-mark showauto | sort >"$TO/automatic"
-          touch -r "$ROOT/var/lib/dpkg/status" "$TO/installed" "$TO/automatic"
+          awk '$1 == "Package:" { name = $2 } $1 == "Auto-Installed:" && $2 { print name }' \
+              "$ROOT/var/lib/apt/extended_states" 2>/dev/null | sort -u >"$TO/automatic"
 activate  cp -a --no-clobber "$FROM/etc/apt/." "$ROOT/etc/apt/" 2>/dev/null
           cd "$SAID" || exit
           here dpkg-query -W -f '${db:Status-Abbrev} ${Package} ${Architecture}\n' | awk \
@@ -136,9 +136,9 @@ activate  cp -a --no-clobber "$FROM/etc/apt/." "$ROOT/etc/apt/" 2>/dev/null
           here apt-cache pkgnames | sort >known
           comm -12 missing known >wanted
           here apt-get -qq -y --no-install-recommends -o Dpkg::Options::=--force-confold install \
-              $(cat wanted) </dev/null || exit
+              $(cat wanted) </dev/null >log 2>&1 || { tail log; exit 1; }
           comm -12 wanted automatic >marks
-          [ ! -s marks ] || here apt-mark -qq auto $(cat marks)
+          [ ! -s marks ] || here apt-mark -qq auto $(cat marks) >log
           comm -23 missing known >gone
           [ ! -s gone ] || { echo "No source has these any more:" $(cat gone); exit 1; }
 )text",
@@ -152,7 +152,6 @@ title     services that start by themselves
 needs     /usr/bin/systemctl
 export    here systemctl --root=/ list-unit-files --no-legend --no-pager --type=service,socket,timer |
               awk '$2 ~ /^(enabled|disabled|masked)$/ { print $2, $1 }' | sort >"$TO/units"
-          touch -r "$ROOT/etc/systemd/system" "$TO/units"
 activate  here systemctl --root=/ list-unit-files --no-legend --no-pager --type=service,socket,timer |
               awk '{ print $2, $1 }' | sort >"$SAID/present"
           comm -23 "$SAID/units" "$SAID/present" | while read -r state unit; do
@@ -200,6 +199,17 @@ activate  [ ! -d "$FROM/boot" ] || cp -a --no-clobber "$FROM/boot/." "$ROOT/boot
               case $program in update-initramfs) set -- -u;; *) set --;; esac
               here "$program" "$@" >/dev/null || exit
           done
+)text",
+    // A domain controller can't be put back under a domain that went on without it.
+    R"text(object    ACTIVEDIRECTORY
+title     the domain that this machine controls
+needs     /var/lib/samba/private/sam.ldb
+export    here samba-tool domain backup offline --targetdir="$TO" >"$TO/log" 2>&1 || { tail "$TO/log"; exit 1; }
+          rm "$TO/log"
+          mv "$TO"/samba-backup-*.tar.bz2 "$TO/domain.tar.bz2"
+activate  mkdir -p "$ROOT/var/lib/samba/backup" && cp "$SAID/domain.tar.bz2" "$ROOT/var/lib/samba/backup/" &&
+          echo "'zarc restore adobjects' brings single objects back. A new domain controller is made of" \
+              "/var/lib/samba/backup/domain.tar.bz2 by 'samba-tool domain backup restore'."
 )text",
     R"text(object    REGISTRY
 title     the registry that this machine has for the engine

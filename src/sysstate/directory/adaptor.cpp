@@ -1,0 +1,350 @@
+#include "sysstate/directory/adaptor.h"
+
+#include <algorithm>
+#include <array>
+#include <ctime>
+#include <set>
+
+#include "base/dates.h"
+#include "base/format.h"
+#include "base/log_file.h"
+#include "base/messages.h"
+#include "base/trace.h"
+#include "platform/text.h"
+#include "sysstate/directory/names.h"
+
+namespace zar {
+namespace {
+
+constexpr std::string_view deletedObjectsId = "18e2ea80684f11d2b9aa00c04f79f805";
+constexpr const char* ownServer = "ldapi://%2Fvar%2Flib%2Fsamba%2Fprivate%2Fldap_priv%2Fldapi";
+
+// What the directory decides by itself, and groups, whose members are told one by one.
+constexpr std::string_view notSettable[] = {"cn",
+                                            "ou",
+                                            "distinguishedName",
+                                            "instanceType",
+                                            "whenCreated",
+                                            "whenChanged",
+                                            "uSNCreated",
+                                            "uSNChanged",
+                                            "name",
+                                            "objectGUID",
+                                            "badPwdCount",
+                                            "badPasswordTime",
+                                            "lastLogoff",
+                                            "lastLogon",
+                                            "pwdLastSet",
+                                            "objectSid",
+                                            "logonCount",
+                                            "sAMAccountType",
+                                            "ADsPath",
+                                            "objectCategory",
+                                            "memberOf",
+                                            "isCriticalSystemObject",
+                                            "dSCorePropagationData",
+                                            "member",
+                                            "objectClass",
+                                            "lastLogonTimestamp"};
+bool isSettableAttribute(const LdapAttribute& attribute) {
+    return std::ranges::find(notSettable, attribute.name) == std::end(notSettable);
+}
+
+std::vector<std::string> valuesOf(const LdapEntry& entry, std::string_view name) {
+    const LdapAttribute* const attribute = entry.find(name);
+    return attribute ? attribute->values : std::vector<std::string>();
+}
+
+bool sameValues(const LdapAttribute* one, const LdapAttribute& other) {
+    return one && std::ranges::is_permutation(one->values, other.values);
+}
+
+// "20261223223029.0Z", which is told in Greenwich.
+dsDate dateOf(std::string_view text) {
+    std::tm time{};
+    const std::string digits(text.substr(0, 14));
+    if (!strptime(digits.c_str(), "%Y%m%d%H%M%S", &time)) return {};
+    return dateFromTime(timegm(&time));
+}
+
+}  // namespace
+
+// --- Connection ---
+
+Rc ADAdaptor::mapRC(int result, std::string_view call) {
+    using namespace ldapResult;
+    constexpr struct {
+        int result;
+        Rc rc;
+    } table[] = {{noSuchAttribute, adRc::noSuchValue},
+                 {exists, adRc::exists},
+                 {noSuchObject, adRc::notFound},
+                 {invalidDnSyntax, adRc::badName},
+                 {filterError, adRc::badName},
+                 {invalidCredentials, adRc::unreachable},
+                 {serverDown, adRc::unreachable},
+                 {connectError, adRc::unreachable},
+                 {noLibrary, adRc::unreachable},
+                 {insufficientAccess, rc::accessDenied},
+                 {unwillingToPerform, adRc::unwilling},
+                 {objectClassViolation, adRc::classViolation},
+                 {notAllowedOnNonLeaf, adRc::notAllowed},
+                 {notAllowedOnRdn, adRc::notAllowed},
+                 {entryAlreadyExists, adRc::exists},
+                 {noMemory, rc::noMemory}};
+    if (result == 0) return {};
+    problem_ = toUtf16(client_.problem(result));
+    ZAR_TRACE(TR_ACTIVEDIR, "ldapMapRC(): %s returned %d: '%s'\n", call, result, problem_);
+    const auto* const row =
+        std::ranges::find(table, result, &std::remove_reference_t<decltype(table[0])>::result);
+    return row == std::end(table) ? adRc::otherFailure : row->rc;
+}
+
+Rc ADAdaptor::connect(const std::u16string& server, const std::u16string& login, const Secret& password) {
+    std::string url = toUtf8(server);
+    if (url.empty()) url = ownServer;
+    if (url.find("://") == url.npos) url = "ldap://" + url;
+    if (const Rc rc = mapRC(client_.connect(url, toUtf8(login), password.reveal()), "ldap_bind_s");
+        rc.failed())
+        return rc;
+    LdapEntry root;
+    if (const Rc rc = mapRC(client_.read("", root), "rootDSE"); rc.failed()) return rc;
+    domainDN_ = toUtf16(root.value("defaultNamingContext"));
+    deletedObjectsDN_ = u"CN=Deleted Objects," + domainDN_;
+    ZAR_TRACE(TR_ACTIVEDIR, "CheckConnection(): domainDN: %s\n", domainDN_);
+    return domainDN_.empty() ? adRc::unreachable : rc::success;
+}
+
+// --- Lists ---
+
+Rc ADAdaptor::EnumerateAD(std::u16string_view search, std::vector<ADSObject>& found) {
+    const bool isName = FindUnescapedChar(search, u',') != npos && FindUnescapedChar(search, u'*') == npos;
+    LdapQuestion question{.base = toUtf8(isName ? search : domainDN_),
+                          .attributes = {"distinguishedName", "whenChanged"}};
+    if (!isName) question.filter = "(" + toUtf8(search) + ")";
+    const std::size_t before = found.size();
+    const Rc rc = mapRC(client_.search(question,
+                                       [&](LdapEntry& entry) {
+                                           const std::u16string dn = toUtf16(entry.dn);
+                                           found.push_back({dn, dn, dateOf(entry.value("whenChanged"))});
+                                           return true;
+                                       }),
+                        "ExecuteSearch");
+    std::stable_sort(
+        found.begin() + static_cast<std::ptrdiff_t>(before), found.end(),
+        [](const ADSObject& a, const ADSObject& b) { return isBeforeDN(a.objectName, b.objectName); });
+    return rc.ok() && found.size() == before ? adRc::notFound : rc;
+}
+
+const ADAdaptor::Tombstone* ADAdaptor::tombstone(std::u16string_view dn) const {
+    const auto found =
+        std::ranges::find_if(*tombstones_, [dn](const Tombstone& one) { return isSameDN(one.dn, dn); });
+    return found == tombstones_->end() ? nullptr : &*found;
+}
+
+Rc ADAdaptor::readTombstones() {
+    if (tombstones_) return {};
+    std::vector<Tombstone> all;
+    const Rc rc = mapRC(
+        client_.search({.base = "<WKGUID=" + std::string(deletedObjectsId) + "," + toUtf8(domainDN_) + ">",
+                        .filter = "(!(dc=*))",
+                        .scope = LdapScope::children,
+                        .attributes = {"lastKnownParent", "whenChanged", "objectGUID"},
+                        .deletedToo = true},
+                       [&](LdapEntry& entry) {
+                           all.push_back({toUtf16(entry.dn),
+                                          toUtf16(entry.value("lastKnownParent")),
+                                          {},
+                                          dateOf(entry.value("whenChanged")),
+                                          std::string(entry.value("objectGUID"))});
+                           return true;
+                       }),
+        "ExecuteSearch");
+    if (rc.failed()) return rc;
+    tombstones_ = std::move(all);
+
+    // The name that each will have rests on those of its deleted parents. A ring of them has none.
+    std::map<std::u16string, Tombstone*> byName;
+    const auto key = [](std::u16string text) { return StrUpr(text), text; };
+    for (Tombstone& one : *tombstones_) byName[key(one.dn)] = &one;
+    for (Tombstone& one : *tombstones_) {
+        std::u16string name;
+        std::set<const Tombstone*> met;
+        for (const Tombstone* at = &one; at && met.insert(at).second;) {
+            const std::size_t tag = at->dn.find(deletionTag);
+            if (tag == npos || at->parent.empty()) break;
+            name += at->dn.substr(0, tag) + u",";
+            const auto parent = byName.find(key(at->parent));
+            if (parent == byName.end()) {
+                if (at->parent.find(deletionTag) == npos) one.newDN = name + at->parent;
+                break;
+            }
+            at = parent->second;
+        }
+    }
+    return {};
+}
+
+Rc ADAdaptor::EnumerateDeletedObjects(std::u16string_view search, std::vector<ADSObject>& found) {
+    if (const Rc rc = readTombstones(); rc.failed()) return rc;
+    std::string guid;
+    if (search.starts_with(u'{'))
+        if (const Rc rc = StringToGUID(search, guid); rc.failed()) return rc;
+    const bool isName = guid.empty() && FindUnescapedChar(search, u',') != npos;
+    std::u16string_view wanted = search;
+    if (const std::size_t equals = search.find(u'='); equals != npos && !isName)
+        wanted = search.substr(equals + 1);
+    std::vector<ADSObject> all;
+    for (const Tombstone& one : *tombstones_) {
+        const bool fits = !guid.empty()    ? one.guid == guid
+                          : isName         ? isSameDN(one.newDN, search) || isBelowDN(one.newDN, search)
+                          : wanted.empty() ? true
+                                           : StrWildMatch(GetDisplayName(one.dn), wanted, u'*', u'?', true);
+        const bool isOfSystem = isBelowDN(one.newDN, u"CN=System," + domainDN_) ||
+                                isBelowDN(one.newDN, u"OU=Domain Controllers," + domainDN_);
+        if (fits && !isOfSystem && !one.newDN.empty()) all.push_back({one.newDN, one.dn, one.whenChanged});
+    }
+    std::ranges::sort(all, [](const ADSObject& a, const ADSObject& b) {
+        return isSameDN(a.objectName, b.objectName) ? a.whenChanged > b.whenChanged
+                                                    : isBeforeDN(a.objectName, b.objectName);
+    });
+    found.insert(found.end(), all.begin(), all.end());
+    return all.empty() ? adRc::notFound : rc::success;
+}
+
+Rc ADAdaptor::ObjectExists(std::u16string_view dn, bool& exists) {
+    LdapEntry entry;
+    const Rc rc = mapRC(client_.read(toUtf8(dn), entry), "ObjectExists");
+    exists = rc.ok();
+    return rc == adRc::notFound ? rc::success : rc;
+}
+
+// --- Deleted objects return ---
+
+Rc ADAdaptor::ReanimateTombstone(std::u16string_view tombstone, std::u16string_view newDN) {
+    if (tombstone.empty() || newDN.empty()) return rc::invalidParameter;
+    using Kind = LdapChange::Kind;
+    const Rc rc =
+        mapRC(client_.modify(
+                  toUtf8(tombstone),
+                  {{Kind::remove, "isDeleted"}, {Kind::replace, "distinguishedName", {toUtf8(newDN)}}}, true),
+              "ldap_modify_ext_s");
+    if (rc.failed() || !tombstones_) return rc;
+    std::erase_if(*tombstones_, [&](const Tombstone& one) { return isSameDN(one.dn, tombstone); });
+    for (Tombstone& one : *tombstones_)
+        if (isSameDN(one.parent, tombstone)) one.parent = newDN;
+    return rc;
+}
+
+Rc ADAdaptor::MakeTombstonePath(std::u16string_view name, const Told& told) {
+    if (const Rc rc = readTombstones(); rc.failed()) return rc;
+    std::vector<Tombstone> above;
+    for (const Tombstone* at = tombstone(name); at && above.size() <= tombstones_->size();) {
+        at = tombstone(at->parent);
+        if (at) above.push_back(*at);
+    }
+    for (auto one = above.rbegin(); one != above.rend(); ++one) {
+        const Rc rc = ReanimateTombstone(one->dn, one->newDN);
+        if (rc.failed() && rc != adRc::exists) return rc;
+        if (rc.ok()) told(one->newDN);
+    }
+    return {};
+}
+
+Rc ADAdaptor::ReplaceByTombstone(std::u16string_view tombstone, std::u16string_view newDN) {
+    const SplitName split = SplitDN(newDN);
+    const std::string name = toUtf8(split.first), parent = toUtf8(split.rest);
+    const std::string aside = name + " (replaced " + std::to_string(std::time(nullptr)) + ")";
+    if (const Rc rc = mapRC(client_.rename(toUtf8(newDN), aside, parent), "ldap_rename_s"); rc.failed())
+        return rc;
+    if (const Rc rc = ReanimateTombstone(tombstone, newDN); rc.failed()) {
+        const std::u16string why = problem_;
+        if (mapRC(client_.rename(aside + "," + parent, name, parent), "ldap_rename_s").failed())
+            (void)errorLogWrite(formatText(u"%s is called %s now: %s", newDN, aside, problem_));
+        problem_ = why;
+        return rc;
+    }
+    return mapRC(client_.remove(aside + "," + parent), "DeleteDSObject");
+}
+
+// --- Objects return from a copy ---
+
+Rc ADAdaptor::writeAttributes(std::u16string_view dn, const LdapEntry& wanted,
+                              std::vector<std::u16string>& refused) {
+    LdapEntry now;
+    const std::string name = toUtf8(dn);
+    if (const Rc rc = mapRC(client_.read(name, now), "AttrInfoList"); rc.failed()) return rc;
+    using Kind = LdapChange::Kind;
+    // What it had comes first, and only then goes what it had not.
+    for (const LdapAttribute& attribute : wanted.attributes)
+        if (isSettableAttribute(attribute) && !sameValues(now.find(attribute.name), attribute) &&
+            mapRC(client_.modify(name, {{Kind::replace, attribute.name, attribute.values}}),
+                  "SetObjectAttributes")
+                .failed())
+            refused.push_back(toUtf16(attribute.name));
+    for (const LdapAttribute& attribute : now.attributes)
+        if (isSettableAttribute(attribute) && !wanted.find(attribute.name))
+            static_cast<void>(
+                mapRC(client_.modify(name, {{Kind::remove, attribute.name}}), "SetObjectAttributes"));
+    return refused.empty() ? rc::success : adRc::attributesMissing;
+}
+
+// Groups and members that are no longer there keep nobody from the others.
+void ADAdaptor::restoreMemberships(std::u16string_view dn, const LdapEntry& wanted) {
+    const std::string self = toUtf8(dn);
+    LdapEntry now;
+    if (mapRC(client_.read(self, now), "AttrInfoList").failed()) return;
+    const auto change = [&](LdapChange::Kind kind, const std::string& group, const std::string& member) {
+        static_cast<void>(mapRC(client_.modify(group, {{kind, "member", {member}}}), "pGroup->Add"));
+    };
+    const auto makeSame = [&](std::string_view attribute, const auto& tell) {
+        const std::vector<std::string> then = valuesOf(wanted, attribute), today = valuesOf(now, attribute);
+        for (const std::string& one : then)
+            if (std::ranges::find(today, one) == today.end()) tell(LdapChange::Kind::add, one);
+        for (const std::string& one : today)
+            if (std::ranges::find(then, one) == then.end()) tell(LdapChange::Kind::remove, one);
+    };
+    makeSame("memberOf", [&](LdapChange::Kind kind, const std::string& group) { change(kind, group, self); });
+    makeSame("member", [&](LdapChange::Kind kind, const std::string& member) { change(kind, self, member); });
+}
+
+Rc ADAdaptor::RestoreObject(std::u16string_view dn, const SavedDirectory& source,
+                            std::vector<std::u16string>& refused) {
+    const LdapEntry* const wanted = source.find(dn);
+    if (!wanted) return adRc::notFound;
+    const std::u16string_view parent = SplitDN(dn).rest;
+    bool isThere = false;
+    if (const Rc rc = ObjectExists(parent, isThere); rc.failed()) return rc;
+    if (!isThere) {
+        std::vector<std::u16string> ofParent;
+        const Rc rc = RestoreObject(parent, source, ofParent);
+        if (rc.failed() && rc != adRc::attributesMissing) return rc;
+    }
+    if (const Rc rc = ObjectExists(dn, isThere); rc.failed()) return rc;
+    if (!isThere) {
+        if (const Rc rc = readTombstones(); rc.failed()) return rc;
+        const auto former = std::ranges::find_if(*tombstones_, [&](const Tombstone& one) {
+            return one.guid == wanted->value("objectGUID") && isSameDN(one.newDN, dn);
+        });
+        if (former != tombstones_->end()) {
+            const std::u16string name = former->dn;
+            isThere = ReanimateTombstone(name, dn).ok();
+        }
+    }
+    if (!isThere) {
+        LdapEntry created{toUtf8(dn), {{"objectClass", valuesOf(*wanted, "objectClass")}}};
+        const LdapEntry bare = created;
+        for (const LdapAttribute& attribute : wanted->attributes)
+            if (isSettableAttribute(attribute)) created.attributes.push_back(attribute);
+        Rc rc = mapRC(client_.add(created), "CreateDSObject");
+        if (rc.failed()) rc = mapRC(client_.add(bare), "CreateDSObject");
+        if (rc.failed()) return rc;
+    }
+    const Rc rc = writeAttributes(dn, *wanted, refused);
+    for (const std::u16string& attribute : refused)
+        (void)errorLogWrite(formatText(u"%s: the directory did not take %s.", dn, attribute));
+    restoreMemberships(dn, *wanted);
+    return rc;
+}
+
+}  // namespace zar

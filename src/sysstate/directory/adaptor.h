@@ -1,0 +1,104 @@
+// The directory service of a domain, or a copy of it: finds its objects, those that were deleted, too, and
+// brings them back.
+//
+//     ADAdaptor domain;
+//     Rc rc = domain.connect();                                    5821 when there is none
+//     std::vector<ADSObject> deleted;
+//     rc = domain.EnumerateDeletedObjects(u"OU=Sales,DC=example,DC=org", deleted);
+//     rc = domain.ReanimateTombstone(deleted[0].distinguishedName, deleted[0].objectName);
+//
+// One thread uses an adaptor at a time.
+#pragma once
+
+#include <functional>
+#include <map>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/ds_date.h"
+#include "base/rc.h"
+#include "base/secret.h"
+#include "platform/ldap_client.h"
+
+namespace zar {
+
+namespace adRc {
+inline constexpr Rc unreachable{5821}, notFound{5822}, exists{5823}, badName{5824}, notAllowed{5827},
+    otherFailure{5828}, attributesMissing{5829}, classViolation{5832}, noSuchValue{5833}, unwilling{5835};
+}  // namespace adRc
+
+struct ADSObject {
+    std::u16string objectName;         // that it has, or will have when it is back
+    std::u16string distinguishedName;  // that it has now
+    dsDate whenChanged;
+};
+
+// A directory as it was when it was backed up, from a text (LDIF).
+class SavedDirectory {
+public:
+    // 109 for a text that is none.
+    Rc read(std::u16string_view file);
+    const LdapEntry* find(std::u16string_view dn) const;
+    // The object and all below it, parents first.
+    std::vector<const LdapEntry*> subtree(std::u16string_view dn) const;
+
+private:
+    std::vector<LdapEntry> entries_;
+    std::map<std::u16string, const LdapEntry*> byName_;  // in upper case
+};
+
+class ADAdaptor {
+public:
+    // Without a server that of this machine, which knows us by our account.
+    Rc connect(const std::u16string& server = {}, const std::u16string& login = {},
+               const Secret& password = {});
+    const std::u16string& domainDN() const { return domainDN_; }
+
+    // The objects that a name or "cn=anna*" means, with what is in them when it is a name. 5822 for none.
+    Rc EnumerateAD(std::u16string_view search, std::vector<ADSObject>& found);
+    // Deleted ones: all, those of a name with all below it, one by "{its number}", or those that fit
+    // "cn=anna". Parents first, of several with one name the newest first. 5822 for none.
+    Rc EnumerateDeletedObjects(std::u16string_view search, std::vector<ADSObject>& found);
+
+    Rc ObjectExists(std::u16string_view dn, bool& exists);
+
+    // It is back under its former name, with what was kept of it. 5823 when the name is taken.
+    Rc ReanimateTombstone(std::u16string_view tombstone, std::u16string_view newDN);
+    // The same for the deleted objects that held it, which are told, highest first.
+    using Told = std::function<void(std::u16string_view dn)>;
+    Rc MakeTombstonePath(std::u16string_view tombstone, const Told& told);
+    // In the place of the object that has the name now. That one is whole again when this fails.
+    Rc ReplaceByTombstone(std::u16string_view tombstone, std::u16string_view newDN);
+
+    // Makes an object what it was: reanimated, made anew, or changed. 5829 when the directory did not take
+    // all attributes: `refused` names them.
+    Rc RestoreObject(std::u16string_view dn, const SavedDirectory& source,
+                     std::vector<std::u16string>& refused);
+
+    // Writes down all that there is.
+    Rc save(std::u16string_view file);
+
+    std::u16string problem() const { return problem_; }  // of the last failure, in the directory's words
+
+private:
+    struct Tombstone {
+        std::u16string dn, parent, newDN;
+        dsDate whenChanged;
+        std::string guid;
+    };
+
+    Rc mapRC(int result, std::string_view call);
+    Rc readTombstones();
+    const Tombstone* tombstone(std::u16string_view dn) const;
+    Rc settleName(Tombstone& tombstone);
+    Rc writeAttributes(std::u16string_view dn, const LdapEntry& wanted, std::vector<std::u16string>& refused);
+    void restoreMemberships(std::u16string_view dn, const LdapEntry& wanted);
+
+    LdapClient client_;
+    std::u16string domainDN_, deletedObjectsDN_, problem_;
+    std::optional<std::vector<Tombstone>> tombstones_;  // read once: parents are looked up in it
+};
+
+}  // namespace zar

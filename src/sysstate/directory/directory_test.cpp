@@ -1,0 +1,136 @@
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <chrono>
+#include <thread>
+
+#include "platform/handles.h"
+#include "platform/process.h"
+#include "platform/sync.h"
+#include "platform/test_machine.h"
+#include "platform/text.h"
+#include "sysstate/directory/adaptor.h"
+#include "sysstate/directory/names.h"
+
+namespace zar {
+namespace {
+
+TEST(DirectoryNames, areReadWithTheirEscapes) {
+    EXPECT_EQ(SplitDN(u"CN=a\\,b,OU=c").first, u"CN=a\\,b");
+    EXPECT_EQ(SplitDN(u"CN=a\\,b,OU=c").rest, u"OU=c");
+    EXPECT_EQ(SplitDN(u"CN=x").rest, u"");
+    EXPECT_EQ(DNSearchArg(u"CN=a(1)*"), "(distinguishedName=CN=a\\281\\29\\2a)");
+    EXPECT_EQ(DNSearchArg(u"CN=a\\,b"), "(distinguishedName=CN=a\\5c,b)");
+    EXPECT_EQ(GetDisplayName(u"CN=John\\, the elder\\0ADEL:70c44c1e,CN=Deleted Objects,DC=x"),
+              u"John, the elder");
+    EXPECT_TRUE(isBelowDN(u"CN=x,CN=System,DC=y", u"cn=system,dc=y"));
+    EXPECT_FALSE(isBelowDN(u"CN=Systems,DC=y", u"CN=System,DC=y"));
+    EXPECT_TRUE(isBeforeDN(u"OU=b,DC=y", u"CN=a,OU=b,DC=y"));
+    std::string bytes;
+    EXPECT_EQ(StringToGUID(u"{70C44c1e-315d-433a-b352-e8db416333e6}", bytes), Rc());
+    EXPECT_EQ(bytes.substr(0, 6), "\x1e\x4c\xc4\x70\x5d\x31");
+    for (const char16_t* text :
+         {u"", u"70c44c1e-315d-433a-b352-e8db416333e6", u"{70c44c1e-315d-433a-b352-e8db416333e67}",
+          u"{70c44c1e+315d-433a-b352-e8db416333e6}"})
+        EXPECT_EQ(StringToGUID(text, bytes), adRc::badName) << toUtf8(text);
+}
+
+// A domain controller of its own, in a network of its own: it is reached by a socket in its folder.
+class Domain : public ::testing::Test {
+protected:
+    void SetUp() override {
+        const std::string folder = machine.linuxPath("dc"), settings = folder + "/etc/smb.conf";
+        const std::optional<ProgramResult> made = run(
+            {.arguments = {u"env", u"LC_ALL=C", u"samba-tool", u"domain", u"provision", u"--realm=HOUSE.TEST",
+                           u"--domain=HOUSE", u"--server-role=dc", u"--dns-backend=NONE",
+                           u"--option=netbios name=DC1", u"--targetdir=" + toUtf16(folder)},
+             .output = Program::Output::capture});
+        if (!made || made->status != 0) GTEST_SKIP() << "needs root, samba and samba-ad-provision";
+        const std::string line = "exec setpriv --pdeathsig KILL unshare -n samba -F -M single -s " + settings +
+                                 " '--option=server services=ldap' '--option=dcerpc endpoint servers='" +
+                                 " '--option=pid directory=" + folder + "' </dev/null >" + folder +
+                                 "/log 2>&1";
+        server = start({.arguments = {u"sh", u"-c", toUtf16(line)}});
+        std::string socket = folder + "/private/ldap_priv/ldapi";
+        for (std::size_t at; (at = socket.find('/')) != socket.npos;) socket.replace(at, 1, "%2F");
+        const auto deadline = std::chrono::steady_clock::now() + std::chrono::minutes(1);
+        while (domain.connect(u"ldapi://" + toUtf16(socket)).failed()) {
+            if (std::chrono::steady_clock::now() > deadline)
+                GTEST_SKIP() << "the domain controller does not start";
+            std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        }
+        url = "ldapi://" + socket;
+        ASSERT_EQ(client.connect(url), 0);
+    }
+    void TearDown() override {
+        if (!server) return;
+        TerminateProcess(server, 0);
+        WaitForSingleObject(server, INFINITE);
+        CloseHandle(server);
+    }
+
+    void add(const std::string& dn, const std::string& objectClass,
+             std::vector<LdapAttribute> attributes = {}) {
+        attributes.insert(attributes.begin(), {"objectClass", {objectClass}});
+        const int result = client.add({dn, attributes});
+        ASSERT_EQ(result, 0) << dn << ": " << client.problem(result);
+    }
+    std::vector<std::string> valuesOf(const std::string& dn, std::string_view attribute) {
+        LdapEntry entry;
+        if (client.read(dn, entry) != 0) return {"is not there"};
+        const LdapAttribute* const found = entry.find(attribute);
+        return found ? found->values : std::vector<std::string>();
+    }
+
+    TestMachine machine;
+    HANDLE server = nullptr;
+    std::string url;
+    LdapClient client;
+    ADAdaptor domain;
+};
+
+TEST_F(Domain, bringsBackDeletedObjects) {
+    const std::string sales = "OU=Sales,DC=house,DC=test", anna = "CN=Anna\\, the elder (1)*," + sales,
+                      sellers = "CN=Sellers,DC=house,DC=test", gone = "CN=Gone,DC=house,DC=test";
+    add(sales, "organizationalUnit");
+    add(anna, "user", {{"sAMAccountName", {"anna"}}, {"description", {"sells pears"}}});
+    add(sellers, "group", {{"sAMAccountName", {"sellers"}}, {"member", {anna}}});
+    add(gone, "group", {{"sAMAccountName", {"gone"}}, {"member", {anna}}});
+    const std::u16string name = toUtf16(anna), saved = u"C:\\saved.ldif";
+    ASSERT_EQ(domain.save(saved), Rc()) << toUtf8(domain.problem());
+    SavedDirectory copy;
+    ASSERT_EQ(copy.read(saved), Rc());
+    ASSERT_TRUE(copy.find(name));
+    EXPECT_EQ(copy.subtree(toUtf16(sales)).size(), 2u);
+
+    ASSERT_EQ(client.remove(anna), 0);
+    ASSERT_EQ(client.remove(sales), 0);
+    ASSERT_EQ(client.remove(gone), 0);
+    std::vector<ADSObject> deleted;
+    ASSERT_EQ(domain.EnumerateDeletedObjects(toUtf16(sales), deleted), Rc()) << toUtf8(domain.problem());
+    ASSERT_EQ(deleted.size(), 2u);
+    EXPECT_EQ(deleted[1].objectName, name);
+
+    // The unit that held her comes first.
+    std::vector<std::u16string> told;
+    const ADSObject user = deleted[1];
+    ASSERT_EQ(domain.MakeTombstonePath(user.distinguishedName,
+                                       [&](std::u16string_view dn) { told.emplace_back(dn); }),
+              Rc())
+        << toUtf8(domain.problem());
+    EXPECT_EQ(told, std::vector{toUtf16(sales)});
+    ASSERT_EQ(domain.ReanimateTombstone(user.distinguishedName, user.objectName), Rc())
+        << toUtf8(domain.problem());
+    EXPECT_EQ(valuesOf(anna, "sAMAccountName"), std::vector<std::string>{"anna"});
+
+    // What the directory had forgotten comes from the copy, but for the group that is no more.
+    std::vector<std::u16string> refused;
+    const Rc rc = domain.RestoreObject(name, copy, refused);
+    EXPECT_TRUE(rc.ok() || rc == adRc::attributesMissing) << rc.number() << toUtf8(domain.problem());
+    EXPECT_EQ(valuesOf(anna, "description"), std::vector<std::string>{"sells pears"});
+    EXPECT_EQ(valuesOf(anna, "memberOf"), std::vector<std::string>{sellers});
+    for (const std::u16string& one : refused) std::printf("refused: %s\n", toUtf8(one).c_str());
+}
+
+}  // namespace
+}  // namespace zar

@@ -1,0 +1,114 @@
+#include "sysstate/directory/names.h"
+
+#include <algorithm>
+#include <vector>
+
+#include "base/strings.h"
+#include "platform/text.h"
+
+namespace zar {
+namespace {
+
+constexpr Rc invalidName{5824};
+
+bool isGraphic(char16_t c) {
+    const bool plain = (c >= u'0' && c <= u'9') || (c >= u'a' && c <= u'z') || (c >= u'A' && c <= u'Z');
+    return c > u' ' && c < 0x7F && !plain;
+}
+
+std::vector<std::u16string_view> partsOf(std::u16string_view dn) {
+    std::vector<std::u16string_view> parts;
+    while (!dn.empty()) {
+        const SplitName split = SplitDN(dn);
+        parts.push_back(split.first);
+        dn = split.rest;
+    }
+    return parts;
+}
+
+}  // namespace
+
+std::size_t FindUnescapedChar(std::u16string_view dn, char16_t wanted) {
+    for (std::size_t i = 0; i < dn.size(); ++i) {
+        if (dn[i] == wanted) return i;
+        if (dn[i] == u'\\') ++i;
+    }
+    return npos;
+}
+
+SplitName SplitDN(std::u16string_view dn) {
+    const std::size_t comma = FindUnescapedChar(dn, u',');
+    return comma == npos ? SplitName{dn, {}} : SplitName{dn.substr(0, comma), dn.substr(comma + 1)};
+}
+
+void UnescapeDN(std::u16string& text) {
+    std::size_t to = 0;
+    for (std::size_t from = 0; from < text.size(); ++from) {
+        if (text[from] == u'\\' && from + 1 < text.size() && isGraphic(text[from + 1])) ++from;
+        text[to++] = text[from];
+    }
+    text.resize(to);
+}
+
+std::u16string GetDisplayName(std::u16string_view dn) {
+    const std::u16string_view first = SplitDN(dn).first;
+    const std::size_t equals = FindUnescapedChar(first, u'=');
+    std::u16string name(equals == npos ? first : first.substr(equals + 1));
+    name.resize(std::min(name.find(deletionTag), name.size()));
+    UnescapeDN(name);
+    return name;
+}
+
+bool isSameDN(std::u16string_view one, std::u16string_view other) {
+    return StriCmp(one, other) == 0;
+}
+
+bool isBelowDN(std::u16string_view dn, std::u16string_view base) {
+    for (std::u16string_view above = SplitDN(dn).rest; !above.empty(); above = SplitDN(above).rest)
+        if (isSameDN(above, base)) return true;
+    return false;
+}
+
+std::string filterValue(std::string_view value) {
+    constexpr char digits[] = "0123456789abcdef";
+    std::string text;
+    for (const char c : value) {
+        const auto byte = static_cast<unsigned char>(c);
+        if (byte >= ' ' && byte != 0x7F && c != '(' && c != ')' && c != '*' && c != '\\')
+            text += c;
+        else
+            text += {'\\', digits[byte >> 4], digits[byte & 15]};
+    }
+    return text;
+}
+
+std::string DNSearchArg(std::u16string_view dn) {
+    return "(distinguishedName=" + filterValue(toUtf8(dn)) + ")";
+}
+
+Rc StringToGUID(std::u16string_view text, std::string& bytes) {
+    constexpr std::u16string_view form = u"{xxxxxxxx-xxxx-xxxx-xxxx-xxxxxxxxxxxx}";
+    // The first three groups are numbers, whose lowest byte comes first.
+    constexpr unsigned char order[] = {3, 2, 1, 0, 5, 4, 7, 6, 8, 9, 10, 11, 12, 13, 14, 15};
+    if (text.size() != form.size()) return invalidName;
+    std::string digits;
+    for (std::size_t i = 0; i < form.size(); ++i) {
+        const char16_t c = text[i];
+        const bool isDigit = (c >= u'0' && c <= u'9') || (c >= u'a' && c <= u'f') || (c >= u'A' && c <= u'F');
+        if (form[i] == u'x' ? !isDigit : c != form[i]) return invalidName;
+        if (form[i] == u'x') digits += static_cast<char>(c);
+    }
+    bytes.clear();
+    for (const unsigned char at : order)
+        bytes += static_cast<char>(std::stoi(digits.substr(std::size_t{2} * at, 2), nullptr, 16));
+    return {};
+}
+
+bool isBeforeDN(std::u16string_view one, std::u16string_view other) {
+    const auto a = partsOf(one), b = partsOf(other);
+    return std::lexicographical_compare(
+        a.rbegin(), a.rend(), b.rbegin(), b.rend(),
+        [](std::u16string_view x, std::u16string_view y) { return StriCmp(x, y) < 0; });
+}
+
+}  // namespace zar

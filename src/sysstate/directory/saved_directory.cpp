@@ -1,0 +1,148 @@
+// A directory as a text: LDIF, RFC 2849. Each object is a paragraph, each value a line; what is no plain
+// text stands in base 64 behind two colons. A blank at a line's beginning continues the one before.
+#include <openssl/evp.h>
+
+#include <algorithm>
+
+#include "base/file_replacement.h"
+#include "platform/text.h"
+#include "sysstate/directory/adaptor.h"
+#include "sysstate/directory/names.h"
+
+namespace zar {
+namespace {
+
+std::string encoded(std::string_view bytes) {
+    std::string text((bytes.size() + 2) / 3 * 4 + 1, '\0');
+    const int size =
+        EVP_EncodeBlock(reinterpret_cast<unsigned char*>(text.data()),
+                        reinterpret_cast<const unsigned char*>(bytes.data()), static_cast<int>(bytes.size()));
+    text.resize(static_cast<std::size_t>(size));
+    return text;
+}
+
+bool decode(std::string_view text, std::string& bytes) {
+    bytes.assign(text.size() / 4 * 3 + 3, '\0');
+    const int size =
+        EVP_DecodeBlock(reinterpret_cast<unsigned char*>(bytes.data()),
+                        reinterpret_cast<const unsigned char*>(text.data()), static_cast<int>(text.size()));
+    if (size < 0) return false;
+    const std::size_t filled = text.ends_with("==")  ? 2
+                               : text.ends_with('=') ? 1
+                                                     : 0;  // it counts zeros, too
+    bytes.resize(static_cast<std::size_t>(size) -
+                 std::min<std::size_t>(filled, static_cast<std::size_t>(size)));
+    return true;
+}
+
+std::string lineOf(std::string_view name, std::string_view value) {
+    const bool isPlain = std::ranges::all_of(value, [](char c) { return c >= ' ' && c < 0x7F; }) &&
+                         !value.starts_with(' ') && !value.starts_with(':') && !value.starts_with('<') &&
+                         !value.ends_with(' ');
+    return std::string(name) + (isPlain ? ": " + std::string(value) : ":: " + encoded(value)) + "\n";
+}
+
+std::u16string keyOf(std::u16string_view dn) {
+    std::u16string key(dn);
+    StrUpr(key);
+    return key;
+}
+
+Rc readText(std::u16string_view path, std::string& text) {
+    constexpr DWORD genericRead = 0x80000000, openExisting = 3;
+    FileHandle file;
+    std::uint64_t size = 0;
+    Rc rc = psFileOpen(file, path, genericRead, 1, openExisting);
+    if (rc.ok()) rc = psFileSeekEx(file, 0, SeekFrom::end, &size);
+    if (rc.ok()) rc = psFileSeekEx(file, 0);
+    if (rc.failed()) return rc;
+    text.resize(size);
+    std::size_t done = 0;
+    rc = psFileReadFull(file, {reinterpret_cast<std::uint8_t*>(text.data()), text.size()}, done);
+    text.resize(done);
+    return rc;
+}
+
+}  // namespace
+
+Rc ADAdaptor::save(std::u16string_view file) {
+    FileReplacement text;
+    if (const Rc rc = text.begin(file, FileReplacement::Readers::owner); rc.failed()) return rc;
+    FirstFailure failure;
+    failure.note(mapRC(client_.search({.base = toUtf8(domainDN_)},
+                                      [&](LdapEntry& entry) {
+                                          std::string lines = lineOf("dn", entry.dn);
+                                          std::ranges::sort(entry.attributes, {}, &LdapAttribute::name);
+                                          for (const LdapAttribute& attribute : entry.attributes)
+                                              for (const std::string& value : attribute.values)
+                                                  lines += lineOf(attribute.name, value);
+                                          failure.note(text.write(lines + "\n"));
+                                          return failure.result().ok();
+                                      }),
+                       "ExecuteSearch"));
+    return failure.result().ok() ? text.commit() : failure.result();
+}
+
+Rc SavedDirectory::read(std::u16string_view file) {
+    entries_.clear();
+    byName_.clear();
+    std::string text;
+    if (const Rc rc = readText(file, text); rc.failed()) return rc;
+    std::string line;
+    bool isInside = false;
+    const auto take = [&]() -> Rc {
+        if (line.empty() || line.starts_with('#')) return {};
+        const std::size_t colon = line.find(':');
+        if (colon == line.npos) return rc::invalidParameter;
+        const bool isEncoded = line.compare(colon, 2, "::") == 0;
+        const std::size_t start =
+            std::min(line.find_first_not_of(' ', colon + (isEncoded ? 2 : 1)), line.size());
+        std::string value = line.substr(start);
+        if (isEncoded && !decode(std::string(value), value)) return rc::invalidParameter;
+        const std::string name = line.substr(0, colon);
+        if (name == "dn") {
+            entries_.emplace_back().dn = std::move(value);
+            isInside = true;
+            return {};
+        }
+        if (!isInside) return name == "version" ? rc::success : rc::invalidParameter;
+        std::vector<LdapAttribute>& attributes = entries_.back().attributes;
+        if (attributes.empty() || attributes.back().name != name) attributes.push_back({name, {}});
+        attributes.back().values.push_back(std::move(value));
+        return {};
+    };
+    for (std::size_t at = 0; at <= text.size();) {
+        const std::size_t end = std::min(text.find('\n', at), text.size());
+        const std::string_view next = std::string_view(text).substr(at, end - at);
+        at = end + 1;
+        if (next.starts_with(' ')) {
+            line += next.substr(1);
+            continue;
+        }
+        if (const Rc rc = take(); rc.failed()) return rc;
+        if (next.empty()) isInside = false;
+        line = next;
+    }
+    if (const Rc rc = take(); rc.failed()) return rc;
+    for (const LdapEntry& entry : entries_) byName_[keyOf(toUtf16(entry.dn))] = &entry;
+    return {};
+}
+
+const LdapEntry* SavedDirectory::find(std::u16string_view dn) const {
+    const auto found = byName_.find(keyOf(dn));
+    return found == byName_.end() ? nullptr : found->second;
+}
+
+std::vector<const LdapEntry*> SavedDirectory::subtree(std::u16string_view dn) const {
+    std::vector<const LdapEntry*> found;
+    for (const LdapEntry& entry : entries_) {
+        const std::u16string name = toUtf16(entry.dn);
+        if (isSameDN(name, dn) || isBelowDN(name, dn)) found.push_back(&entry);
+    }
+    std::ranges::sort(found, [](const LdapEntry* a, const LdapEntry* b) {
+        return isBeforeDN(toUtf16(a->dn), toUtf16(b->dn));
+    });
+    return found;
+}
+
+}  // namespace zar

@@ -1,0 +1,129 @@
+#include "sysstate/state_backup.h"
+
+#include "base/dates.h"
+#include "filespace/client_corr_table.h"
+#include "filespace/registration.h"
+#include "filespace/server_corr_table.h"
+#include "options/policy_binding.h"
+#include "session/session_check.h"
+#include "system/file_removal.h"
+#include "system/operands.h"
+#include "system/system_state_names.h"
+
+namespace zar {
+namespace {
+
+std::vector<objEnumFileSpec> filesOf(const std::vector<VssFiledesc>& files) {
+    std::vector<objEnumFileSpec> found;
+    for (const VssFiledesc& file : files) found.push_back({file.path, file.filespec, file.recursive});
+    return found;
+}
+
+Rc registerFileSpace(SessionObject& session, fileSpec_t& leader) {
+    ClientCorrTable clientTable;
+    ServerCorrTable serverTable;
+    if (const Rc rc = serverTable.ctGetTable(session); rc.failed()) return rc;
+    return fsPrepareFilespace(session, clientTable, serverTable, leader);
+}
+
+}  // namespace
+
+SystemStateBackup::SystemStateBackup(std::shared_ptr<SessionObject> session) : session_(std::move(session)) {}
+
+SystemStateBackup::~SystemStateBackup() {
+    static_cast<void>(finish(rc::abortedByUser));
+}
+
+Rc SystemStateBackup::begin(baSpec& request) {
+    leader_ = systemStateLeader(psGetSystemStateFsName());
+    setSystemStateDate(attrib_, dateGetCurrent());
+    for (const SystemObject& object : systemObjects()) {
+        Part& part = *parts_.emplace_back(std::make_unique<Part>(object));
+        part.rc = object.prepare(part.job);
+        if (part.rc.ok()) part.rc = object.scan(part.job);
+    }
+    ObjEnumRequest own;
+    if (const Rc rc = openGroups(own); rc.failed()) return rc;
+
+    fileSpec_t drive;
+    if (const Rc rc = parseBackOperand(u"C:\\", drive); rc.failed()) return rc;
+    request = baInitSpec(drive, RequestType::vssGroup);
+    request.fileSpec.space.edit().origFsName = own.fsName;
+    request.fileSpec.ll = u"\\*";
+    request.solveSparse = false;
+    figures_ = own.figures;
+    request.extras.get<ObjEnumRequest>() = std::move(own);
+    return {};
+}
+
+Rc SystemStateBackup::openGroups(ObjEnumRequest& own) {
+    const SessionLock lock(*session_);
+    if (const Rc rc = registerFileSpace(*session_, leader_); rc.failed()) return rc;
+    own.fsName = leader_.fs.view();
+    own.fsID = leader_.fsID;
+    pbFileBind(*session_->policy->rules(), own.fsName, attrib_, OperationKind::group, systemObject::group);
+
+    std::vector<SystemStateVersion> former;
+    std::vector<SystemStateObject> formerObjects;
+    if (const Rc rc = findSystemState(*session_, leader_, former); rc.failed()) return rc;
+    if (!former.empty())
+        if (const Rc rc = findSystemStateObjects(*session_, leader_, former.front().id, formerObjects);
+            rc.failed())
+            return rc;
+    if (const Rc rc = baCreateGroupLeader(*session_, {.spec = leader_, .attrib = attrib_}, group_);
+        rc.failed())
+        return rc;
+    for (const std::unique_ptr<Part>& part : parts_) {
+        const std::u16string& keyword = part->object.keyword;
+        if (part->rc.failed() || part->job.files.empty()) continue;
+        fileSpec_t leader = systemStateLeader(own.fsName, keyword);
+        leader.fsID = leader_.fsID;
+        objEnum component{.writerName = u"System State",
+                          .componentName = keyword,
+                          .fileList = filesOf(part->job.files),
+                          .excludeList = filesOf(part->job.without),
+                          .continueOnError = true};
+        if (const Rc rc = baCreateGroupLeader(
+                *session_, {.spec = leader, .attrib = attrib_, .parent = group_}, component.groupId);
+            rc.failed())
+            return rc;
+        for (const SystemStateObject& object : formerObjects)
+            if (object.keyword == keyword) {
+                component.serverGroupId = object.id;
+                component.serverGroupDate = former.front().begun;
+            }
+        own.components.push_back(std::move(component));
+        sent_.push_back(part.get());
+    }
+    return {};
+}
+
+Rc SystemStateBackup::close() {
+    attrib_.fileSize = 0;
+    for (std::size_t i = 0; i < std::min(sent_.size(), figures_->size()); ++i) {
+        sent_[i]->figures = (*figures_)[i];
+        attrib_.fileSize += (*figures_)[i].bytes;
+    }
+    const GroupLeader leader{.spec = leader_, .attrib = attrib_};
+    Rc rc = baCloseGroupLeader(*session_, leader, group_);
+    if (rc.ok()) group_ = 0;
+    return rc.ok() ? baUpdateGroupLeader(*session_, leader) : rc;
+}
+
+Rc SystemStateBackup::finish(Rc result) {
+    FirstFailure failure;
+    if (group_ != 0) {
+        const SessionLock lock(*session_);
+        // A walk that did not come to its end has not seen everything.
+        const bool isWhole = figures_ && figures_->size() == sent_.size() && result != rc::abortedByUser &&
+                             !isCommFailure(result);
+        if (isWhole) failure.note(close());
+        if (group_ != 0) static_cast<void>(GroupRecoveryProcess(*session_, group_));
+        group_ = 0;
+    }
+    for (const std::unique_ptr<Part>& part : parts_) failure.note(part->object.cleanUp(part->job));
+    if (!parts_.empty()) failure.note(psFileRemoveDirEx(systemStateStaging()));
+    return failure.result();
+}
+
+}  // namespace zar

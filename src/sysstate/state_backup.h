@@ -1,0 +1,56 @@
+// One backup of the machine's state.
+//
+//     SystemStateBackup backup(session);
+//     baSpec request;
+//     Rc rc = backup.begin(request);                  every object exports what it has
+//     if (rc.ok()) rc = controller.bacRequestHandler(request);
+//     … rc = backup.finish(rc);                       when the run is over: people see the backup from now on
+#pragma once
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "backup/backup_spec.h"
+#include "backup/groups/component_files.h"
+#include "sysstate/state_groups.h"
+#include "sysstate/system_objects.h"
+
+namespace zar {
+
+class SystemStateBackup {
+public:
+    explicit SystemStateBackup(std::shared_ptr<SessionObject> session);
+    ~SystemStateBackup();
+    SystemStateBackup(const SystemStateBackup&) = delete;
+    SystemStateBackup& operator=(const SystemStateBackup&) = delete;
+
+    // An object that can't be read is left out, which `jobs` tell.
+    Rc begin(baSpec& request);
+    // `result` is the run's. Files that could not be read keep nobody from the others.
+    Rc finish(Rc result);
+
+    struct Part {
+        explicit Part(SystemObject described) : object(std::move(described)), job(object) {}
+
+        const SystemObject object;
+        SystemObjectJob job;
+        Rc rc;                            // why it was left out
+        ObjEnumRequest::Figures figures;  // after finish()
+    };
+    const std::vector<std::unique_ptr<Part>>& parts() const { return parts_; }
+
+private:
+    Rc openGroups(ObjEnumRequest& own);
+    Rc close();
+
+    const std::shared_ptr<SessionObject> session_;
+    std::vector<std::unique_ptr<Part>> parts_;
+    std::vector<Part*> sent_;  // those with a group, in the order of their figures
+    std::shared_ptr<std::vector<ObjEnumRequest::Figures>> figures_;
+    fileSpec_t leader_;
+    attrib_t attrib_;
+    std::uint64_t group_ = 0;  // while it is open
+};
+
+}  // namespace zar

@@ -1,0 +1,90 @@
+#include "sysstate/state_groups.h"
+
+#include <algorithm>
+
+#include "backup/groups/vss_groups.h"
+#include "filespace/registration.h"
+#include "object/file_names.h"
+#include "system/system_state_names.h"
+#include "verbs/backup_answers.h"
+#include "verbs/backup_queries.h"
+
+namespace zar {
+namespace {
+
+constexpr std::u16string_view topPath = u"\\KRV\\FULL\\00000000000000\\TOP\\SYSTEMSTATE";
+constexpr std::u16string_view topName = u"\\SYSTEM STATE\\0\\SYSTEMSTATE";
+constexpr std::uint8_t groupRecord = 202;
+
+dsDate begunOf(const attrib_t& attrib) {
+    const auto& bytes = attrib.dep.special;
+    dsDate::Bytes date{};
+    if (attrib.dep.attribVersion != groupRecord || !bytes || bytes->size() <= date.size()) return {};
+    std::copy_n(bytes->begin() + 1, date.size(), date.begin());
+    return dsDate::fromBytes(date);
+}
+
+}  // namespace
+
+fileSpec_t systemStateLeader(std::u16string_view fsName) {
+    fileSpec_t leader = fmNewFileSpec(fsName, topPath, topName);
+    leader.objType = systemObject::group;
+    leader.groupLeader = true;
+    FileSpaceFacts& space = leader.space.edit();
+    space.origFsName = fsName;
+    space.fsCSType = 1;
+    return leader;
+}
+
+fileSpec_t systemStateLeader(std::u16string_view fsName, std::u16string_view keyword) {
+    fileSpec_t leader = systemStateLeader(fsName);
+    leader.ll = u'\\' + std::u16string(keyword);
+    leader.hl = std::u16string(topPath).append(leader.ll);
+    return leader;
+}
+
+void setSystemStateDate(attrib_t& attrib, const dsDate& begun) {
+    VssGroupInfo info{groupRecord};
+    std::ranges::copy(begun.bytes(), info.begin() + 1);
+    static_cast<void>(vssGroupInitializeAttribs(attrib, &info));
+}
+
+Rc findSystemState(SessionObject& session, const fileSpec_t& leader, std::vector<SystemStateVersion>& found) {
+    Rc rc = cuBackQryEnh(session, {.spec = leader,
+                                   .objType = ObjType::groupBase,
+                                   .node = session.attr.names.node(),
+                                   .objState = ObjState::any,
+                                   .wildcards = NOENCODE});
+    if (rc.failed()) return rc;
+    BackupAnswers answers(session);
+    BackupObject object;
+    while ((rc = cuGetBackQryResp(answers, object)).ok())
+        if (object.isGroupLeader && !isOpenGroup(object.hl))
+            found.push_back({object.record.objId, object.record.insDate, begunOf(object.attrib),
+                             object.attrib.fileSize, object.record.objState == ObjState::active});
+    std::ranges::sort(found, std::greater(), &SystemStateVersion::date);
+    return rc == rc::finished || rc == Rc(abortNoMatch) ? rc::success : rc;
+}
+
+Rc findSystemState(SessionObject& session, std::vector<SystemStateVersion>& found, fileSpec_t* leader) {
+    const SessionLock lock(session);
+    fileSpec_t own = systemStateLeader(psGetSystemStateFsName());
+    ServerCorrTable table;
+    if (const Rc rc = table.ctGetTable(session); rc.failed()) return rc;
+    const Rc rc = fsPrepareFilespaceForRestore(table, own);
+    if (leader) *leader = own;
+    if (rc.failed()) return rc == Rc(abortNoMatch) ? rc::success : rc;
+    return findSystemState(session, own, found);
+}
+
+Rc findSystemStateObjects(SessionObject& session, const fileSpec_t& leader, std::uint64_t version,
+                          std::vector<SystemStateObject>& found) {
+    std::vector<groupEntry_t> members;
+    const Rc rc = baQueryGroupLeaders(
+        session, {.fsID = leader.fsID, .leader = version, .node = session.attr.names.node()}, members);
+    for (const groupEntry_t& member : members)
+        found.push_back({member.name.substr(std::min<std::size_t>(1, member.name.size())), member.id});
+    return rc;
+}
+
+}  // namespace zar

@@ -1,0 +1,49 @@
+// The system state at the server: a group for each backup, with a group for each object in it. What did not
+// change since the last backup belongs to both and is stored once.
+//
+//     PC1\SystemState\NULL\System State\SystemState
+//         \KRV\FULL\00000000000000\TOP\SYSTEMSTATE              \SYSTEM STATE\0\SYSTEMSTATE
+//         \KRV\FULL\00000000000000\TOP\SYSTEMSTATE\REGISTRY     \REGISTRY            its files
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "backup/groups/group_leaders.h"
+#include "base/ds_date.h"
+#include "object/file_spec.h"
+#include "session/session.h"
+
+namespace zar {
+
+// Both without the server's number of the file space.
+fileSpec_t systemStateLeader(std::u16string_view fsName);
+fileSpec_t systemStateLeader(std::u16string_view fsName, std::u16string_view keyword);
+
+struct SystemStateVersion {
+    std::uint64_t id = 0;
+    dsDate date;   // by the server's clock
+    dsDate begun;  // by that of the machine, before its first file was read
+    std::uint64_t bytes = 0;
+    bool isActive = false;
+};
+// Complete ones, the newest first.
+Rc findSystemState(SessionObject& session, const fileSpec_t& leader, std::vector<SystemStateVersion>& found);
+
+// Of this machine; none when it has no such file space.
+Rc findSystemState(SessionObject& session, std::vector<SystemStateVersion>& found,
+                   fileSpec_t* leader = nullptr);
+
+struct SystemStateObject {
+    std::u16string keyword;
+    std::uint64_t id = 0;
+};
+Rc findSystemStateObjects(SessionObject& session, const fileSpec_t& leader, std::uint64_t version,
+                          std::vector<SystemStateObject>& found);
+
+// What a leader's attributes say of its backup.
+void setSystemStateDate(attrib_t& attrib, const dsDate& begun);
+
+}  // namespace zar

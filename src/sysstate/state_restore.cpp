@@ -1,0 +1,95 @@
+#include "sysstate/state_restore.h"
+
+#include <algorithm>
+
+#include "base/dates.h"
+#include "base/format.h"
+#include "base/private_files.h"
+#include "base/strings.h"
+#include "restore/group_lists.h"
+#include "system/file_removal.h"
+#include "system/operands.h"
+
+namespace zar {
+
+SystemStateRestore::~SystemStateRestore() {
+    if (!staging_.empty()) static_cast<void>(psFileRemoveDirEx(systemStateStaging()));
+}
+
+Rc SystemStateRestore::find(const std::vector<std::u16string>& keywords, const std::optional<dsDate>& pitDate,
+                            std::u16string& unknown) {
+    const SessionLock lock(*session_);
+    std::vector<SystemStateVersion> versions;
+    if (const Rc rc = findSystemState(*session_, versions, &leader_); rc.failed()) return rc;
+    if (pitDate) std::erase_if(versions, [&](const auto& version) { return version.begun > *pitDate; });
+    if (versions.empty()) return rc::notFound;
+    version_ = versions.front();
+    if (const Rc rc = findSystemStateObjects(*session_, leader_, version_.id, objects_); rc.failed())
+        return rc;
+    if (keywords.empty()) return {};
+
+    std::vector<SystemStateObject> wanted;
+    for (const std::u16string& keyword : keywords) {
+        const auto found = std::ranges::find_if(
+            objects_, [&](const SystemStateObject& object) { return StriCmp(object.keyword, keyword) == 0; });
+        if (found == objects_.end()) return unknown = keyword, rc::notFound;
+        wanted.push_back(*found);
+    }
+    objects_ = std::move(wanted);
+    return {};
+}
+
+Rc SystemStateRestore::request(const std::optional<std::u16string>& folder, restoreSpec& spec) {
+    if (!folder) {
+        staging_ = systemStateStaging() + u"\\back";
+        if (const Rc rc = psFileRemoveDirEx(staging_); rc.failed()) return rc;
+        for (const std::u16string& one : {systemStateStaging(), staging_})
+            if (const Rc rc = psCreatePrivateDir(one); rc.failed()) return rc;
+    }
+    std::u16string place = folder.value_or(staging_);
+    while (place.size() > 3 && place.ends_with(u'\\')) place.pop_back();
+    fileSpec_t to;
+    if (const Rc rc = parseBackOperand(place, to); rc.failed()) return rc;
+    spec.initSpec(*session_, leader_, std::nullopt, RestoreFunc::vssComponent);
+    spec.subdir = spec.inactive = true;
+    GroupRestore& groups = spec.extras.get<GroupRestore>();
+    groups.places = {{u"C:", to}};
+    for (const SystemStateObject& object : objects_)
+        groups.components.push_back({.name = object.keyword, .groups = {object.id}});
+    return {};
+}
+
+Rc SystemStateRestore::activate(const Told& told) {
+    const dsDate now = dateGetCurrent();
+    before_ = formatText(u"C:\\var\\backups\\zar-%4.4d-%2.2d-%2.2d-%2.2d%2.2d%2.2d", now.year(), now.month,
+                         now.day, now.hour, now.minute, now.second);
+    if (const Rc rc = psCreatePrivateDir(before_); rc.failed()) return rc;
+    const std::vector<SystemObject> all = systemObjects();
+    std::vector<SystemObjectJob> jobs;
+    for (const SystemObject& object : all) {
+        if (std::ranges::find(objects_, object.keyword, &SystemStateObject::keyword) == objects_.end())
+            continue;
+        SystemObjectJob& job = jobs.emplace_back(object);
+        job.from = staging_;
+        job.before = before_;
+    }
+    FirstFailure failure;
+    auto end = jobs.begin();
+    while (end != jobs.end() && failure.result().ok()) {
+        const Rc rc = end->object.prepareRestore(*end);
+        if (rc.failed()) told(*end, rc);
+        failure.note(rc);
+        ++end;
+    }
+    const bool isReady = failure.result().ok();
+    for (auto job = jobs.begin(); job != end; ++job) {
+        Rc rc = isReady ? job->object.activate(*job) : rc::success;
+        const Rc goesOn = job->object.cleanUp(*job);
+        if (rc.ok()) rc = goesOn;
+        if (isReady) told(*job, rc);
+        failure.note(rc);
+    }
+    return failure.result();
+}
+
+}  // namespace zar

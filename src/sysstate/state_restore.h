@@ -1,0 +1,55 @@
+// The machine's state comes back: into a folder, where nobody acts on it, or onto the machine itself.
+//
+//     SystemStateRestore restore(session);
+//     Rc rc = restore.find(keywords, pitDate);
+//     if (rc.ok()) rc = restore.request(folder, spec);       for the restore's controller
+//     if (rc.ok()) rc = restore.activate(done);              onto the machine: the objects take it in turn
+//
+// For the machine all comes into a folder of its own first. So a restore that fails on its way changes
+// nothing, and each object decides what it takes and what must stay.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "restore/restore_spec.h"
+#include "sysstate/state_groups.h"
+#include "sysstate/system_objects.h"
+
+namespace zar {
+
+class SystemStateRestore {
+public:
+    explicit SystemStateRestore(std::shared_ptr<SessionObject> session) : session_(std::move(session)) {}
+    ~SystemStateRestore();
+    SystemStateRestore(const SystemStateRestore&) = delete;
+    SystemStateRestore& operator=(const SystemStateRestore&) = delete;
+
+    // The newest backup, or that of a moment. Without keywords all of its objects are meant. 2 when there
+    // is no backup, or `unknown` is none of its objects.
+    Rc find(const std::vector<std::u16string>& keywords, const std::optional<dsDate>& pitDate,
+            std::u16string& unknown);
+    const SystemStateVersion& version() const { return version_; }
+
+    // What is to come. Without a folder it is for the machine.
+    Rc request(const std::optional<std::u16string>& folder, restoreSpec& spec);
+
+    // Tells of each object what became of it. All are tried; the first failure is the result. 907 when one
+    // could not be prepared: nothing has changed then.
+    using Told = std::function<void(const SystemObjectJob& job, Rc rc)>;
+    Rc activate(const Told& told);
+    // Where files lie that were replaced.
+    const std::u16string& before() const { return before_; }
+
+private:
+    const std::shared_ptr<SessionObject> session_;
+    fileSpec_t leader_;
+    SystemStateVersion version_;
+    std::vector<SystemStateObject> objects_;
+    std::u16string staging_, before_;
+};
+
+}  // namespace zar

@@ -1,0 +1,141 @@
+// The state of a machine goes to a server and comes back, onto it or into a folder.
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <filesystem>
+
+#include "backup/backup_controller.h"
+#include "engine/test_engine.h"
+#include "restore/restore_controller.h"
+#include "session/session_check.h"
+#include "storage/test_server.h"
+#include "sysstate/state_backup.h"
+#include "sysstate/state_restore.h"
+
+namespace zar {
+namespace {
+
+constexpr std::string_view shop = R"(object    SHOP
+title     the shop
+files     /etc/shop
+export    cat "$ROOT/srv/prices" >"$TO/prices"
+stop      [ ! -e "$ROOT/srv/open" ]
+activate  cat "$SAID/prices" >"$ROOT/srv/prices"
+start     touch "$ROOT/srv/goes-on"
+)";
+
+class SystemState : public ::testing::Test {
+protected:
+    SystemState() {
+        session->attr.password = Secret(TestStorageServer::password);
+        EXPECT_EQ(checkSession(*session, CheckFor::options), Rc()) << engine.shown();
+        std::filesystem::create_directories(machine.machine().file("outside"));
+        std::ofstream(machine.machine().file("outside/shop")) << shop;
+        machine.write("etc/passwd", "root:x:0:0::/root:/bin/sh\nanna:x:1000:1000::/home/anna:/bin/sh\n");
+        machine.write("etc/group", "root:x:0:\nanna:x:1000:\n");
+        machine.write("etc/app/conf", "then");
+        machine.write("etc/shop/stock", "12 pears");
+        machine.write("srv/prices", "cheap");
+        // Nobody writes while a backup looks, and not just before.
+        for (const auto& file : std::filesystem::recursive_directory_iterator(machine.linuxPath("etc")))
+            std::filesystem::last_write_time(
+                file, std::filesystem::file_time_type::clock::now() - std::chrono::hours(1));
+    }
+
+    // How many objects each part has, and how many of them were sent.
+    std::map<std::u16string, std::pair<int, int>> backUp() {
+        std::map<std::u16string, std::pair<int, int>> figures;
+        SystemStateBackup backup(session);
+        Rc rc;
+        {
+            QzcBackupController controller;
+            EXPECT_EQ(controller.bacInit({.session = session, .sharedSess = session, .consumersOwnSession = true}),
+                      Rc());
+            baSpec request;
+            EXPECT_EQ(backup.begin(request), Rc()) << engine.shown();
+            EXPECT_EQ(controller.bacRequestHandler(request), Rc());
+            controller.bacSetAllRequestsIn();
+            rc = controller.bacWaitTillComplete(false);
+        }
+        EXPECT_EQ(rc, Rc()) << engine.shown();
+        EXPECT_EQ(backup.finish(rc), Rc()) << engine.shown();
+        for (const auto& part : backup.parts())
+            figures[part->object.keyword] = {static_cast<int>(part->figures.objects),
+                                             static_cast<int>(part->figures.sent)};
+        return figures;
+    }
+
+    Rc bring(SystemStateRestore& restore, const std::vector<std::u16string>& keywords,
+             const std::optional<std::u16string>& folder) {
+        std::u16string unknown;
+        if (const Rc rc = restore.find(keywords, std::nullopt, unknown); rc.failed()) return rc;
+        auto request = std::make_shared<restoreSpec>();
+        if (const Rc rc = restore.request(folder, *request); rc.failed()) return rc;
+        QzcRestoreController controller;
+        EXPECT_EQ(controller.init({.session = session}), Rc());
+        EXPECT_EQ(controller.addRequest(request, LastOfUnit::yes), Rc());
+        controller.setShutdownMark();
+        return controller.waitTillComplete(false);
+    }
+
+    TestEngine engine{"COMMMETHOD TSMEM\nNODENAME TESTNODE\n"};
+    TestMachine& machine = engine.machine();
+    TestStorageServer server;
+    const std::shared_ptr<SessionObject> session = new_SessionObject();
+};
+
+TEST_F(SystemState, returnsOntoTheMachineInOrder) {
+    auto sent = backUp();
+    EXPECT_EQ(sent[u"SHOP"], std::pair(4, 4));  // two folders, the stock and the prices
+    EXPECT_FALSE(machine.exists("velk.sys"));
+    machine.write("etc/shop/stock", "13 pears");
+    sent = backUp();
+    EXPECT_EQ(sent[u"SHOP"], std::pair(4, 1));
+    EXPECT_EQ(sent[u"SYSFILES"].second, 0);
+    EXPECT_EQ(sent[u"ACCOUNTS"], std::pair(2, 0));
+
+    machine.write("etc/passwd", "root:x:0:0::/root:/bin/sh\nberta:x:1000:1000::/home/berta:/bin/sh\n");
+    machine.write("etc/app/conf", "now, longer");
+    machine.write("srv/prices", "expensive");
+    machine.write("srv/open", "");
+    {
+        SystemStateRestore refused(session);
+        ASSERT_EQ(bring(refused, {}, std::nullopt), Rc()) << engine.shown();
+        EXPECT_TRUE(refused.activate([](const SystemObjectJob&, Rc) {}).failed());
+        EXPECT_EQ(machine.read("etc/app/conf"), "now, longer");  // the shop would not close, so nobody began
+        EXPECT_TRUE(machine.exists("srv/goes-on"));
+    }
+    std::filesystem::remove(machine.linuxPath("srv/open"));
+
+    SystemStateRestore restore(session);
+    ASSERT_EQ(bring(restore, {u"accounts", u"SYSFILES", u"shop"}, std::nullopt), Rc()) << engine.shown();
+    std::string order;
+    EXPECT_EQ(restore.activate([&](const SystemObjectJob& job, Rc rc) {
+        EXPECT_EQ(rc, Rc()) << job.said;
+        order += toUtf8(job.object.keyword) + " ";
+    }),
+              Rc());
+    EXPECT_EQ(order, "ACCOUNTS SYSFILES SHOP ");
+    EXPECT_EQ(machine.read("etc/app/conf"), "then");
+    EXPECT_EQ(machine.read("srv/prices"), "cheap");
+    EXPECT_EQ(machine.read("etc/passwd"),
+              "root:x:0:0::/root:/bin/sh\n"
+              "berta:x:1000:1000::/home/berta:/bin/sh\n"
+              "anna:x:1001:1000::/home/anna:/bin/sh\n");
+}
+
+TEST_F(SystemState, changesNothingWhereItGoesIntoAFolder) {
+    SystemStateRestore none(session), unknown(session), restore(session);
+    EXPECT_EQ(bring(none, {}, std::nullopt), rc::notFound);
+    backUp();
+    EXPECT_EQ(bring(unknown, {u"WEATHER"}, std::nullopt), rc::notFound);
+    machine.write("etc/app/conf", "now");
+    ASSERT_EQ(bring(restore, {}, u"C:\\then\\"), Rc()) << engine.shown();
+    EXPECT_EQ(machine.read("then/etc/app/conf"), "then");
+    EXPECT_EQ(machine.read("then/etc/shop/stock"), "12 pears");
+    EXPECT_EQ(machine.read("then/velk.sys/SHOP/prices"), "cheap");
+    EXPECT_EQ(machine.read("etc/app/conf"), "now");
+}
+
+}  // namespace
+}  // namespace zar
