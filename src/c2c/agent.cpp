@@ -1,20 +1,30 @@
 #include "c2c/agent.h"
 
+#include "base/os_version.h"
 #include "base/trace.h"
+#include "c2c/file_transfer.h"
+#include "c2c/remote_files.h"
+#include "c2c/request_end.h"
+#include "options/node_name.h"
 #include "platform/text.h"
+#include "settings/current_options.h"
 #include "wire/client_application_verbs.h"
 #include "wire/client_backup_verbs.h"
 #include "wire/client_contact_verbs.h"
 #include "wire/client_query_verbs.h"
 #include "wire/codes.h"
+#include "wire/vm_file_verbs.h"
 
 namespace zar {
 namespace {
 
+constexpr Rc noSuchMount{136}, unknownAction{113};
+constexpr std::uint16_t mountsNoDisks = 6566;
+
 class Conversation {
 public:
-    Conversation(CommObject& line, const AgentVisitor& visitor, AgentWork& work)
-        : line_(line), visitor_(visitor), work_(work) {}
+    Conversation(CommObject& line, const AgentVisitor& visitor, const Secret& key, AgentWork& work)
+        : line_(line), visitor_(visitor), key_(key), work_(work) {}
 
     // A request follows DiBeginTxn, and the agent's DiEndTxn ends it.
     Rc answer(const ReceivedVerb& verb) {
@@ -31,6 +41,10 @@ public:
         if (verb.is<verb::DiBackup>()) return backUp(verb);
         if (verb.is<verb::DiBackQry>()) return query(verb);
         if (verb.is<verb::IcQryApp>()) return tellState(verb);
+        if (verb.is<verb::IcPerformAction>()) return act(verb);
+        if (verb.is<verb::DiFLRGetDirEntries>()) return list(verb);
+        if (verb.is<verb::DiFLRRestoreFile>()) return end(noSuchMount);
+        if (verb.is<verb::IcVMFileLevelRestore>()) return verifyDataMover(verb);
         ZAR_TRACE(TR_C2C, "An agent does not answer verb %x\n", verb.code());
         return end(rc::notOffered);
     }
@@ -42,13 +56,7 @@ private:
         return line_.flushVerbs();
     }
 
-    Rc end(Rc result, int exitStatus = 0) {
-        verb::DiEndTxn end;
-        end.vote = result.ok() ? Vote::commit : Vote::abort;
-        end.reason = static_cast<std::uint16_t>(result.number());
-        end.errorCode = static_cast<std::uint32_t>(exitStatus);
-        return say(end);
-    }
+    Rc end(Rc result, int exitStatus = 0) { return endRequest(line_, result, exitStatus); }
 
     // One verb for each operand; the run begins with the last.
     Rc backUp(const ReceivedVerb& received) {
@@ -103,8 +111,39 @@ private:
         return end({});
     }
 
+    Rc act(const ReceivedVerb& received) {
+        verb::IcPerformAction action;
+        if (const Rc rc = received.read(action); rc.failed()) return end(rc);
+        const bool isFile = action.actionType == verb::IcPerformAction::sendFile ||
+                            action.actionType == verb::IcPerformAction::takeFile;
+        return isFile ? answerFileAction(line_, action, work_.openFolders()) : end(rc::notOffered);
+    }
+
+    Rc list(const ReceivedVerb& received) {
+        verb::DiFLRGetDirEntries question;
+        const Rc rc = received.read(question);
+        return end(rc.ok() ? answerListing(line_, key_, question, work_.openFolders()) : rc);
+    }
+
+    // Nothing mounts the disks of virtual machines here yet: it says who it is, and that it can't.
+    Rc verifyDataMover(const ReceivedVerb& received) {
+        verb::IcVMFileLevelRestore request;
+        if (const Rc rc = received.read(request); rc.failed()) return end(rc);
+        if (request.actionType != verb::IcVMFileLevelRestore::verifyDataMover) return end(unknownAction);
+        const std::u16string computer = optComputerName(), log = optGetCurrentOptions()->errorLogName;
+        verb::IcVMFileLevelRestoreResp answer;
+        answer.actionType = request.actionType;
+        answer.platformName = std::u16string_view(psGetOsName());
+        answer.computerName = computer;
+        answer.errorLogLocation = log;
+        answer.agentRC = mountsNoDisks;
+        if (const Rc rc = send(line_, answer); rc.failed()) return rc;
+        return end({});
+    }
+
     CommObject& line_;
     const AgentVisitor& visitor_;
+    const Secret& key_;
     AgentWork& work_;
     AgentBackup backup_;
 };
@@ -119,7 +158,7 @@ void serveVisitor(CommObject& line, const AgentDoor& door, AgentWork& work) {
         return;
     }
     line.partnerIsKnown = true;
-    Conversation conversation(line, visitor, work);
+    Conversation conversation(line, visitor, key, work);
     ReceivedVerb verb;
     while (line.receiveVerb(verb).ok() && !verb.is<verb::DiDisconnect>())
         if (conversation.answer(verb).failed()) return;

@@ -29,6 +29,7 @@ struct Work : AgentWork {
         return abortNoMatch;
     }
     AgentState state() override { return {"BERTA-PC", "7", "in /srv", "nothing"}; }
+    std::vector<std::u16string> openFolders() override { return {}; }
     void stop() override { ++stops; }
 
     AgentQuery asked;

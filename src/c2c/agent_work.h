@@ -87,6 +87,8 @@ public:
                       int& exitStatus) = 0;
     virtual Rc query(const AgentQuery& query, AgentReport& report) = 0;
     virtual AgentState state() = 0;
+    // Whose files other clients may read and write.
+    virtual std::vector<std::u16string> openFolders() = 0;
     // Ends what runs, whoever has asked for it. From any thread.
     virtual void stop() = 0;
 };

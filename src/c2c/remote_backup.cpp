@@ -2,16 +2,13 @@
 
 #include <algorithm>
 
+#include "c2c/request_end.h"
 #include "platform/text.h"
 #include "wire/client_backup_verbs.h"
 #include "wire/client_contact_verbs.h"
 
 namespace zar {
 namespace {
-
-Rc resultOf(std::uint16_t reason) {
-    return Rc(static_cast<std::int16_t>(reason));
-}
 
 void take(const verb::DiStatsNew& statistics, RemoteNews& news) {
     const bool texts = statistics.funcType == verb::DiStatsNew::texts;
@@ -67,12 +64,10 @@ Rc readNews(CommObject& line, const ReceivedVerb& received, RemoteNews& news) {
     } else if (received.read(object).ok()) {
         news.kind = RemoteNews::Kind::failed;
         news.object = {object.fs.text({}), object.hl.text({}), object.ll.text({})};
-        news.result = resultOf(object.resultCode);
+        news.result = Rc(static_cast<std::int16_t>(object.resultCode));
     } else if (received.read(end).ok()) {
         news.kind = RemoteNews::Kind::ended;
-        // An abort is a failure, also one that tells no reason.
-        news.result = resultOf(end.reason);
-        if (end.vote != Vote::commit && news.result.ok()) news.result = rc::abortedByUser;
+        news.result = resultOf(end);
         news.exitStatus = static_cast<int>(std::min<std::uint32_t>(end.errorCode, 12));
     } else {
         return refuseVerb(line, received, verb::DiEndTxn::code);

@@ -9,6 +9,7 @@
 #include "base/national_formats.h"
 #include "base/shutdown.h"
 #include "base/thread_manager.h"
+#include "c2c/offload_clients.h"
 #include "engine/foundation.h"
 #include "engine/instrumentation_member.h"
 #include "engine/inventory_member.h"
@@ -82,6 +83,7 @@ constexpr MemberRow rows[] = {
     {Rank::rooms,    make<Holds<RestoreKinds>>},
     {Rank::rooms,    make<PluginsMember>},
     {Rank::rooms,    make<Holds<StagingCleanUps>>},
+    {Rank::rooms,    make<Holds<AgentClients, OffloadClients>>},
     {Rank::rooms,    make<Joins<OffloadStep>>},
     {Rank::rooms,    make<Joins<DifferenceStep>>},
     {Rank::rooms,    make<Joins<JournalStep>>},

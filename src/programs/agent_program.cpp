@@ -9,8 +9,11 @@
 #include "base/product.h"
 #include "base/shutdown.h"
 #include "c2c/agent.h"
+#include "c2c/machine_list.h"
 #include "options/node_name.h"
 #include "platform/home.h"
+#include "platform/links.h"
+#include "platform/path_map.h"
 #include "platform/text.h"
 #include "programs/backup_list.h"
 #include "programs/commands.h"
@@ -22,6 +25,7 @@
 namespace zar {
 namespace {
 
+constexpr std::string_view listOfFolders = "agent-folders";
 constexpr std::u16string_view ownLogin = u"own";  // no host has a name without its port
 
 Secret passwordOf(const AgentVisitor& visitor) {
@@ -88,6 +92,11 @@ void AgentConsole::say(std::string_view text) {
         visitor->say(text);
     else
         Console::say(text);
+}
+
+void VisitorConsole::noteFailure(Rc rc, const ObjectNames& names) {
+    report_.failed(names, rc);
+    Console::noteFailure(rc, names);
 }
 
 void VisitorConsole::progress(std::string_view text) {
@@ -161,6 +170,12 @@ Rc AgentProgram::query(const AgentQuery& query, AgentReport& report) {
                        [&](const FoundBackup& backup) { return report.found(backup); });
 }
 
+std::vector<std::u16string> AgentProgram::openFolders() {
+    std::vector<std::u16string> folders;
+    for (const std::string& folder : readMachineList(listOfFolders)) folders.push_back(windowsPathOf(folder));
+    return folders;
+}
+
 void AgentProgram::tellState(std::string doing) {
     const std::lock_guard lock(mutex_);
     doing_ = std::move(doing);
@@ -185,6 +200,20 @@ int AgentProgram::choosePassword() {
     const Rc rc = pswdFSetOtherPswd(StoredKind::agent, ownLogin, {u"", *chosen});
     if (rc.failed()) console_.fail(rc, u"");
     return rc.ok() ? 0 : 12;
+}
+
+int AgentProgram::changeFolders(const std::string& how, const std::string& folder) {
+    const std::string path = typedPathOf(followLinks(windowsPathOf(folder)));
+    const Rc rc =
+        how == "open" ? addToMachineList(listOfFolders, path) : removeFromMachineList(listOfFolders, path);
+    if (rc.failed()) {
+        console_.fail(rc, windowsPathOf(folder));
+        return 12;
+    }
+    const std::vector<std::string> open = readMachineList(listOfFolders);
+    console_.say(open.empty() ? "No folder is open to other machines." : "Open to other machines:");
+    for (const std::string& each : open) console_.say("  " + each);
+    return 0;
 }
 
 int AgentProgram::listen() {
@@ -223,16 +252,20 @@ int AgentProgram::listen() {
 }
 
 int AgentProgram::run(std::vector<std::string> arguments) {
-    const bool setsPassword = arguments.size() > 1 && arguments[1] == "password";
-    std::vector<std::string> words(arguments.begin() + (setsPassword ? 2 : 1), arguments.end());
+    std::vector<std::string> words(arguments.begin() + 1, arguments.end());
     words.insert(words.begin(), "incremental");
     const CommandLine line = readCommandLine(words);
-    if (!line.problem.empty() || !line.operands.empty()) {
+    const std::string what = line.operands.empty() ? "" : line.operands[0];
+    const bool folders = what == "open" || what == "close";
+    const std::size_t operands = what.empty() ? 0 : folders ? 2 : 1;
+    if (!line.problem.empty() || line.operands.size() != operands ||
+        !(what.empty() || folders || what == "password")) {
         std::fprintf(stderr, "%s\n%s", line.problem.c_str(), agentUsage);
         return 12;
     }
     if (client_.start(line, std::move(arguments)).failed()) return 12;
-    return setsPassword ? choosePassword() : listen();
+    if (folders) return changeFolders(what, line.operands[1]);
+    return what.empty() ? listen() : choosePassword();
 }
 
 }  // namespace zar

@@ -15,12 +15,14 @@ namespace zar {
 
 inline constexpr char agentUsage[] =
     "zaragent [-httpport=1581]\n"
-    "zaragent password\n";
+    "zaragent password\n"
+    "zaragent open|close FOLDER\n";
 inline constexpr char agentHelp[] =
     "Lets other machines start backups on this one, until Ctrl-C or SIGTERM:\n"
     "  zarc -agent=HOST incremental /srv\n"
     "Who asks must know the agent's password, which 'zaragent password' sets, or be the same user on\n"
-    "the same machine. The options are those of zarc here, in the same file.\n";
+    "the same machine. The options are those of zarc here, in the same file. Files of a folder can\n"
+    "be fetched, replaced and listed from outside once 'zaragent open FOLDER' was said here.\n";
 
 // What work for somebody has to say goes to who has asked for it; nobody can be asked.
 class VisitorConsole final : public Console {
@@ -31,6 +33,7 @@ public:
 
     using Console::say;
     void say(std::string_view text) override { report_.say(text); }
+    void noteFailure(Rc rc, const ObjectNames& names) override;
     void progress(std::string_view text) override;
     void endProgress() override {}
     bool isAttended() const override { return false; }
@@ -66,10 +69,12 @@ public:
               int& exitStatus) override;
     Rc query(const AgentQuery& query, AgentReport& report) override;
     AgentState state() override;
+    std::vector<std::u16string> openFolders() override;
     void stop() override { ++stops_; }
 
 private:
     int choosePassword();
+    int changeFolders(const std::string& how, const std::string& folder);
     int listen();
     void tellState(std::string doing);
 

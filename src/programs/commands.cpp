@@ -243,7 +243,20 @@ constexpr Command table[] = {
     {"kill", "", "",
      "Ends the backup that runs on another machine for whoever has started it.\n"
      "  zarc -agent=anna-pc kill\n",
-     killBackups},
+     asksForAgent},
+    {"list", "FOLDER", "",
+     "Lists a folder of another machine, where its owner has said 'zaragent open /srv/exchange'.\n"
+     "  zarc -agent=anna-pc list /srv/exchange\n",
+     asksForAgent},
+    {"get", "FILE [DESTINATION]", "",
+     "Fetches a file from such a folder. One that is here already is replaced once the new one\n"
+     "has come whole.\n"
+     "  zarc -agent=anna-pc get /srv/exchange/report.pdf\n",
+     asksForAgent},
+    {"put", "FILE DESTINATION", "",
+     "Sends a file into such a folder.\n"
+     "  zarc -agent=anna-pc put report.pdf /srv/exchange/\n",
+     asksForAgent},
     {"grant", "PATH...", "NODENAME",
      "Lets another machine read the backups and archives of files or folders.\n"
      "  -node=NAME             the machine, as the server knows it; \"*\" is every one\n"
@@ -284,7 +297,7 @@ std::span<const Command> allCommands() {
 // something that was named, is more than a warning; one without a message is an error.
 int carryOut(Client& client, Console& console, const CommandLine& line) {
     const Rc rc =
-        line.agent.empty() ? line.command->run(client, console, line) : carryOutThere(client, console, line);
+        line.agent.empty() ? line.command->run(client, console, line) : carryOutThere(console, line);
     console.conclude(rc);
     const GlobalRC* global = current<GlobalRC>();
     const int highest = global ? global->getMax() : 0;

@@ -270,7 +270,7 @@ void RunOutput::tellObject(const ObjectNames& names) {
 
 void RunOutput::tellFailure(Rc rc, const ObjectNames& names, std::uint32_t minutes) {
     const std::string path = shownPath(names);
-    console_.noteTold(rc);
+    console_.noteFailure(rc, names);
     if (rc == rc::noServerSpace) {  // for all that would follow, too
         if (!stopped_.exchange(true)) console_.say("No room is left for backups " + store_ + ".");
         return;

@@ -9,6 +9,7 @@
 #include "base/global_rc.h"
 #include "base/shutdown.h"
 #include "base/thread_manager.h"
+#include "c2c/known_agents.h"
 #include "c2c/remote_backup.h"
 #include "c2c/remote_query.h"
 #include "options/option_names.h"
@@ -57,13 +58,22 @@ Rc endAs(int exitStatus) {
     return {};
 }
 
-Rc backUpThere(Console& console, const CommandLine& line, RequestType type) {
+RequestType typeOf(const CommandLine& line) {
+    const std::string_view command = line.command->words;
+    return command == "selective"            ? RequestType::selective
+           : command == "archive"            ? RequestType::archive
+           : line.options.has(u"SNAPDIFF")   ? RequestType::snapDiff
+           : line.options.has(u"INCRBYDATE") ? RequestType::incrByDate
+                                             : RequestType::incremental;
+}
+
+Rc backUpThere(Console& console, const CommandLine& line) {
     if (const std::string problem = problemWith(line); !problem.empty()) {
         console.fail(problem);
         return rc::invalidParameter;
     }
     AgentBackup backup;
-    backup.type = type;
+    backup.type = typeOf(line);
     backup.filesOnly = line.options.has(u"FILESONLY");
     backup.dirsOnly = line.options.has(u"DIRSONLY");
     backup.journaled = !line.options.has(u"NOJOURNAL");
@@ -131,25 +141,31 @@ Rc killThere(Console& console, const CommandLine& line) {
     return rc;
 }
 
+constexpr struct {
+    std::string_view words;
+    Rc (*run)(Console& console, const CommandLine& line);
+} there[] = {
+    {"incremental", backUpThere},
+    {"selective", backUpThere},
+    {"archive", backUpThere},
+    {"query backup", queryThere},
+    {"kill", killThere},
+    {"get", getFile},
+    {"put", putFile},
+    {"list", listFolder},
+};
+
 }  // namespace
 
-Rc carryOutThere(Client&, Console& console, const CommandLine& line) {
-    if (line.command->run == backUp) {
-        const RequestType type = line.options.has(u"SNAPDIFF")     ? RequestType::snapDiff
-                                 : line.options.has(u"INCRBYDATE") ? RequestType::incrByDate
-                                                                   : RequestType::incremental;
-        return backUpThere(console, line, type);
-    }
-    if (line.command->run == backUpSelected) return backUpThere(console, line, RequestType::selective);
-    if (line.command->run == queryBackup) return queryThere(console, line);
-    if (line.command->run == killBackups) return killThere(console, line);
-    if (line.command->run == archiveFiles) return backUpThere(console, line, RequestType::archive);
+Rc carryOutThere(Console& console, const CommandLine& line) {
+    for (const auto& command : there)
+        if (command.words == line.command->words) return command.run(console, line);
     console.fail("'" + std::string(line.command->words) + "' works on this machine only, without -agent.");
     return rc::notOffered;
 }
 
-Rc killBackups(Client&, Console& console, const CommandLine&) {
-    console.fail("On which machine? For example: zarc -agent=anna-pc kill");
+Rc asksForAgent(Client&, Console& console, const CommandLine& line) {
+    console.fail("On which machine? For example: zarc -agent=anna-pc " + std::string(line.command->words));
     return rc::invalidParameter;
 }
 
@@ -170,7 +186,8 @@ Rc showAgents(Client&, Console& console, const CommandLine&) {
     for (Known& known : agents) {
         const auto look = [&known] {
             AgentSession agent;
-            known.result = openKnownAgent(known.address, agent);
+            AgentCall call;
+            known.result = callTo(known.address, call) ? openKnownAgent(call, agent) : rc::invalidParameter;
             if (known.result.ok()) known.result = queryState(agent.line(), known.state);
         };
         if (BeginNamedThread(known.thread, u"Agent Query", look, ThreadLimit::exempt).failed()) look();

@@ -10,6 +10,8 @@
 namespace zar::verb {
 
 struct IcVMFileLevelRestore {
+    static constexpr std::uint8_t verifyDataMover = 20;  // of the actions
+
     static constexpr std::uint32_t code = 0x1C100;
     static constexpr std::size_t fixedPart = 72;
 

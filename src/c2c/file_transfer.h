@@ -1,0 +1,28 @@
+// Whole files from one client to another. They travel as Data verbs, in their order, inside a
+// transaction; the file that is there before stays until the whole new one has come.
+#pragma once
+
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "base/rc.h"
+#include "session/comm_object.h"
+#include "wire/client_action_verbs.h"
+
+namespace zar {
+
+// Remote names are paths as people type them on the agent's machine, local ones those of the engine.
+// 110 when the local file can't be opened; else what the agent says: 106 for a file outside the
+// folders that its owner has opened to others.
+Rc icFileDataGet(CommObject& line, std::string_view remoteFile, std::u16string_view localFile);
+Rc icFileDataPut(CommObject& line, std::u16string_view localFile, std::string_view remoteFile);
+
+// The agent's side. The answer's transaction is ended here, too.
+Rc answerFileAction(CommObject& line, const verb::IcPerformAction& action,
+                    std::span<const std::u16string> openFolders);
+
+// Where a file that another client names really lies; 106 when that is in no open folder.
+Rc fileForOthers(std::string_view typed, std::span<const std::u16string> openFolders, std::u16string& file);
+
+}  // namespace zar

@@ -1,0 +1,73 @@
+#include "c2c/known_agents.h"
+
+#include <charconv>
+
+#include "c2c/machine_list.h"
+#include "options/node_name.h"
+#include "platform/text.h"
+#include "session/password_utilities.h"
+#include "settings/current_options.h"
+#include "system/users.h"
+
+namespace zar {
+namespace {
+
+constexpr std::string_view listOfAgents = "agents";
+
+// "HOST:PORT"; numeric IPv6 addresses stand in brackets when a port follows.
+bool splitAddress(const std::string& address, AgentCall& call) {
+    call.port = static_cast<std::uint16_t>(optGetCurrentOptions()->httpPort);
+    const std::size_t colon = address.rfind(':');
+    const bool bare = colon != address.npos && address.find(':') != colon && !address.starts_with('[');
+    call.host = bare ? address : address.substr(0, colon);
+    if (call.host.starts_with('[') && call.host.ends_with(']'))
+        call.host = call.host.substr(1, call.host.size() - 2);
+    if (bare || colon == address.npos || address.ends_with(']')) return !call.host.empty();
+    const char* const end = address.data() + address.size();
+    const auto [stopped, error] = std::from_chars(address.data() + colon + 1, end, call.port);
+    return !call.host.empty() && error == std::errc() && stopped == end && call.port != 0;
+}
+
+bool isThisMachine(std::string_view host) {
+    return host == "localhost" || host.starts_with("127.") || host == "::1";
+}
+
+std::u16string ownName() {
+    std::u16string user;
+    if (psGetOwnerEx(user).failed()) return optComputerName();
+    return user.substr(user.rfind(u'\\') + 1) + u"@" + optComputerName();
+}
+
+std::u16string entityOf(const AgentCall& call) {
+    return toUtf16(call.host + ":" + std::to_string(call.port));
+}
+
+}  // namespace
+
+bool callTo(const std::string& address, AgentCall& call) {
+    call.who = {ownName(), false};
+    return splitAddress(address, call);
+}
+
+Rc openKnownAgent(AgentCall& call, AgentSession& agent, const Secret& typed) {
+    // A program of the same user on the same machine can read the agent's own secret.
+    if (isThisMachine(call.host) && localServerPassword(call.password).ok())
+        if (const Rc rc = agent.open(call); rc != rc::authenticationFailure) return rc;
+    call.who.administrator = true;
+    StoredLogin login;
+    (void)pswdFGetOtherPswd(StoredKind::agent, entityOf(call), login);
+    call.password = typed.empty() ? login.password : typed;
+    return call.password.empty() ? rc::noPassword : agent.open(call);
+}
+
+std::vector<std::string> knownAgents() {
+    return readMachineList(listOfAgents);
+}
+
+void rememberAgent(const std::string& address, const AgentCall& call) {
+    if (call.who.administrator)
+        (void)pswdFSetOtherPswd(StoredKind::agent, entityOf(call), {u"", call.password});
+    (void)addToMachineList(listOfAgents, address);  // for people: nothing depends on it
+}
+
+}  // namespace zar

@@ -1,0 +1,90 @@
+#include "c2c/offload_clients.h"
+
+#include <algorithm>
+
+#include "c2c/file_transfer.h"
+#include "c2c/known_agents.h"
+#include "c2c/remote_backup.h"
+#include "platform/text.h"
+
+namespace zar {
+namespace {
+
+class AgentOffload final : public OffloadSession {
+public:
+    Rc open(const OffloadTarget& target) {
+        AgentCall call;
+        if (!callTo(toUtf8(target.address) + ":" + std::to_string(target.port), call))
+            return rc::invalidParameter;
+        return openKnownAgent(call, agent_);
+    }
+
+    Rc putFile(const std::u16string& local, const std::u16string& remote) override {
+        return icFileDataPut(agent_.line(), local, toUtf8(remote));
+    }
+
+    Rc askForBackup(const baSpec& request) override {
+        AgentBackup backup;
+        backup.type = request.opType;
+        backup.filesOnly = request.noDirs;
+        backup.dirsOnly = request.noFiles;
+        backup.journaled = request.journaled;
+        backup.description = toUtf8(request.archDesc);
+        const fileSpec_t& spec = request.fileSpec;
+        backup.operands.push_back({{spec.fs.str(), spec.hl.str(), spec.ll.str()}, request.subdirs});
+        sent_ = 0;
+        return zar::askForBackup(agent_.line(), backup);
+    }
+
+    Rc next(OffloadAnswer& answer) override {
+        RemoteNews news;
+        if (const Rc rc = hearOfBackup(agent_.line(), news); rc.failed()) return rc;
+        answer = {};
+        answer.result = news.result;
+        switch (news.kind) {
+            case RemoteNews::Kind::mayItGoOn:
+                answer.kind = OffloadAnswer::Kind::mayItGoOn;
+                break;
+            case RemoteNews::Kind::progress:
+                answer.kind = OffloadAnswer::Kind::progress;
+                answer.bytes = news.progress.bytes - std::min(sent_, news.progress.bytes);
+                sent_ = news.progress.bytes;
+                break;
+            case RemoteNews::Kind::text:
+                answer.kind = OffloadAnswer::Kind::texts;
+                answer.texts = {toUtf16(news.text)};
+                break;
+            case RemoteNews::Kind::failed:
+                answer.kind = OffloadAnswer::Kind::object;
+                answer.fileSpace = news.object.fs;
+                answer.hl = news.object.hl;
+                answer.ll = news.object.ll;
+                break;
+            case RemoteNews::Kind::ended:
+                answer.kind = OffloadAnswer::Kind::ended;
+                // The program there ended as one does that has failed.
+                if (news.result.ok() && news.exitStatus >= failedStatus) answer.result = rc::refused;
+                break;
+        }
+        return {};
+    }
+
+    Rc goOn(bool yes) override { return letGoOn(agent_.line(), yes); }
+
+private:
+    static constexpr int failedStatus = 8;
+
+    AgentSession agent_;
+    std::uint64_t sent_ = 0;
+};
+
+}  // namespace
+
+Rc AgentClients::open(const OffloadTarget& target, std::unique_ptr<OffloadSession>& session) {
+    auto opened = std::make_unique<AgentOffload>();
+    if (const Rc rc = opened->open(target); rc.failed()) return rc;
+    session = std::move(opened);
+    return {};
+}
+
+}  // namespace zar

@@ -1,0 +1,35 @@
+// What files there are on the machine of another client. The agent lists folders that its owner
+// has opened to others, as itself or as a user whose password the asking side has.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "base/ds_date.h"
+#include "base/rc.h"
+#include "base/secret.h"
+#include "session/comm_object.h"
+#include "wire/vm_file_verbs.h"
+
+namespace zar {
+
+struct RemoteFile {
+    std::string name;
+    std::uint64_t size = 0;
+    dsDate modified;
+    bool folder = false;
+};
+
+// 105 for a folder that does not exist, 106 for one that is not open to others.
+Rc listRemoteFolder(CommObject& line, std::string_view folder,
+                    const std::function<void(const RemoteFile&)>& found);
+
+// The agent's side: one verb for each entry, in the order of the disk. `key` is that of the session.
+// 632 and 6809 for what lies inside a virtual machine.
+Rc answerListing(CommObject& line, const Secret& key, const verb::DiFLRGetDirEntries& question,
+                 std::span<const std::u16string> openFolders);
+
+}  // namespace zar
