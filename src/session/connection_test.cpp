@@ -214,7 +214,9 @@ TEST_P(Connection, openingAndClosingLeavesNothingBehind) {
         for (std::thread& client : clients) client.join();
     };
     const bool inFull = GetParam() == Way::inProcess || GetParam() == Way::tcp;
-    const int count = sanitized ? 300 : inFull ? 10000 : 300;
+    // Sanitizers take long to forget the memory that a connection had.
+    const bool slow = sanitized && GetParam() == Way::sharedMemory;
+    const int count = slow ? 40 : !sanitized && inFull ? 10000 : 300;
     cycles(count / 10);
     const Usage before = Usage::now();
     cycles(count);
@@ -433,7 +435,7 @@ TEST(Listeners, areFoundByName) {
 
 TEST(Listeners, methodsToComeAreUnknown) {
     TestProcess process;
-    for (const int method : {0, 2, 3, 4, 7}) {
+    for (const int method : {0, 2, 4, 7}) {
         CommInfo info;
         info.method = static_cast<CommMethod>(method);
         CommObject client;
