@@ -57,8 +57,9 @@ public:
 
     // Waits only for a queue that is very long.
     Rc addQueueEntry(Work work) {
+        ++unfinished_;  // before a worker can be done with it
         const Rc rc = queue_.insert(std::move(work));
-        if (rc.ok()) ++unfinished_;
+        if (rc.failed()) finished();
         return rc;
     }
 
@@ -90,12 +91,14 @@ private:
             if (calls == Calls::oneAtATime) turn.lock();
             const Rc rc = callback(*entry);
             if (turn.owns_lock()) turn.unlock();
-            if (--unfinished_ == 0) {
-                { const std::lock_guard lock(mutex_); }
-                changed_.notify_all();
-            }
+            finished();
             if (rc.failed()) return rc;
         }
+    }
+    void finished() {
+        if (--unfinished_ > 0) return;
+        { const std::lock_guard lock(mutex_); }
+        changed_.notify_all();
     }
     void left() {
         const std::lock_guard lock(mutex_);
