@@ -43,10 +43,16 @@ std::vector<std::uint8_t> fromHex(std::string_view hex) {
 
 }  // namespace
 
+#ifdef __SANITIZE_THREAD__
+constexpr std::uint32_t share = 20;  // there is one thread here, which takes a hundred times as long then
+#else
+constexpr std::uint32_t share = 1;
+#endif
+
 // The writer also proves that the fixed fields fit in front of the variable area.
 TEST(Verbs, comeBackAsTheyWereWritten) {
     verb::All::forEach([]<class Verb> {
-        for (std::uint32_t seed = 0; seed < 50; ++seed) {
+        for (std::uint32_t seed = 0; seed < 60 / share; ++seed) {
             RandomVerb random(seed);
             const auto first = written(random.make<Verb>(), unicode);
             const auto view = VerbView::of(first);
@@ -62,7 +68,7 @@ TEST(Verbs, bytesFromOutsideNeverCrash) {
     RandomVerb random(7);
     std::u16string text;
     verb::All::forEach([&]<class Verb> {
-        for (int round = 0; round < 300; ++round) {
+        for (int round = 0; round < 300 / static_cast<int>(share); ++round) {
             auto bytes = written(RandomVerb(static_cast<std::uint32_t>(round)).make<Verb>());
             const std::size_t header = verbHeaderSize(Verb::code);
             for (std::uint32_t hits = 1 + random.below(6); hits > 0 && bytes.size() > header; --hits)
