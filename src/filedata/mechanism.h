@@ -84,5 +84,12 @@ std::unique_ptr<Mechanism> newHardLinkBlock(DataHandle& object);
 std::unique_ptr<Mechanism> newFileData(DataHandle& object);
 std::unique_ptr<Mechanism> newBackupReadData(DataHandle& object);
 std::unique_ptr<Mechanism> newNamedStreams(DataHandle& object);
+enum class MacintoshStream : std::uint8_t { afpInfo, info, resource, deskTop, indIndex };
+template <MacintoshStream stream>
+std::unique_ptr<Mechanism> newMacintoshStream(DataHandle& object);
+
+// One of the object's named streams.
+Rc openNamedStream(DataHandle& object, std::u16string_view stream, DWORD access, DWORD disposition,
+                   FileHandle& file);
 
 }  // namespace zar

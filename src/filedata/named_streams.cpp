@@ -30,17 +30,6 @@ constexpr std::size_t bigEndianMainHeaderSize = 5;
 constexpr std::size_t streamHeaderSize = 16;
 constexpr std::uint32_t longestName = 520;  // bytes
 
-Rc openStream(DataHandle& object, std::u16string_view stream, DWORD access, DWORD disposition,
-              FileHandle& file) {
-    const std::u16string path = object.nameNow() + u":" + std::u16string(stream);
-    DWORD error = 0;
-    file = FileHandle(uc_CreateFile(path, access, FILE_SHARE_READ | FILE_SHARE_WRITE, disposition,
-                                    FILE_FLAG_BACKUP_SEMANTICS | FILE_FLAG_OPEN_REPARSE_POINT, error));
-    if (!error || file.isOpen()) return {};
-    traceErrorMsg(TR_FILEOPS, "openNamedStream: CreateFile() returned '%d' for file '%s'\n", error, path);
-    return TransWin32RC(error, u"openNamedStream(): CreateFile", object.snapshotErrors());
-}
-
 class NamedStreams : public Mechanism {
 public:
     using Mechanism::Mechanism;
@@ -118,7 +107,7 @@ Rc NamedStreams::nextToRead() {
     header.u64(stream.size);
     for (const char16_t unit : stream.name) header.u16(unit);
     dataLeft_ = stream.size;
-    const Rc rc = openStream(object_, stream.name, GENERIC_READ, OPEN_EXISTING, stream_);
+    const Rc rc = openNamedStream(object_, stream.name, GENERIC_READ, OPEN_EXISTING, stream_);
     return rc == rc::notFound ? Rc() : rc;  // gone by now: zeros
 }
 
@@ -225,7 +214,7 @@ Rc NamedStreams::makeStream(bool narrow) {
     constexpr std::u16string_view notInNames(u"\0\\/:", 4);
     if (name.find_first_of(notInNames) != name.npos) return rc::streamNotCreated;
     streamName_ = std::move(name);
-    if (openStream(object_, streamName_, GENERIC_WRITE, CREATE_ALWAYS, stream_).failed()) leaveOut();
+    if (openNamedStream(object_, streamName_, GENERIC_WRITE, CREATE_ALWAYS, stream_).failed()) leaveOut();
     expect_ = Expect::data;
     return dataLeft_ ? Rc() : endStream();
 }
@@ -308,6 +297,17 @@ Rc NamedStreams::write(ByteView bytes) {
 }
 
 }  // namespace
+
+Rc openNamedStream(DataHandle& object, std::u16string_view stream, DWORD access, DWORD disposition,
+                   FileHandle& file) {
+    const std::u16string path = object.nameNow() + u":" + std::u16string(stream);
+    DWORD error = 0;
+    file = FileHandle(uc_CreateFile(path, access, FILE_SHARE_READ | FILE_SHARE_WRITE, disposition,
+                                    FILE_FLAG_BACKUP_SEMANTICS | FILE_FLAG_OPEN_REPARSE_POINT, error));
+    if (!error || file.isOpen()) return {};
+    traceErrorMsg(TR_FILEOPS, "openNamedStream: CreateFile() returned '%d' for file '%s'\n", error, path);
+    return TransWin32RC(error, u"openNamedStream(): CreateFile", object.snapshotErrors());
+}
 
 std::unique_ptr<Mechanism> newNamedStreams(DataHandle& object) {
     if (object.streamFormat || !(object.fsType.flags & FILE_NAMED_STREAMS)) return nullptr;

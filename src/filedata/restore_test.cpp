@@ -168,6 +168,8 @@ TEST_F(Restore, refusesWhatIsNoStream) {
         {"named streams of version 4", block(BlockType::namedStreams, Bytes().u8(4).u32(1)), 122},
         {"a stream's name that is a path", named(u"..\\x"), 288},
         {"a stream without name", named(u""), 197},
+        {"a Macintosh stream without its header", block(BlockType::afpResource, Bytes().u8(0)), 122},
+        {"... and with too large a one", block(BlockType::afpInfo, Bytes().u8(255)), 122},
     };
     attrib_t attrib;
     attrib.flags = attribFlag::sparseRanges;
@@ -183,6 +185,21 @@ TEST_F(Restore, refusesWhatIsNoStream) {
             }
             fs::remove(linux("file"));
         }
+}
+
+TEST_F(Restore, writesWhatMacintoshClientsKept) {
+    Bytes resource(ByteOrder::little), stream;
+    resource.u16(16 + 2 * 12).u16(1).u32(0x03171962).u32(5).u16(2).wide(u"AFP_Resource").u16(0).text("icons");
+    stream.u8(5).block(BlockType::afpResource, resource).block(BlockType::fileData, Bytes().text("text"));
+    for (const std::size_t piece : {1, 1000}) {
+        ASSERT_EQ(write("file", stream, {}, piece), rc::success);
+        EXPECT_EQ(machine_.read("file"), "text");
+        const Handle kept = openPath(name("file") + u":AFP_Resource", GENERIC_READ, OPEN_EXISTING);
+        char content[10] = {};
+        DWORD count = 0;
+        EXPECT_TRUE(ReadFile(kept, content, sizeof content, &count, nullptr));
+        EXPECT_STREQ(content, "icons");
+    }
 }
 
 TEST_F(Restore, writesNowhereElse) {
