@@ -66,7 +66,7 @@ std::unique_ptr<SharedFile> SharedFile::open(const std::string& path, Kind kind,
         // The last user may have removed it between the opening and the lock.
         if (!path.empty() && status.st_nlink == 0) continue;
         const DWORD error = file->takePart(kind, beginning, create, existed);
-        if (error == 0 || error == ERROR_FILE_NOT_FOUND) file->path_ = path;
+        if (error == 0 || !existed) file->path_ = path;  // without users it goes again
         lock(descriptor, setup, F_UNLCK);
         if (error == 0) return file;
         file.reset();
@@ -81,8 +81,10 @@ DWORD SharedFile::takePart(Kind kind, const Beginning& beginning, bool create, b
         if (!create) return ERROR_FILE_NOT_FOUND;
         if (ftruncate(descriptor_, 0) != 0) return errorFromErrno(errno);
         // Where there is no room, it must show now and not when somebody writes.
-        if (const int error = posix_fallocate(descriptor_, 0, static_cast<off_t>(headSize + beginning.size)))
-            return errorFromErrno(error);
+        const auto whole = static_cast<off_t>(headSize + beginning.size);
+        if (fallocate(descriptor_, 0, 0, whole) != 0 &&
+            (errno != EOPNOTSUPP || ftruncate(descriptor_, whole) != 0))
+            return errorFromErrno(errno);
         if (!map(headSize + beginning.size)) return errorFromErrno(errno);
         state_->size = beginning.size;
         state_->word = beginning.word;

@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <filesystem>
 #include <thread>
 
 #include "platform/errors.h"
@@ -39,6 +40,12 @@ struct Handle {
     operator HANDLE() const { return value; }
     HANDLE value;
 };
+
+TEST(Sections, leaveNothingWhereThereIsNoRoom) {
+    TestMachine machine;
+    EXPECT_FALSE(createSection(u"huge", std::size_t{1} << 60));
+    EXPECT_TRUE(std::filesystem::is_empty(machine.folder() + "/machine/objects"));
+}
 
 TEST(Handles, aClosedOneIsKnownAsClosed) {
     const HANDLE first = CreateEventW(nullptr, TRUE, FALSE, nullptr);
