@@ -8,6 +8,7 @@
 #include "base/trace.h"
 #include "platform/path_map.h"
 #include "platform/trusted_folder.h"
+#include "system/client_util.h"
 #include "system/directory_listing.h"
 #include "system/installation.h"
 #include "system/plugin_description.h"
@@ -88,6 +89,8 @@ PiAppInfo describe(const PiQueryAppOut& answer, std::u16string_view path) {
 
 }  // namespace
 
+PluginTable::PluginTable() = default;
+
 PluginTable::~PluginTable() {
     for (const auto& entry : entries_)
         if (entry->initialised && entry->functions[terminateSlot]) entry->functions[terminateSlot]();
@@ -121,7 +124,8 @@ bool PluginTable::add(std::u16string_view library) {
     using Query = void(const PiQueryAppIn*, PiQueryAppOut*);
     auto* const query = module ? reinterpret_cast<Query*>(GetProcAddress(module, "piQueryApp")) : nullptr;
     if (!query) return false;
-    const PiQueryAppIn question;
+    if (!services_) services_ = newClientUtil();
+    const PiQueryAppIn question{.services = services_.get()};
     auto answer = std::make_unique<PiQueryAppOut>();
     PiSnapProviderInfo provider;
     answer->provider = &provider;

@@ -20,6 +20,8 @@
 
 namespace zar {
 
+class SharedUtil;
+
 enum class PluginType : std::uint8_t {
     any = 0,
     encryption = 4,  // hands out no objects
@@ -64,7 +66,7 @@ struct PiObj {
 
 class PluginTable {
 public:
-    PluginTable() = default;
+    PluginTable();
     ~PluginTable();  // ends those that were used
     PluginTable(const PluginTable&) = delete;
     PluginTable& operator=(const PluginTable&) = delete;
@@ -95,6 +97,7 @@ private:
     };
     const Entry* find(std::uint16_t id) const;
 
+    std::unique_ptr<SharedUtil> services_;  // made for the first plug-in
     std::mutex mutex_;  // guards the beginning of work
     std::vector<std::unique_ptr<Entry>> entries_;
 };
