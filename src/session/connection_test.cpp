@@ -9,6 +9,7 @@
 #include "base/hex_text.h"
 #include "base/trace.h"
 #include "platform/sockets.h"
+#include "platform/test_speed.h"
 #include "session/pipe_transport.h"
 #include "session/test_server.h"
 #include "wire/server_verbs.h"
@@ -21,12 +22,6 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr std::uint32_t dataVerb = 0x21000;
-
-#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
-constexpr bool sanitized = true;  // slow, and freed memory stays for a while
-#else
-constexpr bool sanitized = false;
-#endif
 
 // Sends every verb back until the client signs off.
 void echo(CommObject& client) {
@@ -215,15 +210,15 @@ TEST_P(Connection, openingAndClosingLeavesNothingBehind) {
     };
     const bool inFull = GetParam() == Way::inProcess || GetParam() == Way::tcp;
     // Sanitizers take long to forget the memory that a connection had.
-    const bool slow = sanitized && GetParam() == Way::sharedMemory;
-    const int count = slow ? 40 : !sanitized && inFull ? 10000 : 300;
+    const bool slow = isSanitized && GetParam() == Way::sharedMemory;
+    const int count = slow ? 40 : !isSanitized && inFull ? 10000 : 300;
     cycles(count / 10);
     const Usage before = Usage::now();
     cycles(count);
     const Usage after = Usage::backTo(before);
     EXPECT_LE(after.threads, before.threads);
     EXPECT_LE(after.descriptors, before.descriptors);
-    if (!sanitized) {
+    if (!isSanitized) {  // freed memory stays for a while
         EXPECT_LE(after.memory, before.memory + 8192);
     }
 }
