@@ -190,6 +190,10 @@ Rc VssBackup::vssInitBackupSpec(vssCompInfo wanted, baSpec& request) {
     // Once more when the snapshot is there; files that need none have it from the beginning.
     if (const Rc rc = requestor.saveBackupDocument(); rc.failed()) return rc;
 
+    vssLogComponentEvent(ComponentEvent::backup,
+                         {component.writerName, component.componentName, component.componentCaption, u"KRV",
+                          vssGetBackupTypeStr(component.backupType), u"none"});
+
     // What is read, and from where.
     if (const Rc rc = parseBackOperand(component.fileList.front().path + u'\\', request.fileSpec);
         rc.failed())
@@ -231,6 +235,7 @@ Rc VssBackup::vssInitBackupSpec(vssCompInfo wanted, baSpec& request) {
 Rc VssBackup::finish() {
     if (shared_->requestor.state() == RequestorState::made) return {};
     const Rc rc = shared_->requestor.VssBackupComplete();
+    shared_->requestor.forgetOldDocuments();
     const SessionLock lock(*session_);
     for (const auto& component : shared_->components)
         if (!component->closed && component->group.id != 0) {

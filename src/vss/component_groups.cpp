@@ -59,6 +59,29 @@ Number numberAt(const std::vector<std::uint8_t>& bytes, std::size_t at) {
     return number;
 }
 
+// Incremental groups have the date in their names, so what an interrupted backup left of one is nobody's.
+Rc removeInterrupted(SessionObject& session, const fileSpec_t& fileSpace, const vssCompInfo& component) {
+    fileSpec_t leaders = leaderOf(fileSpace, component, true);
+    leaders.hl = leaders.hl.str().append(temporaryGroupName);
+    if (const Rc rc = cuBackQryEnh(session, {.spec = leaders,
+                                             .objType = ObjType::groupLeader,
+                                             .node = session.attr.names.node(),
+                                             .objState = ObjState::any});
+        rc.failed())
+        return rc;
+    std::vector<std::uint64_t> left;
+    {
+        BackupAnswers answers(session);
+        BackupObject object;
+        Rc rc;
+        while ((rc = cuGetBackQryResp(answers, object)).ok())
+            if (isOpenGroup(object.hl)) left.push_back(object.record.objId);
+        if (rc != rc::finished && rc != Rc(abortNoMatch)) return rc;
+    }
+    for (const std::uint64_t id : left) static_cast<void>(GroupRecoveryProcess(session, id));
+    return {};
+}
+
 }  // namespace
 
 void vssGroupInitializeAttribs(attrib_t& attrib, const VssGroupInformation& information) {
@@ -95,6 +118,8 @@ Rc createComponentGroup(SessionObject& session, const vssCompInfo& component,
                               {.backupTime = component.backupTime,
                                .dest = component.backupDest,
                                .state = static_cast<std::uint16_t>(VssGroupInformation::open | selectable)});
+    if (component.backupType == VssBackupType::incremental)
+        if (const Rc rc = removeInterrupted(session, group.names, component); rc.failed()) return rc;
     group.names = leaderOf(group.names, component);
     if (const Rc rc = baCreateGroupLeader(session, group.leader(), group.id); rc.failed())
         return failed(group.names, rc);

@@ -151,6 +151,8 @@ Rc VssRestore::vssInitRestSpec(std::u16string_view text, std::u16string_view fol
     if (rc.ok()) rc = requestor_.readComponent(component_);
     if (rc.failed())
         return vssFailed("vssInitRestSpec", formatText(u"InitializeVss() returned '%d'", rc), noDocuments);
+    vssLogComponentEvent(ComponentEvent::restore, {component_.writerName, component_.componentName,
+                                                   component_.componentCaption, u"KRV", u"", u""});
     requestor_.setLongestWait(longestStop);
     request = requestFor(*session_, token.fs, fileSpace->fsID, token.ids.back());
     return selectComponent(folder, *request);

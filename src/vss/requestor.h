@@ -161,6 +161,8 @@ public:
     Rc readComponent(vssCompInfo& component);
     Rc SetStagingDirImport(std::u16string_view docPath);
     Rc saveBackupDocument();  // after the snapshot
+    // Those of the last backups stay here; the server has them all.
+    void forgetOldDocuments();
     Rc WriteToVolMapFile(std::u16string_view local, std::u16string_view vssVolume);
     Rc WriteToImportFile(std::u16string_view local, std::u16string_view vssVolume);
     Rc ReadFromImportFile(std::u16string_view path, std::u16string& local, std::u16string& vssVolume);

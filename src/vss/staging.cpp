@@ -19,6 +19,8 @@
 #include "platform/text.h"
 #include "platform/volumes.h"
 #include "settings/current_options.h"
+#include "system/directory_listing.h"
+#include "system/file_removal.h"
 #include "system/file_subsystem.h"
 #include "system/vss_staging.h"
 #include "vss/requestor.h"
@@ -229,6 +231,19 @@ Rc VssRequestor::saveBackupDocument() {
     const std::u16string path = getBackupDocPath();
     if (SaveXmlDocument(path, document).ok()) return {};
     return vssFailed(own, formatText(u"SaveXmlDocument() not written to '%s'", path), notSaved);
+}
+
+void VssRequestor::forgetOldDocuments() {
+    constexpr std::size_t kept = 30;
+    std::vector<FoundEntry> found;
+    static_cast<void>(
+        psFileEnumEntries(found, GetStagingDir(), u"*", Subdirectories::no, EntryKinds::directories));
+    std::erase_if(found, [](const FoundEntry& entry) {
+        const std::u16string_view name = std::u16string_view(entry.path).substr(entry.path.rfind(u'\\') + 1);
+        return name.size() != 14 || StrSpn(name, u"0123456789") != name.size();
+    });
+    std::ranges::sort(found, {}, &FoundEntry::path);
+    for (std::size_t i = 0; i + kept < found.size(); ++i) static_cast<void>(psFileRemoveDirEx(found[i].path));
 }
 
 Rc VssRequestor::SaveWriterXML(RegisteredWriter& writer) {
