@@ -92,14 +92,13 @@ Rc bringBack(Console& console, Client& client, const std::shared_ptr<SessionObje
     Rc rc = restore.vssInitRestSpec(backup.token, folder, request);
     const std::string then = dateToString(backup.component.backupTime);
     if (rc.ok() && !mayReplace(console, restore.places(), then)) return rc::abortedByUser;
+    RunOutput output(console, client.store(), folder.empty() ? "" : typedPathOf(folder));
+    // Whoever interrupts it gets back what was there, and a program that runs.
+    const StopAtInterrupt interrupt([&] { output.stop(); });
     if (rc.ok()) rc = restore.vssPreRestore();
     if (rc == writersBusy)
         console.fail(title + " is in use by programs that only you can end. Nothing was changed.");
-    if (rc.ok()) {
-        RunOutput output(console, client.store(), folder.empty() ? "" : typedPathOf(folder));
-        const StopAtInterrupt interrupt([&] { output.stop(); });
-        rc = vssRunRestore(session, request, &output, wantedDetail() == Detail::verbose);
-    }
+    if (rc.ok()) rc = vssRunRestore(session, request, &output, wantedDetail() == Detail::verbose);
     const Rc data = rc;
     rc = restore.vssPostRestore(rc);
     if (rc.ok()) {

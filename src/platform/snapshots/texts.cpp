@@ -48,13 +48,13 @@ moment    enough
 stop      [ -z "$UNIT" ] || exec systemctl stop "$UNIT"
           folder=$(printf '%s\n' "$FILES" | head -n 1)
           [ "$(id -un)" = "$AS" ] || set -- runuser -u "$AS" --
-          "$@" "$PROGRAMS/pg_ctl" -s -w -m fast -D "$folder" stop
+          "$@" "$PROGRAMS/pg_ctl" -s -w -t 580 -m fast -D "$folder" stop
 start     [ -z "$UNIT" ] || exec systemctl start "$UNIT"
           folder=$(printf '%s\n' "$FILES" | head -n 1)
           [ "$(id -un)" = "$AS" ] || set -- runuser -u "$AS" --
           printf '%s\n' "$COMMAND" >"$folder/postmaster.opts"
           chown --reference="$folder" "$folder/postmaster.opts"
-          "$@" "$PROGRAMS/pg_ctl" -s -w -l "$LOG" -D "$folder" restart >/dev/null 2>&1
+          "$@" "$PROGRAMS/pg_ctl" -s -w -t 580 -l "$LOG" -D "$folder" restart >/dev/null 2>&1
 moved     IFS=$(printf '\n_'); IFS=${IFS%_}; set -f; set -- $PLACES; home=$1
           for place in $FILES; do
               find "$home/pg_tblspc" -lname "$place" -exec ln -sfn "$1" {} ';' \
