@@ -15,6 +15,7 @@
 #include "storage/test_server.h"
 #include "system/operands.h"
 #include "verbs/file_space_verbs.h"
+#include "vss/component_groups.h"
 
 namespace zar {
 namespace {
@@ -124,6 +125,52 @@ TEST_F(Components, sendAgainWhatWasYoung) {
     backUp(first);
     taken = dsDate(2000, 1, 1);
     EXPECT_EQ(backUp(second, first), files);
+}
+
+// A full backup that came to its end takes the place of the incremental ones before it; one that did not
+// changes nothing.
+TEST_F(Components, haveBackupsThatSupersedeOthers) {
+    vssCompInfo component;
+    component.writerName = u"Shop";
+    component.componentName = u"db";
+    component.writerId = u"{id}";
+    component.fileSrvName = u"PC1";
+    const auto backUp = [&](VssBackupType type, std::uint8_t hour, bool ends) {
+        component.backupType = type;
+        component.backupTime = dsDate(2026, 12, 24, hour);
+        ComponentGroup group{leader, attrib};
+        EXPECT_EQ(createComponentGroup(*session, component, u"C:\\staged", group), Rc());
+        if (ends) {
+            EXPECT_EQ(closeComponentGroup(*session, group, 0), Rc());
+        }
+        if (ends && type == VssBackupType::full) {
+            EXPECT_EQ(vssExpireBackup(*session, leader, component), Rc());
+        }
+        return group.id;
+    };
+    const auto newest = [&] {
+        std::uint64_t id = 0;
+        dsDate taken;
+        EXPECT_EQ(vssFindBackup(*session, leader, component,
+                                {VssBackupType::full, VssBackupType::incremental}, id, taken),
+                  Rc());
+        return id;
+    };
+    backUp(VssBackupType::full, 1, true);
+    const std::uint64_t second = backUp(VssBackupType::incremental, 2, true);
+    const std::uint64_t left = backUp(VssBackupType::incremental, 3, false);
+    backUp(VssBackupType::full, 4, false);
+    EXPECT_EQ(newest(), second);
+    const std::uint64_t next = backUp(VssBackupType::incremental, 5, true);
+    EXPECT_EQ(newest(), next);
+    EXPECT_TRUE(GroupRecoveryProcess(*session, left).failed());  // it went with the next one
+    const std::uint64_t full = backUp(VssBackupType::full, 6, true);
+    component.backupType = VssBackupType::incremental;
+    EXPECT_EQ(newest(), full);
+    std::uint64_t id = 0;
+    dsDate taken;
+    EXPECT_EQ(vssFindBackup(*session, leader, component, {VssBackupType::incremental}, id, taken), Rc());
+    EXPECT_EQ(id, 0u);
 }
 
 }  // namespace
