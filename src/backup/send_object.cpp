@@ -36,7 +36,7 @@ ObjType objTypeOf(const TxnItem& item) {
 // heard of the object, that would cost the whole transaction.
 Rc refreshAttributes(const baSpec& request, TxnItem& item) {
     const auto* const databases = request.extras.find<OpenDatabases>();
-    if (databases && OpenDatabases::isOne(item) && databases->lead(item))
+    if (databases && (databases->isCopied(item) || OpenDatabases::isOne(item)) && databases->lead(item))
         return rereadAttributes(item.fileSpec, item.attrib);
     const bool mayChange =
         item.serialization != Serialization::none && item.serialization != Serialization::dynamic;
@@ -85,9 +85,7 @@ Rc renameAtServer(SessionObject& session, const TxnItem& item, const fileSpec_t&
                                           .merge = 1});
 }
 
-}  // namespace
-
-Rc sdSendObj(const SendContext& context, TxnItem& item, DataAhead ahead) {
+Rc sendAlone(const SendContext& context, TxnItem& item, DataAhead ahead) {
     using Verb = AddCodeRow::Verb;
     const AddCodeRow& row = rowOf(item.kind);
     const bool describes = row.hasData || row.verb == Verb::backUpd || row.verb == Verb::archUpd;
@@ -124,6 +122,17 @@ Rc sdSendObj(const SendContext& context, TxnItem& item, DataAhead ahead) {
     if (header.sizeEstimate != 0)
         if (const Rc rc = data->SendFileData(); rc.failed()) return rc;
     return renameAtServer(*context.session, item, names);
+}
+
+}  // namespace
+
+Rc sdSendObj(const SendContext& context, TxnItem& item, DataAhead ahead) {
+    const auto* const databases = context.funcSpec.request.extras.find<OpenDatabases>();
+    if (databases && databases->isCopied(item)) ahead = {};
+    if (const Rc rc = sendAlone(context, item, std::move(ahead)); rc.failed() || !databases) return rc;
+    for (TxnItem& belongs : databases->restOf(item))
+        if (const Rc rc = sendAlone(context, belongs, {}); rc.failed()) return rc;
+    return {};
 }
 
 Rc sdSendGroupLeader(const SendContext& context, const fileSpec_t& leader, const attrib_t& attrib,
