@@ -49,8 +49,9 @@ protected:
         Rc rc;
         {
             QzcBackupController controller;
-            EXPECT_EQ(controller.bacInit({.session = session, .sharedSess = session, .consumersOwnSession = true}),
-                      Rc());
+            EXPECT_EQ(
+                controller.bacInit({.session = session, .sharedSess = session, .consumersOwnSession = true}),
+                Rc());
             baSpec request;
             EXPECT_EQ(backup.begin(request), Rc()) << engine.shown();
             EXPECT_EQ(controller.bacRequestHandler(request), Rc());
@@ -122,6 +123,18 @@ TEST_F(SystemState, returnsOntoTheMachineInOrder) {
               "root:x:0:0::/root:/bin/sh\n"
               "berta:x:1000:1000::/home/berta:/bin/sh\n"
               "anna:x:1001:1000::/home/anna:/bin/sh\n");
+}
+
+// What can't be read now is in the new backup as it was in the last one.
+TEST_F(SystemState, keepsWhatCannotBeRead) {
+    backUp();
+    machine.write("etc/app/conf", "later");
+    std::filesystem::remove(machine.linuxPath("srv/prices"));
+    EXPECT_EQ(backUp()[u"SHOP"], std::pair(0, 0));
+    SystemStateRestore restore(session);
+    ASSERT_EQ(bring(restore, {}, u"C:\\then\\"), Rc()) << engine.shown();
+    EXPECT_EQ(machine.read("then/velk.sys/SHOP/prices"), "cheap");
+    EXPECT_EQ(machine.read("then/etc/app/conf"), "later");
 }
 
 TEST_F(SystemState, changesNothingWhereItGoesIntoAFolder) {

@@ -4,6 +4,7 @@
 #include "base/display_numbers.h"
 #include "base/format.h"
 #include "base/shutdown.h"
+#include "platform/accounts.h"
 #include "platform/path_map.h"
 #include "platform/text.h"
 #include "programs/client.h"
@@ -49,6 +50,12 @@ bool mayReplace(Console& console, const CommandLine& line, const SystemStateVers
     return false;
 }
 
+bool isRoot(Console& console, std::string_view command) {
+    if (RunningAsAdministrator()) return true;
+    console.fail("The state of a machine is root's: sudo zarc " + std::string(command));
+    return false;
+}
+
 }  // namespace
 
 Rc bringSystemState(Client& client, Console& console, const std::shared_ptr<SessionObject>& session,
@@ -91,6 +98,7 @@ Rc querySystemState(Client& client, Console& console, const CommandLine& line) {
 }
 
 Rc backUpSystemState(Client& client, Console& console, const CommandLine&) {
+    if (!isRoot(console, "backup systemstate")) return rc::accessDenied;
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
     RunOutput output(console, client.store());
@@ -116,7 +124,8 @@ Rc backUpSystemState(Client& client, Console& console, const CommandLine&) {
     failure.note(backup.finish(failure.result()));
     for (const auto& part : backup.parts()) {
         if (part->rc.failed())
-            console.fail(toUtf8(part->object.title) + " could not be read: " + part->job.said);
+            console.fail(formatNarrow("%s could not be read, and stays as it was backed up last. %s",
+                                      part->object.title, part->job.said));
         else if (wantedDetail() != Detail::quiet)
             console.say(formatNarrow("%-12s %s: %llu objects, %llu of them new or changed",
                                      part->object.keyword, part->object.title, part->figures.objects,
@@ -130,6 +139,7 @@ Rc restoreSystemState(Client& client, Console& console, const CommandLine& line)
     const std::optional<std::u16string> folder = takeFolder(operands);
     std::vector<std::u16string> keywords;
     for (const std::string& typed : operands) keywords.push_back(toUtf16(typed));
+    if (!folder && !isRoot(console, "restore systemstate")) return rc::accessDenied;
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
     SystemStateRestore restore(session);

@@ -1,6 +1,9 @@
 #include "sysstate/state_backup.h"
 
+#include <algorithm>
+
 #include "base/dates.h"
+#include "base/private_files.h"
 #include "filespace/client_corr_table.h"
 #include "filespace/registration.h"
 #include "filespace/server_corr_table.h"
@@ -35,6 +38,7 @@ SystemStateBackup::~SystemStateBackup() {
 }
 
 Rc SystemStateBackup::begin(baSpec& request) {
+    if (const Rc rc = psCreatePrivateDir(systemStateStaging()); rc.failed()) return rc;
     leader_ = systemStateLeader(psGetSystemStateFsName());
     setSystemStateDate(attrib_, dateGetCurrent());
     for (const SystemObject& object : systemObjects()) {
@@ -75,7 +79,18 @@ Rc SystemStateBackup::openGroups(ObjEnumRequest& own) {
         return rc;
     for (const std::unique_ptr<Part>& part : parts_) {
         const std::u16string& keyword = part->object.keyword;
-        if (part->rc.failed() || part->job.files.empty()) continue;
+        const auto before = std::ranges::find(formerObjects, keyword, &SystemStateObject::keyword);
+        const bool wasThere = before != formerObjects.end();
+        if (part->rc.failed()) {
+            // Better as it was then than not at all.
+            if (wasThere)
+                if (const Rc rc =
+                        baAssignMembersToGroup(*session_, groupType::peer, group_, {&before->id, 1});
+                    rc.failed())
+                    return rc;
+            continue;
+        }
+        if (part->job.files.empty()) continue;
         fileSpec_t leader = systemStateLeader(own.fsName, keyword);
         leader.fsID = leader_.fsID;
         objEnum component{.writerName = u"System State",
@@ -87,11 +102,10 @@ Rc SystemStateBackup::openGroups(ObjEnumRequest& own) {
                 *session_, {.spec = leader, .attrib = attrib_, .parent = group_}, component.groupId);
             rc.failed())
             return rc;
-        for (const SystemStateObject& object : formerObjects)
-            if (object.keyword == keyword) {
-                component.serverGroupId = object.id;
-                component.serverGroupDate = former.front().begun;
-            }
+        if (wasThere) {
+            component.serverGroupId = before->id;
+            component.serverGroupDate = former.front().begun;
+        }
         own.components.push_back(std::move(component));
         sent_.push_back(part.get());
     }
