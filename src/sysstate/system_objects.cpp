@@ -25,22 +25,30 @@ std::u16string belowDrive(std::u16string_view path) {
 
 // --- Backup ---
 
-Rc exportByText(SystemObjectJob& job) {
+// `write` adds what the object's text does not say by itself.
+Rc exportWith(SystemObjectJob& job, Rc (*write)(SystemObjectJob&)) {
     const std::u16string directory = job.exported();
     if (const Rc rc = psFileRemoveDirEx(directory); rc.failed()) return rc;
     for (const std::u16string& one : {systemStateStaging(), directory})
         if (const Rc rc = psCreatePrivateDir(one); rc.failed()) return rc;
+    if (write)
+        if (const Rc rc = write(job); rc.failed()) return rc;
     return TransWin32Err(job.object.text.exportTo(directory, job.said));
+}
+
+Rc exportByText(SystemObjectJob& job) {
+    return exportWith(job, nullptr);
 }
 
 // Its objects return one by one from a text, and all together from what its own program has saved.
 Rc exportDirectory(SystemObjectJob& job) {
-    if (const Rc rc = exportByText(job); rc.failed()) return rc;
-    ADAdaptor domain;
-    Rc rc = connectToDomain(domain);
-    if (rc.ok()) rc = domain.save(job.exported() + u'\\' + std::u16string(savedDirectoryName));
-    if (rc.failed()) job.said += toUtf8(domain.problem());
-    return rc;
+    return exportWith(job, [](SystemObjectJob& own) {
+        ADAdaptor domain;
+        Rc rc = connectToDomain(domain);
+        if (rc.ok()) rc = domain.save(own.exported() + u'\\' + std::u16string(savedDirectoryName));
+        if (rc.failed()) own.said += toUtf8(domain.problem());
+        return rc;
+    });
 }
 
 VssFiledesc everythingIn(const std::u16string& path) {
@@ -54,8 +62,7 @@ VssFiledesc everythingIn(const std::u16string& path) {
 
 // The hives stand for it: its own file changes at any moment.
 Rc exportRegistry(SystemObjectJob& job) {
-    const Rc rc = exportByText(job);
-    return rc.ok() ? regBackupWin2kReg(job.exported()) : rc;
+    return exportWith(job, [](SystemObjectJob& own) { return regBackupWin2kReg(own.exported()); });
 }
 
 // Its files without those of others, and what it has exported.
