@@ -35,7 +35,8 @@ public:
     void failMissing(std::string_view text);  // of something that was named: exit status 8
     // What the command ended with. What was told for an object is not told again.
     void conclude(Rc rc);
-    virtual void noteFailure(Rc rc, const ObjectNames&) { told_.insert(rc.number()); }
+    void noteTold(Rc rc) { told_.insert(rc.number()); }
+    virtual void noteFailure(Rc rc, const ObjectNames&) { noteTold(rc); }
     // Another command follows in this process.
     void beginAnew();
     // Replaces the progress line. Nothing when the output is no terminal.
