@@ -41,6 +41,21 @@ ByteView messageOf(const verb::DiSignOnAuthEx& proof, bool administrator) {
 
 // --- The client that asks ---
 
+namespace {
+
+constexpr std::chrono::seconds silence(30);
+
+bool agentAnswers(const CommInfo& info, const std::stop_token& aborted) {
+    CommObject probe;
+    const std::stop_callback onAbort(aborted, [&] { probe.abort(); });
+    if (aborted.stop_requested() || probe.open(info).failed()) return false;
+    probe.whenSilent(silence, [](const std::stop_token&) { return false; });
+    Received<verb::DiRequestConnectionResp> where;
+    return ask(probe, verb::DiRequestConnection(), where).ok();
+}
+
+}  // namespace
+
 AgentSession::~AgentSession() {
     close();
 }
@@ -58,7 +73,10 @@ Rc AgentSession::connect(const std::string& host, std::uint16_t port) {
         options->commMethod == CommMethod::v6Tcpip ? CommMethod::v6Tcpip : CommMethod::tcpip;
     CommInfo info;
     if (const Rc rc = setCommInfo(info, *options, method, true, {host, port, {}}); rc.failed()) return rc;
-    return line_.open(info);
+    if (const Rc rc = line_.open(info); rc.failed()) return rc;
+    // It may work on an answer for long; one that is gone tells nobody where it is.
+    line_.whenSilent(silence, [info](const std::stop_token& aborted) { return agentAnswers(info, aborted); });
+    return {};
 }
 
 // The port that is known may only tell where the agent listens.

@@ -8,6 +8,16 @@
 
 namespace zar {
 
+// Whoever has asked answers at once as long as it lives. Work for one that has vanished would keep
+// others waiting.
+AgentReport::AgentReport(CommObject& line) : line_(line) {
+    line_.whenSilent(std::chrono::minutes(2), [](const std::stop_token&) { return false; });
+}
+
+AgentReport::~AgentReport() {
+    line_.whenSilent({}, {});
+}
+
 void AgentReport::say(std::string_view text) {
     verb::DiStatsNew news;
     news.funcType = verb::DiStatsNew::texts;

@@ -64,7 +64,10 @@ struct AgentProgress {
 // The way back to who asked.
 class AgentReport {
 public:
-    explicit AgentReport(CommObject& line) : line_(line) {}
+    explicit AgentReport(CommObject& line);
+    ~AgentReport();
+    AgentReport(const AgentReport&) = delete;
+    AgentReport& operator=(const AgentReport&) = delete;
 
     // From any thread. A lost line shows when it is next asked whether to go on.
     void say(std::string_view text);

@@ -239,10 +239,11 @@ int AgentProgram::listen() {
 
     pkCondBlock wished;
     const StopAtInterrupt interrupt([&] { wished.post(); });
-    console_.say("Other machines can use this one at port " + std::to_string(door.port) + ".\nCertificate " +
-                 info.tls->fingerprint());
+    std::string text = "Other machines can use this one at port " + std::to_string(door.port) +
+                       ".\nCertificate " + info.tls->fingerprint();
     if (passwordOf({{}, true}).empty())
-        console_.say("No password is set: only you can, on this machine. 'zaragent password' sets one.");
+        text += "\nNo password is set: only you can, on this machine. 'zaragent password' sets one.";
+    console_.say(text);
     std::fflush(stdout);
     const pkMutexGuard hold(wished.mutex());
     while (wished.timedWait(std::chrono::seconds(10)) == rc::timedOut)
