@@ -17,6 +17,8 @@
 namespace zar {
 namespace {
 
+constexpr std::chrono::minutes betweenTries(1);  // to reach an agent that was away
+
 constexpr std::uint32_t inserts[] = {verb::BackIns::code,     verb::BackInsEnhanced::code,
                                      verb::BackInsNorm::code, verb::BackInsNormEnhanced::code,
                                      verb::ArchIns::code,     verb::ArchInsNorm::code};
@@ -79,20 +81,32 @@ Rc QzcVsLanFreeProtocol::DoIdentify(const ReceivedVerb& identify) {
     std::u16string address;
     std::uint16_t port = 0;
     bool ssl = false;
-    if (const Rc rc = askAgent(address, port, ssl); rc.failed()) return rc;
+    const bool hasAgent = askAgent(address, port, ssl).ok();
+    if (!hasAgent) {  // the client knows the server, too
+        nlPrintf(9201);
+        nextTry_ = Clock::now() + betweenTries;
+        address = options_.tcpServerAddress;
+        port = static_cast<std::uint16_t>(options_.tcpPort);
+        ssl = optGetCurrentOptions()->ssl;
+    }
     CommInfo server;
     const std::string host = toUtf8(address);
-    if (const Rc rc = setCommInfo(server, *optGetCurrentOptions(), CommMethod::tcpip, ssl, {host, port, {}});
-        rc.failed())
-        return rc;
+    Rc rc = setCommInfo(server, *optGetCurrentOptions(), CommMethod::tcpip, ssl, {host, port, {}});
     server.largeVerbs = true;
-    if (const Rc rc = server_.open(server); rc.failed()) return rc;
+    if (rc.ok()) rc = server_.open(server);
+    if (rc.failed()) return rc;
     server_.largeVerbs = client_.line().largeVerbs = true;  // the ends know better
-    if (const Rc rc = BeginNamedThread(fromServer_, u"VS LanFreeProtocol ListenOnServerInbound",
-                                       [this] { return listen(server_, Destination::server); });
-        rc.failed())
-        return rc;
-    return forward(Destination::server, identify);
+
+    ReceivedVerb answer;
+    verb::IdentifyResp identity;
+    if (rc = forward(Destination::server, identify); rc.failed()) return rc;
+    if (rc = server_.receiveVerb(answer); rc.failed()) return rc;
+    if (answer.read(identity).failed()) return refuseVerb(server_, answer, verb::IdentifyResp::code);
+    if (!hasAgent) rc = vscuSendSAIdentifyResponse(client_, identity, {});  // it takes the agent's part
+    if (rc.ok()) rc = toClient(answer);
+    return rc.failed() ? rc
+                       : BeginNamedThread(fromServer_, u"VS LanFreeProtocol ListenOnServerInbound",
+                                          [this] { return listen(server_, Destination::server); });
 }
 
 // Who it is, which the client hears, and where its server is.
@@ -193,6 +207,7 @@ Rc QzcVsLanFreeProtocol::SendHeldBeginTxn(Destination wanted) {
 // Signed on as the client is.
 Rc QzcVsLanFreeProtocol::openAgent() {
     if (agent_ && !agentIsGone_) return {};
+    if (Clock::now() < nextTry_) return rc::refused;
     if (agent_) {
         fromAgent_.join();
         agent_.reset();
@@ -222,6 +237,7 @@ Rc QzcVsLanFreeProtocol::openAgent() {
     if (rc.failed()) {
         ZAR_TRACE(TR_SESSION, "The storage agent can't be used, rc = %d: the server takes its part.\n", rc);
         agent_.reset();
+        nextTry_ = Clock::now() + betweenTries;
     }
     return rc;
 }

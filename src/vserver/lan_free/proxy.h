@@ -5,6 +5,7 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <cstdint>
 #include <memory>
 #include <mutex>
@@ -61,6 +62,8 @@ private:
     CommObject server_;
     std::shared_ptr<SessionObject> agent_;
     ManagedThread fromServer_, fromAgent_;
+    using Clock = std::chrono::steady_clock;
+    Clock::time_point nextTry_;  // to reach the agent
     std::atomic<bool> ending_{false}, agentIsGone_{false};
     std::atomic<Destination> destination_{Destination::server};
     bool told_ = false;               // that data takes the direct way
