@@ -183,7 +183,7 @@ Rc restoreLocal(Client& client, Console& console, const CommandLine& line) {
             added.note(controller.addRequest(std::move(request), LastOfUnit::no));
         return added.result();
     });
-    if (revert && result == volumeBusy) console.noteTold(volumeBusy);
+    if (revert && result == volumeBusy) console.noteFailure(volumeBusy, {});
     return result;
 }
 

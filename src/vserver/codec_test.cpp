@@ -101,19 +101,6 @@ TEST_F(VirtualServerCodec, eachNameSaysWhetherItIsUnicode) {
     EXPECT_EQ(vscuGetObjectNoQueryRestoreRequest(session_, request(restore), wanted), rc::outOfSequence);
 }
 
-TEST_F(VirtualServerCodec, theServerLetsASessionActForANode) {
-    session_.signedOn.client.node = u"AGENT";
-    verb::ProxyNodeOpResp answer;
-    answer.nodeName = u"TARGET";
-    answer.opRc = 3;
-    EXPECT_EQ(vscuGetProxyNodeOpResp(session_, request(answer)), Rc(5704));
-    EXPECT_EQ(session_.node(), u"AGENT");
-    answer.opRc = 0;
-    EXPECT_EQ(vscuGetProxyNodeOpResp(session_, request(answer)), Rc());
-    EXPECT_EQ(session_.node(), u"TARGET");
-    EXPECT_EQ(vscuGetProxyNodeOpResp(session_, request(verb::Ping())), rc::verbUnexpected);
-}
-
 TEST_F(VirtualServerCodec, anInsertWithoutAClassGoesToTheServer) {
     verb::BackInsNorm insert;
     insert.mgmtClassName = u"GOLD";

@@ -30,29 +30,6 @@ Rc vscuSendPSQryEnhanced(QzcVirtualServerSession& session, std::u16string node, 
     return send(session, question);
 }
 
-Rc vscuSendProxyNodeBegin(QzcVirtualServerSession& session, std::u16string targetNode,
-                          std::uint16_t serverAffinityID) {
-    ZAR_TRACE(TR_PROXY, "Sending a ProxyNodeBegin verb: targetNode = %s current platform = %s", targetNode,
-              session.signedOn.client.platform);
-    cuUpperNameW(targetNode);
-    verb::ProxyNodeBegin begin;
-    begin.targetNode = std::u16string_view(targetNode);
-    begin.platform = std::u16string_view(session.signedOn.client.platform);
-    begin.serverAffinityID = serverAffinityID;
-    return send(session, begin);
-}
-
-Rc vscuGetProxyNodeOpResp(QzcVirtualServerSession& session, const ReceivedVerb& verb) {
-    constexpr int refusedBase = 5701;
-    if (!verb.is<verb::ProxyNodeOpResp>()) return rc::verbUnexpected;
-    Parsed<verb::ProxyNodeOpResp> answer;
-    if (const Rc rc = answer.read(verb, session.textRules()); rc.failed()) return rc;
-    if (answer->opRc != 0) return refusedBase + answer->opRc;
-    session.proxyNode = answer.text(answer->nodeName);
-    session.serverAffinityID = answer->serverAffinityID;
-    return {};
-}
-
 // --- Bindings ---
 
 namespace {

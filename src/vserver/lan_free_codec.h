@@ -21,10 +21,7 @@ namespace zar {
 
 // --- Storage agents ---
 
-inline constexpr VerbSender<verb::QueryConfig> vscuSendQueryConfig{};
-inline constexpr AnswerParser<verb::QueryConfigResp> vscuGetQueryConfigResp{};
 inline constexpr VerbSender<verb::GetClientInfo> vscuSendGetClientInfo{};
-inline constexpr VerbSender<verb::GetStatsResp> vscuSendGetStats{};
 
 // The client's password and the options that its storage agent needs.
 Rc vscuGetGetClientInfoResp(const QzcVirtualServerSession& session, const ReceivedVerb& verb,
@@ -32,9 +29,6 @@ Rc vscuGetGetClientInfoResp(const QzcVirtualServerSession& session, const Receiv
 
 // --- Policy sets ---
 
-inline constexpr RequestParser<verb::PSQry> vscuGetPSQry{};
-inline constexpr RequestParser<verb::PSQryResp> vscuGetPSQryResp{};
-inline constexpr VerbSender<verb::PSQryResp> vscuSendPSQryResp{};
 Rc vscuSendPSQryEnhanced(QzcVirtualServerSession& session, std::u16string node, std::u16string ssName);
 
 // --- Acting for other nodes, and finding them ---
@@ -43,18 +37,8 @@ Rc vscuSendPSQryEnhanced(QzcVirtualServerSession& session, std::u16string node, 
 inline constexpr RequestParser<verb::CSQryPending> vscuGetCSQryPending{};
 inline constexpr VerbSender<verb::CSQryPending> vscuSendCSQryPending{};
 inline constexpr RequestParser<verb::ProxyNodeBegin> vscuGetProxyNodeBegin{};
-inline constexpr VerbSender<verb::ProxyNodeOpResp> vscuSendProxyNodeOpResp{};
-inline constexpr VerbSender<verb::ProxyNodeEnd> vscuSendProxyNodeEnd{};
 inline constexpr RequestParser<verb::ProxyNodeQry> vscuGetProxyNodeQry{};
-inline constexpr VerbSender<verb::ProxyNodeQryResp> vscuSendProxyNodeQryResp{};
 inline constexpr RequestParser<verb::RegisterCad> vscuGetRegisterCad{};
-inline constexpr VerbSender<verb::RegisterCadResp> vscuSendRegisterCadResp{};
-
-Rc vscuSendProxyNodeBegin(QzcVirtualServerSession& session, std::u16string targetNode,
-                          std::uint16_t serverAffinityID);
-// The session acts for the node from then on. 113 for another verb, 5701 and above when
-// the server refuses; nothing has changed then.
-Rc vscuGetProxyNodeOpResp(QzcVirtualServerSession& session, const ReceivedVerb& verb);
 
 // --- What passes through to the server ---
 

@@ -23,26 +23,10 @@ Rc vscuGetObjectNoQueryRestoreRequest(const QzcVirtualServerSession& session, co
     return fits ? rc::success : rc::outOfSequence;
 }
 
-Rc vscuSendObjectSetTOCResp(QzcVirtualServerSession& session, std::u16string_view fsName,
-                            std::u16string_view hl, std::u16string_view ll, Unicode unicode) {
-    verb::ObjectSetTOC entry;
-    entry.version = 3;
-    entry.fsName = fsName;
-    entry.hl = hl;
-    entry.ll = ll;
-    return send(session, entry, unicode);
-}
-
 Rc vscuSendEndObjectNoQueryResp(QzcVirtualServerSession& session, std::uint8_t reason) {
     verb::EndObjectNoQueryRestore end;
     end.abortReasonCode = reason;
     return send(session, end);
-}
-
-Rc vscuSendObjectDescQryResp(QzcVirtualServerSession& session, std::u16string_view description) {
-    verb::ObjectDescQryResp answer;
-    answer.descr = description;
-    return send(session, answer);
 }
 
 Rc vscuSendGetVolumeInfoRequest(QzcVirtualServerSession& session, std::uint8_t volumeOrder,
@@ -68,15 +52,6 @@ Rc vscuGetConfirmNumResponse(QzcVirtualServerSession& session, bool& confirmed) 
     if (const Rc rc = answer.receive(session); rc.failed()) return rc;
     confirmed = answer->resp != ConfirmAnswer::no;
     return {};
-}
-
-TextRules volumeNames(const verb::ObjectSetTOC& entry) {
-    return TextRules().with(hasUnicodeMarker(entry.fsName.wire()) ? Unicode::yes : Unicode::no);
-}
-
-TextRules volumeNames(const verb::ObjectInsNorm& entry) {
-    const bool unicode = entry.version >= 2 && entry.codepage == unicodeCodePage;
-    return TextRules().with(unicode ? Unicode::yes : Unicode::no);
 }
 
 }  // namespace zar

@@ -30,19 +30,13 @@ struct ObjectSetParser {
 
 // --- Transactions ---
 
-inline constexpr RequestParser<verb::BeginTxn> vscuGetBeginTxnRequest{};
 // Reason 0 commits.
 Rc vscuSendEndTxnResp(QzcVirtualServerSession& session, std::uint8_t reason);
 
 // --- Requests ---
 
-inline constexpr RequestParser<verb::ObjectSetQuery> vscuGetObjectSetQueryRequest{};
-inline constexpr ObjectSetParser<verb::ObjectSetContentsQuery, &verb::ObjectSetContentsQuery::fsName>
-    vscuGetObjectSetContentsQueryRequest{};
 inline constexpr ObjectSetParser<verb::FSObjectSetQry, &verb::FSObjectSetQry::fsName>
     vscuGetObjectSetFsQueryRequest{};
-inline constexpr ObjectSetParser<verb::ObjectDescQry, &verb::ObjectDescQry::node>
-    vscuGetObjectDescQryRequest{};
 // "Files and directories" is ObjType::filesAndDirs here as in every other question. 136 for a
 // name longer than any that a backup set can hold.
 Rc vscuGetObjectNoQueryRestoreRequest(const QzcVirtualServerSession& session, const ReceivedVerb& verb,
@@ -50,12 +44,8 @@ Rc vscuGetObjectNoQueryRestoreRequest(const QzcVirtualServerSession& session, co
 
 // --- Answers ---
 
-inline constexpr VerbSender<verb::ObjectSetInsNorm> vscuSendObjectSetQueryResp{};
 inline constexpr VerbSender<verb::FSQryRespEnhanced2> vscuSendObjectSetFsQueryResp{};
-Rc vscuSendObjectSetTOCResp(QzcVirtualServerSession& session, std::u16string_view fsName,
-                            std::u16string_view hl, std::u16string_view ll, Unicode unicode);
 Rc vscuSendEndObjectNoQueryResp(QzcVirtualServerSession& session, std::uint8_t reason);
-Rc vscuSendObjectDescQryResp(QzcVirtualServerSession& session, std::u16string_view description);
 
 // --- Questions to the client ---
 
@@ -76,17 +66,6 @@ struct VolumeReader {
     Rc operator()(const VerbView& verb, Verb& entry) const { return readVerb(verb, entry); }
 };
 
-inline constexpr VolumeReader<verb::ObjectSetTOC> vscuGetObjectSetTOC{};
-inline constexpr VolumeReader<verb::ObjectSetTOCIndex> vscuGetObjectSetTOCIndex{};
-inline constexpr VolumeReader<verb::ObjectSetMTOC> vscuGetObjectSetMTOC{};
-inline constexpr VolumeReader<verb::ObjectSetMTOCIndex> vscuGetObjectSetMTOCIndex{};
 inline constexpr VolumeReader<verb::ObjectSetInsNorm> vscuGetObjectSetInsNorm{};
-inline constexpr VolumeReader<verb::ObjectInsNorm> vscuGetObjectInsNorm{};
-inline constexpr VolumeReader<verb::FramedData> vscuGetFramedData{};
-inline constexpr VolumeReader<verb::EndFramedData> vscuGetEndFramedData{};
-
-// How the names of an entry are written.
-TextRules volumeNames(const verb::ObjectSetTOC& entry);
-TextRules volumeNames(const verb::ObjectInsNorm& entry);
 
 }  // namespace zar

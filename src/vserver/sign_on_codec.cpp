@@ -26,15 +26,6 @@ Rc vscuGetSignOn(const QzcVirtualServerSession& session, const ReceivedVerb& ver
     return {};
 }
 
-Rc vscuGetSignOnEnhanced2(const QzcVirtualServerSession& session, const ReceivedVerb& verb,
-                          Parsed<verb::SignOnEnhanced2>& request) {
-    constexpr std::size_t longestOwner = 80, longestPlatform = 116;
-    if (const Rc rc = request.read(verb, session.textRules()); rc.failed()) return rc;
-    const bool fits =
-        request->ownerMsg.size() <= longestOwner && request->platformMsg.size() <= longestPlatform;
-    return fits ? rc::success : rc::outOfSequence;
-}
-
 Rc vscuSendIdentifyResp(QzcVirtualServerSession& session) {
     verb::IdentifyResp identity;
     identity.serverDateTime = dateGetCurrent();
@@ -69,13 +60,6 @@ Rc vsuSendSignOnEnhancedResp(QzcVirtualServerSession& session, std::uint8_t resu
     return send(session, answer);
 }
 
-Rc vscuSendAuthResult(QzcVirtualServerSession& session, const dsDate& lastAccess, std::uint8_t resultCode) {
-    verb::AuthResult answer;
-    answer.lastAccess = lastAccess;
-    answer.resultCode = resultCode;
-    return send(session, answer);
-}
-
 Rc vscuSendAuthResultEx(QzcVirtualServerSession& session, const dsDate& lastAccessNode,
                         const dsDate& lastAccessUserid, std::uint8_t resultCodeNode,
                         std::uint8_t resultCodeUserid) {
@@ -84,13 +68,6 @@ Rc vscuSendAuthResultEx(QzcVirtualServerSession& session, const dsDate& lastAcce
     answer.lastAccessUserid = lastAccessUserid;
     answer.resultCodeNode = resultCodeNode;
     answer.resultCodeUserid = resultCodeUserid;
-    return send(session, answer);
-}
-
-Rc vscuSendSignOnAsAdminResp(QzcVirtualServerSession& session) {
-    verb::SignOnAsAdminResp answer;
-    answer.authority = 3;
-    answer.authentication = 1;
     return send(session, answer);
 }
 
@@ -130,13 +107,6 @@ Rc vscuSendAdmCmdResp(QzcVirtualServerSession& session, std::uint16_t result) {
     return sendRecord(session, AnswerRecord::end, result, noLinesLeftOut);
 }
 
-Rc vscuGetIdentifyResp(QzcVirtualServerSession& session, Parsed<verb::IdentifyResp>& answer) {
-    if (const Rc rc = answer.receive(session); rc.failed()) return rc;
-    answer.rules.serverCharSet = session.line().text.serverCharSet = answer->charSet;
-    session.peerFunctions = answer->funcMap;
-    return {};
-}
-
 Rc vscuSendSAIdentifyResponse(QzcVirtualServerSession& session, const verb::IdentifyResp& agent,
                               std::u16string_view agentSslInfo) {
     constexpr std::size_t longestName = 64, longestType = 32;
@@ -155,28 +125,6 @@ Rc vscuSendSAIdentifyResponse(QzcVirtualServerSession& session, const verb::Iden
     answer.funcMap = agent.funcMap;
     answer.SASSLInfo = agentSslInfo;
     return send(session, answer);
-}
-
-Rc vscuSendSignOn(QzcVirtualServerSession& session, verb::SignOn signOn, std::u16string id) {
-    constexpr std::uint8_t administrator = 1;
-    cuUpperNameW(id);
-    signOn.id = std::u16string_view(id);
-    if (signOn.idType == administrator) {
-        convert(signOn.anyMatchChar, CS_ASCII, session.textRules().serverCharSet);
-        convert(signOn.exactMatchChar, CS_ASCII, session.textRules().serverCharSet);
-    }
-    return send(session, signOn);
-}
-
-Rc vscuSendSignOnEnhanced2(QzcVirtualServerSession& session, verb::SignOnEnhanced2 signOn,
-                           std::u16string userid) {
-    signOn.version = session.peerFunctions.has(ServerFunction::version7_1)   ? 4
-                     : session.peerFunctions.has(ServerFunction::version6_3) ? 3
-                                                                             : 2;
-    ZAR_TRACE(TR_SESSION, "vscuSendSignOnEnhanced2: SignOnEnhanced2Version = %d", signOn.version);
-    cuUpperNameW(userid);
-    signOn.userid = std::u16string_view(userid);
-    return send(session, signOn);
 }
 
 }  // namespace zar

@@ -179,19 +179,15 @@ void tryAll(const QzcVirtualServerSession& session, const ReceivedVerb& verb,
 void readEverything(QzcVirtualServerSession& session) {
     ReceivedVerb verb;
     while (session.receiveVerb(verb).ok()) {
-        tryAll(session, verb, vscuGetSignOnEnhanced, vscuGetSignOnAsAdmin, vscuGetPSQry, vscuGetPSQryResp,
-               vscuGetCSQryPending, vscuGetProxyNodeBegin, vscuGetProxyNodeQry, vscuGetRegisterCad,
-               vscuGetObjectSetQueryRequest, vscuGetObjectSetContentsQueryRequest,
-               vscuGetObjectSetFsQueryRequest, vscuGetObjectDescQryRequest);
+        tryAll(session, verb, vscuGetSignOnEnhanced, vscuGetCSQryPending, vscuGetProxyNodeBegin,
+               vscuGetProxyNodeQry, vscuGetRegisterCad, vscuGetObjectSetFsQueryRequest);
         Parsed<verb::SignOn> signOn;
-        Parsed<verb::SignOnEnhanced2> enhanced;
         Parsed<verb::ObjectNoQueryRestore> restore;
         Parsed<verb::AdmCmd> command;
         Secret text;
         InsertBinding binding;
         RestartInfo info;
         (void)vscuGetSignOn(session, verb, signOn);
-        (void)vscuGetSignOnEnhanced2(session, verb, enhanced);
         (void)vscuGetObjectNoQueryRestoreRequest(session, verb, restore);
         (void)vscuGetAdmCmd(session, verb, command, text);
         (void)vscuReadMCFromVerb(session, verb, nullptr, binding);
