@@ -248,7 +248,8 @@ void RunOutput::ccOutputFinalStats(const QzcStatusBlock& block) {
             changed += formatNarrow(" (%s gone or excluded now)", utFormatUInt32(gone));
         line("New or changed:", changed);
         sent();
-        if (total.subfileObjects != 0)
+        // A file that changed while it was read may have been sent more often than it saved.
+        if (total.subfileObjects != 0 && total.subfileBaseBytes > total.bytesPreCompress)
             line("Saved:", formatNarrow("%s, because only what has changed in %s files was sent",
                                         utFormatByteCount(total.subfileBaseBytes - total.bytesPreCompress),
                                         utFormatUInt32(total.subfileObjects)));

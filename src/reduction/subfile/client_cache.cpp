@@ -204,6 +204,7 @@ CachedBase& ClientCache::ccNewEntry(std::uint32_t key, std::u16string_view name,
     base->nameLength = static_cast<std::uint16_t>(name.size());
     base->name = name;
     base->used = used_.insert(used_.begin(), key);
+    base->ofThisRun = true;
     return *(entries_[key] = std::move(base));
 }
 
@@ -218,6 +219,7 @@ void ClientCache::ccRemoveEntry(std::uint32_t key) {
 
 void ClientCache::ccLruMoveToTop(std::uint32_t key) {
     used_.splice(used_.begin(), used_, entries_[key]->used);
+    entries_[key]->ofThisRun = true;
 }
 
 void ClientCache::ccDeleteEntries(const std::function<bool(std::uint32_t)>& isKnown) {
@@ -226,15 +228,12 @@ void ClientCache::ccDeleteEntries(const std::function<bool(std::uint32_t)>& isKn
         if (!isKnown(entries_[key]->fsID)) ccRemoveEntry(key);
 }
 
+// Those of this run stand in front of all others.
 Rc ClientCache::ccReclaim(std::uint64_t bytes) {
     const std::uint64_t room = header_.cacheSize - header_.cacheSize / 100;
-    for (auto at = used_.end(); header_.bytesUsed + bytes > room;) {
-        do {
-            if (at == used_.begin()) return rc::baseNotEvicted;
-            --at;
-        } while (entries_[*at]->inUse);
-        const std::uint32_t key = *at++;
-        ccRemoveEntry(key);
+    while (header_.bytesUsed + bytes > room) {
+        if (used_.empty() || entries_[used_.back()]->ofThisRun) return rc::baseNotEvicted;
+        ccRemoveEntry(used_.back());
     }
     return {};
 }

@@ -1,5 +1,7 @@
 // Which bases the subfile cache holds, by the names of their files, in the order in which they
-// were used last. When there is no room for another one, those go that nobody has used for longest.
+// were used last. When there is no room for another one, those go that nobody has used for longest, but
+// none that this run has made or used: of more files than there is room for, all would be gone before the
+// next run could use them.
 //
 // Beside the list each base has two files, named by its key as 8 hexadecimal digits:
 //
@@ -67,6 +69,7 @@ struct CachedBase {
     // --- While it is here ---
     std::u16string name;
     bool inUse = false;  // a version of its file is on the way to the server: it may not go
+    bool ofThisRun = false;
     std::list<std::uint32_t>::iterator used;
 };
 

@@ -174,17 +174,18 @@ TEST_F(SubfileBackup, leavesSomeFilesWhole) {
 TEST_F(SubfileBackup, forgetsWhatWasNotUsedForLongest) {
     cacheSize_ = 1 << 20;
     begin();
-    for (int i = 0; i < 6; ++i) EXPECT_EQ(send(std::to_string(i), noise(200000)), Sent::asBase);
+    for (int i = 0; i < 5; ++i) EXPECT_EQ(send(std::to_string(i), noise(200000)), Sent::asBase);
+    EXPECT_EQ(send("5", noise(200000)), Sent::whole);  // the others are for the next run
     begin();
     EXPECT_EQ(send("1", noise(200000)), Sent::asDelta);
     EXPECT_EQ(send("6", noise(200000)), Sent::asBase);
     begin();
-    for (const char* kept : {"1", "3", "4", "5", "6"})
+    for (const char* kept : {"1", "2", "3", "4", "6"})
         EXPECT_EQ(send(kept, noise(200000)), Sent::asDelta) << kept;
     // While all are in use there is no room for another.
     std::vector<SentSubfilePtr> inUse;
     begin();
-    for (const char* kept : {"1", "3", "4", "5", "6"}) inUse.push_back(prepare(kept));
+    for (const char* kept : {"1", "2", "3", "4", "6"}) inUse.push_back(prepare(kept));
     EXPECT_EQ(send("7", noise(200000)), Sent::whole);
     EXPECT_EQ(why_, rc::baseNotEvicted);
 }
