@@ -27,6 +27,8 @@ Rc finish(Console& console, const CommandLine& line, const std::string& there, R
     if (rc == rc::accessDenied)
         console.fail(line.agent + " does not let others at " + there +
                      ". There 'zaragent open FOLDER' opens one.");
+    else if (isCommFailure(rc))
+        console.fail("The connection to " + line.agent + " is lost. No file was changed.");
     else if (rc.failed())
         console.fail(rc, windowsPathOf(there));
     return rc;
