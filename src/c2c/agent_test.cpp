@@ -10,6 +10,7 @@
 #include "session/test_server.h"
 #include "wire/client_contact_verbs.h"
 #include "wire/codes.h"
+#include "wire/vm_file_verbs.h"
 
 namespace zar {
 namespace {
@@ -188,6 +189,35 @@ TEST_F(Agent, answersQuestions) {
     EXPECT_EQ(state, work_.state());
     EXPECT_EQ(stopAgentsWork(session.line()), Rc());
     EXPECT_EQ(work_.stops, 1);
+}
+
+TEST_F(Agent, saysThatItMountsNoVirtualDisks) {
+    AgentSession session;
+    ASSERT_EQ(call(session), Rc());
+    const auto refusal = [&](const auto& request) {
+        Received<verb::DiEndTxn> end;
+        EXPECT_EQ(send(session.line(), verb::DiBeginTxn()), Rc());
+        EXPECT_EQ(ask(session.line(), request, end), Rc());
+        EXPECT_EQ(end->vote, Vote::abort);
+        return end->reason;
+    };
+    verb::DiFLRGetDirEntries inGuest;
+    inGuest.vmHostName = std::u16string_view(u"guest");
+    EXPECT_EQ(refusal(inGuest), 632);
+    inGuest.fs = std::u16string_view(u"\\\\guest\\c$");
+    EXPECT_EQ(refusal(inGuest), 6809);
+    EXPECT_EQ(refusal(verb::DiFLRRestoreFile()), 136);
+    verb::IcVMFileLevelRestore action;
+    action.actionType = 5;
+    EXPECT_EQ(refusal(action), 113);
+
+    action.actionType = verb::IcVMFileLevelRestore::verifyDataMover;
+    Received<verb::IcVMFileLevelRestoreResp> answer;
+    ASSERT_EQ(ask(session.line(), action, answer), Rc());
+    EXPECT_EQ(answer->agentRC, 6566);
+    Received<verb::DiEndTxn> end;
+    EXPECT_EQ(receive(session.line(), end), Rc());
+    EXPECT_EQ(end->vote, Vote::commit);
 }
 
 TEST_F(Agent, stopsItsWorkWhenTheLineIsLost) {
