@@ -64,8 +64,13 @@ Rc restoreDirectoryObjects(Client& client, Console& console, const CommandLine& 
     bool hasCopy = false;
     if (const Rc rc = findCopy(client, console, line, copy, hasCopy); rc.failed()) return rc;
 
+    bool isBack = false;
     const DirectoryNews news{
-        .restored = [&](std::u16string_view dn) { console.say(formatNarrow("%s is back.", dn)); },
+        .restored =
+            [&](std::u16string_view dn) {
+                console.say(formatNarrow("%s is back.", dn));
+                isBack = true;
+            },
         .failed =
             [&](std::u16string_view dn, Rc rc, std::u16string_view problem) {
                 console.fail(
@@ -92,6 +97,8 @@ Rc restoreDirectoryObjects(Client& client, Console& console, const CommandLine& 
                                 ".");
         failure.note(rc);
     }
+    // A directory forgets the passwords of those whom it deletes, and tells them to no backup.
+    if (isBack) console.say("People who were deleted need a new password: samba-tool user setpassword NAME");
     return failure.result();
 }
 
