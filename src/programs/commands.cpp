@@ -92,7 +92,7 @@ constexpr Command table[] = {
      "  -pitdate=DATE -pittime=TIME   as it was then\n"
      "  -replace=all           without asking about what is there now\n"
      "  FOLDER/                below another folder, beside the one that runs\n"
-     "  zarc restore writer postgresql -pitdate=12/24/2026\n"
+     "  zarc restore writer postgresql -pitdate=2026-12-24\n"
      "  zarc restore writer postgresql 15/main /srv/look/\n",
      restoreWriter, true},
     {"restore systemstate", "[OBJECT...] [FOLDER]", "NOPROMPT PITDATE PITTIME",
