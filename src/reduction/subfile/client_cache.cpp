@@ -130,6 +130,7 @@ bool ClientCache::takeRecord(ByteReader& list) {
     if (base->dirty || base->name.empty() || base->type == CachedBase::Type::none) return true;  // goes
     header_.bytesUsed += roomOf(*base);
     base->used = used_.insert(used_.end(), base->key);
+    base->hasFiles = true;
     entries_[base->key] = std::move(base);
     return true;
 }
@@ -213,6 +214,7 @@ void ClientCache::ccRemoveEntry(std::uint32_t key) {
     if (!base) return;
     used_.erase(base->used);
     header_.bytesUsed -= roomOf(*base);
+    if (!base->hasFiles) return;
     static_cast<void>(removeCacheFile(ccCacheFileName(key, File::meta)));
     static_cast<void>(removeCacheFile(ccCacheFileName(key, File::base)));
 }

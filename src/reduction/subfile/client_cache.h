@@ -70,6 +70,7 @@ struct CachedBase {
     std::u16string name;
     bool inUse = false;  // a version of its file is on the way to the server: it may not go
     bool ofThisRun = false;
+    bool hasFiles = false;  // or some of them
     std::list<std::uint32_t>::iterator used;
 };
 

@@ -90,6 +90,7 @@ Rc dcObj::ccAddFile(const SubfileCandidate& file, SentSubfile& sent) {
         if (const Rc rc = cache_.ccReclaim(baseSizeOf(file.size, blockSize)); rc.failed()) return rc;
         base = cache_.ccGetEntry(sent.key_);
         base->fileBytes = file.size;
+        base->hasFiles = true;
     }
     std::uint64_t size = 0;
     if (const Rc rc = ccCopyToCache(file.path, cache_.ccCacheFileName(sent.key_, ClientCache::File::base),
