@@ -33,6 +33,10 @@ public:
     virtual Rc lpmFindSpace(SessionObject& session, BackupDest destination, const fileSpec_t& fileSpec) = 0;
     virtual Rc lpmRegisterBackup(SessionObject& session, const fileSpec_t& fileSpec, BackupDest destination,
                                  const SnapVolumeList& volumes) = 0;
+    // What became of a backup that was registered, by its set of snapshots: the server has its part, too;
+    // or it failed, and its versions go.
+    virtual Rc lpmCommitBackupRegistration(std::u16string_view snapshotSet) = 0;
+    virtual Rc lpmBackupRollback(std::u16string_view snapshotSet) = 0;
     virtual Rc lpmPerformReconcile(SessionObject& session) = 0;
     virtual Rc lpmQueryManagedSnapShots(std::u16string_view fileSpace,
                                         std::vector<ManagedSnapshot>& found) = 0;

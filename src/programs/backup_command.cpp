@@ -2,6 +2,7 @@
 #include "backup/listed_objects.h"
 #include "base/dates.h"
 #include "base/shutdown.h"
+#include "base/strings.h"
 #include "base/win32_rc.h"
 #include "object/file_names.h"
 #include "options/domain_names.h"
@@ -154,7 +155,15 @@ Rc backUp(Client& client, Console& console, const CommandLine& line) {
         leaveOutSaved(session, console, line, saved);
         if (!saved.all().empty()) present.emplace(saved);
     };
-    return runBackup(client, console, line, {type, RunKind::incremental, choose, prepare});
+    const BackupCommand command{type, RunKind::incremental, choose, prepare};
+    if (!line.options.has(u"BACKUPDESTINATION")) return runBackup(client, console, line, command);
+    if (StriCmp(line.options.value(u"BACKUPDESTINATION"), "both") != 0) {
+        console.fail(
+            "-backupdestination=both keeps what is backed up on this machine, too. "
+            "'zarc backup local' keeps it here alone.");
+        return rc::invalidParameter;
+    }
+    return runBackupThatStays(client, console, line, command, BackupDest::both);
 }
 
 Rc backUpSelected(Client& client, Console& console, const CommandLine& line) {

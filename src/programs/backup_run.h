@@ -4,6 +4,7 @@
 #include <functional>
 
 #include "backup/backup_spec.h"
+#include "backup/local_snapshots.h"
 #include "programs/commands.h"
 #include "status/task_status.h"
 
@@ -17,5 +18,9 @@ struct BackupCommand {
     bool statistics = true;                            // about the objects that went to the server
 };
 Rc runBackup(Client& client, Console& console, const CommandLine& line, const BackupCommand& command);
+
+// The same; versions stay on this machine, alone or beside what goes to the server.
+Rc runBackupThatStays(Client& client, Console& console, const CommandLine& line, BackupCommand command,
+                      BackupDest destination);
 
 }  // namespace zar

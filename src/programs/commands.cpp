@@ -13,7 +13,8 @@ namespace zar {
 namespace {
 
 constexpr Command table[] = {
-    {"incremental", "[PATH...]", "FILESONLY DIRSONLY INCRBYDATE ABSOLUTE NOJOURNAL SNAPDIFF FILELIST",
+    {"incremental", "[PATH...]",
+     "FILESONLY DIRSONLY INCRBYDATE ABSOLUTE NOJOURNAL SNAPDIFF FILELIST BACKUPDESTINATION",
      "Backs up what changed since the last backup, with all subfolders\n"
      "(-subdir=no: without them).\n"
      "Without a path: the file systems of the option DOMAIN.\n"
@@ -21,6 +22,7 @@ constexpr Command table[] = {
      "  -nojournal             looks at everything, also where zarjournal knows what changed\n"
      "  -snapdiff              lets btrfs tell what has changed, which takes a moment however\n"
      "                         many files there are; it keeps a snapshot until the next one\n"
+     "  -backupdestination=both   a version stays on this machine, too: 'zarc help backup local'\n"
      "  -incrbydate            files newer than the last backup of the whole file system,\n"
      "                         without a look at what the server has: fast, and blind to\n"
      "                         deletions and to files that only came from elsewhere\n"

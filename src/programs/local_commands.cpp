@@ -86,15 +86,21 @@ bool mayRevert(Console& console, const CDataContainer& version) {
 }  // namespace
 
 Rc backUpLocally(Client& client, Console& console, const CommandLine& line) {
+    return runBackupThatStays(
+        client, console, line,
+        {.type = RequestType::selective, .kind = RunKind::selective, .statistics = false}, BackupDest::local);
+}
+
+Rc runBackupThatStays(Client& client, Console& console, const CommandLine& line, BackupCommand command,
+                      BackupDest destination) {
     CLocalPolicyManager manager;
     std::vector<CDataContainer> before, after;
     if (const Rc rc = manager.lpmQuery(before); rc.failed()) return rc;
-    const auto choose = [](baSpec& request) {
-        request.extras.get<SnapshotRequest>().destination = BackupDest::local;
+    command.choose = [choose = std::move(command.choose), destination](baSpec& request) {
+        if (choose) choose(request);
+        request.extras.get<SnapshotRequest>().destination = destination;
     };
-    const Rc result = runBackup(
-        client, console, line,
-        {.type = RequestType::selective, .kind = RunKind::selective, .choose = choose, .statistics = false});
+    const Rc result = runBackup(client, console, line, command);
     if (result == volumeUnfit)
         console.say(
             "Root can keep versions on btrfs, LVM and file systems whose files can share data, as xfs.");

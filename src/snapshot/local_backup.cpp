@@ -79,7 +79,10 @@ Rc baCreateLocalBackup(SessionObject& session, const baSpec& spec) {
             if (const Rc rc = createSnapVolMapToFile(volume); rc.failed()) return rc;
         volumes.insert(volumes.begin(), std::move(volume));
     }
-    return kept->lpmRegisterBackup(session, spec.fileSpec, own.destination, volumes);
+    const Rc rc = kept->lpmRegisterBackup(session, spec.fileSpec, own.destination, volumes);
+    // A backup stays as a whole or not at all.
+    if (rc.failed() && !volumes.empty()) (void)kept->lpmBackupRollback(volumes.front().snapshotName);
+    return rc;
 }
 
 Rc PrepareForSnapshotQuery(SessionObject& session, bool skipReconcile) {

@@ -1,7 +1,9 @@
 #include "snapshot/snapshot_step.h"
 
 #include "backup/consumer_context.h"
+#include "backup/local_snapshots.h"
 #include "backup/object_news.h"
+#include "base/current.h"
 #include "snapshot/decision.h"
 #include "snapshot/shadow_plugin.h"
 #include "snapshot/taking.h"
@@ -54,6 +56,13 @@ Rc SnapshotStep::ends(txnConCtx& ctx, funcSpecInfo& funcSpec, bool failed) {
     // Objects that were not found in it may well exist.
     if (rc == snapshotLost) (void)reportFailed(*ctx.tasklet, &funcSpec, funcSpec.request.fileSpec, rc);
     return rc;
+}
+
+void SnapshotStep::noted(txnConCtx&, const funcSpecInfo& funcSpec) {
+    const auto* const own = funcSpec.request.extras.find<SnapshotRequest>();
+    if (!own || own->destination != BackupDest::both || own->volumes.empty()) return;
+    if (LocalSnapshots* const kept = current<LocalSnapshots>())
+        (void)kept->lpmCommitBackupRegistration(own->volumes.front().snapshotName);
 }
 
 }  // namespace zar

@@ -26,6 +26,7 @@ public:
     Rc begins(baProducerCtx& ctx, baSpec& spec) override;
     bool walks(baProducerCtx& ctx, baSpec& spec, Rc& result) override;
     Rc ends(txnConCtx& ctx, funcSpecInfo& funcSpec, bool failed) override;
+    void noted(txnConCtx& ctx, const funcSpecInfo& funcSpec) override;
 
 private:
     std::shared_ptr<RunSnapshots> runOf(const baSpec& spec);

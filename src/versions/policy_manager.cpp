@@ -1,7 +1,6 @@
 #include "versions/policy_manager.h"
 
 #include <algorithm>
-#include <map>
 
 #include "base/dates.h"
 #include "base/format.h"
@@ -121,28 +120,23 @@ Rc CLocalPolicyManager::askServer(ServerVersions& server) {
     return rc.ok() ? server.sbrmReconcileGetObjs(versions) : rc;
 }
 
-// The server hears of versions that it does not know. Nobody waits for the repository meanwhile.
+// The server hears of versions that it does not know; of each only once, whoever else is at work.
 Rc CLocalPolicyManager::tellServer(ServerVersions& server) {
-    std::vector<CDataContainer> versions;
-    if (const Rc rc = lpmQuery(versions); rc.failed()) return rc;
-    std::erase_if(versions, [&](const CDataContainer& version) { return !server.isUntold(version); });
-    FirstFailure failure;
-    std::map<std::u16string, std::uint64_t> told;
-    for (const CDataContainer& version : versions) {
-        std::uint64_t object = 0;
-        failure.note(server.sbrmRegister(version, object));
-        if (object != 0) told[version.versionName()] = object;
-    }
-    if (told.empty()) return failure.result();
     RepositoryLock repository;
     if (const Rc rc = lock(repository); rc.failed()) return rc;
+    FirstFailure failure;
+    bool changed = false;
     for (CDataContainer& container : repository.containers) {
-        const auto object = told.find(container.versionName());
-        if (object == told.end()) continue;
+        const bool stays = container.isInUse() && !container.has(LM_EXPIRE_MARK, u"EXPIRE");
+        if (!stays || !server.isUntold(container)) continue;
+        std::uint64_t object = 0;
+        failure.note(server.sbrmRegister(container, object));
+        if (object == 0) continue;
         container.setProperty(LM_OPTION_SERVER, server.name());
-        container.setProperty(LM_SERVER_OBJECT, formatText(u"%llu", object->second));
+        container.setProperty(LM_SERVER_OBJECT, formatText(u"%llu", object));
+        changed = true;
     }
-    failure.note(toRc(repository.lsmCommit()));
+    if (changed) failure.note(toRc(repository.lsmCommit()));
     return failure.result();
 }
 
@@ -227,6 +221,28 @@ Rc CLocalPolicyManager::registerVersion(SessionObject& session, const fileSpec_t
     if (!tooMany.empty())
         if (const Rc rc = cleanUp(repository, server); rc.failed()) reconciled_ = nullptr;
     return {};
+}
+
+// Of all versions of a backup.
+Rc CLocalPolicyManager::setDCProps(std::u16string_view snapshotSet, Properties properties) {
+    RepositoryLock repository;
+    if (const Rc rc = lock(repository); rc.failed()) return rc;
+    bool changed = false;
+    for (CDataContainer& container : repository.containers) {
+        if (!container.isInUse() || !container.has(LM_SNAPSHOTSET_ID, snapshotSet)) continue;
+        for (const auto& [id, value] : properties) container.setProperty(id, std::u16string(value));
+        changed = true;
+    }
+    return changed ? toRc(repository.lsmCommit()) : Rc();
+}
+
+// What is left to be known is what lies here.
+Rc CLocalPolicyManager::lpmCommitBackupRegistration(std::u16string_view snapshotSet) {
+    return setDCProps(snapshotSet, {{LM_BACKUP_TYPE, u"1"}, {LM_BACKUP_DESTINATION, u"1"}});
+}
+
+Rc CLocalPolicyManager::lpmBackupRollback(std::u16string_view snapshotSet) {
+    return setDCProps(snapshotSet, {{LM_EXPIRE_MARK, u"EXPIRE"}});
 }
 
 Rc CLocalPolicyManager::readAll(std::vector<CDataContainer>& found) const {

@@ -10,8 +10,10 @@
 
 #include <atomic>
 #include <cstdint>
+#include <initializer_list>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "backup/local_snapshots.h"
@@ -37,6 +39,8 @@ public:
     // The older versions of the same files that are too many go once the new one is there.
     Rc lpmRegisterBackup(SessionObject& session, const fileSpec_t& fileSpec, BackupDest destination,
                          const SnapVolumeList& volumes) override;
+    Rc lpmCommitBackupRegistration(std::u16string_view snapshotSet) override;
+    Rc lpmBackupRollback(std::u16string_view snapshotSet) override;
     // Once for each session.
     Rc lpmPerformReconcile(SessionObject& session) override;
     Rc lpmQueryManagedSnapShots(std::u16string_view fileSpace, std::vector<ManagedSnapshot>& found) override;
@@ -53,6 +57,8 @@ private:
     Rc lock(RepositoryLock& repository) const;
     Rc expire(const std::vector<std::u16string>& ids, RepositoryLock& repository);
     Rc readAll(std::vector<CDataContainer>& found) const;
+    using Properties = std::initializer_list<std::pair<LmProperty, std::u16string_view>>;
+    Rc setDCProps(std::u16string_view snapshotSet, Properties properties);
     Rc registerVersion(SessionObject& session, const fileSpec_t& fileSpec, BackupDest destination,
                        const SnapVolumeList& volumes, ServerVersions& server);
     Rc cleanUp(RepositoryLock& repository, ServerVersions& server);

@@ -57,6 +57,15 @@ std::string folderOf(const Piece& piece) {
     return piece.copy.substr(0, piece.copy.rfind('/'));
 }
 
+// Nothing is mounted where the clones lie, or another disk.
+bool isAway(const Piece& piece) {
+    struct stat facts;
+    if (stat(piece.copy.c_str(), &facts) == 0) return false;
+    const std::string disk = std::filesystem::path(folderOf(piece)).parent_path().parent_path();
+    const std::vector<MountedFileSystem> mounts = mountsOf(disk == "/" ? "" : disk);
+    return mounts.empty() || mounts.front().source != piece.device;
+}
+
 }  // namespace
 
 std::vector<Piece> CloneMaker::plan(const MountedFileSystem& mount, const Wanted& wanted) {
@@ -102,6 +111,8 @@ DWORD CloneMaker::place(const Piece& piece, const std::string& at) {
 }
 
 DWORD CloneMaker::remove(const Piece& piece) {
+    // The disk may come back, and the clones with it.
+    if (isAway(piece)) return ERROR_NOT_READY;
     std::error_code error;
     std::filesystem::remove_all(piece.copy, error);
     if (error) return errorFromErrno(error.value());
@@ -112,9 +123,7 @@ DWORD CloneMaker::remove(const Piece& piece) {
 
 bool CloneMaker::isGone(const Piece& piece) {
     struct stat facts;
-    const std::string store = std::filesystem::path(folderOf(piece)).parent_path();
-    // Without its store the file system may just not be mounted.
-    return stat(store.c_str(), &facts) == 0 && stat(piece.copy.c_str(), &facts) != 0 && errno == ENOENT;
+    return !isAway(piece) && stat(piece.copy.c_str(), &facts) != 0 && errno == ENOENT;
 }
 
 }  // namespace zar
