@@ -58,10 +58,7 @@ VsSessionHandler VirtualServerHost::repositorySessions() {
 
 VirtualServerHost::VirtualServerHost() {
     theVirtualServer_.push_back({{u"VS_ObjectSetMode", "object set", vsObjectSetSessionHandler}, nullptr});
-    theVirtualServer_.push_back(
-        {{u"VS_LANFreeMode", "lanfree",
-          [this](QzcVirtualServerSession& session) { vsLanFreeSessionHandler(anchor, session); }},
-         nullptr});
+    theVirtualServer_.push_back({{u"VS_LANFreeMode", "lanfree", vsLanFreeSessionHandler}, nullptr});
     theVirtualServer_.push_back(
         {{u"VS_LQMode", "mirrix manager virtual server", repositorySessions()}, nullptr});
 }
@@ -105,5 +102,8 @@ bool VirtualServerHost::ccIsVirtualServerRunning() const {
     const std::lock_guard lock(mutex_);
     return std::ranges::any_of(theVirtualServer_, [](const Listening& place) { return !!place.acceptor; });
 }
+
+// The modes come one by one. Until then a client finds its listener and is let go.
+void vsLanFreeSessionHandler(QzcVirtualServerSession&) {}
 
 }  // namespace zar
