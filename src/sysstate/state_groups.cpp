@@ -1,6 +1,8 @@
 #include "sysstate/state_groups.h"
 
 #include <algorithm>
+#include <functional>
+#include <utility>
 
 #include "backup/groups/vss_groups.h"
 #include "filespace/registration.h"
@@ -62,7 +64,9 @@ Rc findSystemState(SessionObject& session, const fileSpec_t& leader, std::vector
         if (object.isGroupLeader && !isOpenGroup(object.hl))
             found.push_back({object.record.objId, object.record.insDate, begunOf(object.attrib),
                              object.attrib.fileSize, object.record.objState == ObjState::active});
-    std::ranges::sort(found, std::greater(), &SystemStateVersion::date);
+    // Two may be of one second.
+    std::ranges::sort(found, std::greater(),
+                      [](const SystemStateVersion& version) { return std::pair(version.date, version.id); });
     return rc == rc::finished || rc == Rc(abortNoMatch) ? rc::success : rc;
 }
 
