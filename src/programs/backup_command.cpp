@@ -89,6 +89,18 @@ void leaveOutSaved(SessionObject& session, Console& console, const CommandLine& 
 
 }  // namespace
 
+Rc beginBackup(QzcBackupController& controller, const std::shared_ptr<SessionObject>& session, RunKind kind,
+               RunOutput& output) {
+    controller.bacSetStatusOutput(&output, {.console = wantedDetail() == Detail::verbose});
+    QzcBackupController::Run run;
+    run.session = session;
+    // The walk asks the server over this session, while objects are sent over another one.
+    run.sharedSess = session;
+    run.consumersOwnSession = true;
+    run.kind = kind;
+    return controller.bacInit(run);
+}
+
 Rc runBackup(Client& client, Console& console, const CommandLine& line, const BackupCommand& command) {
     std::shared_ptr<SessionObject> session;
     if (Rc rc = client.openSession(session); rc.failed()) return rc;
@@ -107,14 +119,7 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
     for (const std::u16string& operand : operands) output.expect(operand);
     const StopAtInterrupt interrupt([&] { output.stop(); });
     QzcBackupController controller;
-    controller.bacSetStatusOutput(&output, {.console = wantedDetail() == Detail::verbose});
-    QzcBackupController::Run run;
-    run.session = session;
-    // The walk asks the server over this session, while objects are sent over another one.
-    run.sharedSess = session;
-    run.consumersOwnSession = true;
-    run.kind = command.kind;
-    if (Rc rc = controller.bacInit(run); rc.failed()) return rc;
+    if (const Rc rc = beginBackup(controller, session, command.kind, output); rc.failed()) return rc;
 
     FirstFailure failure;
     const auto hand = [&](baSpec& request) {

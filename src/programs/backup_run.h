@@ -2,13 +2,20 @@
 #pragma once
 
 #include <functional>
+#include <memory>
 
+#include "backup/backup_controller.h"
 #include "backup/backup_spec.h"
 #include "backup/local_snapshots.h"
 #include "programs/commands.h"
+#include "programs/console.h"
 #include "status/task_status.h"
 
 namespace zar {
+
+// Begins a run that tells people of itself.
+Rc beginBackup(QzcBackupController& controller, const std::shared_ptr<SessionObject>& session, RunKind kind,
+               RunOutput& output);
 
 struct BackupCommand {
     RequestType type;

@@ -1,5 +1,4 @@
 // The state of this machine beside the files of its users.
-#include "backup/backup_controller.h"
 #include "base/dates.h"
 #include "base/display_numbers.h"
 #include "base/format.h"
@@ -7,6 +6,7 @@
 #include "platform/accounts.h"
 #include "platform/path_map.h"
 #include "platform/text.h"
+#include "programs/backup_run.h"
 #include "programs/client.h"
 #include "programs/commands.h"
 #include "programs/state_run.h"
@@ -107,13 +107,8 @@ Rc backUpSystemState(Client& client, Console& console, const CommandLine&) {
     FirstFailure failure;
     {
         QzcBackupController controller;
-        controller.bacSetStatusOutput(&output, {.console = wantedDetail() == Detail::verbose});
-        QzcBackupController::Run run;
-        run.session = session;
-        run.sharedSess = session;
-        run.consumersOwnSession = true;
-        run.kind = RunKind::selective;
-        if (const Rc rc = controller.bacInit(run); rc.failed()) return rc;
+        if (const Rc rc = beginBackup(controller, session, RunKind::selective, output); rc.failed())
+            return rc;
         baSpec request;
         Rc rc = backup.begin(request);
         if (rc.ok()) rc = controller.bacRequestHandler(request);

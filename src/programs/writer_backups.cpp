@@ -1,5 +1,4 @@
 // Databases and other components of writers, as wholes.
-#include "backup/backup_controller.h"
 #include "base/dates.h"
 #include "base/display_numbers.h"
 #include "base/files.h"
@@ -9,6 +8,7 @@
 #include "platform/console.h"
 #include "platform/path_map.h"
 #include "platform/text.h"
+#include "programs/backup_run.h"
 #include "programs/client.h"
 #include "programs/command_line.h"
 #include "programs/commands.h"
@@ -206,13 +206,8 @@ Rc backUpWriter(Client& client, Console& console, const CommandLine& line) {
     FirstFailure failure;
     {
         QzcBackupController controller;
-        controller.bacSetStatusOutput(&output, {.console = wantedDetail() == Detail::verbose});
-        QzcBackupController::Run run;
-        run.session = session;
-        run.sharedSess = session;
-        run.consumersOwnSession = true;
-        run.kind = RunKind::selective;
-        if (const Rc rc = controller.bacInit(run); rc.failed()) return rc;
+        if (const Rc rc = beginBackup(controller, session, RunKind::selective, output); rc.failed())
+            return rc;
         // All are ready before the first one begins: they share the snapshot.
         std::vector<baSpec> requests;
         for (const vssCompInfo& one : wanted) {

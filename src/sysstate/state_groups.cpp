@@ -16,15 +16,6 @@ namespace {
 
 constexpr std::u16string_view topPath = u"\\KRV\\FULL\\00000000000000\\TOP\\SYSTEMSTATE";
 constexpr std::u16string_view topName = u"\\SYSTEM STATE\\0\\SYSTEMSTATE";
-constexpr std::uint8_t groupRecord = 202;
-
-dsDate begunOf(const attrib_t& attrib) {
-    const auto& bytes = attrib.dep.special;
-    dsDate::Bytes date{};
-    if (attrib.dep.attribVersion != groupRecord || !bytes || bytes->size() <= date.size()) return {};
-    std::copy_n(bytes->begin() + 1, date.size(), date.begin());
-    return dsDate::fromBytes(date);
-}
 
 }  // namespace
 
@@ -46,9 +37,7 @@ fileSpec_t systemStateLeader(std::u16string_view fsName, std::u16string_view key
 }
 
 void setSystemStateDate(attrib_t& attrib, const dsDate& begun) {
-    VssGroupInfo info{groupRecord};
-    std::ranges::copy(begun.bytes(), info.begin() + 1);
-    static_cast<void>(vssGroupInitializeAttribs(attrib, &info));
+    vssGroupInitializeAttribs(attrib, {.backupTime = begun, .dest = BackupDest::none, .state = 0});
 }
 
 Rc findSystemState(SessionObject& session, const fileSpec_t& leader, std::vector<SystemStateVersion>& found) {
@@ -62,7 +51,8 @@ Rc findSystemState(SessionObject& session, const fileSpec_t& leader, std::vector
     BackupObject object;
     while ((rc = cuGetBackQryResp(answers, object)).ok())
         if (object.isGroupLeader && !isOpenGroup(object.hl))
-            found.push_back({object.record.objId, object.record.insDate, begunOf(object.attrib),
+            found.push_back({object.record.objId, object.record.insDate,
+                             vssGroupInformationOf(object.attrib).value_or(VssGroupInformation()).backupTime,
                              object.attrib.fileSize, object.record.objState == ObjState::active});
     // Two may be of one second.
     std::ranges::sort(found, std::greater(),

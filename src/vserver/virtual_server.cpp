@@ -103,7 +103,7 @@ bool VirtualServerHost::ccIsVirtualServerRunning() const {
     return std::ranges::any_of(theVirtualServer_, [](const Listening& place) { return !!place.acceptor; });
 }
 
-// The modes come one by one. Until then a client finds its listener and is let go.
+// Nobody speaks with storage agents yet: a client finds the listener and is let go.
 void vsLanFreeSessionHandler(QzcVirtualServerSession&) {}
 
 }  // namespace zar

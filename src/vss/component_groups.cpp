@@ -14,9 +14,6 @@
 namespace zar {
 namespace {
 
-constexpr std::uint8_t groupRecord = 202;
-constexpr std::size_t recordSize = 28, destAt = 17, stateAt = 18, resultAt = 24;
-
 fileSpec_t named(const fileSpec_t& fileSpace, std::u16string_view hl, std::u16string_view ll) {
     fileSpec_t spec = fileSpace;
     spec.hl = hl;
@@ -47,18 +44,6 @@ Rc findBackups(SessionObject& session, const fileSpec_t& fileSpace, vssCompInfo 
     return rc == rc::finished || rc == Rc(abortNoMatch) ? rc::success : rc;
 }
 
-template <class Number>
-void put(std::vector<std::uint8_t>& bytes, std::size_t at, Number number) {
-    for (std::size_t i = sizeof number; i > 0; --i, number = static_cast<Number>(number >> 8))
-        bytes[at + i - 1] = static_cast<std::uint8_t>(number);
-}
-template <class Number>
-Number numberAt(const std::vector<std::uint8_t>& bytes, std::size_t at) {
-    Number number = 0;
-    for (std::size_t i = 0; i < sizeof number; ++i) number = static_cast<Number>(number << 8 | bytes[at + i]);
-    return number;
-}
-
 // Incremental groups have the date in their names, so what an interrupted backup left of one is nobody's.
 Rc removeInterrupted(SessionObject& session, const fileSpec_t& fileSpace, const vssCompInfo& component) {
     fileSpec_t leaders = leaderOf(fileSpace, component, true);
@@ -83,27 +68,6 @@ Rc removeInterrupted(SessionObject& session, const fileSpec_t& fileSpace, const 
 }
 
 }  // namespace
-
-void vssGroupInitializeAttribs(attrib_t& attrib, const VssGroupInformation& information) {
-    std::vector<std::uint8_t> bytes(recordSize);
-    bytes[0] = groupRecord;
-    std::ranges::copy(information.backupTime.bytes(), bytes.begin() + 1);
-    bytes[destAt] = static_cast<std::uint8_t>(information.dest);
-    put(bytes, stateAt, information.state);
-    put(bytes, resultAt, information.result);
-    attrib.dep.attribVersion = groupRecord;
-    attrib.dep.special = std::make_shared<const std::vector<std::uint8_t>>(std::move(bytes));
-}
-
-std::optional<VssGroupInformation> vssGroupInformationOf(const attrib_t& attrib) {
-    const auto& bytes = attrib.dep.special;
-    if (attrib.dep.attribVersion != groupRecord || !bytes || bytes->size() < recordSize) return std::nullopt;
-    dsDate::Bytes date;
-    std::copy_n(bytes->begin() + 1, date.size(), date.begin());
-    return VssGroupInformation{dsDate::fromBytes(date), static_cast<BackupDest>((*bytes)[destAt]),
-                               numberAt<std::uint16_t>(*bytes, stateAt),
-                               numberAt<std::uint32_t>(*bytes, resultAt)};
-}
 
 Rc createComponentGroup(SessionObject& session, const vssCompInfo& component,
                         std::u16string_view stagingDirectory, ComponentGroup& group) {

@@ -9,11 +9,11 @@
 #pragma once
 
 #include <cstdint>
-#include <optional>
 #include <string>
 #include <string_view>
 
 #include "backup/groups/group_leaders.h"
+#include "backup/groups/vss_groups.h"
 #include "object/attributes.h"
 #include "object/file_spec.h"
 #include "vss/component_record.h"
@@ -21,18 +21,6 @@
 namespace zar {
 
 inline constexpr std::u16string_view vssMetadataGroup = u"\\VSS_METADATA", vssBackupState = u"\\BACKUP_STATE";
-
-// What the attribute record of a leader holds.
-struct VssGroupInformation {
-    dsDate backupTime;  // when its snapshot was taken, by the clock of the machine
-    BackupDest dest = BackupDest::server;
-    std::uint16_t state = open;
-    std::uint32_t result = 0;
-
-    static constexpr std::uint16_t open = 1, updated = 2, selectableForRestore = 0x2000;
-};
-void vssGroupInitializeAttribs(attrib_t& attrib, const VssGroupInformation& information);
-std::optional<VssGroupInformation> vssGroupInformationOf(const attrib_t& attrib);
 
 // The leader of a component by its name: of this type, at any date.
 struct ComponentGroup {

@@ -1,18 +1,48 @@
 #include "backup/groups/vss_groups.h"
 
+#include <algorithm>
+#include <cstddef>
 #include <memory>
+#include <utility>
 #include <vector>
 
+#include "base/bytes.h"
 #include "base/trace.h"
 
 namespace zar {
 
-Rc vssGroupInitializeAttribs(attrib_t& leader, const VssGroupInfo* info) {
-    if (!info) return {};
-    leader.dep = {};
-    leader.dep.attribVersion = info->front();
-    leader.dep.special = std::make_shared<const std::vector<std::uint8_t>>(info->begin(), info->end());
-    return {};
+// The first byte says that a leader's attributes are these, and not those of a file.
+static constexpr std::uint8_t groupRecord = 202;
+static constexpr std::size_t recordSize = 32, destAt = 17, resultAt = 24;
+
+void vssGroupInitializeAttribs(attrib_t& attrib, const VssGroupInformation& information) {
+    std::vector<std::uint8_t> bytes(recordSize);
+    ByteWriter record(bytes);
+    record.u8(groupRecord);
+    record.put(information.backupTime.bytes());
+    record.moveTo(destAt);
+    record.u8(static_cast<std::uint8_t>(information.dest));
+    record.u16(information.state);
+    record.moveTo(resultAt);
+    record.u32(information.result);
+    attrib.dep.attribVersion = groupRecord;
+    attrib.dep.special = std::make_shared<const std::vector<std::uint8_t>>(std::move(bytes));
+}
+
+std::optional<VssGroupInformation> vssGroupInformationOf(const attrib_t& attrib) {
+    const auto& bytes = attrib.dep.special;
+    if (attrib.dep.attribVersion != groupRecord || !bytes) return std::nullopt;
+    ByteReader record(*bytes);
+    record.skip(1);
+    dsDate::Bytes date{};
+    std::ranges::copy(record.take(date.size()), date.begin());
+    VssGroupInformation information{.backupTime = dsDate::fromBytes(date)};
+    record.moveTo(destAt);
+    information.dest = static_cast<BackupDest>(record.u8());
+    information.state = record.u16();
+    record.moveTo(resultAt);
+    information.result = record.u32();
+    return record.ok() ? std::optional(information) : std::nullopt;
 }
 
 bool snapIsPersistentProviderType(std::uint32_t type) {

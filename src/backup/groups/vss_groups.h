@@ -1,17 +1,26 @@
 // What backups of shadow copies need of groups and snapshots beside the groups themselves.
 #pragma once
 
-#include <array>
 #include <cstdint>
+#include <optional>
 
-#include "base/rc.h"
+#include "backup/local_snapshots.h"
+#include "base/ds_date.h"
 #include "object/attributes.h"
 
 namespace zar {
 
-// The first byte says that a leader's attributes are these, and not those of a file.
-using VssGroupInfo = std::array<std::uint8_t, 32>;
-Rc vssGroupInitializeAttribs(attrib_t& leader, const VssGroupInfo* info);
+// What the attribute record of a leader holds.
+struct VssGroupInformation {
+    dsDate backupTime;  // when its snapshot was taken, by the clock of the machine
+    BackupDest dest = BackupDest::server;
+    std::uint16_t state = open;
+    std::uint32_t result = 0;
+
+    static constexpr std::uint16_t open = 1, updated = 2, selectableForRestore = 0x2000;
+};
+void vssGroupInitializeAttribs(attrib_t& attrib, const VssGroupInformation& information);
+std::optional<VssGroupInformation> vssGroupInformationOf(const attrib_t& attrib);
 
 // Snapshots of such a provider stay on the machine, as backups.
 bool snapIsPersistentProviderType(std::uint32_t type);
