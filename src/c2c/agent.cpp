@@ -1,5 +1,7 @@
 #include "c2c/agent.h"
 
+#include <utility>
+
 #include "base/os_version.h"
 #include "base/trace.h"
 #include "c2c/file_transfer.h"
@@ -31,6 +33,7 @@ public:
         verb::DiKillProcess kill;
         if (verb.is<verb::DiBeginTxn>() || verb.is<verb::DiEndTxn>()) {
             backup_ = {};
+            restore_ = {};
             return {};
         }
         if (verb.is<verb::DiPing>()) return say(verb::DiPing());
@@ -39,7 +42,10 @@ public:
             return {};
         }
         if (verb.is<verb::DiBackup>()) return backUp(verb);
+        if (verb.is<verb::DiBeginRestore>()) return say(verb::DiBeginRestoreResp());
+        if (verb.is<verb::DiRestore>()) return restore(verb);
         if (verb.is<verb::DiBackQry>()) return query(verb);
+        if (verb.is<verb::DiVSSQryComponents>()) return listComponents();
         if (verb.is<verb::IcQryApp>()) return tellState(verb);
         if (verb.is<verb::IcPerformAction>()) return act(verb);
         if (verb.is<verb::DiFLRGetDirEntries>()) return list(verb);
@@ -76,6 +82,41 @@ private:
         const Rc rc = work_.backUp(visitor_, backup_, report, exitStatus);
         backup_ = {};
         return end(rc, exitStatus);
+    }
+
+    // Likewise. What comes from elsewhere may only change folders that are open to others.
+    Rc restore(const ReceivedVerb& received) {
+        verb::DiRestore request;
+        if (const Rc rc = received.read(request); rc.failed()) return end(rc);
+        restore_.operands.push_back(
+            {{request.fsName.text({}), request.hl.text({}), request.ll.text({})}, request.procSubDirs != 0});
+        if (request.finished == 0) return {};
+
+        AgentRestore wanted = std::exchange(restore_, {});
+        wanted.destination = toUtf8(request.destination.text({}));
+        wanted.latest = request.objState == static_cast<std::uint8_t>(ObjState::any);
+        wanted.ifNewer = request.restoreIfNewer != 0;
+        wanted.filesOnly = request.filesOnly != 0;
+        wanted.dirsOnly = request.dirsOnly != 0;
+        for (const Replace known : {Replace::yes, Replace::no, Replace::all})
+            if (request.replaceFile == static_cast<std::uint8_t>(known)) wanted.replace = known;
+        wanted.pitDate = request.pitDate;
+        const std::vector<std::u16string> open = work_.openFolders();
+        for (const auto& [names, subfolders] : wanted.operands) {
+            const std::string place =
+                wanted.destination.empty() ? toUtf8(names.fs + names.hl + names.ll) : wanted.destination;
+            std::u16string file;
+            if (const Rc rc = fileForOthers(place, open, file); rc.failed()) return end(rc);
+        }
+        AgentReport report(line_, AgentReport::Of::restore);
+        int exitStatus = 0;
+        const Rc rc = work_.restore(visitor_, wanted, report, exitStatus);
+        return end(rc, exitStatus);
+    }
+
+    Rc listComponents() {
+        AgentReport report(line_);
+        return end(work_.queryWriters(report));
     }
 
     Rc query(const ReceivedVerb& received) {
@@ -146,6 +187,7 @@ private:
     const Secret& key_;
     AgentWork& work_;
     AgentBackup backup_;
+    AgentRestore restore_;
 };
 
 }  // namespace

@@ -23,6 +23,12 @@ struct Work : AgentWork {
         status = 4;
         return backUps(backup, report);
     }
+    Rc restore(const AgentVisitor&, const AgentRestore& restore, AgentReport& report, int&) override {
+        restored = restore;
+        report.failed({u"fs", u"\\d", u"\\f"}, 106);
+        return {};
+    }
+    Rc queryWriters(AgentReport& report) override { return report.found(component); }
     Rc query(const AgentQuery& query, AgentReport& report) override {
         asked = query;
         if (const Rc rc = report.found(stored); rc.failed()) return rc;
@@ -30,10 +36,12 @@ struct Work : AgentWork {
         return abortNoMatch;
     }
     AgentState state() override { return {"BERTA-PC", "7", "in /srv", "nothing"}; }
-    std::vector<std::u16string> openFolders() override { return {}; }
+    std::vector<std::u16string> openFolders() override { return {u"C:\\open"}; }
     void stop() override { ++stops; }
 
     AgentQuery asked;
+    AgentRestore restored;
+    FoundComponent component{9, 1, u"SQLite", u"shop.db", u"The shop", false, {"/srv/shop.db", "/srv/a b"}};
     FoundBackup stored{"/home/berta/\u00e4", "DEFAULT", 1ULL << 40, dsDate(2026, 12, 24, 18), true, false};
 };
 
@@ -184,11 +192,52 @@ TEST_F(Agent, answersQuestions) {
     EXPECT_EQ(work_.asked.names.hl, u"/home");
     EXPECT_TRUE(work_.asked.subfolders && work_.asked.allVersions && !work_.asked.filesOnly);
 
+    std::vector<FoundComponent> components;
+    ASSERT_EQ(queryComponents(
+                  session.line(), [&](const FoundComponent& one) { components.push_back(one); },
+                  [](const std::string&) {}),
+              Rc());
+    EXPECT_EQ(components, std::vector{work_.component});
+
     AgentState state;
     ASSERT_EQ(queryState(session.line(), state), Rc());
     EXPECT_EQ(state, work_.state());
     EXPECT_EQ(stopAgentsWork(session.line()), Rc());
     EXPECT_EQ(work_.stops, 1);
+}
+
+TEST_F(Agent, restoresOnlyIntoOpenFolders) {
+    AgentSession session;
+    ASSERT_EQ(call(session), Rc());
+    const struct {
+        std::u16string from;
+        std::string to;
+        Rc result;
+    } cases[] = {
+        {u"C:\\open\\file", "", Rc()},
+        {u"C:\\srv\\file", "C:\\open\\", Rc()},
+        {u"C:\\srv\\file", "", rc::accessDenied},
+        {u"C:\\open\\file", "C:\\srv\\", rc::accessDenied},
+        {u"C:\\open\\..\\srv\\file", "", rc::accessDenied},
+    };
+    for (const auto& c : cases) {
+        work_.restored = {};
+        AgentRestore restore{{{{{}, c.from, {}}, true}}, c.to};
+        restore.latest = true;
+        restore.replace = Replace::all;
+        ASSERT_EQ(askForRestore(session.line(), restore), Rc());
+        RemoteNews news;
+        int failed = 0;
+        do {
+            ASSERT_EQ(hearOfBackup(session.line(), news), Rc());
+            failed += news.kind == RemoteNews::Kind::failed;
+        } while (news.kind != RemoteNews::Kind::ended);
+        EXPECT_EQ(news.result, c.result) << c.to;
+        EXPECT_EQ(failed, c.result.ok());
+        ASSERT_EQ(work_.restored.operands.size(), c.result.ok() ? 1u : 0u);
+        EXPECT_EQ(work_.restored.latest, c.result.ok());
+        EXPECT_EQ(work_.restored.replace, c.result.ok() ? Replace::all : Replace::prompt);
+    }
 }
 
 TEST_F(Agent, saysThatItMountsNoVirtualDisks) {

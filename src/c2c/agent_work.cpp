@@ -10,7 +10,7 @@ namespace zar {
 
 // Whoever has asked answers at once as long as it lives. Work for one that has vanished would keep
 // others waiting.
-AgentReport::AgentReport(CommObject& line) : line_(line) {
+AgentReport::AgentReport(CommObject& line, Of what) : line_(line), what_(what) {
     line_.whenSilent(std::chrono::minutes(2), [](const std::stop_token&) { return false; });
 }
 
@@ -28,12 +28,22 @@ void AgentReport::say(std::string_view text) {
 }
 
 void AgentReport::failed(const ObjectNames& object, Rc why) {
+    const auto code = static_cast<std::uint16_t>(why.number());
+    const std::lock_guard lock(mutex_);
+    if (what_ == Of::restore) {
+        verb::DiRestoreResp news;
+        news.destFS = object.fs;
+        news.destHL = object.hl;
+        news.destLL = object.ll;
+        news.resultCode = code;
+        lost_ = lost_ || send(line_, news).failed();
+        return;
+    }
     verb::DiBackupResp news;
     news.fs = object.fs;
     news.hl = object.hl;
     news.ll = object.ll;
-    news.resultCode = static_cast<std::uint16_t>(why.number());
-    const std::lock_guard lock(mutex_);
+    news.resultCode = code;
     lost_ = lost_ || send(line_, news).failed();
 }
 
@@ -45,6 +55,26 @@ Rc AgentReport::found(const FoundBackup& backup) {
     answer.objState = static_cast<std::uint8_t>(backup.active ? ObjState::active : ObjState::inactive);
     answer.fileSize = backup.size;
     answer.insDate = backup.date;
+    const std::lock_guard lock(mutex_);
+    return send(line_, answer);
+}
+
+Rc AgentReport::found(const FoundComponent& component) {
+    constexpr std::size_t longestList = 6000;
+    std::string files;
+    for (const std::string& file : component.files) {
+        if (files.size() + 1 + file.size() > longestList) break;
+        files.append(files.empty() ? "" : "|").append(file);
+    }
+    verb::DiVSSQryComponentsResp answer;
+    answer.usage = component.usage;
+    answer.level = component.level;
+    answer.writerName = component.writer;
+    answer.componentName = component.name;
+    answer.componentCaption = component.caption;
+    answer.componentFullPath = files;
+    answer.isWriter = component.wholeWriter;
+    answer.isDisplayable = true;
     const std::lock_guard lock(mutex_);
     return send(line_, answer);
 }

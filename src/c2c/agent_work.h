@@ -12,6 +12,7 @@
 #include "base/ds_date.h"
 #include "base/rc.h"
 #include "c2c/agent_sign_on.h"
+#include "settings/option_values.h"
 #include "status/tasklet_messages.h"
 
 namespace zar {
@@ -31,6 +32,15 @@ struct AgentBackup {
     std::string description = {};  // of an archive
 };
 
+// What comes back on the agent's machine, from its own backups.
+struct AgentRestore {
+    std::vector<AgentOperand> operands;
+    std::string destination = {};  // typed there; empty: where it was
+    bool latest = false, ifNewer = false, filesOnly = false, dirsOnly = false;
+    Replace replace = Replace::prompt;  // nobody is asked: what exists stays
+    dsDate pitDate = {};                // as everything was then
+};
+
 struct AgentQuery {
     ObjectNames names;  // as in AgentOperand
     bool subfolders = false, filesOnly = false, dirsOnly = false;
@@ -46,6 +56,16 @@ struct FoundBackup {
     bool folder = false, active = true;
 
     friend bool operator==(const FoundBackup&, const FoundBackup&) = default;
+};
+
+// A line of the list of what the machine's writers keep in order.
+struct FoundComponent {
+    std::uint8_t usage = 0, level = 0;
+    std::u16string writer, name, caption;
+    bool wholeWriter = false;
+    std::vector<std::string> files = {};  // as people there type them, as far as a verb has room
+
+    friend bool operator==(const FoundComponent&, const FoundComponent&) = default;
 };
 
 struct AgentState {
@@ -64,7 +84,8 @@ struct AgentProgress {
 // The way back to who asked.
 class AgentReport {
 public:
-    explicit AgentReport(CommObject& line);
+    enum class Of : bool { backup, restore };
+    explicit AgentReport(CommObject& line, Of what = Of::backup);
     ~AgentReport();
     AgentReport(const AgentReport&) = delete;
     AgentReport& operator=(const AgentReport&) = delete;
@@ -73,12 +94,14 @@ public:
     void say(std::string_view text);
     void failed(const ObjectNames& object, Rc why);
     Rc found(const FoundBackup& backup);
+    Rc found(const FoundComponent& component);
     // False when the other end wants no more of it, or is gone.
     bool goesOn(const AgentProgress& progress);
 
 private:
     std::mutex mutex_;  // a question and its answer belong together
     CommObject& line_;
+    const Of what_;
     bool lost_ = false, refused_ = false;
 };
 
@@ -88,7 +111,11 @@ public:
     // The exit status says how well it went, as that of a program does.
     virtual Rc backUp(const AgentVisitor& who, const AgentBackup& backup, AgentReport& report,
                       int& exitStatus) = 0;
+    // Only into folders that are open to others, which the caller has seen to.
+    virtual Rc restore(const AgentVisitor& who, const AgentRestore& restore, AgentReport& report,
+                       int& exitStatus) = 0;
     virtual Rc query(const AgentQuery& query, AgentReport& report) = 0;
+    virtual Rc queryWriters(AgentReport& report) = 0;
     virtual AgentState state() = 0;
     // Whose files other clients may read and write.
     virtual std::vector<std::u16string> openFolders() = 0;

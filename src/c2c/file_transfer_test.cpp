@@ -16,6 +16,10 @@ namespace {
 
 struct NoWork : AgentWork {
     Rc backUp(const AgentVisitor&, const AgentBackup&, AgentReport&, int&) override { return rc::notOffered; }
+    Rc restore(const AgentVisitor&, const AgentRestore&, AgentReport&, int&) override {
+        return rc::notOffered;
+    }
+    Rc queryWriters(AgentReport&) override { return rc::notOffered; }
     Rc query(const AgentQuery&, AgentReport&) override { return rc::notOffered; }
     AgentState state() override { return {}; }
     std::vector<std::u16string> openFolders() override { return {u"C:\\open"}; }

@@ -6,6 +6,7 @@
 #include "platform/text.h"
 #include "wire/client_backup_verbs.h"
 #include "wire/client_contact_verbs.h"
+#include "wire/codes.h"
 
 namespace zar {
 namespace {
@@ -47,6 +48,28 @@ Rc askForBackup(CommObject& line, const AgentBackup& backup) {
     return line.flushVerbs();
 }
 
+Rc askForRestore(CommObject& line, const AgentRestore& restore) {
+    if (restore.operands.empty()) return rc::invalidParameter;
+    if (const Rc rc = send(line, verb::DiBeginTxn()); rc.failed()) return rc;
+    for (const AgentOperand& operand : restore.operands) {
+        verb::DiRestore request;
+        request.fsName = operand.names.fs;
+        request.hl = operand.names.hl;
+        request.ll = operand.names.ll;
+        request.destination = restore.destination;
+        request.procSubDirs = operand.subfolders;
+        request.objState = static_cast<std::uint8_t>(restore.latest ? ObjState::any : ObjState::active);
+        request.restoreIfNewer = restore.ifNewer;
+        request.filesOnly = restore.filesOnly;
+        request.dirsOnly = restore.dirsOnly;
+        request.replaceFile = static_cast<std::uint8_t>(restore.replace);
+        request.pitDate = restore.pitDate;
+        request.finished = &operand == &restore.operands.back();
+        if (const Rc rc = send(line, request); rc.failed()) return rc;
+    }
+    return line.flushVerbs();
+}
+
 Rc hearOfBackup(CommObject& line, RemoteNews& news) {
     ReceivedVerb received;
     const Rc rc = line.receiveVerb(received);
@@ -56,6 +79,7 @@ Rc hearOfBackup(CommObject& line, RemoteNews& news) {
 Rc readNews(CommObject& line, const ReceivedVerb& received, RemoteNews& news) {
     verb::DiStatsNew statistics;
     verb::DiBackupResp object;
+    verb::DiRestoreResp restored;
     verb::DiEndTxn end;
     if (received.is<verb::DiConfirm>()) {
         news.kind = RemoteNews::Kind::mayItGoOn;
@@ -65,6 +89,10 @@ Rc readNews(CommObject& line, const ReceivedVerb& received, RemoteNews& news) {
         news.kind = RemoteNews::Kind::failed;
         news.object = {object.fs.text({}), object.hl.text({}), object.ll.text({})};
         news.result = Rc(static_cast<std::int16_t>(object.resultCode));
+    } else if (received.read(restored).ok()) {
+        news.kind = RemoteNews::Kind::failed;
+        news.object = {restored.destFS.text({}), restored.destHL.text({}), restored.destLL.text({})};
+        news.result = Rc(static_cast<std::int16_t>(restored.resultCode));
     } else if (received.read(end).ok()) {
         news.kind = RemoteNews::Kind::ended;
         news.result = resultOf(end);

@@ -1,4 +1,4 @@
-// A backup that the agent of another client does, as the client sees it that has asked for it.
+// A backup or restore that the agent of another client does, as the client sees it that has asked for it.
 //
 //     if (Rc rc = askForBackup(agent.line(), backup); rc.failed()) return rc;
 //     RemoteNews news;
@@ -32,6 +32,7 @@ struct RemoteNews {
 };
 
 Rc askForBackup(CommObject& line, const AgentBackup& backup);
+Rc askForRestore(CommObject& line, const AgentRestore& restore);
 // 136 for what does not belong here; the line is closed then.
 Rc hearOfBackup(CommObject& line, RemoteNews& news);
 // The same for a verb that has come already.

@@ -1,5 +1,7 @@
 #include "c2c/remote_query.h"
 
+#include <algorithm>
+
 #include "c2c/remote_backup.h"
 #include "platform/text.h"
 #include "wire/client_application_verbs.h"
@@ -8,6 +10,23 @@
 #include "wire/codes.h"
 
 namespace zar {
+namespace {
+
+// Until the agent ends the request. `take` answers whether the verb was one of the answers.
+Rc hearAnswers(CommObject& line, const std::function<bool(const ReceivedVerb&)>& take,
+               const std::function<void(const std::string&)>& say) {
+    ReceivedVerb received;
+    RemoteNews news;
+    while (true) {
+        if (const Rc rc = line.receiveVerb(received); rc.failed()) return rc;
+        if (take(received)) continue;
+        if (const Rc rc = readNews(line, received, news); rc.failed()) return rc;
+        if (news.kind == RemoteNews::Kind::text) say(news.text);
+        if (news.kind == RemoteNews::Kind::ended) return news.result;
+    }
+}
+
+}  // namespace
 
 Rc queryBackups(CommObject& line, const AgentQuery& query,
                 const std::function<void(const FoundBackup&)>& found,
@@ -24,21 +43,44 @@ Rc queryBackups(CommObject& line, const AgentQuery& query,
     if (const Rc rc = send(line, verb::DiBeginTxn()); rc.failed()) return rc;
     if (const Rc rc = send(line, question); rc.failed()) return rc;
 
-    ReceivedVerb received;
-    verb::DiBackQryResp answer;
-    RemoteNews news;
-    while (true) {
-        if (const Rc rc = line.receiveVerb(received); rc.failed()) return rc;
-        if (received.read(answer).ok()) {
+    return hearAnswers(
+        line,
+        [&](const ReceivedVerb& received) {
+            verb::DiBackQryResp answer;
+            if (received.read(answer).failed()) return false;
             found({toUtf8(answer.displayStr.text({})), toUtf8(answer.mcName.text({})), answer.fileSize,
                    answer.insDate, answer.type == static_cast<std::uint16_t>(ObjType::directory),
                    answer.objState == static_cast<std::uint8_t>(ObjState::active)});
-            continue;
-        }
-        if (const Rc rc = readNews(line, received, news); rc.failed()) return rc;
-        if (news.kind == RemoteNews::Kind::text) say(news.text);
-        if (news.kind == RemoteNews::Kind::ended) return news.result;
-    }
+            return true;
+        },
+        say);
+}
+
+Rc queryComponents(CommObject& line, const std::function<void(const FoundComponent&)>& found,
+                   const std::function<void(const std::string&)>& say) {
+    if (const Rc rc = send(line, verb::DiBeginTxn()); rc.failed()) return rc;
+    if (const Rc rc = send(line, verb::DiVSSQryComponents()); rc.failed()) return rc;
+    return hearAnswers(
+        line,
+        [&](const ReceivedVerb& received) {
+            verb::DiVSSQryComponentsResp answer;
+            if (received.read(answer).failed()) return false;
+            FoundComponent component{answer.usage,
+                                     answer.level,
+                                     answer.writerName.text({}),
+                                     answer.componentName.text({}),
+                                     answer.componentCaption.text({}),
+                                     answer.isWriter != 0};
+            std::string files = toUtf8(answer.componentFullPath.text({}));
+            while (!files.empty()) {
+                const std::size_t end = std::min(files.find('|'), files.size());
+                component.files.push_back(files.substr(0, end));
+                files.erase(0, end + 1);
+            }
+            found(component);
+            return true;
+        },
+        say);
 }
 
 Rc queryState(CommObject& line, AgentState& state) {

@@ -13,6 +13,10 @@ Rc queryBackups(CommObject& line, const AgentQuery& query,
                 const std::function<void(const FoundBackup&)>& found,
                 const std::function<void(const std::string&)>& say);
 
+// What the agent's writers keep in order, likewise.
+Rc queryComponents(CommObject& line, const std::function<void(const FoundComponent&)>& found,
+                   const std::function<void(const std::string&)>& say);
+
 Rc queryState(CommObject& line, AgentState& state);
 // Ends all that the agent does for others.
 Rc stopAgentsWork(CommObject& line);

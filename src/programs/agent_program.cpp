@@ -1,5 +1,6 @@
 #include "programs/agent_program.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <iostream>
 
@@ -17,6 +18,7 @@
 #include "platform/text.h"
 #include "programs/backup_list.h"
 #include "programs/commands.h"
+#include "programs/component_list.h"
 #include "programs/own_certificate.h"
 #include "session/acceptor.h"
 #include "session/password_utilities.h"
@@ -71,9 +73,10 @@ CommandLine lineOf(const AgentBackup& backup) {
 }
 
 // Those of this machine, and what was asked for.
-std::shared_ptr<OptionSet> optionsFor(bool subfolders) {
+std::shared_ptr<OptionSet> optionsFor(bool subfolders, Replace replace = Replace::prompt) {
     auto options = std::make_shared<OptionSet>(*optGetCurrentOptions());
     (void)options->change([&](clientOptions& changed) {
+        if (replace != Replace::prompt) changed.replace = replace;
         changed.subdir = subfolders;
         changed.setBy[static_cast<std::size_t>(OptionId::subdir)] = optionSource::application;
         return Rc();
@@ -128,24 +131,54 @@ public:
 
 }  // namespace
 
-Rc AgentProgram::backUp(const AgentVisitor& who, const AgentBackup& backup, AgentReport& report,
-                        int& exitStatus) {
-    exitStatus = 12;
-    const CommandLine line = lineOf(backup);
-    if (!line.command || !line.problem.empty()) return rc::notOffered;
+Rc AgentProgram::workFor(const AgentVisitor& who, const std::string& what, AgentReport& report,
+                         const std::function<void(Console&)>& work) {
     const std::unique_lock run(running_, std::try_to_lock);
     if (!run.owns_lock()) {
         report.say("It is busy: " + state().doing + ".");
         return rc::busy;
     }
-    tellState(toUtf8(who.name) + " backs up " + line.operands.front());
+    tellState(toUtf8(who.name) + " " + what);
     VisitorConsole console(report, stops_);
     const Serving serving(console);
     current<GlobalRC>()->clearAllRC();
-    const OwnOptions own(optionsFor(backup.operands.front().subfolders));
-    exitStatus = carryOut(client_, console, line);
+    work(console);
     tellState("");
     return {};
+}
+
+Rc AgentProgram::backUp(const AgentVisitor& who, const AgentBackup& backup, AgentReport& report,
+                        int& exitStatus) {
+    exitStatus = 12;
+    const CommandLine line = lineOf(backup);
+    if (!line.command || !line.problem.empty()) return rc::notOffered;
+    return workFor(who, "backs up " + line.operands.front(), report, [&](Console& console) {
+        const OwnOptions own(optionsFor(backup.operands.front().subfolders));
+        exitStatus = carryOut(client_, console, line);
+    });
+}
+
+Rc AgentProgram::restore(const AgentVisitor& who, const AgentRestore& restore, AgentReport& report,
+                         int& exitStatus) {
+    exitStatus = 12;
+    return workFor(who, "restores " + nameOf(restore.operands.front().names), report, [&](Console& console) {
+        exitStatus = 0;
+        // Each by itself: a folder behind others would be the place to put them.
+        for (const AgentOperand& operand : restore.operands) {
+            std::vector<std::string> words = {"restore"};
+            if (restore.latest) words.push_back("-latest");
+            if (restore.ifNewer) words.push_back("-ifnewer");
+            if (restore.filesOnly) words.push_back("-filesonly");
+            if (restore.dirsOnly) words.push_back("-dirsonly");
+            words.insert(words.end(), {"--", nameOf(operand.names)});
+            if (!restore.destination.empty()) words.push_back(restore.destination);
+            CommandLine line = readCommandLine(words);
+            if (!restore.pitDate.isZero()) line.options.pitDate = restore.pitDate;
+            const OwnOptions own(optionsFor(operand.subfolders, restore.replace));
+            exitStatus = std::max(exitStatus, carryOut(client_, console, line));
+            console.beginAnew();
+        }
+    });
 }
 
 Rc AgentProgram::query(const AgentQuery& query, AgentReport& report) {
@@ -168,6 +201,13 @@ Rc AgentProgram::query(const AgentQuery& query, AgentReport& report) {
     const SessionLock lock(*session);
     return listBackups(*session, console, line,
                        [&](const FoundBackup& backup) { return report.found(backup); });
+}
+
+Rc AgentProgram::queryWriters(AgentReport& report) {
+    VisitorConsole console(report, stops_);
+    const Serving serving(console);
+    return listComponents(console, u"",
+                          [&](const FoundComponent& component) { return report.found(component); });
 }
 
 std::vector<std::u16string> AgentProgram::openFolders() {

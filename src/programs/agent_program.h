@@ -3,6 +3,7 @@
 
 #include <atomic>
 #include <chrono>
+#include <functional>
 #include <mutex>
 #include <string>
 #include <vector>
@@ -67,12 +68,18 @@ public:
 
     Rc backUp(const AgentVisitor& who, const AgentBackup& backup, AgentReport& report,
               int& exitStatus) override;
+    Rc restore(const AgentVisitor& who, const AgentRestore& restore, AgentReport& report,
+               int& exitStatus) override;
     Rc query(const AgentQuery& query, AgentReport& report) override;
+    Rc queryWriters(AgentReport& report) override;
     AgentState state() override;
     std::vector<std::u16string> openFolders() override;
     void stop() override { ++stops_; }
 
 private:
+    // One at a time: `what` is told to others who ask meanwhile.
+    Rc workFor(const AgentVisitor& who, const std::string& what, AgentReport& report,
+               const std::function<void(Console&)>& work);
     int choosePassword();
     int changeFolders(const std::string& how, const std::string& folder);
     int listen();
@@ -81,9 +88,9 @@ private:
     AgentConsole console_;
     Client client_;
     std::atomic<int> stops_{0};
-    std::mutex running_;  // one backup at a time
-    std::mutex mutex_;    // guards the next
-    std::string doing_;   // "anna@BERTA-PC backs up /srv"
+    std::mutex running_;
+    std::mutex mutex_;   // guards the next
+    std::string doing_;  // "anna@BERTA-PC backs up /srv"
 };
 
 }  // namespace zar

@@ -58,4 +58,9 @@ Rc openAgent(Console& console, const CommandLine& line, AgentSession& agent) {
     return {};
 }
 
+void tellFolderIsClosed(Console& console, const CommandLine& line, const std::string& there) {
+    console.fail(line.agent + " does not let others at " + there +
+                 ". There 'zaragent open FOLDER' opens one.");
+}
+
 }  // namespace zar

@@ -10,4 +10,7 @@ namespace zar {
 // The agent that the line names, as "HOST" or "HOST:PORT". A failure has been explained.
 Rc openAgent(Console& console, const CommandLine& line, AgentSession& agent);
 
+// Without this a refusal would read as if the rights of a file were wrong.
+void tellFolderIsClosed(Console& console, const CommandLine& line, const std::string& there);
+
 }  // namespace zar

@@ -8,6 +8,7 @@
 #include "base/format.h"
 #include "base/global_rc.h"
 #include "base/shutdown.h"
+#include "base/strings.h"
 #include "base/thread_manager.h"
 #include "c2c/known_agents.h"
 #include "c2c/remote_backup.h"
@@ -17,14 +18,17 @@
 #include "programs/backup_list.h"
 #include "programs/command_line.h"
 #include "programs/commands.h"
+#include "programs/component_list.h"
 #include "programs/console.h"
 #include "programs/remote_agent.h"
+#include "settings/current_options.h"
 
 namespace zar {
 namespace {
 
-constexpr std::string_view travelling[] = {"FILESONLY", "DIRSONLY", "INCRBYDATE", "NOJOURNAL", "DESCRIPTION",
-                                           "SNAPDIFF",  "INACTIVE", "PITDATE",    "PITTIME"};
+constexpr std::string_view travelling[] = {"FILESONLY",   "DIRSONLY", "INCRBYDATE", "NOJOURNAL",
+                                           "DESCRIPTION", "SNAPDIFF", "INACTIVE",   "PITDATE",
+                                           "PITTIME",     "LATEST",   "IFNEWER"};
 
 bool isWholePath(std::string_view path) {
     return path.starts_with('/') || path.starts_with('\\') || path.find(":\\") == 1;
@@ -67,6 +71,35 @@ RequestType typeOf(const CommandLine& line) {
                                              : RequestType::incremental;
 }
 
+// Carries `request` out there and shows how it goes.
+Rc followThere(Console& console, const CommandLine& line, const std::function<Rc(CommObject&)>& request) {
+    AgentSession agent;
+    if (const Rc rc = openAgent(console, line, agent); rc.failed()) return rc;
+    std::atomic<bool> stopped{false};
+    const StopAtInterrupt interrupt([&] { stopped = true; });
+    Rc rc = request(agent.line());
+    RemoteNews news;
+    while (rc.ok() && news.kind != RemoteNews::Kind::ended) {
+        rc = hearOfBackup(agent.line(), news);
+        if (rc.failed()) break;
+        if (news.kind == RemoteNews::Kind::mayItGoOn) rc = letGoOn(agent.line(), !stopped);
+        if (news.kind == RemoteNews::Kind::progress) console.progress(news.progress.line);
+        if (news.kind == RemoteNews::Kind::text) console.say(news.text);
+    }
+    console.endProgress();
+    if (rc.failed()) {
+        console.fail("The connection to " + line.agent + " is lost. What it has done so far stays.");
+        return rc;
+    }
+    if (news.exitStatus != 0 || news.result.ok()) return endAs(news.exitStatus);
+    // It has refused to begin.
+    if (news.result == rc::accessDenied)
+        tellFolderIsClosed(console, line, line.operands.back());
+    else
+        console.fail(news.result, toUtf16(line.agent));
+    return news.result;
+}
+
 Rc backUpThere(Console& console, const CommandLine& line) {
     if (const std::string problem = problemWith(line); !problem.empty()) {
         console.fail(problem);
@@ -80,26 +113,50 @@ Rc backUpThere(Console& console, const CommandLine& line) {
     backup.description = line.options.value(u"DESCRIPTION");
     for (const std::string& path : line.operands)
         backup.operands.push_back({{{}, toUtf16(path), {}}, subdirOf(line).value_or(true)});
+    return followThere(console, line, [&](CommObject& agent) { return askForBackup(agent, backup); });
+}
 
+// What is to take the others stands behind them and ends in a separator: only the other machine knows its
+// folders.
+Rc restoreThere(Console& console, const CommandLine& line) {
+    const std::string problem =
+        line.options.has(u"INACTIVE") ? "-inactive can't be used with -agent." : problemWith(line);
+    if (!problem.empty()) {
+        console.fail(problem);
+        return rc::invalidParameter;
+    }
+    AgentRestore restore;
+    restore.latest = line.options.has(u"LATEST");
+    restore.ifNewer = line.options.has(u"IFNEWER");
+    restore.filesOnly = line.options.has(u"FILESONLY");
+    restore.dirsOnly = line.options.has(u"DIRSONLY");
+    restore.pitDate = line.options.pitDate.value_or(dsDate());
+    restore.replace = optGetCurrentOptions()->replace;
+    std::vector<std::string> sources = line.operands;
+    if (sources.size() > 1 && (sources.back().ends_with('/') || sources.back().ends_with('\\'))) {
+        restore.destination = sources.back();
+        sources.pop_back();
+    }
+    for (const std::string& path : sources)
+        restore.operands.push_back({{{}, toUtf16(path), {}}, subdirOf(line).value_or(false)});
+    return followThere(console, line, [&](CommObject& agent) { return askForRestore(agent, restore); });
+}
+
+Rc queryWritersThere(Console& console, const CommandLine& line) {
     AgentSession agent;
     if (const Rc rc = openAgent(console, line, agent); rc.failed()) return rc;
-    std::atomic<bool> stopped{false};
-    const StopAtInterrupt interrupt([&] { stopped = true; });
-    Rc rc = askForBackup(agent.line(), backup);
-    RemoteNews news;
-    while (rc.ok() && news.kind != RemoteNews::Kind::ended) {
-        rc = hearOfBackup(agent.line(), news);
-        if (rc.failed()) break;
-        if (news.kind == RemoteNews::Kind::mayItGoOn) rc = letGoOn(agent.line(), !stopped);
-        if (news.kind == RemoteNews::Kind::progress) console.progress(news.progress.line);
-        if (news.kind == RemoteNews::Kind::text) console.say(news.text);
-    }
-    console.endProgress();
-    if (rc.failed()) {
-        console.fail("The connection to " + line.agent + " is lost. What it has backed up is safe.");
-        return rc;
-    }
-    return endAs(news.exitStatus);
+    const std::u16string wanted = line.operands.empty() ? u"" : toUtf16(line.operands.front());
+    bool any = false;
+    const Rc rc = queryComponents(
+        agent.line(),
+        [&](const FoundComponent& component) {
+            if (!wanted.empty() && StriCmp(component.writer, wanted) != 0) return;
+            showComponent(console, component);
+            any = true;
+        },
+        [&](const std::string& text) { console.say(text); });
+    if (rc.ok() && !any) console.failMissing("No writer of that name has anything there: " + toUtf8(wanted));
+    return rc.ok() && !any ? rc::notFound : rc;
 }
 
 Rc queryThere(Console& console, const CommandLine& line) {
@@ -148,7 +205,9 @@ constexpr struct {
     {"incremental", backUpThere},
     {"selective", backUpThere},
     {"archive", backUpThere},
+    {"restore", restoreThere},
     {"query backup", queryThere},
+    {"query writers", queryWritersThere},
     {"kill", killThere},
     {"get", getFile},
     {"put", putFile},

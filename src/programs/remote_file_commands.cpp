@@ -22,11 +22,9 @@ Rc begin(Console& console, const CommandLine& line, std::size_t least, std::size
     return rc::invalidParameter;
 }
 
-// Without this a refusal would read as if the rights of a file were wrong.
 Rc finish(Console& console, const CommandLine& line, const std::string& there, Rc rc) {
     if (rc == rc::accessDenied)
-        console.fail(line.agent + " does not let others at " + there +
-                     ". There 'zaragent open FOLDER' opens one.");
+        tellFolderIsClosed(console, line, there);
     else if (isCommFailure(rc))
         console.fail("The connection to " + line.agent + " is lost. No file was changed.");
     else if (rc.failed())

@@ -6,6 +6,7 @@
 #include "platform/text.h"
 #include "programs/client.h"
 #include "programs/commands.h"
+#include "programs/component_list.h"
 #include "vss/requestor.h"
 
 namespace zar {
@@ -21,23 +22,30 @@ std::string shownFile(const VssFiledesc& file) {
     return typedPathOf(everything ? file.path : file.path + separator + file.filespec);
 }
 
-void show(Console& console, const vssQueryEntry& entry) {
-    const std::string indent(2 * std::size_t{entry.displayLevel}, ' ');
-    const bool ofSystem = entry.usageType == VSS_UT_BOOTABLESYSTEMSTATE;
-    const bool goesByCaption = ofSystem && entry.writerName == entry.componentName;  // the groups of them
-    std::u16string title = entry.wholeWriter || (ofSystem && !goesByCaption) ? entry.writerName
-                           : goesByCaption                                   ? entry.componentCaption
-                                                                             : entry.componentName;
-    if (title == writerName::fileSystem) title = u"File System Writer";
-    const bool hasCaption = !entry.wholeWriter && !goesByCaption && !entry.componentCaption.empty();
-    console.say(indent + toUtf8(title) + (hasCaption ? ": " + toUtf8(entry.componentCaption) : ""));
-    for (const VssFiledesc& file : entry.files) console.say(indent + "    " + shownFile(file));
+FoundComponent foundAs(const vssQueryEntry& entry) {
+    FoundComponent found{entry.usageType,     entry.displayLevel,     entry.writerName,
+                         entry.componentName, entry.componentCaption, entry.wholeWriter};
+    for (const VssFiledesc& file : entry.files) found.files.push_back(shownFile(file));
+    return found;
 }
 
 }  // namespace
 
-Rc queryWriters(Client&, Console& console, const CommandLine& line) {
-    const std::u16string wanted = line.operands.empty() ? u"" : toUtf16(line.operands.front());
+void showComponent(Console& console, const FoundComponent& component) {
+    const std::string indent(2 * std::size_t{component.level}, ' ');
+    const bool ofSystem = component.usage == VSS_UT_BOOTABLESYSTEMSTATE;
+    const bool goesByCaption = ofSystem && component.writer == component.name;  // the groups of them
+    std::u16string title = component.wholeWriter || (ofSystem && !goesByCaption) ? component.writer
+                           : goesByCaption                                       ? component.caption
+                                                                                 : component.name;
+    if (title == writerName::fileSystem) title = u"File System Writer";
+    const bool hasCaption = !component.wholeWriter && !goesByCaption && !component.caption.empty();
+    console.say(indent + toUtf8(title) + (hasCaption ? ": " + toUtf8(component.caption) : ""));
+    for (const std::string& file : component.files) console.say(indent + "    " + file);
+}
+
+Rc listComponents(Console& console, std::u16string_view wanted,
+                  const std::function<Rc(const FoundComponent&)>& take) {
     VssRequestor requestor;
     std::vector<vssQueryEntry> entries;
     Rc rc = requestor.initializeForQuery();
@@ -47,8 +55,11 @@ Rc queryWriters(Client&, Console& console, const CommandLine& line) {
         return rc;
     }
     std::size_t shown = 0;
-    for (const vssQueryEntry& entry : entries)
-        if (isShown(entry, wanted)) show(console, entry), ++shown;
+    for (const vssQueryEntry& entry : entries) {
+        if (!isShown(entry, wanted)) continue;
+        if (const Rc taken = take(foundAs(entry)); taken.failed()) return taken;
+        ++shown;
+    }
     if (shown == 0) {
         console.failMissing("No writer of that name has anything here: " + toUtf8(wanted));
         return rc::notFound;
@@ -62,6 +73,14 @@ Rc queryWriters(Client&, Console& console, const CommandLine& line) {
                                               : "%s could not list what it has: its command failed.",
                                           one.writerName));
     return troubled.empty() ? Rc() : rc::systemError;
+}
+
+Rc queryWriters(Client&, Console& console, const CommandLine& line) {
+    const std::u16string wanted = line.operands.empty() ? u"" : toUtf16(line.operands.front());
+    return listComponents(console, wanted, [&](const FoundComponent& component) {
+        showComponent(console, component);
+        return Rc();
+    });
 }
 
 }  // namespace zar
