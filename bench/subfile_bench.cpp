@@ -8,7 +8,6 @@
 #include <random>
 #include <sstream>
 
-#include "base/code_pages.h"
 #include "platform/test_machine.h"
 #include "reduction/subfile/base_content.h"
 #include "reduction/subfile/differencing.h"

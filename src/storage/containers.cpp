@@ -144,7 +144,8 @@ Rc ContainerStore::removeLeftovers(ObjectCatalogue& catalogue) {
 }
 
 Rc ContainerStore::make(ObjectCatalogue& catalogue, std::unique_ptr<Container>& container) const {
-    const Rc rc = catalogue.sql().run("INSERT INTO containers(size, live) VALUES(0, 0)");
+    const Rc rc = catalogue.sql().run(
+        "INSERT INTO containers(size, live, firstId, lastId) VALUES(0, 0, 0x7FFFFFFFFFFFFFFF, 0)");
     if (rc.failed()) return rc;
     auto made = std::make_unique<Container>();
     const auto id = static_cast<std::uint32_t>(catalogue.sql().lastRow());

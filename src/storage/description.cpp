@@ -109,7 +109,8 @@ void Description::version(const StoredVersion& version) {
 
 void Description::piece(const StoredPiece& piece) {
     facts_.begin(Fact::piece);
-    const ByteView digest(piece.chunk.digest);
+    const ByteView digest =
+        piece.chunk.size <= largestWithoutDigest ? ByteView() : ByteView(piece.chunk.digest);
     pieceFacts(facts_, piece, digest);
 }
 
@@ -146,6 +147,7 @@ Rc Description::finish(SqlDatabase& sql) {
         facts_(ByteView(rows));
     }
     rows_.clear();
+    finished_ = facts_.packed();
     return {};
 }
 

@@ -89,6 +89,9 @@ void versionFacts(Facts& facts, Version& version) {
     facts(version.flags);
 }
 
+// That of a piece up to this size is not told: its data tells it as well.
+inline constexpr std::uint32_t largestWithoutDigest = 64 << 10;
+
 template <class Facts, class Piece, class Digest>
 void pieceFacts(Facts& facts, Piece& piece, Digest& digest) {
     facts(piece.id);
@@ -116,10 +119,11 @@ public:
     bool empty() const { return facts_.empty() && rows_.empty(); }
     // Inside the transaction, as the last of it.
     Rc finish(SqlDatabase& sql);
-    ByteView facts() const { return facts_.bytes(); }
+    ByteView facts() const { return finished_; }
 
 private:
     FactWriter facts_;
+    std::vector<std::uint8_t> finished_;
     std::set<std::pair<Told, std::int64_t>> rows_;
 };
 

@@ -7,16 +7,23 @@
 //     writer(name);                         reader(id); reader(name);
 //
 // One description can serve both: each takes its fields as lvalues. What a reader gives of a
-// text is good until the next record of its kind.
+// text is good until the next record of its kind. Facts that are kept for long are packed:
+//
+//     0xFF     in front
+//     number   of bytes that they have unpacked
+//     then these, each coded as what it is a part of (byte_coder.h)
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <concepts>
 #include <cstdint>
+#include <optional>
 #include <type_traits>
 #include <vector>
 
 #include "base/bytes.h"
+#include "storage/byte_coder.h"
 
 namespace zar {
 
@@ -40,9 +47,28 @@ protected:
         std::array<std::uint64_t, fields> numbers{};
         std::array<std::vector<std::uint8_t>, fields> texts;
     };
+    // What a byte is a part of.
+    enum class Part : std::uint8_t { kind, number, moreOfNumber, text, same, changed = same + 4 };
+    static constexpr std::size_t parts = 12, places = kinds * fields * parts;
+
+    void enter(std::size_t kind) {
+        last_ = &history_[kind];
+        kind_ = kind;
+        field_ = 0;
+    }
+    std::size_t placeOf(Part part) const {
+        // A kind mostly follows another.
+        return (kind_ * fields + (part == Part::kind ? 0 : field_ - 1)) * parts +
+               static_cast<std::size_t>(part);
+    }
+    // The first numbers of a text say where the object differs from the one before.
+    static Part ofRun(Part part, std::size_t run) {
+        return static_cast<Part>(static_cast<std::size_t>(part) + std::min<std::size_t>(run, 3));
+    }
+
     std::array<Last, kinds> history_;
     Last* last_ = nullptr;
-    std::size_t field_ = 0;
+    std::size_t kind_ = 0, field_ = 0;
 };
 
 class FactWriter : private FactHistory {
@@ -50,9 +76,8 @@ public:
     // A kind is 1 to 7.
     template <class Kind>
     void begin(Kind kind) {
-        bytes_.push_back(static_cast<std::uint8_t>(kind));
-        last_ = &history_[static_cast<std::size_t>(kind)];
-        field_ = 0;
+        put(static_cast<std::uint8_t>(kind), Part::kind);
+        enter(static_cast<std::size_t>(kind));
     }
     template <class T>
     requires std::integral<T> || std::is_enum_v<T>
@@ -61,17 +86,24 @@ public:
 
     bool empty() const { return bytes_.empty(); }
     ByteView bytes() const { return bytes_; }
+    std::vector<std::uint8_t> packed() const;
 
 private:
     void number(std::uint64_t value);
-    void plain(std::uint64_t value) { putNumber(bytes_, value); }
+    void plain(std::uint64_t value, Part part);
+    void put(std::uint8_t byte, Part part) {
+        bytes_.push_back(byte);
+        places_.push_back(static_cast<std::uint16_t>(placeOf(part)));
+    }
 
     std::vector<std::uint8_t> bytes_;
+    std::vector<std::uint16_t> places_;  // of each
 };
 
 class FactReader : private FactHistory {
 public:
-    explicit FactReader(ByteView bytes) : bytes_(bytes) {}
+    // Packed or not.
+    explicit FactReader(ByteView bytes);
 
     // The kind of the next record; 0 at the end, and after bytes that make no sense.
     std::uint8_t begin();
@@ -84,9 +116,12 @@ public:
 
 private:
     std::uint64_t number();
-    std::uint64_t plain();
+    std::uint64_t plain(Part part);
+    std::uint8_t take(Part part);
 
     ByteView bytes_;
+    std::uint64_t left_;  // unpacked
+    std::optional<ByteDecoder> packed_;
     bool ok_ = true;
 };
 

@@ -4,6 +4,7 @@
 #include <filesystem>
 
 #include "base/format.h"
+#include "reduction/lzw.h"
 #include "session/test_server.h"
 #include "storage/facts.h"
 #include "storage/store_repair.h"
@@ -53,6 +54,27 @@ protected:
                       Rc());
         EXPECT_EQ(client->end(), 0);
         EXPECT_EQ(client->store(other, u"\\", u"gone with its file space", "x"), 0);
+        makePieces(*client);
+    }
+    void makePieces(StorageTestClient& client) {
+        const std::string small(3000, 's'), large(100'000, 'l'), packed(50'000, 'p');
+        std::string room(packed.size(), ' ');
+        cmCompressObj compressor;
+        compressor.init();
+        ByteView input(reinterpret_cast<const std::uint8_t*>(packed.data()), packed.size()), noMore;
+        std::span<std::uint8_t> output(reinterpret_cast<std::uint8_t*>(room.data()), room.size());
+        EXPECT_EQ(compressor.process(input, output), CmStatus::needInput);
+        EXPECT_EQ(compressor.process(noMore, output), CmStatus::finished);
+        room.resize(room.size() - output.size());
+
+        EXPECT_EQ(client.begin(), Rc());
+        EXPECT_EQ(client.insert(fs, u"\\pieces\\", u"whole", "head"), Rc());
+        EXPECT_EQ(client.chunk(chunkOf(small), small), Rc());
+        EXPECT_EQ(client.chunk(chunkOf(large), large), Rc());
+        EXPECT_EQ(client.chunk(chunkOf(packed), room, true), Rc());
+        EXPECT_EQ(client.insert(fs, u"\\pieces\\", u"by name", "head"), Rc());
+        for (const std::string& known : {packed, small, large}) EXPECT_EQ(client.chunk(chunkOf(known)), Rc());
+        EXPECT_EQ(client.end(), 0);
     }
     // One of each kind of change.
     void changeEverything() {
@@ -141,6 +163,7 @@ protected:
               "deletion FROM fileSpaces WHERE node IS "
               "NOT NULL ORDER BY id",
               "SELECT leader, member, type FROM members ORDER BY leader, member",
+              "SELECT id, node, hex(digest), size, compressed, uses, damaged FROM pieces ORDER BY id",
               "SELECT number, name FROM classes ORDER BY number", "SELECT * FROM accessRules ORDER BY number",
               "SELECT version, hex(description), lastDay, held FROM archives ORDER BY version"}) {
             SqlRows rows = sql.query(question);
@@ -238,14 +261,15 @@ TEST_F(LostCatalogue, aDamagedOneIsSetAsideForItsCopy) {
 }
 
 TEST(Facts, comeBackAndEndAtDamage) {
-    const std::string texts[] = {"",
-                                 "letter 1.txt",
-                                 "letter 2.txt",
-                                 "letter",
-                                 std::string(300, 'x'),
-                                 std::string(299, 'x') + "y",
-                                 "letter 2.txt and more",
-                                 ""};
+    std::vector<std::string> texts = {"",
+                                      "letter 1.txt",
+                                      "letter 2.txt",
+                                      "letter",
+                                      std::string(300, 'x'),
+                                      std::string(299, 'x') + "y",
+                                      "letter 2.txt and more",
+                                      ""};
+    for (int i = 0; i < 200; ++i) texts.push_back("picture " + std::to_string(i * i) + ".jpg");
     FactWriter writer;
     std::uint64_t number = 1;
     const auto numberAfter = [](std::uint64_t value) { return value * 0x9E3779B97F4A7C15 + 1; };
@@ -254,27 +278,31 @@ TEST(Facts, comeBackAndEndAtDamage) {
         writer(number = numberAfter(number));
         writer(ByteView(reinterpret_cast<const std::uint8_t*>(text.data()), text.size()));
     }
-    number = 1;
-    FactReader reader(writer.bytes());
-    for (const std::string& text : texts) {
-        EXPECT_EQ(reader.begin(), text.size() % 2 + 1);
-        std::uint64_t read = 0;
-        ByteView bytes;
-        reader(read);
-        reader(bytes);
-        EXPECT_EQ(read, number = numberAfter(number));
-        EXPECT_EQ(std::string(bytes.begin(), bytes.end()), text);
-    }
-    EXPECT_EQ(reader.begin(), 0);
-    EXPECT_TRUE(reader.ok());
-
-    for (std::size_t size = 0; size < writer.bytes().size(); ++size) {
-        FactReader cut(writer.bytes().first(size));
-        while (cut.begin()) {
+    const std::vector<std::uint8_t> packed = writer.packed();
+    EXPECT_LT(packed.size() * 5, writer.bytes().size() * 4);
+    for (const ByteView written : {writer.bytes(), ByteView(packed)}) {
+        number = 1;
+        FactReader reader(written);
+        for (const std::string& text : texts) {
+            EXPECT_EQ(reader.begin(), text.size() % 2 + 1);
             std::uint64_t read = 0;
             ByteView bytes;
-            cut(read);
-            cut(bytes);
+            reader(read);
+            reader(bytes);
+            EXPECT_EQ(read, number = numberAfter(number));
+            EXPECT_EQ(std::string(bytes.begin(), bytes.end()), text);
+        }
+        EXPECT_EQ(reader.begin(), 0);
+        EXPECT_TRUE(reader.ok());
+
+        for (std::size_t size = 0; size < written.size(); size += 7) {
+            FactReader cut(written.first(size));
+            while (cut.begin()) {
+                std::uint64_t read = 0;
+                ByteView bytes;
+                cut(read);
+                cut(bytes);
+            }
         }
     }
 }

@@ -189,7 +189,7 @@ Rc ObjectChanges::insert(const NewVersion& version, std::uint64_t& id) {
                          .inserted = now_,
                          .stream = stream,
                          .flags = flags}});
-    if (stream.container != 0) account(stream, 1);
+    if (stream.container != 0) countIn(id, stream);
     if (newRows_.size() == rowsTogether)
         if (rc = writeNewRows(); rc.failed()) return rc;
     if (!version.extras.empty()) {
@@ -367,7 +367,7 @@ Rc ObjectChanges::removeAlone(const Kept& version, std::vector<std::uint64_t>& o
     if (version.flags & StoredVersion::hasPieces)
         if (const Rc rc = releasePieces(version.id); rc.failed()) return rc;
     if (Rc rc = sql_.run("DELETE FROM versions WHERE id = ?", version.id); rc.failed()) return rc;
-    if (version.container != 0) account({version.container, 0, version.length, 0}, -1);
+    if (version.container != 0) countOut({version.container, 0, version.length, 0});
     if (tellsRemovals_) description.gone(version.id, version.container);
     if (version.flags & StoredVersion::hasExtras)
         if (const Rc rc = sql_.run("DELETE FROM extras WHERE version = ?", version.id); rc.failed())
@@ -518,8 +518,8 @@ Rc ObjectChanges::moveStream(std::uint64_t id, const StoredStream& from, const S
     Account& account = containers_[to.container];
     account.end = std::max(account.end, to.start + to.length);
     if (sql_.changes() == 0) return {};
-    this->account(to, 1);
-    if (from.container != 0) this->account(from, -1);
+    countIn(id, to);
+    if (from.container != 0) countOut(from);
     ++toldHere_;
     return tellAgain(id);
 }
@@ -549,10 +549,11 @@ Rc ObjectChanges::finish(const StoredStream& place) {
             return rc;
     for (const auto& [id, account] : containers_) {
         const Rc rc = sql_.run(
-            "INSERT INTO containers VALUES(?1, ?2, ?3, ?4, ?5, ?6, 0) ON CONFLICT(id) DO UPDATE SET "
+            "INSERT INTO containers VALUES(?1, ?2, ?3, ?4, ?5, ?6, 0, ?7, ?8) ON CONFLICT(id) DO UPDATE SET "
             "size = max(size, ?2), live = live + ?3, versions = versions + ?4, told = told + ?5, "
-            "toldOf = toldOf + ?6",
-            id, account.end, account.live, account.versions, account.told, account.toldOf);
+            "toldOf = toldOf + ?6, firstId = min(firstId, ?7), lastId = max(lastId, ?8)",
+            id, account.end, account.live, account.versions, account.told, account.toldOf, account.firstId,
+            account.lastId);
         if (rc.failed()) return rc;
     }
     containers_.clear();

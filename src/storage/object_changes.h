@@ -9,6 +9,7 @@
 #pragma once
 
 #include <cstdint>
+#include <limits>
 #include <map>
 #include <optional>
 #include <span>
@@ -120,12 +121,15 @@ private:
         std::uint64_t end = 0;  // 0: nothing was added
         std::int64_t live = 0, versions = 0;
         std::uint64_t told = 0, toldOf = 0;
+        std::uint64_t firstId = std::numeric_limits<std::int64_t>::max(), lastId = 0;  // of what was added
     };
 
     Rc usePieces(std::uint64_t version, const SentStream& stream, std::uint16_t& flags);
     Rc usePiece(std::int64_t node, const SentPiece& sent, std::uint64_t& id);
     Rc releasePieces(std::uint64_t version);
-    void account(const StoredStream& stream, int count);
+    // Of versions and pieces.
+    void countIn(std::uint64_t id, const StoredStream& stream);
+    void countOut(const StoredStream& stream);
 
     void tell(const StoredVersion& version);
     Rc finishDescription(const StoredStream& place);

@@ -40,7 +40,7 @@ Rc ObjectChanges::usePiece(std::int64_t node, const SentPiece& sent, std::uint64
     const StoredStream& stream = sent.stream;
     Rc rc;
     if (damaged) {
-        account(before, -1);
+        countOut(before);
         rc = sql_.run(
             "UPDATE pieces SET compressed = ?, container = ?, start = ?, length = ?, crc = ?, damaged = 0, "
             "uses = uses + 1 WHERE id = ?",
@@ -51,7 +51,7 @@ Rc ObjectChanges::usePiece(std::int64_t node, const SentPiece& sent, std::uint64
                       ByteView(sent.chunk.digest), sent.chunk.size, sent.compressed, stream.container,
                       stream.start, stream.length, stream.crc);
     }
-    account(stream, 1);
+    countIn(id, stream);
     ++toldHere_;
     description.piece({id, node, sent.chunk, sent.compressed, stream});
     return rc;
@@ -70,7 +70,7 @@ Rc ObjectChanges::releasePieces(std::uint64_t version) {
             rc = gone.result();
         }
         if (stream.container != 0)
-            account(stream, -1);
+            countOut(stream);
         else if (rc.ok())
             rc = sql_.run("UPDATE pieces SET uses = uses - 1 WHERE id = ?", piece);
         if (rc.failed()) return rc;
@@ -86,8 +86,8 @@ Rc ObjectChanges::movePiece(std::uint64_t id, const StoredStream& from, const St
     Account& account = containers_[to.container];
     account.end = std::max(account.end, to.start + to.length);
     if (sql_.changes() == 0) return {};
-    this->account(to, 1);
-    this->account(from, -1);
+    countIn(id, to);
+    countOut(from);
     ++toldHere_;
     return tellPiece(id);
 }
@@ -99,12 +99,19 @@ Rc ObjectChanges::tellPiece(std::uint64_t id) {
     return rc == rc::notFound ? rc::success : rc;
 }
 
-// Streams that a container has got, or lost.
-void ObjectChanges::account(const StoredStream& stream, int count) {
+void ObjectChanges::countIn(std::uint64_t id, const StoredStream& stream) {
     Account& account = containers_[stream.container];
-    if (count > 0) account.end = std::max(account.end, stream.start + stream.length);
-    account.live += count * static_cast<std::int64_t>(stream.length);
-    account.versions += count;
+    account.end = std::max(account.end, stream.start + stream.length);
+    account.live += static_cast<std::int64_t>(stream.length);
+    ++account.versions;
+    account.firstId = std::min(account.firstId, id);
+    account.lastId = std::max(account.lastId, id);
+}
+
+void ObjectChanges::countOut(const StoredStream& stream) {
+    Account& account = containers_[stream.container];
+    account.live -= static_cast<std::int64_t>(stream.length);
+    --account.versions;
 }
 
 }  // namespace zar

@@ -112,11 +112,16 @@ Rc ChunkProof::expand(ByteView bytes, CmStatus until) {
 }
 
 Rc ChunkProof::end() {
+    Sha1Value digest;
+    const Rc rc = end(digest);
+    return rc.ok() && digest != chunk_.digest ? rc::crcMismatch : rc;
+}
+
+Rc ChunkProof::end(Sha1Value& digest) {
     if (expanding_)
         if (const Rc rc = expand({}, CmStatus::finished); rc.failed()) return rc;
-    Sha1Value digest;
     if (const Rc rc = digest_.DigestFinal(digest); rc.failed()) return rc;
-    return size_ == chunk_.size && digest == chunk_.digest ? rc::success : rc::crcMismatch;
+    return size_ == chunk_.size ? rc::success : rc::crcMismatch;
 }
 
 ProofsBehind::ProofsBehind()

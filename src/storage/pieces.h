@@ -69,6 +69,8 @@ public:
     Rc add(ByteView bytes);
     // 236 for others, and for a compressed stream that is none.
     Rc end();
+    // The same for a chunk whose digest is to be found.
+    Rc end(Sha1Value& digest);
 
 private:
     Rc take(ByteView plain);

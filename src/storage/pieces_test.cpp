@@ -11,19 +11,6 @@
 namespace zar {
 namespace {
 
-ByteView bytesOf(std::string_view text) {
-    return {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()};
-}
-
-ChunkId nameOf(std::string_view content) {
-    ChunkId chunk{{}, static_cast<std::uint32_t>(content.size())};
-    Digest sha1(DigestType::sha1);
-    EXPECT_EQ(sha1.DigestInit(), Rc());
-    EXPECT_EQ(sha1.DigestData(bytesOf(content)), Rc());
-    EXPECT_EQ(sha1.DigestFinal(chunk.digest), Rc());
-    return chunk;
-}
-
 class Pieces : public testing::Test {
 protected:
     TestProcess process;
@@ -38,23 +25,17 @@ protected:
 
     enum class Travels : bool { byName, whole };
     Rc chunk(const ChunkId& name, std::string_view content, Travels how, bool compressed = false) {
-        verb::DistDedupChunk mark;
-        mark.chunkLength = name.size;
-        mark.SHAvalue = name.digest;
-        mark.sendData = how == Travels::whole;
-        mark.compressed = compressed;
-        if (const Rc rc = send(client.line, mark); rc.failed()) return rc;
-        return how == Travels::whole ? client.data(content) : rc::success;
+        return client.chunk(name, how == Travels::whole ? std::optional(content) : std::nullopt, compressed);
     }
     // Objects of a head and these chunks.
     int store(std::u16string_view name, std::vector<std::string> chunks, Travels how = Travels::whole) {
         EXPECT_EQ(client.begin(), Rc());
         EXPECT_EQ(client.insert(fs, u"\\", name, "head"), Rc());
-        for (const std::string& content : chunks) EXPECT_EQ(chunk(nameOf(content), content, how), Rc());
+        for (const std::string& content : chunks) EXPECT_EQ(chunk(chunkOf(content), content, how), Rc());
         return client.end();
     }
     bool isKnown(StorageTestClient& asker, std::string_view content) {
-        const ChunkId name = nameOf(content);
+        const ChunkId name = chunkOf(content);
         verb::DedupChunkQry question;
         question.chunkLength = name.size;
         question.SHAvalue = name.digest;
@@ -113,7 +94,7 @@ TEST_F(Pieces, madeWithTheirOnlyFileNeedNoRowOfTheirOwn) {
 
 TEST_F(Pieces, areNotTakenFromLiars) {
     const std::string content = "what it is";
-    const ChunkId name = nameOf(content);
+    const ChunkId name = chunkOf(content);
     struct {
         const char* what;
         ChunkId name;
@@ -150,11 +131,7 @@ TEST_F(Pieces, belongToOneNode) {
     const std::uint32_t theirs = other.addFileSpace(u"fs");
     ASSERT_EQ(other.begin(), Rc());
     ASSERT_EQ(other.insert(theirs, u"\\", u"f", "head"), Rc());
-    verb::DistDedupChunk mark;
-    const ChunkId name = nameOf("secret");
-    mark.chunkLength = name.size;
-    mark.SHAvalue = name.digest;
-    ASSERT_EQ(send(other.line, mark), Rc());
+    ASSERT_EQ(other.chunk(chunkOf("secret")), Rc());
     EXPECT_EQ(other.end(), 254);
 }
 

@@ -67,10 +67,12 @@ Rc freeGaps(ObjectStore& store, ObjectCatalogue& catalogue, std::uint32_t contai
         for (; !told.empty() && told.back().factsStart <= until; told.pop_back())
             gaps.used(told.back().factsStart, told.back().end);
     };
+    PlacedStreams streams(catalogue);
+    if (const Rc rc = streams.find(container); rc.failed()) return rc;
     PlacedStream last;
     for (std::vector<PlacedStream> versions;;) {
         if (threadStopRequested()) return rc::abortedByUser;
-        if (const Rc rc = streamsBehind(catalogue, container, last, versions); rc.failed()) return rc;
+        if (const Rc rc = streams.behind(last, versions); rc.failed()) return rc;
         if (versions.empty()) break;
         for (const PlacedStream& version : versions) {
             passDescriptions(version.stream.start);
@@ -102,10 +104,12 @@ public:
 private:
     Rc empty(const ContainerStore::Container& container) {
         bool damaged = false;
+        PlacedStreams streams(catalogue_);
+        if (const Rc rc = streams.find(container.id); rc.failed()) return rc;
         PlacedStream last;
         for (std::vector<PlacedStream> versions;;) {
             if (threadStopRequested()) return rc::abortedByUser;
-            if (const Rc rc = streamsBehind(catalogue_, container.id, last, versions); rc.failed()) return rc;
+            if (const Rc rc = streams.behind(last, versions); rc.failed()) return rc;
             if (versions.empty()) break;
             if (const Rc rc = move(versions, last, damaged); rc.failed()) return rc;
         }

@@ -135,10 +135,12 @@ public:
 private:
     template <class Step>
     Rc forAll(std::uint32_t container, Step&& step) {
+        PlacedStreams streams(catalogue_);
+        if (const Rc rc = streams.find(container); rc.failed()) return rc;
         PlacedStream last;
         for (std::vector<PlacedStream> versions;;) {
             if (threadStopRequested()) return rc::abortedByUser;
-            if (const Rc rc = streamsBehind(catalogue_, container, last, versions); rc.failed()) return rc;
+            if (const Rc rc = streams.behind(last, versions); rc.failed()) return rc;
             if (versions.empty()) return {};
             if (const Rc rc = step(versions); rc.failed()) return rc;
             last = versions.back();

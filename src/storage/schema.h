@@ -189,6 +189,15 @@ CREATE VIEW usedPieces AS
 DROP INDEX piecesByDigest;
 CREATE INDEX piecesByDigest ON pieces(substr(digest, 1, 5));
 )",
+
+    // 13. Only the clean-up asks what lies in a container: the numbers of its versions and pieces lead
+    // there, and take less room than an index. What containers tell is packed (facts.h).
+    R"(
+ALTER TABLE containers ADD COLUMN firstId INTEGER NOT NULL DEFAULT 0;
+ALTER TABLE containers ADD COLUMN lastId INTEGER NOT NULL DEFAULT 9223372036854775807;
+DROP INDEX versionsInContainer;
+DROP INDEX piecesInContainer;
+)",
 };
 constexpr std::int64_t top = std::size(ladder);
 

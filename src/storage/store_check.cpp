@@ -54,9 +54,11 @@ private:
         ContainerMark mark;
         const std::uint64_t size =
             store_.containers.openToRead(container, file, mark).ok() ? sizeOf(file) : 0;
+        PlacedStreams streams(catalogue_);
+        if (const Rc rc = streams.find(container); rc.failed()) return rc;
         PlacedStream last;
         for (std::vector<PlacedStream> versions;; last = versions.back()) {
-            if (const Rc rc = streamsBehind(catalogue_, container, last, versions); rc.failed()) return rc;
+            if (const Rc rc = streams.behind(last, versions); rc.failed()) return rc;
             if (versions.empty()) break;
             for (const PlacedStream& version : versions)
                 if (const Rc rc = checkStream(version, size); rc.failed()) return rc;

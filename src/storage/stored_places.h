@@ -2,6 +2,7 @@
 // changes of objects in a transaction of their own.
 #pragma once
 
+#include <compare>
 #include <cstdint>
 #include <vector>
 
@@ -18,9 +19,28 @@ struct PlacedStream {
     bool isPiece = false;
 };
 
-// The next ones behind this one; empty at the end. Container 0 holds the versions that lie nowhere.
-Rc streamsBehind(ObjectCatalogue& catalogue, std::uint32_t container, const PlacedStream& last,
-                 std::vector<PlacedStream>& streams);
+class PlacedStreams {
+public:
+    explicit PlacedStreams(ObjectCatalogue& catalogue) : catalogue_(catalogue) {}
+
+    // Those that a container has now. Number 0 holds the versions that lie nowhere.
+    Rc find(std::uint32_t container);
+    // The next ones behind this one that are still there; empty at the end.
+    Rc behind(const PlacedStream& last, std::vector<PlacedStream>& streams);
+
+private:
+    struct Place {  // small: a container may have millions
+        std::uint64_t start = 0, idAndKind = 0;
+        auto operator<=>(const Place&) const = default;
+    };
+    Rc take(SqlRows rows, bool isPiece);
+    Rc look(const Place& place, std::vector<PlacedStream>& streams);
+    Rc nowhereBehind(std::uint64_t id, std::vector<PlacedStream>& streams);
+
+    ObjectCatalogue& catalogue_;
+    std::uint32_t container_ = 0;
+    std::vector<Place> places_;
+};
 
 inline Rc moveStream(ObjectChanges& changes, const PlacedStream& placed, const StoredStream& to) {
     return placed.isPiece ? changes.movePiece(placed.id, placed.stream, to)

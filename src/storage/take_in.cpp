@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <limits>
+#include <map>
 #include <optional>
 #include <vector>
 
@@ -42,7 +43,7 @@ struct Part {
 };
 
 // Many small transactions become one, large ones stay by themselves.
-constexpr std::size_t stepBytes = 4 << 20;
+constexpr std::size_t stepBytes = 1 << 20;
 
 class Taking {
 public:
@@ -65,6 +66,11 @@ public:
             if (threadStopRequested()) return rc::abortedByUser;
             SqlTransaction transaction(sql_);
             if (transaction.begun().failed()) return transaction.begun();
+            // Until all are counted, each may hold any.
+            if (next == 0)
+                if (const Rc rc = sql_.run("UPDATE containers SET firstId = 0, lastId = 9223372036854775807");
+                    rc.failed())
+                    return rc;
             for (std::size_t bytes = 0; next < parts_.size() && bytes < stepBytes; ++next)
                 if (const Rc rc = takePart(parts_[next], bytes); rc.failed()) return rc;
             if (const Rc rc = sql_.run("UPDATE facts SET value = max(value, ?) WHERE name = 'nextVersion'",
@@ -82,15 +88,40 @@ public:
             return rc;
         if (const Rc rc = removeLostRows(sql_); rc.failed()) return rc;
         if (const Rc rc = settlePieces(); rc.failed()) return rc;
-        return sql_.run(
-            "UPDATE containers SET "
-            "live = (SELECT ifnull(sum(length), 0) FROM versions WHERE container = containers.id) + "
-            "(SELECT ifnull(sum(length), 0) FROM pieces WHERE container = containers.id), "
-            "versions = (SELECT count(*) FROM versions WHERE container = containers.id) + "
-            "(SELECT count(*) FROM pieces WHERE container = containers.id)");
+        return countAll();
     }
 
 private:
+    struct Held {
+        std::uint64_t live = 0, versions = 0;
+        std::uint64_t firstId = std::numeric_limits<std::int64_t>::max(), lastId = 0;
+    };
+
+    Rc countAll() {
+        SqlTransaction transaction(sql_);
+        if (transaction.begun().failed()) return transaction.begun();
+        std::map<std::uint32_t, Held> containers;
+        const auto count = [&](SqlRows rows) {
+            while (rows.next()) {
+                Held& held = containers[rows.number<std::uint32_t>(0)];
+                held.live += rows.number<std::uint64_t>(1);
+                ++held.versions;
+                held.firstId = std::min(held.firstId, rows.number<std::uint64_t>(2));
+                held.lastId = std::max(held.lastId, rows.number<std::uint64_t>(2));
+            }
+            return rows.result();
+        };
+        Rc rc = count(sql_.query("SELECT container, length, id FROM versions WHERE container IS NOT NULL"));
+        if (rc.ok()) rc = count(sql_.query("SELECT container, length, id FROM pieces"));
+        if (rc.ok()) rc = sql_.run("UPDATE containers SET live = 0, versions = 0");
+        for (auto held = containers.begin(); rc.ok() && held != containers.end(); ++held)
+            rc =
+                sql_.run("UPDATE containers SET live = ?, versions = ?, firstId = ?, lastId = ? WHERE id = ?",
+                         held->second.live, held->second.versions, held->second.firstId, held->second.lastId,
+                         held->first);
+        return rc.ok() ? transaction.commit() : rc;
+    }
+
     // Which ones had been removed was not told: nobody uses them, or their room was given back, and
     // nobody is to refer to them again.
     Rc settlePieces() {
@@ -100,15 +131,12 @@ private:
             rc.failed())
             return rc;
         if (const Rc rc = countUses(sql_); rc.failed()) return rc;
-        ContainerStore::Reader reader;
-        std::vector<std::uint8_t> room(256 * 1024);
-        SqlRows pieces =
-            sql_.query("SELECT id, container, start, length, crc FROM pieces ORDER BY container");
+        SqlRows pieces = sql_.query("SELECT id, container, start, length, crc FROM pieces");
         while (pieces.next()) {
             const StoredStream stream{pieces.number<std::uint32_t>(1), pieces.number<std::uint64_t>(2),
                                       pieces.number<std::uint64_t>(3), pieces.number<std::uint32_t>(4)};
             if (openContainer(stream.container).failed() || !hasHoles_ || !isFreed(stream.start) ||
-                isWhole(reader, stream, room))
+                isWhole(stream))
                 continue;
             const Rc rc = notePieceDamage(sql_, pieces.number<std::uint64_t>(0), true);
             if (rc.failed()) return rc;
@@ -116,9 +144,9 @@ private:
         return pieces.result().ok() ? transaction.commit() : pieces.result();
     }
 
-    bool isWhole(ContainerStore::Reader& reader, const StoredStream& stream, std::span<std::uint8_t> room) {
-        return reader.open(store_.containers, stream).ok() &&
-               reader.readAll(room, [](ByteView) { return Rc(); }).ok();
+    bool isWhole(const StoredStream& stream) {
+        return reader_.open(store_.containers, stream).ok() &&
+               reader_.readAll(room_, [](ByteView) { return Rc(); }).ok();
     }
 
     Rc openContainer(std::uint32_t container) {
@@ -144,7 +172,8 @@ private:
         nextVersion_ = std::max(nextVersion_, part.number + 1);
         ++taken_.transactions;
         return sql_.run(
-            "INSERT INTO containers VALUES(?1, ?2, 0, 0, ?3, ?4, 0) ON CONFLICT(id) DO UPDATE SET "
+            "INSERT INTO containers(id, size, live, told, toldOf) VALUES(?1, ?2, 0, ?3, ?4) "
+            "ON CONFLICT(id) DO UPDATE SET "
             "size = ?2, told = told + ?3, toldOf = toldOf + ?4",
             part.container, part.end, part.end - walk.place().factsStart, toldHere_);
     }
@@ -239,9 +268,18 @@ private:
         ++toldHere_;
         nextVersion_ = std::max(nextVersion_, piece.id + 1);
         const StoredStream& stream = piece.stream;
-        return sql_.run("INSERT OR REPLACE INTO pieces VALUES(?, ?, ?, ?, ?, ?, ?, ?, ?, 0, 0)", piece.id,
-                        piece.node, digest, piece.chunk.size, piece.compressed, stream.container,
-                        stream.start, stream.length, stream.crc);
+        Sha1Value made{};
+        const bool damaged = digest.empty() && !findDigest(piece, made);
+        return sql_.run("INSERT OR REPLACE INTO pieces VALUES(?, ?, ?, ?, ?, ?, ?, ?, ?, 0, ?)", piece.id,
+                        piece.node, digest.empty() ? ByteView(made) : digest, piece.chunk.size,
+                        piece.compressed, stream.container, stream.start, stream.length, stream.crc, damaged);
+    }
+
+    bool findDigest(const StoredPiece& piece, Sha1Value& digest) {
+        return reader_.open(store_.containers, piece.stream, ContainerStore::Reader::windowSize).ok() &&
+               proof_.begin(piece.chunk, piece.compressed).ok() &&
+               reader_.readAll(room_, [this](ByteView bytes) { return proof_.add(bytes); }).ok() &&
+               proof_.end(digest).ok();
     }
 
     // The data of a version begins with the header of a verb, which is never all zeros.
@@ -275,6 +313,10 @@ private:
     SqlDatabase& sql_;
     TakenIn& taken_;
     std::vector<Part> parts_;
+
+    ContainerStore::Reader reader_;
+    std::vector<std::uint8_t> room_ = std::vector<std::uint8_t>(256 * 1024);
+    ChunkProof proof_;
 
     FileHandle file_;
     ContainerMark mark_{};

@@ -7,12 +7,15 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
 
 #include "base/rc.h"
 #include "reduction/cipher.h"
+#include "reduction/dedup/chunking.h"
+#include "reduction/digest.h"
 #include "session/authentication_exchange.h"
 #include "session/comm_object.h"
 #include "session/password_cipher.h"
@@ -31,6 +34,13 @@ struct FoundObject {
     std::uint64_t group = 0;
     bool leader = false;
 };
+
+inline ChunkId chunkOf(std::string_view content) {
+    ChunkId chunk{{}, static_cast<std::uint32_t>(content.size())};
+    const ByteView bytes(reinterpret_cast<const std::uint8_t*>(content.data()), content.size());
+    EXPECT_EQ(digestOf(DigestType::sha1, bytes, chunk.digest), Rc());
+    return chunk;
+}
 
 struct StorageTestUser {
     std::u16string node = u"TESTNODE";
@@ -132,6 +142,16 @@ public:
         return id;
     }
 
+    // Of the object that was inserted last. Without data only its name travels.
+    Rc chunk(const ChunkId& name, std::optional<std::string_view> data = {}, bool compressed = false) {
+        verb::DistDedupChunk mark;
+        mark.chunkLength = name.size;
+        mark.SHAvalue = name.digest;
+        mark.sendData = data.has_value();
+        mark.compressed = compressed;
+        const Rc rc = send(line, mark);
+        return rc.ok() && data ? this->data(*data) : rc;
+    }
     Rc insert(std::uint32_t fs, std::u16string_view hl, std::u16string_view ll, std::string_view content,
               ObjType type = ObjType::file) {
         verb::BackInsEnhanced insert;
