@@ -155,43 +155,4 @@ Rc jnlQuery(JnlConnection& session, const JnlOwner& owner, const std::u16string&
     }
 }
 
-Rc jnlQueryExpireDirs(JnlConnection& session, const JnlOwner& owner, const std::u16string& folder,
-                      std::vector<std::u16string>& directories) {
-    Responses responses(session, u"jnlResponse");
-    if (const Rc rc = ask(session, responses, JnlQueryIncNeeded{{}, folder, owner, 2}); rc.failed())
-        return rc;
-    for (std::vector<std::uint8_t> verb;;) {
-        JnlQueryIncNeededResp response;
-        if (const Rc rc = responses.jnlRead(verb); rc.failed()) return rc;
-        if (!jnlRead(verb, response)) return protocolViolation;
-        if (response.name.empty()) return {};
-        directories.push_back(std::move(response.name));
-    }
-}
-
-Rc jnlCountExpireDirs(JnlConnection& session, const JnlOwner& owner, const std::u16string& folder,
-                      std::uint32_t& count) {
-    JnlQueryIncNeededResp answer;
-    const Rc rc = askOnce(session, u"jnlResponse", JnlQueryIncNeeded{{}, folder, owner, 1}, answer);
-    if (rc.ok()) count = answer.count;
-    return rc;
-}
-
-Rc JnlLock(JnlConnection& session, const std::u16string& folder, std::uint16_t duration) {
-    if (testFlag(TEST_JNLLOCKDURATION))
-        duration = static_cast<std::uint16_t>(testFlagNumber(TEST_JNLLOCKDURATION));
-    JnlLockJournalResp answer;
-    const Rc rc =
-        askOnce(session, u"jnlResponse",
-                JnlLockVerb{JnlVerbId::lockJournal, {}, std::time(nullptr), duration, folder}, answer);
-    return rc.failed() ? rc : Rc(answer.result);
-}
-
-Rc JnlUnlock(JnlConnection& session, const std::u16string& folder) {
-    JnlLockJournalResp answer;
-    const Rc rc = askOnce(session, u"jnlResponse",
-                          JnlLockVerb{JnlVerbId::unlockJournal, {}, std::time(nullptr), 0, folder}, answer);
-    return rc.failed() ? rc : Rc(answer.result);
-}
-
 }  // namespace zar

@@ -39,15 +39,4 @@ struct JnlChange {
 Rc jnlQuery(JnlConnection& session, const JnlOwner& owner, const std::u16string& folder, bool subdirs,
             std::vector<JnlChange>& changes, std::int64_t& lastBackup, const std::function<Rc()>& progress);
 
-// Directories that wait to be expired, or with another action how many there are.
-Rc jnlQueryExpireDirs(JnlConnection& session, const JnlOwner& owner, const std::u16string& folder,
-                      std::vector<std::u16string>& directories);
-Rc jnlCountExpireDirs(JnlConnection& session, const JnlOwner& owner, const std::u16string& folder,
-                      std::uint32_t& count);
-
-// While a folder's journal is locked nobody else's backup moves it on. The service's answer, 0 when it
-// is done. A lock ends by itself after its duration, in seconds.
-Rc JnlLock(JnlConnection& session, const std::u16string& folder, std::uint16_t duration);
-Rc JnlUnlock(JnlConnection& session, const std::u16string& folder);
-
 }  // namespace zar

@@ -163,7 +163,7 @@ bool baAllowSnapshot(baSpec& spec, SessionObject& session) {
     Rc reason;
     if (own.provider != filerProvider && !BaIsSnapshotFeatureReady(own.provider, spec, reason)) {
         if (reason == systemTooOld) nlPrintf(3013);
-        if (own.provider == SnapshotProvider::vss && reason.ok()) own.provider = SnapshotProvider::none;
+        if (!choice.isWish) own.provider = SnapshotProvider::none;  // nobody misses it
         return false;
     }
     if (spec.fileSpec.bSnapshotRoot) {
