@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <atomic>
 #include <filesystem>
 
 #include "backup/groups/group_leaders.h"
@@ -20,6 +21,8 @@
 
 namespace zar {
 namespace {
+
+using namespace std::chrono_literals;
 
 struct TestSnapshots : SnapshotCatalogue {
     Rc querySnapshots(std::vector<KeptSnapshots>& found) override {
@@ -87,6 +90,8 @@ protected:
     }
 
     static constexpr std::u16string_view fileSpace = u"versions";
+    const std::u16string repositoryDirectory = u"C:\\home\\fssnapshots\\LSM_REP_LOG_VOL_SNAP";
+    std::atomic<int> verbs = 0, waits = 0;  // while there are sessions
     TestEngine engine{"NODENAME TESTNODE\nCOMMMETHOD TSMEM\n"};
     TestStorageServer server;
     std::shared_ptr<SessionObject> session;
@@ -137,10 +142,20 @@ TEST_F(VersionsAtServer, loseNothingWhenTheConnectionIsCut) {
     EXPECT_EQ(objects().size(), 2u);
 }
 
+// Others can use the repository whenever the server is asked or told something.
 TEST_F(VersionsAtServer, goByTheirPolicyOnBothSides) {
+    server.server().setWatch([&](const ReceivedVerb&, std::uint16_t&) {
+        RepositoryLock repository;
+        ++verbs;
+        waits += repository.lsmLockLocalRepository(repositoryDirectory, 0s) != LsmResult::ok;
+        return StorageServer::Intervention::none;
+    });
+    session = signOn();
     for (int i = 0; i < 7; ++i) backUp(i);  // the class has no limit: three are kept
     EXPECT_EQ(versions(), 3u);
     EXPECT_EQ(objects().size(), 3u);
+    EXPECT_GT(verbs, 0);
+    EXPECT_EQ(waits, 0);
 }
 
 }  // namespace

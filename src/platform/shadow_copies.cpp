@@ -383,8 +383,8 @@ public:
     HRESULT QueryProviders(std::vector<VSS_PROVIDER_PROP>& found) override {
         found = {{systemProvider, u"Snapshots of this machine", u"1.0.0.1", VSS_PROV_SYSTEM}};
         for (const ProviderMaker& one : hardwareProviders())
-            found.push_back(
-                {idOf("provider", one.name()), toUtf16(one.name()), u"1.0.0.0", VSS_PROV_HARDWARE});
+            found.push_back({idOf("provider", one.name()), toUtf16(one.name()), toUtf16(one.version()),
+                             VSS_PROV_HARDWARE});
         return S_OK;
     }
     HRESULT QuerySnapshots(std::vector<VSS_SNAPSHOT_PROP>& found) override {

@@ -162,6 +162,10 @@ constexpr Command table[] = {
      "Without a path and a description: the descriptions that there are.\n"
      "  zarc query archive -description=\"accounts*\"\n",
      queryArchive, true},
+    {"query capacity", "", "",
+     "Tells how much data the versions on this machine protect, and the size of all volumes that the\n"
+     "server knows to have versions, here and on other machines of the same name.\n",
+     queryCapacity},
     {"query local", "", "", "Lists the versions that this machine keeps, with their numbers.\n", queryLocal},
     {"query restore", "", "", "Lists interrupted restores that can go on. They are kept for a week.\n",
      queryRestores, true},
@@ -234,12 +238,21 @@ constexpr Command table[] = {
      "Tells that the event has come which the archives' retention waits for: their days begin\n"
      "to count.\n",
      activateArchive},
-    {"expose local", "NUMBER DIRECTORY", "",
+    {"expose local", "NUMBER DIRECTORY", "NODENAME",
      "Shows a version to everybody on this machine, in a new or empty directory, until unexpose or\n"
      "the next start of the machine. Nobody can change it.\n"
-     "  zarc expose local 2 /mnt/then\n",
+     "  -node=NAME             another machine, which reads this one's disk, is to show it: the\n"
+     "                         directory gets two files that say what. The version stays until unexpose\n"
+     "  zarc expose local 2 /mnt/then\n"
+     "  zarc expose local 2 /net/share -node=BERTA\n"
+     "  zarc expose /net/share/BERTA_KRV_Backup /mnt/then     # there\n",
      exposeLocal},
-    {"unexpose", "DIRECTORY", "", "Ends that; the directory goes, too.\n", unexpose},
+    {"expose", "FILE DIRECTORY", "", "Shows the version of another machine that the file says.\n",
+     exposeForeign},
+    {"unexpose", "[DIRECTORY]", "NODENAME",
+     "Ends that; the directory goes, too.\n"
+     "  -node=NAME             that of versions which another machine shows\n",
+     unexpose},
     {"agents", "", "", "Lists the other machines that this one has given work to, and what they do now.\n",
      showAgents},
     {"kill", "", "",

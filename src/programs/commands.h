@@ -38,8 +38,10 @@ void showHelp(Console& console, std::span<const std::string> words);
 
 Rc backUp(Client& client, Console& console, const CommandLine& line);
 Rc backUpLocally(Client& client, Console& console, const CommandLine& line);
+Rc queryCapacity(Client& client, Console& console, const CommandLine& line);
 Rc queryLocal(Client& client, Console& console, const CommandLine& line);
 Rc restoreLocal(Client& client, Console& console, const CommandLine& line);  // "restore -local"
+Rc exposeForeign(Client& client, Console& console, const CommandLine& line);
 Rc exposeLocal(Client& client, Console& console, const CommandLine& line);
 Rc unexpose(Client& client, Console& console, const CommandLine& line);
 Rc backUpSelected(Client& client, Console& console, const CommandLine& line);

@@ -1,9 +1,10 @@
-// Versions that this machine keeps: taken, listed, looked into, brought back. The server is asked
-// only while one is taken.
+// Versions that this machine keeps: taken, listed, looked into, brought back. Only who takes one, or wants to
+// know how much is protected, needs the server.
 #include <algorithm>
 #include <charconv>
 
 #include "base/dates.h"
+#include "base/display_numbers.h"
 #include "base/format.h"
 #include "base/name_tests.h"
 #include "platform/console.h"
@@ -23,6 +24,8 @@
 #include "system/operands.h"
 #include "versions/policy_manager.h"
 #include "versions/version_files.h"
+#include "vss/managed_capacity.h"
+#include "vss/remote_exposure.h"
 
 namespace zar {
 namespace {
@@ -83,6 +86,23 @@ bool mayRevert(Console& console, const CDataContainer& version) {
     return answer && answer->starts_with('y');
 }
 
+Rc tellNotExposed(Console& console, Rc rc, const std::u16string& place) {
+    if (rc == rc::alreadyExists)
+        console.fail(typedPathOf(place) + " is not empty. Name a new directory.");
+    else
+        console.fail(rc, place);
+    return rc;
+}
+
+// "  (seen at /mnt/then)"
+std::string seenAt(const CDataContainer& version) {
+    const std::u16string& shown = version.getProperty(LmProperty::LM_EXPOSED_NAME);
+    if (shown.empty()) return {};
+    return shown.starts_with(forRemoteServer)
+               ? formatNarrow("  (%s shows it)", shown.substr(forRemoteServer.size()))
+               : formatNarrow("  (seen at %s)", typedPathOf(shown));
+}
+
 }  // namespace
 
 Rc backUpLocally(Client& client, Console& console, const CommandLine& line) {
@@ -127,12 +147,24 @@ Rc queryLocal(Client&, Console& console, const CommandLine&) {
         return {};
     }
     console.say(formatNarrow("%7s  %-19s  %s", "Version", "Taken", "Folder"));
-    for (const CDataContainer& version : versions) {
-        const std::u16string& shown = version.getProperty(LmProperty::LM_EXPOSED_NAME);
+    for (const CDataContainer& version : versions)
         console.say(formatNarrow("%7d  %-19s  %s%s", version.number(), takenAt(version),
-                                 typedPathOf(versionFolder(version)),
-                                 shown.empty() ? "" : "  (seen at " + typedPathOf(shown) + ")"));
-    }
+                                 typedPathOf(versionFolder(version)), seenAt(version)));
+    return {};
+}
+
+Rc queryCapacity(Client& client, Console& console, const CommandLine&) {
+    std::shared_ptr<SessionObject> session;
+    if (const Rc rc = client.openSession(session); rc.failed()) return rc;
+    VssCapacity capacity;
+    if (const Rc rc = vssGetCapacityInfo(*session, protectedVolumes, {}, capacity); rc.failed()) return rc;
+    const auto size = [](std::uint64_t megabytes) { return utFormatByteCount(megabytes << 20); };
+    const LocalCapacity& local = capacity.local;
+    console.say(formatNarrow("%-15s  %7s  %8s  %10s", "", "Volumes", "Versions", "Size"));
+    console.say(formatNarrow("%-15s  %7llu  %8llu  %10s", "Data kept here", local.volumes, local.versions,
+                             size(local.frontEnd)));
+    console.say(formatNarrow("%-15s  %7llu  %8s  %10s", "Server knows of", capacity.serverVolumes, "",
+                             size(capacity.serverCapacity)));
     return {};
 }
 
@@ -201,25 +233,59 @@ Rc exposeLocal(Client&, Console& console, const CommandLine& line) {
     CDataContainer version;
     if (const Rc rc = findVersion(console, line.operands[0], version); rc.failed()) return rc;
     const std::u16string place = withoutSlash(enginePath(line.operands[1]));
+    if (const std::u16string node = toUtf16(line.options.value(u"NODENAME")); !node.empty()) {
+        const Rc rc = exposeSnapshotForRemoteServer(version, node, place);
+        if (rc.failed()) {
+            console.fail(
+                formatNarrow("Version %d can't be shown to another machine while it is seen somewhere.",
+                             version.number()));
+            return rc;
+        }
+        console.say(
+            formatNarrow("%s can show it now, by the files in %s. 'zarc unexpose -node=%s' ends that.", node,
+                         typedPathOf(place), node));
+        return rc;
+    }
     const Rc rc = exposeSnapshot(version, place);
-    if (rc == rc::alreadyExists)
-        console.fail(typedPathOf(place) + " is not empty. Name a new directory.");
-    else if (rc.failed())
-        console.fail(rc, place);
-    if (rc.failed()) return rc;
+    if (rc.failed()) return tellNotExposed(console, rc, place);
     console.say(formatNarrow("%s as it was at %s is seen at %s. 'zarc unexpose %s' ends that.",
                              typedPathOf(versionFolder(version)), takenAt(version), typedPathOf(place),
                              typedPathOf(place)));
     return {};
 }
 
+Rc exposeForeign(Client&, Console& console, const CommandLine& line) {
+    if (line.operands.size() != 2) {
+        console.fail("Which file, and where? For example: zarc expose /net/share/BERTA_KRV_Backup /mnt/then");
+        return rc::invalidParameter;
+    }
+    const std::u16string document = enginePath(line.operands[0]),
+                         place = withoutSlash(enginePath(line.operands[1]));
+    const Rc rc = exposeTransportableSnapshot(document, place);
+    if (rc == rc::snapshotGone)
+        console.fail("The disk with the version of " + typedPathOf(document) + " is not mounted here.");
+    else if (rc.failed())
+        return tellNotExposed(console, rc, rc == rc::alreadyExists ? place : document);
+    else
+        console.say(formatNarrow("It is seen at %s. 'zarc unexpose %s' ends that.", typedPathOf(place),
+                                 typedPathOf(place)));
+    return rc;
+}
+
 Rc unexpose(Client&, Console& console, const CommandLine& line) {
-    if (line.operands.size() != 1) {
+    const std::string node = line.options.value(u"NODENAME");
+    if (line.operands.size() != (node.empty() ? 1 : 0)) {
         console.fail("What is no more to be seen? For example: zarc unexpose /mnt/then");
         return rc::invalidParameter;
     }
+    if (!node.empty()) {
+        const Rc rc = unexposeSnapshotForRemoteServer(toUtf16(node));
+        if (rc.failed()) console.failMissing("No version is shown to " + node + ".");
+        return rc;
+    }
     const std::u16string place = withoutSlash(enginePath(line.operands[0]));
-    const Rc rc = unexposeSnapshot(place);
+    Rc rc = unexposeSnapshot(place);
+    if (rc == rc::notFound) rc = unexposeTransportableSnapshot(place);
     if (rc == rc::notFound)
         console.failMissing("No version is seen at " + typedPathOf(place) + ".");
     else if (rc.failed())

@@ -27,6 +27,13 @@ std::u16string CDataContainer::versionName() const {
     return getDcId() + u" " + getProperty(LmProperty::LM_BACKUP_DATE);
 }
 
+std::uint64_t numberIn(const std::u16string& property) {
+    const std::string digits = toUtf8(property);
+    std::uint64_t number = 0;
+    std::from_chars(digits.data(), digits.data() + digits.size(), number);
+    return number;
+}
+
 std::u16string backupDateText(dsDate date) {
     if (date.isZero()) return {};
     return formatText(u"%4.4d%2.2d%2.2d%2.2d%2.2d%2.2d", date.year(), date.month, date.day, date.hour,

@@ -40,14 +40,18 @@ enum class LmProperty : std::uint8_t {
     LM_EXPIRE_MARK = 29,   // "EXPIRE": goes at the next opportunity
     LM_EXPOSED_NAME = 30,  // joined by '|', in the order of the snapshots
     LM_IS_IMPORTED = 31,
-    LM_FRONTEND_CAPACITY = 32,
-    LM_SOURCE_CAPACITY = 33,
-    LM_NUM_LOCAL_VERSIONS = 34,
-    LM_FOLDER = 35,         // what of the file space it holds; a drive of this system can be everything
-    LM_SERVER_OBJECT = 36,  // the number of the group that stands for it at the server
-    LM_EXPOSED_SINCE = 37,  // the machine's run in which it was exposed: it ends with that one
+    LM_FRONTEND_CAPACITY = 32,   // what its volume held, in bytes
+    LM_SOURCE_CAPACITY = 33,     // and could hold
+    LM_NUM_LOCAL_VERSIONS = 34,  // of the same files, for the active one
+    LM_FOLDER = 35,              // what of the file space it holds; a drive of this system can be everything
+    LM_SERVER_OBJECT = 36,       // the number of the group that stands for it at the server
+    LM_EXPOSED_SINCE = 37,       // the machine's run in which it was exposed: it ends with that one
+    LM_SOURCE_VOLUME = 38,       // where the file system is mounted whose capacity the figures tell
 };
 inline constexpr std::size_t lmProperties = 38;
+
+// LM_EXPOSED_NAME of what another machine looks into begins so.
+inline constexpr std::u16string_view forRemoteServer = u"<REMOTESERVER:>";
 
 class CDataContainer {
 public:
@@ -72,6 +76,8 @@ private:
 
     std::array<std::u16string, lmProperties> properties_;
 };
+
+std::uint64_t numberIn(const std::u16string& property);
 
 // "20261223185500". No date, or one that is none, gives an empty text and year 0.
 std::u16string backupDateText(dsDate date);

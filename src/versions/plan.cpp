@@ -1,9 +1,12 @@
 #include "versions/plan.h"
 
 #include <algorithm>
+#include <array>
+#include <map>
 #include <set>
 
 #include "base/dates.h"
+#include "base/format.h"
 #include "platform/text.h"
 
 namespace zar {
@@ -19,6 +22,12 @@ bool isLost(const std::vector<KeptSnapshots>& snapshots, const CDataContainer& c
     const std::u16string& set = container.getProperty(LM_SNAPSHOTSET_ID);
     const auto found = std::ranges::find(snapshots, set, &KeptSnapshots::setId);
     return !set.empty() && (found == snapshots.end() || !found->complete);
+}
+
+// What tells the versions of one folder from all others.
+std::array<std::u16string_view, 4> filesOf(const CDataContainer& container) {
+    return {container.getProperty(LM_BACKUP_OBJNAME), container.getProperty(LM_FOLDER),
+            container.getProperty(LM_NODENAME), container.getProperty(LM_COMPUTER_NAME)};
 }
 
 enum class AtServer { there, deleted, lost };
@@ -62,12 +71,9 @@ std::vector<std::u16string> planExpiry(const std::vector<CDataContainer>& contai
                                        const LocalPolicy& policy, const CDataContainer& likeThis,
                                        dsDate today) {
     std::vector<const CDataContainer*> versions;
-    for (const CDataContainer& container : containers) {
-        constexpr LmProperty sameFiles[] = {LM_BACKUP_OBJNAME, LM_FOLDER, LM_NODENAME, LM_COMPUTER_NAME};
-        const bool same = std::ranges::all_of(
-            sameFiles, [&](LmProperty id) { return container.getProperty(id) == likeThis.getProperty(id); });
-        if (same && container.isInUse() && !isExpired(container)) versions.push_back(&container);
-    }
+    for (const CDataContainer& container : containers)
+        if (filesOf(container) == filesOf(likeThis) && container.isInUse() && !isExpired(container))
+            versions.push_back(&container);
     // Of one second the last one in the repository is the newest.
     std::ranges::reverse(versions);
     // Without a date nobody can tell how old one is: it counts, and stays.
@@ -85,6 +91,27 @@ std::vector<std::u16string> planExpiry(const std::vector<CDataContainer>& contai
     }
     std::ranges::reverse(expired);
     return expired;
+}
+
+void chooseActive(std::vector<CDataContainer>& containers) {
+    struct Versions {
+        CDataContainer* newest = nullptr;
+        dsDate date = {};
+        std::size_t count = 0;
+    };
+    std::map<std::array<std::u16string_view, 4>, Versions> folders;
+    for (CDataContainer& container : containers) {
+        container.setProperty(LM_ACTIVE_SNAPSHOT, u"Inactive");
+        if (!container.isInUse() || isExpired(container)) continue;
+        Versions& versions = folders[filesOf(container)];
+        ++versions.count;
+        const dsDate date = parseBackupDateString(container.getProperty(LM_BACKUP_DATE));
+        if (!versions.newest || !(date < versions.date)) versions = {&container, date, versions.count};
+    }
+    for (const auto& [files, versions] : folders) {
+        versions.newest->setProperty(LM_ACTIVE_SNAPSHOT, u"Active");
+        versions.newest->setProperty(LM_NUM_LOCAL_VERSIONS, formatText(u"%llu", versions.count));
+    }
 }
 
 }  // namespace zar

@@ -57,4 +57,7 @@ std::vector<std::u16string> planExpiry(const std::vector<CDataContainer>& contai
                                        const LocalPolicy& policy, const CDataContainer& likeThis,
                                        dsDate today);
 
+// Marks the newest version of each folder as the active one, and notes there how many there are.
+void chooseActive(std::vector<CDataContainer>& containers);
+
 }  // namespace zar

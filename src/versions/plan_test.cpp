@@ -6,6 +6,7 @@
 #include <random>
 
 #include "base/format.h"
+#include "versions/capacity.h"
 
 namespace zar {
 namespace {
@@ -128,6 +129,33 @@ TEST(LocalPlan, theOldestVersionsExpire) {
     seen[1].setProperty(LM_EXPOSED_NAME, u"C:\\then");
     seen[3].setProperty(LM_FOLDER, u"\\other");
     EXPECT_EQ(planExpiry(seen, {1, {}}, all[0], today), Ids());
+}
+
+// A volume counts once, with the most that it held, and the newest version of a folder tells how many there
+// are.
+TEST(LocalCapacity, countsEachVolumeOnce) {
+    std::vector<CDataContainer> all;
+    const auto add = [&](const char16_t* volume, const char16_t* folder, const char16_t* date,
+                         std::uint64_t bytes) {
+        CDataContainer& one = all.emplace_back(version(static_cast<int>(all.size()) + 1, u"s", date));
+        one.setProperty(LM_SOURCE_VOLUME, volume);
+        one.setProperty(LM_FOLDER, folder);
+        one.setProperty(LM_COPY_TYPE, u"38");
+        one.setProperty(LM_FRONTEND_CAPACITY, formatText(u"%llu", bytes));
+    };
+    constexpr std::uint64_t megabyte = 1 << 20;
+    add(u"C:\\srv", u"\\srv\\a", u"20261202000000", 3 * megabyte);
+    add(u"C:\\srv", u"\\srv\\a", u"20261201000000", 9 * megabyte);
+    add(u"C:\\srv", u"\\srv\\b", u"20261201000000", 5 * megabyte + 1);
+    add(u"C:", u"\\etc", u"20261201000000", megabyte - 1);
+    add(u"D:", u"", u"20261201000000", 7 * megabyte);
+    add(u"D:", u"", u"20261203000000", 7 * megabyte);
+    all[4].setProperty(LM_EXPIRE_MARK, u"EXPIRE");
+    all[5].setProperty(LM_COPY_TYPE, u"0");  // of an older program: it has no figures
+    chooseActive(all);
+    EXPECT_EQ(all[0].getProperty(LM_NUM_LOCAL_VERSIONS), u"2");
+    EXPECT_EQ(all[1].getProperty(LM_ACTIVE_SNAPSHOT), u"Inactive");
+    EXPECT_EQ(capacityOf(all), (LocalCapacity{2, 5, 4, 15}));
 }
 
 }  // namespace

@@ -14,6 +14,7 @@
 #include "system/sys_info.h"
 #include "system/vss_staging.h"
 #include "versions/server_versions.h"
+#include "versions/version_files.h"
 
 namespace zar {
 namespace {
@@ -22,6 +23,7 @@ using enum LmProperty;
 
 constexpr std::u16string_view containerPrefix = u"FSSNAPDC_";
 constexpr std::uint16_t noLimit = 0xFFFF;
+constexpr int fullBackup = 38;  // 0 stands in records that have no figures
 
 dsDate dateOf(const CDataContainer& container) {
     return parseBackupDateString(container.getProperty(LM_BACKUP_DATE));
@@ -36,11 +38,22 @@ void identify(CDataContainer& container, const SessionObject& session, const fil
     container.setProperty(LM_COMPUTER_NAME, psGetSysInfo().szComputerName);
 }
 
-// What was exposed is not any more when the machine has been started again.
+// For who reports how much is protected: without it a version is as good.
+void noteCapacity(CDataContainer& container) {
+    SourceVolume volume;
+    if (sourceVolumeOf(versionFolder(container), volume).failed()) return;
+    container.setProperty(LM_SOURCE_VOLUME, volume.mountPoint);
+    container.setProperty(LM_FRONTEND_CAPACITY, formatText(u"%llu", volume.used));
+    container.setProperty(LM_SOURCE_CAPACITY, formatText(u"%llu", volume.capacity));
+}
+
+// What was exposed here is not any more when the machine has been started again.
 void forgetOldExposures(std::vector<CDataContainer>& containers) {
     const std::u16string now = runOfMachine();
     for (CDataContainer& container : containers)
-        if (!container.has(LM_EXPOSED_SINCE, now)) container.setProperty(LM_EXPOSED_NAME, {});
+        if (!container.has(LM_EXPOSED_SINCE, now) &&
+            !container.getProperty(LM_EXPOSED_NAME).starts_with(forRemoteServer))
+            container.setProperty(LM_EXPOSED_NAME, {});
 }
 
 }  // namespace
@@ -72,17 +85,23 @@ Rc CLocalPolicyManager::lock(RepositoryLock& repository) const {
     return toRc(result);
 }
 
+Rc CLocalPolicyManager::commit(RepositoryLock& repository) {
+    chooseActive(repository.containers);
+    return toRc(repository.lsmCommit());
+}
+
 // Marked first: whatever happens from here on, the next reconcile goes on with it.
 Rc CLocalPolicyManager::expire(const std::vector<std::u16string>& ids, RepositoryLock& repository) {
     if (ids.empty()) return {};
     for (const std::u16string& id : ids)
         if (CDataContainer* const container = repository.find(id))
             container->setProperty(LM_EXPIRE_MARK, u"EXPIRE");
-    return toRc(repository.lsmCommit());
+    return commit(repository);
 }
 
-// What can't be deleted now stays marked, and the first failure is the result.
-Rc CLocalPolicyManager::cleanUp(RepositoryLock& repository, ServerVersions& server) {
+// What can't be deleted now stays marked, and the first failure is the result. So does what the server still
+// has an object of: see tellServer.
+Rc CLocalPolicyManager::cleanUp(RepositoryLock& repository, const ServerVersions& server) {
     LocalState state{repository.containers, std::vector<KeptSnapshots>(), server.answers()};
     if (const Rc rc = snapshots_.querySnapshots(*state.snapshots); rc.failed()) return rc;
     const LocalPlan plan = planReconcile(state);
@@ -100,17 +119,14 @@ Rc CLocalPolicyManager::cleanUp(RepositoryLock& repository, ServerVersions& serv
     for (const std::u16string& id : plan.containers) {
         CDataContainer& container = *repository.find(id);
         if (std::ranges::find(stay, container.getProperty(LM_SNAPSHOTSET_ID)) != stay.end()) continue;
-        if (const Rc rc = server.deleteServerObj(container); rc.failed()) {
-            failure.note(rc);
-            container.setProperty(LM_EXPIRE_MARK, u"EXPIRE");  // there is nothing left to restore
-            ++changed;
-            continue;
-        }
+        ++changed;
+        container.setProperty(LM_EXPIRE_MARK, u"EXPIRE");
+        container.setProperty(LM_SNAPSHOTSET_ID, {});
+        if (server.mayHaveObject(container)) continue;
         ZAR_TRACE(TR_GENERAL, "local version %s of %s is gone\n", id, container.getProperty(LM_BACKUP_DATE));
         repository.lsmDestroyDataContainer(id);
-        ++changed;
     }
-    if (changed > 0) failure.note(toRc(repository.lsmCommit()));
+    if (changed > 0) failure.note(commit(repository));
     return failure.result();
 }
 
@@ -120,24 +136,50 @@ Rc CLocalPolicyManager::askServer(ServerVersions& server) {
     return rc.ok() ? server.sbrmReconcileGetObjs(versions) : rc;
 }
 
-// The server hears of versions that it does not know; of each only once, whoever else is at work.
+// The server hears of versions that it does not know, and forgets those that are gone. Nobody has to wait for
+// the repository meanwhile; a lock of its own sees to it that each is told of only once.
 Rc CLocalPolicyManager::tellServer(ServerVersions& server) {
+    std::u16string path;
+    psLockFile conversation;
+    std::vector<CDataContainer> versions;
+    Rc rc = directory(path);
+    if (rc.ok()) rc = conversation.open(path + u"\\ServerLock");
+    if (rc.ok()) rc = conversation.lock(psLockFile::Wait::tenSeconds);
+    if (rc.ok()) rc = readAll(versions);
+    if (rc.failed()) return rc;
+    FirstFailure failure;
+    ObjectNumbers told;
+    for (const CDataContainer& version : versions) {
+        const bool goes = version.has(LM_EXPIRE_MARK, u"EXPIRE");
+        if (!version.isInUse() || !(goes ? server.mayHaveObject(version) : server.isUntold(version)))
+            continue;
+        std::uint64_t object = 0;
+        const Rc one = goes ? server.deleteServerObj(version) : server.sbrmRegister(version, object);
+        failure.note(one);
+        if (one.ok() && (goes || object != 0)) told[version.versionName()] = object;
+    }
+    if (!told.empty()) failure.note(noteObjects(server, told));
+    for (const auto& [name, object] : told)  // of versions that went meanwhile
+        if (object != 0) failure.note(server.deleteObject(object));
+    return failure.result();
+}
+
+// Takes out what it has noted.
+Rc CLocalPolicyManager::noteObjects(const ServerVersions& server, ObjectNumbers& told) {
     RepositoryLock repository;
     if (const Rc rc = lock(repository); rc.failed()) return rc;
-    FirstFailure failure;
-    bool changed = false;
     for (CDataContainer& container : repository.containers) {
-        const bool stays = container.isInUse() && !container.has(LM_EXPIRE_MARK, u"EXPIRE");
-        if (!stays || !server.isUntold(container)) continue;
-        std::uint64_t object = 0;
-        failure.note(server.sbrmRegister(container, object));
-        if (object == 0) continue;
+        const auto object = told.extract(container.versionName());
+        if (!object) continue;
         container.setProperty(LM_OPTION_SERVER, server.name());
-        container.setProperty(LM_SERVER_OBJECT, formatText(u"%llu", object));
-        changed = true;
+        container.setProperty(LM_SERVER_OBJECT,
+                              object.mapped() == 0 ? u"" : formatText(u"%llu", object.mapped()));
     }
-    if (changed) failure.note(toRc(repository.lsmCommit()));
-    return failure.result();
+    std::erase_if(repository.containers, [](const CDataContainer& container) {
+        return container.has(LM_EXPIRE_MARK, u"EXPIRE") && container.getProperty(LM_SNAPSHOTSET_ID).empty() &&
+               container.getProperty(LM_SERVER_OBJECT).empty();
+    });
+    return commit(repository);
 }
 
 // What the server says is asked before anybody has to wait for the repository. Without its answer versions
@@ -197,25 +239,20 @@ Rc CLocalPolicyManager::registerVersion(SessionObject& session, const fileSpec_t
         {LM_BACKUP_DATE, now},
         {LM_PROVIDER_TYPE, number(volumes.front().providerType)},
         {LM_BACKUP_TYPE, number(destination)},
-        {LM_COPY_TYPE, u"0"},
+        {LM_COPY_TYPE, number(fullBackup)},
         {LM_BACKUP_DESTINATION, number(destination)},
         {LM_SNAPSHOTSET_ID, set},
         {LM_SNAPSHOTVOL_ID, set},
         {LM_FS_SNAPSHOT_ID, set},
-        {LM_ACTIVE_SNAPSHOT, u"Active"},
         {LM_MGMT_NAME, u"Default"},
         {LM_IS_CLUSTER, u"NON-CLUSTER"},
     };
     for (const auto& [id, value] : properties) container.setProperty(id, value);
+    noteCapacity(container);
     const CDataContainer made = container;
     const std::vector<std::u16string> tooMany =
         planExpiry(repository.containers, localPolicyFor(session, fileSpec), made, dateGetCurrent());
-    for (CDataContainer& other : repository.containers) {
-        const bool same = other.has(LM_BACKUP_OBJNAME, made.getProperty(LM_BACKUP_OBJNAME)) &&
-                          other.has(LM_FOLDER, made.getProperty(LM_FOLDER));
-        if (same && other.getDcId() != made.getDcId()) other.setProperty(LM_ACTIVE_SNAPSHOT, u"Inactive");
-    }
-    if (const Rc rc = toRc(repository.lsmCommit()); rc.failed()) return rc;
+    if (const Rc rc = commit(repository); rc.failed()) return rc;
     if (const Rc rc = snapshots_.registerSnapshots(set); rc.failed()) return rc;
     if (const Rc rc = expire(tooMany, repository); rc.failed()) return rc;
     if (!tooMany.empty())
@@ -233,7 +270,7 @@ Rc CLocalPolicyManager::setDCProps(std::u16string_view snapshotSet, Properties p
         for (const auto& [id, value] : properties) container.setProperty(id, std::u16string(value));
         changed = true;
     }
-    return changed ? toRc(repository.lsmCommit()) : Rc();
+    return changed ? commit(repository) : Rc();
 }
 
 // What is left to be known is what lies here.
@@ -261,6 +298,16 @@ Rc CLocalPolicyManager::lpmQuery(std::vector<CDataContainer>& found) {
     return rc;
 }
 
+Rc CLocalPolicyManager::lpmGetCapacityInfo(const SessionObject& session, LocalCapacity& capacity) {
+    std::vector<CDataContainer> versions;
+    if (const Rc rc = lpmQuery(versions); rc.failed()) return rc;
+    std::erase_if(versions, [&](const CDataContainer& version) {
+        return !version.has(LM_TCPSERVERADDRES, session.attr.serverAddress);
+    });
+    capacity = capacityOf(versions);
+    return {};
+}
+
 Rc CLocalPolicyManager::lpmSetSnapshotExposedName(std::u16string_view id, std::u16string_view name) {
     RepositoryLock repository;
     if (const Rc rc = lock(repository); rc.failed()) return rc;
@@ -268,7 +315,7 @@ Rc CLocalPolicyManager::lpmSetSnapshotExposedName(std::u16string_view id, std::u
     if (!container) return rc::notFound;
     container->setProperty(LM_EXPOSED_NAME, std::u16string(name));
     container->setProperty(LM_EXPOSED_SINCE, runOfMachine());
-    return toRc(repository.lsmCommit());
+    return commit(repository);
 }
 
 Rc CLocalPolicyManager::lpmQueryManagedSnapShots(std::u16string_view fileSpace,

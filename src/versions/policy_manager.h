@@ -11,12 +11,14 @@
 #include <atomic>
 #include <cstdint>
 #include <initializer_list>
+#include <map>
 #include <string>
 #include <string_view>
 #include <utility>
 #include <vector>
 
 #include "backup/local_snapshots.h"
+#include "versions/capacity.h"
 #include "versions/data_container.h"
 #include "versions/plan.h"
 #include "versions/repository.h"
@@ -49,21 +51,27 @@ public:
 
     // The versions that there are, the oldest first.
     Rc lpmQuery(std::vector<CDataContainer>& found);
+    // Of those that were taken with the session's server.
+    Rc lpmGetCapacityInfo(const SessionObject& session, LocalCapacity& capacity);
     // Where everybody can look into it; empty: nowhere any more.
     Rc lpmSetSnapshotExposedName(std::u16string_view id, std::u16string_view name);
 
 private:
     Rc directory(std::u16string& path) const;
     Rc lock(RepositoryLock& repository) const;
+    static Rc commit(RepositoryLock& repository);
     Rc expire(const std::vector<std::u16string>& ids, RepositoryLock& repository);
     Rc readAll(std::vector<CDataContainer>& found) const;
     using Properties = std::initializer_list<std::pair<LmProperty, std::u16string_view>>;
     Rc setDCProps(std::u16string_view snapshotSet, Properties properties);
     Rc registerVersion(SessionObject& session, const fileSpec_t& fileSpec, BackupDest destination,
                        const SnapVolumeList& volumes, ServerVersions& server);
-    Rc cleanUp(RepositoryLock& repository, ServerVersions& server);
+    Rc cleanUp(RepositoryLock& repository, const ServerVersions& server);
     Rc askServer(ServerVersions& server);
     Rc tellServer(ServerVersions& server);
+    using ObjectNumbers =
+        std::map<std::u16string, std::uint64_t>;  // by the versions' names; 0: none any more
+    Rc noteObjects(const ServerVersions& server, ObjectNumbers& told);
 
     const std::u16string repositoryLoc_;
     SnapshotCatalogue& snapshots_;

@@ -144,6 +144,8 @@ Rc toRc(LsmResult result) {
         case LsmResult::notThere:
             return rc::notFound;
         case LsmResult::fileFailed:
+        case LsmResult::storageFailed:
+        case LsmResult::noTarget:
             break;
     }
     return rc::ioFailure;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "backup/groups/group_leaders.h"
+#include "base/format.h"
 #include "object/file_names.h"
 #include "options/policy_binding.h"
 #include "session/comm_object.h"
@@ -95,19 +96,39 @@ Rc ServerVersions::sbrmRegister(const CDataContainer& version, std::uint64_t& ob
     pbBindDefaultMC(*session_.policy->rules(), attrib, OperationKind::incremental);
     const fileSpec_t spec = objectOf(version, *entry);
     const GroupLeader leader{.spec = spec, .attrib = attrib};
-    const Rc rc = baCreateGroupLeader(session_, leader, object);
+    Rc rc = baCreateGroupLeader(session_, leader, object);
+    if (const std::u16string& volume = version.getProperty(LM_SOURCE_VOLUME); rc.ok() && !volume.empty()) {
+        fileSpec_t capacity = spec;
+        const std::uint64_t bytes = numberIn(version.getProperty(LM_SOURCE_CAPACITY));
+        capacity.hl = formatText(u"\\%u\\%u\\%s", static_cast<std::uint32_t>(bytes >> 32),
+                                 static_cast<std::uint32_t>(bytes), volume);
+        capacity.ll = capacityObjectName;
+        std::uint64_t member = 0;
+        rc = baCreateGroupLeader(
+            session_, {.spec = capacity, .attrib = attrib, .type = ObjType::localDataCont, .parent = object},
+            member);
+    }
     return rc.ok() ? baCloseGroupLeader(session_, leader, object) : rc;
+}
+
+bool ServerVersions::isAnswered(const CDataContainer& version) const {
+    return std::ranges::any_of(answers_, [name = version.versionName()](const ServerAnswer& answer) {
+        return answer.asked.contains(name);
+    });
+}
+
+bool ServerVersions::mayHaveObject(const CDataContainer& version) const {
+    return isAsked(version) && (!isAnswered(version) || objects_.contains(version.versionName()));
 }
 
 // Numbers from the repository could be those of somebody else's objects by now.
 Rc ServerVersions::deleteServerObj(const CDataContainer& version) {
-    if (!isAsked(version)) return {};
-    const std::u16string name = version.versionName();
-    const bool isKnown = std::ranges::any_of(
-        answers_, [&](const ServerAnswer& answer) { return answer.asked.contains(name); });
-    if (!isKnown) return rc::notOffered;
-    const auto object = objects_.find(name);
-    return object == objects_.end() ? Rc() : GroupRecoveryProcess(session_, object->second);
+    if (!mayHaveObject(version)) return {};
+    return isAnswered(version) ? deleteObject(objects_.at(version.versionName())) : rc::notOffered;
+}
+
+Rc ServerVersions::deleteObject(std::uint64_t number) {
+    return GroupRecoveryProcess(session_, number);
 }
 
 }  // namespace zar

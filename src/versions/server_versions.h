@@ -20,6 +20,10 @@
 
 namespace zar {
 
+// What the volume of a version can hold stands in the name of an object beside it: "\HIGH\LOW\VOLUME"
+// and this.
+inline constexpr std::u16string_view capacityObjectName = u"\\FM_MANAGEDCAPACITY_DC";
+
 class ServerVersions {
 public:
     explicit ServerVersions(SessionObject& session) : session_(session) {}
@@ -33,8 +37,10 @@ public:
     bool isUntold(const CDataContainer& version) const;
     Rc sbrmRegister(const CDataContainer& version, std::uint64_t& object);
 
-    // Of a version that goes; 0 when there is none. A failure when nobody knows.
+    // Of a version that goes. A failure when nobody knows whether there is one.
+    bool mayHaveObject(const CDataContainer& version) const;
     Rc deleteServerObj(const CDataContainer& version);
+    Rc deleteObject(std::uint64_t number);
 
     // Which server it is.
     std::u16string name() const;
@@ -43,6 +49,7 @@ private:
     Rc load();
     bool isMine(const CDataContainer& version) const;
     bool isAsked(const CDataContainer& version) const;
+    bool isAnswered(const CDataContainer& version) const;
 
     SessionObject& session_;
     ServerCorrTable table_;

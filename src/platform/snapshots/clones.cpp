@@ -52,6 +52,16 @@ DWORD clone(const std::string& from, const std::string& to) {
     return result->status == 1 ? 0 : ERROR_GEN_FAILURE;
 }
 
+// Devices get other names when a machine starts, or a disk comes back.
+std::string nameOf(const MountedFileSystem& mount) {
+    const std::optional<ProgramResult> asked =
+        run({.arguments = {u"blkid", u"-p", u"-o", u"value", u"-s", u"UUID", toUtf16(mount.source)},
+             .output = Program::Output::separate});
+    const std::string id =
+        asked && asked->status == 0 ? asked->output.substr(0, asked->output.find('\n')) : "";
+    return id.empty() ? mount.source : "UUID=" + id;
+}
+
 // "/srv/.zar-snapshots/ID": the pieces of a set on one file system.
 std::string folderOf(const Piece& piece) {
     return piece.copy.substr(0, piece.copy.rfind('/'));
@@ -63,7 +73,8 @@ bool isAway(const Piece& piece) {
     if (stat(piece.copy.c_str(), &facts) == 0) return false;
     const std::string disk = std::filesystem::path(folderOf(piece)).parent_path().parent_path();
     const std::vector<MountedFileSystem> mounts = mountsOf(disk == "/" ? "" : disk);
-    return mounts.empty() || mounts.front().source != piece.device;
+    return mounts.empty() ||
+           (mounts.front().source != piece.device && nameOf(mounts.front()) != piece.device);
 }
 
 }  // namespace
@@ -71,11 +82,12 @@ bool isAway(const Piece& piece) {
 std::vector<Piece> CloneMaker::plan(const MountedFileSystem& mount, const Wanted& wanted) {
     if (!wanted.whole || mount.readOnly || !canShare(mount.directory)) return {};
     // The live file system holds the places of the clones.
-    std::vector<Piece> pieces = {{"", mount.source, "", "", "", mount.directory}};
+    const std::string device = nameOf(mount);
+    std::vector<Piece> pieces = {{"", device, "", "", "", mount.directory}};
     const std::string folder = mount.directory + std::string(snapshotStore) + "/" + wanted.id + "/";
     const auto add = [&](const std::string& live) {
         const std::string number = std::to_string(wanted.drive * 10000 + pieces.size());
-        pieces.push_back({std::string(name()), mount.source, live, folder + number, "", live});
+        pieces.push_back({std::string(name()), device, live, folder + number, "", live});
     };
     for (const std::string& one : wanted.folders)
         if (isBelow(one, mount.directory)) add(one);

@@ -15,6 +15,10 @@ public:
 
     std::string_view name() const override { return name_; }
     bool isHardware() const { return parts_.front().get("type") == "hardware"; }
+    std::string_view version() const {
+        const std::string_view own = parts_.front().get("version");
+        return own.empty() ? "1.0.0.0" : own;
+    }
     std::vector<Piece> plan(const MountedFileSystem& mount, const Wanted& wanted) override;
     DWORD take(const Piece& piece) override { return run("take", piece, {}); }
     DWORD place(const Piece& piece, const std::string& at) override;

@@ -1,0 +1,114 @@
+#include "vss/instant_restore.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "base/current.h"
+#include "base/test_messages.h"
+#include "base/trace.h"
+#include "platform/test_machine.h"
+
+namespace zar {
+namespace {
+
+TEST(InstantRestore, knowsWhatAProviderCanDo) {
+    const TestMachine machine;
+    const std::string folder = machine.machine().file("outside");
+    std::filesystem::create_directories(folder);
+    struct {
+        const char *provider, *version;
+        Rc (*check)(std::uint32_t&);
+        std::uint32_t level;
+    } const cases[] = {
+        {"OKV Cadrelle Volume Shadow Copy Service Hardware Provider", "4.0.1.7", vssCheckOKVVssProvVersion,
+         1},
+        {"OKV Cadrelle Volume Shadow Copy Service Hardware Provider", "4.1", vssCheckOKVVssProvVersion, 2},
+        {"OKV Cadrelle Volume Shadow Copy Service Hardware Provider", "3.9", vssCheckOKVVssProvVersion, 0},
+        {"OKV ZYL VSS HW Provider", "2.2.2", vssCheckZylVssProvVersion, 1},
+        {"OKV ZYL VSS HW Provider", "2.2.1", vssCheckZylVssProvVersion, 0},
+        {"OKV ZYL VSS HW Provider", "2.3.0", vssCheckZylVssProvVersion, 2},
+        {"OKV ZYL VSS HW Provider", "2.1.5", vssCheckZylVssProvVersion, 0},
+        {"OKV ZYL VSS HW Provider", "3.0.0", vssCheckZylVssProvVersion, 2},
+        {"Another", "9.9", vssCheckZylVssProvVersion, 7},
+    };
+    for (const auto& c : cases) {
+        std::ofstream(folder + "/provider")
+            << "provider " << c.provider << "\ntype hardware\nversion " << c.version << "\n";
+        std::uint32_t level = 7;
+        EXPECT_EQ(c.check(level), Rc());
+        EXPECT_EQ(level, c.level) << c.provider << " " << c.version;
+    }
+}
+
+// Providers that answer what they are told, and remember what they were asked.
+struct Storage : StorageProviders {
+    struct Okv : OkvProvider {
+        explicit Okv(Storage& storage) : storage(storage) {}
+        HRESULT init() override { return storage.begins; }
+        HRESULT revertSnapshots(const std::vector<LunPair>& pairs) override {
+            for (const LunPair& pair : pairs) storage.reverted.push_back(pair.target);
+            return storage.answer;
+        }
+        HRESULT verifyMTMX(const std::vector<LunPair>&) override { return storage.answer; }
+        Storage& storage;
+    };
+    struct Zyl : ZylProvider {
+        explicit Zyl(Storage& storage) : storage(storage) {}
+        HRESULT Init(bool& done) override {
+            done = storage.begins == 0;
+            return 0;
+        }
+        HRESULT RestoreSnapShot(std::u16string_view serial, bool& done) override {
+            storage.reverted.emplace_back(serial);
+            done = storage.answer == 0;
+            return storage.answer;
+        }
+        Storage& storage;
+    };
+    std::unique_ptr<OkvProvider> okv() override { return isThere ? std::make_unique<Okv>(*this) : nullptr; }
+    std::unique_ptr<ZylProvider> zyl() override { return isThere ? std::make_unique<Zyl>(*this) : nullptr; }
+
+    bool isThere = true;
+    HRESULT begins = 0, answer = 0;
+    std::vector<std::u16string> reverted;
+};
+
+TEST(InstantRestore, aFailureNeverLooksLikeSuccess) {
+    const TestMachine machine;
+    const TestMessages messages;
+    const std::vector<LunPair> pairs = {{u"T1", u"a"}, {u"", u"b"}, {u"T2", u"c"}};
+    EXPECT_EQ(vssOKVSnapRestore(pairs, RevertStep::revert), Rc(115));
+    EXPECT_EQ(vssZYLSnapRestore(pairs), Rc(115));
+
+    Storage storage;
+    const Present<StorageProviders> present(storage);
+    struct {
+        HRESULT answer;
+        int reverted, verified;
+    } const cases[] = {{0, 0, 0},         {50, 6052, 6052},  {100, 6052, 6128},
+                       {300, 6128, 6052}, {301, 6128, 6052}, {715, 6111, 6111},
+                       {721, 6052, 682},  {800, 6052, 6128}, {E_UNEXPECTED, 6052, 6052}};
+    for (const auto& c : cases) {
+        storage.answer = c.answer;
+        EXPECT_EQ(vssOKVSnapRestore(pairs, RevertStep::revert), Rc(c.reverted)) << c.answer;
+        EXPECT_EQ(vssOKVSnapRestore(pairs, RevertStep::verify), Rc(c.verified)) << c.answer;
+    }
+    storage.begins = 50;
+    storage.answer = 0;
+    EXPECT_EQ(vssOKVSnapRestore(pairs, RevertStep::revert), Rc(6052));
+    EXPECT_EQ(vssZYLSnapRestore(pairs), Rc(6052));
+
+    // What follows a failure stays as it is.
+    storage.begins = 0;
+    storage.reverted.clear();
+    EXPECT_EQ(vssZYLSnapRestore(pairs), Rc());
+    EXPECT_EQ(storage.reverted, (std::vector<std::u16string>{u"T1", u"T2"}));
+    storage.answer = E_UNEXPECTED;
+    EXPECT_EQ(vssZYLSnapRestore(pairs), Rc(6052));
+    EXPECT_EQ(storage.reverted.size(), 3u);
+}
+
+}  // namespace
+}  // namespace zar

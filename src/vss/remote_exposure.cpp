@@ -1,0 +1,166 @@
+#include "vss/remote_exposure.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "base/file_replacement.h"
+#include "base/files.h"
+#include "base/format.h"
+#include "base/strings.h"
+#include "base/win32_rc.h"
+#include "platform/errors.h"
+#include "platform/path_map.h"
+#include "platform/snapshots/exposure.h"
+#include "platform/snapshots/snapshot_set.h"
+#include "platform/text.h"
+#include "platform/xml.h"
+#include "versions/policy_manager.h"
+#include "versions/version_files.h"
+#include "vss/component_record.h"
+#include "vss/requestor.h"
+#include "vss/shadow_copy_service.h"
+#include "vss/vss_texts.h"
+
+namespace zar {
+namespace {
+
+using enum LmProperty;
+
+constexpr std::u16string_view documentEnd = u"_KRV_Backup", snapshotsEnd = u"_SNAPS";
+
+Rc notShown(std::u16string_view folder, const char16_t* why, Rc rc = notExposed) {
+    return vssFailed("exposeSnapshotForRemoteServer", formatText(u"The version of '%s' %s", folder, why), rc);
+}
+
+// "{id}" as the files hold it.
+std::u16string quoted(std::u16string id) {
+    std::ranges::replace(id, u'{', u'"');
+    std::ranges::replace(id, u'}', u'"');
+    return id;
+}
+
+Rc snapshotsOf(std::u16string_view set, std::vector<std::u16string>& ids) {
+    std::vector<winSnapEntry> all;
+    const Rc rc = vssQuerySnapshot(all);
+    for (const winSnapEntry& one : all)
+        if (StriCmp(one.snapShotSetIdP, formatText(u"{%s}", set)) == 0)
+            ids.push_back(quoted(one.snapShotIdP));
+    return rc.ok() && ids.empty() ? rc::notFound : rc;
+}
+
+Rc writeDocument(const CDataContainer& version, const std::vector<std::u16string>& ids,
+                 const std::u16string& path) {
+    XmlElement document{"BACKUP_COMPONENTS"};
+    document.set("kind", "version");
+    XmlElement& set = document.add("SNAPSHOT_SET");
+    set.set("id", version.getProperty(LM_SNAPSHOTSET_ID)).set("folder", versionFolder(version));
+    for (const std::u16string& id : ids)
+        set.add("SNAPSHOT").set("id", std::u16string_view(id).substr(1, id.size() - 2));
+    return SaveXmlDocument(path, toUtf16(document.text()));
+}
+
+std::optional<SetRecord> keptSet(std::string_view id) {
+    for (SetRecord& record : SnapshotSet::kept())
+        if (record.id == id) return std::move(record);
+    return std::nullopt;
+}
+
+// Sets of this disk that are of no interest stay unknown to this machine.
+std::optional<SetRecord> importSet(std::string_view id) {
+    if (std::optional<SetRecord> known = keptSet(id)) return known;
+    std::vector<std::string> before;
+    for (const SetRecord& record : SnapshotSet::kept()) before.push_back(record.id);
+    std::size_t found = 0;
+    if (SnapshotSet::discover(found) != 0) return std::nullopt;
+    for (const SetRecord& record : SnapshotSet::kept())
+        if (record.id != id && std::ranges::find(before, record.id) == before.end())
+            (void)SnapshotSet::forget(record);
+    return keptSet(id);
+}
+
+}  // namespace
+
+Rc writeSnapIdsFile(const std::vector<std::u16string>& ids, const std::u16string& path) {
+    std::u16string text;
+    for (const std::u16string& id : ids) text += id + u'\n';
+    return replaceFile(path,
+                       {reinterpret_cast<const std::uint8_t*>(text.data()), text.size() * sizeof(char16_t)},
+                       FileReplacement::Readers::asBefore);
+}
+
+Rc exposeSnapshotForRemoteServer(const CDataContainer& version, std::u16string_view server,
+                                 std::u16string_view directory) {
+    const std::u16string name = versionFolder(version);
+    if (server.empty() || directory.empty()) return notShown(name, u"has no place to be shown");
+    if (!version.getProperty(LM_EXPOSED_NAME).empty()) return notShown(name, u"is seen somewhere already");
+    if (version.has(LM_IS_IMPORTED, u"true")) return notShown(name, u"is in use on this machine");
+
+    std::u16string element(server);
+    std::ranges::replace(element, u':', u'_');
+    const std::u16string path = std::u16string(directory) + u'\\' + vssPathElement(element);
+    std::vector<std::u16string> ids;
+    Rc rc = snapshotsOf(version.getProperty(LM_SNAPSHOTSET_ID), ids);
+    if (rc.ok()) rc = psFileCreateDir(directory);
+    if (rc.ok()) rc = writeDocument(version, ids, path + std::u16string(documentEnd));
+    if (rc.ok()) rc = writeSnapIdsFile(ids, path + std::u16string(snapshotsEnd));
+    if (rc.ok())
+        rc = CLocalPolicyManager().lpmSetSnapshotExposedName(version.getDcId(),
+                                                             std::u16string(forRemoteServer).append(server));
+    return rc.ok() ? rc : notShown(name, u"cannot be shared");
+}
+
+Rc unexposeSnapshotForRemoteServer(std::u16string_view server) {
+    CLocalPolicyManager manager;
+    std::vector<CDataContainer> versions;
+    if (const Rc rc = manager.lpmQuery(versions); rc.failed()) return rc;
+    std::erase_if(versions, [name = std::u16string(forRemoteServer).append(server)](const auto& version) {
+        return StriCmp(version.getProperty(LM_EXPOSED_NAME), name) != 0;
+    });
+    if (versions.empty()) return rc::notFound;
+    FirstFailure failure;
+    for (const CDataContainer& version : versions)
+        failure.note(manager.lpmSetSnapshotExposedName(version.getDcId(), {}));
+    return failure.result();
+}
+
+Rc exposeTransportableSnapshot(std::u16string_view document, std::u16string_view at) {
+    std::u16string text, ids;
+    if (!document.ends_with(documentEnd)) return rc::invalidParameter;
+    const std::u16string list =
+        std::u16string(document.substr(0, document.size() - documentEnd.size())).append(snapshotsEnd);
+    if (const Rc rc = LoadXmlDocument(document, text); rc.failed()) return rc;
+    if (const Rc rc = LoadXmlDocument(list, ids); rc.failed()) return rc;
+    while (text.ends_with(u'\0')) text.pop_back();
+    const std::optional<XmlElement> root = readXml(toUtf8(text));
+    if (!root || root->elements.empty() || root->elements[0].name != "SNAPSHOT_SET")
+        return rc::invalidParameter;
+    const XmlElement& set = root->elements[0];
+    for (const XmlElement& snapshot : set.elements)
+        if (ids.find(u'"' + snapshot.getWide("id") + u'"') == ids.npos) return rc::invalidParameter;
+
+    std::optional<SetRecord> record = importSet(set.get("id"));
+    if (!record || record->volumes.empty()) return rc::snapshotGone;
+    if (!record->volumes[0].exposed.empty())
+        return notShown(set.getWide("folder"), u"is seen somewhere already");
+    if (const DWORD error = exposeSnapshots(*record, set.getWide("folder") + u'\\', at))
+        return error == ERROR_DIR_NOT_EMPTY ? rc::alreadyExists : TransWin32Err(error);
+    record->volumes[0].exposed = LinuxPath(at).view();
+    const Rc rc = TransWin32Err(SnapshotSet::keepAs(*record, record->keptAs));
+    if (rc.failed()) (void)unexposeSnapshots(at);
+    return rc;
+}
+
+Rc unexposeTransportableSnapshot(std::u16string_view at) {
+    const LinuxPath place(at);
+    for (SetRecord& record : SnapshotSet::kept()) {
+        if (record.volumes.empty() || place.error() || record.volumes[0].exposed != place.view()) continue;
+        if (const DWORD error = unexposeSnapshots(at)) return TransWin32Err(error);
+        record.volumes[0].exposed.clear();
+        const Rc rc = TransWin32Err(SnapshotSet::keepAs(record, record.keptAs));
+        if (rc.ok() && record.keptAs.empty()) (void)SnapshotSet::forget(record);  // its disk knows it
+        return rc;
+    }
+    return rc::notFound;
+}
+
+}  // namespace zar
