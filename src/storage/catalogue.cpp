@@ -349,6 +349,16 @@ std::u16string textOf(ByteView name) {
     return text;
 }
 
+ByteView shortName(ByteView name) {
+    return hasUnicodeMarker(name) ? name.first(name.size() - sizeof unicodeMarker) : name;
+}
+
+StoredName storedName(ByteView name) {
+    if (!hasUnicodeMarker(name)) return name;
+    const ByteView text = shortName(name);
+    return std::string_view(reinterpret_cast<const char*>(text.data()), text.size());
+}
+
 StoredVersion readVersion(const SqlRows& row) {
     StoredVersion version;
     version.id = row.number<std::uint64_t>(0);

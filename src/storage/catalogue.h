@@ -13,6 +13,7 @@
 #include <mutex>
 #include <string>
 #include <string_view>
+#include <variant>
 #include <vector>
 
 #include "base/bytes.h"
@@ -29,6 +30,7 @@ struct StoredStream {
     std::uint32_t container = 0;
     std::uint64_t start = 0, length = 0;
     std::uint32_t crc = 0;
+    bool hasDigest = false;  // which tells whether it is sound; it has no checksum then
 };
 
 // The object that a verb names. Its versions have these names and this kind.
@@ -47,6 +49,11 @@ constexpr bool sameKind(ObjType a, ObjType b) {
     };
     return kind(a) == kind(b) || a == ObjType::wildcard || b == ObjType::wildcard;
 }
+
+// Names as rows hold them and as the index does: without the marker that nearly all of them end in.
+using StoredName = std::variant<std::string_view, ByteView>;
+StoredName storedName(ByteView name);
+ByteView shortName(ByteView name);
 
 inline std::vector<std::uint8_t> copied(ByteView bytes) {
     return {bytes.begin(), bytes.end()};

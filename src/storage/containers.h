@@ -114,7 +114,7 @@ public:
         // All of the room. A container that ends too early is damaged: 164.
         Rc read(std::span<std::uint8_t> room);
         // At the end: whether these were the bytes that had been stored.
-        bool sound() const { return left() == 0 && crc_ == stream_.crc; }
+        bool sound() const { return left() == 0 && (stream_.hasDigest || crc_ == stream_.crc); }
         // All that is left, as much at a time as the room takes. 236 when it is not what had been
         // stored.
         template <class Take>

@@ -15,8 +15,10 @@ Rc ObjectChanges::findBase(const ObjectKey& name, ByteView token, std::uint64_t&
     const auto found =
         sql_.value(rc,
                    "SELECT v.id FROM versions v JOIN extras e ON e.version = v.id WHERE v.directory = ? AND "
-                   "v.name = ? AND v.type IN (?, ?) AND v.flags & ? = 0 AND e.token = ? ORDER BY v.id DESC",
-                   directory, name.ll, ObjType::file, ObjType::base, StoredVersion::isDamaged, token);
+                   "v.shortName = ? AND v.wholeName = ? AND v.type IN (?, ?) AND v.flags & ? = 0 AND e.token "
+                   "= ? ORDER BY v.id DESC",
+                   directory, shortName(name.ll), name.ll, ObjType::file, ObjType::base,
+                   StoredVersion::isDamaged, token);
     id = static_cast<std::uint64_t>(found.value_or(0));
     return found || rc.failed() ? rc : rc::notFound;
 }

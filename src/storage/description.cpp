@@ -107,11 +107,17 @@ void Description::version(const StoredVersion& version) {
     versionFacts(facts_, version);
 }
 
+std::uint32_t checksumOf(const StoredPiece& piece) {
+    return piece.compressed ? piece.stream.crc : ByteReader(piece.chunk.digest).u32();
+}
+
 void Description::piece(const StoredPiece& piece) {
     facts_.begin(Fact::piece);
     const ByteView digest =
         piece.chunk.size <= largestWithoutDigest ? ByteView() : ByteView(piece.chunk.digest);
-    pieceFacts(facts_, piece, digest);
+    StoredPiece told = piece;
+    told.stream.crc = checksumOf(piece);
+    pieceFacts(facts_, told, digest);
 }
 
 void Description::ended(std::uint64_t id, std::uint32_t container, Seconds when) {

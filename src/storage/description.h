@@ -89,8 +89,10 @@ void versionFacts(Facts& facts, Version& version) {
     facts(version.flags);
 }
 
-// That of a piece up to this size is not told: its data tells it as well.
+// That of a piece up to this size is not told: its data tells it as well. Its first bytes are, in place
+// of the checksum of a piece that has none.
 inline constexpr std::uint32_t largestWithoutDigest = 64 << 10;
+std::uint32_t checksumOf(const StoredPiece& piece);
 
 template <class Facts, class Piece, class Digest>
 void pieceFacts(Facts& facts, Piece& piece, Digest& digest) {

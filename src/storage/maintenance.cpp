@@ -44,7 +44,7 @@ Rc thinEndedIn(ObjectCatalogue& catalogue, const PolicySet& policy, const Period
         std::size_t found = 0;
         {
             SqlRows rows = catalogue.sql().query(
-                "SELECT ended, id, directory, name FROM versions WHERE ended IS NOT NULL AND ended <= ? "
+                "SELECT ended, id, directory, wholeName FROM versions WHERE ended IS NOT NULL AND ended <= ? "
                 "AND (ended, id) > (?, ?) ORDER BY ended, id LIMIT ?",
                 period.until, ended, last, stepVersions);
             while (rows.next()) {

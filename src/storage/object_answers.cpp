@@ -259,12 +259,13 @@ private:
         SqlRows rows = catalogue_.sql().query(
             "SELECT v.type FROM directories d CROSS JOIN versions v ON v.directory = d.id WHERE d.fileSpace "
             "= ?1 "
-            "AND d.repository = ?2 AND d.path = ?3 AND v.name = ?4 AND v.inserted <= ?5 AND ifnull(v.ended, "
+            "AND d.repository = ?2 AND d.path = ?3 AND v.shortName = ?7 AND v.wholeName = ?4 AND v.inserted "
+            "<= ?5 AND ifnull(v.ended, "
             "?5 + 1) "
             "> ?5 UNION ALL SELECT ?6 FROM directories d CROSS JOIN thinned t ON t.directory = d.id WHERE "
             "d.fileSpace = ?1 AND d.repository = ?2 AND d.path = ?3 AND t.name = ?4 AND t.inserted <= ?5 AND "
             "t.ended > ?5",
-            name.fileSpace, name.repository, name.hl, name.ll, to_, ObjType::file);
+            name.fileSpace, name.repository, name.hl, name.ll, to_, ObjType::file, shortName(name.ll));
         bool found = false;
         while (!found && rows.next()) found = sameKind(rows.number<ObjType>(0), name.type);
         rc_ = rows.result();

@@ -72,8 +72,8 @@ Rc ObjectChanges::versionsOf(std::int64_t directory, ByteView name, ObjType type
         if (const Rc rc = writeNewRows(); rc.failed()) return rc;
     SqlRows rows = sql_.query(
         "SELECT id, type, mgmtClass, ended, container, length, flags FROM versions "
-        "WHERE directory = ? AND name = ? ORDER BY id DESC",
-        directory, name);
+        "WHERE directory = ? AND shortName = ? AND wholeName = ? ORDER BY id DESC",
+        directory, shortName(name), name);
     while (rows.next())
         if (sameKind(rows.number<ObjType>(1), type))
             versions.push_back({rows.number<std::uint64_t>(0), rows.number<ObjType>(1),
@@ -95,7 +95,7 @@ Rc ObjectChanges::writeNewRows() {
         return sql_.runGroups(statement, [&](const auto& next) {
             for (const auto& [directory, version] : some) {
                 const StoredStream& stream = version.stream;
-                next(version.id, directory, version.name.ll, version.name.type, version.mgmtClass,
+                next(version.id, directory, storedName(version.name.ll), version.name.type, version.mgmtClass,
                      version.copyGroup, version.inserted,
                      stream.container ? std::optional(stream.container) : std::nullopt, stream.start,
                      stream.length, stream.crc, version.flags, version.owner, version.info);
@@ -280,8 +280,8 @@ Rc ObjectChanges::rename(const ObjectKey& name, ByteView newHl, ByteView newLl, 
         description.ended(there.id, there.container, now_);
     }
     for (const Kept& version : moved) {
-        const Rc rc =
-            sql_.run("UPDATE versions SET directory = ?, name = ? WHERE id = ?", to, newLl, version.id);
+        const Rc rc = sql_.run("UPDATE versions SET directory = ?, name = ? WHERE id = ?", to,
+                               storedName(newLl), version.id);
         if (rc.failed()) return rc;
         changed_.push_back(version.id);
     }
@@ -468,7 +468,8 @@ Rc ObjectChanges::moveArchived(std::uint64_t id, const ObjectKey& to) {
     std::int64_t directory = 0;
     if (const Rc rc = directoryOf(to, true, directory); rc.failed()) return rc;
     tellChanged(id);
-    return sql_.run("UPDATE versions SET directory = ?, name = ? WHERE id = ?", directory, to.ll, id);
+    return sql_.run("UPDATE versions SET directory = ?, name = ? WHERE id = ?", directory, storedName(to.ll),
+                    id);
 }
 
 Rc ObjectChanges::flag(std::uint64_t id, std::uint16_t flags, bool on) {

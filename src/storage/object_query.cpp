@@ -158,7 +158,7 @@ bool ObjectQuery::nextDirectory() {
 }
 
 SqlRows ObjectQuery::versionsBehind() {
-    const ByteView name = name_;
+    const ByteView name = shortName(name_);
     if (filter_.id != 0) return sql_.query("SELECT * FROM objects WHERE id = ? AND id > ?", filter_.id, id_);
     if (filter_.leader != 0)
         return sql_.query(
@@ -171,15 +171,17 @@ SqlRows ObjectQuery::versionsBehind() {
             "AND a.version > ? ORDER BY a.version",
             filter_.description, id_);
     if (ll_.isExact())
-        return sql_.query("SELECT * FROM objects WHERE directory = ? AND name = ? AND id > ? ORDER BY id",
-                          directory_, name, id_);
+        return sql_.query(
+            "SELECT * FROM objects WHERE directory = ? AND shortName = ? AND id > ? ORDER BY id", directory_,
+            name, id_);
     if (const auto end = behind(ll_.prefix()))
         return sql_.query(
-            "SELECT * FROM objects WHERE directory = ? AND (name, id) > (?, ?) AND name < ? ORDER BY name, "
-            "id",
+            "SELECT * FROM objects WHERE directory = ? AND (shortName, id) > (?, ?) AND shortName < ? "
+            "ORDER BY shortName, id",
             directory_, name, id_, ByteView(*end));
-    return sql_.query("SELECT * FROM objects WHERE directory = ? AND (name, id) > (?, ?) ORDER BY name, id",
-                      directory_, name, id_);
+    return sql_.query(
+        "SELECT * FROM objects WHERE directory = ? AND (shortName, id) > (?, ?) ORDER BY shortName, id",
+        directory_, name, id_);
 }
 
 bool ObjectQuery::matches(const StoredVersion& version) const {

@@ -4,12 +4,13 @@
 #include <array>
 #include <cstring>
 
+#include "base/crc32.h"
 #include "storage/facts.h"
 
 namespace zar {
 namespace {
 
-constexpr std::uint8_t packedMark = 0xFF;
+constexpr std::uint8_t packedMark = 0xFF, attributesMark = 0xFE, checkedMark = 0xFD;
 
 // The stream of a file beside its chunks, up to the digest, and the attributes of the same file. Stored
 // bytes refer to it: it never changes.
@@ -47,7 +48,33 @@ constexpr std::uint8_t sample[] = {
 constexpr std::size_t shortestCopy = 4, shortestFarCopy = 8;
 
 bool isMarked(ByteView bytes) {
-    return !bytes.empty() && bytes[0] == packedMark;
+    return !bytes.empty() && bytes[0] >= checkedMark;
+}
+
+// Of a file's attributes: three times, high byte first, which lie close to each other.
+constexpr std::size_t attributesInSample = 276, timesAt = 51, timeSize = 8;
+
+struct Sample {
+    ByteView bytes;
+    std::size_t expected;  // what will mostly be found first
+};
+constexpr Sample wholeSample{sample, 0};
+
+std::vector<std::uint8_t> withoutFirstTimes(ByteView bytes, std::size_t attributesAt) {
+    const auto times = bytes.begin() + static_cast<std::ptrdiff_t>(attributesAt + timesAt);
+    std::vector<std::uint8_t> others(bytes.begin(), times);
+    others.insert(others.end(), times + 2 * timeSize, bytes.end());
+    return others;
+}
+
+const Sample& attributesSample() {
+    static const std::vector<std::uint8_t> bytes = withoutFirstTimes(sample, attributesInSample);
+    static const Sample made{bytes, attributesInSample};
+    return made;
+}
+
+std::uint64_t timeOf(ByteView attributes, std::size_t number) {
+    return ByteReader(attributes.subspan(timesAt + number * timeSize)).u64();
 }
 
 // Places in the sample and the bytes behind it, by the four bytes that stand there.
@@ -79,14 +106,16 @@ std::size_t sameBytes(ByteView all, std::size_t from, std::size_t at) {
 
 }  // namespace
 
-void packBytes(ByteView bytes, std::vector<std::uint8_t>& packed) {
-    packed.assign(1, packedMark);
-    std::vector<std::uint8_t> all(std::begin(sample), std::end(sample));
+namespace {
+
+void putCopies(ByteView bytes, const Sample& known, std::vector<std::uint8_t>& packed) {
+    std::vector<std::uint8_t> all(known.bytes.begin(), known.bytes.end());
     all.insert(all.end(), bytes.begin(), bytes.end());
     Places places(all);
-    for (std::size_t i = 0; i < std::size(sample); ++i) places.note(i);
+    for (std::size_t i = 0; i < known.bytes.size(); ++i) places.note(i);
 
-    std::size_t plain = std::size(sample), expected = 0;  // bytes from `plain` on are not written yet
+    // Bytes from `plain` on are not written yet.
+    std::size_t plain = known.bytes.size(), expected = known.expected;
     for (std::size_t at = plain; at < all.size();) {
         std::size_t from = expected + (at - plain);  // as if nothing had been inserted or left out
         std::size_t size = from < at ? sameBytes(all, from, at) : 0;
@@ -110,18 +139,12 @@ void packBytes(ByteView bytes, std::vector<std::uint8_t>& packed) {
     }
     if (plain < all.size()) putNumber(packed, all.size() - plain);
     packed.insert(packed.end(), all.begin() + static_cast<std::ptrdiff_t>(plain), all.end());
-    if (packed.size() >= bytes.size() && !isMarked(bytes)) packed.assign(bytes.begin(), bytes.end());
 }
 
-bool unpackBytes(ByteView packed, std::vector<std::uint8_t>& bytes, std::size_t most) {
-    if (!isMarked(packed)) {
-        bytes.assign(packed.begin(), packed.end());
-        return bytes.size() <= most;
-    }
-    packed = packed.subspan(1);
-    bytes.assign(std::begin(sample), std::end(sample));
-    most += std::size(sample);
-    std::uint64_t expected = 0;
+bool takeCopies(ByteView packed, const Sample& known, std::vector<std::uint8_t>& bytes, std::size_t most) {
+    bytes.assign(known.bytes.begin(), known.bytes.end());
+    most += known.bytes.size();
+    std::uint64_t expected = known.expected;
     while (!packed.empty()) {
         std::uint64_t plain = 0, size = 0, distance = 0;
         if (!takeNumber(packed, plain) || plain > packed.size() || plain > most - bytes.size()) return false;
@@ -136,8 +159,61 @@ bool unpackBytes(ByteView packed, std::vector<std::uint8_t>& bytes, std::size_t 
         for (std::uint64_t i = 0; i < size; ++i) bytes.push_back(bytes[static_cast<std::size_t>(from + i)]);
         expected = from + size;
     }
-    bytes.erase(bytes.begin(), bytes.begin() + static_cast<std::ptrdiff_t>(std::size(sample)));
+    bytes.erase(bytes.begin(), bytes.begin() + static_cast<std::ptrdiff_t>(known.bytes.size()));
     return true;
+}
+
+bool unpackAttributes(ByteView packed, std::vector<std::uint8_t>& bytes, std::size_t most) {
+    std::uint64_t created = 0, accessed = 0;
+    if (!takeNumber(packed, created) || !takeNumber(packed, accessed)) return false;
+    if (!takeCopies(packed, attributesSample(), bytes, most) || bytes.size() < timesAt + timeSize ||
+        bytes.size() + 2 * timeSize > most)
+        return false;
+    const std::uint64_t modified = timeOf(bytes, 0);
+    std::array<std::uint8_t, 2 * timeSize> others;
+    ByteWriter writer(others);
+    writer.u64(modified + unfolded(created));
+    writer.u64(modified + unfolded(accessed));
+    bytes.insert(bytes.begin() + timesAt, others.begin(), others.end());
+    return true;
+}
+
+}  // namespace
+
+void packBytes(ByteView bytes, std::vector<std::uint8_t>& packed) {
+    packed.assign(1, packedMark);
+    putCopies(bytes, wholeSample, packed);
+    if (packed.size() >= bytes.size() && !isMarked(bytes)) packed.assign(bytes.begin(), bytes.end());
+}
+
+void packAttributes(ByteView bytes, std::vector<std::uint8_t>& packed) {
+    constexpr std::size_t behindTimes = timesAt + 3 * timeSize;
+    if (bytes.size() < behindTimes) return packBytes(bytes, packed);
+    const std::uint64_t modified = timeOf(bytes, 2);
+    packed.assign(1, attributesMark);
+    putNumber(packed, folded(timeOf(bytes, 0) - modified));
+    putNumber(packed, folded(timeOf(bytes, 1) - modified));
+    putCopies(withoutFirstTimes(bytes, 0), attributesSample(), packed);
+    if (packed.size() >= bytes.size()) packBytes(bytes, packed);
+}
+
+void packChecked(ByteView bytes, std::vector<std::uint8_t>& packed) {
+    packBytes(bytes, packed);
+    packed.insert(packed.begin(), checkedMark);
+    const std::uint32_t sum = crc32c(packed, 0);
+    for (int shift = 0; shift < 32; shift += 8) packed.push_back(static_cast<std::uint8_t>(sum >> shift));
+}
+
+bool unpackBytes(ByteView packed, std::vector<std::uint8_t>& bytes, std::size_t most) {
+    constexpr std::size_t added = 1 + sizeof(std::uint32_t);
+    if (packed.size() > added && packed[0] == checkedMark)
+        return unpackBytes(packed.subspan(1, packed.size() - added), bytes, most);
+    if (!isMarked(packed)) {
+        bytes.assign(packed.begin(), packed.end());
+        return bytes.size() <= most;
+    }
+    return packed[0] == attributesMark ? unpackAttributes(packed.subspan(1), bytes, most)
+                                       : takeCopies(packed.subspan(1), wholeSample, bytes, most);
 }
 
 }  // namespace zar

@@ -7,6 +7,10 @@
 //     number   of bytes that follow as they are
 //     number   of bytes that are a copy; they stand in the sample or before this place
 //     number   where, as the distance from where the copy before would have gone on (folded)
+//
+// Attributes of files begin with 0xFE; then come their first two times, as differences to the third
+// (folded), and the rest like the above. 0xFD stands in front of any of these that have their checksum
+// behind them.
 #pragma once
 
 #include <cstdint>
@@ -18,6 +22,9 @@ namespace zar {
 
 // Both replace what is there. What would not get smaller stays as it is.
 void packBytes(ByteView bytes, std::vector<std::uint8_t>& packed);
+void packAttributes(ByteView bytes, std::vector<std::uint8_t>& packed);
+// With bytes in addition that make their checksum 0 (streamChecksum): rows keep that in no room.
+void packChecked(ByteView bytes, std::vector<std::uint8_t>& packed);
 // False for damaged ones, and for what would be longer than `most`.
 bool unpackBytes(ByteView packed, std::vector<std::uint8_t>& bytes, std::size_t most = 64 << 20);
 

@@ -25,7 +25,7 @@ TEST(PackedBytes, comeBack) {
                                 : kind == 1                ? bytes[from + k]
                                                            : std::uint8_t{0});
         }
-        packBytes(bytes, packed);
+        (i % 2 == 0 ? packBytes : packAttributes)(bytes, packed);
         ASSERT_TRUE(unpackBytes(packed, back));
         ASSERT_EQ(back, bytes);
         EXPECT_FALSE(!bytes.empty() && unpackBytes(packed, back, bytes.size() - 1));

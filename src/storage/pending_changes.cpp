@@ -56,7 +56,7 @@ void PendingChanges::endStream() {
 Rc PendingChanges::keepBesideChunks() {
     if (besideChunks_ != lastBesideChunks_ || lastStream_.length == 0) {
         std::vector<std::uint8_t> packed;
-        packBytes(besideChunks_, packed);
+        packChecked(besideChunks_, packed);
         writer_.begin();
         if (const Rc rc = writer_.append(packed); rc.failed()) return rc;
         lastStream_ = writer_.end();

@@ -22,39 +22,32 @@ Rc ObjectChanges::usePieces(std::uint64_t version, const SentStream& stream, std
 Rc ObjectChanges::usePiece(std::int64_t node, const SentPiece& sent, std::uint64_t& id) {
     const bool isSent = sent.stream.container != 0;
     bool damaged = false;
+    std::int64_t uses = 0;
     StoredStream before;
     {
         SqlRows row = sql_.query(
-            "SELECT id, damaged, container, length FROM pieces WHERE substr(digest, 1, 5) = substr(?1, 1, 5) "
-            "AND digest = ?1 AND node = ?2 AND size = ?3 ORDER BY damaged LIMIT 1",
+            "SELECT id, damaged, uses, container, taken FROM pieces WHERE substr(digest, 1, 5) = "
+            "substr(?1, 1, 5) AND digest = ?1 AND node = ?2 AND size = ?3 ORDER BY damaged LIMIT 1",
             ByteView(sent.chunk.digest), node, sent.chunk.size);
         if (row.next()) {
             id = row.number<std::uint64_t>(0);
             damaged = row.number(1) != 0;
-            before = {row.number<std::uint32_t>(2), 0, row.number<std::uint64_t>(3), 0};
+            uses = row.number(2);
+            before = {row.number<std::uint32_t>(3), 0, row.number<std::uint64_t>(4), 0};
         }
         if (row.result().failed()) return row.result();
     }
     if (!isSent && (id == 0 || damaged)) return rc::dedupRefused;
     if (id != 0 && !damaged) return sql_.run("UPDATE pieces SET uses = uses + 1 WHERE id = ?", id);
-    const StoredStream& stream = sent.stream;
-    Rc rc;
-    if (damaged) {
+    if (damaged)
         countOut(before);
-        rc = sql_.run(
-            "UPDATE pieces SET compressed = ?, container = ?, start = ?, length = ?, crc = ?, damaged = 0, "
-            "uses = uses + 1 WHERE id = ?",
-            sent.compressed, stream.container, stream.start, stream.length, stream.crc, id);
-    } else {
-        if (rc = takeNumber(id); rc.failed()) return rc;
-        rc = sql_.run("INSERT INTO pieces VALUES(?, ?, ?, ?, ?, ?, ?, ?, ?, 1, 0)", id, node,
-                      ByteView(sent.chunk.digest), sent.chunk.size, sent.compressed, stream.container,
-                      stream.start, stream.length, stream.crc);
-    }
-    countIn(id, stream);
+    else if (const Rc rc = takeNumber(id); rc.failed())
+        return rc;
+    countIn(id, sent.stream);
     ++toldHere_;
-    description.piece({id, node, sent.chunk, sent.compressed, stream});
-    return rc;
+    const StoredPiece piece{id, node, sent.chunk, sent.compressed, sent.stream};
+    description.piece(piece);
+    return keepPiece(sql_, piece, uses + 1);
 }
 
 Rc ObjectChanges::releasePieces(std::uint64_t version) {
@@ -64,8 +57,8 @@ Rc ObjectChanges::releasePieces(std::uint64_t version) {
     for (const std::uint64_t piece : pieces) {
         StoredStream stream;
         {
-            SqlRows gone = sql_.query(
-                "DELETE FROM pieces WHERE id = ? AND uses <= 1 RETURNING container, length", piece);
+            SqlRows gone =
+                sql_.query("DELETE FROM pieces WHERE id = ? AND uses <= 1 RETURNING container, taken", piece);
             while (gone.next()) stream = {gone.number<std::uint32_t>(0), 0, gone.number<std::uint64_t>(1), 0};
             rc = gone.result();
         }

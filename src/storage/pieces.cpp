@@ -37,7 +37,7 @@ Rc piecesOf(SqlDatabase& sql, std::uint64_t version, std::vector<std::uint64_t>&
 
 Rc findPiece(SqlDatabase& sql, std::uint64_t id, StoredPiece& piece) {
     SqlRows row = sql.query(
-        "SELECT node, digest, size, compressed, container, start, length, crc FROM pieces WHERE id = ?", id);
+        "SELECT node, digest, size, compressed, container, start, taken, crc FROM pieces WHERE id = ?", id);
     if (!row.next()) return row.result().failed() ? row.result() : rc::notFound;
     const ByteView digest = row.bytes(1);
     if (digest.size() != piece.chunk.digest.size()) return rc::dbCorrupt;
@@ -47,8 +47,17 @@ Rc findPiece(SqlDatabase& sql, std::uint64_t id, StoredPiece& piece) {
     piece.chunk.size = row.number<std::uint32_t>(2);
     piece.compressed = row.number(3) != 0;
     piece.stream = {row.number<std::uint32_t>(4), row.number<std::uint64_t>(5), row.number<std::uint64_t>(6),
-                    row.number<std::uint32_t>(7)};
+                    row.number<std::uint32_t>(7), !piece.compressed};
     return {};
+}
+
+// See step 15 of the ladder.
+Rc keepPiece(SqlDatabase& sql, const StoredPiece& piece, std::int64_t uses, bool damaged) {
+    const StoredStream& stream = piece.stream;
+    return sql.run("INSERT OR REPLACE INTO pieces VALUES(?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?)", piece.id,
+                   piece.node, ByteView(piece.chunk.digest), piece.chunk.size, piece.compressed,
+                   stream.container, stream.start, piece.compressed ? stream.length : 0,
+                   piece.compressed ? stream.crc : 0, uses, damaged);
 }
 
 Rc hasPiece(SqlDatabase& sql, std::int64_t node, const ChunkId& chunk, bool& has) {

@@ -55,6 +55,8 @@ bool unpackPieces(std::uint64_t version, ByteView packed, std::vector<std::uint6
 Rc piecesOf(SqlDatabase& sql, std::uint64_t version, std::vector<std::uint64_t>& pieces);
 // 104 when it is gone.
 Rc findPiece(SqlDatabase& sql, std::uint64_t id, StoredPiece& piece);
+// A new one, or another with its number.
+Rc keepPiece(SqlDatabase& sql, const StoredPiece& piece, std::int64_t uses, bool damaged = false);
 // Whether a chunk need not be sent. Nobody learns what other nodes have.
 Rc hasPiece(SqlDatabase& sql, std::int64_t node, const ChunkId& chunk, bool& has);
 // What is not its chunk any more is not referred to again; the next one who sends it mends it.

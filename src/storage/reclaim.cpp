@@ -127,7 +127,7 @@ private:
             last = version;
             StoredStream to = writer.place();
             if (version.stream.length != 0)
-                if (const Rc rc = copy(version.stream, writer, to); rc.failed()) {
+                if (const Rc rc = copy(version, writer, to); rc.failed()) {
                     if (rc != rc::crcMismatch && rc != rc::ioFailure) return rc;
                     damaged = true;  // it stays where the check can name it
                     const Rc noted = version.isPiece ? notePieceDamage(catalogue_.sql(), version.id, true)
@@ -147,12 +147,21 @@ private:
         });
     }
 
-    Rc copy(const StoredStream& from, ContainerStore::Writer& writer, StoredStream& to) {
-        if (const Rc rc = reader_.open(store_.containers, from); rc.failed()) return rc;
+    Rc copy(const PlacedStream& from, ContainerStore::Writer& writer, StoredStream& to) {
+        StoredPiece piece;
+        const bool hasDigest = from.stream.hasDigest;
+        Rc rc = hasDigest ? findPiece(catalogue_.sql(), from.id, piece) : rc::success;
+        if (rc == rc::notFound) return {};  // removed meanwhile
+        if (rc.ok() && hasDigest) rc = proof_.begin(piece.chunk, false);
+        if (rc.ok()) rc = reader_.open(store_.containers, from.stream);
+        if (rc.failed()) return rc;
         writer.begin();
-        const Rc rc = reader_.readAll(room_, [&](ByteView bytes) { return writer.append(bytes); });
+        rc = reader_.readAll(room_, [&](ByteView bytes) {
+            const Rc known = hasDigest ? proof_.add(bytes) : rc::success;
+            return known.ok() ? writer.append(bytes) : known;
+        });
         to = writer.end();
-        return rc;
+        return rc.ok() && hasDigest ? proof_.end() : rc;
     }
 
     // What the container has told of others goes on being told, as it is now.
@@ -182,6 +191,7 @@ private:
     ObjectCatalogue& catalogue_;
     const PolicySet& policy_;
     ContainerStore::Reader reader_;
+    ChunkProof proof_;
     std::vector<std::uint8_t> room_;
 };
 

@@ -198,6 +198,31 @@ ALTER TABLE containers ADD COLUMN lastId INTEGER NOT NULL DEFAULT 92233720368547
 DROP INDEX versionsInContainer;
 DROP INDEX piecesInContainer;
 )",
+
+    // 14. Nearly all names end in the marker of Unicode, and stand as texts without it. Older rows have
+    // it still; the index has none.
+    R"(
+ALTER TABLE versions ADD COLUMN shortName AS (
+    CASE WHEN typeof(name) = 'text' THEN CAST(name AS BLOB)
+         WHEN substr(name, -8) = x'01FFFE11FFFFFFFE' THEN substr(name, 1, length(name) - 8)
+         ELSE name END);
+ALTER TABLE versions ADD COLUMN wholeName AS (
+    CASE WHEN typeof(name) = 'text' THEN CAST(CAST(name AS BLOB) || x'01FFFE11FFFFFFFE' AS BLOB)
+         ELSE name END);
+DROP INDEX versionsByName;
+CREATE INDEX versionsByName ON versions(directory, shortName);
+DROP VIEW objects;
+CREATE VIEW objects AS
+    SELECT v.id AS id, d.fileSpace AS fileSpace, v.type AS type, d.path AS path, v.wholeName AS name,
+        v.mgmtClass AS mgmtClass, v.copyGroup AS copyGroup, v.owner AS owner, unpacked(v.info) AS info,
+        v.inserted AS inserted, v.ended AS ended, v.container AS container, v.start AS start,
+        v.length AS length, v.crc AS crc, v.flags AS flags, d.repository AS repository,
+        v.directory AS directory, v.shortName AS shortName
+    FROM versions v CROSS JOIN directories d ON d.id = v.directory;
+)",
+
+    // 15. A piece that is not compressed takes as many bytes as it has, and its digest is its checksum.
+    "ALTER TABLE pieces ADD COLUMN taken AS (CASE length WHEN 0 THEN size ELSE length END)",
 };
 constexpr std::int64_t top = std::size(ladder);
 

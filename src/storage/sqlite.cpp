@@ -66,7 +66,7 @@ void unpack(ByteView packed, std::vector<std::uint8_t>& bytes) {
 
 int addFunctions(sqlite3* handle) {
     constexpr int flags = SQLITE_UTF8 | SQLITE_DETERMINISTIC | SQLITE_INNOCUOUS;
-    const int code = sqlite3_create_function(handle, "packed", 1, flags, nullptr, changeBytes<packBytes>,
+    const int code = sqlite3_create_function(handle, "packed", 1, flags, nullptr, changeBytes<packAttributes>,
                                              nullptr, nullptr);
     return code != SQLITE_OK ? code
                              : sqlite3_create_function(handle, "unpacked", 1, flags, nullptr,

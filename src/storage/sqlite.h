@@ -8,7 +8,7 @@
 //     while (rows.next()) use(rows.number(0), rows.bytes(1));
 //     if (rows.result().failed()) return rows.result();
 //
-// Values are whole numbers, bytes, texts and std::nullopt. One thread at a time
+// Values are whole numbers, bytes, texts, variants of these and std::nullopt. One thread at a time
 // uses a database.
 #pragma once
 
@@ -21,6 +21,7 @@
 #include <string_view>
 #include <type_traits>
 #include <unordered_map>
+#include <variant>
 
 #include "base/bytes.h"
 #include "base/rc.h"
@@ -143,6 +144,8 @@ private:
             sqlite3_bind_int64(statement, column, static_cast<std::int64_t>(value));
         else if constexpr (std::same_as<T, std::nullopt_t>)
             sqlite3_bind_null(statement, column);
+        else if constexpr (requires { value.index(); })
+            std::visit([&](const auto& one) { bind(statement, column, one, lifetime); }, value);
         else if constexpr (std::convertible_to<const T&, std::string_view>)
             bindText(statement, column, value, lifetime);
         else if constexpr (std::convertible_to<const T&, ByteView>)

@@ -112,7 +112,7 @@ private:
             return rows.result();
         };
         Rc rc = count(sql_.query("SELECT container, length, id FROM versions WHERE container IS NOT NULL"));
-        if (rc.ok()) rc = count(sql_.query("SELECT container, length, id FROM pieces"));
+        if (rc.ok()) rc = count(sql_.query("SELECT container, taken, id FROM pieces"));
         if (rc.ok()) rc = sql_.run("UPDATE containers SET live = 0, versions = 0");
         for (auto held = containers.begin(); rc.ok() && held != containers.end(); ++held)
             rc =
@@ -131,22 +131,17 @@ private:
             rc.failed())
             return rc;
         if (const Rc rc = countUses(sql_); rc.failed()) return rc;
-        SqlRows pieces = sql_.query("SELECT id, container, start, length, crc FROM pieces");
+        SqlRows pieces = sql_.query("SELECT id, container, start FROM pieces");
         while (pieces.next()) {
-            const StoredStream stream{pieces.number<std::uint32_t>(1), pieces.number<std::uint64_t>(2),
-                                      pieces.number<std::uint64_t>(3), pieces.number<std::uint32_t>(4)};
-            if (openContainer(stream.container).failed() || !hasHoles_ || !isFreed(stream.start) ||
-                isWhole(stream))
+            if (openContainer(pieces.number<std::uint32_t>(1)).failed() || !hasHoles_ ||
+                !isFreed(pieces.number<std::uint64_t>(2)))
                 continue;
-            const Rc rc = notePieceDamage(sql_, pieces.number<std::uint64_t>(0), true);
+            StoredPiece piece;
+            Rc rc = findPiece(sql_, pieces.number<std::uint64_t>(0), piece);
+            if (rc.ok() && !(read(piece) && proof_.end().ok())) rc = notePieceDamage(sql_, piece.id, true);
             if (rc.failed()) return rc;
         }
         return pieces.result().ok() ? transaction.commit() : pieces.result();
-    }
-
-    bool isWhole(const StoredStream& stream) {
-        return reader_.open(store_.containers, stream).ok() &&
-               reader_.readAll(room_, [](ByteView) { return Rc(); }).ok();
     }
 
     Rc openContainer(std::uint32_t container) {
@@ -248,38 +243,41 @@ private:
         // Where a version was replaced only the new one is told.
         if (version.active() && name.repository == Repository::backup) {
             const Rc rc = sql_.run(
-                "UPDATE versions SET ended = ?1 WHERE directory = ?2 AND name = ?3 AND ended IS NULL AND "
+                "UPDATE versions SET ended = ?1 WHERE directory = ?2 AND shortName = ?3 AND wholeName = ?9 "
+                "AND ended IS NULL AND "
                 "id < ?4 AND (type = ?5 OR (type IN (?6, ?7, ?8) AND ?5 IN (?6, ?7, ?8)))",
-                version.inserted, directory, name.ll, version.id, name.type, ObjType::file, ObjType::delta,
-                ObjType::base);
+                version.inserted, directory, shortName(name.ll), version.id, name.type, ObjType::file,
+                ObjType::delta, ObjType::base, name.ll);
             if (rc.failed()) return rc;
         }
         nextVersion_ = std::max(nextVersion_, version.id + 1);
         ++taken_.versions;
         return sql_.run(
             "INSERT OR REPLACE INTO versions VALUES(?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, packed(?))",
-            version.id, directory, name.ll, name.type, version.mgmtClass, version.copyGroup, version.inserted,
-            version.active() ? std::nullopt : std::optional(version.ended),
+            version.id, directory, storedName(name.ll), name.type, version.mgmtClass, version.copyGroup,
+            version.inserted, version.active() ? std::nullopt : std::optional(version.ended),
             stream.container ? std::optional(stream.container) : std::nullopt, stream.start, stream.length,
             stream.crc, version.flags, version.owner, version.info);
     }
 
-    Rc takePiece(const StoredPiece& piece, ByteView digest) {
+    Rc takePiece(StoredPiece& piece, ByteView digest) {
         ++toldHere_;
         nextVersion_ = std::max(nextVersion_, piece.id + 1);
-        const StoredStream& stream = piece.stream;
-        Sha1Value made{};
-        const bool damaged = digest.empty() && !findDigest(piece, made);
-        return sql_.run("INSERT OR REPLACE INTO pieces VALUES(?, ?, ?, ?, ?, ?, ?, ?, ?, 0, ?)", piece.id,
-                        piece.node, digest.empty() ? ByteView(made) : digest, piece.chunk.size,
-                        piece.compressed, stream.container, stream.start, stream.length, stream.crc, damaged);
+        if (digest.size() == piece.chunk.digest.size()) {
+            std::ranges::copy(digest, piece.chunk.digest.begin());
+            return keepPiece(sql_, piece, 0);
+        }
+        const std::uint32_t told = piece.stream.crc;
+        const bool sound = read(piece) && proof_.end(piece.chunk.digest).ok() && checksumOf(piece) == told;
+        if (!sound) piece.chunk.digest = {};  // not that of what lies there now
+        return keepPiece(sql_, piece, 0, !sound);
     }
 
-    bool findDigest(const StoredPiece& piece, Sha1Value& digest) {
+    bool read(StoredPiece& piece) {
+        piece.stream.hasDigest = !piece.compressed;
         return reader_.open(store_.containers, piece.stream, ContainerStore::Reader::windowSize).ok() &&
                proof_.begin(piece.chunk, piece.compressed).ok() &&
-               reader_.readAll(room_, [this](ByteView bytes) { return proof_.add(bytes); }).ok() &&
-               proof_.end(digest).ok();
+               reader_.readAll(room_, [this](ByteView bytes) { return proof_.add(bytes); }).ok();
     }
 
     // The data of a version begins with the header of a verb, which is never all zeros.

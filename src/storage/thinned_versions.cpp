@@ -8,19 +8,22 @@ namespace zar {
 
 Rc ThinnedVersions::note(std::uint64_t version) {
     const Rc rc = sql_.run(
-        "UPDATE thinned SET ended = v.ended FROM (SELECT directory, name, inserted, ended FROM versions "
+        "UPDATE thinned SET ended = v.ended FROM (SELECT directory, wholeName AS name, inserted, ended FROM "
+        "versions "
         "WHERE id = ?) v WHERE thinned.directory = v.directory AND thinned.name = v.name "
         "AND thinned.ended = v.inserted",
         version);
     if (rc.failed() || sql_.changes() != 0) return rc;
     return sql_.run(
-        "INSERT OR REPLACE INTO thinned SELECT directory, name, inserted, ended FROM versions WHERE id = ?",
+        "INSERT OR REPLACE INTO thinned SELECT directory, wholeName, inserted, ended FROM versions WHERE id "
+        "= ?",
         version);
 }
 
 Rc ThinnedVersions::forgetFileOf(std::uint64_t version) {
     return sql_.run(
-        "DELETE FROM thinned WHERE (directory, name) = (SELECT directory, name FROM versions WHERE id = ?)",
+        "DELETE FROM thinned WHERE (directory, name) = (SELECT directory, wholeName FROM versions WHERE id = "
+        "?)",
         version);
 }
 
