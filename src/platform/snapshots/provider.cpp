@@ -1,6 +1,7 @@
 #include "platform/snapshots/provider.h"
 
 #include <sys/stat.h>
+#include <sys/sysmacros.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -29,6 +30,17 @@ bool isDisk(const std::string& source, const std::string& disk) {
     return std::filesystem::equivalent(file, disk, error);
 }
 
+// Whether the kernel has this file about a device: others shall not wait for a shell.
+bool hasFile(const std::string& device, const std::string& name) {
+    struct stat facts;
+    const auto number = [&](unsigned part) { return std::to_string(part); };
+    return stat(device.c_str(), &facts) == 0 &&
+           access(("/sys/dev/block/" + number(major(facts.st_rdev)) + ':' + number(minor(facts.st_rdev)) +
+                   '/' + name)
+                      .c_str(),
+                  F_OK) == 0;
+}
+
 }  // namespace
 
 ProviderMaker::ProviderMaker(std::string_view text) : parts_(readText(text, {"disk"})) {
@@ -41,9 +53,6 @@ const std::vector<TextPart>& ProviderMaker::disks() {
     disks_.assign(parts_.begin() + 1, parts_.end());
     std::string output;
     const std::string_view list = parts_.front().get("list");
-    // A machine without such disks shall not wait for a shell.
-    const std::string needs(parts_.front().get("needs"));
-    if (!needs.empty() && access(needs.c_str(), F_OK) != 0) return disks_;
     if (!list.empty() && runCommand({.line = list, .variables = {}}, output) == 0) {
         const std::vector<TextPart> found = readText(output, {"disk"});
         disks_.insert(disks_.end(), found.begin() + 1, found.end());
@@ -53,6 +62,8 @@ const std::vector<TextPart>& ProviderMaker::disks() {
 
 std::vector<Piece> ProviderMaker::plan(const MountedFileSystem& mount, const Wanted& wanted) {
     if (!mount.source.starts_with('/') || mount.readOnly) return {};
+    const std::string needs(parts_.front().get("needs"));
+    if (!needs.empty() && !hasFile(mount.source, needs)) return {};
     for (const TextPart& disk : disks()) {
         const std::string name(disk.get("disk"));
         if (!isDisk(mount.source, name)) continue;

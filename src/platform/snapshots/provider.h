@@ -1,7 +1,7 @@
 // Snapshots of whole devices, by the commands of a provider's text: `take`, `place`, `remove`,
 // `back`, `device`. They run in the shell and find in variables what they work with: DISK, ID, ROOT
 // (where the file system is mounted), TYPE (of the file system), AT (where `place` mounts). `disk` names
-// the devices, or `list` prints such lines, once the file that `needs` names is there.
+// the devices, or `list` prints such lines; it is asked about devices of which /sys has what `needs` names.
 #pragma once
 
 #include "platform/snapshots/snapshot_maker.h"

@@ -14,7 +14,7 @@ constexpr std::string_view blanks = " \t";
 constexpr std::string_view builtIn[] = {
     R"text(provider  LVM
 type      software
-needs     /dev/mapper/control
+needs     dm
 list      lvs --noheadings -o lv_path --select 'lv_attr!~^[sVt]' | while read lv; do echo "disk $lv"; done
 take      lvcreate --quiet --snapshot --extents 20%ORIGIN --name "zar-$ID" "$DISK"
 place     [ "$TYPE" = xfs ] && more=,nouuid
