@@ -31,6 +31,7 @@
 #include "snapshot/local_restore.h"
 #include "snapshot/offloaded_backup.h"
 #include "snapshot/snapshot_step.h"
+#include "sysstate/databases/database_objects.h"
 #include "system/cluster.h"
 #include "system/plugins.h"
 #include "versions/policy_manager.h"
@@ -62,6 +63,7 @@ constexpr MemberRow rows[] = {
     {Rank::messages, make<MessagesMember>},
     {Rank::messages, make<TraceMember>},
     {Rank::facts,    make<Holds<Cluster>>},
+    {Rank::facts,    make<Holds<StateServices, SystemComponents>>},
     {Rank::facts,    make<FileSubsystemMember>},
     {Rank::facts,    make<SystemInfoMember>},
     {Rank::options,  make<Holds<MachineAnswers, MachineOptions>>},

@@ -1,9 +1,12 @@
 #include "platform/built_in_libraries.h"
 
 #include "platform/buffers.h"
+#include "platform/databases/database_services.h"
+#include "platform/databases/replica_sets.h"
 #include "platform/directory_service.h"
 #include "platform/errors.h"
 #include "platform/file_versions.h"
+#include "platform/hives/offline_registry.h"
 #include "platform/network.h"
 #include "platform/security.h"
 #include "platform/shadow_copies.h"
@@ -104,6 +107,16 @@ const LibraryFunction network[] = {
     FUNCTION(NetShareAdd),     FUNCTION(NetShareDel),  FUNCTION(DsRoleGetPrimaryDomainInformation),
 };
 
+const LibraryFunction offlineRegistry[] = {
+    FUNCTION(ORGetVersion),     FUNCTION(OROpenHive),        FUNCTION(ORCreateHive),
+    FUNCTION(ORCloseHive),      FUNCTION(ORSaveHive),        FUNCTION(OROpenKey),
+    FUNCTION(ORCloseKey),       FUNCTION(ORCreateKey),       FUNCTION(ORDeleteKey),
+    FUNCTION(ORQueryInfoKey),   FUNCTION(OREnumKey),         FUNCTION(ORGetKeySecurity),
+    FUNCTION(ORSetKeySecurity), FUNCTION(ORGetVirtualFlags), FUNCTION(ORSetVirtualFlags),
+    FUNCTION(ORDeleteValue),    FUNCTION(ORGetValue),        FUNCTION(ORSetValue),
+    FUNCTION(OREnumValue),
+};
+
 const LibraryFunction security[] = {
     FUNCTION(BuildExplicitAccessWithNameW),
     FUNCTION(SetNamedSecurityInfoW),
@@ -123,6 +136,9 @@ std::span<const LibraryFunction> builtInLibrary(std::u16string_view name) {
     if (name == u"version.dll") return fileVersions;
     if (name == u"netapi32.dll") return network;
     if (name == u"advapi32.dll") return security;
+    if (name == u"offreg.dll") return offlineRegistry;
+    if (name == u"ntdsbcli.dll" || name == u"certadm.dll") return databaseLibrary(name);
+    if (name == u"ntfrsapi.dll") return replicaLibrary();
     if (name == u"vssapi.dll") return shadowCopies;
     return {};
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "platform/current.h"
+#include "platform/databases/database_services.h"
 #include "platform/errors.h"
 #include "platform/path_map.h"
 #include "platform/system_info.h"
@@ -158,5 +159,6 @@ DWORD NetDfsRemove(std::u16string_view, std::u16string_view, std::u16string_view
 
 DWORD DsRoleGetPrimaryDomainInformation(const WCHAR*, DomainRole& role) {
     role = {};
+    role.flags = zar::describedDirectoryFlags();
     return ERROR_SUCCESS;
 }

@@ -7,7 +7,6 @@
 #include "base/display_numbers.h"
 #include "base/files.h"
 #include "base/format.h"
-#include "base/global_rc.h"
 #include "base/shutdown.h"
 #include "filespace/known_names.h"
 #include "filespace/server_corr_table.h"
@@ -24,8 +23,6 @@
 
 namespace zar {
 namespace {
-
-constexpr MessageNumber leftOut = 1413;  // exit status 4
 
 // What its first operand says.
 Rc openFile(Console& console, const CommandLine& line, SetVolumes& set) {
@@ -134,7 +131,7 @@ Rc makeBackupSet(Client& client, Console& console, const CommandLine& line) {
     if (rc.ok()) rc = set.commit();
     if (rc.failed()) return rc;
     for (const std::string& text : set.describe()) console.say(text);
-    if (!set.isWhole()) raiseGlobalRC(leftOut);
+    if (!set.isWhole()) console.noteLeftOut();
     return {};
 }
 

@@ -108,6 +108,11 @@ void Console::failMissing(std::string_view text) {
     fail(text);
 }
 
+void Console::noteLeftOut() {
+    constexpr MessageNumber objectLeftOut = 1413;
+    raiseGlobalRC(objectLeftOut);
+}
+
 void Console::conclude(Rc rc) {
     if (rc.ok() || failed_) return;
     if (told_.contains(rc::noServerSpace.number())) rc = rc::noServerSpace;  // which has stopped the run

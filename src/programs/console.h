@@ -33,6 +33,7 @@ public:
     void fail(Rc rc, std::u16string_view name);
     void fail(std::string_view text);         // the same in words of the program
     void failMissing(std::string_view text);  // of something that was named: exit status 8
+    void noteLeftOut();                       // something was not done: exit status 4
     // What the command ended with. What was told for an object is not told again.
     void conclude(Rc rc);
     void noteTold(Rc rc) { told_.insert(rc.number()); }

@@ -118,10 +118,11 @@ Rc backUpSystemState(Client& client, Console& console, const CommandLine&) {
     }
     failure.note(backup.finish(failure.result()));
     for (const auto& part : backup.parts()) {
-        if (part->rc.failed())
+        if (part->rc.failed()) {
+            console.noteLeftOut();
             console.fail(formatNarrow("%s could not be read, and stays as it was backed up last. %s",
                                       part->object.title, part->job.said));
-        else if (wantedDetail() != Detail::quiet)
+        } else if (wantedDetail() != Detail::quiet)
             console.say(formatNarrow("%-12s %s: %llu objects, %llu of them new or changed",
                                      part->object.keyword, part->object.title, part->figures.objects,
                                      part->figures.sent));

@@ -109,7 +109,7 @@ Rc DifferenceStep::queued(baSpec& spec, SessionObject& session) {
         return {};
     }
     if (!coversFolder(spec) || !canTellDifferences(fmGetRealVolume(spec.fileSpec), folder)) {
-        nlPrintf(7573, folderForPeople(spec));
+        nlPrintf(7593, folderForPeople(spec));
         (void)changeDifferenceBases([&](auto& bases) { std::erase_if(bases, isDoubtful); });
         return {};
     }
@@ -143,11 +143,11 @@ bool DifferenceStep::walks(baProducerCtx& ctx, baSpec& spec, Rc& result) {
     if (snapshot.empty() || !folder->find(snapshot, changes)) {
         const bool isFirst = !snapshot.empty() && spec.extras.find<DifferenceRequest>()->isFirst;
         (void)tellText(*ctx.tasklet,
-                       nlMsgTextW(isFirst ? MessageNumber(7571) : MessageNumber(7572), folderForPeople(spec)),
+                       nlMsgTextW(isFirst ? MessageNumber(7591) : MessageNumber(7592), folderForPeople(spec)),
                        &spec.fileSpec);
         return false;
     }
-    (void)tellText(*ctx.tasklet, nlMsgTextW(7570, folderForPeople(spec), changes.size()), &spec.fileSpec);
+    (void)tellText(*ctx.tasklet, nlMsgTextW(7590, folderForPeople(spec), changes.size()), &spec.fileSpec);
     spec.requestDone = true;
     result = changes.empty() ? Rc() : baIncrementalOf(ctx, spec, changes);
     return true;

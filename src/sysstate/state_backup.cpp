@@ -132,6 +132,8 @@ Rc SystemStateBackup::finish(Rc result) {
         const bool isWhole = figures_ && figures_->size() == sent_.size() && result != rc::abortedByUser &&
                              !isCommFailure(result);
         if (isWhole) failure.note(close());
+        if (group_ == 0 && result.ok())
+            for (Part* const part : sent_) part->job.isStored = true;
         if (group_ != 0) static_cast<void>(GroupRecoveryProcess(*session_, group_));
         group_ = 0;
     }

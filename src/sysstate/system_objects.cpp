@@ -8,9 +8,12 @@
 #include "platform/files.h"
 #include "platform/files_back.h"
 #include "platform/text.h"
+#include "sysstate/databases/database_objects.h"
 #include "sysstate/directory/object_restore.h"
 #include "sysstate/registry_hives.h"
 #include "system/file_removal.h"
+#include "system/system_object_kinds.h"
+#include "system/system_objects.h"
 #include "system/system_state_names.h"
 
 namespace zar {
@@ -27,13 +30,10 @@ std::u16string belowDrive(std::u16string_view path) {
 
 // `write` adds what the object's text does not say by itself.
 Rc exportWith(SystemObjectJob& job, Rc (*write)(SystemObjectJob&)) {
-    const std::u16string directory = job.exported();
-    if (const Rc rc = psFileRemoveDirEx(directory); rc.failed()) return rc;
-    for (const std::u16string& one : {systemStateStaging(), directory})
-        if (const Rc rc = psCreatePrivateDir(one); rc.failed()) return rc;
+    if (const Rc rc = beginExport(job); rc.failed()) return rc;
     if (write)
         if (const Rc rc = write(job); rc.failed()) return rc;
-    return TransWin32Err(job.object.text.exportTo(directory, job.said));
+    return TransWin32Err(job.object.text.exportTo(job.exported(), job.said));
 }
 
 Rc exportByText(SystemObjectJob& job) {
@@ -80,6 +80,11 @@ Rc scanByText(SystemObjectJob& job) {
     return {};
 }
 
+Rc scanExported(SystemObjectJob& job) {
+    job.files.push_back({job.exported()});
+    return {};
+}
+
 Rc scanRegistry(SystemObjectJob& job) {
     if (GetFileAttributesW(job.exported().c_str()) == INVALID_FILE_ATTRIBUTES) return scanByText(job);
     job.files.push_back({job.exported()});
@@ -88,12 +93,8 @@ Rc scanRegistry(SystemObjectJob& job) {
 
 // --- Restore ---
 
-std::u16string saidThen(const SystemObjectJob& job) {
-    return job.from + job.exported().substr(drive.size());
-}
-
 Rc run(SystemObjectJob& job, std::string_view command) {
-    return TransWin32Err(job.object.text.run(command, job.from, saidThen(job), job.said));
+    return TransWin32Err(job.object.text.run(command, job.from, job.exportedThen(), job.said));
 }
 
 // Whoever was stopped for a restore goes on.
@@ -123,7 +124,7 @@ Rc activateByText(SystemObjectJob& job) {
 
 Rc activateRegistry(SystemObjectJob& job) {
     job.said += "The registry is what it was from the next start of the engine on.\n";
-    return regActivateWin2kReg(saidThen(job), job.before + u"\\registry");
+    return regActivateWin2kReg(job.exportedThen(), job.before + u"\\registry");
 }
 
 Rc activateAccounts(SystemObjectJob& job) {
@@ -149,6 +150,26 @@ constexpr Row rows[] = {
      activateByText},
     {systemObject::asr, u"ASR", exportByText, scanByText, cleanUpByText, stopByText, activateByText},
 };
+Rc removeExported(SystemObjectJob& job) {
+    return job.from.empty() ? psFileRemoveDirEx(job.exported()) : Rc();
+}
+Rc nothing(SystemObjectJob&) {
+    return {};
+}
+// Where their service runs.
+constexpr Row ofServices[] = {
+    {systemObject::activeDirectory, u"ACTIVEDIRECTORY", database::save, scanExported, database::cleanUp,
+     database::prepareRestore, database::activate},
+    {systemObject::certServerDb, u"CERTSERVERDB", database::save, scanExported, database::cleanUp,
+     database::prepareRestore, database::activate},
+    {systemObject::sysvol, u"SYSVOL", replicas::prepare, replicas::scan, replicas::cleanUp,
+     replicas::prepareRestore, replicas::activate},
+    {systemObject::frs, u"FRS", replicas::prepare, replicas::scan, replicas::cleanUp,
+     replicas::prepareRestore, replicas::activate},
+    {systemObject::rsm, u"RSM", mediaLists::save, nothing, nothing, nothing, mediaLists::activate},
+    {systemObject::comPlusDb, u"COMPLUSDB", registeredPrograms::save, scanExported, removeExported, nothing,
+     registeredPrograms::activate},
+};
 constexpr Row described = {0, u"", exportByText, scanByText, cleanUpByText, stopByText, activateByText};
 
 }  // namespace
@@ -161,6 +182,17 @@ std::u16string SystemObjectJob::exported() const {
     return systemStateStaging() + u'\\' + object.keyword;
 }
 
+std::u16string SystemObjectJob::exportedThen() const {
+    return from + exported().substr(drive.size());
+}
+
+Rc beginExport(const SystemObjectJob& job) {
+    if (const Rc rc = psFileRemoveDirEx(job.exported()); rc.failed()) return rc;
+    for (const std::u16string& one : {systemStateStaging(), job.exported()})
+        if (const Rc rc = psCreatePrivateDir(one); rc.failed()) return rc;
+    return {};
+}
+
 std::vector<SystemObject> systemObjects() {
     std::vector<SystemObject> objects;
     for (StateObject& text : machineState()) {
@@ -168,6 +200,13 @@ std::vector<SystemObject> systemObjects() {
         if (row == std::end(rows)) row = &described;
         objects.push_back({row->code, text.keyword(), text.title(), text, row->prepare, row->scan,
                            row->cleanUp, row->prepareRestore, row->activate});
+    }
+    for (const Row& row : ofServices) {
+        const bool isDescribed =
+            std::ranges::find(objects, row.keyword, &SystemObject::keyword) != objects.end();
+        if (isDescribed || !(database::isHere(row.code) || psFsInfoIsObjectPresent(row.code))) continue;
+        objects.push_back({row.code, std::u16string(row.keyword), clmGetSysObjName(row.code), StateObject({}),
+                           row.prepare, row.scan, row.cleanUp, row.prepareRestore, row.activate});
     }
     return objects;
 }

@@ -15,6 +15,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -46,19 +47,24 @@ struct SystemObjectJob {
     const SystemObject& object;
     // What the object exports, and what it says of a restore.
     std::u16string exported() const;  // "C:\velk.sys\REGISTRY", which only its owner can read
+    bool isStored = false;            // at the end of a backup: all of it is safe
     std::vector<VssFiledesc> files = {}, without = {};
 
     // Of a restore
     std::u16string from;    // "C:\etc" came back as FROM + "\etc"
     std::u16string before;  // files that are replaced lie below it then
     std::size_t replaced = 0;
+    std::u16string exportedThen() const;  // what the backup had exported
 
-    std::string said;  // for people: what could not be done, what was done otherwise
+    std::shared_ptr<void> service;  // that takes part from the first step to the last
+    std::string said;               // for people: what could not be done, what was done otherwise
 };
 
 // Those that are on this machine, in the order in which they return.
 std::vector<SystemObject> systemObjects();
 
+// An empty folder for what the object exports.
+Rc beginExport(const SystemObjectJob& job);
 // Where objects export to while a backup runs.
 std::u16string systemStateStaging();
 
