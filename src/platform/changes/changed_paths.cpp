@@ -136,8 +136,7 @@ private:
         if (directory && lstat(path.c_str(), &now) == 0 && !S_ISDIR(now.st_mode))
             named_[idOf(now)].insert(path);
         if (!change.contents || !handles.facts(change.file, now) || S_ISDIR(now.st_mode)) return;
-        if (change.onlyLinks && now.st_nlink > 1) return;  // which no backup compares
-        changed_[idOf(now)] = now.st_nlink;
+        (change.onlyLinks && now.st_nlink > 1 ? linked_ : changed_)[idOf(now)] = now.st_nlink;
     }
 
     void addUnknownParts(const WatchedFolder& folder, const WatchedFolder& other) {
@@ -155,13 +154,19 @@ private:
         changed_[idOf(facts)] = facts.st_nlink;
     }
 
+    std::size_t namesMet(const FileId& file) const {
+        const auto met = named_.find(file);
+        return met == named_.end() ? 0 : met->second.size();
+    }
+
     // Changed files that have more names than were met so far.
     void findOtherNames() {
         std::set<FileId> wanted;
-        for (const auto& [file, links] : changed_) {
-            const auto met = named_.find(file);
-            if (met == named_.end() || met->second.size() < links) wanted.insert(file);
-        }
+        for (const auto& [file, links] : changed_)
+            if (namesMet(file) < links) wanted.insert(file);
+        // Backups note of a file whether it has several names: the only one before may not know yet.
+        for (const auto& [file, links] : linked_)
+            if (namesMet(file) + 1 == links) wanted.insert(file);
         if (wanted.empty()) return;
         for (const WatchedFolder::Part& part : folder_.parts) {
             const std::string& top = &part == &folder_.parts.front() ? folder_.path : part.directory;
@@ -196,7 +201,7 @@ private:
     const WatchedFolder& folder_;
     std::map<std::string, bool> found_;  // by path: with all below it
     std::map<FileId, std::set<std::string>> named_;
-    std::map<FileId, nlink_t> changed_;
+    std::map<FileId, nlink_t> changed_, linked_;  // with the number of their names
 };
 
 std::string identityOf(const std::string& path) {
