@@ -6,16 +6,19 @@
 #include <filesystem>
 
 #include "backup/groups/group_leaders.h"
+#include "base/files.h"
 #include "engine/test_engine.h"
 #include "filespace/server_corr_table.h"
 #include "object/file_names.h"
 #include "session/comm_object.h"
 #include "session/session_check.h"
 #include "storage/test_server.h"
+#include "system/sys_info.h"
 #include "verbs/backup_answers.h"
 #include "verbs/backup_queries.h"
 #include "verbs/file_space_verbs.h"
 #include "versions/policy_manager.h"
+#include "vss/managed_capacity.h"
 #include "wire/filespace_verbs.h"
 #include "wire/query_verbs.h"
 
@@ -55,13 +58,14 @@ protected:
         EXPECT_EQ(checkSession(*made, CheckFor::options), Rc()) << engine.shown();
         return made;
     }
-    void backUp(int number) {
+    void backUp(int number, std::u16string_view folder = u"\\srv") {
         const std::u16string set = formatText(u"set%d", number);
-        snapshots.sets.push_back({set, true, false, false});
+        if (std::ranges::find(snapshots.sets, set, &KeptSnapshots::setId) == snapshots.sets.end())
+            snapshots.sets.push_back({set, true, false, false});
         krvSnapVolumeList_t volume;
         volume.snapshotName = set;
         CLocalPolicyManager versions(u"C:\\home", snapshots);
-        EXPECT_EQ(versions.lpmRegisterBackup(*session, fmNewFileSpec(fileSpace, u"\\srv", u""),
+        EXPECT_EQ(versions.lpmRegisterBackup(*session, fmNewFileSpec(fileSpace, folder, u""),
                                              BackupDest::local, {volume}),
                   Rc());
     }
@@ -89,10 +93,10 @@ protected:
         return ids;
     }
 
-    static constexpr std::u16string_view fileSpace = u"versions";
     const std::u16string repositoryDirectory = u"C:\\home\\fssnapshots\\LSM_REP_LOG_VOL_SNAP";
     std::atomic<int> verbs = 0, waits = 0;  // while there are sessions
-    TestEngine engine{"NODENAME TESTNODE\nCOMMMETHOD TSMEM\n"};
+    TestEngine engine{"NODENAME TESTNODE\nCOMMMETHOD TSMEM\nVSSALTSTAGINGDIR C:\\home\n"};
+    const std::u16string fileSpace = u"\\\\" + std::u16string(psGetSysInfo().szComputerName) + u"\\c$";
     TestStorageServer server;
     std::shared_ptr<SessionObject> session;
     TestSnapshots snapshots;
@@ -156,6 +160,39 @@ TEST_F(VersionsAtServer, goByTheirPolicyOnBothSides) {
     EXPECT_EQ(objects().size(), 3u);
     EXPECT_GT(verbs, 0);
     EXPECT_EQ(waits, 0);
+}
+
+// Of a backup all folders stay, or none.
+TEST_F(VersionsAtServer, goWithTheBackupThatFailed) {
+    backUp(0);
+    for (const std::u16string_view folder : {u"\\a", u"\\b", u"\\c"}) backUp(1, folder);
+    EXPECT_EQ(objects().size(), 4u);
+    EXPECT_EQ(CLocalPolicyManager(u"C:\\home", snapshots).lpmBackupRollback(u"set1"), Rc());
+    EXPECT_EQ(reconcile(), Rc());
+    EXPECT_EQ(versions(), 1u);
+    EXPECT_EQ(objects().size(), 1u);
+}
+
+// Two nodes have told of the same disk. Who may not speak for the other one hears of his own.
+TEST_F(VersionsAtServer, tellHowMuchIsProtected) {
+    ASSERT_EQ(psFileCreateDir(u"C:\\srv"), Rc());
+    backUp(0);
+    backUp(1);
+    VssCapacity capacity;
+    EXPECT_EQ(vssGetCapacityInfo(*session, u"Paper", {}, capacity), Rc(144));
+    for (const std::u16string_view node : {u"", u"STRANGER"}) {
+        ASSERT_EQ(vssGetCapacityInfo(*session, protectedVolumes, node, capacity), Rc()) << node.size();
+        EXPECT_EQ(capacity.serverVolumes, 1u);
+        EXPECT_GT(capacity.serverCapacity, 0u);
+        EXPECT_EQ(session->attr.names.node(), TestStorageServer::node);
+        EXPECT_EQ(objects().size(), 2u);
+    }
+    std::vector<VolumeCapacity> volumes;
+    for (const char16_t* name :
+         {u"\\0\\1048575\\C:", u"\\1\\0\\C:\\srv", u"\\0\\5\\c:\\SRV", u"\\x\\5\\C:", u"\\0\\5"})
+        addToManagedCapacityList(name, volumes);
+    ASSERT_EQ(volumes.size(), 2u);
+    EXPECT_EQ(volumes[1].capacity, 1ULL << 32);
 }
 
 }  // namespace

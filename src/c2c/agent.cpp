@@ -140,6 +140,7 @@ private:
     Rc tellState(const ReceivedVerb& received) {
         verb::IcQryApp question;
         if (const Rc rc = received.read(question); rc.failed()) return end(rc);
+        if (question.appType == verb::IcQryApp::writers) return tellWriters();
         if (question.appType != verb::IcQryApp::backupClient) return end(rc::notOffered);
         const AgentState state = work_.state();
         verb::IcQryAppResp answer;
@@ -148,6 +149,17 @@ private:
         answer.appHome = state.store;
         answer.appAlias = state.doing;
         answer.isAppSrvAvailable = state.doing.empty();
+        if (const Rc rc = send(line_, answer); rc.failed()) return rc;
+        return end({});
+    }
+
+    Rc tellWriters() {
+        AgentWriters writers;
+        if (const Rc rc = work_.writers(visitor_, writers); rc.failed()) return end(rc);
+        verb::IcQryAppResp answer;
+        answer.instHome = writers.installed;
+        answer.appHome = writers.documents;
+        answer.agentRC = static_cast<std::uint16_t>(writers.plugin.number());
         if (const Rc rc = send(line_, answer); rc.failed()) return rc;
         return end({});
     }

@@ -36,6 +36,11 @@ struct Work : AgentWork {
         return abortNoMatch;
     }
     AgentState state() override { return {"BERTA-PC", "7", "in /srv", "nothing"}; }
+    Rc writers(const AgentVisitor& who, AgentWriters& writers) override {
+        if (who.name.empty()) return rc::invalidParameter;
+        writers = {u"C:\\zar", u"C:\\staging\\" + who.name, Rc(4011)};
+        return {};
+    }
     std::vector<std::u16string> openFolders() override { return {u"C:\\open"}; }
     void stop() override { ++stops; }
 
@@ -202,6 +207,9 @@ TEST_F(Agent, answersQuestions) {
     AgentState state;
     ASSERT_EQ(queryState(session.line(), state), Rc());
     EXPECT_EQ(state, work_.state());
+    AgentWriters writers;
+    ASSERT_EQ(queryWriters(session.line(), writers), Rc());
+    EXPECT_TRUE(writers.documents.starts_with(u"C:\\staging\\") && writers.plugin == Rc(4011));
     EXPECT_EQ(stopAgentsWork(session.line()), Rc());
     EXPECT_EQ(work_.stops, 1);
 }

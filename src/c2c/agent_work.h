@@ -75,6 +75,15 @@ struct AgentState {
     friend bool operator==(const AgentState&, const AgentState&) = default;
 };
 
+// What a client has to know whose snapshots this machine is to back up.
+struct AgentWriters {
+    std::u16string installed,
+        documents;  // directories: the agent's own, and that for the snapshots' documents
+    Rc plugin;      // whether it can read snapshots
+
+    friend bool operator==(const AgentWriters&, const AgentWriters&) = default;
+};
+
 struct AgentProgress {
     std::string line;  // for people
     std::uint64_t bytes = 0;
@@ -117,6 +126,7 @@ public:
     virtual Rc query(const AgentQuery& query, AgentReport& report) = 0;
     virtual Rc queryWriters(AgentReport& report) = 0;
     virtual AgentState state() = 0;
+    virtual Rc writers(const AgentVisitor& /*who*/, AgentWriters& /*writers*/) { return rc::notOffered; }
     // Whose files other clients may read and write.
     virtual std::vector<std::u16string> openFolders() = 0;
     // Ends what runs, whoever has asked for it. From any thread.

@@ -26,6 +26,18 @@ Rc hearAnswers(CommObject& line, const std::function<bool(const ReceivedVerb&)>&
     }
 }
 
+Rc askApplication(CommObject& line, std::uint8_t type,
+                  const std::function<void(const verb::IcQryAppResp&)>& take) {
+    verb::IcQryApp question;
+    question.appType = type;
+    if (const Rc rc = send(line, verb::DiBeginTxn()); rc.failed()) return rc;
+    Received<verb::IcQryAppResp> answer;
+    if (const Rc rc = ask(line, question, answer); rc.failed()) return rc;
+    take(*answer);
+    Received<verb::DiEndTxn> end;
+    return receive(line, end);
+}
+
 }  // namespace
 
 Rc queryBackups(CommObject& line, const AgentQuery& query,
@@ -84,15 +96,16 @@ Rc queryComponents(CommObject& line, const std::function<void(const FoundCompone
 }
 
 Rc queryState(CommObject& line, AgentState& state) {
-    verb::IcQryApp question;
-    question.appType = verb::IcQryApp::backupClient;
-    if (const Rc rc = send(line, verb::DiBeginTxn()); rc.failed()) return rc;
-    Received<verb::IcQryAppResp> answer;
-    if (const Rc rc = ask(line, question, answer); rc.failed()) return rc;
-    state = {toUtf8(answer->instName.text({})), toUtf8(answer->appSrvVersion.text({})),
-             toUtf8(answer->appHome.text({})), toUtf8(answer->appAlias.text({}))};
-    Received<verb::DiEndTxn> end;
-    return receive(line, end);
+    return askApplication(line, verb::IcQryApp::backupClient, [&](const verb::IcQryAppResp& answer) {
+        state = {toUtf8(answer.instName.text({})), toUtf8(answer.appSrvVersion.text({})),
+                 toUtf8(answer.appHome.text({})), toUtf8(answer.appAlias.text({}))};
+    });
+}
+
+Rc queryWriters(CommObject& line, AgentWriters& writers) {
+    return askApplication(line, verb::IcQryApp::writers, [&](const verb::IcQryAppResp& answer) {
+        writers = {answer.instHome.text({}), answer.appHome.text({}), Rc(answer.agentRC)};
+    });
 }
 
 Rc stopAgentsWork(CommObject& line) {

@@ -18,6 +18,7 @@ Rc queryComponents(CommObject& line, const std::function<void(const FoundCompone
                    const std::function<void(const std::string&)>& say);
 
 Rc queryState(CommObject& line, AgentState& state);
+Rc queryWriters(CommObject& line, AgentWriters& writers);
 // Ends all that the agent does for others.
 Rc stopAgentsWork(CommObject& line);
 

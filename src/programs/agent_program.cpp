@@ -23,6 +23,7 @@
 #include "session/acceptor.h"
 #include "session/password_utilities.h"
 #include "settings/current_options.h"
+#include "vss/component_choice.h"
 
 namespace zar {
 namespace {
@@ -224,6 +225,13 @@ void AgentProgram::tellState(std::string doing) {
 AgentState AgentProgram::state() {
     const std::lock_guard lock(mutex_);
     return {toUtf8(optComputerName()), std::string(productVersion), client_.store(), doing_};
+}
+
+Rc AgentProgram::writers(const AgentVisitor& who, AgentWriters& writers) {
+    VssApplication application;
+    const Rc rc = vssQueryApp(who.name, optComputerName(), application);
+    writers = {application.installed, application.documents, application.plugin};
+    return rc;
 }
 
 // --- The program ---

@@ -73,6 +73,7 @@ public:
     Rc query(const AgentQuery& query, AgentReport& report) override;
     Rc queryWriters(AgentReport& report) override;
     AgentState state() override;
+    Rc writers(const AgentVisitor& who, AgentWriters& writers) override;
     std::vector<std::u16string> openFolders() override;
     void stop() override { ++stops_; }
 

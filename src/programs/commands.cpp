@@ -32,11 +32,12 @@ constexpr Command table[] = {
      "Backs up the named objects whether they changed or not.\n"
      "  zarc selective \"/home/anna/letters/*.txt\"\n",
      backUpSelected},
-    {"backup image", "VOLUME...", "DYNAMICIMAGE",
+    {"backup image", "VOLUME...", "DYNAMICIMAGE SNAPSHOTID",
      "Saves a whole volume as one object: a device, the folder where it is mounted, or a file\n"
      "that holds what a device would. Only used blocks are read (ext4, xfs, btrfs). One that is\n"
      "mounted is read from a snapshot, where LVM can take one.\n"
      "  -dynamicimage          reads a mounted volume as it is, while it changes\n"
+     "  -local=NUMBER          as a version on this machine has it, which LVM keeps\n"
      "  zarc backup image /dev/sdb1\n",
      backUpImage},
     {"backup local", "[FOLDER...]", "",

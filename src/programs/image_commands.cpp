@@ -12,6 +12,7 @@
 #include "programs/client.h"
 #include "programs/command_line.h"
 #include "programs/console.h"
+#include "programs/local_versions.h"
 #include "programs/shown_names.h"
 #include "programs/stored_objects.h"
 #include "programs/stored_run.h"
@@ -90,9 +91,14 @@ Rc backUpImage(Client& client, Console& console, const CommandLine& line) {
     if (line.operands.empty()) return askForVolume(console, "backup image /dev/sdb1");
     CommandLine named = line;
     if (const Rc rc = nameDevices(console, named); rc.failed()) return rc;
+    KeptVolume kept;
+    if (line.options.has(u"SNAPSHOTID"))
+        if (const Rc rc = openKeptVolume(console, named, kept); rc.failed()) return rc;
     const auto choose = [&](baSpec& request) {
-        request.extras.get<ImageRequest>().dynamic =
+        ImageRequest& image = request.extras.get<ImageRequest>();
+        image.dynamic =
             line.options.has(u"DYNAMICIMAGE") && !line.options.value(u"DYNAMICIMAGE").starts_with('n');
+        image.snapshotVolume = kept.volume;
     };
     return runBackup(client, console, named, {RequestType::image, RunKind::selective, choose});
 }

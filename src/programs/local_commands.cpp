@@ -16,6 +16,7 @@
 #include "programs/command_line.h"
 #include "programs/commands.h"
 #include "programs/console.h"
+#include "programs/local_versions.h"
 #include "programs/stored_run.h"
 #include "restore/restore_kind.h"
 #include "settings/current_options.h"
@@ -39,23 +40,6 @@ std::string takenAt(const CDataContainer& version) {
 std::u16string withoutSlash(std::u16string path) {
     if (path.size() > 3 && path.ends_with(u'\\')) path.pop_back();
     return path;
-}
-
-// By the number that "query local" shows.
-Rc findVersion(Console& console, const std::string& typed, CDataContainer& version) {
-    std::vector<CDataContainer> versions;
-    if (const Rc rc = CLocalPolicyManager().lpmQuery(versions); rc.failed()) return rc;
-    int number = 0;
-    const auto read = std::from_chars(typed.data(), typed.data() + typed.size(), number);
-    const bool good = read.ec == std::errc() && read.ptr == typed.data() + typed.size();
-    const auto found = std::ranges::find(versions, number, &CDataContainer::number);
-    if (!good || found == versions.end()) {
-        console.failMissing("There is no local version \"" + typed +
-                            "\". 'zarc query local' lists those that there are.");
-        return rc::notFound;
-    }
-    version = *found;
-    return {};
 }
 
 // What a typed name means in a version: an object, all that is in a folder, or a pattern.
@@ -104,6 +88,34 @@ std::string seenAt(const CDataContainer& version) {
 }
 
 }  // namespace
+
+Rc findVersion(Console& console, const std::string& typed, CDataContainer& version) {
+    std::vector<CDataContainer> versions;
+    if (const Rc rc = CLocalPolicyManager().lpmQuery(versions); rc.failed()) return rc;
+    int number = 0;
+    const auto read = std::from_chars(typed.data(), typed.data() + typed.size(), number);
+    const bool good = read.ec == std::errc() && read.ptr == typed.data() + typed.size();
+    const auto found = std::ranges::find(versions, number, &CDataContainer::number);
+    if (!good || found == versions.end()) {
+        console.failMissing("There is no local version \"" + typed +
+                            "\". 'zarc query local' lists those that there are.");
+        return rc::notFound;
+    }
+    version = *found;
+    return {};
+}
+
+Rc openKeptVolume(Console& console, const CommandLine& line, KeptVolume& kept) {
+    CDataContainer found;
+    if (const Rc rc = findVersion(console, line.options.value(u"SNAPSHOTID"), found); rc.failed()) return rc;
+    const auto version = std::make_shared<VersionFiles>();
+    if (const Rc rc = version->open(found); rc.failed()) return rc;
+    if (line.operands.size() == 1) kept = {version->deviceOf(enginePath(line.operands.front())), version};
+    if (!kept.volume.empty()) return {};
+    console.fail(formatNarrow("Version %d has no snapshot of the whole of %s, as LVM takes them.",
+                              found.number(), line.operands.front()));
+    return rc::notFound;
+}
 
 Rc backUpLocally(Client& client, Console& console, const CommandLine& line) {
     return runBackupThatStays(
@@ -246,8 +258,14 @@ Rc exposeLocal(Client&, Console& console, const CommandLine& line) {
                          typedPathOf(place), node));
         return rc;
     }
-    const Rc rc = exposeSnapshot(version, place);
-    if (rc.failed()) return tellNotExposed(console, rc, place);
+    std::u16string missing;
+    const Rc rc = exposeSnapshot(version, place, missing);
+    if (!missing.empty())
+        console.fail(formatNarrow("Version %d can't be seen: its part of %s is lost.", version.number(),
+                                  typedPathOf(missing)));
+    else if (rc.failed())
+        return tellNotExposed(console, rc, place);
+    if (rc.failed()) return rc;
     console.say(formatNarrow("%s as it was at %s is seen at %s. 'zarc unexpose %s' ends that.",
                              typedPathOf(versionFolder(version)), takenAt(version), typedPathOf(place),
                              typedPathOf(place)));

@@ -21,8 +21,9 @@ Rc sourceVolumeOf(std::u16string_view folder, SourceVolume& volume) {
     if (path.error()) return TransWin32Err(path.error());
     const std::vector<MountedFileSystem> mounts = mountsOf(path.view() == "/" ? "" : path.view());
     if (mounts.empty()) return rc::notFound;
-    volume.mountPoint = windowsPathOf(mounts.front().directory + "/");
+    volume.mountPoint = pathMap().toWindows(mounts.front().directory + "/");
     while (volume.mountPoint.ends_with(u'\\')) volume.mountPoint.pop_back();
+    if (volume.mountPoint.empty()) volume.mountPoint = folder.substr(0, 2);  // the drive is a part of it
     ULARGE_INTEGER total{}, free{};
     if (!GetDiskFreeSpaceExW((volume.mountPoint + u'\\').c_str(), nullptr, &total, &free))
         return TransWin32Err(GetLastError());

@@ -49,10 +49,16 @@ std::u16string VersionFiles::volumeOf(std::u16string_view path) const {
     return {};
 }
 
-Rc exposeSnapshot(const CDataContainer& version, std::u16string_view directory) {
+std::u16string VersionFiles::deviceOf(std::u16string_view device) const {
+    const LinuxPath live(device);
+    const std::string copy = live.error() ? std::string() : snapshots_.deviceOf(std::string(live.view()));
+    return copy.empty() ? std::u16string() : windowsPathOf(copy);
+}
+
+Rc exposeSnapshot(const CDataContainer& version, std::u16string_view directory, std::u16string& missing) {
     const std::optional<SetRecord> record = setOf(version);
     if (!record) return rc::snapshotGone;
-    if (const DWORD error = exposeSnapshots(*record, versionFolder(version) + u'\\', directory))
+    if (const DWORD error = exposeSnapshots(*record, versionFolder(version) + u'\\', directory, &missing))
         return error == ERROR_DIR_NOT_EMPTY ? rc::alreadyExists : TransWin32Err(error);
     const Rc rc = CLocalPolicyManager().lpmSetSnapshotExposedName(version.getDcId(), directory);
     if (rc.failed()) (void)unexposeSnapshots(directory);

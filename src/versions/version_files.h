@@ -24,6 +24,8 @@ public:
 
     // What shows the drive of an object as it was; empty for one that the version is not of.
     std::u16string volumeOf(std::u16string_view path) const;
+    // What holds a whole device as it was, where the version is of one; else empty.
+    std::u16string deviceOf(std::u16string_view device) const;
 
 private:
     SnapshotSet snapshots_;
@@ -31,8 +33,9 @@ private:
 };
 
 // Shows a version to everybody at a directory that is new or empty, until unexposeSnapshot() or the end of
-// the machine's run. rc::alreadyExists when something is in the directory.
-Rc exposeSnapshot(const CDataContainer& version, std::u16string_view directory);
+// the machine's run. rc::alreadyExists when something is in the directory. `missing`: what of the version can't
+// be shown any more, and so nothing is.
+Rc exposeSnapshot(const CDataContainer& version, std::u16string_view directory, std::u16string& missing);
 Rc unexposeSnapshot(std::u16string_view directory);
 
 }  // namespace zar

@@ -22,7 +22,8 @@ std::u16string runOfMachine() {
     return toUtf16(id.substr(0, id.find('\n')));
 }
 
-DWORD exposeSnapshots(const SetRecord& record, std::u16string_view folder, std::u16string_view at) {
+DWORD exposeSnapshots(const SetRecord& record, std::u16string_view folder, std::u16string_view at,
+                      std::u16string* missing) {
     const LinuxPath shown(folder), place(at);
     if (shown.error() || place.error()) return shown.error() ? shown.error() : place.error();
     const std::string top(shown.view() == "/" ? "" : shown.view()), spot(place.view());
@@ -40,9 +41,11 @@ DWORD exposeSnapshots(const SetRecord& record, std::u16string_view folder, std::
     const auto show = [&](Piece piece, const std::string& inside, const std::string& where) -> DWORD {
         SnapshotMaker* const maker = makerOf(all, piece);
         piece.part += inside;
-        return piece.maker.empty() ? mountLive(piece.at + inside, where)
-               : maker             ? maker->place(piece, where)
-                                   : ERROR_NOT_SUPPORTED;
+        const DWORD error = piece.maker.empty() ? mountLive(piece.at + inside, where)
+                            : maker             ? maker->place(piece, where)
+                                                : ERROR_NOT_SUPPORTED;
+        if (error && missing) *missing = pathMap().toWindows(piece.at + inside);
+        return error;
     };
     if (holder) failed = show(*holder, top.substr(holder->at.size()), spot);
     for (const VolumeRecord& volume : record.volumes)
