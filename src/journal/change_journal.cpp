@@ -1,6 +1,7 @@
 #include "journal/change_journal.h"
 
 #include <algorithm>
+#include <ranges>
 #include <tuple>
 
 #include "journal/journal_records.h"
@@ -216,6 +217,7 @@ ChangeJournal::Mark ChangeJournal::begins(const Folder& folder) {
     std::erase_if(last_, [&](const auto& one) { return disturbs(one.first); });
     Running& running = running_[mark.moment];
     running.folder = folder;
+    running.writable = std::async(std::launch::async, writableFiles).share();
     for (auto& [moment, other] : running_)
         if (disturbs(other.folder)) running.disturbed = other.disturbed = true;
     keepState();
@@ -241,6 +243,13 @@ JnlEventCode ChangeJournal::state(const Folder& folder) {
     return last_.contains(folder) ? JnlEventCode::journalInActive : JnlEventCode::journalInvalidActive;
 }
 
+// What becomes writable after the backup's beginning is for the next one.
+std::vector<WritableFile> ChangeJournal::writableSince(const Folder& folder) const {
+    for (const auto& [moment, running] : std::views::reverse(running_))
+        if (running.folder == folder) return running.writable.get();
+    return writableFiles();
+}
+
 bool ChangeJournal::changes(const Folder& folder, std::vector<ChangedPath>& paths) {
     const std::lock_guard lock(mutex_);
     collectLocked();
@@ -250,7 +259,7 @@ bool ChangeJournal::changes(const Folder& folder, std::vector<ChangedPath>& path
     std::vector<const FileChange*> since;
     for (const auto& [key, seen] : seen_)
         if (seen.moment > last->moment) since.push_back(&seen.change);
-    paths = changedPaths(now, last->watched, since);
+    paths = changedPaths(now, last->watched, since, writableSince(folder));
     for (const std::u16string& path : last->left) paths.push_back({path, true});
     for (ChangedPath& change : paths)
         if (change.path.ends_with(u'\\')) change.path.pop_back();  // the root of a drive

@@ -9,6 +9,7 @@
 #pragma once
 
 #include <cstdint>
+#include <future>
 #include <map>
 #include <mutex>
 #include <set>
@@ -75,6 +76,8 @@ private:
         Folder folder;
         bool disturbed =
             false;  // it ends in vain: somebody else has changed the server's copy, or changes were lost
+        // Looked for while the backup gets ready.
+        std::shared_future<std::vector<WritableFile>> writable;
     };
     struct Seen {
         FileChange change;
@@ -92,6 +95,7 @@ private:
     void keepAll();
     void dropOld();
     const Last* find(const Folder& folder, WatchedFolder& now) const;
+    std::vector<WritableFile> writableSince(const Folder& folder) const;
 
     ChangeWatch& watch_;
     std::mutex mutex_;

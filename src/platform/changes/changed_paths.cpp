@@ -14,7 +14,6 @@
 #include <set>
 #include <unordered_map>
 
-#include "platform/changes/written_files.h"
 #include "platform/mount_table.h"
 #include "platform/mounts.h"
 #include "platform/path_map.h"
@@ -96,14 +95,14 @@ class Search {
 public:
     explicit Search(const WatchedFolder& folder) : folder_(folder) {}
 
-    std::vector<ChangedPath> run(const WatchedFolder& before, std::span<const FileChange* const> changes) {
+    std::vector<ChangedPath> run(const WatchedFolder& before, std::span<const FileChange* const> changes,
+                                 std::span<const WritableFile> writable) {
         for (const WatchedFolder::Part& part : folder_.parts) {
             Handles handles(part.directory);
             for (const FileChange* change : changes)
                 if (change->fileSystem == part.fileSystem) take(*change, handles);
         }
-        writableFiles(
-            [this](const std::string& path, const struct stat& facts) { takeWritable(path, facts); });
+        for (const WritableFile& file : writable) takeWritable(file.path, file.facts);
         findOtherNames();
         addUnknownParts(folder_, before);
         addUnknownParts(before, folder_);
@@ -216,8 +215,9 @@ std::string identityOf(const std::string& path) {
 }  // namespace
 
 std::vector<ChangedPath> changedPaths(const WatchedFolder& folder, const WatchedFolder& before,
-                                      std::span<const FileChange* const> changes) {
-    return Search(folder).run(before, changes);
+                                      std::span<const FileChange* const> changes,
+                                      std::span<const WritableFile> writable) {
+    return Search(folder).run(before, changes, writable);
 }
 
 std::u16string commonPathOf(std::u16string_view path) {

@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "platform/changes/change_watch.h"
+#include "platform/changes/written_files.h"
 
 namespace zar {
 
@@ -45,10 +46,11 @@ struct ChangedPath {
 };
 
 // In order, each path once. Names that lead to a changed file by another way (hard links) are among
-// them, files that programs may write to without a word (writableFiles), and file systems that were
-// mounted, unmounted or not watched all the time since `before`.
+// them, files that programs may write to without a word, and file systems that were mounted, unmounted
+// or not watched all the time since `before`.
 std::vector<ChangedPath> changedPaths(const WatchedFolder& folder, const WatchedFolder& before,
-                                      std::span<const FileChange* const> changes);
+                                      std::span<const FileChange* const> changes,
+                                      std::span<const WritableFile> writable);
 
 // The same place as other programs of this computer know it, on the drive C: of watchedFolder and
 // without symbolic links. Empty when there is nothing.

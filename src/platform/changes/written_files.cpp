@@ -15,8 +15,6 @@
 namespace zar {
 namespace {
 
-using Take = std::function<void(const std::string& path, const struct stat& facts)>;
-
 template <class Each>
 void forEachNameIn(const std::string& directory, Each each) {
     DIR* const list = opendir(directory.c_str());
@@ -26,7 +24,7 @@ void forEachNameIn(const std::string& directory, Each each) {
     closedir(list);
 }
 
-void openedFiles(const std::string& process, const Take& take) {
+void openedFiles(const std::string& process, std::vector<WritableFile>& found) {
     forEachNameIn(process + "/fd", [&](int files, const char* name) {
         struct stat link, facts;  // the link's rights tell how the file was opened
         if (fstatat(files, name, &link, AT_SYMLINK_NOFOLLOW) != 0 || !(link.st_mode & S_IWUSR) ||
@@ -34,12 +32,12 @@ void openedFiles(const std::string& process, const Take& take) {
             return;
         char path[PATH_MAX];
         const ssize_t length = readlinkat(files, name, path, sizeof path);
-        if (length > 0) take(std::string(path, static_cast<std::size_t>(length)), facts);
+        if (length > 0) found.push_back({std::string(path, static_cast<std::size_t>(length)), facts});
     });
 }
 
 // "7f1200000000-7f1200001000 rw-s 00000000 fe:00 1234   /srv/data"
-void mappedFiles(const std::string& process, const Take& take) {
+void mappedFiles(const std::string& process, std::vector<WritableFile>& found) {
     std::string maps;
     if (readWholeFile(process + "/maps", maps) != 0) return;
     for (std::size_t at = maps.find(" rw-s "); at != maps.npos; at = maps.find(" rw-s ", at + 1)) {
@@ -50,19 +48,20 @@ void mappedFiles(const std::string& process, const Take& take) {
         const std::string range = maps.substr(start, maps.find(' ', start) - start);
         if (stat((process + "/map_files/" + range).c_str(), &facts) == 0 && S_ISREG(facts.st_mode) &&
             facts.st_nlink != 0)
-            take(maps.substr(path, end - path), facts);
+            found.push_back({maps.substr(path, end - path), facts});
     }
 }
 
 }  // namespace
 
-void writableFiles(const Take& take) {
+std::vector<WritableFile> writableFiles() {
+    std::vector<WritableFile> found;
     const std::string self = std::to_string(getpid());
     forEachNameIn("/proc", [&](int, const char* name) {
         if (name[0] < '0' || name[0] > '9' || name == self) return;
         const std::string process = std::string("/proc/") + name;
-        openedFiles(process, take);
-        mappedFiles(process, take);
+        openedFiles(process, found);
+        mappedFiles(process, found);
     });
     forEachNameIn("/sys/block", [&](int, const char* name) {
         std::string path;
@@ -71,8 +70,9 @@ void writableFiles(const Take& take) {
             return;
         while (path.ends_with('\n')) path.pop_back();
         struct stat facts;
-        if (stat(path.c_str(), &facts) == 0) take(path, facts);
+        if (stat(path.c_str(), &facts) == 0) found.push_back({path, facts});
     });
+    return found;
 }
 
 }  // namespace zar

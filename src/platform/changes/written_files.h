@@ -2,14 +2,18 @@
 // through a loop device. Closing them tells, which may take years.
 #pragma once
 
-#include <functional>
-#include <string>
-
 #include <sys/stat.h>
+
+#include <string>
+#include <vector>
 
 namespace zar {
 
-// By the path that its program knows, which may mean something else here.
-void writableFiles(const std::function<void(const std::string& path, const struct stat& facts)>& take);
+struct WritableFile {
+    std::string path;  // that its program knows, and may mean something else here
+    struct stat facts;
+};
+// It takes its time: every program is asked.
+std::vector<WritableFile> writableFiles();
 
 }  // namespace zar
