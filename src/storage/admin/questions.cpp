@@ -95,6 +95,13 @@ Rc measure(ObjectCatalogue& catalogue, OccupancyOf& all) {
     return versions.result();
 }
 
+// Names are not broken, as long as they leave room for other columns.
+std::uint16_t widthOfNodes(ObjectCatalogue& catalogue) {
+    Rc rc;
+    const auto longest = catalogue.sql().value(rc, "SELECT max(length(name)) FROM nodes");
+    return static_cast<std::uint16_t>(std::clamp<std::int64_t>(longest.value_or(0), 12, 30));
+}
+
 std::string shownLimit(std::uint16_t number) {
     return number == noLimit ? "No limit" : std::to_string(number);
 }
@@ -120,7 +127,7 @@ std::uint16_t nodes(AdminQuestion& question, const AdminCommand& command) {
     while (rows.next()) {
         if (!pattern.matches(rows.text(0))) continue;
         if (!std::exchange(found, true))
-            answer.table("", {{"Node", 12},
+            answer.table("", {{"Node", widthOfNodes(*catalogue)},
                               {"Platform", 8},
                               {"Last backup", 19},
                               {"Last contact", 19},
@@ -147,7 +154,7 @@ std::uint16_t fileSpaces(AdminQuestion& question, const AdminCommand& command) {
     bool found = false;
     const Rc rc = forFileSpaces(*catalogue, command, [&](const std::string& node, const StoredFileSpace& fs) {
         if (!std::exchange(found, true))
-            answer.table("", {{"Node", 12},
+            answer.table("", {{"Node", widthOfNodes(*catalogue)},
                               {"Number", 6, CellAlignment::right},
                               {"File space", 16},
                               {"Type", 6},
@@ -180,7 +187,7 @@ std::uint16_t occupancy(AdminQuestion& question, const AdminCommand& command) {
             const auto here = all.find({fs.id, repository});
             if (here == all.end() || here->second.versions == 0) continue;
             if (!std::exchange(found, true))
-                answer.table("", {{"Node", 12},
+                answer.table("", {{"Node", widthOfNodes(*catalogue)},
                                   {"File space", 16},
                                   {"Kind", 7},
                                   {"Versions", 10, CellAlignment::right},
