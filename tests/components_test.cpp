@@ -1,6 +1,7 @@
 // Components at a real server: each of their groups is whole, whatever of it was sent.
 #include <gtest/gtest.h>
 
+#include <filesystem>
 #include <set>
 #include <string>
 
@@ -44,9 +45,13 @@ protected:
         return "db/part" + std::to_string(i % 7) + "/" + std::to_string(i);
     }
 
-    // Answers how many objects were sent. `former`: a group that was taken so long ago.
-    std::uint64_t backUp(std::uint64_t& group, std::uint64_t former = 0) {
-        EXPECT_EQ(baCreateGroupLeader(*session, {.spec = leader, .attrib = attrib}, group), Rc());
+    // Answers how many objects were sent. `former`: a group that was taken so long ago. A group that belongs
+    // to another one is closed with that.
+    std::uint64_t backUp(std::uint64_t& group, std::uint64_t former = 0, std::uint64_t parent = 0) {
+        fileSpec_t names = leader;
+        if (parent != 0) names.hl = u"\\FILES";
+        EXPECT_EQ(baCreateGroupLeader(*session, {.spec = names, .attrib = attrib, .parent = parent}, group),
+                  Rc());
         fileSpec_t place;
         EXPECT_EQ(parseBackOperand(u"C:\\db", place), Rc());
         place.ll = u"\\*";
@@ -58,6 +63,7 @@ protected:
         own.components.push_back({.writerName = u"Shop",
                                   .componentName = u"db",
                                   .groupId = group,
+                                  .parentGroupId = parent,
                                   .serverGroupId = former,
                                   .serverGroupDate = taken,
                                   .fileList = {{u"C:\\db"}},
@@ -72,8 +78,26 @@ protected:
             controller.bacSetAllRequestsIn();
             EXPECT_EQ(controller.bacWaitTillComplete(false), Rc()) << engine.shown();
         }
-        EXPECT_EQ(baCloseGroupLeader(*session, {.spec = leader, .attrib = attrib}, group), Rc());
+        if (parent == 0) close(group);
         return figures->empty() ? 0 : figures->front().sent;
+    }
+
+    void close(std::uint64_t group) {
+        EXPECT_EQ(baCloseGroupLeader(*session, {.spec = leader, .attrib = attrib}, group), Rc());
+    }
+
+    std::vector<std::uint64_t> groupsIn(std::uint64_t parent) {
+        std::vector<groupEntry_t> found;
+        std::vector<std::uint64_t> ids;
+        EXPECT_EQ(baQueryGroupLeaders(*session,
+                                      {.fsID = leader.fsID,
+                                       .leader = parent,
+                                       .node = session->attr.names.node(),
+                                       .objState = ObjState::any},
+                                      found),
+                  Rc());
+        for (const groupEntry_t& one : found) ids.push_back(one.id);
+        return ids;
     }
 
     void restore(std::uint64_t group) {
@@ -119,6 +143,32 @@ TEST_F(Components, sendWhatHasChangedAndAreWholeAllTheSame) {
     EXPECT_FALSE(machine().exists("back/leave/out"));
 }
 
+// Then the former group itself is part of the next backup, and stays when the one before it goes.
+TEST_F(Components, areSharedWhereNothingHasChanged) {
+    const auto begin = [&] {
+        std::uint64_t id = 0;
+        EXPECT_EQ(baCreateGroupLeader(*session, {.spec = leader, .attrib = attrib}, id), Rc());
+        return id;
+    };
+    std::uint64_t first = 0, second = 0, third = 0;
+    const std::uint64_t before = begin();
+    backUp(first, 0, before);
+    close(before);
+    taken = dsDate(2100, 1, 1);
+    const std::uint64_t next = begin();
+    EXPECT_EQ(backUp(second, first, next), 0u);
+    EXPECT_EQ(groupsIn(next), std::vector{first});
+    close(next);
+    EXPECT_EQ(GroupRecoveryProcess(*session, before), Rc());
+    restore(next);
+    EXPECT_EQ(machine().read("back" + nameOf(5).substr(2)), "as it was");
+
+    std::filesystem::remove(machine().linuxPath(nameOf(5)));
+    const std::uint64_t last = begin();
+    backUp(third, first, last);
+    EXPECT_EQ(groupsIn(last), std::vector{third});
+}
+
 // A file may change once more within the same tick of its file system's clock.
 TEST_F(Components, sendAgainWhatWasYoung) {
     std::uint64_t first = 0, second = 0;
@@ -138,7 +188,7 @@ TEST_F(Components, haveBackupsThatSupersedeOthers) {
     const auto backUp = [&](VssBackupType type, std::uint8_t hour, bool ends) {
         component.backupType = type;
         component.backupTime = dsDate(2026, 12, 24, hour);
-        ComponentGroup group{leader, attrib};
+        ComponentGroup group{BackupDest::server, leader, attrib};
         EXPECT_EQ(createComponentGroup(*session, component, u"C:\\staged", group), Rc());
         if (ends) {
             EXPECT_EQ(closeComponentGroup(*session, group, 0), Rc());

@@ -9,6 +9,7 @@
 #include <cstring>
 #include <filesystem>
 #include <functional>
+#include <map>
 #include <mutex>
 #include <thread>
 
@@ -308,7 +309,24 @@ public:
     }
     HRESULT BackupComplete(VssAsyncPtr& async) override {
         if (document_.name.empty()) return VSS_E_BAD_STATE;
-        async = finished();
+        std::map<std::string, std::vector<std::string>> saved;  // by their writers
+        for (const XmlElement& one : document_.elements) {
+            if (one.get("backupSucceeded") != "yes") continue;
+            std::string name = toUtf8(one.getWide("logicalPath"));
+            std::ranges::replace(name, '\\', '/');
+            if (!name.empty()) name += '/';
+            saved[std::string(one.get("writerId"))].push_back(name + toUtf8(one.getWide("componentName")));
+        }
+        async = std::make_shared<Async>([saved = std::move(saved), answers = answers_] {
+            HRESULT result = S_OK;
+            for (const auto& [id, components] : saved) {
+                const std::unique_ptr<Writer> writer = writerOf(id);
+                if (!writer || writer->saved(components) == 0) continue;
+                result = VSS_E_WRITERERROR_NONRETRYABLE;
+                if (answers) answers->failed(id, VSS_WS_FAILED_AT_BACKUP_COMPLETE, result);
+            }
+            return result;
+        });
         return S_OK;
     }
     HRESULT AbortBackup() override { return document_.name.empty() ? VSS_E_BAD_STATE : S_OK; }
@@ -462,6 +480,12 @@ private:
         std::mutex mutex;
         std::vector<WriterMetadataPtr> good;
         std::vector<VssWriterStatus> status;
+
+        void failed(std::string_view writer, VSS_WRITER_STATE state, HRESULT why) {
+            const std::lock_guard lock(mutex);
+            for (VssWriterStatus& one : status)
+                if (textOf(one.writerId) == writer) one.state = state, one.failure = why;
+        }
     };
 
     struct Restored {

@@ -26,6 +26,9 @@ struct BackupCommand {
 };
 Rc runBackup(Client& client, Console& console, const CommandLine& line, const BackupCommand& command);
 
+inline constexpr std::string_view whereVersionsStay =
+    "Root can keep versions on btrfs, LVM and file systems whose files can share data, as xfs.";
+
 // The same; versions stay on this machine, alone or beside what goes to the server.
 Rc runBackupThatStays(Client& client, Console& console, const CommandLine& line, BackupCommand command,
                       BackupDest destination);

@@ -46,12 +46,14 @@ constexpr Command table[] = {
      "As many versions stay as the management class says, or 3 when it names no number.\n"
      "  zarc backup local /srv\n",
      backUpLocally},
-    {"backup writer", "WRITER [COMPONENT]", "BACKUPTYPE",
+    {"backup writer", "WRITER [COMPONENT]", "BACKUPTYPE BACKUPDESTINATION",
      "Backs up a database that runs, or what else a writer keeps, as a whole and in order:\n"
      "'zarc query writers' lists what there is.\n"
      "  -backuptype=incremental   sends only what changed since the last backup; each backup comes\n"
      "                         back without any other\n"
      "  -backuptype=differential  what changed since the last full one\n"
+     "  -backupdestination=both   it stays on this machine, too, and comes back from there at once;\n"
+     "                         =local: it does not go to the server ('zarc help backup local')\n"
      "  zarc backup writer postgresql\n",
      backUpWriter},
     {"backup systemstate", "", "",
@@ -89,11 +91,12 @@ constexpr Command table[] = {
      "  zarc restore backupset /mnt/disk/may.set /tmp/all/\n"
      "  zarc restore backupset /mnt/disk/may.set /home/anna/letters /tmp/old/\n",
      restoreBackupSet, true},
-    {"restore writer", "WRITER [COMPONENT] [FOLDER/]", "PITDATE PITTIME",
+    {"restore writer", "WRITER [COMPONENT] [FOLDER/]", "PITDATE PITTIME BACKUPDESTINATION",
      "Brings back what 'backup writer' has saved. A database that runs is stopped for it, and goes on\n"
      "with the old state; when the restore fails, everything is as it was before.\n"
      "  -pitdate=DATE -pittime=TIME   as it was then\n"
      "  -replace=all           without asking about what is there now\n"
+     "  -backupdestination=server   not what was kept on this machine\n"
      "  FOLDER/                below another folder, beside the one that runs\n"
      "  zarc restore writer postgresql -pitdate=2026-12-24\n"
      "  zarc restore writer postgresql 15/main /srv/look/\n",

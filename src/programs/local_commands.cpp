@@ -133,9 +133,7 @@ Rc runBackupThatStays(Client& client, Console& console, const CommandLine& line,
         request.extras.get<SnapshotRequest>().destination = destination;
     };
     const Rc result = runBackup(client, console, line, command);
-    if (result == volumeUnfit)
-        console.say(
-            "Root can keep versions on btrfs, LVM and file systems whose files can share data, as xfs.");
+    if (result == volumeUnfit) console.say(std::string(whereVersionsStay));
     if (const Rc rc = manager.lpmQuery(after); rc.failed()) return result.failed() ? result : rc;
     const auto isNew = [&](const CDataContainer& version) {
         return std::ranges::none_of(before, [&](const CDataContainer& old) {

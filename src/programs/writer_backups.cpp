@@ -28,14 +28,33 @@ std::string titleOf(std::u16string_view writer, std::u16string_view component) {
     return toUtf8(writer) + " " + toUtf8(component);
 }
 
-void tellOutcome(Console& console, const VssBackup::Outcome& one) {
+// Null for a word that is none.
+const BackupDest* destinationIn(const CommandOptions& options) {
+    struct Row {
+        std::string_view word;
+        BackupDest destination;
+    };
+    static constexpr Row rows[] = {{"", BackupDest::server},
+                                   {"server", BackupDest::server},
+                                   {"local", BackupDest::local},
+                                   {"both", BackupDest::both}};
+    const std::string typed = options.value(u"BACKUPDESTINATION");
+    const auto row =
+        std::ranges::find_if(rows, [&](const Row& one) { return StriCmp(one.word, typed) == 0; });
+    return row == std::end(rows) ? nullptr : &row->destination;
+}
+
+void tellOutcome(Console& console, const VssBackup::Outcome& one, BackupDest destination) {
     const std::string title = titleOf(one.writer, one.component);
     if (!one.succeeded) return console.fail(title + " was not backed up as a whole; its last backup stays.");
     const std::string size =
         formatNarrow("%s in %s objects", utFormatByteCount(one.bytes), std::to_string(one.objects));
+    if (destination == BackupDest::local)
+        return console.say(title + " is kept on this machine: " + size + ".");
     console.say(one.type == VssBackupType::full
                     ? title + " is backed up: " + size + "."
                     : formatNarrow("%s is backed up: %s, %d of them changed.", title, size, one.sent));
+    if (destination == BackupDest::both) console.say("It is kept on this machine, too.");
 }
 
 std::string pathOf(const vssCompInfo& component) {
@@ -52,10 +71,14 @@ Rc findBackups(SessionObject& session, const CommandLine& line, std::span<const 
     if (!operands.empty()) query.writer = toUtf16(operands[0]);
     if (operands.size() > 1) query.component = toUtf16(operands[1]);
     if (line.options.pitDate) query.pitDate = ServerClock(session).toTheirs(*line.options.pitDate);
-    return vssQueryBackup(session, query, found);
+    if (const Rc rc = vssQueryBackup(session, query, found); rc.failed()) return rc;
+    if (line.options.has(u"BACKUPDESTINATION"))
+        if (const BackupDest* const wanted = destinationIn(line.options))
+            std::erase_if(found, [&](const auto& one) { return one.component.backupDest != *wanted; });
+    return {};
 }
 
-// Of each component the newest.
+// Of each component the newest; of two that are the same the one on this machine, which comes back at once.
 void keepNewest(std::vector<VssStoredBackup>& backups) {
     const auto isSame = [](const VssStoredBackup& a, const VssStoredBackup& b) {
         return a.fsName == b.fsName && a.component.componentFullPath == b.component.componentFullPath;
@@ -88,8 +111,8 @@ Rc bringBack(Console& console, Client& client, const std::shared_ptr<SessionObje
     const std::string title = titleOf(backup.component.writerName, toUtf16(pathOf(backup.component)));
     constexpr Rc writersBusy{4352};
     VssRestore restore(session);
-    std::shared_ptr<restoreSpec> request;
-    Rc rc = restore.vssInitRestSpec(backup.token, folder, request);
+    VssRestoreRequests requests;
+    Rc rc = restore.vssInitRestSpec(backup.token, folder, requests);
     const std::string then = dateToString(backup.component.backupTime);
     if (rc.ok() && !mayReplace(console, restore.places(), then)) return rc::abortedByUser;
     RunOutput output(console, client.store(), folder.empty() ? "" : typedPathOf(folder));
@@ -98,7 +121,7 @@ Rc bringBack(Console& console, Client& client, const std::shared_ptr<SessionObje
     if (rc.ok()) rc = restore.vssPreRestore();
     if (rc == writersBusy)
         console.fail(title + " is in use by programs that only you can end. Nothing was changed.");
-    if (rc.ok()) rc = vssRunRestore(session, request, &output, wantedDetail() == Detail::verbose);
+    if (rc.ok()) rc = vssRunRestore(session, requests, &output, wantedDetail() == Detail::verbose);
     const Rc data = rc;
     rc = restore.vssPostRestore(rc);
     if (rc.ok()) {
@@ -132,9 +155,10 @@ Rc queryWriterBackup(Client& client, Console& console, const CommandLine& line) 
                              "Writer and component"));
     for (const VssStoredBackup& one : backups) {
         const VssBackupType type = one.component.backupType;
-        const char* const name = type == VssBackupType::full          ? "full"
-                                 : type == VssBackupType::incremental ? "incremental"
-                                                                      : "differential";
+        const char* const name = one.component.backupDest == BackupDest::local ? "kept here"
+                                 : type == VssBackupType::full                 ? "full"
+                                 : type == VssBackupType::incremental          ? "incremental"
+                                                                               : "differential";
         const std::string caption = toUtf8(one.component.componentCaption);
         console.say(formatNarrow("%-19s  %-12s  %10s  %s    %s%s", dateToString(one.component.backupTime),
                                  name, utFormatByteCount(one.bytes), one.isActive ? "A" : "I",
@@ -189,9 +213,14 @@ Rc backUpWriter(Client& client, Console& console, const CommandLine& line) {
         console.fail("-backuptype is full, incremental or differential.");
         return rc::invalidParameter;
     }
+    const BackupDest* const destination = destinationIn(line.options);
+    if (!destination) {
+        console.fail("-backupdestination is server, local or both.");
+        return rc::invalidParameter;
+    }
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
-    VssBackup backup(session, type);
+    VssBackup backup(session, type, *destination);
     std::vector<vssCompInfo> wanted;
     const std::u16string component = line.operands.size() > 1 ? toUtf16(line.operands[1]) : u"";
     if (const Rc rc = backup.find(toUtf16(line.operands[0]), component, wanted); rc.failed()) {
@@ -222,9 +251,10 @@ Rc backUpWriter(Client& client, Console& console, const CommandLine& line) {
         failure.note(controller.bacWaitTillComplete());
     }
     failure.note(backup.finish());
-    constexpr Rc notWhole{4345};
+    constexpr Rc notWhole{4345}, volumeUnfit{665};
+    if (failure.result() == volumeUnfit) console.say(std::string(whereVersionsStay));
     for (const VssBackup::Outcome& one : backup.outcomes()) {
-        tellOutcome(console, one);
+        tellOutcome(console, one, *destination);
         if (!one.succeeded) failure.note(notWhole);
     }
     return failure.result();

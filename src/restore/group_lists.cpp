@@ -111,15 +111,18 @@ public:
     }
 
     Rc findLeader(std::uint64_t& id);
-
-private:
     Rc addToPlace(BackupObject& object, std::u16string_view fileSpace);
 
+private:
     restoreObj& restObj_;
     restoreSpec& spec_;
     const GroupRestore& request_;
     ObjectChoice choice_;
 };
+
+bool liesIn(std::u16string_view path, std::u16string_view folder) {
+    return path.starts_with(folder) && (path.size() == folder.size() || path[folder.size()] == u'\\');
+}
 
 // "\\\\PC1\\C$" is "C:" here, whatever that machine was called.
 std::u16string driveOf(std::u16string_view fileSpace) {
@@ -131,11 +134,10 @@ Rc MemberLists::addToPlace(BackupObject& object, std::u16string_view fileSpace) 
     Rc told;
     if (!choice_.wants(object, told)) return told;
     const std::u16string path = driveOf(fileSpace) + object.hl + object.ll;
+    if (std::ranges::any_of(request_.without, [&](const auto& one) { return liesIn(path, one); })) return {};
     const RestoredPlace* place = nullptr;
     for (const RestoredPlace& one : request_.places) {
-        const bool holds =
-            path.starts_with(one.from) && (path.size() == one.from.size() || path[one.from.size()] == u'\\');
-        if (holds && (!place || place->from.size() < one.from.size())) place = &one;
+        if (liesIn(path, one.from) && (!place || place->from.size() < one.from.size())) place = &one;
     }
     if (!place) {
         ZAR_TRACE(TR_RESTORE, "'%s' lies in none of the component's places.\n", path);
@@ -259,6 +261,30 @@ Rc rpBuildVssXmlFileList(restoreObj& restObj, restoreSpec& spec) {
     if (const Rc rc = lists.each(metadata, ObjType::groupList, add); rc.failed()) return rc;
     // Older backups have them among the members.
     return spec.objectsAdded ? rc::success : lists.each(metadata, ObjType::groupMember, add);
+}
+
+Rc rpBuildPlaceList(restoreObj& restObj, restoreSpec& spec,
+                    const std::function<Rc(const BackupQuery&, const RestoreKind::Take&)>& ask) {
+    MemberLists lists(restObj, spec);
+    for (const RestoredPlace& place : spec.extras.get<GroupRestore>().places) {
+        fileSpec_t top;
+        if (const Rc rc = parseBackOperand(place.from, top); rc.failed()) return rc;
+        fileSpec_t inside = top, below = top;
+        inside.hl = (top.hl == u"\\" ? u"" : top.hl.str()) + top.ll.str();
+        below.hl = inside.hl.str() + u"\\*";
+        inside.ll = below.ll = u"\\*";
+        const std::u16string_view drive = std::u16string_view(place.from).substr(0, 2);
+        bool isFolder = false;
+        const auto add = [&](BackupObject& object) {
+            isFolder |= object.record.objType == ObjType::directory;
+            return lists.addToPlace(object, drive);
+        };
+        if (const Rc rc = ask({.spec = top}, add); rc.failed()) return rc;
+        for (const fileSpec_t* one : {&inside, &below})
+            if (isFolder)
+                if (const Rc rc = ask({.spec = *one}, add); rc.failed() && rc != Rc(abortNoMatch)) return rc;
+    }
+    return {};
 }
 
 Rc GetVSSImageInfo(restoreObj& restObj, const restoreSpec& spec, piImgQueryResp& image) {

@@ -3,12 +3,14 @@
 
 #include <array>
 #include <cstdint>
+#include <functional>
 #include <span>
 #include <string>
 #include <vector>
 
 #include "base/rc.h"
 #include "restore/image_record.h"
+#include "restore/restore_kind.h"
 #include "restore/restore_object.h"
 #include "restore/restore_spec.h"
 
@@ -34,6 +36,7 @@ struct GroupRestore {
     std::vector<VssComponent> components;
     std::size_t kind = 0;                 // of restore
     std::vector<RestoredPlace> places;    // of components; none: each file goes back to its own
+    std::vector<std::u16string> without;  // "C:\\srv\\db\\pid": stays behind, with all below it
     std::u16string alternateStagingRoot;  // metadata documents go there, when it is set
 };
 
@@ -45,6 +48,10 @@ Rc rpBuildGroupList(restoreObj& restObj, restoreSpec& spec);
 Rc rpBuildVssFileList(restoreObj& restObj, restoreSpec& spec);
 Rc rpBuildVssXmlFileList(restoreObj& restObj, restoreSpec& spec);
 Rc rpBuildVssComponentFileList(restoreObj& restObj, restoreSpec& spec);
+
+// All that lies in the request's places, of who can be asked for objects by their names.
+Rc rpBuildPlaceList(restoreObj& restObj, restoreSpec& spec,
+                    const std::function<Rc(const BackupQuery&, const RestoreKind::Take&)>& ask);
 
 // Of the last image among the components. rc::pathTooLong for names that the record has no room for.
 Rc GetVSSImageInfo(restoreObj& restObj, const restoreSpec& spec, piImgQueryResp& image);

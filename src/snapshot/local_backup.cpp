@@ -4,9 +4,11 @@
 
 #include "base/current.h"
 #include "base/format.h"
+#include "base/strings.h"
 #include "disks/disk_mapper.h"
 #include "disks/volume_map_file.h"
 #include "object/file_names.h"
+#include "system/operands.h"
 
 namespace zar {
 namespace {
@@ -45,6 +47,22 @@ Rc createSnapVolMapToFile(const krvSnapVolumeList_t& volume) {
     return file.ctlWriteConfigToFile(repository() + u"\\volMap_" + volume.snapshotId);
 }
 
+// A version is of one folder, or one file; components may have several.
+Rc foldersOf(const baSpec& spec, std::vector<fileSpec_t>& folders) {
+    if (spec.opType != RequestType::vssGroup) {
+        folders = {spec.fileSpec};
+        return {};
+    }
+    for (const snapVolEntry& volume : spec.extras.find<SnapshotRequest>()->volumes)
+        for (std::u16string_view rest = volume.auxName; const auto name = StrTok(rest, u"\n");) {
+            fileSpec_t& folder = folders.emplace_back();
+            if (const Rc rc = parseBackOperand(*name, folder); rc.failed()) return rc;
+            folder.hl = (folder.hl == u"\\" ? u"" : folder.hl.str()) + folder.ll.str();
+            folder.ll = {};
+        }
+    return {};
+}
+
 }  // namespace
 
 std::u16string generateSnapId() {
@@ -62,7 +80,8 @@ Rc CreateSpaceForSnapshot(SessionObject& session, const baSpec& spec) {
 
 Rc baCreateLocalBackup(SessionObject& session, const baSpec& spec) {
     const SnapshotRequest& own = *spec.extras.find<SnapshotRequest>();
-    if (!isLocal(own.destination) || !isOneOf(spec.opType, RequestType::incremental, RequestType::selective))
+    if (!isLocal(own.destination) ||
+        !isOneOf(spec.opType, RequestType::incremental, RequestType::selective, RequestType::vssGroup))
         return {};
     LocalSnapshots* const kept = current<LocalSnapshots>();
     if (!kept) return nobodyKeepsThem;
@@ -79,7 +98,10 @@ Rc baCreateLocalBackup(SessionObject& session, const baSpec& spec) {
             if (const Rc rc = createSnapVolMapToFile(volume); rc.failed()) return rc;
         volumes.insert(volumes.begin(), std::move(volume));
     }
-    const Rc rc = kept->lpmRegisterBackup(session, spec.fileSpec, own.destination, volumes);
+    std::vector<fileSpec_t> folders;
+    Rc rc = foldersOf(spec, folders);
+    for (std::size_t i = 0; rc.ok() && i < folders.size(); ++i)
+        rc = kept->lpmRegisterBackup(session, folders[i], own.destination, volumes);
     // A backup stays as a whole or not at all.
     if (rc.failed() && !volumes.empty()) (void)kept->lpmBackupRollback(volumes.front().snapshotName);
     return rc;

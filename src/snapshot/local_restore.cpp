@@ -12,6 +12,7 @@
 #include "object/file_names.h"
 #include "platform/path_map.h"
 #include "restore/failure_actions.h"
+#include "restore/group_lists.h"
 #include "restore/next_batch.h"
 #include "restore/object_questions.h"
 #include "restore/restored_directories.h"
@@ -238,6 +239,12 @@ Rc LocalRestore::query(restoreObj&, const restoreSpec& spec, const BackupQuery& 
 
 // A folder that goes back as a whole, because it is a volume, needs no list.
 Rc LocalRestore::buildList(restoreObj& restObj, restoreSpec& spec) {
+    if (const auto* const group = spec.extras.find<GroupRestore>(); group && !group->places.empty())
+        return rpBuildPlaceList(restObj, spec, [&](const BackupQuery& question, const Take& take) {
+            std::size_t unreadable = 0;
+            const Rc rc = query(restObj, spec, question, take, unreadable);
+            return rc.ok() && unreadable > 0 ? rc::readFailed : rc;
+        });
     const std::shared_ptr<VolumeRevert>& revert = spec.extras.find<LocalSource>()->revert;
     const bool isWhole = spec.subdir && !spec.filesOnly && !spec.dirsOnly && !spec.destFileSpec &&
                          spec.srcFileSpec.ll == u"\\*";

@@ -41,10 +41,12 @@ Rc SnapshotStep::begins(baProducerCtx& ctx, baSpec& spec) {
     return baHandleSnapshot(ctx, spec);
 }
 
-// The snapshot is all that is wanted of a backup that stays here.
+// The snapshot is all that is wanted of a backup that stays here. Components have documents for the server.
 bool SnapshotStep::walks(baProducerCtx&, baSpec& spec, Rc& result) {
     const auto* const own = spec.extras.find<SnapshotRequest>();
-    if (!own || own->destination != BackupDest::local) return false;
+    if (!own || !isLocal(own->destination)) return false;
+    if (spec.opType == RequestType::vssGroup ? own->run != nullptr : own->destination != BackupDest::local)
+        return false;
     result = own->run ? Rc() : volumeUnfit;
     return true;
 }

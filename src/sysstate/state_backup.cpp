@@ -77,6 +77,7 @@ Rc SystemStateBackup::openGroups(ObjEnumRequest& own) {
     if (const Rc rc = baCreateGroupLeader(*session_, {.spec = leader_, .attrib = attrib_}, group_);
         rc.failed())
         return rc;
+    const SystemStateBackupMethod method = session_->options()->systemStateBackupMethod;
     for (const std::unique_ptr<Part>& part : parts_) {
         const std::u16string& keyword = part->object.keyword;
         const auto before = std::ranges::find(formerObjects, keyword, &SystemStateObject::keyword);
@@ -102,7 +103,9 @@ Rc SystemStateBackup::openGroups(ObjEnumRequest& own) {
                 *session_, {.spec = leader, .attrib = attrib_, .parent = group_}, component.groupId);
             rc.failed())
             return rc;
-        if (wasThere) {
+        component.parentGroupId = group_;
+        component.allOrNothing = method == SystemStateBackupMethod::opportunistic;
+        if (wasThere && method != SystemStateBackupMethod::full) {
             component.serverGroupId = before->id;
             component.serverGroupDate = former.front().begun;
         }

@@ -74,8 +74,13 @@ Rc findSystemState(SessionObject& session, std::vector<SystemStateVersion>& foun
 Rc findSystemStateObjects(SessionObject& session, const fileSpec_t& leader, std::uint64_t version,
                           std::vector<SystemStateObject>& found) {
     std::vector<groupEntry_t> members;
-    const Rc rc = baQueryGroupLeaders(
-        session, {.fsID = leader.fsID, .leader = version, .node = session.attr.names.node()}, members);
+    // One that several backups share is the newest of its name in none of them.
+    const Rc rc = baQueryGroupLeaders(session,
+                                      {.fsID = leader.fsID,
+                                       .leader = version,
+                                       .node = session.attr.names.node(),
+                                       .objState = ObjState::any},
+                                      members);
     for (const groupEntry_t& member : members)
         found.push_back({member.name.substr(std::min<std::size_t>(1, member.name.size())), member.id});
     return rc;

@@ -10,6 +10,7 @@
 #include "verbs/backup_answers.h"
 #include "verbs/backup_queries.h"
 #include "vss/component_groups.h"
+#include "vss/kept_components.h"
 #include "vss/restore_token.h"
 #include "vss/vss_texts.h"
 
@@ -31,11 +32,11 @@ Rc readAnswers(SessionObject& session, const std::function<Rc(const BackupObject
 }
 
 Rc queryFileSpace(SessionObject& session, const ServerCorrEntry& fileSpace, const VssQuery& query,
-                  std::vector<VssStoredBackup>& backups) {
+                  BackupDest destination, std::vector<VssStoredBackup>& backups) {
     fileSpec_t spec;
     spec.fs = fileSpace.fsName;
     spec.fsID = fileSpace.fsID;
-    spec.hl = u"\\KRV\\*";
+    spec.hl = u'\\' + std::u16string(vssDestinationName(destination)) + u"\\*";
     spec.ll = u"\\*";
     spec.space.edit().fsCSType = fileSpace.isUnicode();
     if (const Rc rc = cuBackQryEnh(session, {.spec = spec,
@@ -83,8 +84,16 @@ Rc vssQueryBackup(SessionObject& session, const VssQuery& query, std::vector<Vss
         if (!query.writer.empty() && component.usage != VSS_UT_BOOTABLESYSTEMSTATE &&
             StriCmp(query.writer, component.writerName) != 0)
             continue;
-        if (const Rc rc = queryFileSpace(session, *fileSpace, query, found); rc.failed()) return failed(rc);
+        for (const BackupDest destination : {BackupDest::server, BackupDest::local})
+            if (const Rc rc = queryFileSpace(session, *fileSpace, query, destination, found); rc.failed())
+                return failed(rc);
     }
+    KeptComponents kept;
+    std::erase_if(found, [&](const VssStoredBackup& one) {
+        VssRequestor requestor;
+        return one.component.backupDest == BackupDest::local &&
+               (requestor.useDocumentsOf(session, one.component.backupTime).failed() || !kept.has(requestor));
+    });
     std::ranges::stable_sort(found, {}, [](const VssStoredBackup& one) {
         return std::tuple(std::u16string_view(one.fsName),
                           std::u16string_view(one.component.componentFullPath), one.component.backupTime);

@@ -6,6 +6,7 @@
 #include "backup/func_spec_info.h"
 #include "backup/groups/component_files.h"
 #include "base/format.h"
+#include "base/messages.h"
 #include "base/strings.h"
 #include "filespace/registration.h"
 #include "object/file_names.h"
@@ -20,18 +21,22 @@
 
 namespace zar {
 
-struct VssBackup::Shared {
-    struct Component {
-        vssCompInfo info;
-        ComponentGroup group;
-        std::shared_ptr<std::vector<ObjEnumRequest::Figures>> figures;
-        std::uint32_t request = 0;  // its handle
-        bool closed = false;
-    };
+struct VssBackup::Component {
+    vssCompInfo info;
+    std::vector<ComponentGroup> groups;  // one for each destination
+    std::shared_ptr<std::vector<ObjEnumRequest::Figures>> figures;
+    std::uint32_t request = 0;  // its handle
+    bool closed = false;
+};
 
+struct VssBackup::Shared {
     std::mutex mutex;  // guards the requestor while requests run
     VssRequestor requestor;
     std::vector<std::unique_ptr<Component>> components;
+    bool snapshotNoted = false;
+
+    Rc close(SessionObject& session, Component& component);
+    Rc noteSnapshot(const baSpec& request);
 };
 
 namespace {
@@ -43,7 +48,10 @@ public:
         : owner_(std::move(owner)), mutex_(mutex), requestor_(requestor) {}
 
     void* backupComponents() override { return requestor_.backupComponents().get(); }
-    Rc checkWriterStatus() override { return {}; }
+    Rc checkWriterStatus() override {
+        const std::lock_guard lock(mutex_);
+        return requestor_.checkWriterStatus();
+    }
     Rc saveBackupDocument() override {
         const std::lock_guard lock(mutex_);
         requestor_.setState(RequestorState::snapshotTaken);
@@ -59,10 +67,19 @@ private:
 };
 
 // A database that was neither still nor copied is worth nothing.
-Rc leadIntoSnapshot(const baSpec& request, fileSpec_t& file) {
+Rc leadIntoSnapshot(const baSpec& request, std::u16string_view writer, fileSpec_t& file) {
     const auto* const own = request.extras.find<SnapshotRequest>();
     if (!own || !own->run) return {};
-    if (vssIsRestless(fmGetRealFullName(file))) return rc::fileInUse;
+    if (const Rc rc = vssWasKeptStill(fmGetRealFullName(file)); rc.failed()) {
+        constexpr Rc mayTryAgain{4352};
+        constexpr std::uint32_t waitingForFreeze = 2, failedAtFreeze = 9;
+        if (rc != mayTryAgain)
+            nlPrintf(5269, writer, vssWriterStateName(failedAtFreeze),
+                     vssHrName(VSS_E_WRITERERROR_NONRETRYABLE));
+        else
+            nlPrintf(5268, writer, vssWriterStateName(waitingForFreeze));
+        return rc::fileInUse;
+    }
     for (std::size_t i = 0; i < std::min(own->volumes.size(), own->handles.size()); ++i) {
         if (own->volumes[i].volumeName != file.fs.view()) continue;
         FileSpaceFacts& space = file.space.edit();
@@ -111,8 +128,37 @@ Rc checkNames(const vssCompInfo& component, std::u16string& fsName) {
 
 }  // namespace
 
-VssBackup::VssBackup(std::shared_ptr<SessionObject> session, VssBackupType type)
-    : session_(std::move(session)), type_(type), shared_(std::make_shared<Shared>()) {}
+// Its documents say what the snapshot is called that stays.
+Rc VssBackup::Shared::noteSnapshot(const baSpec& request) {
+    const SnapshotRequest& own = *request.extras.find<SnapshotRequest>();
+    const std::lock_guard guard(mutex);
+    if (!isLocal(own.destination) || own.volumes.empty() || snapshotNoted) return {};
+    snapshotNoted = true;
+    return requestor.WriteToVolMapFile(own.volumes.front().volumeName, own.volumes.front().snapshotName);
+}
+
+Rc VssBackup::Shared::close(SessionObject& session, Component& component) {
+    const std::uint64_t bytes = component.figures->empty() ? 0 : component.figures->front().bytes;
+    Rc rc;
+    // The server's comes last: with it the backup counts.
+    for (auto group = component.groups.rbegin(); rc.ok() && group != component.groups.rend(); ++group)
+        rc = closeComponentGroup(session, *group, bytes);
+    component.closed = rc.ok();
+    for (const ComponentGroup& group : component.groups)
+        if (rc.ok() && group.destination == BackupDest::server &&
+            component.info.backupType == VssBackupType::full)
+            rc = vssExpireBackup(session, group.names, component.info);
+    if (component.closed) vssTellServer(session, component.info);
+    const std::lock_guard guard(mutex);
+    requestor.findRequest(component.request)->succeeded = component.closed;
+    return rc;
+}
+
+VssBackup::VssBackup(std::shared_ptr<SessionObject> session, VssBackupType type, BackupDest destination)
+    : session_(std::move(session)),
+      type_(type),
+      destination_(destination),
+      shared_(std::make_shared<Shared>()) {}
 
 VssBackup::~VssBackup() {
     static_cast<void>(finish());
@@ -120,6 +166,7 @@ VssBackup::~VssBackup() {
 
 Rc VssBackup::begin() {
     return shared_->requestor.initializeForBackup({.backupType = type_,
+                                                   .backupDest = destination_,
                                                    .krvNode = std::u16string(session_->attr.names.node()),
                                                    .krvServer = session_->attr.serverName});
 }
@@ -140,59 +187,81 @@ Rc VssBackup::find(std::u16string_view writer, std::u16string_view component,
     return found.empty() ? rc::notFound : Rc();
 }
 
-Rc VssBackup::vssInitBackupSpec(vssCompInfo wanted, baSpec& request) {
+// What an incremental backup builds on. Without it the backup is a full one.
+Rc VssBackup::findFormer(const fileSpec_t& fileSpace, vssCompInfo& component, objEnum& files) {
+    if (type_ == VssBackupType::full) return {};
+    Rc rc = type_ == VssBackupType::differential
+                ? vssFindBackup(*session_, fileSpace, component, {VssBackupType::full}, files.serverGroupId,
+                                files.serverGroupDate)
+                : vssFindBackup(*session_, fileSpace, component,
+                                {VssBackupType::full, VssBackupType::incremental}, files.serverGroupId,
+                                files.serverGroupDate);
+    if (rc.ok() && files.serverGroupId != 0)
+        rc = vssFindFiles(*session_, fileSpace.fsID, files.serverGroupId);
+    else
+        component.backupType = VssBackupType::full;
+    return rc;
+}
+
+// A group for each destination. The files go to the server's; the one of a snapshot that stays has documents.
+Rc VssBackup::openGroups(Component& one, const fileSpec_t& fileSpace, ObjEnumRequest& own) {
+    vssCompInfo& component = one.info;
+    ComponentPolicy policy;
+    if (const Rc rc = GetPolicyInfo(*session_->policy->psqGetPolicySet(), {}, u"KRV", policy); rc.failed())
+        return rc;
+    objEnum files{.writerName = component.writerName,
+                  .componentName = component.componentName,
+                  .fileList = filesOf(component.fileList),
+                  .excludeList = filesOf(component.excludeFileList),
+                  .sizeOnly = destination_ == BackupDest::local};
+    component.backupDest = BackupDest::server;
+    if (!files.sizeOnly)
+        if (const Rc rc = findFormer(fileSpace, component, files); rc.failed()) return rc;
+    const std::u16string staging = shared_->requestor.datedStagingDir();
+    for (const BackupDest destination : {BackupDest::server, BackupDest::local}) {
+        if (destination_ != destination && destination_ != BackupDest::both) continue;
+        ComponentGroup& group = one.groups.emplace_back(destination, fileSpace);
+        group.attrib.mcNum = policy.mgmtClass;
+        group.attrib.cgNum = policy.copyGroup;
+        vssCompInfo there = component;
+        there.backupDest = destination;
+        if (destination == BackupDest::local) there.backupType = VssBackupType::full;  // as a snapshot is
+        if (const Rc rc = createComponentGroup(*session_, there, staging, group); rc.failed()) return rc;
+        own.components.push_back({.writerName = component.writerName,
+                                  .componentName = u"VSS_METADATA",
+                                  .groupId = group.documents,
+                                  .fileList = {{staging, u"*", false}},
+                                  .fromSnapshot = false});
+    }
+    files.groupId = one.groups.front().files;
+    files.parentGroupId = one.groups.front().id;
+    own.components.insert(own.components.begin(), std::move(files));  // the snapshot comes with them
+    return {};
+}
+
+Rc VssBackup::setUp(Component& one, baSpec& request) {
     const auto failed = [](const std::u16string& text, Rc rc) {
         return vssFailed("vssInitBackupSpec", text, rc);
     };
     VssRequestor& requestor = shared_->requestor;
-    auto one = std::make_unique<Shared::Component>();
-    vssCompInfo& component = one->info = std::move(wanted);
+    vssCompInfo& component = one.info;
     if (component.fileList.empty()) return failed(u"The component has no files.", rc::notFound);
-
-    ComponentPolicy policy;
-    if (const Rc rc = GetPolicyInfo(*session_->policy->psqGetPolicySet(), {}, u"KRV", policy); rc.failed())
-        return rc;
     ObjEnumRequest own;
     if (const Rc rc = checkNames(component, own.fsName); rc.failed()) return rc;
-    fileSpec_t& fileSpace = one->group.names;
+    fileSpec_t fileSpace;
     fileSpace.fs = own.fsName;
     fileSpace.objType = systemObject::group;
     fileSpace.space.edit().origFsName = own.fsName;
-    const SessionLock lock(*session_);
     if (serverTable_->ctGetCount() == 0)
         if (const Rc rc = serverTable_->ctGetTable(*session_); rc.failed()) return rc;
     if (const Rc rc = fsPrepareFilespace(*session_, *clientTable_, *serverTable_, fileSpace); rc.failed())
         return failed(formatText(u"fsPrepareFilespace() returned '%d'", rc), rc);
     own.fsID = fileSpace.fsID;
-
-    objEnum files{.writerName = component.writerName,
-                  .componentName = component.componentName,
-                  .fileList = filesOf(component.fileList),
-                  .excludeList = filesOf(component.excludeFileList)};
-    if (type_ != VssBackupType::full) {
-        const Rc rc = type_ == VssBackupType::differential
-                          ? vssFindBackup(*session_, fileSpace, component, {VssBackupType::full},
-                                          files.serverGroupId, files.serverGroupDate)
-                          : vssFindBackup(*session_, fileSpace, component,
-                                          {VssBackupType::full, VssBackupType::incremental},
-                                          files.serverGroupId, files.serverGroupDate);
-        if (rc.failed()) return rc;
-        if (files.serverGroupId == 0) component.backupType = VssBackupType::full;
-    }
-    attrib_t& attrib = one->group.attrib;
-    attrib.mcNum = policy.mgmtClass;
-    attrib.cgNum = policy.copyGroup;
-    const std::u16string staging = requestor.datedStagingDir();
-    if (const Rc rc = createComponentGroup(*session_, component, staging, one->group); rc.failed()) return rc;
-    files.groupId = one->group.id;
+    if (const Rc rc = openGroups(one, fileSpace, own); rc.failed()) return rc;
     if (const Rc rc = requestor.addComponent(component); rc.failed()) return rc;
-    if (const Rc rc = requestor.addRequest({{}, {component}}, one->request); rc.failed()) return rc;
+    if (const Rc rc = requestor.addRequest({{}, {component}}, one.request); rc.failed()) return rc;
     // Once more when the snapshot is there; files that need none have it from the beginning.
     if (const Rc rc = requestor.saveBackupDocument(); rc.failed()) return rc;
-
-    vssLogComponentEvent(ComponentEvent::backup,
-                         {component.writerName, component.componentName, component.componentCaption, u"KRV",
-                          vssGetBackupTypeStr(component.backupType), u"none"});
 
     // What is read, and from where.
     if (const Rc rc = parseBackOperand(component.fileList.front().path + u'\\', request.fileSpec);
@@ -204,32 +273,47 @@ Rc VssBackup::vssInitBackupSpec(vssCompInfo wanted, baSpec& request) {
     request.fileSpec.fsID = own.fsID;
     request.solveSparse = false;
     SnapshotRequest& snapshot = request.extras.get<SnapshotRequest>();
+    snapshot.destination = destination_;
     if (const Rc rc = addVolumes(component.fileList, snapshot.volumes); rc.failed()) return rc;
     if (component.componentType == VSS_CT_DATABASE)
         snapshot.requestor = std::make_shared<Link>(shared_, shared_->mutex, requestor);
-
-    own.components.push_back(std::move(files));
-    own.components.push_back({.writerName = component.writerName,
-                              .componentName = u"VSS_METADATA",
-                              .groupId = one->group.documents,
-                              .fileList = {{staging, u"*", false}},
-                              .fromSnapshot = false});
-    own.lead = leadIntoSnapshot;
-    own.sent = [shared = shared_, at = one.get()](txnConCtx& ctx, funcSpecInfo& funcSpec) {
-        if (funcSpec.failCount != 0) return Rc();  // which was told
-        const std::uint64_t bytes = at->figures->empty() ? 0 : at->figures->front().bytes;
-        Rc rc = closeComponentGroup(*ctx.session, at->group, bytes);
-        at->closed = rc.ok();
-        if (rc.ok() && at->info.backupType == VssBackupType::full)
-            rc = vssExpireBackup(*ctx.session, at->group.names, at->info);
-        const std::lock_guard guard(shared->mutex);
-        shared->requestor.findRequest(at->request)->succeeded = at->closed;
-        return rc;
-    };
-    one->figures = own.figures;
+    one.figures = own.figures;
     request.extras.get<ObjEnumRequest>() = std::move(own);
+    return {};
+}
+
+Rc VssBackup::vssInitBackupSpec(vssCompInfo component, baSpec& request) {
+    auto one = std::make_unique<Component>();
+    one->info = std::move(component);
+    const SessionLock lock(*session_);
+    if (const Rc rc = setUp(*one, request); rc.failed()) {
+        removeGroups(*one);
+        return rc;
+    }
+    vssLogComponentEvent(ComponentEvent::backup,
+                         {one->info.writerName, one->info.componentName, one->info.componentCaption,
+                          destination_ == BackupDest::both    ? u"local + KRV"
+                          : destination_ == BackupDest::local ? u"local"
+                                                              : u"KRV",
+                          vssGetBackupTypeStr(one->info.backupType), u"none"});
+    ObjEnumRequest& own = request.extras.get<ObjEnumRequest>();
+    own.lead = [shared = shared_, writer = one->info.writerName](const baSpec& spec, fileSpec_t& file) {
+        const Rc rc = leadIntoSnapshot(spec, writer, file);
+        return rc.ok() ? shared->noteSnapshot(spec) : rc;
+    };
+    own.sent = [shared = shared_, at = one.get()](txnConCtx& ctx, funcSpecInfo& funcSpec) {
+        return funcSpec.failCount == 0 ? shared->close(*ctx.session, *at) : Rc();  // which was told
+    };
     shared_->components.push_back(std::move(one));
     return {};
+}
+
+// Nothing half is left. Those of a backup that is whole stay.
+void VssBackup::removeGroups(Component& component) {
+    if (component.closed) return;
+    for (const ComponentGroup& group : component.groups)
+        if (group.id != 0) static_cast<void>(GroupRecoveryProcess(*session_, group.id));
+    component.groups.clear();
 }
 
 Rc VssBackup::finish() {
@@ -237,11 +321,7 @@ Rc VssBackup::finish() {
     const Rc rc = shared_->requestor.VssBackupComplete();
     shared_->requestor.forgetOldDocuments();
     const SessionLock lock(*session_);
-    for (const auto& component : shared_->components)
-        if (!component->closed && component->group.id != 0) {
-            static_cast<void>(GroupRecoveryProcess(*session_, component->group.id));
-            component->group.id = 0;
-        }
+    for (const auto& component : shared_->components) removeGroups(*component);
     return rc;
 }
 

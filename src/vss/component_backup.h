@@ -1,7 +1,7 @@
 // Backups of writers' components as wholes: a database that runs, the system's state. One object serves a
 // run; each component is a request of it.
 //
-//     VssBackup backup(session, VssBackupType::full);
+//     VssBackup backup(session, VssBackupType::full, BackupDest::server);
 //     std::vector<vssCompInfo> wanted;
 //     Rc rc = backup.find(u"PostgreSQL", {}, wanted);
 //     for (const vssCompInfo& one : wanted)
@@ -27,9 +27,13 @@
 
 namespace zar {
 
+struct objEnum;
+struct ObjEnumRequest;
+
 class VssBackup {
 public:
-    VssBackup(std::shared_ptr<SessionObject> session, VssBackupType type);
+    // With a local destination the snapshot stays on this machine as a backup of its own.
+    VssBackup(std::shared_ptr<SessionObject> session, VssBackupType type, BackupDest destination);
     ~VssBackup();
     VssBackup(const VssBackup&) = delete;
     VssBackup& operator=(const VssBackup&) = delete;
@@ -38,8 +42,9 @@ public:
     // is nothing of the name.
     Rc find(std::u16string_view writer, std::u16string_view component, std::vector<vssCompInfo>& found);
 
-    // Opens the component's group at the server and fills the request that sends its files. An incremental
-    // or differential backup sends what has changed, and is a full one where there is nothing before it.
+    // Opens the component's groups at the server, one for each destination, and fills the request. An
+    // incremental or differential backup sends what has changed, and is a full one where there is nothing
+    // before it.
     Rc vssInitBackupSpec(vssCompInfo component, baSpec& request);
 
     Rc finish();
@@ -53,11 +58,17 @@ public:
     std::vector<Outcome> outcomes() const;
 
 private:
+    struct Component;
     struct Shared;  // with the requests, which end on threads of their own
     Rc begin();
+    Rc setUp(Component& one, baSpec& request);
+    Rc openGroups(Component& one, const fileSpec_t& fileSpace, ObjEnumRequest& own);
+    void removeGroups(Component& component);
+    Rc findFormer(const fileSpec_t& fileSpace, vssCompInfo& component, objEnum& files);
 
     const std::shared_ptr<SessionObject> session_;
     const VssBackupType type_;
+    const BackupDest destination_;
     const std::shared_ptr<Shared> shared_;
     const std::shared_ptr<ClientCorrTable> clientTable_ = std::make_shared<ClientCorrTable>();
     const std::shared_ptr<ServerCorrTable> serverTable_ = std::make_shared<ServerCorrTable>();

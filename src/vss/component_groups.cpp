@@ -3,16 +3,21 @@
 #include <algorithm>
 
 #include "base/format.h"
+#include "base/strings.h"
 #include "base/trace.h"
+#include "session/server_events.h"
 #include "session/transaction.h"
 #include "verbs/backup_answers.h"
 #include "verbs/backup_queries.h"
 #include "verbs/backup_updates.h"
 #include "vss/requestor.h"
 #include "vss/vss_texts.h"
+#include "vss/writer_selection.h"
 
 namespace zar {
 namespace {
+
+constexpr std::u16string_view filesGroup = u"\\FILES";
 
 fileSpec_t named(const fileSpec_t& fileSpace, std::u16string_view hl, std::u16string_view ll) {
     fileSpec_t spec = fileSpace;
@@ -94,9 +99,12 @@ Rc createComponentGroup(SessionObject& session, const vssCompInfo& component,
         return rc.failed() ? failed(spec, rc) : rc;
     };
     std::uint64_t state = 0;
-    const std::u16string ofDestination = std::u16string(vssBackupState) + u"\\KRV";
-    Rc rc = createBelow(named(group.names, vssMetadataGroup, u'\\' + std::u16string(stagingDirectory)),
-                        group.documents);
+    const std::u16string ofDestination =
+        std::u16string(vssBackupState).append(u"\\").append(vssDestinationName(component.backupDest));
+    Rc rc = createBelow(named(group.names, filesGroup, u'\\' + component.componentName), group.files);
+    if (rc.ok())
+        rc = createBelow(named(group.names, vssMetadataGroup, u'\\' + std::u16string(stagingDirectory)),
+                         group.documents);
     if (rc.ok())
         rc = createBelow(named(group.names, ofDestination, u'\\' + vssDateText(component.backupTime)), state);
     return rc;
@@ -121,6 +129,31 @@ Rc closeComponentGroup(SessionObject& session, ComponentGroup& group, std::uint6
                      rc);
 }
 
+void vssTellServer(SessionObject& session, const vssCompInfo& component) {
+    const auto isOneOf = [&](std::initializer_list<std::u16string_view> names) {
+        return std::ranges::any_of(names,
+                                   [&](auto name) { return StriCmp(component.writerName, name) == 0; });
+    };
+    const std::u16string application =
+        isOneOf({writerName::exchange, writerName::exchangeReplica}) ? u"Microsoft Exchange"
+        : isOneOf({writerName::msde, writerName::sqlServer})         ? u"Microsoft SQL"
+                                                                     : component.writerName;
+    const std::u16string& name =
+        component.componentCaption.empty() ? component.componentName : component.componentCaption;
+    const std::u16string_view machine = session.attr.names.authorizingNode(),
+                              node = session.attr.names.node();
+    const auto tell = [&](auto message, const auto&... inserts) {
+        static_cast<void>(cuLogEvent(eventTo::server, &session, message, inserts...));
+    };
+    tell(MessageNumber(14940), application, name);
+    tell(MessageNumber(14182), node);
+    tell(MessageNumber(14183), name.empty() ? u"NULL" : name);
+    tell(MessageNumber(14184), vssGetBackupTypeStr(component.backupType));
+    tell(MessageNumber(14181), application);
+    tell(MessageNumber(14186), machine.empty() ? u"NULL" : machine);
+    tell(MessageNumber(14941), application, name);
+}
+
 Rc vssFindBackup(SessionObject& session, const fileSpec_t& fileSpace, const vssCompInfo& component,
                  std::initializer_list<VssBackupType> types, std::uint64_t& id, dsDate& backupTime) {
     std::vector<BackupObject> found;
@@ -133,6 +166,16 @@ Rc vssFindBackup(SessionObject& session, const fileSpec_t& fileSpace, const vssC
         backupTime = information->backupTime;
     }
     return {};
+}
+
+Rc vssFindFiles(SessionObject& session, std::uint32_t fsID, std::uint64_t& id) {
+    std::vector<groupEntry_t> members;
+    const Rc rc = baQueryGroupLeaders(
+        session, {.fsID = fsID, .leader = id, .node = session.attr.names.node(), .objState = ObjState::any},
+        members);
+    const auto files = std::ranges::find(members, filesGroup, &groupEntry_t::secondName);
+    if (files != members.end()) id = files->id;
+    return rc;
 }
 
 Rc vssExpireBackup(SessionObject& session, const fileSpec_t& fileSpace, const vssCompInfo& component) {

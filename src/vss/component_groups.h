@@ -1,11 +1,13 @@
 // The groups in which the server keeps what writers have backed up. Each component has a leader in a file
 // space of its own, and below that the documents of the backup:
 //
-//     PC1\PostgreSQL\{id}\caption\main     \KRV\FULL\00000000000000\15\main \caption        its files
+//     PC1\PostgreSQL\{id}\caption\main     \KRV\FULL\00000000000000\15\main \caption
+//                                              \FILES \main                                 its files
 //                                              \VSS_METADATA \staging directory             documents
 //                                              \BACKUP_STATE\KRV \20260507080910            how it ended
 //
-// A leader is open while its files come; nobody sees it then. Leaders of one name are its versions.
+// A leader is open while its files come; nobody sees it then. Leaders of one name are its versions. When
+// nothing has changed they share the group of the files. Backups of former releases have those in the leader.
 #pragma once
 
 #include <cstdint>
@@ -24,9 +26,10 @@ inline constexpr std::u16string_view vssMetadataGroup = u"\\VSS_METADATA", vssBa
 
 // The leader of a component by its name: of this type, at any date.
 struct ComponentGroup {
+    BackupDest destination = BackupDest::server;
     fileSpec_t names;
     attrib_t attrib;
-    std::uint64_t id = 0, documents = 0;
+    std::uint64_t id = 0, files = 0, documents = 0;
 
     GroupLeader leader() const { return {.spec = names, .attrib = attrib}; }
 };
@@ -37,9 +40,14 @@ Rc createComponentGroup(SessionObject& session, const vssCompInfo& component,
 // From now on people see the backup. `bytes`: the size of its files.
 Rc closeComponentGroup(SessionObject& session, ComponentGroup& group, std::uint64_t bytes);
 
+// Whoever watches the server hears of a backup that is whole.
+void vssTellServer(SessionObject& session, const vssCompInfo& component);
+
 // The newest backup of a component that is whole, of any of the types; `id` stays 0 without one.
 Rc vssFindBackup(SessionObject& session, const fileSpec_t& fileSpace, const vssCompInfo& component,
                  std::initializer_list<VssBackupType> types, std::uint64_t& id, dsDate& backupTime);
+// Changes the number of a backup into that of the group which has its files.
+Rc vssFindFiles(SessionObject& session, std::uint32_t fsID, std::uint64_t& id);
 // A full backup supersedes those that came after the one before it.
 Rc vssExpireBackup(SessionObject& session, const fileSpec_t& fileSpace, const vssCompInfo& component);
 

@@ -31,19 +31,6 @@ bool isOneOf(std::u16string_view name, std::initializer_list<std::u16string_view
     return std::ranges::any_of(names, [&](std::u16string_view one) { return StriCmp(name, one) == 0; });
 }
 
-std::u16string_view destinationOf(BackupDest destination) {
-    switch (static_cast<int>(destination)) {
-        case 1:
-            return u"LOCAL";
-        case 2:
-            return u"KRV";
-        case 4:
-            return u"KRVVM";
-        default:
-            return u"UNKNOWN";
-    }
-}
-
 std::u16string storedPathOf(const vssCompInfo& component) {
     const std::u16string& path = component.componentLogicalPath;
     const std::u16string& tag = component.vssTag;
@@ -116,6 +103,19 @@ Rc vssIsSystemStateFS(std::u16string_view name, bool& isSystemState) {
     return rc;
 }
 
+std::u16string_view vssDestinationName(BackupDest destination) {
+    switch (static_cast<int>(destination)) {
+        case 1:
+            return u"LOCAL";
+        case 2:
+            return u"KRV";
+        case 4:
+            return u"KRVVM";
+        default:
+            return u"UNKNOWN";
+    }
+}
+
 std::u16string vssGetBackupTypeStr(VssBackupType type) {
     const auto row = std::ranges::find(types, type, &TypeRow::type);
     return row == std::end(types) ? formatText(u"Unknown '%d'", static_cast<std::uint32_t>(type))
@@ -137,7 +137,7 @@ VssObjectNames vssBuildHLLLNames(const VssObjectOf& object) {
     std::u16string type = vssGetBackupTypeStr(component.backupType);
     StrUpr(type);
     VssObjectNames names;
-    names.hl = formatText(u"\\%s\\%s\\", destinationOf(component.backupDest), type);
+    names.hl = formatText(u"\\%s\\%s\\", vssDestinationName(component.backupDest), type);
     names.hl += object.toExpire && incremental
                     ? u"*"
                     : formatText(u"%4.4d%2.2d%2.2d%2.2d%2.2d%2.2d", date.year(), date.month, date.day,

@@ -52,7 +52,8 @@ Rc vssBuildFSName(const vssCompInfo& component, std::u16string& name);
 Rc vssParseFSName(std::u16string_view name, vssCompInfo& component);
 Rc vssIsSystemStateFS(std::u16string_view name, bool& isSystemState);
 
-std::u16string vssGetBackupTypeStr(VssBackupType type);  // "Full"
+std::u16string_view vssDestinationName(BackupDest destination);  // "KRV", in names at the server
+std::u16string vssGetBackupTypeStr(VssBackupType type);          // "Full"
 Rc vssGetBackupTypeFromStr(std::u16string_view name, VssBackupType& type);
 
 // Directory and name of what belongs to a component in one backup.

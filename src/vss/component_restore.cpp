@@ -13,6 +13,7 @@
 #include "platform/volumes.h"
 #include "restore/group_lists.h"
 #include "restore/restore_controller.h"
+#include "restore/restore_kind.h"
 #include "system/operands.h"
 #include "vss/backup_catalogue.h"
 #include "vss/component_groups.h"
@@ -57,16 +58,18 @@ Rc addPlace(restoreSpec& request, std::u16string_view from, std::u16string_view 
 
 }  // namespace
 
-Rc vssRunRestore(const std::shared_ptr<SessionObject>& session, std::shared_ptr<restoreSpec> request,
+Rc vssRunRestore(const std::shared_ptr<SessionObject>& session, const VssRestoreRequests& requests,
                  QzcStatusOutput* output, bool verbose) {
     QzcRestoreController controller;
     if (output) controller.setStatusOutput(output, {.console = verbose});
     QzcRestoreController::Run run;
     run.session = session;
+    run.noServer = !requests.empty() && requests.front()->extras.find<LocalSource>();
     if (const Rc rc = controller.init(run); rc.failed()) return rc;
     controller.getGlobalData().replaceMode = Replace::yes;
     FirstFailure failure;
-    failure.note(controller.addRequest(std::move(request), LastOfUnit::yes));
+    for (const std::shared_ptr<restoreSpec>& request : requests)
+        failure.note(controller.addRequest(request, LastOfUnit::yes));
     controller.setShutdownMark();
     failure.note(controller.waitTillComplete(output != nullptr));
     const std::uint32_t failed = controller.getTaskStatus().readStatistics(
@@ -92,7 +95,7 @@ Rc VssRestore::fetchDocuments(const VssRestoreToken& token, std::uint32_t fsID) 
     if (rc.ok()) rc = psCreatePrivateDir(here);
     const auto request = requestFor(*session_, token.fs, fsID, group);
     if (rc.ok()) rc = addPlace(*request, directory, here);
-    return rc.ok() ? vssRunRestore(session_, request) : rc;
+    return rc.ok() ? vssRunRestore(session_, {request}) : rc;
 }
 
 // The writer and the request hear where each of its files goes.
@@ -125,8 +128,24 @@ Rc VssRestore::selectComponent(std::u16string_view folder, restoreSpec& request)
     return {};
 }
 
+// A snapshot shows each drive by itself.
+Rc VssRestore::readFromSnapshot(const restoreSpec& request, VssRestoreRequests& requests) {
+    for (const RestoredPlace& place : request.extras.find<GroupRestore>()->places) {
+        const auto one = requests.emplace_back(std::make_shared<restoreSpec>(request));
+        GroupRestore& own = one->extras.get<GroupRestore>();
+        own.places = {place};
+        own.components.clear();
+        for (const VssFiledesc& file : component_.excludeFileList) own.without.push_back(pathOf(file));
+        Rc rc = parseBackOperand(place.from, one->srcFileSpec);
+        one->srcFileSpec.hl = one->srcFileSpec.ll = {};  // whatever lies in the place is meant
+        if (rc.ok()) rc = kept_.volumeOf(requestor_, place.from, one->extras.get<LocalSource>().volume);
+        if (rc.failed()) return rc;
+    }
+    return {};
+}
+
 Rc VssRestore::vssInitRestSpec(std::u16string_view text, std::u16string_view folder,
-                               std::shared_ptr<restoreSpec>& request) {
+                               VssRestoreRequests& requests) {
     VssRestoreToken token;
     if (const Rc rc = vssParseQueryTokenString(text, token); rc.failed()) return rc;
     if (token.ids.empty()) return rc::invalidParameter;
@@ -142,8 +161,7 @@ Rc VssRestore::vssInitRestSpec(std::u16string_view text, std::u16string_view fol
                          rc::notFound);
 
     const std::u16string date = vssDateText(token.date);
-    Rc rc = requestor_.resetStagingDir(session_->attr.names.node(), session_->attr.serverName, {});
-    if (rc.ok()) rc = requestor_.SetTimestampFromString(date);
+    Rc rc = requestor_.useDocumentsOf(*session_, token.date);
     const bool hasDocuments = rc.ok() && psFileExists(requestor_.getBackupDocPath()) &&
                               psFileExists(requestor_.getWriterDocPath(component_.writerName));
     if (rc.ok() && !hasDocuments) rc = fetchDocuments(token, fileSpace->fsID);
@@ -154,8 +172,11 @@ Rc VssRestore::vssInitRestSpec(std::u16string_view text, std::u16string_view fol
     vssLogComponentEvent(ComponentEvent::restore, {component_.writerName, component_.componentName,
                                                    component_.componentCaption, u"KRV", u"", u""});
     requestor_.setLongestWait(longestStop);
-    request = requestFor(*session_, token.fs, fileSpace->fsID, token.ids.back());
-    return selectComponent(folder, *request);
+    const auto request = requestFor(*session_, token.fs, fileSpace->fsID, token.ids.back());
+    if (const Rc rc = selectComponent(folder, *request); rc.failed()) return rc;
+    if (component_.backupDest == BackupDest::local) return readFromSnapshot(*request, requests);
+    requests = {request};
+    return {};
 }
 
 Rc VssRestore::vssPreRestore() {

@@ -2,10 +2,10 @@
 // the files come, and the writer goes on; or everything is as it was before.
 //
 //     VssRestore restore(session);
-//     std::shared_ptr<restoreSpec> request;
-//     Rc rc = restore.vssInitRestSpec(backup.token, u"", request);
+//     VssRestoreRequests requests;
+//     Rc rc = restore.vssInitRestSpec(backup.token, u"", requests);
 //     if (rc.ok()) rc = restore.vssPreRestore();
-//     if (rc.ok()) rc = … the run with this request
+//     if (rc.ok()) rc = vssRunRestore(session, requests);
 //     rc = restore.vssPostRestore(rc);
 #pragma once
 
@@ -16,10 +16,13 @@
 
 #include "restore/restore_spec.h"
 #include "session/session.h"
+#include "vss/kept_components.h"
 #include "vss/requestor.h"
 #include "vss/restore_token.h"
 
 namespace zar {
+
+using VssRestoreRequests = std::vector<std::shared_ptr<restoreSpec>>;
 
 class VssRestore {
 public:
@@ -29,8 +32,7 @@ public:
     VssRestore& operator=(const VssRestore&) = delete;
 
     // Into a folder, or to where it was. 4353 when its documents can't be had.
-    Rc vssInitRestSpec(std::u16string_view token, std::u16string_view folder,
-                       std::shared_ptr<restoreSpec>& request);
+    Rc vssInitRestSpec(std::u16string_view token, std::u16string_view folder, VssRestoreRequests& requests);
     // 4352 when programs work with the files that nobody can stop, 4346 for other failures.
     Rc vssPreRestore();
     // `data`: how the files came. Answers that, or 4347 when the writer does not go on.
@@ -42,17 +44,19 @@ public:
 private:
     Rc fetchDocuments(const VssRestoreToken& token, std::uint32_t fsID);
     Rc selectComponent(std::u16string_view folder, restoreSpec& request);
+    Rc readFromSnapshot(const restoreSpec& request, VssRestoreRequests& requests);
 
     const std::shared_ptr<SessionObject> session_;
     VssRequestor requestor_;
+    KeptComponents kept_;
     vssCompInfo component_;
     std::vector<std::u16string> places_;
     bool begun_ = false;
 };
 
-// Runs one request, with whatever stands in its way replaced. Every object that fails is a failure.
+// Runs them, with whatever stands in their way replaced. Every object that fails is a failure.
 class QzcStatusOutput;
-Rc vssRunRestore(const std::shared_ptr<SessionObject>& session, std::shared_ptr<restoreSpec> request,
+Rc vssRunRestore(const std::shared_ptr<SessionObject>& session, const VssRestoreRequests& requests,
                  QzcStatusOutput* output = nullptr, bool verbose = false);
 
 }  // namespace zar

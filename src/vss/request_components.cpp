@@ -1,7 +1,9 @@
 // From what a request names to the components of this machine's writers.
 #include <algorithm>
 
+#include "base/event_log.h"
 #include "base/format.h"
+#include "base/messages.h"
 #include "base/strings.h"
 #include "base/trace.h"
 #include "vss/requestor.h"
@@ -105,6 +107,7 @@ Rc VssRequestor::readComponent(vssCompInfo& component) {
         return vssFailed("addRestoreFiles", formatText(u"Unable to load document from path '%s'", path),
                          rc::invalidParameter);
     component.writerId = writerGuidToText(writer->writerId);
+    component.excludeFileList = writer->excludeFiles;
     for (const VSS_COMPONENTINFO& info : writer->components) {
         if (info.componentName != component.componentName ||
             info.logicalPath != component.componentLogicalPath || info.caption != component.componentCaption)
@@ -150,11 +153,15 @@ Rc VssRequestor::VssBackupComplete() {
         return {};
     }
     VssAsyncPtr async;
+    psReportEventText(nlMsgTextW(16357), EventSeverity::information, EventSource::vssPlugin);
     if (const HRESULT hr = backupComponents_->BackupComplete(async); hr != S_OK)
         return vssFailed(own, formatText(u"BackupComplete() returned %s", vssHrName(hr)), notComplete);
-    if (QueryStatus(async, own).failed()) return notComplete;
+    const bool ended = QueryStatus(async, own).ok();
     state_ = RequestorState::backupComplete;
-    return {};
+    if (ended) return {};
+    static_cast<void>(checkWriterStatus());
+    nlPrintf(5274);
+    return notComplete;
 }
 
 }  // namespace zar

@@ -25,6 +25,7 @@
 #include "base/ds_date.h"
 #include "base/rc.h"
 #include "platform/shadow_copies.h"
+#include "session/session.h"
 #include "vss/component_record.h"
 #include "vss/pending_renames.h"
 #include "vss/writer_selection.h"
@@ -83,6 +84,11 @@ struct VssBackupSetUp {
     bool fileSystemWriterRequest = false;
 };
 
+struct MappedVolume {
+    std::u16string local, vssVolume;
+    bool inSnapshot = true;
+};
+
 class VssRequestor {
 public:
     VssRequestor();
@@ -110,8 +116,11 @@ public:
     enum class Volumes : std::uint8_t { stay, transportable, mixed };
     Rc setContextAfterInitForBackup(Volumes volumes, bool useSystemProvider);
     Rc initializeForQuery();
-    // `date` is that of the backup, 14 digits. 4353 when it is ready for another one already.
-    Rc initializeForRestore(std::u16string_view date, bool flatFiles = false);
+    // `date` is that of the backup, 14 digits; for a machine that is rebuilt (below) the path of its
+    // document. 4353 when it is ready for another one already.
+    enum class Writers : std::uint8_t { takePart, getFilesOnly, areNotThere };
+    Rc initializeForRestore(std::u16string_view date, Writers writers = Writers::takePart);
+    void setAsrRestore(bool on) { asrRestore_ = on; }  // with the test flag RESTOREMACHINEASR
     Rc initializeForImport(std::u16string_view docPath);
     // For the system's own state, whose document stands in a place of its own.
     Rc InitializeVss(VssRequestType type, VssQueryUsage usage);
@@ -138,6 +147,10 @@ public:
                     bool ignoreExcludeOptions = false);
     // Who can't be asked, and why.
     Rc writersInTrouble(std::vector<VssWriterStatus>& found);
+    // Of the writers that take part the first one in trouble: 4352 when it may be over soon, else 4353.
+    Rc checkWriterStatus();
+    // Of one writer, by its name; 0 when there is none.
+    Rc GatherWriterStatus(std::string_view when, std::u16string_view writerName, VSS_WRITER_STATE& state);
     // Remembers a writer; with `saveXml` its document goes to the staging directory.
     Rc RegisterWriter(const GUID& writerId, const GUID& instanceId, std::u16string_view name, bool saveXml);
     // Asks them once; what they said stays.
@@ -157,6 +170,8 @@ public:
     Rc resetStagingDir(std::u16string_view krvNode, std::u16string_view krvServer,
                        std::u16string_view altStagingLocation);
     Rc SetTimestampFromString(std::u16string_view text);  // 14 digits, else 109
+    // Those of a backup that the session's node has at its server.
+    Rc useDocumentsOf(const SessionObject& session, const dsDate& backupTime);
     // What the writer said of a component when it was backed up: type and files. 2 when it said nothing.
     Rc readComponent(vssCompInfo& component);
     Rc SetStagingDirImport(std::u16string_view docPath);
@@ -164,6 +179,11 @@ public:
     // Those of the last backups stay here; the server has them all.
     void forgetOldDocuments();
     Rc WriteToVolMapFile(std::u16string_view local, std::u16string_view vssVolume);
+    // That a backup has left on this machine, as its volume map says; empty without one.
+    std::u16string snapshotSet();
+    // The map that a machine is rebuilt by. 4660 when there is none.
+    Rc CreateAsrVolList();
+    const std::vector<MappedVolume>& asrVolumeList() const { return asrVolumeList_; }
     Rc WriteToImportFile(std::u16string_view local, std::u16string_view vssVolume);
     Rc ReadFromImportFile(std::u16string_view path, std::u16string& local, std::u16string& vssVolume);
 
@@ -189,7 +209,9 @@ private:
         std::u16string name, document;
     };
 
+    Rc writerStatus(std::vector<VssWriterStatus>& found);
     std::u16string root() const;
+    bool rebuildsMachine() const;
     Rc create(std::string_view operation);
     Rc markComponents();
     Rc readDocument(std::u16string_view path, std::u16string& document, std::string_view operation);
@@ -213,6 +235,10 @@ private:
     std::u16string stagingDir_;   // once it is known
     std::u16string krvNode_, krvServer_;
     std::u16string ownRoot_;  // a private directory that goes with this object
+
+    bool asrRestore_ = false;
+    std::u16string backupDocPath_;  // of a machine that is rebuilt
+    std::vector<MappedVolume> asrVolumeList_;
 
     PendingRenames pendingRenames_;
     std::chrono::milliseconds longestWait_;

@@ -139,7 +139,11 @@ Rc VssRequestor::readDocument(std::u16string_view path, std::u16string& document
                      hr == VSS_E_INVALID_XML_DOCUMENT ? noDocument : serviceRefuses);
 }
 
-Rc VssRequestor::initializeForRestore(std::u16string_view date, bool flatFiles) {
+bool VssRequestor::rebuildsMachine() const {
+    return testFlag(TEST_RESTOREMACHINEASR) && (asrRestore_ || testFlag(TEST_WINPE));
+}
+
+Rc VssRequestor::initializeForRestore(std::u16string_view date, Writers writers) {
     constexpr std::string_view own = "VssRequestor::initializeForRestore";
     if (state_ == RequestorState::restore) {
         const dsDate before = backupTime_;
@@ -149,10 +153,17 @@ Rc VssRequestor::initializeForRestore(std::u16string_view date, bool flatFiles) 
         (void)errorLogWrite(nlMsgTextW(5270, vssDateText(before), date));
         return otherDate;
     }
-    if (const Rc rc = SetTimestampFromString(date); rc.failed()) return rc;
+    if (rebuildsMachine())
+        backupDocPath_ = date;
+    else if (const Rc rc = SetTimestampFromString(date); rc.failed())
+        return rc;
+    if (writers == Writers::areNotThere) {
+        state_ = RequestorState::restore;
+        return {};
+    }
     std::u16string document;
     if (const Rc rc = readDocument(getBackupDocPath(), document, own); rc.failed()) return rc;
-    if (!flatFiles)
+    if (writers == Writers::takePart)
         if (const Rc rc = pendingRenames_.save(); rc.failed()) return rc;
     state_ = RequestorState::restore;
     return {};

@@ -16,9 +16,8 @@ void SavedComponents::find(SessionObject& session) {
     for (VssStoredBackup& one : backups) {
         const std::int64_t age = now - dateToTime(one.component.backupTime);
         VssRequestor requestor;
-        if (age < 0 || age > day ||
-            requestor.resetStagingDir(session.attr.names.node(), session.attr.serverName, {}).failed() ||
-            requestor.SetTimestampFromString(vssDateText(one.component.backupTime)).failed() ||
+        if (age < 0 || age > day || one.component.backupDest != BackupDest::server ||
+            requestor.useDocumentsOf(session, one.component.backupTime).failed() ||
             !psFileExists(requestor.getWriterDocPath(one.component.writerName)) ||
             requestor.readComponent(one.component).failed())
             continue;

@@ -162,9 +162,11 @@ Rc vssUnexposeSnapshot(std::u16string_view snapshotId) {
                      stillExposed);
 }
 
-bool vssIsRestless(std::u16string_view path) {
+Rc vssWasKeptStill(std::u16string_view path) {
+    constexpr Rc inUse{4352};
     const LinuxPath file(path);
-    return file.error() == 0 && SnapshotSet::isRestless(std::string(file.view()));
+    const DWORD why = file.error() ? 0 : SnapshotSet::whyRestless(std::string(file.view()));
+    return why == 0 ? rc::success : why == ERROR_BUSY ? inUse : serviceFailed;
 }
 
 Rc vssRegisterEventMessageFile(std::u16string_view source) {

@@ -37,8 +37,9 @@ Rc vssVolumeToDriveShare(std::u16string_view volume, std::u16string& share);
 Rc vssExposeSnapshot(std::u16string_view snapshotId, std::u16string_view mountPoint);
 Rc vssUnexposeSnapshot(std::u16string_view snapshotId);
 
-// Whether the first file or folder of a component could neither be kept still nor copied for a snapshot.
-bool vssIsRestless(std::u16string_view path);
+// 0 when the first file or folder of a component was kept still or copied for a snapshot. 4352: it was in use
+// all the time, which may be over soon; 4353: its writer failed.
+Rc vssWasKeptStill(std::u16string_view path);
 
 // Where the texts of an event source are found. 263 when the registry can't take it.
 Rc vssRegisterEventMessageFile(std::u16string_view source);

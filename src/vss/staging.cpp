@@ -72,6 +72,17 @@ Rc addLine(const std::u16string& path, const std::u16string& line) {
     return replaceFile(path, text + toUtf8(line) + '\n', FileReplacement::Readers::owner);
 }
 
+// "C:\|volume|1": 1 for one that is in the snapshot.
+Rc readVolumeMap(std::u16string_view path, std::vector<MappedVolume>& volumes) {
+    Rc rc;
+    for (const std::u16string& line : linesOf(path, rc)) {
+        std::u16string_view rest = line;
+        const auto local = StrTok(rest, u"|"), volume = StrTok(rest, u"|"), mark = StrTok(rest, u"|");
+        if (mark) volumes.push_back({std::u16string(*local), std::u16string(*volume), *mark == u"1"});
+    }
+    return rc;
+}
+
 }  // namespace
 
 std::u16string vssDateText(const dsDate& date) {
@@ -111,7 +122,7 @@ std::u16string VssRequestor::datedStagingDir() {
 }
 
 std::u16string VssRequestor::getBackupDocPath() {
-    return datedStagingDir().append(backupDocument);
+    return rebuildsMachine() ? backupDocPath_ : datedStagingDir().append(backupDocument);
 }
 
 std::u16string VssRequestor::getWriterDocPath(std::u16string_view writer) {
@@ -168,6 +179,11 @@ Rc VssRequestor::SetTimestampFromString(std::u16string_view text) {
     const auto part = [&](std::size_t at) { return static_cast<std::uint8_t>(number(at, 2)); };
     backupTime_ = dsDate(number(0, 4), part(4), part(6), part(8), part(10), part(12));
     return {};
+}
+
+Rc VssRequestor::useDocumentsOf(const SessionObject& session, const dsDate& backupTime) {
+    const Rc rc = resetStagingDir(session.attr.names.node(), session.attr.serverName, {});
+    return rc.ok() ? SetTimestampFromString(vssDateText(backupTime)) : rc;
 }
 
 Rc VssRequestor::SetStagingDirImport(std::u16string_view docPath) {
@@ -269,6 +285,20 @@ Rc VssRequestor::WriteToVolMapFile(std::u16string_view local, std::u16string_vie
     return vssFailed("WriteToVolMapFile",
                      formatText(u"open of volume mapping file '%s' returned invalid file handle", path),
                      noImportFile);
+}
+
+std::u16string VssRequestor::snapshotSet() {
+    const std::u16string path = datedStagingDir().append(volumeMap);
+    std::vector<MappedVolume> volumes;
+    const bool known = psFileExists(path) && readVolumeMap(path, volumes).ok() && !volumes.empty();
+    return known ? volumes.front().vssVolume : std::u16string();
+}
+
+Rc VssRequestor::CreateAsrVolList() {
+    constexpr Rc noMap{4660};
+    const std::u16string path = getStagingRoot().append(u"\\ASR").append(volumeMap);
+    asrVolumeList_.clear();
+    return psFileExists(path) ? readVolumeMap(path, asrVolumeList_) : noMap;
 }
 
 Rc VssRequestor::WriteToImportFile(std::u16string_view local, std::u16string_view vssVolume) {

@@ -199,6 +199,22 @@ TEST(Staging, keepsDocumentsOfABackup) {
     EXPECT_EQ(otherType.state(), RequestorState::made);
 }
 
+// Its documents lie where whoever rebuilds it has put them, and it has no writers yet.
+TEST(Staging, knowsAMachineThatIsRebuilt) {
+    const TestMachine machine;
+    VssRequestor requestor;
+    ASSERT_EQ(requestor.resetStagingDir(u"node", u"server", u"C:\\root"), Rc());
+    EXPECT_EQ(requestor.CreateAsrVolList(), Rc(4660));
+    machine.write("root/vss_staging/ASR/krvvolmap.txt", "C:\\|one|1\nD:\\|two|0\nnonsense\n");
+    ASSERT_EQ(requestor.CreateAsrVolList(), Rc());
+    ASSERT_EQ(requestor.asrVolumeList().size(), 2u);
+    EXPECT_EQ(requestor.asrVolumeList()[1].vssVolume, u"two");
+    EXPECT_FALSE(requestor.asrVolumeList()[1].inSnapshot);
+    EXPECT_EQ(requestor.initializeForRestore(u"20130507080910", VssRequestor::Writers::areNotThere), Rc());
+    EXPECT_EQ(requestor.state(), RequestorState::restore);
+    EXPECT_EQ(requestor.backupComponents(), nullptr);
+}
+
 // Who finds a document in use waits for it.
 TEST(Staging, waitsForWhoeverHasADocument) {
     const TestMachine machine;

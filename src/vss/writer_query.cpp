@@ -5,7 +5,9 @@
 #include "base/format.h"
 #include "base/messages.h"
 #include "base/strings.h"
+#include "base/trace.h"
 #include "base/trace_flags.h"
+#include "platform/text.h"
 #include "platform/volumes.h"
 #include "system/writer_names.h"
 #include "vss/requestor.h"
@@ -185,20 +187,55 @@ Rc VssRequestor::queryWriters(std::vector<vssQueryEntry>& entries, std::u16strin
     return {};
 }
 
-Rc VssRequestor::writersInTrouble(std::vector<VssWriterStatus>& found) {
+Rc VssRequestor::writerStatus(std::vector<VssWriterStatus>& found) {
     if (!backupComponents_) return rc::invalidParameter;
     VssAsyncPtr async;
     std::uint32_t count = 0;
     if (backupComponents_->GatherWriterStatus(async) != S_OK ||
-        QueryStatus(async, "writersInTrouble").failed() ||
+        QueryStatus(async, "GatherWriterStatus()").failed() ||
         backupComponents_->GetWriterStatusCount(count) != S_OK)
         return notAnswered;
-    for (std::uint32_t i = 0; i < count; ++i) {
-        VssWriterStatus status;
-        if (backupComponents_->GetWriterStatus(i, status) == S_OK && status.failure != S_OK)
-            found.push_back(std::move(status));
+    found.resize(count);
+    for (std::uint32_t i = 0; i < count; ++i)
+        if (backupComponents_->GetWriterStatus(i, found[i]) != S_OK) return notAnswered;
+    return {};
+}
+
+Rc VssRequestor::writersInTrouble(std::vector<VssWriterStatus>& found) {
+    const Rc rc = writerStatus(found);
+    std::erase_if(found, [](const VssWriterStatus& one) { return one.failure == S_OK; });
+    return rc;
+}
+
+Rc VssRequestor::checkWriterStatus() {
+    constexpr Rc mayTryAgain{4352}, writerFailed{4353};
+    std::vector<VssWriterStatus> troubled;
+    if (const Rc rc = writersInTrouble(troubled); rc.failed()) return rc;
+    for (const VssWriterStatus& one : troubled) {
+        if (std::ranges::find(writers_, one.instanceId, &RegisteredWriter::instanceId) == writers_.end())
+            continue;
+        const std::u16string state = vssWriterStateName(one.state);
+        if (vssLogFailedHR(one.failure, "checkWriterStatus", toUtf8(one.writerName)) == mayTryAgain) {
+            nlPrintf(5268, one.writerName, state);
+            return mayTryAgain;
+        }
+        nlPrintf(5269, one.writerName, state, vssHrName(one.failure));
+        return writerFailed;
     }
     return {};
+}
+
+Rc VssRequestor::GatherWriterStatus(std::string_view when, std::u16string_view writerName,
+                                    VSS_WRITER_STATE& state) {
+    state = VSS_WS_UNKNOWN;
+    std::vector<VssWriterStatus> all;
+    if (const Rc rc = writerStatus(all); rc.failed()) return rc;
+    const auto one =
+        std::ranges::find_if(all, [&](const auto& it) { return StriCmp(it.writerName, writerName) == 0; });
+    if (one == all.end()) return {};
+    state = one->state;
+    ZAR_TRACE(TR_VSS, "%s: writer '%s' is %s\n", when, writerName, vssWriterStateName(state));
+    return vssLogFailedHR(one->failure, when, "GatherWriterStatus");
 }
 
 Rc VssRequestor::RegisterWriter(const GUID& writerId, const GUID& instanceId, std::u16string_view name,

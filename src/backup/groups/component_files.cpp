@@ -3,9 +3,12 @@
 #include <algorithm>
 #include <unordered_map>
 
+#include "backup/groups/group_leaders.h"
 #include "backup/operand_walk.h"
 #include "base/case_map.h"
 #include "base/dates.h"
+#include "base/log_file.h"
+#include "base/messages.h"
 #include "base/strings.h"
 #include "base/trace.h"
 #include "filedata/attribute_comparison.h"
@@ -45,11 +48,15 @@ private:
     struct Former {
         attrib_t attrib;
         std::uint64_t id;
+        bool isSame = false;  // the file is as it was
     };
 
     Rc walkObjects() override;
     Rc walkComponent();
+    Rc walkFiles();
     Rc readFormerGroup();
+    Rc takeOver();
+    Rc join(const std::vector<std::uint64_t>& same);
     Rc enter(const objEnumFileSpec& files);
     Rc visit(DirEntry& entry);
     Rc lead(const objEnumFileSpec& files);
@@ -63,7 +70,8 @@ private:
     const objEnum* component_ = nullptr;
     const objEnumFileSpec* files_ = nullptr;
     std::unordered_map<std::u16string, Former> former_;
-    std::int64_t formerTime_ = 0;
+    dsDate young_;            // what was written from then on
+    bool sendsSame_ = false;  // the second walk: for what could not be taken over
     ObjEnumRequest::Figures figures_;
 };
 
@@ -86,16 +94,54 @@ Rc ComponentWalk::walkObjects() {
 }
 
 Rc ComponentWalk::walkComponent() {
-    if (const Rc rc = readFormerGroup(); rc.failed()) return rc;
+    const Rc rc = readFormerGroup();
+    if (isCommFailure(rc)) return rc;
+    if (rc.failed()) former_.clear();  // then all of it is sent
+    const Rc walked = walkFiles();
+    return walked.ok() ? takeOver() : walked;
+}
+
+Rc ComponentWalk::walkFiles() {
     for (const objEnumFileSpec& files : component_->fileList)
         if (const Rc rc = enter(files); rc.failed()) return rc;
     return {};
 }
 
+// What has not changed need not travel.
+Rc ComponentWalk::takeOver() {
+    std::vector<std::uint64_t> same;
+    for (const auto& [name, former] : former_)
+        if (former.isSame) same.push_back(former.id);
+    if (same.empty()) return {};
+    std::ranges::sort(same);
+    if (!component_->allOrNothing || figures_.sent == 0) {
+        const Rc rc = join(same);
+        if (rc.ok() || isCommFailure(rc)) return rc;
+        (void)errorLogWrite(nlMsgTextW(14086, component_->writerName, component_->componentName, rc));
+    }
+    sendsSame_ = true;
+    const Rc rc = walkFiles();
+    sendsSame_ = false;
+    return rc;
+}
+
+Rc ComponentWalk::join(const std::vector<std::uint64_t>& same) {
+    const std::uint64_t group = component_->groupId, parent = component_->parentGroupId,
+                        former = component_->serverGroupId;
+    const auto lock = ctx_.list.tlLockSessionTimed();
+    SessionObject& session = *ctx_.session;
+    if (parent == 0 || figures_.sent > 0 || same.size() != former_.size())
+        return baAssignMembersToGroup(session, groupType::peer, group, same);
+    Rc rc = baAssignMembersToGroup(session, groupType::peer, parent, {&former, 1});
+    if (rc.ok()) rc = baRemoveMemberFromGroup(session, groupType::peer, parent, group);
+    if (rc.ok()) (void)GroupRecoveryProcess(session, group);  // servers may refuse that
+    return rc;
+}
+
 Rc ComponentWalk::readFormerGroup() {
     former_.clear();
     if (component_->serverGroupId == 0) return {};
-    formerTime_ = dateToTime(component_->serverGroupDate);
+    young_ = dateFromTime(dateToTime(component_->serverGroupDate) - youngSeconds);
     const auto lock = ctx_.list.tlLockSessionTimed();
     SessionObject& session = *ctx_.session;
     if (const Rc rc = cuBackQryGroups(session, {.fsID = own_.fsID,
@@ -192,7 +238,7 @@ Rc ComponentWalk::compare(Listing& listing) {
 
 bool ComponentWalk::isChanged(const Former& former, attrib_t& attrib) const {
     const std::optional<dsDate> written = fioGetAttribDate(attrib, AttribTime::lastWrite, true);
-    const bool isYoung = !written || dateToTime(*written) + youngSeconds >= formerTime_;
+    const bool isYoung = !written || *written >= young_;
     if ((attrib.type & objectType::kind) == 1 && isYoung) return true;
     const bool changed = fioCmpAttribs(former.attrib, attrib) != AttribChange::equal;
     attrib.attrOnly = false;
@@ -203,15 +249,21 @@ Rc ComponentWalk::compareAlone(DirEntry& entry) {
     Rc rc;
     if (isUnusable(entry, rc)) return rc;
     if (rc = inspect(entry.name, entry.attrib); rc.failed()) return rc;
-    ++figures_.objects;
-    figures_.bytes += entry.attrib.fileSize;
     const auto former =
         former_.find(keyOf(fmGetRealFsName(directory_), directory_.hl.view(), directory_.ll.view()));
+    if (sendsSame_) {
+        if (former == former_.end() || !former->second.isSame) return {};
+        ++figures_.sent;
+        return baQueueObject(entry.attrib);
+    }
+    ++figures_.objects;
+    figures_.bytes += entry.attrib.fileSize;
+    if (component_->sizeOnly) return {};
     if (former == former_.end() || isChanged(former->second, entry.attrib)) {
         ++figures_.sent;
         return baQueueObject(entry.attrib);
     }
-    ctx_.list.tlAddQueuedId(former->second.id, component_->groupId);
+    former->second.isSame = true;
     BackupEvent event;
     event.spec = &directory_;
     event.objectType = entry.attrib.type;

@@ -7,6 +7,7 @@
 //
 // Files are read from the request's snapshot, where it has one. What a former group of the component holds
 // already joins the new one without being sent; so each group is whole, and comes back without any other.
+// Where nothing at all has changed the former group itself takes the place of the new one.
 #pragma once
 
 #include <cstdint>
@@ -29,12 +30,15 @@ struct objEnumFileSpec {
 
 struct objEnum {
     std::u16string writerName, componentName;
-    std::uint64_t groupId = 0;  // of its leader, which is open
+    std::uint64_t groupId = 0;        // of its leader, which is open
+    std::uint64_t parentGroupId = 0;  // that this belongs to; 0: the group stands alone
     // A former group: what did not change since goes over from it. 0: everything is sent.
     std::uint64_t serverGroupId = 0;
     dsDate serverGroupDate = {};  // when that was taken, by this machine's clock
     std::vector<objEnumFileSpec> fileList = {}, excludeList = {};
     bool fromSnapshot = true;
+    bool allOrNothing = false;  // one changed file sends the others, too
+    bool sizeOnly = false;      // its files stay where they are
     // The loss of a file is told and does not spoil the rest: system files come and go.
     bool continueOnError = false;
 };

@@ -13,6 +13,7 @@
 #include <cstdio>
 #include <ctime>
 #include <filesystem>
+#include <map>
 #include <mutex>
 #include <set>
 
@@ -83,7 +84,7 @@ struct DeviceNames {
 // The restless files of all sets.
 struct RestlessFiles {
     std::mutex mutex;
-    std::multiset<std::string> names;
+    std::multimap<std::string, DWORD> names;  // with the reasons
 };
 RestlessFiles& restlessFiles() {
     static auto* const instance = new RestlessFiles;
@@ -169,9 +170,10 @@ SnapshotSet::~SnapshotSet() {
     if (removePieces(makers_, record_) == 0) std::filesystem::remove_all(store().folder(record_.id), error);
 }
 
-bool SnapshotSet::isRestless(const std::string& file) {
+DWORD SnapshotSet::whyRestless(const std::string& file) {
     const std::lock_guard lock(restlessFiles().mutex);
-    return restlessFiles().names.contains(file);
+    const auto found = restlessFiles().names.find(file);
+    return found == restlessFiles().names.end() ? 0 : found->second;
 }
 
 DWORD SnapshotSet::add(std::u16string_view name, std::vector<std::string> folders, Of what) {
@@ -267,20 +269,23 @@ void SnapshotSet::copyComponents(std::size_t index) {
     std::size_t number = 0;
     for (const auto& [writer, component, held] : drives_[index]->components) {
         const Kept kept = isKept(index, component);
-        if (kept == Kept::atOneMoment || !component.isCopied || (kept == Kept::inPieces && held)) continue;
+        const bool isSound = kept == Kept::atOneMoment && (component.momentIsEnough || component.recovers);
+        const bool isStill = isSound || (held && kept != Kept::live);
+        if (isStill || !component.isCopied) continue;
         const std::string directory = folder + "/" + std::to_string(index) + "." + std::to_string(number++);
         std::error_code error;
         std::vector<Copied> made;
-        const bool good = hasRoom(component, folder) && std::filesystem::create_directory(directory, error) &&
-                          writer->copy(component, directory, until, made) == 0;
-        if (good) {
+        DWORD failed = ERROR_DISK_FULL;
+        if (hasRoom(component, folder) && std::filesystem::create_directory(directory, error))
+            failed = writer->copy(component, directory, until, made);
+        if (failed == 0) {
             std::ranges::move(made, std::back_inserter(copies));
             ++snapshots_[index].copied;
         } else {
             std::filesystem::remove_all(directory, error);
             snapshots_[index].restless.push_back(component.files.front());
             const std::lock_guard lock(restlessFiles().mutex);
-            restlessFiles().names.insert(component.files.front());
+            restlessFiles().names.emplace(component.files.front(), failed);
         }
     }
 }

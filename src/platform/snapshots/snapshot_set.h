@@ -65,8 +65,9 @@ public:
     // What shows a device as it was; empty when the set has no copy of it.
     std::string deviceOf(const std::string& device) const;
 
-    // Whether a file or folder of a component is read as it is, in a set of this process that is not gone yet.
-    static bool isRestless(const std::string& file);
+    // Why a file or folder of a component is read as it is, in a set of this process that is not gone yet:
+    // 170 when it was in use all the time, or what went wrong. 0: it is not.
+    static DWORD whyRestless(const std::string& file);
 
     // Whether a taken snapshot is still there: a disk may have run out of room for it.
     bool isReadable(std::size_t volume) const;

@@ -255,7 +255,8 @@ std::vector<Component> SqliteWriter::components(const Wanted& wanted) {
     std::vector<Component> found;
     for (const std::string& file : openFiles(wanted))
         if (heldDatabases().isHeldOr(file, [&] { return journalOf(file) != Journal::none; }))
-            found.push_back({std::filesystem::path(file).filename(), {file}, false});
+            found.push_back(
+                {.name = std::filesystem::path(file).filename(), .files = {file}, .recovers = true});
     return found;
 }
 

@@ -126,6 +126,12 @@ std::vector<NamedText> variablesOf(const Component& component) {
     return variables;
 }
 
+std::string linesOf(const std::vector<std::string>& texts) {
+    std::string lines;
+    for (const std::string& text : texts) lines += (lines.empty() ? "" : "\n") + text;
+    return lines;
+}
+
 Component componentOf(const TextPart& part) {
     Component component;
     component.name = part.get("component");
@@ -207,7 +213,7 @@ DWORD TextWriter::copy(const Component& component, const std::string& directory,
     std::string_view command = component.text.get("copy");
     if (command.empty()) {
         held = hold(component, until);
-        if (!held) return ERROR_BUSY;
+        if (!held) return std::chrono::steady_clock::now() >= until ? ERROR_BUSY : ERROR_GEN_FAILURE;
         command = plainCopy;
     }
     // Some programs want a whole path, and their user can't reach the folder by its own.
@@ -247,19 +253,22 @@ DWORD TextWriter::runFor(const Component& component, std::string_view word) {
         output);
 }
 
-DWORD TextWriter::moved(const std::vector<std::string>& from, const std::vector<std::string>& to) {
-    const auto lines = [](const std::vector<std::string>& paths) {
-        std::string text;
-        for (const std::string& path : paths) text += (text.empty() ? "" : "\n") + path;
-        return text;
-    };
+DWORD TextWriter::runHead(std::string_view word, std::vector<NamedText> variables) const {
     std::string output;
-    if (head().get("moved").empty()) return 0;
-    return runCommand({.line = head().get("moved"),
-                       .variables = {{"FILES", lines(from)}, {"PLACES", lines(to)}},
+    if (head().get(word).empty()) return 0;
+    return runCommand({.line = head().get(word),
+                       .variables = std::move(variables),
                        .directory = "/",
                        .longest = longestStop},
                       output);
+}
+
+DWORD TextWriter::moved(const std::vector<std::string>& from, const std::vector<std::string>& to) {
+    return runHead("moved", {{"FILES", linesOf(from)}, {"PLACES", linesOf(to)}});
+}
+
+DWORD TextWriter::saved(const std::vector<std::string>& components) {
+    return runHead("saved", {{"PARTS", linesOf(components)}});
 }
 
 }  // namespace zar

@@ -16,6 +16,7 @@
 //                                           says a line once the files are still, and lets go when its
 //                                           input ends
 //     copy      shopctl dump "$TO"          makes a copy that is sound
+//     saved     shopctl forget-logs         once after a backup: PARTS are the components that are safe now
 //     stop      shopctl stop                before its files are restored; `start` goes on afterwards
 //     start     shopctl start
 //     moved     shopctl relocate            when they were restored to other places: from FILES to PLACES
@@ -43,6 +44,7 @@ public:
     DWORD stop(const Component& component) override { return runFor(component, "stop"); }
     DWORD start(const Component& component) override { return runFor(component, "start"); }
     DWORD moved(const std::vector<std::string>& from, const std::vector<std::string>& to) override;
+    DWORD saved(const std::vector<std::string>& components) override;
 
     // It can keep something still, or copy it.
     bool helpsSnapshots() const;
@@ -51,6 +53,7 @@ public:
 private:
     const TextPart& head() const { return parts_.front(); }
     static DWORD runFor(const Component& component, std::string_view word);
+    DWORD runHead(std::string_view word, std::vector<NamedText> variables) const;
 
     std::vector<TextPart> parts_;
     DWORD error_ = 0;

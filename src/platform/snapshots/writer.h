@@ -19,6 +19,7 @@ struct Component {
     std::string name;
     std::vector<std::string> files;  // live files and directories; the first one names it
     bool momentIsEnough = false;     // it is sound as it was at any moment, nobody need keep it still
+    bool recovers = false;           // likewise, but it is better held
     std::string path = {};           // what it belongs to, in names with slashes between them
     std::string caption = {};        // for people, where the name is not enough
     bool isCopied = true;            // when its files are not kept as they were at one moment
@@ -58,6 +59,8 @@ public:
     // What else belongs to a file of a component, as the ends of its names: it is worth nothing to another
     // state of the file.
     virtual std::vector<std::string> endsOfCompanions() const { return {}; }
+    // A backup is over that these components were saved by.
+    virtual DWORD saved(const std::vector<std::string>& /*components*/) { return 0; }
     // Around a restore of its files. 170 when nobody but its own programs can end the work with them.
     virtual DWORD stop(const Component&) { return ERROR_BUSY; }
     virtual DWORD start(const Component&) { return 0; }

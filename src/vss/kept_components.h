@@ -1,0 +1,38 @@
+// Components whose files stay on this machine, in the snapshot of their backup.
+//
+//     KeptComponents kept;
+//     if (kept.has(requestor)) rc = kept.volumeOf(requestor, u"C:\\srv\\db", request.volume);
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "versions/data_container.h"
+#include "vss/requestor.h"
+
+namespace zar {
+
+class VersionFiles;
+
+class KeptComponents {
+public:
+    KeptComponents();
+    ~KeptComponents();
+
+    // The requestor knows the documents of a backup, which say what the snapshot is called. Without them
+    // here it may well be there.
+    bool has(VssRequestor& requestor);
+    // What shows the drive of a file or folder as it was. It can be read while this object lives.
+    Rc volumeOf(VssRequestor& requestor, std::u16string_view place, std::u16string& volume);
+
+private:
+    const std::vector<CDataContainer>& versions();
+
+    std::optional<std::vector<CDataContainer>> versions_;
+    std::vector<std::unique_ptr<VersionFiles>> open_;
+};
+
+}  // namespace zar
