@@ -8,6 +8,7 @@
 #include "c2c/remote_files.h"
 #include "c2c/request_end.h"
 #include "options/node_name.h"
+#include "platform/snapshots/lent_snapshot.h"
 #include "platform/text.h"
 #include "settings/current_options.h"
 #include "wire/client_application_verbs.h"
@@ -22,6 +23,7 @@ namespace {
 
 constexpr Rc noSuchMount{136}, unknownAction{113};
 constexpr std::uint16_t mountsNoDisks = 6566;
+constexpr int couldNotBeDone = 12;
 
 class Conversation {
 public:
@@ -79,9 +81,32 @@ private:
         backup_.description = toUtf8(request.archDescription.text({}));
         AgentReport report(line_);
         int exitStatus = 0;
+        if (request.isRemoteNode != 0 && !borrow(request, report)) return end({}, couldNotBeDone);
         const Rc rc = work_.backUp(visitor_, backup_, report, exitStatus);
         backup_ = {};
         return end(rc, exitStatus);
+    }
+
+    // The disks belong to this machine, too: it has to have opened them to others.
+    bool borrow(const verb::DiBackup& request, AgentReport& report) {
+        LentFolder lent{request.remoteNodeName.text({}), toUtf8(request.backupXML.text({})), {}};
+        std::u16string rules = request.overrideInclExclList.text({});
+        for (std::size_t end; (end = rules.find(u'\n')) != rules.npos; rules.erase(0, end + 1))
+            lent.rules.push_back(rules.substr(0, end));
+        const std::vector<std::u16string> open = work_.openFolders();
+        const std::vector<std::string> disks = LentSnapshot(lent.snapshot).disks();
+        std::u16string file;
+        for (const std::string& disk : disks) {
+            if (fileForOthers(disk, open, file).ok()) continue;
+            report.say("'zaragent open " + disk + "' has to be said there first.");
+            return false;
+        }
+        if (disks.empty() || lent.node.empty()) {
+            report.say("Nothing there can read this machine's snapshots.");
+            return false;
+        }
+        backup_.lent = std::move(lent);
+        return true;
     }
 
     // Likewise. What comes from elsewhere may only change folders that are open to others.

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -25,11 +26,19 @@ struct AgentOperand {
     bool subfolders = true;
 };
 
+// A machine's files that the agent reads from a snapshot and sends under that machine's names.
+struct LentFolder {
+    std::u16string node;                // that they belong to at the server
+    std::string snapshot;               // platform/snapshots/lent_snapshot.h
+    std::vector<std::u16string> rules;  // its INCLUDE and EXCLUDE lines
+};
+
 struct AgentBackup {
     RequestType type = RequestType::incremental;
     std::vector<AgentOperand> operands = {};
     bool filesOnly = false, dirsOnly = false, journaled = true;
-    std::string description = {};  // of an archive
+    std::string description = {};         // of an archive
+    std::optional<LentFolder> lent = {};  // the only operand
 };
 
 // What comes back on the agent's machine, from its own backups.

@@ -1,7 +1,9 @@
 #include "c2c/known_agents.h"
 
 #include <charconv>
+#include <ranges>
 
+#include "base/strings.h"
 #include "c2c/machine_list.h"
 #include "options/node_name.h"
 #include "platform/text.h"
@@ -62,6 +64,14 @@ Rc openKnownAgent(AgentCall& call, AgentSession& agent, const Secret& typed) {
 
 std::vector<std::string> knownAgents() {
     return readMachineList(listOfAgents);
+}
+
+std::string addressOf(std::u16string_view machine) {
+    for (const std::string& known : knownAgents() | std::views::reverse) {  // the newest
+        AgentCall call;
+        if (splitAddress(known, call) && StriCmp(toUtf16(call.host), machine) == 0) return known;
+    }
+    return toUtf8(machine);
 }
 
 void rememberAgent(const std::string& address, const AgentCall& call) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "c2c/agent_sign_on.h"
@@ -17,6 +18,8 @@ Rc openKnownAgent(AgentCall& call, AgentSession& agent, const Secret& typed = {}
 
 // Their addresses, as they were typed.
 std::vector<std::string> knownAgents();
+// That of a machine by its name: the one by which it was used, or the name itself.
+std::string addressOf(std::u16string_view machine);
 // After the call was successful.
 void rememberAgent(const std::string& address, const AgentCall& call);
 

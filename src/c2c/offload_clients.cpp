@@ -5,6 +5,7 @@
 #include "c2c/file_transfer.h"
 #include "c2c/known_agents.h"
 #include "c2c/remote_backup.h"
+#include "object/file_names.h"
 #include "platform/text.h"
 
 namespace zar {
@@ -14,8 +15,11 @@ class AgentOffload final : public OffloadSession {
 public:
     Rc open(const OffloadTarget& target) {
         AgentCall call;
-        if (!callTo(toUtf8(target.address) + ":" + std::to_string(target.port), call))
-            return rc::invalidParameter;
+        const std::string address = target.address.empty()
+                                        ? addressOf(target.node)
+                                        : toUtf8(target.address) + ":" + std::to_string(target.port);
+        if (!callTo(address, call)) return rc::invalidParameter;
+        if (!target.server.empty()) call.server = target.server;
         return openKnownAgent(call, agent_);
     }
 
@@ -31,7 +35,11 @@ public:
         backup.journaled = request.journaled;
         backup.description = toUtf8(request.archDesc);
         const fileSpec_t& spec = request.fileSpec;
-        backup.operands.push_back({{spec.fs.str(), spec.hl.str(), spec.ll.str()}, request.subdirs});
+        backup.operands.push_back(
+            {{fmGetRealFsName(spec).str(), spec.hl.str(), spec.ll.str()}, request.subdirs});
+        const auto* const offloaded = request.extras.find<OffloadedRequest>();
+        if (offloaded && !offloaded->snapshot.empty())
+            backup.lent = LentFolder{offloaded->node, offloaded->snapshot, offloaded->rules};
         sent_ = 0;
         return zar::askForBackup(agent_.line(), backup);
     }
@@ -62,8 +70,8 @@ public:
                 break;
             case RemoteNews::Kind::ended:
                 answer.kind = OffloadAnswer::Kind::ended;
-                // The program there ended as one does that has failed.
-                if (news.result.ok() && news.exitStatus >= failedStatus) answer.result = rc::refused;
+                // The program there ended as one does that has failed, and has said why.
+                if (news.result.ok() && news.exitStatus >= failedStatus) answer.result = offloadFailed;
                 break;
         }
         return {};

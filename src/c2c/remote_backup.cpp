@@ -31,6 +31,11 @@ Rc askForBackup(CommObject& line, const AgentBackup& backup) {
     if (backup.operands.empty()) return rc::invalidParameter;
     if (const Rc rc = send(line, verb::DiBeginTxn()); rc.failed()) return rc;
     const std::u16string description = toUtf16(backup.description);
+    std::u16string rules, snapshot;
+    if (backup.lent) {
+        for (const std::u16string& line : backup.lent->rules) rules += line + u'\n';
+        snapshot = toUtf16(backup.lent->snapshot);
+    }
     for (const AgentOperand& operand : backup.operands) {
         verb::DiBackup request;
         request.fs = operand.names.fs;
@@ -42,6 +47,12 @@ Rc askForBackup(CommObject& line, const AgentBackup& backup) {
         request.dirsOnly = backup.dirsOnly;
         request.journaled = backup.journaled;
         request.archDescription = description;
+        if (backup.lent) {
+            request.isRemoteNode = true;
+            request.remoteNodeName = backup.lent->node;
+            request.backupXML = snapshot;
+            request.overrideInclExclList = rules;
+        }
         request.finished = &operand == &backup.operands.back();
         if (const Rc rc = send(line, request); rc.failed()) return rc;
     }

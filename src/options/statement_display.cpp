@@ -187,6 +187,24 @@ std::u16string mxEntryText(const ieEntry& entry) {
     }
 }
 
+std::vector<std::u16string> mxStatementLines(const clientOptions& options) {
+    constexpr IeKind ofBackups[] = {IeKind::all, IeKind::backup, IeKind::file, IeKind::fileBackup,
+                                    IeKind::compression};
+    const auto statements = statementsOf(options);
+    std::vector<std::u16string> lines;
+    for (const ieEntry& entry : statements->fileList) {
+        if (std::ranges::find(ofBackups, entry.kind) == std::end(ofBackups)) continue;
+        std::u16string name = entry.mode == IeMode::include ? u"INCLUDE" : u"EXCLUDE";
+        if (entry.kind != IeKind::all) (name += u'.') += mxFuncName(entry.kind);
+        StrUpr(name);
+        lines.push_back(name + u" \"" + mxEntryText(entry) + u"\" " + entry.details().mgmtClass);
+    }
+    for (const ieDirEntry& entry : statements->dirList)
+        lines.push_back(u"EXCLUDE.DIR \"" + mxDisplayPattern(entry.pattern) + u'"');
+    std::ranges::reverse(lines);  // the last one read decides first
+    return lines;
+}
+
 std::string mxTypedPattern(std::u16string_view pattern) {
     // "*\" is any drive.
     return pattern.starts_with(u"*\\") ? typedPathOf({}, pattern.substr(1), {}) : typedPathOf(pattern);

@@ -8,6 +8,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/trace.h"
 #include "options/include_exclude.h"
@@ -23,6 +24,9 @@ std::u16string mxGetSourceName(const clientOptions& options, std::uint32_t sourc
 
 // The text of a statement's pattern: the compiled one with what it stands for.
 std::u16string mxEntryText(const ieEntry& entry);
+
+// What the statements say of backups of files, as lines of an options file.
+std::vector<std::u16string> mxStatementLines(const clientOptions& options);
 
 // The same as people type it: "/.../cache" for "*\...\cache".
 std::string mxTypedPattern(std::u16string_view pattern);

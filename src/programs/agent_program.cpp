@@ -19,11 +19,13 @@
 #include "programs/backup_list.h"
 #include "programs/commands.h"
 #include "programs/component_list.h"
+#include "programs/lent_backup.h"
 #include "programs/own_certificate.h"
 #include "session/acceptor.h"
 #include "session/password_utilities.h"
 #include "settings/current_options.h"
 #include "vss/component_choice.h"
+#include "wire/sign_on_verbs.h"
 
 namespace zar {
 namespace {
@@ -151,6 +153,10 @@ Rc AgentProgram::workFor(const AgentVisitor& who, const std::string& what, Agent
 Rc AgentProgram::backUp(const AgentVisitor& who, const AgentBackup& backup, AgentReport& report,
                         int& exitStatus) {
     exitStatus = 12;
+    if (backup.lent)
+        return workFor(who, "lets it read a snapshot", report, [&](Console& console) {
+            exitStatus = concludeWith(console, backUpLent(client_, console, backup));
+        });
     const CommandLine line = lineOf(backup);
     if (!line.command || !line.problem.empty()) return rc::notOffered;
     return workFor(who, "backs up " + line.operands.front(), report, [&](Console& console) {
@@ -234,6 +240,27 @@ Rc AgentProgram::writers(const AgentVisitor& who, AgentWriters& writers) {
     return rc;
 }
 
+// What the server calls itself that the backups go to; empty when they stay here. It need not answer,
+// and strangers could make us ask.
+std::u16string AgentProgram::server() {
+    constexpr std::chrono::seconds seldom(10), patience(10);
+    const Options options = optGetCurrentOptions();
+    const std::lock_guard lock(serverMutex_);
+    const auto now = std::chrono::steady_clock::now();
+    if (options->tcpServerAddress.empty() || !server_.empty() ||
+        (serverAsked_.time_since_epoch().count() != 0 && now < serverAsked_ + seldom))
+        return server_;
+    serverAsked_ = now;
+    CommInfo info;
+    CommObject line;
+    Received<verb::IdentifyResp> greeting;
+    if (setCommInfo(info, *options, CommMethod::tcpip, options->ssl).failed() || line.open(info).failed())
+        return server_;
+    line.whenSilent(patience, [](const std::stop_token&) { return false; });
+    if (ask(line, verb::Identify(), greeting).ok()) server_ = greeting->serverName.text(line.text);
+    return server_;
+}
+
 // --- The program ---
 
 int AgentProgram::choosePassword() {
@@ -274,7 +301,7 @@ int AgentProgram::listen() {
         return 12;
     }
     AgentDoor door;
-    door.facts = [] { return AgentFacts{optComputerName(), psGetOsName(), {}}; };
+    door.facts = [this] { return AgentFacts{optComputerName(), psGetOsName(), server()}; };
     door.passwordOf = passwordOf;
     AcceptorObj acceptor([&](CommObject& line) { serveVisitor(line, door, *this); });
     if (acceptor.acceptorInit(info).failed()) {

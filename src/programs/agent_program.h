@@ -85,10 +85,14 @@ private:
     int changeFolders(const std::string& how, const std::string& folder);
     int listen();
     void tellState(std::string doing);
+    std::u16string server();
 
     AgentConsole console_;
     Client client_;
     std::atomic<int> stops_{0};
+    std::mutex serverMutex_;  // guards the next two
+    std::u16string server_;
+    std::chrono::steady_clock::time_point serverAsked_;
     std::mutex running_;
     std::mutex mutex_;   // guards the next
     std::string doing_;  // "anna@BERTA-PC backs up /srv"

@@ -14,6 +14,7 @@
 #include "programs/client.h"
 #include "programs/commands.h"
 #include "programs/file_lists.h"
+#include "programs/remote_agent.h"
 #include "session/session.h"
 #include "settings/current_options.h"
 #include "system/operands.h"
@@ -42,13 +43,7 @@ Rc requestFor(std::u16string operand, bool typed, RequestType type, baSpec& requ
     }
     fileSpec_t spec;
     if (Rc rc = parseBackOperand(operand, spec); rc.failed()) return rc;
-    request = baInitSpec(spec, type);
-    request.allNames = spec.ll == u"\\*";
-    request.subPath = !spec.hl.empty() && spec.hl != u"\\";
-    request.subdirs = wantsSubfolders(*optGetCurrentOptions(), typed, folder);
-    request.procRoot = !request.subPath && request.allNames;
-    request.fullFs = request.procRoot && request.subdirs &&
-                     isOneOf(type, RequestType::incremental, RequestType::incrByDate);
+    request = requestOf(std::move(spec), type, wantsSubfolders(*optGetCurrentOptions(), typed, folder));
     return {};
 }
 
@@ -89,6 +84,18 @@ void leaveOutSaved(SessionObject& session, Console& console, const CommandLine& 
 
 }  // namespace
 
+baSpec requestOf(fileSpec_t spec, RequestType type, bool subfolders) {
+    baSpec request = baInitSpec(std::move(spec), type);
+    const fileSpec_t& names = request.fileSpec;
+    request.allNames = names.ll == u"\\*";
+    request.subPath = !names.hl.empty() && names.hl != u"\\";
+    request.subdirs = subfolders;
+    request.procRoot = !request.subPath && request.allNames;
+    request.fullFs = request.procRoot && request.subdirs &&
+                     isOneOf(type, RequestType::incremental, RequestType::incrByDate);
+    return request;
+}
+
 Rc beginBackup(QzcBackupController& controller, const std::shared_ptr<SessionObject>& session, RunKind kind,
                RunOutput& output) {
     controller.bacSetStatusOutput(&output, {.console = wantedDetail() == Detail::verbose});
@@ -107,13 +114,14 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
 
     std::shared_ptr<FileList> list;
     if (Rc rc = openFileList(console, line, list); rc.failed()) return rc;
-    const std::vector<std::u16string> operands =
-        list && line.operands.empty() ? std::vector<std::u16string>() : operandsOf(line);
-    if (operands.empty() && !list) {
+    const bool isNamed = !command.requests.empty() || (list && line.operands.empty());
+    const std::vector<std::u16string> operands = isNamed ? std::vector<std::u16string>() : operandsOf(line);
+    if (operands.empty() && !isNamed) {
         console.fail("Which folder? Name one, or set DOMAIN in the options file.");
         return rc::invalidParameter;
     }
 
+    if (const Rc rc = meetOffloadAgent(console, *session); rc.failed()) return rc;
     if (command.prepare) command.prepare(*session);
     RunOutput output(console, client.store());
     for (const std::u16string& operand : operands) output.expect(operand);
@@ -134,6 +142,7 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
         request.extras.get<FileListRequest>().list = list;
         failure.note(hand(request));
     }
+    for (baSpec request : command.requests) failure.note(hand(request));
     for (const std::u16string& operand : operands) {
         baSpec request;
         Rc rc = requestFor(operand, !line.operands.empty(), command.type, request);
@@ -142,7 +151,9 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
         failure.note(rc);
     }
     controller.bacSetAllRequestsIn();
-    failure.note(controller.bacWaitTillComplete(command.statistics));
+    // Another machine that does the work tells how much it was.
+    const bool isOurs = optGetCurrentOptions()->offloadNodeName.empty() || list;
+    failure.note(controller.bacWaitTillComplete(command.statistics && isOurs));
     return failure.result();
 }
 

@@ -3,6 +3,7 @@
 
 #include <functional>
 #include <memory>
+#include <vector>
 
 #include "backup/backup_controller.h"
 #include "backup/backup_spec.h"
@@ -23,7 +24,10 @@ struct BackupCommand {
     std::function<void(baSpec& request)> choose = {};  // what else the command says of each request
     std::function<void(SessionObject&)> prepare = {};  // before the walk, with the session of the run
     bool statistics = true;                            // about the objects that went to the server
+    std::vector<baSpec> requests = {};                 // in place of the line's operands
 };
+// What "C:\\docs\\*", or another name, means as an operand.
+baSpec requestOf(fileSpec_t spec, RequestType type, bool subfolders);
 Rc runBackup(Client& client, Console& console, const CommandLine& line, const BackupCommand& command);
 
 inline constexpr std::string_view whereVersionsStay =

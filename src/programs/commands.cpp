@@ -23,6 +23,8 @@ constexpr Command table[] = {
      "  -snapdiff              lets btrfs tell what has changed, which takes a moment however\n"
      "                         many files there are; it keeps a snapshot until the next one\n"
      "  -backupdestination=both   a version stays on this machine, too: 'zarc help backup local'\n"
+     "  -offloadnodename=HOST  the agent of another machine does the work: it reads the folder from a\n"
+     "                         snapshot, on a disk that both can reach\n"
      "  -incrbydate            files newer than the last backup of the whole file system,\n"
      "                         without a look at what the server has: fast, and blind to\n"
      "                         deletions and to files that only came from elsewhere\n"
@@ -315,8 +317,11 @@ std::span<const Command> allCommands() {
 // The process return code, which every message has raised. A failure of the whole command, or of
 // something that was named, is more than a warning; one without a message is an error.
 int carryOut(Client& client, Console& console, const CommandLine& line) {
-    const Rc rc =
-        line.agent.empty() ? line.command->run(client, console, line) : carryOutThere(console, line);
+    return concludeWith(console, line.agent.empty() ? line.command->run(client, console, line)
+                                                    : carryOutThere(console, line));
+}
+
+int concludeWith(Console& console, Rc rc) {
     console.conclude(rc);
     const GlobalRC* global = current<GlobalRC>();
     const int highest = global ? global->getMax() : 0;

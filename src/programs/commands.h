@@ -32,6 +32,7 @@ std::span<const Command> allCommands();
 
 // Runs it and tells what it ended with. The exit status.
 int carryOut(Client& client, Console& console, const CommandLine& line);
+int concludeWith(Console& console, Rc rc);
 
 // Of one command, of all that begin with these words, or a list of all of them.
 void showHelp(Console& console, std::span<const std::string> words);

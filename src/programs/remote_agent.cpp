@@ -24,20 +24,16 @@ std::string explain(Rc rc, const AgentCall& call) {
                ". 'zaragent' has to run there, and its port be open.";
     if (rc == agentOfOtherLevel)
         return "The agent at " + call.host + " is of another version than this zarc.";
+    if (rc == agentOfOtherServer)
+        return "The agent at " + call.host +
+               " uses another backup server. Both machines need the same TCPSERVERADDRESS.";
     return formatNarrow("The agent at %s can't be used (%d).", call.host, rc.number());
 }
 
-}  // namespace
-
-Rc openAgent(Console& console, const CommandLine& line, AgentSession& agent) {
-    AgentCall call;
-    if (!callTo(line.agent, call)) {
-        console.fail("-agent=" + line.agent +
-                     " is no machine. For example: -agent=anna-pc or -agent=anna-pc:1581");
-        return rc::invalidParameter;
-    }
+Rc open(Console& console, const std::string& address, AgentCall& call, const Secret& password,
+        AgentSession& agent) {
     const std::string who = "The agent at " + call.host;
-    Rc rc = openKnownAgent(call, agent, typedPassword(line));
+    Rc rc = openKnownAgent(call, agent, password);
     for (int tries = 0; rc == rc::authenticationFailure || rc == rc::noPassword; ++tries) {
         if (rc == rc::authenticationFailure) console.say(who + " does not take this password.");
         const std::optional<Secret> typed =
@@ -54,8 +50,33 @@ Rc openAgent(Console& console, const CommandLine& line, AgentSession& agent) {
         console.fail(explain(rc, call));
         return rc;
     }
-    rememberAgent(line.agent, call);
+    rememberAgent(address, call);
     return {};
+}
+
+}  // namespace
+
+Rc openAgent(Console& console, const CommandLine& line, AgentSession& agent) {
+    AgentCall call;
+    if (callTo(line.agent, call)) return open(console, line.agent, call, typedPassword(line), agent);
+    console.fail("-agent=" + line.agent +
+                 " is no machine. For example: -agent=anna-pc or -agent=anna-pc:1581");
+    return rc::invalidParameter;
+}
+
+Rc meetOffloadAgent(Console& console, SessionObject& session) {
+    const std::u16string node = session.options()->offloadNodeName;
+    if (node.empty()) return {};
+    if (session.attr.serverAddress.empty()) {
+        console.fail("-offloadnodename needs a server that both machines use: TCPSERVERADDRESS names it.");
+        return rc::invalidParameter;
+    }
+    AgentCall call;
+    const std::string address = addressOf(node);
+    if (!callTo(address, call)) return rc::invalidParameter;
+    call.server = session.attr.serverName;
+    AgentSession agent;
+    return open(console, address, call, {}, agent);
 }
 
 void tellFolderIsClosed(Console& console, const CommandLine& line, const std::string& there) {

@@ -4,11 +4,15 @@
 #include "c2c/agent_sign_on.h"
 #include "programs/command_line.h"
 #include "programs/console.h"
+#include "session/session.h"
 
 namespace zar {
 
 // The agent that the line names, as "HOST" or "HOST:PORT". A failure has been explained.
 Rc openAgent(Console& console, const CommandLine& line, AgentSession& agent);
+
+// The machine that reads this one's files in its place, when OFFLOADNODENAME names one: whether it can.
+Rc meetOffloadAgent(Console& console, SessionObject& session);
 
 // Without this a refusal would read as if the rights of a file were wrong.
 void tellFolderIsClosed(Console& console, const CommandLine& line, const std::string& there);

@@ -60,6 +60,11 @@ ClientCorrEntryPtr fileSpaceOf(baSpec& spec) {
     return spec.cliCorrTable->ctFindOrAddItem(named, entry).ok() ? entry : nullptr;
 }
 
+// Without one the request can't run at all.
+bool needsSnapshot(const SnapshotRequest& own) {
+    return own.requestor || isLocal(own.destination) || own.isLent;
+}
+
 // A drive whose snapshot would be no different from itself needs none.
 bool BaIsSnapshotFeatureReady(SnapshotProvider provider, const baSpec& spec, Rc& reason) {
     ProviderAnswer answer;
@@ -151,7 +156,7 @@ bool baAllowSnapshot(baSpec& spec, SessionObject& session) {
     SnapshotRequest& own = spec.extras.get<SnapshotRequest>();
     if (spec.fileSpec.systemObject || !canBeRead(spec)) return false;
     Choice choice{own.provider, true};
-    if (own.requestor || isLocal(own.destination)) choice.provider = SnapshotProvider::vss;
+    if (needsSnapshot(own)) choice.provider = SnapshotProvider::vss;
     if (choice.provider == SnapshotProvider::none) choice = chosenBy(*session.options(), spec);
     // Without a wish a snapshot is taken where one can be had.
     if (!choice.isWish) choice.provider = SnapshotProvider::vss;
@@ -192,7 +197,7 @@ Rc baHandleSnapshotPreProcess(const std::shared_ptr<RunSnapshots>& run, baSpec& 
     }
 
     if (!baAllowSnapshot(spec, session)) {
-        if (own.requestor || isLocal(own.destination)) return volumeUnfit;
+        if (needsSnapshot(own)) return volumeUnfit;
         const SnapshotProvider chosen = std::exchange(own.provider, SnapshotProvider::none);
         if (chosen != SnapshotProvider::none && spec.opType == RequestType::incremental)
             nlPrintf(11487, snapshotProviderText(chosen), spec.fileSpec.fs);

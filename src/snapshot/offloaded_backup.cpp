@@ -1,17 +1,21 @@
 #include "snapshot/offloaded_backup.h"
 
+#include "backup/listed_objects.h"
 #include "backup/object_news.h"
 #include "base/current.h"
 #include "base/log_file.h"
 #include "base/messages.h"
+#include "base/win32_rc.h"
 #include "object/file_names.h"
+#include "options/statement_display.h"
+#include "platform/errors.h"
+#include "platform/path_map.h"
+#include "platform/snapshots/lent_snapshot.h"
+#include "platform/text.h"
+#include "snapshot/request_snapshot.h"
+#include "snapshot/snapshot_control.h"
 
 namespace zar {
-namespace {
-
-constexpr Rc failedThere{5750};
-
-}  // namespace
 
 Rc OffloadDocuments::sendOnce(OffloadSession& session) {
     const std::lock_guard lock(mutex_);
@@ -47,7 +51,7 @@ Rc baHandleRemote(const baSpec& spec, const OffloadedRequest& offloaded, const O
                 break;
             case OffloadAnswer::Kind::object: {
                 if (answer.result.ok()) break;
-                result = failedThere;
+                result = offloadFailed;
                 const fileSpec_t object = fmNewFileSpec(answer.fileSpace, answer.hl, answer.ll);
                 (void)errorLogWrite(nlMsgTextW(5281, offloaded.target.node, offloaded.target.address,
                                                answer.hl, answer.ll, answer.result));
@@ -63,8 +67,8 @@ Rc baHandleRemote(const baSpec& spec, const OffloadedRequest& offloaded, const O
             case OffloadAnswer::Kind::ended:
                 if (aborted) return rc::abortedByUser;
                 if (answer.result.ok()) return result;
-                note(reports.failed(spec.fileSpec, answer.result));
-                return failedThere;
+                if (answer.result != offloadFailed) note(reports.failed(spec.fileSpec, answer.result));
+                return offloadFailed;
         }
     }
 }
@@ -73,9 +77,33 @@ void OffloadStep::join(BackupKinds& backups, RestoreKinds&) {
     backups.steps.push_back(this);
 }
 
+Rc OffloadStep::queued(baSpec& spec, SessionObject& session) {
+    const Options options = session.options();
+    if (options->offloadNodeName.empty() || spec.extras.find<FileListRequest>() ||
+        !isOneOf(spec.opType, RequestType::incremental, RequestType::incrByDate, RequestType::selective))
+        return {};
+    spec.extras.get<SnapshotRequest>().isLent = true;
+    OffloadedRequest& request = spec.extras.get<OffloadedRequest>();
+    request.target = {.node = options->offloadNodeName, .server = session.attr.serverName};
+    request.node = session.attr.names.node();
+    request.rules = mxStatementLines(*options);
+    return {};
+}
+
 bool OffloadStep::walks(baProducerCtx& ctx, baSpec& spec, Rc& result) {
-    const auto* const offloaded = spec.extras.find<OffloadedRequest>();
+    auto* const offloaded = spec.extras.find<OffloadedRequest>();
     if (!offloaded) return false;
+    const auto* const own = spec.extras.find<SnapshotRequest>();
+    if (own && !own->volumes.empty()) {
+        const LinuxPath folder(readFolder(spec));
+        const std::string path(folder.view() == "/" ? "" : folder.view());
+        const DWORD error =
+            lendSnapshot(toUtf8(own->volumes.front().snapshotName), path, offloaded->snapshot);
+        if (error) {
+            result = error == ERROR_NOT_SUPPORTED ? rc::providerMissing : TransWin32Err(error);
+            return true;
+        }
+    }
     QzcTaskletStatus& tasklet = *ctx.tasklet;
     const OffloadReports reports{
         .failed =

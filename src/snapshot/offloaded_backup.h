@@ -18,9 +18,13 @@ namespace zar {
 
 struct RestoreKinds;
 
+inline constexpr Rc offloadFailed{5750};  // people know why
+
 struct OffloadTarget {
-    std::u16string node, address;
+    std::u16string node;
+    std::u16string address = {};  // empty: found by the node
     std::uint16_t port = 0;
+    std::u16string server = {};  // that both have to work with
 };
 
 struct OffloadAnswer {
@@ -70,7 +74,10 @@ private:
 // Among the extras of a request that another client does.
 struct OffloadedRequest {
     OffloadTarget target;
-    std::shared_ptr<OffloadDocuments> documents;  // of its set; may be null
+    std::shared_ptr<OffloadDocuments> documents = {};  // of its set; may be null
+    std::u16string node = {};                          // whose files they are
+    std::string snapshot = {};                         // what the other client reads: lent_snapshot.h
+    std::vector<std::u16string> rules = {};            // by which it chooses: INCLUDE, EXCLUDE
 };
 
 // How this run hears of it. An answer of rc::abortedByUser stops the other client.
@@ -80,12 +87,14 @@ struct OffloadReports {
     std::function<Rc(std::uint64_t bytes)> sent;
 };
 
-// 5750 when something failed there, rc::abortedByUser when people wanted no more of it.
+// offloadFailed when something failed there, rc::abortedByUser when people wanted no more of it.
 Rc baHandleRemote(const baSpec& spec, const OffloadedRequest& offloaded, const OffloadReports& reports);
 
 class OffloadStep final : public RequestStep {
 public:
     void join(BackupKinds& backups, RestoreKinds& restores);
+    // The option OFFLOADNODENAME names the client that does the machine's backups.
+    Rc queued(baSpec& spec, SessionObject& session) override;
     bool walks(baProducerCtx& ctx, baSpec& spec, Rc& result) override;
 };
 

@@ -61,6 +61,7 @@ struct SnapshotRequest {
     std::vector<std::uint32_t> handles;  // that it uses
     std::shared_ptr<SnapshotRequestor> requestor;
     BackupDest destination = BackupDest::server;  // a local one stays as a backup of its own
+    bool isLent = false;                          // another machine reads it
     bool mustHave = false;                        // somebody asked for it; else the request can do without
 
     // A request that can only run over the differences of a filer's snapshots, and why it can't.

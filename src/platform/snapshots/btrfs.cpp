@@ -104,6 +104,10 @@ std::vector<Piece> BtrfsMaker::plan(const MountedFileSystem& mount, const Wanted
     return pieces;
 }
 
+std::string BtrfsMaker::diskOf(const Piece& piece) {
+    return zar::deviceOf(piece.device);
+}
+
 DWORD BtrfsMaker::begin(const SetRecord& record) {
     std::set<std::string> devices;
     for (const VolumeRecord& volume : record.volumes)

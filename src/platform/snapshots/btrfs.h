@@ -11,6 +11,7 @@ class BtrfsMaker : public SnapshotMaker {
 public:
     std::string_view name() const override { return "btrfs"; }
     std::vector<Piece> plan(const MountedFileSystem& mount, const Wanted& wanted) override;
+    std::string diskOf(const Piece& piece) override;
     DWORD begin(const SetRecord& record) override;
     DWORD take(const Piece& piece) override;
     DWORD place(const Piece& piece, const std::string& at) override;

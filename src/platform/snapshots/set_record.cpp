@@ -26,7 +26,27 @@ Descriptor lockDirectory(const std::string& directory) {
     return lock;
 }
 
+std::string get(const TextPart& part, std::string_view word) {
+    return std::string(part.get(word));
+}
+
 }  // namespace
+
+std::string textOf(const Piece& piece) {
+    TextPart line;
+    line.set("piece", piece.maker);
+    line.set("disk", piece.device);
+    line.set("of", piece.of);
+    line.set("copy", piece.copy);
+    line.set("part", piece.part);
+    line.set("at", piece.at);
+    return line.text();
+}
+
+Piece pieceOf(const TextPart& part) {
+    return {get(part, "piece"), get(part, "disk"), get(part, "of"),
+            get(part, "copy"),  get(part, "part"), get(part, "at")};
+}
 
 bool SetRecord::mustSurvive() const {
     const auto tells = [](const Piece& piece) { return !piece.maker.empty() && piece.maker != "btrfs"; };
@@ -48,16 +68,7 @@ std::string SetRecord::text() const {
         if (!volume.exposed.empty()) part.set("exposed", volume.exposed);
         for (const Copied& copied : volume.copies) part.set("copied", copied.at + "\n" + copied.copy);
         out += part.text();
-        for (const Piece& piece : volume.pieces) {
-            TextPart line;
-            line.set("piece", piece.maker);
-            line.set("disk", piece.device);
-            line.set("of", piece.of);
-            line.set("copy", piece.copy);
-            line.set("part", piece.part);
-            line.set("at", piece.at);
-            out += line.text();
-        }
+        for (const Piece& piece : volume.pieces) out += textOf(piece);
     }
     return out;
 }
@@ -65,7 +76,6 @@ std::string SetRecord::text() const {
 SetRecord SetRecord::read(const std::string& id, std::string_view text) {
     SetRecord record;
     record.id = id;
-    const auto get = [](const TextPart& part, std::string_view word) { return std::string(part.get(word)); };
     for (const TextPart& part : readText(text, {"volume", "piece"})) {
         const std::string_view kind = part.values().empty() ? "" : std::string_view(part.values()[0].word);
         if (kind == "volume") {
@@ -77,8 +87,7 @@ SetRecord SetRecord::read(const std::string& id, std::string_view text) {
             }
             record.volumes.push_back(std::move(volume));
         } else if (kind == "piece" && !record.volumes.empty()) {
-            record.volumes.back().pieces.push_back({get(part, "piece"), get(part, "disk"), get(part, "of"),
-                                                    get(part, "copy"), get(part, "part"), get(part, "at")});
+            record.volumes.back().pieces.push_back(pieceOf(part));
         } else {
             record.taken = std::strtoll(get(part, "taken").c_str(), nullptr, 10);
             record.keptAs = get(part, "keep");

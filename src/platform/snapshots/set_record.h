@@ -8,6 +8,7 @@
 
 #include "platform/descriptor.h"
 #include "platform/snapshots/snapshot_maker.h"
+#include "platform/snapshots/texts.h"
 #include "platform/snapshots/writer.h"
 
 namespace zar {
@@ -20,6 +21,9 @@ struct VolumeRecord {
     std::vector<Copied> copies;
     std::string exposed = {};  // where everybody can see it
 };
+
+std::string textOf(const Piece& piece);
+Piece pieceOf(const TextPart& part);
 
 struct SetRecord {
     std::string id;  // a GUID's text, without braces

@@ -378,6 +378,12 @@ std::vector<SetRecord> SnapshotSet::kept(bool* unread) {
     return all;
 }
 
+std::optional<SetRecord> SnapshotSet::find(const std::string& id) {
+    const std::vector<SetRecord> all = store().all();
+    const auto found = std::ranges::find(all, id, &SetRecord::id);
+    return found == all.end() ? std::nullopt : std::optional(*found);
+}
+
 DWORD SnapshotSet::bringBack(const SetRecord& record, const std::string& directory) {
     const SnapshotMakers all = snapshotMakers();
     std::vector<Piece> pieces;

@@ -11,6 +11,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -74,6 +75,7 @@ public:
 
     // Sets that are kept. An open one has its volumes again; removing one takes the snapshots away.
     static std::vector<SetRecord> kept(bool* unread = nullptr);
+    static std::optional<SetRecord> find(const std::string& id);  // kept or not
     static DWORD keepAs(const SetRecord& record, std::string_view as);
     static bool isOwned(const SetRecord& record);       // by a process that lives
     static bool isIncomplete(const SetRecord& record);  // somebody has removed a part of it

@@ -1,0 +1,153 @@
+#include "platform/snapshots/lent_snapshot.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cerrno>
+#include <cstdio>
+#include <filesystem>
+#include <optional>
+
+#include "platform/machine.h"
+#include "platform/snapshots/snapshot_set.h"
+#include "platform/snapshots/texts.h"
+#include "platform/text.h"
+
+namespace zar {
+namespace {
+
+bool staysInside(std::string_view path) {
+    return path.find("..") == path.npos && path.find('\0') == path.npos;
+}
+
+}  // namespace
+
+DWORD lendSnapshot(const std::string& setId, const std::string& folder, std::string& text) {
+    const std::optional<SetRecord> record = SnapshotSet::find(setId);
+    if (!record) return ERROR_FILE_NOT_FOUND;
+    std::vector<Piece> pieces;
+    std::size_t root = 0;  // the other machine names what lies in the drive
+    for (const VolumeRecord& volume : record->volumes) {
+        const auto isMeant = [&](const std::string& path) { return isBelow(path, folder); };
+        if (std::ranges::any_of(volume.copies, isMeant, &Copied::at)) return ERROR_NOT_SUPPORTED;
+        for (const Piece& piece : volume.pieces) {
+            if (isBelow(folder, piece.at)) pieces.clear();  // this one covers what came before
+            if (isBelow(folder, piece.at) || isMeant(piece.at)) pieces.push_back(piece);
+            root = volume.directory.size();
+        }
+    }
+    const auto canLeave = [](const Piece& piece) { return !piece.maker.empty() && piece.part.empty(); };
+    if (pieces.empty() || !std::ranges::all_of(pieces, canLeave)) return ERROR_NOT_SUPPORTED;
+
+    text.clear();
+    const std::string top = pieces.front().at;
+    for (std::size_t end = top.find('/', root + 1); end != top.npos; end = top.find('/', end + 1)) {
+        struct stat facts;
+        if (lstat(top.substr(0, end).c_str(), &facts) != 0) return errorFromErrno(errno);
+        char line[128];
+        std::snprintf(line, sizeof line, "\n%u %u %u %lld %lld", facts.st_mode & 07777u, facts.st_uid,
+                      facts.st_gid, static_cast<long long>(facts.st_mtim.tv_sec),
+                      static_cast<long long>(facts.st_mtim.tv_nsec));
+        TextPart part;
+        part.set("above", top.substr(root, end - root) + line);
+        text += part.text();
+    }
+    for (Piece& piece : pieces) {
+        piece.at.erase(0, root);
+        text += textOf(piece);
+    }
+    return 0;
+}
+
+struct LentSnapshot::Contents {
+    struct Above {
+        std::string directory;
+        std::uint32_t mode = 0, owner = 0, group = 0;
+        std::int64_t seconds = 0, nanoseconds = 0;  // when it was changed
+    };
+    std::vector<Above> above;  // outer ones first
+    std::vector<Piece> pieces;
+    SnapshotMakers makers = snapshotMakers();
+    FrozenTree tree;
+
+    bool isSound() const;
+    DWORD build(const std::string& spot) const;
+};
+
+LentSnapshot::LentSnapshot(std::string_view text) : contents_(std::make_unique<Contents>()) {
+    for (const TextPart& part : readText(text, {"above", "piece"})) {
+        if (const std::string both(part.get("above")); !both.empty()) {
+            Contents::Above& above = contents_->above.emplace_back();
+            const std::size_t end = std::min(both.rfind('\n'), both.size());
+            above.directory = both.substr(0, end);
+            long long seconds = 0, nanoseconds = 0;
+            std::sscanf(both.c_str() + end, "%u %u %u %lld %lld", &above.mode, &above.owner, &above.group,
+                        &seconds, &nanoseconds);
+            above.seconds = seconds;
+            above.nanoseconds = nanoseconds;
+        } else if (!part.get("copy").empty()) {
+            contents_->pieces.push_back(pieceOf(part));
+        }
+    }
+}
+
+LentSnapshot::~LentSnapshot() {
+    if (Machine* const machine = current<Machine>(); machine && !device_.empty())
+        machine->paths().mapVolume(device_, {});
+}
+
+std::vector<std::string> LentSnapshot::disks() const {
+    std::vector<std::string> found;
+    for (const Piece& piece : contents_->pieces)
+        if (SnapshotMaker* const maker = makerOf(contents_->makers, piece))
+            found.push_back(maker->diskOf(piece));
+    return found;
+}
+
+bool LentSnapshot::Contents::isSound() const {
+    return !pieces.empty() && std::ranges::all_of(pieces, [&](const Piece& piece) {
+        return makerOf(makers, piece) && piece.part.empty() && staysInside(piece.copy) &&
+               staysInside(piece.at) && isBelow(piece.at, pieces.front().at);
+    });
+}
+
+DWORD LentSnapshot::Contents::build(const std::string& spot) const {
+    const std::string& top = pieces.front().at;
+    if (!top.empty()) {
+        if (const DWORD error = mountNew({"tmpfs", "snapshot", "", "", false}, spot)) return error;
+        std::error_code error;
+        std::filesystem::create_directories(spot + top, error);
+        if (error) return errorFromErrno(error.value());
+        for (const Above& one : above) {
+            const std::string directory = spot + one.directory;
+            const timespec times[] = {{0, UTIME_OMIT}, {one.seconds, one.nanoseconds}};
+            if (!staysInside(one.directory) || chown(directory.c_str(), one.owner, one.group) != 0 ||
+                chmod(directory.c_str(), one.mode & 07777u) != 0 ||
+                utimensat(AT_FDCWD, directory.c_str(), times, 0) != 0)
+                return ERROR_INVALID_PARAMETER;
+        }
+    }
+    for (const Piece& piece : pieces)
+        if (const DWORD error = makerOf(makers, piece)->place(piece, spot + piece.at)) return error;
+    return 0;
+}
+
+DWORD LentSnapshot::open() {
+    static std::atomic<unsigned> number{0};
+    Machine* const machine = current<Machine>();
+    if (!machine || !contents_->isSound()) return ERROR_NOT_SUPPORTED;
+    // Each tree has a mount table of its own, so all of them can stand in one place.
+    const std::string spot = machine->file("lent");
+    std::error_code error;
+    std::filesystem::create_directories(spot, error);
+    if (const DWORD failed = contents_->tree.make(spot, [&] { return contents_->build(spot); }))
+        return failed;
+    device_ = u"\\\\?\\GLOBALROOT\\Device\\HarddiskVolumeShadowCopyLent" + toUtf16(std::to_string(++number));
+    machine->paths().mapVolume(device_, contents_->tree.directory());
+    return 0;
+}
+
+}  // namespace zar

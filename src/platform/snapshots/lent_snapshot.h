@@ -1,0 +1,46 @@
+// One machine reads a folder of another one from its snapshot, on a disk that both can reach. The
+// text says all that the reader has to know.
+//
+//     std::string text;
+//     DWORD error = lendSnapshot(setId, "/srv/data", text);   // there, while the set lives
+//
+//     LentSnapshot snapshot(text);                            // here
+//     if (!error) error = snapshot.open();
+//     if (!error) read(snapshot.device() + u"\\srv\\data\\...");
+#pragma once
+
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "platform/types.h"
+
+namespace zar {
+
+// 50 when some of the folder is not in the snapshot itself.
+DWORD lendSnapshot(const std::string& setId, const std::string& folder, std::string& text);
+
+class LentSnapshot {
+public:
+    explicit LentSnapshot(std::string_view text);
+    ~LentSnapshot();
+    LentSnapshot(const LentSnapshot&) = delete;
+    LentSnapshot& operator=(const LentSnapshot&) = delete;
+
+    // The devices, or files, of this machine that would be read. Its owner may not want that.
+    std::vector<std::string> disks() const;
+
+    // 50 for a text that no set could have given, or whose maker is not known here.
+    DWORD open();
+    // A volume of the path map while this object lives. Of what lies above the folder it has the
+    // directories alone.
+    const std::u16string& device() const { return device_; }
+
+private:
+    struct Contents;
+    std::unique_ptr<Contents> contents_;
+    std::u16string device_;
+};
+
+}  // namespace zar
