@@ -141,7 +141,7 @@ public:
         if (const Rc rc = inbound_.create(name_); rc.failed()) return rc;
         // A wait for somebody ends at once when somebody comes.
         const std::stop_callback wake(threadStopToken(), [this] { knock(); });
-        inbound_.whenSilent(10s, {});
+        inbound_.whenSilent(1500ms, noLonger);  // others wait behind who says nothing
         for (bool goesOn = true; goesOn && !threadStopRequested();) {
             const Rc rc = inbound_.accept(1h);
             if (rc == Rc(ERROR_SEM_TIMEOUT)) continue;

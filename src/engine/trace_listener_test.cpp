@@ -85,6 +85,9 @@ TEST(TraceListener, outlivesNonsense) {
     }
     PipeTransport silent;
     ASSERT_EQ(silent.open(tracePipeName(TracePipe::in, self)), Rc());
+    EXPECT_NE(ask(TraceRequest::query, {"ON"}).text, "");  // it waits no longer than he may be silent
+    PipeTransport again;
+    ASSERT_EQ(again.open(tracePipeName(TracePipe::in, self)), Rc());
     engine.stop();
 }
 

@@ -38,7 +38,7 @@ Rc askForTrace(std::uint32_t process, TraceRequest request, std::span<const std:
     PipeTransport commands, answers;
     if (commands.open(in, true).failed()) return rc::notFound;
     if (const Rc rc = answers.create(tracePipeName(TracePipe::out, process)); rc.failed()) return rc;
-    answers.whenSilent(patience, {});
+    answers.whenSilent(patience, noLonger);
     commands.limitWrites(patience);
 
     verb::ClientTraceSignOn signOn;

@@ -131,6 +131,11 @@ struct ClientTraceShutdown {
 }  // namespace verb
 
 enum class TracePipe { in, out };  // as the engine sees them
+// For PipeTransport::whenSilent: who said nothing for so long is given up.
+inline bool noLonger(const std::stop_token&) {
+    return false;
+}
+
 std::u16string tracePipeName(TracePipe pipe, std::uint32_t process);
 
 // "Linux", as both sign-ons tell it.

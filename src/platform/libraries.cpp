@@ -91,15 +91,15 @@ LibraryTable& table() {
     return *instance;
 }
 
+// Without a directory it is the installation's or none: what lies in the current directory, or on the PATH,
+// may be anybody's.
 void* openShared(std::u16string_view name) {
-    WCHAR found[4096];
-    const std::u16string wanted(name);
-    const bool hasDirectory = name.find(u'\\') != std::u16string_view::npos;
-    if (!hasDirectory) {
-        const DWORD length = SearchPathW(nullptr, wanted.c_str(), nullptr, std::size(found), found, nullptr);
-        if (length == 0 || length >= std::size(found)) return nullptr;
+    std::u16string place(name);
+    if (name.find(u'\\') == std::u16string_view::npos) {
+        const std::u16string program = programFile();
+        place.insert(0, program, 0, program.rfind(u'\\') + 1);
     }
-    const LinuxPath path(hasDirectory ? std::u16string_view(wanted) : std::u16string_view(found));
+    const LinuxPath path(place);
     return path.error() ? nullptr : dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
 }
 

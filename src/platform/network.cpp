@@ -35,7 +35,8 @@ Share shareOf(const Volume& drive) {
             .type = STYPE_SPECIAL,
             .remark = u"Default share",
             .path = drive.name + u"\\",
-            .security = {}};
+            .security = {},
+            .password = {}};
 }
 
 }  // namespace
@@ -63,12 +64,20 @@ DWORD NetworkTable::addShare(std::u16string_view, const Share&) {
     return ERROR_NOT_SUPPORTED;
 }
 
+DWORD NetworkTable::changeShare(std::u16string_view, const Share&) {
+    return NERR_NetNameNotFound;
+}
+
 DWORD NetworkTable::deleteShare(std::u16string_view, std::u16string_view) {
     return NERR_NetNameNotFound;
 }
 
 std::vector<DfsEntry> NetworkTable::dfsEntries() {
     return {};
+}
+
+DWORD NetworkTable::addDfs(DfsAddition what, std::u16string_view, const DfsStorage&, std::u16string_view) {
+    return what == DfsAddition::link ? NERR_DfsNoSuchVolume : ERROR_NOT_SUPPORTED;
 }
 
 }  // namespace zar
@@ -97,6 +106,10 @@ DWORD NetShareEnum(std::u16string_view server, std::vector<zar::Share>& shares) 
 
 DWORD NetShareAdd(std::u16string_view server, const zar::Share& share) {
     return zar::networkTable().addShare(server, share);
+}
+
+DWORD NetShareSetInfo(std::u16string_view server, const zar::Share& share) {
+    return zar::networkTable().changeShare(server, share);
 }
 
 DWORD NetShareDel(std::u16string_view server, std::u16string_view name) {
@@ -143,15 +156,20 @@ DWORD NetDfsEnum(std::u16string_view root, std::vector<zar::DfsEntry>& entries) 
     });
     return entries.empty() ? ERROR_NO_MORE_ITEMS : NERR_Success;
 }
-DWORD NetDfsAdd(std::u16string_view, std::u16string_view, std::u16string_view, std::u16string_view, DWORD) {
-    return NERR_DfsNoSuchVolume;
+DWORD NetDfsAdd(std::u16string_view entry, std::u16string_view server, std::u16string_view share,
+                std::u16string_view comment, DWORD) {
+    const zar::DfsStorage storage{0, std::u16string(server), std::u16string(share)};
+    return zar::networkTable().addDfs(zar::DfsAddition::link, entry, storage, comment);
 }
-DWORD NetDfsAddStdRoot(std::u16string_view, std::u16string_view, std::u16string_view, DWORD) {
-    return ERROR_NOT_SUPPORTED;
+DWORD NetDfsAddStdRoot(std::u16string_view server, std::u16string_view share, std::u16string_view comment,
+                       DWORD) {
+    const zar::DfsStorage storage{0, std::u16string(server), std::u16string(share)};
+    return zar::networkTable().addDfs(zar::DfsAddition::serverRoot, {}, storage, comment);
 }
-DWORD NetDfsAddFtRoot(std::u16string_view, std::u16string_view, std::u16string_view, std::u16string_view,
-                      DWORD) {
-    return ERROR_NOT_SUPPORTED;
+DWORD NetDfsAddFtRoot(std::u16string_view server, std::u16string_view share, std::u16string_view name,
+                      std::u16string_view comment, DWORD) {
+    const zar::DfsStorage storage{0, std::u16string(server), std::u16string(share)};
+    return zar::networkTable().addDfs(zar::DfsAddition::domainRoot, name, storage, comment);
 }
 DWORD NetDfsRemove(std::u16string_view, std::u16string_view, std::u16string_view) {
     return NERR_DfsNoSuchVolume;

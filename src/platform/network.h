@@ -26,6 +26,8 @@ struct Share {
     std::u16string path;
     std::vector<BYTE> security;  // a descriptor, or nothing
     bool dfsRoot = false;        // the share is the root of a distributed file system
+    DWORD permissions = 0, maxUses = 0xFFFFFFFF, currentUses = 0;
+    std::u16string password;  // where a share has one of its own; never shown
 };
 
 struct Connection {
@@ -46,6 +48,7 @@ struct DfsEntry {
     DWORD timeout = 0;
     std::vector<DfsStorage> storages;
 };
+enum class DfsAddition { link, serverRoot, domainRoot };
 
 // What the functions below answer from. In place of the machine's own, which has the
 // administrative share of each drive and nothing else.
@@ -57,8 +60,11 @@ public:
     virtual DWORD connect(const Connection& connection);                     // ERROR_NOT_SUPPORTED
     virtual DWORD disconnect(std::u16string_view localName);                 // ERROR_NOT_CONNECTED
     virtual DWORD addShare(std::u16string_view server, const Share& share);  // ERROR_NOT_SUPPORTED
+    virtual DWORD changeShare(std::u16string_view server, const Share& share);
     virtual DWORD deleteShare(std::u16string_view server, std::u16string_view name);
     virtual std::vector<DfsEntry> dfsEntries();  // roots, each before its links
+    virtual DWORD addDfs(DfsAddition what, std::u16string_view entry, const DfsStorage& storage,
+                         std::u16string_view comment);
 };
 
 }  // namespace zar
@@ -68,6 +74,7 @@ public:
 DWORD NetShareGetInfo(std::u16string_view server, std::u16string_view name, zar::Share& share);
 DWORD NetShareEnum(std::u16string_view server, std::vector<zar::Share>& shares);
 DWORD NetShareAdd(std::u16string_view server, const zar::Share& share);
+DWORD NetShareSetInfo(std::u16string_view server, const zar::Share& share);
 DWORD NetShareDel(std::u16string_view server, std::u16string_view name);
 DWORD NetUseEnum(std::vector<zar::Connection>& connections);
 

@@ -1,9 +1,13 @@
 #include "platform/sockets.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <unistd.h>
 
+#include <algorithm>
 #include <string>
 #include <thread>
+#include <vector>
 
 #include "platform/process.h"
 
@@ -39,7 +43,32 @@ Address listenOn(SOCKET listener, Family family, std::uint16_t port = 0) {
     return address;
 }
 
+// Takes all numbers below 2000, which is more than select() could tell apart.
+class ManyDescriptors {
+public:
+    ManyDescriptors() {
+        rlimit limit;
+        getrlimit(RLIMIT_NOFILE, &limit);
+        limit.rlim_cur = std::min<rlim_t>(limit.rlim_max, 4000);
+        setrlimit(RLIMIT_NOFILE, &limit);
+        while (all_.size() < 2000) {
+            const int next = dup(0);
+            if (next < 0) break;
+            all_.push_back(next);
+        }
+    }
+    ~ManyDescriptors() {
+        for (const int each : all_) ::close(each);
+    }
+    ManyDescriptors(const ManyDescriptors&) = delete;
+    ManyDescriptors& operator=(const ManyDescriptors&) = delete;
+
+private:
+    std::vector<int> all_;
+};
+
 TEST(Sockets, carryBytesOverBothFamilies) {
+    const ManyDescriptors open;
     for (const Family family : {Family::ipv4, Family::ipv6}) {
         const Socket listener(socket(family));
         if (family == Family::ipv6 && bind(listener, Address::loopback(family, 0)) != 0)

@@ -1,7 +1,11 @@
 #include "platform/system_info.h"
 
+#include <dlfcn.h>
 #include <gtest/gtest.h>
 #include <stdlib.h>
+
+#include <cmath>
+#include <filesystem>
 
 #include "platform/accounts.h"
 #include "platform/errors.h"
@@ -137,6 +141,22 @@ TEST(Libraries, thoseThatStartingNeedsAreComplete) {
     check(u"ad_dll.dll", directory);
     check(u"Version.dll", versions);
     check(u"C:\\Windows\\System32\\VERSION", versions);
+}
+
+TEST(Libraries, nobodyPlantsOneInTheCurrentDirectory) {
+    const TestMachine machine;
+    Dl_info mathematics;
+    ASSERT_TRUE(dladdr(reinterpret_cast<void*>(static_cast<double (*)(double)>(&std::cos)), &mathematics));
+    std::error_code failed;
+    std::filesystem::copy_file(mathematics.dli_fname, machine.linuxPath("planted.dll"), failed);
+    if (failed) GTEST_SKIP() << "no library to copy";
+    const auto before = std::filesystem::current_path();
+    std::filesystem::current_path(machine.linuxPath(""));
+    EXPECT_EQ(LoadLibraryW(u"planted.dll"), nullptr);
+    std::filesystem::current_path(before);
+    const HMODULE named = LoadLibraryW(u"C:\\planted.dll");
+    EXPECT_NE(named, nullptr);
+    FreeLibrary(named);
 }
 
 TEST(Libraries, absentOnesAndThoseInPlace) {
