@@ -10,6 +10,7 @@
 #include "base/fifo_queue.h"
 #include "base/mutex.h"
 #include "base/thread_manager.h"
+#include "base/worker_pool.h"
 
 namespace {
 
@@ -85,6 +86,39 @@ void queueAlone(benchmark::State& state) {
 }
 BENCHMARK(queueAlone<PlainQueue>);
 BENCHMARK(queueAlone<EngineQueue>);
+
+// Jobs for some workers, and the end of the last one.
+void jobsOfPlainThreads(benchmark::State& state) {
+    constexpr int jobs = 100000, end = -1;
+    for (auto _ : state) {
+        PlainQueue queue;
+        std::atomic<std::int64_t> sum{0};
+        std::vector<std::jthread> threads;
+        for (int i = 0; i < state.range(0); ++i)
+            threads.emplace_back([&] {
+                for (int job = queue.take(); job != end; job = queue.take()) sum += job;
+            });
+        for (int i = 0; i < jobs; ++i) queue.put(i);
+        for (int i = 0; i < state.range(0); ++i) queue.put(end);
+    }
+    state.SetItemsProcessed(state.iterations() * jobs);
+}
+void jobsOfAPool(benchmark::State& state) {
+    constexpr int jobs = 100000;
+    thrdMgr manager;
+    const Present<thrdMgr> present(manager);
+    for (auto _ : state) {
+        std::atomic<std::int64_t> sum{0};
+        miniThreadManager<int> pool;
+        for (int i = 0; i < state.range(0); ++i)
+            static_cast<void>(pool.startThread(u"bench", [&](int& job) { return sum += job, Rc(); }));
+        for (int i = 0; i < jobs; ++i) static_cast<void>(pool.addQueueEntry(i));
+        static_cast<void>(pool.stopRunningThreads(std::chrono::hours(1)));
+    }
+    state.SetItemsProcessed(state.iterations() * jobs);
+}
+BENCHMARK(jobsOfPlainThreads)->Arg(1)->Arg(4)->UseRealTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(jobsOfAPool)->Arg(1)->Arg(4)->UseRealTime()->Unit(benchmark::kMillisecond);
 
 void startPlainThread(benchmark::State& state) {
     for (auto _ : state) std::thread([] {}).join();

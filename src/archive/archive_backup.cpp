@@ -36,9 +36,16 @@ private:
         Rc rc;
         if (isUnusable(entry, rc)) return rc;
         if (rc = inspect(entry.name, entry.attrib); rc.failed()) return rc;
-        if (!baNameMatchesOperand(entry.name)) return {};
-        const AddCode code = codeOf(entry.attrib);
-        if (rc = ctx_.list.tlArchObj(code, spec_, entry.attrib, directory_); rc.failed()) return rc;
+        if (!baNameMatchesOperand(entry.name) || migrated_.leavesOut(entry.attrib)) return {};
+        if (psIsParvexStubFile(entry.attrib))
+            if (rc = migrated_.psParvexTor(directory_); rc.failed()) return putOff(rc);
+        return queue(entry.attrib);
+    }
+    Rc queueMigrated(DirEntry& stub) override { return queue(stub.attrib); }
+
+    Rc queue(const attrib_t& attrib) {
+        const AddCode code = codeOf(attrib);
+        if (const Rc rc = ctx_.list.tlArchObj(code, spec_, attrib, directory_); rc.failed()) return rc;
         if (code == AddCode::archiveDirectory) noteKnownDirectory();
         return {};
     }

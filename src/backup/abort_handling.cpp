@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "backup/backup_controller.h"
+#include "backup/migrated_files.h"
 #include "backup/object_news.h"
 #include "base/log_file.h"
 #include "base/messages.h"
@@ -217,6 +218,7 @@ Rc findAbortState(txnConCtx& ctx, const txnSpec& spec, TxnItem& item, std::uint1
         case OnAbort::wholeFile: {
             SubfileState* const subfile = item.extras.find<SubfileState>();
             item.state.sendAgain();
+            if (StubState* const stub = item.extras.find<StubState>()) stub->refused = true;
             if (!subfile || !subfile->sent || !subfile->sent->isDelta()) return {};  // it was another one
             (void)errorLogWrite(
                 u"Invalid subfile recognition token encountered in transaction. "

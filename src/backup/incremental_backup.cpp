@@ -50,6 +50,7 @@ private:
     Rc finish() override;
     Rc compare(Listing& listing) override;
     Rc compareAlone(DirEntry& directory) override;
+    Rc queueMigrated(DirEntry& stub) override { return baQueueObject(stub.attrib); }
     void notRead(const fileSpec_t& directory) override;
 
     template <class Server>
@@ -59,6 +60,7 @@ private:
 
     // --- One object ---
     Rc CompareIncr(DirEntry& entry, const ServerObject& server);
+    Rc queueNew(attrib_t& attrib);
     Rc compareBoth(attrib_t& attrib, const CopyGroup& group, const ServerObject& server);
     Rc rebindFromLostGroup(const attrib_t& attrib, const ServerObject& server);
     Rc unchanged(const attrib_t& attrib, const ServerObject& server);
@@ -274,16 +276,26 @@ Rc IncrementalWalk::CompareIncr(DirEntry& entry, const ServerObject& server) {
         above.ll = SharedText();
         ctx_.list.tlAddKnownDir(above);
     }
-    if (!baNameMatchesOperand(entry.name)) return {};
-    if (!server.attrib) return baQueueObject(entry.attrib);
+    if (!baNameMatchesOperand(entry.name) || migrated_.leavesOut(entry.attrib)) return {};
+    if (!server.attrib) return queueNew(entry.attrib);
     const CopyGroup* const group = copyGroupOf(entry.attrib, AddCodeRow::Group::backup);
     if (!group) return rebindFromLostGroup(entry.attrib, server);
     return compareBoth(entry.attrib, *group, server);
 }
 
+Rc IncrementalWalk::queueNew(attrib_t& attrib) {
+    if (psIsParvexStubFile(attrib))
+        if (const Rc rc = migrated_.psParvexCmpIncTriggerRecall(directory_, attrib); rc.failed())
+            return putOff(rc);
+    return baQueueObject(attrib);
+}
+
 Rc IncrementalWalk::compareBoth(attrib_t& attrib, const CopyGroup& group, const ServerObject& server) {
     constexpr std::uint8_t absoluteMode = 2;
-    AttribChange change = fioCmpAttribs(*server.attrib, attrib);
+    const bool isStub = psIsParvexStubFile(attrib);
+    bool contentChanged = false;
+    const bool mayBeRecalled = isStub || psIsParvexStubFile(*server.attrib);
+    AttribChange change = fioCmpAttribs(*server.attrib, attrib, mayBeRecalled ? &contentChanged : nullptr);
     if (change == AttribChange::aclIncompat && fioGetLegacyAcl(directory_, attrib).ok())
         change = fioCmpAttribs(*server.attrib, attrib);
 
@@ -295,7 +307,15 @@ Rc IncrementalWalk::compareBoth(attrib_t& attrib, const CopyGroup& group, const 
     const bool absolute = spec_.absolute || group.copyMode == absoluteMode;
     const bool isDue = group.frequency == 0 ||
                        dateDiffDays(ctx_.session->attr.serverDate, server.insDate) >= group.frequency;
-    if (isDue && (changed || absolute || testFlag(TEST_FULLINCR))) {
+    bool isWanted = changed || absolute || testFlag(TEST_FULLINCR);
+    if (isStub && isDue &&
+        (isWanted || (psIsParvexStubFile(*server.attrib) && options_->checkReparseContent))) {
+        const Rc rc =
+            migrated_.psParvexCmpIncRecallCheck(directory_, *server.attrib, contentChanged, attrib, change);
+        if (rc.failed()) return putOff(rc);
+        isWanted |= change == AttribChange::backup;
+    }
+    if (isDue && isWanted) {
         attrib.attrOnly = false;
         return baQueueObject(attrib);
     }

@@ -16,7 +16,9 @@
 #include "filedata/attribute_reading.h"
 #include "filedata/object_names.h"
 #include "object/file_names.h"
+#include "platform/files.h"
 #include "session/server_events.h"
+#include "system/operands.h"
 
 namespace zar {
 namespace {
@@ -79,6 +81,7 @@ OperandWalk::OperandWalk(baProducerCtx& ctx, baSpec& spec, OperationKind kind)
       options_(optGetCurrentOptions()),
       keeper_(ctx.session, ctx.list.restartNotify()),
       directory_(spec.fileSpec),
+      migrated_(*ctx.session, spec, *options_),
       pattern_(patternOf(spec)),
       nameLimits_(nameLimitsOf(*ctx.session)),
       listed_(listedObjectsOf(spec)),
@@ -136,6 +139,7 @@ Rc OperandWalk::run(ListKind kind) {
     Rc rc = prepare();
     if (rc.ok()) rc = walkObjects();
     if (rc.ok()) rc = finish();
+    if (rc.ok()) rc = walkMigrated();
     sendMissingParents(false);
     if (rc.ok()) return list.tlEnd();
     list.tlDiscardList();
@@ -204,6 +208,27 @@ Rc OperandWalk::walkInto(const DirEntry& directory) {
     directory_.hl = path;
     isAlone_ = wasAlone;
     return rc;
+}
+
+// Stubs whose turn is after the others, as the space manager has put them in order.
+Rc OperandWalk::walkMigrated() {
+    const RequestType type = spec_.opType;
+    const bool takesThem = type == RequestType::incremental || type == RequestType::selective ||
+                           type == RequestType::archive;
+    if (isListed() || !takesThem) return {};
+    return migrated_.forEachAfterWalk([this](const std::u16string& name) {
+        fileSpec_t named;
+        if (const Rc rc = parseBackOperand(name, named); rc.failed()) return rc;
+        if (named.fs != directory_.fs) return Rc();
+        directory_.hl = named.hl;
+        directory_.ll = named.ll;
+        isAlone_ = true;
+        DirEntry entry;
+        if (const Rc rc = readAlone(entry); rc.failed())
+            return rc == rc::excludedFromBackup ? Rc() : fail(rc, &entry.attrib);
+        entry.attrib.dep.dwFileAttributes &= ~FILE_ATTRIBUTE_OFFLINE;
+        return queueMigrated(entry);
+    });
 }
 
 // The server takes an object only below directories that it knows.

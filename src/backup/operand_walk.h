@@ -12,6 +12,7 @@
 #include <string_view>
 
 #include "backup/directory_reading.h"
+#include "backup/migrated_files.h"
 #include "backup/producer_context.h"
 #include "base/crew.h"
 #include "filedata/directory_lists.h"
@@ -84,6 +85,11 @@ protected:
     void sendMissingParents(bool on);
     void noteKnownDirectory();
 
+    // A stub's turn comes after the walk, or it failed: 0 to go on.
+    Rc putOff(Rc why) { return why == MigratedFiles::comesLater ? Rc() : fail(why); }
+    // Its turn has come. `directory_` names it.
+    virtual Rc queueMigrated(DirEntry& stub) { return compareAlone(stub); }
+
     baProducerCtx& ctx_;
     baSpec& spec_;
     const OperationKind kind_;
@@ -91,6 +97,7 @@ protected:
     SessionKeeper keeper_;
     fileSpec_t directory_;  // where the walk is
     bool isAlone_ = false;  // the object at hand is not asked for by name
+    MigratedFiles migrated_;
 
 private:
     Rc checkExcluded();
@@ -98,6 +105,7 @@ private:
     Rc walkOperand();
     Rc walkListed();
     Rc visitListed();
+    Rc walkMigrated();
     Rc sendDirectoriesAbove();
     Rc ProcBase();
     Rc ProcRoot();

@@ -9,6 +9,7 @@
 #include "backup/backup_kind.h"
 #include "backup/chunk_packer.h"
 #include "backup/consumer_dedup.h"
+#include "backup/migrated_files.h"
 #include "backup/open_databases.h"
 #include "backup/send_decisions.h"
 #include "filedata/object_access.h"
@@ -213,7 +214,8 @@ bool ReadAhead::isReadAhead(const TxnItem& item) const {
 bool ReadAhead::isOfKind(const TxnItem& item) const {
     using enum AddCode;
     const bool ofKind = item.kind == backupFile || item.kind == backupDirectory || item.kind == backupLink;
-    return ofKind && item.state.isOpen() && fioCalcStreamSize(item.attrib) > 0 && !kind_.sourceOf(item);
+    return ofKind && !psIsParvexStubFile(item.attrib) && item.state.isOpen() &&
+           fioCalcStreamSize(item.attrib) > 0 && !kind_.sourceOf(item);
 }
 
 // Keeps the crew busy with the files from `index` on.

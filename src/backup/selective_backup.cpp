@@ -37,6 +37,7 @@ private:
         return spec_.noFiles ? Rc() : ProcList(listing.files);
     }
     Rc compareAlone(DirEntry& directory) override { return compareOne(directory); }
+    Rc queueMigrated(DirEntry& stub) override { return baQueueObject(stub.attrib); }
 
     Rc ProcList(const DirEntryList& local) {
         for (const std::unique_ptr<DirEntry>& entry : local)
@@ -48,7 +49,10 @@ private:
         if (isUnusable(entry, rc)) return rc;
         if (rc = inspect(entry.name, entry.attrib); rc.failed()) return rc;
         const bool isWanted = spec_.opType != RequestType::incrByDate || isNew(entry.attrib);
-        return isWanted && baNameMatchesOperand(entry.name) ? baQueueObject(entry.attrib) : Rc();
+        if (!isWanted || !baNameMatchesOperand(entry.name) || migrated_.leavesOut(entry.attrib)) return {};
+        if (psIsParvexStubFile(entry.attrib))
+            if (rc = migrated_.psParvexTor(directory_); rc.failed()) return putOff(rc);
+        return baQueueObject(entry.attrib);
     }
 
     bool isNew(const attrib_t& attrib) const {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "backup/migrated_files.h"
 #include "backup/object_news.h"
 #include "base/trace.h"
 #include "object/file_names.h"
@@ -84,7 +85,8 @@ bool IsIncludedDistDedup(const SessionObject& session, const clientOptions& opti
                          std::uint64_t size) {
     if (!options.deduplication || session.attr.dedupAllowed == 0) return false;
     if (!session.attr.serverFunctions.has(ServerFunction::version6_2)) return false;
-    if (!copyGroup || !copyGroup->deduplicate || fioAttribIsEncrypted(attrib)) return false;
+    if (!copyGroup || !copyGroup->deduplicate || fioAttribIsEncrypted(attrib) || psIsParvexStubFile(attrib))
+        return false;
     if (size <= largeObjectSize(session) || size >= session.attr.dedupMaxTxnSize) return false;
     return statementFor(options, fileSpec, IeKind::dedup, dedupTypeOf(fileSpec)) != IeMode::exclude &&
            statementFor(options, fileSpec, IeKind::encryption) != IeMode::include;

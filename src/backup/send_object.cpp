@@ -6,6 +6,7 @@
 
 #include "backup/backup_kind.h"
 #include "backup/file_data_sender.h"
+#include "backup/migrated_files.h"
 #include "backup/open_databases.h"
 #include "backup/sent_attributes.h"
 #include "base/trace.h"
@@ -95,6 +96,9 @@ Rc sendAlone(const SendContext& context, TxnItem& item, DataAhead ahead) {
         if (data->readsFile())
             if (const Rc rc = refreshAttributes(context.funcSpec.request, item); rc.failed()) return rc;
     }
+    StubToSend stub(item);
+    if (row.hasData)
+        if (const Rc rc = stub.psParvexSendItRecallCheck(context); rc.failed()) return rc;
     if (describes) markAttributes(item, travelsInChunks(item, context.packing));
 
     fileSpec_t names = item.fileSpec;
@@ -112,6 +116,7 @@ Rc sendAlone(const SendContext& context, TxnItem& item, DataAhead ahead) {
             header.recogToken = subfile->sent->token();
             if (subfile->sent->isDelta()) header.type = ObjType::delta;
         }
+        if (stub.goesAlone()) header.type = ObjType::delta;
     }
     const std::vector<std::uint8_t> objInfo =
         describes ? objInfoOf(item.attrib, names) : std::vector<std::uint8_t>();

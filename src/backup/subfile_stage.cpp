@@ -3,6 +3,7 @@
 #include <utility>
 #include <vector>
 
+#include "backup/migrated_files.h"
 #include "base/current.h"
 #include "base/log_file.h"
 #include "base/messages.h"
@@ -73,7 +74,8 @@ std::shared_ptr<dcObj> RunSubfile::deltas(SessionObject& session) {
 }
 
 bool mayGoAsDelta(const clientOptions& options, const TxnItem& item) {
-    if (!options.subfileBackup || item.kind != AddCode::backupFile) return false;
+    if (!options.subfileBackup || item.kind != AddCode::backupFile || psIsParvexStubFile(item.attrib))
+        return false;
     if (fioAttribIsEncrypted(item.attrib) && !testFlag(TEST_ENABLEEFSSUBFILE)) return false;
     return !options.inclExcl || mxMatchOptionList(*options.inclExcl, fmGetRealFullName(item.fileSpec),
                                                   IeKind::subfile, matchCase()) != IeMode::exclude;

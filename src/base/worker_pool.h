@@ -66,7 +66,9 @@ public:
     // Until all that was added is done: 964 after the time, and at once when nobody is left to do it.
     Rc waitForIdleQueue(std::chrono::milliseconds limit) {
         std::unique_lock lock(mutex_);
+        ++waiting_;
         (void)changed_.wait_for(lock, limit, [this] { return unfinished_ == 0 || running_ == 0; });
+        --waiting_;
         return unfinished_ == 0 ? rc::success : rc::timedOut;
     }
 
@@ -96,7 +98,7 @@ private:
         }
     }
     void finished() {
-        if (--unfinished_ > 0) return;
+        if (--unfinished_ > 0 || waiting_ == 0) return;
         { const std::lock_guard lock(mutex_); }
         changed_.notify_all();
     }
@@ -108,6 +110,7 @@ private:
 
     FifoQueue<Work> queue_;
     std::atomic<std::size_t> unfinished_{0};
+    std::atomic<std::size_t> waiting_{0};  // for it to become 0
     std::mutex oneAtATime_;
     std::mutex mutex_;  // guards running_, and the waits
     std::condition_variable changed_;

@@ -33,7 +33,9 @@
 #include "snapshot/snapshot_step.h"
 #include "sysstate/databases/database_objects.h"
 #include "system/cluster.h"
+#include "system/cluster_attributes.h"
 #include "system/plugins.h"
+#include "system/space_manager.h"
 #include "versions/policy_manager.h"
 #include "vserver/virtual_server.h"
 
@@ -75,6 +77,7 @@ constexpr MemberRow rows[] = {
     {Rank::logs,     make<LogsMember>},
     {Rank::logs,     make<Holds<NoticesToPeople, PlatformNotices>>},
     {Rank::rooms,    make<Holds<FsTypes>>},
+    {Rank::rooms,    make<Holds<ClusterAttributes>>},
     {Rank::rooms,    make<Holds<KeyRing>>},
     {Rank::rooms,    make<Holds<DeltaAnchor>>},
     {Rank::rooms,    make<PasswordMember>},
@@ -84,6 +87,7 @@ constexpr MemberRow rows[] = {
     {Rank::rooms,    make<Holds<BackupKinds>>},
     {Rank::rooms,    make<Holds<RestoreKinds>>},
     {Rank::rooms,    make<PluginsMember>},
+    {Rank::rooms,    make<Holds<SpaceManager>>},
     {Rank::rooms,    make<Holds<StagingCleanUps>>},
     {Rank::rooms,    make<Holds<AgentClients, OffloadClients>>},
     {Rank::rooms,    make<Joins<OffloadStep>>},

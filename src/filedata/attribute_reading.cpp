@@ -9,6 +9,7 @@
 #include "base/trace_diagnostics.h"
 #include "filedata/attribute_record.h"
 #include "filedata/object_names.h"
+#include "filedata/shares.h"
 #include "object/file_names.h"
 #include "platform/files.h"
 #include "platform/time.h"
@@ -86,6 +87,7 @@ Rc fioGetAttrib(const fileSpec_t& spec, attrib_t& attrib) {
     const Rc rc = maker.make(name, entry, attrib);
     if (rc.failed())
         ZAR_TRACE(TR_FILEOPS, "fioGetAttrib(): getFileSecurityInfo(%s) failed, rc = %d\n", name, rc);
+    if (fmIsRootName(spec)) readShareFacts(spec, attrib.dep);
     return rc;
 }
 

@@ -2,6 +2,7 @@
 
 #include <vector>
 
+#include "base/current.h"
 #include "base/long_path.h"
 #include "base/messages.h"
 #include "base/strings.h"
@@ -10,10 +11,12 @@
 #include "filedata/sparse_ranges.h"
 #include "object/file_names.h"
 #include "platform/files.h"
+#include "platform/network.h"
 #include "platform/security.h"
 #include "platform/time.h"
 #include "platform/volume_names.h"
 #include "settings/current_options.h"
+#include "system/cluster_attributes.h"
 #include "system/file_subsystem.h"
 #include "system/reparse_points.h"
 #include "system/system_state_names.h"
@@ -57,6 +60,7 @@ Rc RecordMaker::begin(const fileSpec_t& spec) {
     isRoot_ = fmIsRootName(spec);
     hasStreams_ = (isNtfsLike(fsType_.code) || streamFormat_) &&
                   !(spec.objType & (systemObject::activeDirectory | systemObject::certServerDb));
+    wantsDfs_ = options->dfsBackupMntPnt && !spec.volAliasInUse && !streamFormat_;
     hsmTag_ = options->hsmReparseTag;
     drive_ = driveOf(spec);
     toLocalTime_ = distanceToLocalTime();
@@ -82,11 +86,28 @@ Rc RecordMaker::make(std::u16string_view name, const DirectoryEntry& entry, attr
     }
     if (!directory && entry.links > 1) dep.hardLinksHash = markOfLinkedFile(name, entry);
 
-    const Rc rc = wantsSecurity_ && !streamFormat_ ? readSecurity(name, entry, attrib) : Rc();
+    FirstFailure result;
+    if (wantsSecurity_ && !streamFormat_) result.note(readSecurity(name, entry, attrib));
+    if (fsType_.code == FsCode::vorrel || (directory && name.starts_with(u"\\\\")))
+        result.note(readOfFileSystem(name, attrib));
     if (!entry.plain || (entry.attributes & (FILE_ATTRIBUTE_SPARSE_FILE | FILE_ATTRIBUTE_REPARSE_POINT)) ||
         streamFormat_)
         readStreams(name, entry, attrib);
-    return rc;
+    return result.result();
+}
+
+// What only some file systems know.
+Rc RecordMaker::readOfFileSystem(std::u16string_view name, attrib_t& attrib) const {
+    DfsEntry entry;
+    if (wantsDfs_ && name.starts_with(u"\\\\") && NetDfsGetInfo(name, {}, {}, entry) == NERR_Success) {
+        constexpr std::size_t around = 4, each = 96;
+        attrib.dep.MSDfsSDBSize = static_cast<std::uint16_t>(around + each * entry.storages.size());
+        attrib.dep.bMSDfsJunction = 1;
+    }
+    auto* const cluster = fsType_.code == FsCode::vorrel ? current<ClusterAttributes>() : nullptr;
+    return cluster && cluster->loadVorrelFunctions()
+               ? cluster->getVorrelChangeTime(name, attrib.dep.vorrelChangeTime)
+               : Rc();
 }
 
 // All names of a file have the same mark, whichever of them a walk meets, and in which order. It
@@ -173,8 +194,8 @@ void RecordMaker::readStreams(std::u16string_view name, const DirectoryEntry& en
     } else {
         dep.numberOfNamedStreams = static_cast<std::uint16_t>(info.streams.size());
         dep.totalNamedStreamSize = info.namedStreamBytes;
-        // Another value of the same length changes neither size nor write time. There are no
-        // shares here; this field, too, makes an object go to the server again.
+        // Another value of the same length changes neither size nor write time. This field, which
+        // few objects need for a share, makes one go to the server again, too.
         dep.shareCRC = info.checksum;
     }
 }

@@ -31,6 +31,7 @@ public:
 private:
     void setSizeAndTimes(const DirectoryEntry& entry, attrib_t& attrib) const;
     Rc readSecurity(std::u16string_view name, const DirectoryEntry& entry, attrib_t& attrib);
+    Rc readOfFileSystem(std::u16string_view name, attrib_t& attrib) const;
     void readStreams(std::u16string_view name, const DirectoryEntry& entry, attrib_t& attrib) const;
     std::uint64_t markOfLinkedFile(std::u16string_view name, const DirectoryEntry& entry);
 
@@ -39,6 +40,7 @@ private:
     bool wantsSecurity_ = false;
     bool isRoot_ = false;
     bool hasStreams_ = false;
+    bool wantsDfs_ = false;
     std::uint32_t hsmTag_ = 0;
     std::uint8_t drive_ = 0;
     std::uint64_t toLocalTime_ = 0;

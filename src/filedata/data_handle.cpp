@@ -5,6 +5,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/current.h"
 #include "base/long_path.h"
 #include "base/messages.h"
 #include "base/trace_diagnostics.h"
@@ -21,6 +22,7 @@
 #include "platform/unicode.h"
 #include "platform/unnamed_file.h"
 #include "platform/volumes.h"
+#include "system/cluster_attributes.h"
 #include "system/file_subsystem.h"
 #include "system/path_parsing.h"
 #include "system/reparse_points.h"
@@ -38,8 +40,9 @@ bool inUse(DWORD error) {
 Rc openToRead(DataHandle& object) {
     if (object.has(FILE_ATTRIBUTE_DEVICE)) return rc::notDiskFile;
     const bool alone = object.mode == OpenMode::readStatic;
-    // What a directory holds is not read here, so it need not be readable.
-    const DWORD access = object.isDirectory() ? READ_CONTROL : GENERIC_READ | READ_CONTROL;
+    // What a directory or an enciphered file holds is not read here, so it need not be readable.
+    const bool dataElsewhere = object.isDirectory() || object.rawEncrypted();
+    const DWORD access = dataElsewhere ? READ_CONTROL : GENERIC_READ | READ_CONTROL;
     DWORD error = 0;
     object.file = FileHandle(uc_CreateFile(object.name, access,
                                            alone ? FILE_SHARE_READ : FILE_SHARE_READ | FILE_SHARE_WRITE,
@@ -219,12 +222,23 @@ DataHandle::~DataHandle() {
     uc_DeleteFile(besideIt, error);
 }
 
+// Until its protection is set a file is its owner's alone.
+DWORD DataHandle::accessToWrite() const {
+    return GENERIC_READ | GENERIC_WRITE | (security.empty() ? 0 : WRITE_DAC | WRITE_OWNER);
+}
+
 Rc DataHandle::create() {
     if (file.isOpen()) return {};
+    const Rc rc = make();
+    if (rc.failed() || clusterAttributes.empty()) return rc;
+    // They decide where its data will lie.
+    return current<ClusterAttributes>()->psVorrelPutAttrib(file, nameNow(), clusterAttributes);
+}
+
+Rc DataHandle::make() {
     const bool directory = isDirectory();
     if (!directory && security.empty() && !streamFormat) keepOldSecurity();
-    // Until its protection is set a file is its owner's alone.
-    const DWORD access = GENERIC_READ | GENERIC_WRITE | (security.empty() ? 0 : WRITE_DAC | WRITE_OWNER);
+    const DWORD access = accessToWrite();
     if (!directory) {
         Rc rc = createHidden(access);
         if (rc == rc::notFound) {
@@ -244,6 +258,18 @@ Rc DataHandle::create() {
     if (inUse(error)) return rc::fileInUse;
     if (error) return TransWin32RC(error, u"FileOpen(): CreateFile");
     if (!directory) setCompression(*this);
+    return {};
+}
+
+Rc DataHandle::createBy(const std::function<Rc(const std::u16string& name)>& make) {
+    if (const Rc rc = create(); rc.failed()) return rc;
+    const std::u16string now = nameNow();
+    if (const Rc rc = file.close(); rc.failed()) return rc;
+    if (const Rc rc = make(now); rc.failed()) return rc;
+    DWORD error = 0;
+    file = FileHandle(uc_CreateFile(now, accessToWrite(), 0, OPEN_EXISTING, onObject, error));
+    if (error) return TransWin32RC(error, u"FileOpen(): CreateFile");
+    if (!besideIt.empty()) holdUnfinishedFile(file.get());
     return {};
 }
 

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -47,6 +48,7 @@ struct DataHandle {
     // Writing: what blocks said before the object was made. Empty: nothing was said.
     std::vector<std::uint8_t> security;  // a whole descriptor
     std::vector<std::uint8_t> reparseData;
+    std::vector<std::uint8_t> clusterAttributes;
     std::vector<std::u16string> hardLinkNames;  // the object's own first, as it was when backed up
     std::vector<SparseRange> ranges;
     bool sparse = false;
@@ -55,6 +57,11 @@ struct DataHandle {
     std::unique_ptr<FileDataMaker> maker;  // null: the stream has the data as they are
 
     bool reading() const { return mode == OpenMode::read || mode == OpenMode::readStatic; }
+    // Read as the file system keeps it (encrypted_files.h), its streams included.
+    bool rawEncrypted() const {
+        return reading() && !streamFormat && !isDirectory() && fioAttribIsEncrypted(attrib) &&
+               !spec.extras->dataSourceInUse;
+    }
     bool isDirectory() const { return (attrib.type & objectType::kind) == 2; }
     bool isFile() const {
         return (attrib.type & objectType::kind) == 1 || (attrib.type & objectType::kind) == 4;
@@ -74,10 +81,14 @@ struct DataHandle {
 
     // Makes the restored file, empty, or opens the directory. Does nothing the second time.
     Rc create();
+    // The same for a file that somebody else makes. `make` gets its name.
+    Rc createBy(const std::function<Rc(const std::u16string& name)>& make);
     // Closes the object. A file that is whole takes the place of the one that was there.
     Rc close();
 
 private:
+    DWORD accessToWrite() const;
+    Rc make();
     Rc createHidden(std::uint32_t access);
     Rc takeName();
     void keepOldSecurity();

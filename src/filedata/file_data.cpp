@@ -163,7 +163,7 @@ Rc FileData::end() {
 }  // namespace
 
 std::unique_ptr<Mechanism> newFileData(DataHandle& object) {
-    if (object.streamFormat) return nullptr;
+    if (object.streamFormat || object.rawEncrypted()) return nullptr;
     return std::make_unique<FileData>(object);
 }
 

@@ -8,6 +8,7 @@
 #include "base/log_file.h"
 #include "base/messages.h"
 #include "base/trace_flags.h"
+#include "base/utf16_bytes.h"
 #include "filedata/data_handle.h"
 #include "filedata/mechanism.h"
 
@@ -40,10 +41,7 @@ private:
         writer.u32(static_cast<std::uint32_t>(size));
         for (std::size_t i = 0; i < count; ++i) {
             writer.u32(static_cast<std::uint32_t>(names[i].size()));
-            for (const char16_t unit : names[i]) {
-                writer.u8(static_cast<std::uint8_t>(unit));
-                writer.u8(static_cast<std::uint8_t>(unit >> 8));
-            }
+            putUtf16(writer, names[i]);
         }
         writer.u32(endMark);
         return {};
@@ -63,9 +61,7 @@ private:
         while (const std::uint32_t length = reader.u32()) {
             if (length == endMark) break;
             if (length > longestName) return rc::attributesUnreadable;
-            ByteReader text(reader.take(2 * std::size_t{length}), ByteOrder::little);
-            std::u16string& name = names.emplace_back();
-            while (text.left()) name += static_cast<char16_t>(text.u16());
+            names.push_back(takeUtf16(reader, length));
         }
         if (!reader.ok()) return rc::attributesUnreadable;
         object_.hardLinkNames = std::move(names);

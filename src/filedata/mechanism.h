@@ -76,12 +76,17 @@ private:
 // Makes a mechanism for an object; null when it has nothing of this kind, or can't take it.
 using NewMechanism = std::unique_ptr<Mechanism> (*)(DataHandle& object);
 
+std::unique_ptr<Mechanism> newDfsBlock(DataHandle& object);
+std::unique_ptr<Mechanism> newLocalShareBlock(DataHandle& object);
+std::unique_ptr<Mechanism> newOfferedShareBlock(DataHandle& object);
+std::unique_ptr<Mechanism> newClusterAttributesBlock(DataHandle& object);
 std::unique_ptr<Mechanism> newSecurityDescriptorBlock(DataHandle& object);
 std::unique_ptr<Mechanism> newLegacySecurityBlock(DataHandle& object);
 std::unique_ptr<Mechanism> newReparseBlock(DataHandle& object);
 std::unique_ptr<Mechanism> newSparseBlock(DataHandle& object);
 std::unique_ptr<Mechanism> newHardLinkBlock(DataHandle& object);
 std::unique_ptr<Mechanism> newFileData(DataHandle& object);
+std::unique_ptr<Mechanism> newRawEncryptedData(DataHandle& object);
 std::unique_ptr<Mechanism> newBackupReadData(DataHandle& object);
 std::unique_ptr<Mechanism> newNamedStreams(DataHandle& object);
 enum class MacintoshStream : std::uint8_t { afpInfo, info, resource, deskTop, indIndex };

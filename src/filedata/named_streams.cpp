@@ -14,6 +14,7 @@
 #include "base/long_path.h"
 #include "base/messages.h"
 #include "base/trace_diagnostics.h"
+#include "base/utf16_bytes.h"
 #include "filedata/data_handle.h"
 #include "filedata/mechanism.h"
 #include "filedata/named_stream_list.h"
@@ -206,8 +207,8 @@ Rc NamedStreams::makeStream(bool narrow) {
     if (narrow) {
         name = toUtf16(std::string(piece_.begin(), piece_.end()));
     } else {
-        for (ByteReader text(piece_, ByteOrder::little); text.left();)
-            name += static_cast<char16_t>(text.u16());
+        ByteReader text(piece_);
+        name = takeUtf16(text, piece_.size() / 2);
     }
     piece_.clear();
     if (name.empty()) return rc::streamDamaged;
@@ -310,7 +311,8 @@ Rc openNamedStream(DataHandle& object, std::u16string_view stream, DWORD access,
 }
 
 std::unique_ptr<Mechanism> newNamedStreams(DataHandle& object) {
-    if (object.streamFormat || !(object.fsType.flags & FILE_NAMED_STREAMS)) return nullptr;
+    if (object.streamFormat || object.rawEncrypted() || !(object.fsType.flags & FILE_NAMED_STREAMS))
+        return nullptr;
     if (object.reading() && object.attrib.dep.numberOfNamedStreams == 0) return nullptr;
     return std::make_unique<NamedStreams>(object);
 }

@@ -157,7 +157,7 @@ TEST_F(Restore, refusesWhatIsNoStream) {
         {"bytes behind the end", Bytes().u8(5).u8(0).u64(0).u8(1), 131},
         {"half a header", Bytes().u8(5).u8(2).u32(0), 165},
         {"half a block", Bytes().u8(5).u8(2).u64(8).text("content"), 165},
-        {"encrypted data", Bytes().u8(5).u8(36).u64(1), 906},
+        {"encrypted data", Bytes().u8(5).u8(36).u64(1), 204},
         {"a huge descriptor", Bytes().u8(5).u8(41).u64(UINT64_MAX), 122},
         {"a bad descriptor", block(BlockType::securityDescriptor, Bytes().text("no descriptor at all")), 122},
         {"old descriptors beyond the block", block(BlockType::security, Bytes().u64(UINT64_MAX).u64(0)), 122},

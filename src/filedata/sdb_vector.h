@@ -23,12 +23,12 @@ struct SdbRow {
 
 // clang-format off
 inline constexpr SdbRow sdbVector[] = {
-    {BlockType::dfsLink,            SdbObjects::directories,   SdbPart::metadata, nullptr},
-    {BlockType::share,              SdbObjects::directories,   SdbPart::metadata, nullptr},
-    {BlockType::directoryShare,     SdbObjects::directories,   SdbPart::metadata, nullptr},
+    {BlockType::dfsLink,            SdbObjects::directories,   SdbPart::metadata, newDfsBlock},
+    {BlockType::share,              SdbObjects::directories,   SdbPart::metadata, newLocalShareBlock},
+    {BlockType::directoryShare,     SdbObjects::directories,   SdbPart::metadata, newOfferedShareBlock},
     {BlockType::securityDescriptor, SdbObjects::all,           SdbPart::metadata, newSecurityDescriptorBlock},
     {BlockType::security,           SdbObjects::all,           SdbPart::metadata, newLegacySecurityBlock},
-    {BlockType::vorrelAttributes,   SdbObjects::all,           SdbPart::metadata, nullptr},
+    {BlockType::vorrelAttributes,   SdbObjects::all,           SdbPart::metadata, newClusterAttributesBlock},
     {BlockType::reparseData,        SdbObjects::all,           SdbPart::metadata, newReparseBlock},
     {BlockType::sparseRanges,       SdbObjects::files,         SdbPart::metadata, newSparseBlock},
     {BlockType::afpAfpInfo,         SdbObjects::all,           SdbPart::metadata, newMacintoshStream<MacintoshStream::afpInfo>},
@@ -41,7 +41,7 @@ inline constexpr SdbRow sdbVector[] = {
     {BlockType::hardLinks,          SdbObjects::files,         SdbPart::metadata, newHardLinkBlock},
     {BlockType::metadataEnd,        SdbObjects::all,           SdbPart::metadata, nullptr},
     {BlockType::fileData,           SdbObjects::files,         SdbPart::data,     newFileData},
-    {BlockType::rawEncrypted,       SdbObjects::all,           SdbPart::data,     nullptr},
+    {BlockType::rawEncrypted,       SdbObjects::all,           SdbPart::data,     newRawEncryptedData},
     {BlockType::backupRead,         SdbObjects::all,           SdbPart::data,     newBackupReadData},
     {BlockType::namedStreams,       SdbObjects::all,           SdbPart::data,     newNamedStreams},
 };

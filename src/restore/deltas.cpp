@@ -8,6 +8,7 @@
 #include "platform/unfinished_files.h"
 #include "reduction/subfile/delta_file.h"
 #include "restore/object_questions.h"
+#include "restore/stub_place.h"
 
 namespace zar {
 namespace {
@@ -56,10 +57,9 @@ public:
 
 private:
     Rc begin() {
-        const auto base = bases_.bases_.find(id_);
-        if (base == bases_.bases_.end()) return restoreAnswer::retry;
-        if (base->second.failure.failed()) return base->second.failure;
-        return reader_.useBase(*base->second.data);
+        const FileHandle* base = nullptr;
+        const Rc rc = bases_.find(id_, base);
+        return rc.ok() ? reader_.useBase(*base) : rc;
     }
     static Rc judge(Rc rc) {
         const bool ofDelta = rc == rc::deltaHeaderBad || rc == rc::deltaCutShort || rc == rc::deltaCopyBad;
@@ -73,9 +73,21 @@ private:
     bool begun_ = false;
 };
 
+Rc DeltaBases::find(std::uint64_t id, const FileHandle*& data) const {
+    const auto base = bases_.find(id);
+    if (base == bases_.end()) return restoreAnswer::retry;
+    data = base->second.data;
+    return base->second.failure;
+}
+
 std::unique_ptr<ObjectPlace> DeltaBases::placeOf(const restListEntry& entry) {
     if (entry.isBase) return std::make_unique<BasePlace>(*this);
     if (entry.baseId == 0) return nullptr;
+    if (isMigratedStub(entry)) {
+        const bool mayStay = psParvexDeltaBaseCheck(entry) == StubComesBack::aloneIfReadable;
+        return std::make_unique<StubPlace>(
+            *this, mayStay ? StubPlace::Stub::staysIfReadable : StubPlace::Stub::goes);
+    }
     return std::make_unique<FilePlace>(
         [this, id = entry.baseId] { return std::make_unique<DataFromDelta>(*this, id); });
 }

@@ -6,6 +6,7 @@
 #include "filedata/object_names.h"
 #include "object/file_names.h"
 #include "options/statement_matching.h"
+#include "restore/stub_place.h"
 #include "system/unc_names.h"
 
 namespace zar {
@@ -44,6 +45,10 @@ restListEntry ObjectChoice::entryOf(const BackupObject& object) const {
     entry.active = object.record.isActive();
     entry.mountWait = !restObj_.shared.globalData->tapePrompt;
     entry.hasDestination = spec_.destFileSpec.has_value();
+    if (entry.baseId && isMigratedStub(entry) && psParvexDeltaBaseCheck(entry) == StubComesBack::alone) {
+        entry.baseId = 0;
+        entry.objType = ObjType::file;
+    }
     return entry;
 }
 

@@ -4,6 +4,7 @@
 
 #include "base/bytes.h"
 #include "base/trace.h"
+#include "base/utf16_bytes.h"
 #include "object/file_names.h"
 #include "system/operands.h"
 
@@ -25,10 +26,7 @@ std::u16string readText(ByteReader& reader) {
 void writeText(ByteWriter& writer, std::u16string_view text) {
     if (text.empty()) return writer.u16(0);
     writer.u16(static_cast<std::uint16_t>(2 * text.size() + 2));
-    for (const char16_t unit : std::u16string(text) + u'\0') {
-        writer.u8(static_cast<std::uint8_t>(unit));
-        writer.u8(static_cast<std::uint8_t>(unit >> 8));
-    }
+    putUtf16(writer, std::u16string(text) + u'\0');
 }
 
 }  // namespace

@@ -13,10 +13,12 @@
 #include "base/message_repository.h"
 #include "base/mutex.h"
 #include "base/strings.h"
+#include "base/thread_data.h"
 #include "base/trace.h"
 #include "platform/text.h"
 #include "settings/current_options.h"
 #include "system/commands.h"
+#include "system/copy_services.h"
 #include "system/installation.h"
 #include "system/plugins.h"
 
@@ -337,8 +339,31 @@ public:
     std::int32_t psMutexUnlock(pkMutex* mutex) override { return mutex->unlock(), 0; }
     PiObj* newPluginObject(std::uint8_t type, std::int32_t* rc) override;
     void delete_PiObj(PiObj* object) override { delete object; }
+    void* pkTSD_getSpecificOwn(std::uint32_t key) override {
+        return key < threadSlots ? thread_data::own(static_cast<ThreadSlot>(key)).get() : nullptr;
+    }
+    std::uint32_t piIsPluginAvailable(std::uint8_t type) override {
+        return !pluginsOf(static_cast<PluginType>(type)).empty();
+    }
+
+    HdwObject* pnew_HdwObject(std::int32_t* rc, std::uint32_t flags) override;
+    void delete_HdwObject(HdwObject* object) override;
+    std::int32_t hdwOpen(HdwObject* object) override { return object->hdwOpen().number(); }
+    std::int32_t hdwClose(HdwObject* object) override { return object->hdwClose().number(); }
+    std::int32_t hdwStatus(HdwObject* object, const Wide* volume, std::uint64_t* changedObjects) override {
+        return object->hdwStatus(textAs<Wide>(volume), *changedObjects).number();
+    }
+    std::int32_t hdwPerformAction(HdwObject* object) override { return object->hdwPerformAction().number(); }
+
+    PiObj* newSnapshotPluginObject(std::int32_t* rc, std::uint8_t provider) override;
 
 private:
+    static std::vector<std::uint16_t> pluginsOf(PluginType type) {
+        const PluginTable* const table = current<PluginTable>();
+        return table ? table->piFindPluginsByType(type) : std::vector<std::uint16_t>();
+    }
+    PiObj* begin(std::uint16_t id, std::int32_t& rc);
+
     // Right behind the table of operations.
     PluginView view_{};
     ClientInformation information_{};
@@ -430,10 +455,22 @@ std::int32_t ClientUtil::psCmdExecute(const Narrow* command, std::uint32_t wait)
 }
 
 PiObj* ClientUtil::newPluginObject(std::uint8_t type, std::int32_t* rc) {
-    PluginTable* const table = current<PluginTable>();
-    if (!rc || !table) return nullptr;
-    const std::vector<std::uint16_t> ids = table->piFindPluginsByType(static_cast<PluginType>(type));
-    if (ids.empty()) return nullptr;
+    const std::vector<std::uint16_t> ids = pluginsOf(static_cast<PluginType>(type));
+    return rc && !ids.empty() ? begin(ids.front(), *rc) : nullptr;
+}
+
+PiObj* ClientUtil::newSnapshotPluginObject(std::int32_t* rc, std::uint8_t provider) {
+    const std::vector<std::uint16_t> ids = pluginsOf(PluginType::snapshot);
+    if (!rc || ids.empty()) return nullptr;
+    for (const std::uint16_t id : ids) {
+        const PiAppInfo* const info = current<PluginTable>()->piGetPluginInfo(id);
+        if (info && info->provider && info->provider->snapProvider == provider) return begin(id, *rc);
+    }
+    *rc = rc::providerMissing.number();
+    return nullptr;
+}
+
+PiObj* ClientUtil::begin(std::uint16_t id, std::int32_t& rc) {
     // As snapshot providers know them.
     struct {
         std::uint16_t version = 1;
@@ -445,9 +482,20 @@ PiObj* ClientUtil::newPluginObject(std::uint8_t type, std::int32_t* rc) {
         std::uint64_t rest[579] = {};
     } answer;
     Rc result;
-    std::unique_ptr<PiObj> object = table->new_PiObj(ids.front(), &question, &answer, result);
-    *rc = result.number();
+    std::unique_ptr<PiObj> object = current<PluginTable>()->new_PiObj(id, &question, &answer, result);
+    rc = result.number();
     return object.release();
+}
+
+HdwObject* ClientUtil::pnew_HdwObject(std::int32_t* rc, std::uint32_t flags) {
+    Rc result;
+    std::unique_ptr<HdwObject> object = zar::pnew_HdwObject(result, trGetFileName(), this, flags);
+    if (rc) *rc = result.number();
+    return object.release();
+}
+
+void ClientUtil::delete_HdwObject(HdwObject* object) {
+    delete object;
 }
 
 }  // namespace

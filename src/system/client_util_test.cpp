@@ -152,6 +152,13 @@ TEST_F(Services, reachTheSystem) {
     EXPECT_TRUE(object);
     EXPECT_EQ(rc, 0);
     util_->delete_PiObj(object);
+    EXPECT_EQ(util_->piIsPluginAvailable(15), 1u);
+    EXPECT_EQ(util_->piIsPluginAvailable(13), 0u);
+    EXPECT_EQ(util_->pnew_HdwObject(&rc, 0), nullptr);
+    EXPECT_EQ(rc, 4004);
+    rc = 5;
+    EXPECT_EQ(util_->newSnapshotPluginObject(&rc, 3), nullptr);
+    EXPECT_EQ(rc, 5);  // there is no snapshot plug-in at all
 }
 
 }  // namespace

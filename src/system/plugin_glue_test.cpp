@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
+#include <bit>
 #include <cstring>
 #include <thread>
 
@@ -153,6 +155,71 @@ std::int16_t act(const void* in, void* out) {
     if (get<std::int32_t>(in, 12) == 14) put(out, 8352, get<std::uint64_t>(in, 80) + 2);
     if (get<std::int32_t>(in, 12) == 16) put(out, 8440, get<std::uint64_t>(in, 256));
     return 0;
+}
+
+// Every operand in its place and nothing else, and back every result in its.
+std::array<std::uint8_t, 272> asked;
+std::int16_t echo(const void* in, void* out) {
+    std::memcpy(asked.data(), in, asked.size());
+    std::memset(static_cast<char*>(out) + 8204, 0xFF, 8472 - 8204);
+    return 0;
+}
+
+TEST_F(Glue, knowsThePlacesOfAllActions) {
+    struct {
+        int action, form;
+        const char* operands;  // offset:bytes, those side by side together
+        const char* results;
+    } const cases[] = {
+        {0, 0, "16:8", ""},
+        {1, 0, "24:10 148:2", "8208:8"},
+        {2, 0, "24:10 148:2", ""},
+        {3, 0, "24:10 148:2", ""},
+        {4, 0, "24:10 148:2", "8216:4"},
+        {5, 0, "", "8220:2 8222:2"},
+        {6, 0, "40:16", "8224:4"},
+        {7, 0, "56:8", "8224:4 8232:8 8240:8"},
+        {8, 0, "24:8 56:8", "8224:4"},
+        {9, 0, "64:8", "8248:8 8256:8"},
+        {10, 0, "24:8", ""},
+        {11, 0, "72:8", ""},
+        {12, 0, "", "8264:8"},
+        {13, 0, "24:8", "8272:4"},
+        {14, 0, "80:8", "8352:8"},
+        {15, 0, "88:8", "8344:8"},
+        {16, 1, "96:1 148:2 152:74 228:16 248:8", "8412:1 8416:8 8424:8 8432:4 8436:4 8448:8 8456:8"},
+        {16, 2, "96:1", ""},
+        {16, 3, "96:1 104:44", "8360:2 8364:4 8368:4 8372:4 8376:4 8380:4 8384:4 8392:8 8400:4 8404:4"},
+        {16, 4, "96:1 148:2 256:8", "8440:8"},
+        {16, 5, "96:1 148:2 264:8", ""},
+        {17, 0, "", ""},
+    };
+    const LibraryFunction hardware[] = {exported("piQueryApp", query<PluginType::hardware>),
+                                        exported("piHdwInit", beginHardware),
+                                        exported("piHdwPerformAction", echo)};
+    load(hardware);
+    Rc rc;
+    const auto storage = pnew_HdwObject(rc, "trace.txt", nullptr, 0);
+    ASSERT_TRUE(storage);
+    for (const auto& row : cases) {
+        storage->action = row.action;
+        storage->results.clear();
+        for (std::size_t at = 16; at < asked.size(); at += 2) storage->operands[at] = UINT64_MAX;
+        storage->operands[96] = static_cast<std::uint64_t>(row.form);
+        ASSERT_EQ(storage->hdwPerformAction(), Rc());
+        std::string operands, results;
+        const auto add = [](std::string& list, std::size_t at, std::size_t bytes) {
+            list += (list.empty() ? "" : " ") + std::to_string(at) + ":" + std::to_string(bytes);
+        };
+        for (std::size_t at = 16, end = at; at < asked.size(); at = end + 1) {
+            for (end = at; end < asked.size() && asked[end] != 0;) ++end;
+            if (end > at) add(operands, at, end - at);
+        }
+        for (const auto& [at, value] : storage->results)
+            add(results, at, static_cast<std::size_t>(std::popcount(value)) / 8);
+        EXPECT_EQ(operands, row.operands) << row.action << ", " << row.form;
+        EXPECT_EQ(results, row.results) << row.action << ", " << row.form;
+    }
 }
 
 TEST_F(Glue, carriesActionsToAStorageSystem) {

@@ -12,6 +12,7 @@
 
 namespace zar {
 
+class HdwObject;
 struct PiObj;
 class pkMutex;
 
@@ -114,6 +115,19 @@ public:
     virtual std::int32_t psMutexUnlock(pkMutex* mutex) = 0;
     virtual PiObj* newPluginObject(std::uint8_t type, std::int32_t* rc) = 0;  // of the first one there is
     virtual void delete_PiObj(PiObj* object) = 0;
+    virtual void* pkTSD_getSpecificOwn(std::uint32_t key) = 0;  // of base/thread_data.h
+    virtual std::uint32_t piIsPluginAvailable(std::uint8_t type) = 0;
+
+    // --- Storage systems that take snapshots in their hardware: copy_services.h ---
+    virtual HdwObject* pnew_HdwObject(std::int32_t* rc, std::uint32_t flags) = 0;
+    virtual void delete_HdwObject(HdwObject* object) = 0;
+    virtual std::int32_t hdwOpen(HdwObject* object) = 0;
+    virtual std::int32_t hdwClose(HdwObject* object) = 0;
+    virtual std::int32_t hdwStatus(HdwObject* object, const Wide* volume, std::uint64_t* changedObjects) = 0;
+    virtual std::int32_t hdwPerformAction(HdwObject* object) = 0;
+
+    // Of the first snapshot plug-in with that provider; 665 when none has it.
+    virtual PiObj* newSnapshotPluginObject(std::int32_t* rc, std::uint8_t provider) = 0;
 };
 
 }  // namespace zar

@@ -1,0 +1,109 @@
+#include "restore/stub_place.h"
+
+#include <vector>
+
+#include "base/current.h"
+#include "base/messages.h"
+#include "base/trace.h"
+#include "filedata/attribute_setting.h"
+#include "filedata/fs_types.h"
+#include "object/file_names.h"
+#include "platform/data_copy.h"
+#include "platform/device_control.h"
+#include "platform/files.h"
+#include "restore/object_questions.h"
+#include "system/space_manager.h"
+
+namespace zar {
+namespace {
+
+constexpr Rc rebuildFailed{645};
+constexpr std::uint32_t ofStubs =
+    FILE_ATTRIBUTE_REPARSE_POINT | FILE_ATTRIBUTE_OFFLINE | FILE_ATTRIBUTE_SPARSE_FILE;
+
+SpaceManager* managerHere() {
+    SpaceManager* const manager = current<SpaceManager>();
+    return manager && manager->psIsPiRarAraViLoaded() ? manager : nullptr;
+}
+
+// Whatever the stub had as data, the file gets those that were moved away.
+class MovedData final : public FileDataMaker {
+public:
+    MovedData(const FileHandle& data, bool& written) : data_(data), written_(written) {}
+
+    Rc write(ByteView, const Put&) override { return {}; }
+    Rc end(const Put& put) override {
+        if (std::exchange(written_, true)) return {};
+        std::vector<std::uint8_t> piece(1 << 20);
+        Rc rc = psFileSeekEx(data_, 0);
+        for (std::size_t count = 1; rc.ok() && count > 0;) {
+            rc = psFileRead(data_, piece, count);
+            if (rc.ok() && count > 0) rc = put(ByteView(piece).first(count));
+        }
+        return rc;
+    }
+
+private:
+    const FileHandle& data_;
+    bool& written_;
+};
+
+}  // namespace
+
+StubComesBack psParvexDeltaBaseCheck(const restListEntry& stub) {
+    const Options options = optGetCurrentOptions();
+    FsType type;
+    const bool managed = managerHere() && options->restoreMigState && stub.active && !stub.hasDestination &&
+                         FioGetFsType(getDestFileSpec(stub), type).ok() &&
+                         (type.code == FsCode::ntfs || type.code == FsCode::refs);
+    if (!managed) return StubComesBack::withData;
+    return options->restoreCheckStubAccess ? StubComesBack::aloneIfReadable : StubComesBack::alone;
+}
+
+Rc StubPlace::open(const restListEntry& entry, OpenMode mode) {
+    const Rc rc = bases_.find(entry.baseId, data_);
+    if (rc.failed()) return rc;
+    entry_ = entry;
+    if (stub_ == Stub::staysIfReadable) {
+        file_ = std::make_unique<FilePlace>();
+    } else {
+        entry_.attrib.flags &= ~attribFlag::migrState;
+        entry_.attrib.dep.dwFileAttributes &= ~ofStubs;
+        file_ =
+            std::make_unique<FilePlace>([this] { return std::make_unique<MovedData>(*data_, dataWritten_); });
+    }
+    return file_->open(entry_, mode);
+}
+
+Rc StubPlace::close(bool& stands) {
+    // A stub has no data of its own, in whose place they would come.
+    if (stub_ == Stub::goes && !dataWritten_)
+        if (const Rc rc = file_->plainDataBegins(0); rc.failed()) return rc;
+    const Rc rc = file_->close(stands);
+    if (!stands || stub_ == Stub::goes) return rc;
+    const fileSpec_t spec = getDestFileSpec(entry_);
+    SpaceManager* const manager = managerHere();
+    if (manager && manager->psIsStubReadable(fmGetFullName(spec), fmGetRealVolume(spec))) return rc;
+    return dcReconstructParvex();
+}
+
+// The stub that nobody can read any more gets its data after all.
+Rc StubPlace::dcReconstructParvex() {
+    const fileSpec_t spec = getDestFileSpec(entry_);
+    const std::u16string name = fmGetFullName(spec);
+    FileHandle file;
+    Rc rc =
+        psFileOpen(file, name, GENERIC_READ | GENERIC_WRITE, 0, OPEN_EXISTING, FILE_FLAG_OPEN_REPARSE_POINT);
+    if (rc.failed()) return rc;
+    DeviceIoControl(file.get(), FSCTL_DELETE_REPARSE_POINT, nullptr, 0, nullptr, 0, nullptr, nullptr);
+    LARGE_INTEGER size;
+    if (!GetFileSizeEx(data_->get(), &size) ||
+        copyFileData(data_->get(), file.get(), static_cast<std::uint64_t>(size.QuadPart),
+                     [](std::uint64_t) { return true; }) != 0)
+        return rebuildFailed;
+    FILETIME written;
+    if (lastWriteOf(entry_.attrib, written).ok()) SetFileTime(file.get(), nullptr, nullptr, &written);
+    return file.close();
+}
+
+}  // namespace zar
