@@ -86,7 +86,11 @@ Rc Client::readOptions(const CommandLine& line, OptionInput& input) {
     if (setBy(OptionId::zarTraceListen) == 0) options.zarTraceListen = true;
     if (borrowedHome_ && options.storage.empty()) options.storage = windowsPathOf(home_ + "/storage");
     optChooseStore(options);
-    if (options.tcpServerAddress.empty()) return {};
+    if (options.tcpServerAddress.empty()) {
+        // A large file takes as long as its digests. Sessions cost nothing here, so that several go at once.
+        if (setBy(OptionId::resourceUtilization) == 0) options.resourceUtilization = 5;
+        return {};
+    }
     const bool isOther = !machine_.empty() && !options.nodeNameGiven && machine_ != optComputerName();
     return isOther ? optSetOptionAnySource(input, u"VIRTUALNODENAME", machine_, optionSource::application)
                    : rc::success;

@@ -157,8 +157,7 @@ Rc PendingChanges::beginPiece(const verb::DistDedupChunk& chunk) {
     smallPiece_.clear();
     if (!std::exchange(inChunks_, true))
         if (const Rc rc = writer_.takeBack(besideChunks_); rc.failed()) return rc;
-    const auto mark = pieceMark();
-    besideChunks_.insert(besideChunks_.end(), mark.begin(), mark.end());
+    putPieceMark(besideChunks_, piece.chunk.size);
     inPiece_ = chunk.sendData != 0;
     if (!inPiece_) return {};
     writer_.begin();

@@ -193,7 +193,7 @@ private:
     // Verbs go out as they were stored, read straight into the buffer that is sent.
     Rc sendStream(const Place& place, bool& sound) {
         std::uint64_t length = place.stream.length;
-        if (place.hasPieces && !readBesideChunks(length)) return {};
+        if (place.hasPieces && !readBesideChunks(place, length)) return {};
         StoredVerbs verbs(length, [&](std::span<std::uint8_t> room) {
             if (!place.hasPieces) return reader_.read(room);
             std::copy_n(besideChunks_.end() - static_cast<std::ptrdiff_t>(length), room.size(), room.begin());
@@ -231,11 +231,13 @@ private:
         return {};
     }
 
-    bool readBesideChunks(std::uint64_t& length) {
+    bool readBesideChunks(const Place& place, std::uint64_t& length) {
         std::vector<std::uint8_t> packed(static_cast<std::size_t>(std::min(length, mostBesideChunks)));
         const bool isRead = packed.size() == length && reader_.read(packed).ok() && reader_.sound() &&
                             unpackBytes(packed, besideChunks_);
         length = besideChunks_.size();
+        if (const PieceReader::Piece* const first = pieces_.take(catalogue_->sql(), place.firstPiece))
+            fillInSize(besideChunks_, first->stored.chunk.size);
         return isRead;
     }
 

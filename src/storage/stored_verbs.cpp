@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cstring>
 #include <utility>
-#include <vector>
 
 #include "reduction/digest.h"
 #include "wire/data_verbs.h"
@@ -11,6 +10,11 @@
 #include "wire/verb_reader.h"
 
 namespace zar {
+namespace {
+
+constexpr std::size_t markWithoutSize = extendedHeader + 1, sizeField = 8;
+
+}  // namespace
 
 Rc StoredVerbs::take(std::span<std::uint8_t> room) {
     if (room.size() > left_) return rc::ioFailure;
@@ -43,14 +47,27 @@ bool isStoredVerb(const VerbView& verb) {
            readVerb<verb::EndDataStream>(verb) || isPieceMark(verb);
 }
 
-std::array<std::uint8_t, extendedHeader> pieceMark() {
-    std::array<std::uint8_t, extendedHeader> mark{};
-    (void)putVerbHeader(mark, verb::DistDedupChunk::code, mark.size());
-    return mark;
+void putPieceMark(std::vector<std::uint8_t>& stream, std::uint64_t pieceSize) {
+    std::array<std::uint8_t, markWithoutSize> mark{};
+    std::size_t length = extendedHeader;
+    if (stream.size() >= sizeField && ByteReader(ByteView(stream).last(sizeField)).u64() == pieceSize) {
+        std::fill(stream.end() - sizeField, stream.end(), std::uint8_t{0});
+        length = markWithoutSize;
+    }
+    (void)putVerbHeader(mark, verb::DistDedupChunk::code, length);
+    stream.insert(stream.end(), mark.begin(), mark.begin() + static_cast<std::ptrdiff_t>(length));
 }
 
 bool isPieceMark(const VerbView& verb) {
-    return verb.is<verb::DistDedupChunk>() && verb.size() == extendedHeader;
+    return verb.is<verb::DistDedupChunk>() && verb.size() <= markWithoutSize;
+}
+
+void fillInSize(std::span<std::uint8_t> stream, std::uint64_t pieceSize) {
+    std::size_t at = 0;
+    auto verb = VerbView::of(stream);
+    for (; verb && !isPieceMark(*verb); verb = VerbView::of(stream.subspan(at))) at += verb->size();
+    if (verb && verb->size() == markWithoutSize && at >= sizeField)
+        ByteWriter(stream.subspan(at - sizeField, sizeField)).u64(pieceSize);
 }
 
 Rc checkStreamDigest(ByteView digest, std::uint64_t length, StoredVerbs::Read read) {

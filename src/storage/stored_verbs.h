@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <functional>
 #include <span>
+#include <vector>
 
 #include "base/bytes.h"
 #include "base/rc.h"
@@ -35,9 +36,12 @@ private:
 // Whether a verb that was read back is one that an object's data consists of.
 bool isStoredVerb(const VerbView& verb);
 
-// Where a piece belongs (pieces.h): a verb of nothing but its header, which no client can send.
-std::array<std::uint8_t, extendedHeader> pieceMark();
+// Where a piece belongs (pieces.h): a verb of hardly more than its header, which no client can send. The
+// size of a file stands in front of its first piece; when that is all of it, the size is left out, so that
+// what files have beside their pieces is the same for most.
+void putPieceMark(std::vector<std::uint8_t>& stream, std::uint64_t pieceSize);
 bool isPieceMark(const VerbView& verb);
+void fillInSize(std::span<std::uint8_t> stream, std::uint64_t pieceSize);
 
 // Compares the digest at the end of a stream with the data that the client sent.
 // 236 when they differ. A stream that holds metadata too, or travels compressed or enciphered,
