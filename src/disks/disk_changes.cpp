@@ -120,6 +120,7 @@ Rc PsDiskMapper::dmVerifySnapshotVolume(std::u16string_view volumeName, bool& is
 }
 
 Rc PsDiskMapper::dmMount() {
+    if (const DWORD error = root_.empty() ? 0 : theDisks().mountAgain(root_)) return diskRcOf(error);
     return GetLogicalDrives() != 0 ? Rc() : diskRc::systemCall;
 }
 

@@ -10,6 +10,8 @@
 #include "base/shutdown.h"
 #include "base/thread_manager.h"
 #include "c2c/offload_clients.h"
+#include "cluster/failover_cluster.h"
+#include "cluster/snapshot_restore.h"
 #include "engine/foundation.h"
 #include "engine/instrumentation_member.h"
 #include "engine/inventory_member.h"
@@ -66,6 +68,7 @@ constexpr MemberRow rows[] = {
     {Rank::messages, make<TraceMember>},
     {Rank::facts,    make<Holds<Cluster>>},
     {Rank::facts,    make<Holds<StateServices, SystemComponents>>},
+    {Rank::facts,    make<Holds<FailoverCluster, ClusterServices>>},
     {Rank::facts,    make<FileSubsystemMember>},
     {Rank::facts,    make<SystemInfoMember>},
     {Rank::options,  make<Holds<MachineAnswers, MachineOptions>>},
@@ -94,6 +97,7 @@ constexpr MemberRow rows[] = {
     {Rank::rooms,    make<Joins<DifferenceStep>>},
     {Rank::rooms,    make<Joins<JournalStep>>},
     {Rank::rooms,    make<Holds<CLocalPolicyManager, LocalSnapshots>>},
+    {Rank::rooms,    make<Holds<SnapshotVolumeCheck, ShadowCopyCheck>>},
     {Rank::rooms,    make<Joins<SnapshotStep>>},
     {Rank::rooms,    make<Joins<LocalRestore>>},
     {Rank::rooms,    make<Joins<ArchiveKinds>>},

@@ -1,6 +1,7 @@
 #include "platform/built_in_libraries.h"
 
 #include "platform/buffers.h"
+#include "platform/cluster/described_cluster.h"
 #include "platform/databases/database_services.h"
 #include "platform/databases/replica_sets.h"
 #include "platform/directory_service.h"
@@ -140,6 +141,8 @@ std::span<const LibraryFunction> builtInLibrary(std::u16string_view name) {
     if (name == u"ntdsbcli.dll" || name == u"certadm.dll") return databaseLibrary(name);
     if (name == u"ntfrsapi.dll") return replicaLibrary();
     if (name == u"vssapi.dll") return shadowCopies;
+    if (name == u"clusapi.dll" && describedCluster()) return clusterLibrary();
+    if (name == u"resutils.dll" && describedCluster()) return resourceUtilityLibrary();
     return {};
 }
 

@@ -1,7 +1,9 @@
 #include "platform/network.h"
 
 #include <algorithm>
+#include <mutex>
 
+#include "platform/cluster/described_cluster.h"
 #include "platform/current.h"
 #include "platform/databases/database_services.h"
 #include "platform/errors.h"
@@ -39,12 +41,24 @@ Share shareOf(const Volume& drive) {
             .password = {}};
 }
 
+// What this process shares with the cluster that a text describes. Nobody else reaches it.
+struct OwnShares {
+    std::mutex mutex;
+    std::vector<Share> shares;
+};
+OwnShares& ownShares() {
+    static auto* const all = new OwnShares;
+    return *all;
+}
+
 }  // namespace
 
 std::vector<Share> NetworkTable::shares(std::u16string_view server) {
     std::vector<Share> shares;
     if (!isThisComputer(server)) return shares;
     for (const Volume* drive : pathMap().drives()) shares.push_back(shareOf(*drive));
+    const std::lock_guard lock(ownShares().mutex);
+    shares.insert(shares.end(), ownShares().shares.begin(), ownShares().shares.end());
     return shares;
 }
 
@@ -60,16 +74,22 @@ DWORD NetworkTable::disconnect(std::u16string_view) {
     return ERROR_NOT_CONNECTED;
 }
 
-DWORD NetworkTable::addShare(std::u16string_view, const Share&) {
-    return ERROR_NOT_SUPPORTED;
+DWORD NetworkTable::addShare(std::u16string_view server, const Share& share) {
+    if (!isThisComputer(server) || !describedCluster()) return ERROR_NOT_SUPPORTED;
+    const std::lock_guard lock(ownShares().mutex);
+    ownShares().shares.push_back(share);
+    return NERR_Success;
 }
 
 DWORD NetworkTable::changeShare(std::u16string_view, const Share&) {
     return NERR_NetNameNotFound;
 }
 
-DWORD NetworkTable::deleteShare(std::u16string_view, std::u16string_view) {
-    return NERR_NetNameNotFound;
+DWORD NetworkTable::deleteShare(std::u16string_view server, std::u16string_view name) {
+    const std::lock_guard lock(ownShares().mutex);
+    const auto isIt = [&](const Share& share) { return folded(share.name) == folded(name); };
+    return isThisComputer(server) && std::erase_if(ownShares().shares, isIt) ? NERR_Success
+                                                                             : NERR_NetNameNotFound;
 }
 
 std::vector<DfsEntry> NetworkTable::dfsEntries() {

@@ -9,6 +9,7 @@
 #include "platform/files.h"
 #include "platform/open_file.h"
 #include "platform/time.h"
+#include "platform/volume_device.h"
 
 using namespace zar;
 
@@ -79,6 +80,7 @@ BOOL WriteFile(HANDLE handle, const void* buffer, DWORD count, DWORD* done, OVER
 }
 
 BOOL FlushFileBuffers(HANDLE handle) {
+    if (auto* const volume = dynamic_cast<VolumeDevice*>(objectOf(handle))) return volume->flush();
     OpenFile* file = openFile(handle);
     return file && file->flush();
 }

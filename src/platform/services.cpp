@@ -9,6 +9,7 @@
 #include <string_view>
 
 #include "platform/accounts.h"
+#include "platform/cluster/described_cluster.h"
 #include "platform/descriptor.h"
 #include "platform/errors.h"
 #include "platform/handles.h"
@@ -19,7 +20,22 @@
 namespace zar {
 namespace {
 
-class ServiceManager : public KernelObject {};
+class ServiceManager : public KernelObject {
+public:
+    explicit ServiceManager(const WCHAR* machine) : machine(machine ? machine : u"") {}
+    const std::u16string machine;
+};
+
+// The cluster's is the only one that may be here.
+class ClusterServiceHandle : public KernelObject {
+public:
+    explicit ClusterServiceHandle(std::u16string machine) : machine(std::move(machine)) {}
+    const std::u16string machine;
+};
+
+bool isClusterService(const WCHAR* name) {
+    return name && std::u16string_view(name) == u"clussvc";
+}
 
 class EventSource : public KernelObject {
 public:
@@ -71,19 +87,26 @@ bool appendLine(const std::string& line) {
 }  // namespace
 }  // namespace zar
 
-SC_HANDLE OpenSCManagerW(const WCHAR*, const WCHAR*, DWORD) {
-    return zar::openHandle(std::make_shared<zar::ServiceManager>());
+SC_HANDLE OpenSCManagerW(const WCHAR* machine, const WCHAR*, DWORD) {
+    return zar::openHandle(std::make_shared<zar::ServiceManager>(machine));
 }
 
 SC_HANDLE OpenServiceW(SC_HANDLE manager, const WCHAR* name, DWORD) {
-    if (!zar::objectOf<zar::ServiceManager>(manager)) return nullptr;
+    const auto* const asked = zar::objectOf<zar::ServiceManager>(manager);
+    if (!asked) return nullptr;
+    DWORD state = 0;
+    if (zar::isClusterService(name) && zar::clusterServiceState(asked->machine.c_str(), state) == 0)
+        return zar::openHandle(std::make_shared<zar::ClusterServiceHandle>(asked->machine));
     SetLastError(name && *name ? ERROR_SERVICE_DOES_NOT_EXIST : ERROR_INVALID_NAME);
     return nullptr;
 }
 
-BOOL QueryServiceStatus(SC_HANDLE, SERVICE_STATUS* status) {
+BOOL QueryServiceStatus(SC_HANDLE service, SERVICE_STATUS* status) {
     *status = {};
-    return zar::failWith(ERROR_INVALID_HANDLE);
+    const auto* const known = zar::objectOf<zar::ClusterServiceHandle>(service);
+    if (!known) return FALSE;
+    const DWORD error = zar::clusterServiceState(known->machine.c_str(), status->dwCurrentState);
+    return error ? zar::failWith(error) : TRUE;
 }
 
 BOOL CloseServiceHandle(SC_HANDLE handle) {
@@ -99,13 +122,16 @@ BOOL IsServiceInstalled(const WCHAR*, const WCHAR*, BOOL& installed) {
     return TRUE;
 }
 
-BOOL StartSvc(const WCHAR*, const WCHAR*, DWORD& error) {
-    error = ERROR_SERVICE_DOES_NOT_EXIST;
-    return FALSE;
+BOOL StartSvc(const WCHAR* computer, const WCHAR* service, DWORD& error) {
+    error = zar::isClusterService(service) ? zar::switchClusterService(computer, true)
+                                           : ERROR_SERVICE_DOES_NOT_EXIST;
+    return error == 0;
 }
 
 BOOL StopSvc(const WCHAR* computer, const WCHAR* service, DWORD& error) {
-    return StartSvc(computer, service, error);
+    error = zar::isClusterService(service) ? zar::switchClusterService(computer, false)
+                                           : ERROR_SERVICE_DOES_NOT_EXIST;
+    return error == 0;
 }
 
 BOOL krvEnumDependentServices(const WCHAR*, const WCHAR*, std::vector<DependentService>& found,

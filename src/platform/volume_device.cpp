@@ -44,6 +44,10 @@ bool VolumeDevice::write(std::span<const BYTE>, DWORD& count) {
     return failWith(ERROR_ACCESS_DENIED);
 }
 
+bool VolumeDevice::flush() {
+    return syncfs(root_.number()) == 0 || failWithErrno();
+}
+
 bool VolumeDevice::length(std::uint64_t& bytes) const {
     if (!device_.open()) return failWith(ERROR_INVALID_FUNCTION);
     return ioctl(device_.number(), BLKGETSIZE64, &bytes) == 0 || failWithErrno();

@@ -17,6 +17,8 @@ public:
     bool read(std::span<BYTE> room, DWORD& count) override;
     bool write(std::span<const BYTE> bytes, DWORD& count) override;
 
+    bool flush();  // all that its file system still has in memory
+
     // The length in bytes; false with 1 when the volume is no device of its own.
     bool length(std::uint64_t& bytes) const;
 

@@ -177,6 +177,10 @@ constexpr Command table[] = {
      queryRestores, true},
     {"query access", "", "", "Lists which other machines may read what, with the numbers for revoke.\n",
      queryAccess, true},
+    {"query cluster", "", "DETAIL",
+     "Shows the nodes, groups and disks of the cluster that this machine is a node of.\n"
+     "  -detail                also how the options see it, and its drives\n",
+     queryCluster},
     {"query plugins", "", "DETAIL",
      "Shows which libraries extend this program.\n"
      "  -detail                also where others are looked for\n",

@@ -166,6 +166,8 @@ constexpr Row ofServices[] = {
      replicas::prepareRestore, replicas::activate},
     {systemObject::frs, u"FRS", replicas::prepare, replicas::scan, replicas::cleanUp,
      replicas::prepareRestore, replicas::activate},
+    {systemObject::clusterDb, u"CLUSTERDB", clusterDatabase::save, scanExported, removeExported, nothing,
+     clusterDatabase::activate},
     {systemObject::rsm, u"RSM", mediaLists::save, nothing, nothing, nothing, mediaLists::activate},
     {systemObject::comPlusDb, u"COMPLUSDB", registeredPrograms::save, scanExported, removeExported, nothing,
      registeredPrograms::activate},
@@ -204,7 +206,10 @@ std::vector<SystemObject> systemObjects() {
     for (const Row& row : ofServices) {
         const bool isDescribed =
             std::ranges::find(objects, row.keyword, &SystemObject::keyword) != objects.end();
-        if (isDescribed || !(database::isHere(row.code) || psFsInfoIsObjectPresent(row.code))) continue;
+        const bool isHere = row.code == systemObject::clusterDb
+                                ? clusterDatabase::isHere()
+                                : database::isHere(row.code) || psFsInfoIsObjectPresent(row.code);
+        if (isDescribed || !isHere) continue;
         objects.push_back({row.code, std::u16string(row.keyword), clmGetSysObjName(row.code), StateObject({}),
                            row.prepare, row.scan, row.cleanUp, row.prepareRestore, row.activate});
     }

@@ -65,7 +65,7 @@ Rc Cluster::detect() {
     message = {};
     error = 0;
     active = false;
-    disksOnly = true;
+    if (!disksOnlySettled) disksOnly = true;
     const ClusterService service = runningService();
     if (service == ClusterService::none) {
         message = notRunning;
@@ -147,7 +147,10 @@ bool psGetClusterDisksOnly() {
     return cluster().disksOnly;
 }
 void psSetClusterDisksOnly(bool on) {
-    if (Cluster* cluster = current<Cluster>()) cluster->disksOnly = on;
+    if (Cluster* cluster = current<Cluster>()) {
+        cluster->disksOnly = on;
+        cluster->disksOnlySettled = true;
+    }
 }
 bool psGetSkipClusterDiskMap() {
     return cluster().skipDiskMap;
@@ -174,7 +177,7 @@ bool psIsClusterDisk(char16_t driveLetter) {
 
 bool psIsClusterVolume(std::u16string_view volume) {
     Cluster* const known = current<Cluster>();
-    if (!known || !current<ClusterServices>()) return false;
+    if (!known || !known->active || !current<ClusterServices>()) return false;
     const bool skipped = !cluster().disksOnly || cluster().skipDiskMap;
     if (volume.empty() || (cluster().nodeOption == 1 && skipped)) return false;
     std::u16string local = localVolume(volume);

@@ -57,6 +57,7 @@ public:
 
     std::uint32_t nodeOption = 0;
     bool disksOnly = false;
+    bool disksOnlySettled = false;  // by the options; else detection switches it on
     std::atomic<bool> skipDiskMap{false};
 
     bool detected = false;

@@ -8,6 +8,7 @@
 #include "base/log_file.h"
 #include "base/messages.h"
 #include "base/private_files.h"
+#include "base/strings.h"
 #include "base/trace.h"
 #include "filespace/server_corr_table.h"
 #include "platform/volumes.h"
@@ -54,6 +55,18 @@ Rc addPlace(restoreSpec& request, std::u16string_view from, std::u16string_view 
     const Rc rc = parseBackOperand(to, place.to);
     if (rc.ok()) request.extras.get<GroupRestore>().places.push_back(std::move(place));
     return rc;
+}
+
+// Virtual machines go offline where the cluster has them. One that it can't take offline is restored, too.
+Rc letClusterAgree(const vssCompInfo& component, ClusterDatabaseRestore& cluster) {
+    if (StriCmp(component.writerName, writerName::clusterDatabase) == 0)
+        return psVerifyClusterForRestore(1, cluster);
+    if (component.writerName == writerName::hyperV) {
+        const VssObjectNames names = vssBuildHLLLNames({.component = component});
+        const Rc rc = psVerifyClusteringStateBeforeVMRestore(names.hl, names.ll);
+        ZAR_TRACE(TR_VSS, "the cluster's resources of '%s': rc=%d\n", component.componentCaption, rc);
+    }
+    return {};
 }
 
 }  // namespace
@@ -172,6 +185,7 @@ Rc VssRestore::vssInitRestSpec(std::u16string_view text, std::u16string_view fol
     vssLogComponentEvent(ComponentEvent::restore, {component_.writerName, component_.componentName,
                                                    component_.componentCaption, u"KRV", u"", u""});
     requestor_.setLongestWait(longestStop);
+    inPlace_ = folder.empty();
     const auto request = requestFor(*session_, token.fs, fileSpace->fsID, token.ids.back());
     if (const Rc rc = selectComponent(folder, *request); rc.failed()) return rc;
     if (component_.backupDest == BackupDest::local) return readFromSnapshot(*request, requests);
@@ -181,6 +195,8 @@ Rc VssRestore::vssInitRestSpec(std::u16string_view text, std::u16string_view fol
 
 Rc VssRestore::vssPreRestore() {
     VssAsyncPtr async;
+    if (inPlace_)
+        if (const Rc rc = letClusterAgree(component_, cluster_); rc.failed()) return rc;
     psReportEventText(nlMsgTextW(16360), EventSeverity::information, EventSource::vssPlugin);
     if (const HRESULT hr = requestor_.backupComponents()->PreRestore(async); hr != S_OK)
         return vssFailed("vssRequestor::vssPreRestore",
@@ -206,6 +222,7 @@ Rc VssRestore::vssPostRestore(Rc data) {
     const bool ended =
         components->PostRestore(async) == S_OK && requestor_.QueryStatus(async, "terminateRestore").ok();
     if (ended) requestor_.setState(RequestorState::restored);
+    if (data.ok()) restartCluster(cluster_);
     return data.ok() && !ended ? notEnded : data;
 }
 

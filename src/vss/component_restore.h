@@ -14,6 +14,7 @@
 #include <string_view>
 #include <vector>
 
+#include "cluster/restore_checks.h"
 #include "restore/restore_spec.h"
 #include "session/session.h"
 #include "vss/kept_components.h"
@@ -51,6 +52,8 @@ private:
     KeptComponents kept_;
     vssCompInfo component_;
     std::vector<std::u16string> places_;
+    ClusterDatabaseRestore cluster_;
+    bool inPlace_ = false;  // and not into a folder
     bool begun_ = false;
 };
 

@@ -4,9 +4,9 @@
 #include <iterator>
 #include <span>
 
+#include "base/failed_step.h"
 #include "base/format.h"
 #include "base/log_file.h"
-#include "base/messages.h"
 #include "base/strings.h"
 #include "base/trace.h"
 
@@ -91,12 +91,7 @@ std::u16string oneOf(std::span<const std::u16string_view> names, std::uint32_t v
 }  // namespace
 
 Rc vssFailed(std::string_view operation, std::u16string_view text, Rc rc, std::source_location where) {
-    std::string_view file = where.file_name();
-    file.remove_prefix(file.rfind('/') + 1);
-    const std::u16string message = nlMsgTextW(5250, operation, text, rc, file, where.line());
-    (void)errorLogWrite(message);
-    ZAR_TRACE(TR_VSS, "%s\n", message);
-    return rc;
+    return failedStep(TR_VSS, operation, text, rc, where);
 }
 
 std::u16string vssHrName(HRESULT hr) {

@@ -1,6 +1,7 @@
 #include "platform/disks/disk_table.h"
 
 #include <fcntl.h>
+#include <linux/fs.h>
 #include <linux/loop.h>
 #include <sys/ioctl.h>
 #include <sys/mount.h>
@@ -16,8 +17,10 @@
 #include <cstring>
 #include <filesystem>
 #include <iterator>
+#include <map>
 #include <mutex>
 
+#include "platform/cluster/described_cluster.h"
 #include "platform/current.h"
 #include "platform/descriptor.h"
 #include "platform/errors.h"
@@ -25,6 +28,7 @@
 #include "platform/mount_table.h"
 #include "platform/path_map.h"
 #include "platform/process.h"
+#include "platform/remount.h"
 #include "platform/text.h"
 
 namespace zar {
@@ -322,6 +326,13 @@ DWORD DiskTable::setLayout(std::uint32_t disk, const DiskLayout& layout) {
     return 0;
 }
 
+DWORD DiskTable::readPartitions(std::uint32_t disk) {
+    Descriptor opened;
+    if (const DWORD error = openDisk(disk, O_RDONLY, opened)) return error;
+    if (ioctl(opened.number(), BLKRRPART) == 0 || errno == EINVAL) return 0;  // some disks have none
+    return errorFromErrno(errno);
+}
+
 DWORD DiskTable::logicalUnit(std::uint32_t disk, std::uint32_t& unit) {
     const std::string device = deviceOf(disk);
     if (device.empty()) return ERROR_FILE_NOT_FOUND;
@@ -346,14 +357,16 @@ DWORD DiskTable::inquiry(std::uint32_t disk, std::optional<BYTE> page, InquiryDa
     return 0;
 }
 
+// A cluster that a text describes keeps nothing on its disks.
 DWORD DiskTable::resetSnapshotInfo(std::uint32_t) {
-    return ERROR_INVALID_FUNCTION;
+    return describedCluster() ? 0 : ERROR_INVALID_FUNCTION;
 }
-DWORD DiskTable::clusterInfo(std::uint32_t, DiskClusterInfo&) {
-    return ERROR_INVALID_FUNCTION;
+DWORD DiskTable::clusterInfo(std::uint32_t, DiskClusterInfo& info) {
+    info = {};
+    return describedCluster() ? 0 : ERROR_INVALID_FUNCTION;
 }
 DWORD DiskTable::setClusterInfo(std::uint32_t, const DiskClusterInfo&) {
-    return ERROR_INVALID_FUNCTION;
+    return describedCluster() ? 0 : ERROR_INVALID_FUNCTION;
 }
 
 DWORD DiskTable::volume(std::u16string_view path, VolumeOnDisks& volume) {
@@ -396,14 +409,36 @@ DWORD DiskTable::filePieces(std::u16string_view path, std::vector<FilePiece>& pi
     return zar::filePieces(linuxPathOf(path), pieces);
 }
 
+namespace {
+
+// By the place of each. It is gone from the mount table until it returns.
+struct Dismounted {
+    std::mutex mutex;
+    std::map<std::string, UnmountedFileSystem> places;
+};
+Dismounted& dismounted() {
+    static auto* const all = new Dismounted;
+    return *all;
+}
+
+}  // namespace
+
 DWORD DiskTable::dismount(std::u16string_view path) {
-    const std::vector<MountedFileSystem> mounts = mountsOf(linuxPathOf(path));
+    const std::string directory = linuxPathOf(path);
+    const std::vector<MountedFileSystem> mounts = mountsOf(directory);
     if (mounts.empty()) return ERROR_PATH_NOT_FOUND;
-    const std::string& directory = mounts.front().directory;
-    if (directory.empty()) return ERROR_BUSY;
-    return umount2(directory.c_str(), UMOUNT_NOFOLLOW) == 0 ? 0
-           : errno == EBUSY                                 ? ERROR_BUSY
-                                                            : errorFromErrno(errno);
+    if (mounts.front().directory.empty()) return ERROR_BUSY;
+    UnmountedFileSystem gone;
+    if (const DWORD error = gone.unmount(mounts.front())) return error;
+    const std::lock_guard lock(dismounted().mutex);
+    dismounted().places[directory] = std::move(gone);
+    return 0;
+}
+
+DWORD DiskTable::mountAgain(std::u16string_view path) {
+    const std::lock_guard lock(dismounted().mutex);
+    const auto gone = dismounted().places.extract(linuxPathOf(path));
+    return gone ? gone.mapped().mountAgain() : 0;
 }
 
 }  // namespace zar

@@ -52,6 +52,7 @@ public:
     virtual DWORD sectorSize(std::uint32_t disk, std::uint32_t& bytes);
     virtual DWORD layout(std::uint32_t disk, DiskLayout& layout);
     virtual DWORD setLayout(std::uint32_t disk, const DiskLayout& layout);  // signature or GUID
+    virtual DWORD readPartitions(std::uint32_t disk);  // anew, by the system; 170 while one is in use
     virtual DWORD logicalUnit(std::uint32_t disk, std::uint32_t& number);
     // The standard data, or a page of vital product data; 1 when the disk has no such page.
     virtual DWORD inquiry(std::uint32_t disk, std::optional<BYTE> page, InquiryData& data);
@@ -68,6 +69,7 @@ public:
     virtual DWORD usedSpace(std::u16string_view path, std::vector<ByteRange>& used);
     virtual DWORD filePieces(std::u16string_view path, std::vector<FilePiece>& pieces);
     virtual DWORD dismount(std::u16string_view path);
+    virtual DWORD mountAgain(std::u16string_view path);  // 0 also when it was never dismounted
 
     // The device of a disk, "/dev/sda"; empty for a number without one.
     std::string deviceOf(std::uint32_t disk);

@@ -4,8 +4,6 @@
 #include <linux/btrfs.h>
 #include <stdio.h>
 #include <sys/ioctl.h>
-#include <sys/mount.h>
-#include <sys/statvfs.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -15,6 +13,7 @@
 
 #include "platform/errors.h"
 #include "platform/mount_table.h"
+#include "platform/remount.h"
 #include "platform/snapshots/btrfs_subvolumes.h"
 
 namespace zar {
@@ -38,7 +37,7 @@ class Mounts {
 public:
     Mounts(const Descriptor& top, std::string subvolume) : top_(top), subvolume_(std::move(subvolume)) {}
     ~Mounts() {
-        for (auto one = gone_.rbegin(); one != gone_.rend(); ++one) mountAgain(*one);
+        for (auto one = gone_.rbegin(); one != gone_.rend(); ++one) (void)one->mountAgain();
     }
     Mounts(const Mounts&) = delete;
     Mounts& operator=(const Mounts&) = delete;
@@ -46,29 +45,10 @@ public:
     DWORD unmountAll();
 
 private:
-    struct Mount {
-        std::string source, root, directory;
-        unsigned long flags = 0;
-    };
-    static void mountAgain(const Mount& mount);
-
     const Descriptor& top_;
     const std::string subvolume_;
-    std::vector<Mount> gone_;
+    std::vector<UnmountedFileSystem> gone_;
 };
-
-unsigned long flagsOf(const std::string& directory) {
-    struct statvfs facts;
-    if (statvfs(directory.c_str(), &facts) != 0) return 0;
-    constexpr std::pair<unsigned long, unsigned long> pairs[] = {
-        {ST_RDONLY, MS_RDONLY}, {ST_NOSUID, MS_NOSUID},   {ST_NODEV, MS_NODEV},
-        {ST_NOEXEC, MS_NOEXEC}, {ST_NOATIME, MS_NOATIME}, {ST_NODIRATIME, MS_NODIRATIME},
-    };
-    unsigned long flags = 0;
-    for (const auto& [seen, flag] : pairs)
-        if (facts.f_flag & seen) flags |= flag;
-    return flags;
-}
 
 DWORD Mounts::unmountAll() {
     std::vector<MountedFileSystem> mounts = mountsOf("");
@@ -78,17 +58,11 @@ DWORD Mounts::unmountAll() {
         if (mount.type != "btrfs" || !isBelow(mount.root, subvolume_) || !isSameFileSystem(top_, directory))
             continue;
         if (mount.root.find(',') != mount.root.npos) return ERROR_NOT_SUPPORTED;  // no option can name it
-        const unsigned long flags = flagsOf(directory);
-        if (umount2(directory.c_str(), UMOUNT_NOFOLLOW) != 0)
-            return errno == EBUSY ? ERROR_BUSY : errorFromErrno(errno);
-        gone_.push_back({mount.source, mount.root, directory, flags});
+        UnmountedFileSystem gone;
+        if (const DWORD error = gone.unmount(mount)) return error;
+        gone_.push_back(std::move(gone));
     }
     return 0;
-}
-
-void Mounts::mountAgain(const Mount& mount) {
-    const std::string part = "subvol=" + mount.root;
-    ::mount(mount.source.c_str(), mount.directory.c_str(), "btrfs", mount.flags, part.c_str());
 }
 
 bool isThere(const Descriptor& top, const std::string& path) {

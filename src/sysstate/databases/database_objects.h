@@ -34,6 +34,12 @@ Rc save(SystemObjectJob& job);
 Rc activate(SystemObjectJob& job);
 }  // namespace registeredPrograms
 
+namespace clusterDatabase {
+bool isHere();
+Rc save(SystemObjectJob& job);
+Rc activate(SystemObjectJob& job);
+}  // namespace clusterDatabase
+
 // Which of the services run here.
 class StateServices final : public SystemComponents {
 public:

@@ -1,0 +1,26 @@
+// Unmounts a file system and mounts it again at the same place, as it was.
+#pragma once
+
+#include <string>
+
+#include "platform/descriptor.h"
+#include "platform/mount_table.h"
+#include "platform/types.h"
+
+namespace zar {
+
+class UnmountedFileSystem {
+public:
+    // 170 while somebody works there: it stays mounted then.
+    DWORD unmount(const MountedFileSystem& mount);
+    // What has its place on the device now. 0 also when nothing was unmounted.
+    DWORD mountAgain();
+
+private:
+    MountedFileSystem mount_;
+    Descriptor device_;  // some devices go with their last user
+    unsigned long flags_ = 0;
+    bool gone_ = false;
+};
+
+}  // namespace zar
