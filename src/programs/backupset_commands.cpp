@@ -20,6 +20,7 @@
 #include "system/operands.h"
 #include "verbs/tables_of_contents.h"
 #include "vserver/sets/set_file.h"
+#include "vserver/sets/volume_devices.h"
 
 namespace zar {
 namespace {
@@ -32,6 +33,10 @@ Rc openFile(Console& console, const CommandLine& line, SetVolumes& set) {
     }
     set.name = enginePath(line.operands.front());
     if (isBackupSet(set.name)) return {};
+    if (isLabelledTape(set.name)) {
+        set.media = SetVolumes::Media::tape;
+        return {};
+    }
     const bool isThere = psFileExists(set.name);
     console.failMissing(line.operands.front() + (isThere ? " is no backup set." : " is not there."));
     return rc::notFound;

@@ -5,6 +5,7 @@
 #include <map>
 #include <optional>
 
+#include "base/ebcdic.h"
 #include "filespace/server_corr_table.h"
 #include "object/file_names.h"
 #include "platform/path_map.h"
@@ -156,6 +157,77 @@ TEST_F(BackupSets, goOnInAnotherFile) {
     }
     std::ofstream(LinuxPath(u"C:\\text").c_str()) << "This is a letter, and no backup set.\n";
     EXPECT_EQ(read({.name = u"C:\\text"}, whole), Rc(253));
+}
+
+// --- Tapes ---
+
+namespace {
+
+std::string blockOnTape(const std::string& bytes) {
+    const auto size = static_cast<std::uint32_t>(bytes.size());
+    const std::string length(reinterpret_cast<const char*>(&size), sizeof size);
+    return length + bytes + std::string(size % 2, '\0') + length;
+}
+
+void writeTape(std::u16string_view path, std::initializer_list<const char*> labels, const std::string& data,
+               std::size_t blockSize) {
+    const std::string mark(4, '\0');
+    std::ofstream tape(LinuxPath(path).c_str(), std::ios::binary);
+    for (const char* const name : labels) {
+        std::vector<std::uint8_t> label(80, ' ');
+        std::ranges::copy(std::string_view(name), label.begin());
+        cvtAsciiToEbcdic(CS_EBCDIC, label);
+        tape << blockOnTape({label.begin(), label.end()});
+    }
+    tape << mark;
+    for (std::size_t at = 0; at < data.size(); at += blockSize)
+        tape << blockOnTape(data.substr(at, blockSize));
+    tape << mark << mark;
+}
+
+}  // namespace
+
+TEST_F(BackupSets, lieOnTapes) {
+    constexpr Rc volumeFailed{43};
+    makeSet(u"C:\\whole.set");
+    std::ifstream file(LinuxPath(u"C:\\whole.set").c_str(), std::ios::binary);
+    const std::string bytes{std::istreambuf_iterator<char>(file), {}};
+    std::map<std::u16string, std::string> whole;
+    ASSERT_EQ(read({.name = u"C:\\whole.set"}, whole), Rc());
+    struct {
+        std::initializer_list<const char*> labels;
+        std::size_t blockSize;
+        Rc result;
+    } const tapes[] = {
+        {{"VOL1", "HDR1", "HDR20262144", "UHL1"}, 262'144, {}},
+        {{"VOL1", "HDR1", "HDR2"}, 32'767, {}},
+        {{"VOL1", "HDR1", "HDR2", "EOF1"}, 32'768, volumeFailed},
+        {{"VOL1", "HDR2"}, 32'768, volumeFailed},
+        {{}, 32'768, volumeFailed},
+        {{"VOL1", "HDR1", "HDR2"}, 262'145, volumeFailed},  // no room for such blocks
+    };
+    for (const auto& [labels, blockSize, result] : tapes) {
+        writeTape(u"C:\\tape", labels, bytes, blockSize);
+        std::map<std::u16string, std::string> found;
+        EXPECT_EQ(read({.name = u"C:\\tape", .media = SetVolumes::Media::tape}, found), result)
+            << labels.size() << " labels, blocks of " << blockSize;
+        if (result.ok()) {
+            EXPECT_EQ(found, whole);
+        }
+    }
+    EXPECT_TRUE(process_.messages.shows("KMQ9850E"));
+    std::map<std::u16string, std::string> found;
+    EXPECT_EQ(read({.name = u"C:\\away", .media = SetVolumes::Media::tape}, found), volumeFailed);
+
+    // It goes on on another one.
+    writeTape(u"C:\\tape", {"VOL1", "HDR1", "HDR2"}, bytes.substr(0, 300'001), 10'000);
+    writeTape(u"C:\\tape2", {"VOL1", "HDR1", "HDR2"}, bytes.substr(300'001), 10'000);
+    const auto next = [&](VolumeOrder, SetVolumes& volumes) {
+        volumes.name = u"C:\\tape2";
+        return rc::success;
+    };
+    EXPECT_EQ(read({.name = u"C:\\tape", .media = SetVolumes::Media::tape, .next = next}, found), Rc());
+    EXPECT_EQ(found, whole);
 }
 
 }  // namespace zar

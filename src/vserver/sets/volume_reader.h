@@ -1,21 +1,21 @@
-// Reads one volume of a backup set, a file, from its start to its end.
+// Reads one volume of a backup set, a file or a tape, from its start to its end.
 #pragma once
 
 #include <cstddef>
 #include <cstdint>
+#include <memory>
 #include <span>
-#include <string_view>
 #include <vector>
 
-#include "base/files.h"
 #include "base/rc.h"
+#include "vserver/sets/volume_devices.h"
 
 namespace zar {
 
 class QzcPvrObj {
 public:
     // 112 for what is no file that can be read.
-    Rc pvrMountVolume(std::u16string_view name);
+    Rc pvrMountVolume(const pvrOpenRequest& request);
     // The next read brings the first bytes again.
     Rc pvrGoToHomePosition();
     // All that is asked for; rc::finished with what was left when the volume ends before.
@@ -24,11 +24,11 @@ public:
     Rc pvrSkip(std::uint64_t size, std::uint64_t& skipped);
 
 private:
-    FileHandle file_;
+    Rc nextBlock();
+
+    std::unique_ptr<QzcPvrDeviceObj> device_;
     std::vector<std::uint8_t> block_;
     std::size_t taken_ = 0;
-    std::uint64_t next_ = 0;  // where the block behind this one begins
-    std::uint64_t size_ = 0;
 };
 
 }  // namespace zar

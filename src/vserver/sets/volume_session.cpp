@@ -1,5 +1,7 @@
 #include "vserver/sets/volume_session.h"
 
+#include <algorithm>
+#include <cstring>
 #include <optional>
 
 #include "base/crc32.h"
@@ -16,7 +18,6 @@ Rc QzcPvrSession::goToStart() {
 
 Rc QzcPvrSession::mountVolume(std::uint8_t number) {
     constexpr std::uint8_t first = 1, next = 2;
-    constexpr Rc noTapeDrive{4203};
     mounted_ = 0;
     if (number > 1) {
         bool confirmed = false;
@@ -29,8 +30,13 @@ Rc QzcPvrSession::mountVolume(std::uint8_t number) {
     if (const Rc rc = vscuSendGetVolumeInfoRequest(client_, number == 1 ? first : next, number); rc.failed())
         return rc;
     if (const Rc rc = vscuGetGetVolumeInfoResp(client_, answer, type); rc.failed()) return rc;
-    if (type == VolumeType::tape) return noTapeDrive;
-    if (const Rc rc = volume_.pvrMountVolume(answer.text(answer->volumeName)); rc.failed()) return rc;
+    pvrOpenRequest request{.name = answer.text(answer->volumeName), .isTape = type == VolumeType::tape};
+    // As this machine orders bytes.
+    if (std::int32_t size = 0; answer->recSpecs.size() >= sizeof size) {
+        std::memcpy(&size, answer->recSpecs.data(), sizeof size);
+        request.tapeBlockSize = static_cast<std::size_t>(std::max(size, 0));
+    }
+    if (const Rc rc = volume_.pvrMountVolume(request); rc.failed()) return rc;
     mounted_ = number;
     return {};
 }

@@ -1,0 +1,479 @@
+#include "vserver/lan_free/proxy.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "base/messages.h"
+#include "base/trace.h"
+#include "platform/text.h"
+#include "session/comm_info.h"
+#include "session/proxy_nodes.h"
+#include "session/sign_on.h"
+#include "session/tcp_connect.h"
+#include "settings/current_options.h"
+#include "vserver/lan_free_codec.h"
+#include "vserver/sign_on_codec.h"
+#include "vserver/virtual_server.h"
+#include "wire/all_verbs.h"
+
+namespace zar {
+namespace {
+
+constexpr std::chrono::minutes betweenTries(1);  // to reach an agent that was away
+
+constexpr std::uint32_t inserts[] = {verb::BackIns::code,     verb::BackInsEnhanced::code,
+                                     verb::BackInsNorm::code, verb::BackInsNormEnhanced::code,
+                                     verb::ArchIns::code,     verb::ArchInsNorm::code,
+                                     verb::MigrIns::code,     verb::MigrInsNorm::code};
+constexpr std::uint32_t data[] = {verb::Data::code, verb::ExtData::code, verb::PartialObjData::code,
+                                  verb::PartialObjDataEnh::code, verb::StreamMarker::code};
+// In part, or of space managers.
+constexpr std::uint32_t objRtrvPartial = 0x49, migrRtrv = 0x37, migrRtrvPartial = 0x40;
+constexpr std::uint32_t retrieves[] = {verb::ObjRtrv::code, verb::ObjRtrvEnhanced::code, objRtrvPartial,
+                                       migrRtrv, migrRtrvPartial};
+// Of the server alone, whatever transaction is open.
+constexpr std::uint32_t ofServer[] = {verb::Ping::code, verb::TimeQry::code, verb::EventLog::code,
+                                      verb::ProxyNodeEnd::code};
+
+// After these the client speaks next, or leaves.
+constexpr std::uint32_t verdicts[] = {verb::SignOnResp::code, verb::AuthResult::code,
+                                      verb::AuthResultEx::code};
+
+template <std::size_t size>
+bool isOneOf(const ReceivedVerb& verb, const std::uint32_t (&codes)[size]) {
+    return std::ranges::find(codes, verb.code()) != std::end(codes);
+}
+
+bool startsTransaction(const ReceivedVerb& verb) {
+    return verb.is<verb::BeginTxn>() || verb.is<verb::BeginTxnEnhanced>();
+}
+bool endsTransaction(const ReceivedVerb& verb) {
+    return verb.is<verb::EndTxn>() || verb.is<verb::EndTxnEnhanced>();
+}
+// Others follow at once.
+bool goesOn(const ReceivedVerb& verb) {
+    return isOneOf(verb, data) || isOneOf(verb, inserts) || startsTransaction(verb);
+}
+
+Rc sendCopy(CommObject& to, const ReceivedVerb& verb) {
+    BufferLease buffer = to.getBuffer();
+    const ByteView bytes = verb.view().bytes();
+    if (!buffer || buffer.room().size() < bytes.size()) return rc::commEnded;
+    std::memcpy(buffer.room().data(), bytes.data(), bytes.size());
+    return to.sendVerb(std::move(buffer));
+}
+
+}  // namespace
+
+Rc QzcVsLanFreeProtocol::ExecuteProtocol() {
+    ReceivedVerb verb;
+    if (const Rc rc = client_.receiveVerb(verb); rc.failed()) return rc;
+    if (!verb.is<verb::Identify>()) return refuseVerb(client_, verb, verb::Identify::code);
+    if (const Rc rc = DoIdentify(verb); rc.failed()) return rc;
+    while (true) {
+        if (const Rc rc = client_.receiveVerb(verb); rc.failed()) return rc;
+        const bool isOver = verb.is<verb::SignOff>() || verb.is<verb::SignOffEnhanced>();
+        if (const Rc rc = handle(verb); rc.failed() || isOver) return rc;
+    }
+}
+
+void QzcVsLanFreeProtocol::end() {
+    ending_ = true;
+    client_.line().abort();  // somebody may still have something for it
+    closeAgent();
+    server_.abort();
+    fromServer_.join();
+    (void)server_.close();
+    const auto trace = [](const char* who, const Traffic& with) {
+        ZAR_TRACE(TR_SESSION,
+                  "LAN-free, %s: %llu bytes sent, %llu received; data: %llu sent, %llu received\n", who,
+                  with.sent.load(), with.received.load(), with.dataSent.load(), with.dataReceived.load());
+    };
+    trace("server", toServer_);
+    trace("storage agent", toAgent_);
+}
+
+// --- The beginning ---
+
+Rc QzcVsLanFreeProtocol::DoIdentify(ReceivedVerb& identify) {
+    if (const Rc rc = vscuSendGetClientInfo(client_); rc.failed()) return rc;
+    if (const Rc rc = client_.flushVerbs(); rc.failed()) return rc;
+    ReceivedVerb info;
+    if (const Rc rc = client_.receiveVerb(info); rc.failed()) return rc;
+    if (const Rc rc = takeClientInfo(info); rc.failed()) return rc;
+
+    std::u16string address;
+    std::uint16_t port = 0;
+    bool ssl = false;
+    const bool hasAgent = askAgent(address, port, ssl).ok();
+    if (!hasAgent) {  // the client knows the server, too
+        nlPrintf(9201);
+        nextTry_ = Clock::now() + betweenTries;
+        address = options_.tcpServerAddress;
+        port = static_cast<std::uint16_t>(options_.tcpPort);
+        ssl = optGetCurrentOptions()->ssl;
+    }
+    CommInfo server;
+    const std::string host = toUtf8(address);
+    const bool v6 = options_.commMethod == static_cast<std::uint32_t>(CommMethod::v6Tcpip);
+    Rc rc = setCommInfo(server, *optGetCurrentOptions(), v6 ? CommMethod::v6Tcpip : CommMethod::tcpip, ssl,
+                        {host, port, {}});
+    server.largeVerbs = true;
+    if (rc.ok()) rc = server_.open(server);
+    if (rc.failed()) return rc;
+    server_.largeVerbs = client_.line().largeVerbs = true;  // the ends know better
+
+    ReceivedVerb answer;
+    verb::IdentifyResp identity;
+    if (rc = forward(Destination::server, identify); rc.failed()) return rc;
+    if (rc = server_.receiveVerb(answer); rc.failed()) return rc;
+    if (answer.read(identity).failed()) return refuseVerb(server_, answer, verb::IdentifyResp::code);
+    serverFunctions_ = identity.funcMap;
+    server_.text.serverCharSet = client_.line().text.serverCharSet = identity.charSet;
+    if (!hasAgent) rc = vscuSendSAIdentifyResponse(client_, identity, {});  // it takes the agent's part
+    if (rc.ok()) rc = toClient(answer);
+    if (rc.failed()) return rc;
+    server_.goBothWays();
+    client_.line().goBothWays();
+    return BeginNamedThread(fromServer_, u"VS LanFreeProtocol ListenOnServerInbound",
+                            [this] { return listen(server_, Destination::server); });
+}
+
+// Those of a client that speaks with the agent as with any server.
+clientOptions QzcVsLanFreeProtocol::agentOptions() const {
+    clientOptions options = *optGetCurrentOptions();
+    options.enableLanFree = false;
+    options.commMethod = static_cast<CommMethod>(options_.lanFreeCommMethod);
+    options.namedPipeName = u"\\\\.\\pipe\\lanfree";
+    options.tcpServerAddress = options_.lanFreeTcpServerAddress;
+    const bool byMemory = options.commMethod == CommMethod::sharedMem;
+    options.tcpPort =
+        static_cast<std::uint16_t>(byMemory ? options_.lanFreeShmPort : options_.lanFreeTcpPort);
+    options.setBy[static_cast<std::size_t>(OptionId::shmPort)] = 0;
+    options.ssl = options_.lanFreeSsl != 0;
+    options.passwordAccess = PasswordAccess::prompt;
+    options.password = password_;
+    options.nodeName = node_;
+    options.commRestartDuration = 0;
+    return options;
+}
+
+// Who it is, which the client hears, and where its server is.
+Rc QzcVsLanFreeProtocol::askAgent(std::u16string& address, std::uint16_t& port, bool& ssl) {
+    const clientOptions options = agentOptions();
+    CommInfo info;
+    CommObject agent;
+    Rc rc = setCommInfo(info, options, options.commMethod, options.ssl);
+    if (rc == rc::unknownCommMethod)
+        ZAR_TRACE(TR_SESSION, "Invalid lanfree comm method %d specified.\n", options_.lanFreeCommMethod);
+    if (rc.ok()) rc = agent.open(info);
+    if (rc.failed()) return rc;
+    Received<verb::IdentifyResp> identity;
+    Received<verb::QueryConfigResp> configuration;
+    if (rc = ask(agent, verb::Identify(), identity); rc.failed()) return rc;
+    agent.text.serverCharSet = identity->charSet;
+    if (rc = ask(agent, verb::QueryConfig(), configuration); rc.failed()) return rc;
+    const TextRules rules = agent.textRules();
+    address = configuration->hlAddress.text(rules);
+    agentName_ = configuration->ssName.text(rules);
+    for (const char16_t digit : configuration->llAddress.text(rules))
+        port = static_cast<std::uint16_t>(port * 10 + (digit - u'0'));
+    ssl = configuration->ssl != 0;
+    rc = vscuSendSAIdentifyResponse(client_, *identity, agent.sslInformation());
+    if (send(agent, verb::SignOff()).ok()) (void)agent.flushVerbs();
+    return rc;
+}
+
+Rc QzcVsLanFreeProtocol::takeClientInfo(const ReceivedVerb& verb) {
+    Secret password;
+    const Rc rc = vscuGetGetClientInfoResp(client_, verb, password, options_);
+    if (rc.ok() && !password.empty()) password_ = std::move(password);
+    if (options_.lanFreeTcpServerAddress.empty()) options_.lanFreeTcpServerAddress = u"127.0.0.1";
+    return rc;
+}
+
+// --- The client's verbs ---
+
+Rc QzcVsLanFreeProtocol::handle(ReceivedVerb& verb) {
+    if (isOneOf(verb, ofServer)) return forward(Destination::server, verb);
+    switch (verb.code()) {
+        case verb::GetClientInfoResp::code:
+            return takeClientInfo(verb);
+        case verb::GetStats::code:
+            return tellStats();
+        case verb::SignOn::code:
+            if (verb::SignOn signOn; verb.read(signOn).ok()) node_ = signOn.id.text(client_.textRules());
+            return forward(Destination::server, verb);
+        case verb::SignOnEnhanced2::code:
+            return DoSignOnEnhanced2(verb);
+        case verb::ProxyNodeBegin::code:
+            if (verb::ProxyNodeBegin begin; verb.read(begin).ok())
+                actsFor_ = begin.targetNode.text(client_.textRules());
+            closeAgent();  // where the client is still itself
+            return forward(Destination::server, verb);
+        case verb::CSQryPending::code:
+            return DoCSQryPending(verb);
+        case verb::NoQueryRestore::code:
+        case verb::NoQueryRestoreEnh::code:
+            return restore(verb);
+        case verb::BeginTxn::code:
+        case verb::BeginTxnEnhanced::code:
+            held_.clear();
+            held_.push_back(std::move(verb));
+            return {};
+        default:
+            break;
+    }
+    const bool isSetting = verb.is<verb::VsTxnMcSetting>();
+    if (!held_.empty()) {
+        verb::GroupHandler group;
+        if (verb.read(group).ok() && group.action < GroupAction::assignTo) {
+            held_.push_back(std::move(verb));
+            return {};
+        }
+        const bool toAgent =
+            isOneOf(verb, retrieves) || ((isOneOf(verb, inserts) || isSetting) && isLanFree(verb));
+        if (const Rc rc = SendHeldBeginTxn(toAgent ? Destination::agent : Destination::server); rc.failed())
+            return rc;
+    }
+    if (isSetting) return {};
+    if (verb.is<verb::PSQry>()) return DoPSQry(verb);
+    return forward(destination_, verb);
+}
+
+Rc QzcVsLanFreeProtocol::tellStats() {
+    verb::GetStatsResp stats;
+    stats.VsAgntBytesSent = toAgent_.sent.exchange(0);
+    stats.VsAgntBytesRecv = toAgent_.received.exchange(0);
+    stats.VsAgntDataBytesSent = toAgent_.dataSent.exchange(0);
+    stats.VsAgntDataBytesRecv = toAgent_.dataReceived.exchange(0);
+    const std::lock_guard lock(toClient_);
+    const Rc rc = send(client_, stats);
+    return rc.ok() ? client_.flushVerbs() : rc;
+}
+
+// The client has no address in the network; this end of the proxy's connection has one.
+Rc QzcVsLanFreeProtocol::DoSignOnEnhanced2(const ReceivedVerb& verb) {
+    verb::SignOnEnhanced2 signOn;
+    if (const Rc rc = verb.read(signOn); rc.failed()) return rc;
+    const std::u16string address = server_.ownAddress();
+    if (!address.empty()) signOn.tcpipAddr = address;
+    const Rc rc = send(server_, signOn);
+    return rc.ok() ? server_.flushVerbs() : rc;
+}
+
+// The server is to say which classes this agent can serve.
+Rc QzcVsLanFreeProtocol::DoPSQry(const ReceivedVerb& verb) {
+    verb::PSQry question;
+    if (const Rc rc = verb.read(question); rc.failed()) return rc;
+    verb::PSQryEnhanced enhanced;
+    enhanced.node = question.node;
+    enhanced.ssName = std::u16string_view(agentName_);
+    const Rc rc = send(server_, enhanced);
+    return rc.ok() ? server_.flushVerbs() : rc;
+}
+
+// A name that only this machine knows would lead the server nowhere.
+Rc QzcVsLanFreeProtocol::DoCSQryPending(const ReceivedVerb& verb) {
+    constexpr std::uint32_t byTcp = 1;
+    verb::CSQryPending question;
+    if (const Rc rc = verb.read(question); rc.failed()) return rc;
+    std::u16string address;
+    if (question.addressType == byTcp && !question.hlAddress.empty()) {
+        const std::u16string host = question.hlAddress.text(client_.textRules());
+        address = hostAddress(host, server_.method());
+        if (address.empty()) {
+            ZAR_TRACE(TR_SESSION, "DoCSQryPending: failed to resolve host %s\n", host);
+            return {};
+        }
+        question.hlAddress = address;
+    }
+    const Rc rc = send(server_, question);
+    return rc.ok() ? server_.flushVerbs() : rc;
+}
+
+// The server begins it and says when that was; whoever asks with this date gets a share of the objects.
+Rc QzcVsLanFreeProtocol::restore(ReceivedVerb& verb) {
+    constexpr std::uint8_t ends = 2;
+    RestartInfo info;
+    if (const Rc rc = vscuReadRestInfoFromVerb(verb, info); rc.failed()) return rc;
+    if (!serverFunctions_.has(ServerFunction::version4_2) || info.restart == ends)
+        return forward(destination_ = Destination::server, verb);
+    const bool wanted = testFlag(TEST_FORCELANFREEDEST) || !info.timeStamp.isZero();
+    const bool toAgent = wanted && openAgent().ok();
+    const ServerFunctions& functions = toAgent ? agent_->attr.serverFunctions : serverFunctions_;
+    if (const Rc rc = vscuInsertRestInfoIntoVerb(client_, verb,
+                                                 {{}, agentName_, functions.has(ServerFunction::version6_2)});
+        rc.failed())
+        return rc;
+    if (toAgent) ++openAtAgent_;
+    restoresFromAgent_ = toAgent;
+    return forward(destination_ = toAgent ? Destination::agent : Destination::server, verb);
+}
+
+// --- Where transactions go ---
+
+bool QzcVsLanFreeProtocol::isLanFree(const ReceivedVerb& verb) const {
+    if (testFlag(TEST_FORCELANFREEDEST)) return true;
+    PolicySetPtr policy = own_.cachePolicy();
+    if (!policy) policy = shared_.cachePolicy();
+    InsertBinding binding;
+    if (!policy || vscuReadMCFromVerb(client_, verb, policy.get(), binding).failed() || !binding.known)
+        return false;
+    const MgmtClass* const bound = psqGetMCByNumber(policy.get(), binding.mgmtClass);
+    const std::optional<CopyGroup>* const group = !bound            ? nullptr
+                                                  : binding.archive ? &bound->archive
+                                                                    : &bound->backup;
+    return group && *group && (*group)->lanFree;
+}
+
+Rc QzcVsLanFreeProtocol::SendHeldBeginTxn(Destination wanted) {
+    if (wanted == Destination::agent && openAgent().failed()) wanted = Destination::server;
+    if (wanted == Destination::agent) {
+        if (!std::exchange(told_, true)) nlPrintf(13380);
+        ++openAtAgent_;
+        if (sendHeld(wanted).failed()) {
+            --openAtAgent_;
+            wanted = Destination::server;
+        }
+    }
+    destination_ = wanted;
+    const Rc rc = wanted == Destination::server ? sendHeld(wanted) : rc::success;
+    held_.clear();
+    return rc;
+}
+
+Rc QzcVsLanFreeProtocol::sendHeld(Destination to) {
+    for (const ReceivedVerb& verb : held_)
+        if (const Rc rc = sendCopy(to == Destination::agent ? agent_->connection() : server_, verb);
+            rc.failed())
+            return rc;
+    return {};
+}
+
+Rc QzcVsLanFreeProtocol::openAgent() {
+    if (agent_ && !agentIsGone_) return {};
+    if (Clock::now() < nextTry_) return rc::refused;
+    closeAgent();
+    const Rc rc = signOnToAgent();
+    if (rc.ok()) return rc;
+    ZAR_TRACE(TR_SESSION, "CheckSession to Storage Agent failed with rc = %d. Set dest to Server.\n", rc);
+    closeAgent();
+    nextTry_ = Clock::now() + betweenTries;
+    if (rc.number() < 0)
+        nlPrintf(9201);
+    else if (!std::exchange(warned_, true))
+        nlPrintf(9202, node_, rc.number());
+    return rc;
+}
+
+// As the client is.
+Rc QzcVsLanFreeProtocol::signOnToAgent() {
+    agent_ = new_SessionObject(std::make_shared<OptionSet>(agentOptions()), Counted::no);
+    if (!agent_) return rc::noMemory;
+    fillStartUpFromOptions(*agent_);
+    agent_->attr.password = password_;
+    agent_->attr.noPasswordRetry = true;
+    Rc rc = OpenSess(*agent_);
+    if (rc.ok() && !actsFor_.empty()) {
+        rc = cuProxyNodeBegin(*agent_, actsFor_);
+        if (rc.ok()) rc = cuProxyNodeOpResp(*agent_);
+    }
+    if (rc.failed()) return rc;
+    CommObject& line = agent_->connection();
+    line.largeVerbs = true;
+    line.goBothWays();
+    agentIsGone_ = false;
+    return BeginNamedThread(fromAgent_, u"VS LanFreeProtocol ListenOnStorageAgentInbound",
+                            [this, &line] { return listen(line, Destination::agent); });
+}
+
+void QzcVsLanFreeProtocol::closeAgent() {
+    if (!agent_) return;
+    CommObject& line = agent_->connection();
+    if (!agentIsGone_.exchange(true) && openAtAgent_ == 0 && send(line, verb::SignOff()).ok())
+        (void)line.flushVerbs();
+    agent_->abort();
+    fromAgent_.join();
+    agent_.reset();
+    openAtAgent_ = endedByClient_ = 0;
+}
+
+Rc QzcVsLanFreeProtocol::forward(Destination to, ReceivedVerb& verb) {
+    const bool toAgent = to == Destination::agent;
+    if (toAgent && !agent_) return rc::commEnded;
+    CommObject& line = toAgent ? agent_->connection() : server_;
+    Traffic& traffic = toAgent ? toAgent_ : toServer_;
+    traffic.sent += verb.view().size();
+    if (isOneOf(verb, data)) traffic.dataSent += verb.view().body().size();
+    const bool flushes = !goesOn(verb);
+    if (endsTransaction(verb)) {  // what comes next no longer belongs to it
+        if (toAgent) ++endedByClient_;
+        destination_ = Destination::server;
+    }
+    if (const Rc rc = line.sendVerb(verb.take()); rc.failed()) return rc;
+    if (flushes)
+        if (const Rc rc = line.flushVerbs(); rc.failed()) return rc;
+    // Whoever listened there may not have known that something was on its way.
+    return (toAgent ? agentIsGone_ : serverIsGone_) ? rc::commEnded : rc::success;
+}
+
+// --- What comes back ---
+
+Rc QzcVsLanFreeProtocol::listen(CommObject& from, Destination who) {
+    const bool isAgent = who == Destination::agent;
+    Traffic& traffic = isAgent ? toAgent_ : toServer_;
+    ReceivedVerb verb;
+    bool clientSpeaks = false;
+    Rc rc;
+    while ((rc = from.receiveVerb(verb)).ok()) {
+        traffic.received += verb.view().size();
+        if (isOneOf(verb, data)) traffic.dataReceived += verb.view().body().size();
+        isAgent ? noteEnd(verb) : takePolicy(verb);
+        clientSpeaks = isOneOf(verb, verdicts);
+        if (rc = toClient(verb); rc.failed()) break;
+    }
+    (isAgent ? agentIsGone_ : serverIsGone_) = true;
+    ZAR_TRACE(TR_SESSION, "%s is gone, rc = %d\n", isAgent ? "Storage agent" : "Server", rc);
+    // Who waits for an answer must not wait for ever; what was refused must still be read.
+    if (!ending_ && !clientSpeaks && isAgent == (openAtAgent_ > 0)) client_.line().abort();
+    return rc;
+}
+
+// Before the client hears of it: its next verb is the server's again.
+void QzcVsLanFreeProtocol::noteEnd(const ReceivedVerb& verb) {
+    const bool isStream = restoresFromAgent_;  // which has transactions of its own
+    if (isStream ? !verb.is<verb::EndNoQueryRestore>() : !endsTransaction(verb)) return;
+    restoresFromAgent_ = false;
+    if (isStream || endedByClient_ == 0)
+        destination_ = Destination::server;
+    else
+        --endedByClient_;
+    --openAtAgent_;
+}
+
+Rc QzcVsLanFreeProtocol::toClient(ReceivedVerb& verb) {
+    const bool flushes = !goesOn(verb);
+    const std::lock_guard lock(toClient_);
+    const Rc rc = client_.line().sendVerb(verb.take());
+    return rc.ok() && flushes ? client_.line().flushVerbs() : rc;
+}
+
+// A large one comes in several answers.
+void QzcVsLanFreeProtocol::takePolicy(const ReceivedVerb& verb) {
+    verb::PSQryResp answer;
+    const bool isPolicy = verb.read(answer).ok();
+    const PolicySetPtr before = std::exchange(policyComes_, isPolicy) ? own_.cachePolicy() : nullptr;
+    if (!isPolicy) return;
+    PolicySetReader reader = before ? PolicySetReader(CS_ASCII, *before) : PolicySetReader(CS_ASCII);
+    if (reader.add(answer.psData).failed()) return;
+    own_.setCachePolicy(reader.soFar());
+    shared_.setCachePolicy(reader.soFar());
+}
+
+void vsLanFreeSessionHandler(QzcAnchorVS& anchor, QzcVirtualServerSession& session) {
+    const Rc rc = QzcVsLanFreeProtocol(anchor, session).ExecuteProtocol();
+    ZAR_TRACE(TR_SESSION, "LAN-free session ends, rc = %d\n", rc);
+}
+
+}  // namespace zar

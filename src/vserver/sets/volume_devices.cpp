@@ -1,0 +1,133 @@
+#include "vserver/sets/volume_devices.h"
+
+#include <algorithm>
+
+#include "base/ebcdic.h"
+#include "base/messages.h"
+#include "base/trace.h"
+#include "platform/errors.h"
+#include "platform/files.h"
+#include "platform/tape.h"
+
+namespace zar {
+namespace {
+
+constexpr Rc cannotOpen{112}, noTape{4203}, cannotRewind{4204}, cannotRead{4206}, wrongLabel{4207};
+
+}  // namespace
+
+// --- Files ---
+
+Rc QzcPvrFileObj::devOpen(const pvrOpenRequest& request) {
+    Rc rc = psFileOpen(file_, request.name, GENERIC_READ, FILE_SHARE_READ, OPEN_EXISTING,
+                       FILE_FLAG_SEQUENTIAL_SCAN);
+    if (rc.ok()) rc = psFileSeekEx(file_, 0, SeekFrom::end, &size_);
+    if (rc.ok()) rc = devGoToHomePosition();
+    return rc.ok() ? rc : cannotOpen;
+}
+
+Rc QzcPvrFileObj::devGoToHomePosition() {
+    next_ = 0;
+    return psFileSeekEx(file_, 0);
+}
+
+Rc QzcPvrFileObj::devRead(std::span<std::uint8_t> room, std::size_t& got) {
+    if (const Rc rc = psFileReadFull(file_, room, got); rc.failed()) return rc;
+    next_ += got;
+    return got == 0 ? rc::finished : rc::success;
+}
+
+std::uint64_t QzcPvrFileObj::devSkip(std::uint64_t size) {
+    const std::uint64_t jump = std::min(size, size_ - std::min(size_, next_));
+    if (jump == 0 || psFileSeekEx(file_, static_cast<std::int64_t>(next_ + jump)).failed()) return 0;
+    next_ += jump;
+    return jump;
+}
+
+// --- Tapes ---
+
+Rc DecodeDwRc(std::uint32_t windowsError) {
+    switch (windowsError) {
+        case 0:
+        case ERROR_END_OF_MEDIA:
+            return {};
+        case ERROR_WRITE_PROTECT:
+            return 4216;
+        case ERROR_NOT_READY:
+        case ERROR_NO_MEDIA_IN_DRIVE:
+            return noTape;
+        case ERROR_NO_DATA:
+            return 4217;
+        case ERROR_FILEMARK_DETECTED:
+            return rc::finished;
+        case ERROR_MEDIA_CHANGED:
+        case ERROR_BUS_RESET:
+            return 4215;
+        default:
+            return cannotRead;
+    }
+}
+
+Rc QzcPvrTapeObj::devOpen(const pvrOpenRequest& request) {
+    constexpr std::size_t usual = 262'144, least = 4096, most = 16 << 20;
+    blockSize_ = request.tapeBlockSize == 0 ? usual : std::clamp(request.tapeBlockSize, least, most);
+    const HANDLE tape = openTape(request.name.c_str());
+    if (tape == INVALID_HANDLE_VALUE) {
+        ZAR_TRACE(TR_SESSION, "psPvrTapeOpen: Error %d opening Device %s\n", GetLastError(), request.name);
+        return noTape;
+    }
+    tape_ = FileHandle(tape);
+    return devGoToHomePosition();
+}
+
+Rc QzcPvrTapeObj::devGoToHomePosition() {
+    return DecodeDwRc(rewindTape(tape_.get())).ok() ? pvrDeviceReadLabelBlocks() : cannotRewind;
+}
+
+Rc QzcPvrTapeObj::devRead(std::span<std::uint8_t> room, std::size_t& got) {
+    DWORD count = 0;
+    got = 0;
+    if (ReadFile(tape_.get(), room.data(), static_cast<DWORD>(room.size()), &count, nullptr)) {
+        got = count;
+        return count == 0 ? rc::finished : rc::success;
+    }
+    const DWORD error = GetLastError();
+    const Rc rc = DecodeDwRc(error);
+    if (rc != rc::finished) ZAR_TRACE(TR_SESSION, "psPvrTapeRead: Error %d reading tape\n", error);
+    if (DWORD largest = 0; error == ERROR_MORE_DATA && largestTapeBlock(tape_.get(), largest) == 0)
+        nlPrintf(9850, largest, static_cast<std::uint32_t>(room.size()));
+    return rc;
+}
+
+// Its first four characters; none at a mark.
+Rc QzcPvrTapeObj::readLabel(std::string& label) {
+    std::uint8_t block[80];
+    std::size_t got = 0;
+    const Rc rc = devRead(block, got);
+    label.clear();
+    if (rc == rc::finished) return {};
+    if (rc.failed()) return rc;
+    cvtEbcdicToAscii(CS_EBCDIC, block);
+    if (got == sizeof block) label.assign(block, block + 4);
+    return {};
+}
+
+Rc QzcPvrTapeObj::pvrDeviceReadLabelBlocks() {
+    std::string label;
+    for (const char* const wanted : {"VOL1", "HDR1", "HDR2"}) {
+        if (const Rc rc = readLabel(label); rc.failed()) return rc;
+        if (label == wanted) continue;
+        ZAR_TRACE(TR_SESSION, "pvrDeviceReadLabelBlocks: Error invalid volume header; Expected %s\n", wanted);
+        return wrongLabel;
+    }
+    if (const Rc rc = readLabel(label); rc.failed() || label.empty()) return rc;
+    if (label != "UHL1") return wrongLabel;
+    if (const Rc rc = readLabel(label); rc.failed()) return cannotRead;
+    return {};
+}
+
+bool isLabelledTape(const std::u16string& name) {
+    return QzcPvrTapeObj().devOpen({.name = name, .isTape = true}).ok();
+}
+
+}  // namespace zar
