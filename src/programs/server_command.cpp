@@ -26,6 +26,11 @@ int fail(const std::string& why) {
     return 12;
 }
 
+bool readPort(const std::string& typed, std::uint16_t& port) {
+    const auto [end, error] = std::from_chars(typed.data(), typed.data() + typed.size(), port);
+    return error == std::errc() && end == typed.data() + typed.size();
+}
+
 }  // namespace
 
 std::u16string settingsFileOf(const std::u16string& folder, const std::string& file) {
@@ -50,10 +55,12 @@ ServerCommand readServerCommand(const std::vector<std::string>& arguments) {
         } else if (!argument.starts_with('-')) {
             command.directory = argument;
         } else if (name == "-port") {
-            const auto [end, error] =
-                std::from_chars(value.data(), value.data() + value.size(), command.port);
-            if (error != std::errc() || end != value.data() + value.size())
-                command.problem = "\"" + value + "\" is no port.";
+            if (!readPort(value, command.port)) command.problem = "\"" + value + "\" is no port.";
+        } else if (name == "-agentof") {
+            const std::size_t colon = value.rfind(':');
+            command.agentOf = value.substr(0, colon);
+            if (colon != value.npos && !readPort(value.substr(colon + 1), command.agentOfPort))
+                command.problem = "\"" + value + "\" names no server.";
         } else if (name == "-settings") {
             command.settings = value;
         } else if (name == "-certificate") {
@@ -73,7 +80,7 @@ ServerCommand readServerCommand(const std::vector<std::string>& arguments) {
 int serve(const ServerCommand& command) {
     Engine engine;
     EngineSettings settings;
-    settings.home = command.directory + "/engine";
+    settings.home = command.directory + (command.agentOf.empty() ? "/engine" : "/agent");
     settings.firstOptions = firstOptions;
     if (Rc rc = engine.dsInitProgram(std::move(settings)); rc.failed())
         return fail("Nothing can be written to " + command.directory + ".");
@@ -93,6 +100,12 @@ int serve(const ServerCommand& command) {
         command.certificate.empty() ? ownCertificate(certificate, key) : loadCertificate(certificate, key);
     if (!tls) return fail(certificate + " and its key are missing, or no pair.");
 
+    if (!command.agentOf.empty()) {
+        storage.agentOf = toUtf16(command.agentOf);
+        storage.agentOfPort = command.agentOfPort;
+        // It does not stream what a server has begun: clients ask for each object by its number.
+        storage.functions.set(ServerFunction::version4_2, false);
+    }
     StorageServer server(directory, std::move(storage));
     server.followSettings(settingsFile);
     if (Rc rc = server.open(); rc.failed()) return fail(failureText(rc, command.directory, Issue::shown));

@@ -16,19 +16,24 @@ struct ServerCommand {
     std::string settings;          // a settings file; by default "server.opt" in the directory
     std::string certificate, key;  // PEM files: clients may, or must, speak TLS
     bool tlsRequired = false;
+    std::string agentOf;  // the address of another server at the same directory
+    std::uint16_t agentOfPort = 1500;
     bool wantsHelp = false;
     std::string problem;  // why it can't run; empty when it can
 };
 
 inline constexpr char serverUsage[] =
     "zarserver DIRECTORY [-port=1500] [-settings=FILE]\n"
-    "                    [-certificate=FILE -key=FILE] [-tls=required]\n";
+    "                    [-certificate=FILE -key=FILE] [-tls=required] [-agentof=HOST[:PORT]]\n";
 inline constexpr char serverHelp[] =
     "Keeps the backups of several machines in DIRECTORY, until Ctrl-C or SIGTERM.\n"
     "  -settings=FILE         how long they are kept: lines as CLASS in server.opt, which lies\n"
     "                         in DIRECTORY by default and is followed while the server runs\n"
     "  -certificate=FILE -key=FILE   the server's own, in place of the one that it makes itself\n"
     "  -tls=required          turns away machines that do not speak TLS\n"
+    "  -agentof=HOST          is the storage agent of that server on a machine that reaches the same\n"
+    "                         DIRECTORY without the network: clients here with ENABLELANFREE YES store\n"
+    "                         through it what LANFREE lines in server.opt name\n"
     "Each machine names the server by TCPSERVERADDRESS in its options file; 'zaradmc\n"
     "-storage=DIRECTORY help' tells how to ask about the backups.\n";
 

@@ -6,7 +6,8 @@
 //     if (Rc rc = connection.open(info); rc.failed()) return rc;
 //     if (Rc rc = ask(connection, verb::Identify(), answer); rc.failed()) return rc;
 //
-// It belongs to one thread at a time; abort may come from any other.
+// It belongs to one thread at a time, or to one that sends and one that receives (goBothWays); abort
+// may come from any other.
 #pragma once
 
 #include <atomic>
@@ -63,9 +64,15 @@ public:
     TextRules textRules() const override { return text; }
     void breakOff() override { abort(); }
 
+    // From now on one thread may send while another one receives. Whoever sends also flushes. Both
+    // have ended before it is closed.
+    void goBothWays() {
+        if (transport_) transport_->goBothWays();
+    }
+
     // What both ends have agreed on.
     bool largeVerbs = false;
-    CrcProtocol crc = CrcProtocol::none;  // of the verbs that this end sends
+    std::atomic<CrcProtocol> crc = CrcProtocol::none;  // of the verbs that this end sends
     TextRules text;
 
     CommMethod method() const { return method_; }

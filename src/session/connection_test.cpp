@@ -100,6 +100,35 @@ TEST_P(Connection, keepsTheOrderAndDeliversTheLastVerb) {
     for (std::uint32_t i = 0; i < verbs; ++i) ASSERT_EQ(sizes[i], sizeOf(i)) << i;
 }
 
+// More is on its way than fits between the two ends, so that neither thread can do the other's work.
+TEST_P(Connection, oneThreadSendsWhileAnotherReceives) {
+    TestServer server(GetParam(), echo);
+    CommObject client;
+    ASSERT_EQ(client.open(server.info()), Rc());
+    client.goBothWays();
+    constexpr std::uint32_t verbs = 400;
+    const auto sizeOf = [](std::uint32_t i) { return 12 + i * 7919 % (i % 3 == 0 ? 1000000 : 2000); };
+    std::thread sender([&] {
+        for (std::uint32_t i = 0; i < verbs; ++i) {
+            ASSERT_EQ(client.sendVerb(makeVerb(client, dataVerb, sizeOf(i))), Rc());
+            if (i % 7 == 0) {
+                ASSERT_EQ(client.flushVerbs(), Rc());
+            }
+        }
+        ASSERT_EQ(client.flushVerbs(), Rc());
+    });
+    ReceivedVerb verb;
+    for (std::uint32_t i = 0; i < verbs; ++i) {
+        if (const Rc rc = client.receiveVerb(verb); rc.failed()) {
+            ADD_FAILURE() << "verb " << i << ": " << rc.number();
+            client.abort();
+            break;
+        }
+        EXPECT_EQ(verb.view().size(), sizeOf(i));
+    }
+    sender.join();
+}
+
 // The peer vanishes after any number of verbs, in the middle of sending or of
 // waiting: both notice, and the next client is served.
 TEST_P(Connection, noticesAVanishedPeer) {

@@ -47,7 +47,8 @@ public:
     Rc take(BufferLease& verb) override {
         if (aborted_) return result(VerbQueue::Outcome::aborted, "");
         if (!arrived_) {
-            if (const Rc rc = flush(); rc.failed()) return rc;
+            if (readSends())
+                if (const Rc rc = flush(); rc.failed()) return rc;
             const std::stop_callback onStop(threadStopToken(), [this] { abort(); });
             const VerbQueue::Outcome outcome = in_.take(arrived_, arrivedSize_);
             if (outcome != VerbQueue::Outcome::done)

@@ -229,7 +229,8 @@ Rc SharedMemoryTransport::waitUntil(Condition&& condition, HANDLE event) {
 
 Rc SharedMemoryTransport::read(std::span<std::uint8_t> room) {
     if (!isReady_) return rc::connectionClosed;
-    if (const Rc rc = flush(); rc.failed()) return rc;
+    if (readSends())
+        if (const Rc rc = flush(); rc.failed()) return rc;
     const std::stop_callback onStop(threadStopToken(), [this] { abort(); });
     while (!room.empty()) {
         bool finished = false;

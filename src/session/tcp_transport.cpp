@@ -210,7 +210,8 @@ int TcpTransport::receiveSome(std::span<std::uint8_t> room) {
 
 Rc TcpTransport::read(std::span<std::uint8_t> room) {
     if (socket_ == INVALID_SOCKET) return rc::connectionClosed;
-    if (Rc rc = flush(); rc.failed()) return rc;
+    if (readSends())
+        if (Rc rc = flush(); rc.failed()) return rc;
     const std::stop_callback onStop(threadStopToken(), [this] { abort(); });
     while (!room.empty()) {
         if (inAt_ < inEnd_) {

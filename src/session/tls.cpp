@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <mutex>
 #include <utility>
 
 #include "base/files.h"
@@ -41,24 +42,47 @@ std::string libraryText() {
     return text;
 }
 
-// The socket as the library sees it. Records are collected, so that one call of
-// the system sends or brings several.
+void traceFailure() {
+    const std::string text = libraryText();
+    ZAR_TRACE(TR_COMM, "TLS: %s\n", text);
+}
+
+// Between the library and the socket. The library only works in memory: what it wants to say or hear is
+// done between its steps, so that nobody waits for the other end while he holds it. Records are
+// collected, so that one call of the system sends or brings several.
 struct Carrier {
-    static constexpr std::size_t most = 8 * SSL3_RT_MAX_PACKET_SIZE;
+    static constexpr std::size_t most = 8 * SSL3_RT_MAX_PACKET_SIZE, mostPlain = 8 * SSL3_RT_MAX_PLAIN_LENGTH;
 
     TlsCarrier socket;
-    std::vector<std::uint8_t> out, in;
+    std::mutex library;                 // held while it works
+    std::vector<std::uint8_t> out;      // of the library
+    std::vector<std::uint8_t> leaving;  // of the thread that sends
+    std::vector<std::uint8_t> in;       // of the thread that receives
     std::size_t inAt = 0, inEnd = 0;
+    bool isOver = false;  // nothing more comes
 
     bool flush() {
-        ByteView rest(out);
+        {
+            const std::lock_guard lock(library);
+            leaving.clear();
+            leaving.swap(out);
+        }
+        ByteView rest(leaving);
         while (!rest.empty()) {
             const int count = socket.send(rest);
             if (count <= 0) return false;
             rest = rest.subspan(static_cast<std::size_t>(count));
         }
-        out.clear();
         return true;
+    }
+    // Once the library has read all.
+    bool fill() {
+        in.resize(most);
+        const int count = socket.receive(in);
+        inAt = 0;
+        inEnd = static_cast<std::size_t>(std::max(count, 0));
+        isOver = count == 0;
+        return count >= 0;
     }
 };
 
@@ -67,25 +91,22 @@ int carrierWrite(BIO* bio, const char* data, std::size_t size, std::size_t* writ
     const auto* bytes = reinterpret_cast<const std::uint8_t*>(data);
     carrier.out.insert(carrier.out.end(), bytes, bytes + size);
     *written = size;
-    return carrier.out.size() < Carrier::most || carrier.flush();
+    return 1;
 }
 int carrierRead(BIO* bio, char* data, std::size_t size, std::size_t* read) {
     Carrier& carrier = *static_cast<Carrier*>(BIO_get_data(bio));
-    *read = 0;
-    if (carrier.inAt == carrier.inEnd) {
-        carrier.in.resize(Carrier::most);
-        const int count = carrier.flush() ? carrier.socket.receive(carrier.in) : -1;
-        if (count <= 0) return 0;
-        carrier.inAt = 0;
-        carrier.inEnd = static_cast<std::size_t>(count);
-    }
+    BIO_clear_retry_flags(bio);
     *read = std::min(size, carrier.inEnd - carrier.inAt);
+    if (*read == 0) {
+        if (!carrier.isOver) BIO_set_retry_read(bio);
+        return 0;
+    }
     std::memcpy(data, carrier.in.data() + carrier.inAt, *read);
     carrier.inAt += *read;
     return 1;
 }
-long carrierControl(BIO* bio, int command, long, void*) {
-    return command == BIO_CTRL_FLUSH && static_cast<Carrier*>(BIO_get_data(bio))->flush();
+long carrierControl(BIO*, int command, long, void*) {
+    return command == BIO_CTRL_FLUSH;
 }
 
 const BIO_METHOD* carrierMethod() {
@@ -115,6 +136,8 @@ Context newContext(const SSL_METHOD* method, bool fips) {
     // Nobody resumes a session. Tickets of a server that a client leaves unread would take
     // back, when it closes, what it has sent last.
     SSL_CTX_set_num_tickets(context.get(), 0);
+    // A new handshake would let the thread that sends read, too.
+    SSL_CTX_set_options(context.get(), SSL_OP_NO_RENEGOTIATION);
     std::string ciphers = forwardSecret;
     if (testFlag(TEST_SSLTLSCIPHER)) ciphers = testFlagText(TEST_SSLTLSCIPHER);
     if (!SSL_CTX_set_cipher_list(context.get(), ciphers.c_str()) ||
@@ -204,10 +227,22 @@ struct SSLsock::Connection {
         SSL_set_bio(ssl.get(), bio, bio);
         return true;
     }
+
+    // The library's last step has failed only for want of bytes.
+    bool wantsMore() const { return SSL_want_read(ssl.get()) && !carrier.isOver; }
+
+    bool shakeHands(int (*step)(SSL*)) {
+        while (step(ssl.get()) != 1) {
+            const bool goesOn = wantsMore();
+            if (!carrier.flush() || !goesOn || !carrier.fill()) return false;  // an alert goes out, too
+        }
+        return carrier.flush();
+    }
 };
 
-SSLsock::SSLsock(TlsCarrier carrier)
-    : connection_(std::make_unique<Connection>(Connection{Carrier{std::move(carrier), {}, {}}, nullptr})) {}
+SSLsock::SSLsock(TlsCarrier carrier) : connection_(std::make_unique<Connection>()) {
+    connection_->carrier.socket = std::move(carrier);
+}
 SSLsock::~SSLsock() = default;
 
 Rc SSLsock::setError(Rc rc, std::string text) {
@@ -232,7 +267,7 @@ Rc SSLsock::connect(const TlsSettings& settings, std::string_view serverAddress)
     std::string name(serverAddress);
     if (testFlag(TEST_SSLCERTDNS)) name = testFlagText(TEST_SSLCERTDNS);
     if (!isNumericAddress(name)) SSL_set_tlsext_host_name(ssl, name.c_str());
-    if (SSL_connect(ssl) != 1) {
+    if (!connection_->shakeHands(SSL_connect)) {
         const long verdict = SSL_get_verify_result(ssl);
         const Rc problem = certificateProblem(verdict);
         if (problem.ok()) return setError(rc::tlsFailed, libraryText());
@@ -257,24 +292,40 @@ Rc SSLsock::accept(const TlsServer& server) {
     ERR_clear_error();
     if (!connection_->prepare(server.context_->context.get()))
         return setError(rc::tlsUnavailable, libraryText());
-    if (SSL_accept(connection_->ssl.get()) == 1) return {};
+    if (connection_->shakeHands(SSL_accept)) return {};
     return setError(rc::tlsFailed, libraryText());
 }
 
 Rc SSLsock::send(ByteView bytes) {
-    std::size_t count = 0;
-    if (SSL_write_ex(connection_->ssl.get(), bytes.data(), bytes.size(), &count) == 1 &&
-        connection_->carrier.flush())
-        return {};
-    return setError(rc::connectionClosed, libraryText());
+    Carrier& carrier = connection_->carrier;
+    while (!bytes.empty()) {
+        const ByteView next = bytes.first(std::min(bytes.size(), Carrier::mostPlain));
+        std::size_t count = 0;
+        bool written;
+        {
+            const std::lock_guard lock(carrier.library);
+            written = SSL_write_ex(connection_->ssl.get(), next.data(), next.size(), &count) == 1;
+        }
+        if (!written || !carrier.flush()) {
+            traceFailure();
+            return rc::connectionClosed;
+        }
+        bytes = bytes.subspan(count);
+    }
+    return {};
 }
 
 int SSLsock::receive(std::span<std::uint8_t> room) {
-    std::size_t count = 0;
-    SSL* ssl = connection_->ssl.get();
-    if (SSL_read_ex(ssl, room.data(), room.size(), &count) == 1) return static_cast<int>(count);
-    if (SSL_get_error(ssl, 0) == SSL_ERROR_ZERO_RETURN) return 0;
-    (void)setError(rc::connectionClosed, libraryText());
+    SSL* const ssl = connection_->ssl.get();
+    Carrier& carrier = connection_->carrier;
+    do {
+        const std::lock_guard lock(carrier.library);
+        std::size_t count = 0;
+        if (SSL_read_ex(ssl, room.data(), room.size(), &count) == 1) return static_cast<int>(count);
+        if (SSL_get_shutdown(ssl) & SSL_RECEIVED_SHUTDOWN) return 0;
+        if (!connection_->wantsMore()) break;
+    } while (carrier.fill());
+    traceFailure();
     return -1;
 }
 

@@ -49,6 +49,7 @@ private:
     std::unique_ptr<Context> context_;
 };
 
+// One thread may send while another one receives.
 class SSLsock {
 public:
     explicit SSLsock(TlsCarrier carrier);

@@ -2,7 +2,8 @@
 // streams of bytes (TCP/IP, with or without TLS) and whole buffers that only
 // change hands (the queue inside the process). CommObject speaks to either.
 //
-// One thread at a time uses a transport; only abort may come from any other.
+// One thread at a time uses a transport, or one sends and one receives (goBothWays); only abort may
+// come from any other.
 // Every wait also ends, with 101, when the calling thread is asked to stop.
 #pragma once
 
@@ -35,6 +36,10 @@ public:
     // Hands over what was written, within a limit, and closes.
     virtual Rc close() = 0;
 
+    // From now on one thread may send while another one receives: what was written no longer goes
+    // out with the next read.
+    void goBothWays() { readSends_ = false; }
+
     // The shape; the other one is null.
     virtual StreamTransport* stream() { return nullptr; }
     virtual BufferTransport* buffers() { return nullptr; }
@@ -45,6 +50,12 @@ public:
     virtual std::uint16_t partnerPort() const { return 0; }
     // Protocol and cipher, "TLSv1.3 AES-256-GCM"; empty without TLS.
     virtual std::u16string sslInformation() const { return {}; }
+
+protected:
+    bool readSends() const { return readSends_; }
+
+private:
+    bool readSends_ = true;
 };
 
 class StreamTransport : public Transport {

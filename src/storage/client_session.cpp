@@ -128,6 +128,16 @@ void ClientSession::identify(verb::IdentifyResp& identity) {
     identity.funcMap = settings->functions;
 }
 
+bool ClientSession::configure(verb::QueryConfigResp& configuration) {
+    if (settings->agentOf.empty()) return false;
+    agentOfPort_ = toUtf16(std::to_string(settings->agentOfPort));
+    configuration.hlAddress = std::u16string_view(settings->agentOf);
+    configuration.llAddress = std::u16string_view(agentOfPort_);
+    configuration.ssName = std::u16string_view(settings->serverName);
+    configuration.ssl = 1;
+    return true;
+}
+
 void ClientSession::admit(const ClientFacts& client, verb::SignOnResp& answer, verb::SignOnEResp& enhanced) {
     constexpr std::uint8_t yes = 1, no = 2, asClientWants = 3;
     platform_ = client.platform;

@@ -58,6 +58,7 @@ public:
 
 private:
     void identify(verb::IdentifyResp& identity) override;
+    bool configure(verb::QueryConfigResp& configuration) override;
     void admit(const ClientFacts& client, verb::SignOnResp& answer, verb::SignOnEResp& enhanced) override;
     Secret passwordKey(const ClientFacts& client, std::uint8_t cipherType) override;
     dsDate signedOn(const ClientFacts& client) override;
@@ -71,7 +72,7 @@ private:
     Administration administration_;
     std::int64_t administrator_ = 0;  // the node that gives commands
     StoredNode record_;
-    std::u16string platform_;
+    std::u16string platform_, agentOfPort_;
 };
 
 }  // namespace zar

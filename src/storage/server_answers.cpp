@@ -73,8 +73,9 @@ Rc options(ClientSession& session, const ReceivedVerb&) {
     return rc.ok() ? session.endQuestion(0) : rc;
 }
 
+template <class Question>
 Rc policySet(ClientSession& session, const ReceivedVerb& verb) {
-    verb::PSQry question;
+    Question question;
     if (const Rc rc = verb.read(question); rc.failed()) return rc;
     // Whoever may read another node's objects sees their classes.
     if (!session.isOwnNode(question.node)) {
@@ -132,7 +133,8 @@ constexpr AnswerRow answers[] = {
     {verb::ProxyNodeEnd::code, When::always, proxyEnd},
     {verb::SignOnAsAdmin::code, When::always, administrator},
     {verb::OptQry::code, When::inTransaction, options},
-    {verb::PSQry::code, When::inTransaction, policySet},
+    {verb::PSQry::code, When::inTransaction, policySet<verb::PSQry>},
+    {verb::PSQryEnhanced::code, When::inTransaction, policySet<verb::PSQryEnhanced>},
 
     {verb::ProxyNodeQry::code, When::always, nothingFound},
     {verb::QryNodes::code, When::always, nothingFound},

@@ -145,6 +145,8 @@ Rc SettingsInForce::takeUp() {
     const auto before = current();
     StorageSettings settings;
     settings.functions = before->functions;
+    settings.agentOf = before->agentOf;
+    settings.agentOfPort = before->agentOfPort;
     settings.containerSize = before->containerSize;
     std::u16string problem;
     if (!known_.empty() && readStorageSettings(file_, settings, problem).failed()) {

@@ -106,6 +106,23 @@ bool readClass(const std::vector<std::u16string>& words, PolicySet& policy) {
     return true;
 }
 
+// LANFREE class
+bool readLanFree(const std::vector<std::u16string>& words, PolicySet& policy) {
+    if (words.size() != 2) return false;
+    const auto found = std::ranges::find(policy.classes, capitals(words[1]), &MgmtClass::name);
+    if (found == policy.classes.end()) return false;
+    MgmtClass mgmtClass = *found;
+    const auto takeDirectWay = [](std::optional<CopyGroup>& group) {
+        if (!group) return;
+        group->lanFree = true;
+        group->destination = u"LANFREE";  // a transaction has one
+    };
+    takeDirectWay(mgmtClass.backup);
+    takeDirectWay(mgmtClass.archive);
+    setClass(policy, mgmtClass, false);
+    return true;
+}
+
 // ARCHIVE class days [EVENT least]
 bool readArchive(const std::vector<std::u16string>& words, PolicySet& policy) {
     if (words.size() != 3 && words.size() != 5) return false;
@@ -143,6 +160,7 @@ bool readLine(std::u16string_view line, StorageSettings& settings) {
     const std::u16string name = capitals(words[0]);
     if (name == u"CLASS") return readClass(words, settings.policy);
     if (name == u"ARCHIVE") return readArchive(words, settings.policy);
+    if (name == u"LANFREE") return readLanFree(words, settings.policy);
     if (name == u"OPTION") return readOption(line, words, false, settings.options);
     if (name == u"FORCEOPTION") return readOption(line, words, true, settings.options);
     if (name == u"PROXY") {

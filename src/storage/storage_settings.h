@@ -46,6 +46,10 @@ struct StorageSettings {
     std::vector<ServerOption> options;  // that the server sets for its clients
     std::vector<ProxyRight> proxies;
 
+    // Of a storage agent: where its server is, which works with the same folder.
+    std::u16string agentOf;
+    std::uint16_t agentOfPort = 1500;
+
     bool openRegistration = true;        // strangers may register a node of their own
     bool backupDelete = true;            // nodes may delete versions and file spaces of their own
     bool archiveDelete = true;           // and archives before their last day
@@ -67,6 +71,7 @@ struct StorageSettings {
 //     ARCHIVE class days [EVENT least]
 //                                  how long archives of a class are kept; with EVENT the days
 //                                  count from its event on, and all stay for the least ones
+//     LANFREE class                what goes through storage agents where a client has one
 //     OPTION name value            for every client, FORCEOPTION also against its own value
 //     PROXY agent target           the first node may act for the second
 Rc readStorageSettings(std::u16string_view path, StorageSettings& settings, std::u16string& problem);

@@ -5,6 +5,7 @@
 #include "session/authentication_exchange.h"
 #include "wire/authentication_verbs.h"
 #include "wire/names.h"
+#include "wire/server_verbs.h"
 
 namespace zar {
 namespace {
@@ -32,9 +33,23 @@ private:
         return send(line_, identity);
     }
 
+    // A client's proxy may only want to know where it is.
+    Rc hearSignOn(ReceivedVerb& verb, verb::SignOn& signOn) {
+        if (const Rc rc = line_.receiveVerb(verb); rc.failed()) return rc;
+        verb::QueryConfigResp configuration;
+        if (verb.is<verb::QueryConfig>() && policy_.configure(configuration)) {
+            if (const Rc rc = send(line_, configuration); rc.failed()) return rc;
+            if (const Rc rc = line_.receiveVerb(verb); rc.failed()) return rc;
+            if (verb.is<verb::SignOff>()) return rc::finished;
+        }
+        return verb.read(signOn).ok() ? rc::success : refuseVerb(line_, verb, verb::SignOn::code);
+    }
+
     Rc hearClient() {
-        Received<verb::SignOn> signOn;
-        if (const Rc rc = receive(line_, signOn); rc.failed()) return rc;
+        ReceivedVerb verb;
+        verb::SignOn heard;
+        if (const Rc rc = hearSignOn(verb, heard); rc.failed()) return rc;
+        const verb::SignOn* const signOn = &heard;
         ClientFacts& client = session_.client;
         const TextRules rules = line_.textRules();
         client.sessionType = signOn->sessType;

@@ -16,6 +16,7 @@
 #include "session/comm_object.h"
 #include "session/session_attributes.h"
 #include "wire/function_map.h"
+#include "wire/policy_verbs.h"
 #include "wire/sign_on_verbs.h"
 
 namespace zar {
@@ -56,6 +57,8 @@ public:
 
     // Texts of the verbs must live until the next call.
     virtual void identify(verb::IdentifyResp& identity) = 0;
+    // Where the server is whose storage agent this one is. False for a server of its own.
+    virtual bool configure(verb::QueryConfigResp&) { return false; }
     // Answers a client with its result code and what it may do. `enhanced` is sent to
     // clients that can read it.
     virtual void admit(const ClientFacts& client, verb::SignOnResp& answer, verb::SignOnEResp& enhanced) = 0;

@@ -58,7 +58,10 @@ VsSessionHandler VirtualServerHost::repositorySessions() {
 
 VirtualServerHost::VirtualServerHost() {
     theVirtualServer_.push_back({{u"VS_ObjectSetMode", "object set", vsObjectSetSessionHandler}, nullptr});
-    theVirtualServer_.push_back({{u"VS_LANFreeMode", "lanfree", vsLanFreeSessionHandler}, nullptr});
+    theVirtualServer_.push_back(
+        {{u"VS_LANFreeMode", "lanfree",
+          [this](QzcVirtualServerSession& session) { vsLanFreeSessionHandler(anchor, session); }},
+         nullptr});
     theVirtualServer_.push_back(
         {{u"VS_LQMode", "mirrix manager virtual server", repositorySessions()}, nullptr});
 }
@@ -102,8 +105,5 @@ bool VirtualServerHost::ccIsVirtualServerRunning() const {
     const std::lock_guard lock(mutex_);
     return std::ranges::any_of(theVirtualServer_, [](const Listening& place) { return !!place.acceptor; });
 }
-
-// Nobody speaks with storage agents yet: a client finds the listener and is let go.
-void vsLanFreeSessionHandler(QzcVirtualServerSession&) {}
 
 }  // namespace zar

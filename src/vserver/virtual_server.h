@@ -79,8 +79,8 @@ private:
 
 // --- The engine's modes ---
 
-void vsObjectSetSessionHandler(QzcVirtualServerSession& session);  // "VS_ObjectSetMode"
-void vsLanFreeSessionHandler(QzcVirtualServerSession& session);    // "VS_LANFreeMode"
+void vsObjectSetSessionHandler(QzcVirtualServerSession& session);                     // "VS_ObjectSetMode"
+void vsLanFreeSessionHandler(QzcAnchorVS& anchor, QzcVirtualServerSession& session);  // "VS_LANFreeMode"
 class vsLqContext;
 void vsLqSessionHandler(vsLqContext& context, QzcVirtualServerSession& session);  // "VS_LQMode"
 

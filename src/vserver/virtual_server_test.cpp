@@ -82,11 +82,6 @@ TEST_F(VirtualServer, startsWithTheFirstSessionAndOnlyOnce) {
     server_.ccCheckStopVirtualServer();
     CommObject client;
     EXPECT_EQ(open(client, u"VS_Unknown"), rc::refused);
-    for (const char16_t* own : {u"VS_LANFreeMode"}) {
-        ReceivedVerb verb;
-        ASSERT_EQ(open(client, own), Rc());
-        EXPECT_EQ(client.receiveVerb(verb), rc::commEnded);
-    }
     ASSERT_EQ(open(client, u"VS_Echo"), Rc());
     EXPECT_TRUE(server_.ccCheckStartVirtualServer());
     EXPECT_EQ(ping(client), Rc());
