@@ -56,6 +56,12 @@ void forgetOldExposures(std::vector<CDataContainer>& containers) {
             container.setProperty(LM_EXPOSED_NAME, {});
 }
 
+// The server does not know it, or still knows one that has gone.
+bool isToBeTold(const ServerVersions& server, const CDataContainer& version) {
+    return version.isInUse() && (version.has(LM_EXPIRE_MARK, u"EXPIRE") ? server.mayHaveObject(version)
+                                                                        : server.isUntold(version));
+}
+
 }  // namespace
 
 LocalPolicy localPolicyFor(SessionObject& session, const fileSpec_t& fileSpec) {
@@ -150,9 +156,8 @@ Rc CLocalPolicyManager::tellServer(ServerVersions& server) {
     FirstFailure failure;
     ObjectNumbers told;
     for (const CDataContainer& version : versions) {
+        if (!isToBeTold(server, version)) continue;
         const bool goes = version.has(LM_EXPIRE_MARK, u"EXPIRE");
-        if (!version.isInUse() || !(goes ? server.mayHaveObject(version) : server.isUntold(version)))
-            continue;
         std::uint64_t object = 0;
         const Rc one = goes ? server.deleteServerObj(version) : server.sbrmRegister(version, object);
         failure.note(one);
@@ -190,12 +195,14 @@ Rc CLocalPolicyManager::lpmPerformReconcile(SessionObject& session) {
     ServerVersions server(session);
     FirstFailure failure;
     failure.note(askServer(server));
+    bool tells = false;
     {
         RepositoryLock repository;
         if (const Rc rc = lock(repository); rc.failed()) return rc;
         failure.note(cleanUp(repository, server));
+        for (const CDataContainer& version : repository.containers) tells |= isToBeTold(server, version);
     }
-    if (failure.result().ok()) failure.note(tellServer(server));
+    if (failure.result().ok() && tells) failure.note(tellServer(server));
     reconciled_ = failure.result().ok() ? &session : nullptr;
     return failure.result();
 }

@@ -103,6 +103,7 @@ bool takeToken(std::string_view& rest, std::u16string& token) {
 
 CIdsRecord readRecord(std::string_view line) {
     CIdsRecord record;
+    record.values.reserve(static_cast<std::size_t>(std::ranges::count(line, ' ')));
     if (!takeToken(line, record.key)) return record;
     for (std::u16string value; takeToken(line, value);) record.values.push_back(std::move(value));
     return record;
@@ -157,7 +158,12 @@ const std::u16string& CIdsRecord::value(std::size_t index) const {
 }
 
 std::string writeTopics(const std::vector<LsmTopic>& topics) {
+    std::size_t size = 0;
+    for (const LsmTopic& topic : topics)
+        for (const CIdsRecord& record : topic.records)
+            for (const std::u16string& value : record.values) size += value.size() + 2;
     std::string text;
+    text.reserve(size + size / 8);
     for (const LsmTopic& topic : topics) {
         text += opening;
         append(text, topic.name);
@@ -211,9 +217,11 @@ LsmResult CLsmFile::ReadData(std::vector<LsmTopic>& topics) const {
 }
 
 LsmResult CLsmFile::WriteData(const std::vector<LsmTopic>& topics) const {
+    const std::string text = writeTopics(topics);
+    if (std::string now; readText(path_, now) == LsmResult::ok && now == text) return LsmResult::ok;
     FileReplacement file;
     Rc rc = file.begin(path_, FileReplacement::Readers::owner);
-    if (rc.ok()) rc = file.write(writeTopics(topics));
+    if (rc.ok()) rc = file.write(text);
     if (rc.ok()) rc = psFileSync(file.file());
     // Only now, with the new content safe, the old one leaves its place.
     DWORD error = 0;

@@ -28,15 +28,17 @@ CLsmFile matchingFile(const std::u16string& directory) {
 
 CIdsRecord recordOf(const CDataContainer& container) {
     CIdsRecord record{std::u16string(stateKey), {}};
+    record.values.reserve(lmProperties);
     for (std::size_t id = 1; id <= lmProperties; ++id)
         record.values.push_back(container.getProperty(static_cast<LmProperty>(id)));
     return record;
 }
 
-CDataContainer containerOf(const CIdsRecord& record) {
+CDataContainer containerOf(CIdsRecord record) {
     CDataContainer container;
+    record.values.resize(lmProperties);
     for (std::size_t id = 1; id <= lmProperties; ++id)
-        container.setProperty(static_cast<LmProperty>(id), record.value(id - 1));
+        container.setProperty(static_cast<LmProperty>(id), std::move(record.values[id - 1]));
     return container;
 }
 
@@ -93,9 +95,10 @@ LsmResult lsmRead(const std::u16string& directory, std::vector<CDataContainer>& 
     }
     std::map<std::u16string_view, const LsmTopic*> pairsOf;
     for (const LsmTopic& one : pairs) pairsOf.emplace(one.name, &one);
-    for (const CIdsRecord& record : topic->records) {
+    containers.reserve(topic->records.size());
+    for (CIdsRecord& record : topic->records) {
         if (record.key != stateKey) continue;
-        CDataContainer& container = containers.emplace_back(containerOf(record));
+        CDataContainer& container = containers.emplace_back(containerOf(std::move(record)));
         const auto own = pairsOf.find(container.getDcId());
         if (own != pairsOf.end()) container.matchingList = volumesOf(*own->second);
     }
@@ -141,15 +144,18 @@ void RepositoryLock::lsmDestroyDataContainer(std::u16string_view id) {
 // The volumes go first: a container that the state file has is complete at every moment.
 LsmResult RepositoryLock::lsmCommit() const {
     if (!hasRoom(directory_)) return LsmResult::noRoom;
-    LsmTopic states{
-        std::u16string(stateTopic), u" each record describes the state of a target volumes set", {}};
+    std::vector<LsmTopic> state(1);
+    LsmTopic& states = state.front();
+    states.name = stateTopic;
+    states.comment = u" each record describes the state of a target volumes set";
+    states.records.reserve(containers.size());
     std::vector<LsmTopic> pairs;
     for (const CDataContainer& container : containers) {
         states.records.push_back(recordOf(container));
         if (!container.matchingList.empty()) pairs.push_back(topicOf(container));
     }
     const LsmResult result = matchingFile(directory_).WriteData(pairs);
-    return result == LsmResult::ok ? stateFile(directory_).WriteData({states}) : result;
+    return result == LsmResult::ok ? stateFile(directory_).WriteData(state) : result;
 }
 
 }  // namespace zar
