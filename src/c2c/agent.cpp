@@ -4,6 +4,7 @@
 
 #include "base/os_version.h"
 #include "base/trace.h"
+#include "c2c/applications.h"
 #include "c2c/file_transfer.h"
 #include "c2c/remote_files.h"
 #include "c2c/request_end.h"
@@ -49,6 +50,8 @@ public:
         if (verb.is<verb::DiBackQry>()) return query(verb);
         if (verb.is<verb::DiVSSQryComponents>()) return listComponents();
         if (verb.is<verb::IcQryApp>()) return tellState(verb);
+        if (verb.is<verb::IcInitApp>()) return beginApplication(verb);
+        if (verb.is<verb::IcTermApp>()) return end(application_.end());
         if (verb.is<verb::IcPerformAction>()) return act(verb);
         if (verb.is<verb::DiFLRGetDirEntries>()) return list(verb);
         if (verb.is<verb::DiFLRRestoreFile>()) return end(noSuchMount);
@@ -166,7 +169,8 @@ private:
         verb::IcQryApp question;
         if (const Rc rc = received.read(question); rc.failed()) return end(rc);
         if (question.appType == verb::IcQryApp::writers) return tellWriters();
-        if (question.appType != verb::IcQryApp::backupClient) return end(rc::notOffered);
+        if (question.appType != verb::IcQryApp::backupClient)
+            return end(application_.isBegun() ? rc::success : unknownAction);
         const AgentState state = work_.state();
         verb::IcQryAppResp answer;
         answer.instName = state.machine;
@@ -176,6 +180,12 @@ private:
         answer.isAppSrvAvailable = state.doing.empty();
         if (const Rc rc = send(line_, answer); rc.failed()) return rc;
         return end({});
+    }
+
+    Rc beginApplication(const ReceivedVerb& received) {
+        verb::IcInitApp request;
+        const Rc rc = received.read(request);
+        return end(rc.ok() ? application_.begin(request, key_) : rc);
     }
 
     Rc tellWriters() {
@@ -194,7 +204,7 @@ private:
         if (const Rc rc = received.read(action); rc.failed()) return end(rc);
         const bool isFile = action.actionType == verb::IcPerformAction::sendFile ||
                             action.actionType == verb::IcPerformAction::takeFile;
-        return isFile ? answerFileAction(line_, action, work_.openFolders()) : end(rc::notOffered);
+        return isFile ? answerFileAction(line_, action, work_.openFolders()) : end(unknownAction);
     }
 
     Rc list(const ReceivedVerb& received) {
@@ -225,6 +235,7 @@ private:
     AgentWork& work_;
     AgentBackup backup_;
     AgentRestore restore_;
+    ServedApplication application_;
 };
 
 }  // namespace

@@ -5,6 +5,7 @@
 #include <functional>
 #include <vector>
 
+#include "c2c/applications.h"
 #include "c2c/remote_backup.h"
 #include "c2c/remote_query.h"
 #include "session/test_server.h"
@@ -212,6 +213,17 @@ TEST_F(Agent, answersQuestions) {
     EXPECT_TRUE(writers.documents.starts_with(u"C:\\staging\\") && writers.plugin == Rc(4011));
     EXPECT_EQ(stopAgentsWork(session.line()), Rc());
     EXPECT_EQ(work_.stops, 1);
+}
+
+TEST_F(Agent, looksAfterOneDatabaseForEachSession) {
+    AgentSession session;
+    ASSERT_EQ(call(session), Rc());
+    EXPECT_EQ(icTermApp(session), Rc(113));
+    const ApplicationLogin login{u"inst", u"/home/inst", u"SHOP", {}, {}, Secret(std::string_view("pass"))};
+    EXPECT_EQ(icInitApp(session, login), Rc());
+    EXPECT_EQ(icInitApp(session, login), Rc(113));
+    EXPECT_EQ(icTermApp(session), Rc());
+    EXPECT_EQ(icInitApp(session, {}), Rc());  // a login by the machine's user
 }
 
 TEST_F(Agent, restoresOnlyIntoOpenFolders) {

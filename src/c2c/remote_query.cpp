@@ -4,7 +4,6 @@
 
 #include "c2c/remote_backup.h"
 #include "platform/text.h"
-#include "wire/client_application_verbs.h"
 #include "wire/client_contact_verbs.h"
 #include "wire/client_query_verbs.h"
 #include "wire/codes.h"
@@ -95,11 +94,14 @@ Rc queryComponents(CommObject& line, const std::function<void(const FoundCompone
         say);
 }
 
+AgentState stateOf(const verb::IcQryAppResp& answer) {
+    return {toUtf8(answer.instName.text({})), toUtf8(answer.appSrvVersion.text({})),
+            toUtf8(answer.appHome.text({})), toUtf8(answer.appAlias.text({}))};
+}
+
 Rc queryState(CommObject& line, AgentState& state) {
-    return askApplication(line, verb::IcQryApp::backupClient, [&](const verb::IcQryAppResp& answer) {
-        state = {toUtf8(answer.instName.text({})), toUtf8(answer.appSrvVersion.text({})),
-                 toUtf8(answer.appHome.text({})), toUtf8(answer.appAlias.text({}))};
-    });
+    return askApplication(line, verb::IcQryApp::backupClient,
+                          [&](const verb::IcQryAppResp& answer) { state = stateOf(answer); });
 }
 
 Rc queryWriters(CommObject& line, AgentWriters& writers) {

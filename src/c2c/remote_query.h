@@ -5,6 +5,7 @@
 #include <string>
 
 #include "c2c/agent_work.h"
+#include "wire/client_application_verbs.h"
 
 namespace zar {
 
@@ -17,6 +18,7 @@ Rc queryBackups(CommObject& line, const AgentQuery& query,
 Rc queryComponents(CommObject& line, const std::function<void(const FoundComponent&)>& found,
                    const std::function<void(const std::string&)>& say);
 
+AgentState stateOf(const verb::IcQryAppResp& answer);
 Rc queryState(CommObject& line, AgentState& state);
 Rc queryWriters(CommObject& line, AgentWriters& writers);
 // Ends all that the agent does for others.

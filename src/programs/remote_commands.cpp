@@ -9,10 +9,10 @@
 #include "base/global_rc.h"
 #include "base/shutdown.h"
 #include "base/strings.h"
-#include "base/thread_manager.h"
 #include "c2c/known_agents.h"
 #include "c2c/remote_backup.h"
 #include "c2c/remote_query.h"
+#include "c2c/responses.h"
 #include "options/option_names.h"
 #include "platform/text.h"
 #include "programs/backup_list.h"
@@ -230,38 +230,39 @@ Rc asksForAgent(Client&, Console& console, const CommandLine& line) {
 
 // All are asked at once: one that is away takes its time.
 Rc showAgents(Client&, Console& console, const CommandLine&) {
-    struct Known {
-        std::string address;
-        AgentState state = {};
-        Rc result = {};
-        ManagedThread thread = {};
-    };
-    std::vector<Known> agents;
-    for (std::string& address : knownAgents()) agents.push_back({std::move(address)});
-    if (agents.empty()) {
+    const std::vector<std::string> addresses = knownAgents();
+    if (addresses.empty()) {
         console.say("None yet. 'zarc -agent=HOST incremental /srv' uses the first one.");
         return {};
     }
-    for (Known& known : agents) {
-        const auto look = [&known] {
-            AgentSession agent;
+    C2C agents;
+    std::vector<AgentState> states(addresses.size());
+    std::vector<IcResponse> responses(addresses.size());
+    for (std::size_t i = 0; i < addresses.size(); ++i) {
+        const auto open = [address = addresses[i]](AgentSession& agent) {
             AgentCall call;
-            known.result = callTo(known.address, call) ? openKnownAgent(call, agent) : rc::invalidParameter;
-            if (known.result.ok()) known.result = queryState(agent.line(), known.state);
+            return callTo(address, call) ? openKnownAgent(call, agent) : rc::invalidParameter;
         };
-        if (BeginNamedThread(known.thread, u"Agent Query", look, ThreadLimit::exempt).failed()) look();
+        if (const Rc rc = agents.C2CInitSession(open, responses[i].handle); rc.failed()) return rc;
     }
-    for (Known& known : agents) {
-        known.thread.join();
-        const bool otherPassword =
-            known.result == rc::authenticationFailure || known.result == rc::noPassword;
-        if (known.result.failed())
-            console.say(formatNarrow("%-24s %s", known.address,
+    verb::IcQryApp question;
+    question.appType = verb::IcQryApp::backupClient;
+    const auto take = [&](std::size_t who, const ReceivedVerb& received) {
+        verb::IcQryAppResp answer;
+        const Rc rc = received.read(answer);
+        if (rc.ok()) states[who] = stateOf(answer);
+        return rc;
+    };
+    (void)icGetResp(agents, question, {0, question.appType}, responses, take);
+    for (std::size_t i = 0; i < addresses.size(); ++i) {
+        const Rc rc = responses[i].rc;
+        const bool otherPassword = rc == rc::authenticationFailure || rc == rc::noPassword;
+        if (rc.failed())
+            console.say(formatNarrow("%-24s %s", addresses[i],
                                      otherPassword ? "wants another password" : "does not answer"));
         else
-            console.say(formatNarrow("%-24s %s, backups %s", known.address,
-                                     known.state.doing.empty() ? "idle" : known.state.doing,
-                                     known.state.store));
+            console.say(formatNarrow("%-24s %s, backups %s", addresses[i],
+                                     states[i].doing.empty() ? "idle" : states[i].doing, states[i].store));
     }
     return {};
 }

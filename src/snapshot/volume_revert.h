@@ -15,7 +15,8 @@ class VolumeRevert {
 public:
     explicit VolumeRevert(std::string snapshotSet) : snapshotSet_(std::move(snapshotSet)) {}
 
-    // `directory`: the volume's, a Linux path. 164 when somebody works there: nothing has changed. 665 when
+    // `directory`: the volume's, a Linux path. Databases that work there stop for it, when their writers know
+    // how. 164 when somebody works there: nothing has changed. 665 when
     // only a copy of its files can do it.
     Rc run(const std::string& directory);
 

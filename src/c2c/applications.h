@@ -1,0 +1,35 @@
+// A database that another client's agent looks after.
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "base/rc.h"
+#include "base/secret.h"
+#include "c2c/agent_sign_on.h"
+#include "wire/client_application_verbs.h"
+
+namespace zar {
+
+struct ApplicationLogin {
+    std::u16string instance, instanceHome, name, alias, home;
+    Secret password;
+};
+
+// The agent works with the database until it is ended, or the session is. Its password travels
+// enciphered, whatever the line is like. 113 when one is begun already.
+Rc icInitApp(AgentSession& agent, const ApplicationLogin& login);
+Rc icTermApp(AgentSession& agent);
+
+// The agent's side: at most one database for each session. All answer the reason for who has asked.
+class ServedApplication {
+public:
+    Rc begin(const verb::IcInitApp& request, const Secret& key);
+    Rc end();
+    bool isBegun() const { return login_.has_value(); }
+
+private:
+    std::optional<ApplicationLogin> login_;
+};
+
+}  // namespace zar
