@@ -283,7 +283,8 @@ void fillStartUpFromOptions(SessionObject& session) {
     startUp.port = options->tcpPort;
     startUp.nodeName = options->nodeName;
     startUp.method = options->commMethod;
-    startUp.largeVerbs = options->useLargeBuffers;
+    // Through a storage agent each verb passes one more thread.
+    startUp.largeVerbs = options->useLargeBuffers || session.attr.mode == SessionMode::lanFree;
     startUp.language = options->languageCode;
     startUp.namedPipe = options->namedPipeName;
     session.fillStartUp(startUp);

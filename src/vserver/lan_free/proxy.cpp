@@ -155,6 +155,7 @@ clientOptions QzcVsLanFreeProtocol::agentOptions() const {
     options.password = password_;
     options.nodeName = node_;
     options.commRestartDuration = 0;
+    options.useLargeBuffers = true;
     return options;
 }
 

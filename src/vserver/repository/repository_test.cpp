@@ -4,8 +4,11 @@
 
 #include <fstream>
 
+#include "base/ebcdic.h"
 #include "platform/path_map.h"
+#include "platform/text.h"
 #include "session/test_server.h"
+#include "vserver/item_pieces.h"
 #include "vserver/repository/commands.h"
 #include "vserver/repository/context.h"
 #include "vserver/repository/policy_enforcer.h"
@@ -159,6 +162,41 @@ TEST_F(RepositoryDatabases, keepsAsManyVersionsAsTheCopyGroupSays) {
     EXPECT_EQ(versions(u"standard").size(), 2u);
     EXPECT_EQ(versions(u"gold").size(), 4u);
     EXPECT_EQ(versions(u"unknown").size(), 5u);
+}
+
+// In several verbs, and each class in one of them.
+TEST_F(RepositoryDatabases, tellsOfManyClassesWithLongNames) {
+    std::vector<std::u16string> names = {u"STANDARD"};
+    PolicySet set;
+    ASSERT_EQ(context_->withPolicy([&](lqDbNodeProxyDatabase& policy) -> Rc {
+        PolicyValues values;
+        values.description.text = std::u16string(200, u'\u0416');
+        for (int i = 100; i < 500; ++i) {
+            names.push_back(std::u16string(27, u'\u0416') + toUtf16(std::to_string(i)));
+            const PolicyNames mgmtClass{u"STANDARD", u"STANDARD", names.back(), {}};
+            const Rc rc = policy.definePolicy(LqEntry::mgmtClass, mgmtClass, values,
+                                              lqDbNodeProxyDatabase::Define::newOne);
+            if (rc.failed()) return rc;
+        }
+        return policy.policySetOf(u"STANDARD", set);
+    }),
+              Rc());
+    PolicySetReader reader(CS_ASCII);
+    int verbs = 0;
+    ASSERT_EQ(sendItems(psqWritePolicyData(set),
+                        [&](ByteView piece) {
+                            ++verbs;
+                            return reader.add(piece);
+                        }),
+              Rc());
+    EXPECT_GT(verbs, 1);
+    PolicySetPtr received;
+    ASSERT_EQ(reader.finish(received), Rc());
+    std::vector<std::u16string> found;
+    for (const MgmtClass& mgmtClass : received->classes) found.push_back(mgmtClass.name);
+    std::ranges::sort(found);
+    std::ranges::sort(names);
+    EXPECT_EQ(found, names);
 }
 
 TEST_F(RepositoryDatabases, outlivesItsProcessAndDamage) {
