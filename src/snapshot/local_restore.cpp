@@ -1,6 +1,7 @@
 #include "snapshot/local_restore.h"
 
 #include <algorithm>
+#include <filesystem>
 #include <optional>
 #include <vector>
 
@@ -36,6 +37,14 @@ fileSpec_t inSnapshot(const restoreSpec& spec, std::u16string_view hl, std::u16s
 
 Rc openSource(const restListEntry& entry, fioHandlePtr& source) {
     return fioOpen(inSnapshot(*entry.spec, entry.hl, entry.ll), &entry.attrib, OpenMode::read, source);
+}
+
+// Quicker than to ask for all that is known of it: most files come to a place where there is none.
+bool isThere(const fileSpec_t& place) {
+    const LinuxPath path(fmGetFullName(place));
+    std::error_code error;
+    return path.error() || std::filesystem::symlink_status(path.c_str(), error).type() !=
+                               std::filesystem::file_type::not_found;
 }
 
 class SnapshotQuery {
@@ -76,9 +85,10 @@ private:
 
 Rc SnapshotQuery::look(const std::u16string& directory, bool below) {
     DirScanPtr scan;
-    Rc rc = fioScanBegin({.directory = inSnapshot(spec_, directory, u"")}, scan);
-    if (rc == rc::pathNotFound) return {};
     const bool isMeant = matches(directory, hl_);
+    const EntryKinds kinds = isMeant ? EntryKinds::all : EntryKinds::directories;
+    Rc rc = fioScanBegin({.directory = inSnapshot(spec_, directory, u""), .kinds = kinds}, scan);
+    if (rc == rc::pathNotFound) return {};
     std::vector<std::u16string> directories;
     DirEntry entry;
     while (rc.ok() && (rc = fioScanDirEntry(*scan, entry)).ok()) {
@@ -167,7 +177,7 @@ Rc CopyRun::copy(restListEntry& entry) {
         if (const Rc rc = takeWritten(WriteBehind::Wait::yes); rc.failed()) return rc;
     rcResetReplaceAnswer(restObj_);
     rpSetEntryNotifyInfo(restObj_, entry);
-    const Rc existing = rcPromptFileExists(restObj_, entry);
+    const Rc existing = isThere(getDestFileSpec(entry)) ? rcPromptFileExists(restObj_, entry) : Rc();
     if (existing.failed()) return existing == restoreAnswer::skip ? rc::success : existing;
 
     if (!mayBeWrittenBehind(entry)) return copyHere(entry);
