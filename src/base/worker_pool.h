@@ -7,18 +7,20 @@
 //     if (Rc rc = writers.stopRunningThreads(600s); rc.failed()) return rc;
 #pragma once
 
-#include <algorithm>
 #include <chrono>
 #include <condition_variable>
 #include <cstddef>
+#include <deque>
 #include <functional>
 #include <mutex>
+#include <new>
+#include <stop_token>
 #include <string>
 #include <string_view>
 #include <vector>
 
-#include "base/fifo_queue.h"
 #include "base/thread_manager.h"
+#include "base/threads.h"
 
 namespace zar {
 
@@ -55,66 +57,82 @@ public:
         return rc;
     }
 
-    // Waits only for a queue that is very long.
-    Rc addQueueEntry(Work work) {
-        ++unfinished_;  // before a worker can be done with it
-        const Rc rc = queue_.insert(std::move(work));
-        if (rc.failed()) finished();
-        return rc;
+    Rc addQueueEntry(Work work) try {
+        {
+            const std::lock_guard lock(mutex_);
+            queue_.push_back(std::move(work));
+        }
+        workCame_.notify_one();
+        return {};
+    } catch (const std::bad_alloc&) {
+        return rc::noMemory;
     }
 
     // Until all that was added is done: 964 after the time, and at once when nobody is left to do it.
     Rc waitForIdleQueue(std::chrono::milliseconds limit) {
         std::unique_lock lock(mutex_);
-        ++waiting_;
-        (void)changed_.wait_for(lock, limit, [this] { return unfinished_ == 0 || running_ == 0; });
-        --waiting_;
-        return unfinished_ == 0 ? rc::success : rc::timedOut;
+        return waitForIdle(lock, std::chrono::steady_clock::now() + limit);
     }
 
     // Ends the workers once the queue is done. 964 when they still work after the time, or work was left.
     Rc stopRunningThreads(std::chrono::milliseconds limit) {
         const auto until = std::chrono::steady_clock::now() + limit;
-        const Rc idle = waitForIdleQueue(limit);
         std::unique_lock lock(mutex_);
-        for (std::size_t i = 0; i < running_; ++i)
-            if (const Rc rc = queue_.insertStop(); rc.failed()) return rc;
-        const bool ended = changed_.wait_until(lock, until, [this] { return running_ == 0; });
+        const Rc idle = waitForIdle(lock, until);
+        ending_ = true;
+        workCame_.notify_all();
+        const bool ended = workEnded_.wait_until(lock, until, [this] { return running_ == 0; });
+        ending_ = !ended;  // who comes late ends, too
         return idle.ok() && ended ? rc::success : rc::timedOut;
     }
 
 private:
-    Rc work(const Callback& callback, Calls calls) {
-        while (true) {
-            QueueEntry<Work> entry;
-            if (const Rc rc = queue_.get(entry); rc.failed()) return rc;
-            if (entry.isStop()) return {};
-            std::unique_lock turn(oneAtATime_, std::defer_lock);
-            if (calls == Calls::oneAtATime) turn.lock();
-            const Rc rc = callback(*entry);
-            if (turn.owns_lock()) turn.unlock();
-            finished();
-            if (rc.failed()) return rc;
-        }
+    using Lock = std::unique_lock<std::mutex>;
+
+    Rc waitForIdle(Lock& lock, std::chrono::steady_clock::time_point until) {
+        const auto idle = [this] { return queue_.empty() && busy_ == 0; };
+        (void)workEnded_.wait_until(lock, until, [&] { return idle() || running_ == 0; });
+        return idle() ? rc::success : rc::timedOut;
     }
-    void finished() {
-        if (--unfinished_ > 0 || waiting_ == 0) return;
-        { const std::lock_guard lock(mutex_); }
-        changed_.notify_all();
+
+    Rc work(const Callback& callback, Calls calls) {
+        const std::stop_callback wake(threadStopToken(), [this] {
+            { const std::lock_guard lock(mutex_); }
+            workCame_.notify_all();
+        });
+        Lock lock(mutex_);
+        Rc rc;
+        while (rc.ok()) {
+            if (queue_.empty() && busy_ == 0) workEnded_.notify_all();
+            workCame_.wait(lock, [this] { return !queue_.empty() || ending_ || threadStopRequested(); });
+            if (threadStopRequested()) return rc::abortedByUser;
+            if (ending_) return {};
+            Work next = std::move(queue_.front());
+            queue_.pop_front();
+            ++busy_;
+            lock.unlock();
+            {
+                Lock turn(oneAtATime_, std::defer_lock);
+                if (calls == Calls::oneAtATime) turn.lock();
+                rc = callback(next);
+            }
+            lock.lock();
+            --busy_;
+        }
+        return rc;
     }
     void left() {
         const std::lock_guard lock(mutex_);
         --running_;
-        changed_.notify_all();
+        workEnded_.notify_all();
     }
 
-    FifoQueue<Work> queue_;
-    std::atomic<std::size_t> unfinished_{0};
-    std::atomic<std::size_t> waiting_{0};  // for it to become 0
     std::mutex oneAtATime_;
-    std::mutex mutex_;  // guards running_, and the waits
-    std::condition_variable changed_;
-    std::size_t running_ = 0;
+    std::mutex mutex_;  // guards all that follows
+    std::condition_variable workCame_, workEnded_;
+    std::deque<Work> queue_;
+    std::size_t busy_ = 0, running_ = 0;  // workers
+    bool ending_ = false;
     std::vector<ManagedThread> workers_;  // ended first
 };
 

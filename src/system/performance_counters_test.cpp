@@ -1,6 +1,7 @@
 #include "system/performance_counters.h"
 
 #include <gtest/gtest.h>
+#include <signal.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -18,6 +19,14 @@ namespace {
 // Two threads publish, and another process reads what each has done.
 TEST(PerformanceCounters, areReadByAnotherProcess) {
     TestMachine machine;
+    const std::u16string mine = u"VELK_Client_PerfCounter_ShMem_" + toUtf16(std::to_string(psThreadSelf()));
+    // An engine was killed, and the number of its thread is given out again.
+    const pid_t killed = fork();
+    if (killed == 0) {
+        createSection(mine.c_str(), 3120);
+        kill(getpid(), SIGKILL);
+    }
+    waitpid(killed, nullptr, 0);
     PerformanceStatistics first, second;
     ASSERT_TRUE(first.perfStatsStart());
     std::thread([&] { ASSERT_TRUE(second.perfStatsStart()); }).join();
@@ -34,8 +43,7 @@ TEST(PerformanceCounters, areReadByAnotherProcess) {
     waitpid(monitor, &status, 0);
     EXPECT_EQ(status, 0);
 
-    const HANDLE section = openSection(
-        (u"VELK_Client_PerfCounter_ShMem_" + toUtf16(std::to_string(psThreadSelf()))).c_str());
+    const HANDLE section = openSection(mine.c_str());
     std::uint64_t header = 0;
     std::memcpy(&header, sectionMemory(section).data(), sizeof header);
     EXPECT_EQ(header, 3120u);
