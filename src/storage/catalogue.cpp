@@ -14,6 +14,7 @@
 #include "platform/text.h"
 #include "storage/schema.h"
 #include "wire/names.h"
+#include "wire/object_info.h"
 
 namespace zar {
 namespace {
@@ -347,6 +348,12 @@ std::u16string textOf(ByteView name) {
     std::u16string text;
     (void)cuExtractVchar(VF_HL, name, text, TextRules().with(Unicode::byMarker));
     return text;
+}
+
+std::uint64_t restoredSize(const StoredVersion& version) {
+    ObjectInfo info;
+    const bool isTold = (version.flags & StoredVersion::hasPieces) && info.read(version.info).ok();
+    return isTold ? info.fileSize : version.stream.length;
 }
 
 ByteView shortName(ByteView name) {

@@ -82,6 +82,9 @@ struct StoredVersion {
     bool active() const { return ended == 0; }
 };
 
+// About what a restore has to bring: of a version with pieces its own stream is hardly anything.
+std::uint64_t restoredSize(const StoredVersion& version);
+
 // What few versions have.
 struct VersionExtras {
     std::vector<std::uint8_t> recognitionToken, clientHeader;

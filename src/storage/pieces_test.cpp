@@ -7,6 +7,7 @@
 #include "storage/test_client.h"
 #include "storage/test_server.h"
 #include "wire/dedup_verbs.h"
+#include "wire/object_info.h"
 
 namespace zar {
 namespace {
@@ -133,6 +134,32 @@ TEST_F(Pieces, belongToOneNode) {
     ASSERT_EQ(other.insert(theirs, u"\\", u"f", "head"), Rc());
     ASSERT_EQ(other.chunk(chunkOf("secret")), Rc());
     EXPECT_EQ(other.end(), 254);
+}
+
+// Restores come in parts of some size, over several sessions.
+TEST_F(Pieces, countWhereObjectsAreRestored) {
+    const std::string content(5000, 'c');
+    ObjectInfo info;
+    info.fileSize = content.size();
+    std::array<std::uint8_t, 64> room{};
+    verb::BackInsEnhanced insert;
+    insert.fsID = fs;
+    insert.objType = ObjType::file;
+    insert.hl = std::u16string_view(u"\\");
+    insert.ll = std::u16string_view(u"f");
+    insert.mgmtClass = client.mgmtClass;
+    insert.copyGroup = 1;
+    insert.objInfo = ByteView(room).first(info.write(room));
+    ASSERT_EQ(client.begin(), Rc());
+    ASSERT_EQ(send(client.line, insert, Unicode::yes), Rc());
+    ASSERT_EQ(client.data("head"), Rc());
+    ASSERT_EQ(client.chunk(chunkOf(content), content), Rc());
+    ASSERT_EQ(client.end(), 0);
+    SqlDatabase sql;
+    ASSERT_EQ(sql.open(u"C:\\storage\\catalogue.db"), Rc());
+    SqlRows row = sql.query("SELECT * FROM objects");
+    ASSERT_TRUE(row.next());
+    EXPECT_EQ(restoredSize(readVersion(row)), content.size());
 }
 
 TEST_F(Pieces, moveWithTheirContainers) {

@@ -102,7 +102,7 @@ private:
         object.mgmtClassName = classOf(version.mgmtClass);
         object.owner.setWire(version.owner);
         object.objInfo = version.info;
-        object.sizeEstimate = version.stream.length;
+        object.sizeEstimate = restoredSize(version);
         object.backupDate = verbDate(version.inserted);
         object.objBackState = version.active() ? 1 : 2;
         object.clientEncrKey = key;
@@ -116,7 +116,7 @@ private:
             end.abortReasonCode = comesAlone;
             return send(session_.line, end);
         }
-        const bool asks = request_.confirmsRequested != 0 && version.stream.length >= request_.minFileSize;
+        const bool asks = request_.confirmsRequested != 0 && restoredSize(version) >= request_.minFileSize;
         return asks && version.stream.length != 0 ? askWhether(wanted) : rc::success;
     }
 

@@ -154,7 +154,7 @@ private:
         object.ll.setWire(version.name.ll);
         object.owner.setWire(version.owner);
         object.objInfo = version.info;
-        object.sizeEstimate = version.stream.length;
+        object.sizeEstimate = restoredSize(version);
         object.insertDate = verbDate(version.inserted);
         object.objId = item.isBase ? item.base : version.id;
         object.objState = item.isBase ? ObjState::inactive : ObjState::active;

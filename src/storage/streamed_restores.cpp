@@ -194,7 +194,7 @@ Rc RestoreSender::take(ObjectCatalogue& catalogue, std::uint64_t bytes,
             std::ranges::find_if(versions, [&, sum = std::uint64_t{0}](const StoredVersion& version) mutable {
                 if (part.until && *part.until < positionOf(version)) return true;
                 const bool full = sum >= bytes;
-                sum += version.stream.length;
+                sum += restoredSize(version);
                 return full;
             });
         versions.erase(end, versions.end());
