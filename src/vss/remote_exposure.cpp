@@ -26,6 +26,9 @@ namespace {
 
 using enum LmProperty;
 
+// What the snapshots of another machine are kept as while they are seen here.
+constexpr std::string_view foreignVersion = "foreign version";
+
 constexpr std::u16string_view documentEnd = u"_KRV_Backup", snapshotsEnd = u"_SNAPS";
 
 Rc notShown(std::u16string_view folder, const char16_t* why, Rc rc = notExposed) {
@@ -75,7 +78,14 @@ std::optional<SetRecord> importSet(std::string_view id) {
     for (const SetRecord& record : SnapshotSet::kept())
         if (record.id != id && std::ranges::find(before, record.id) == before.end())
             (void)SnapshotSet::forget(record);
-    return keptSet(id);
+    std::optional<SetRecord> wanted = keptSet(id);
+    if (wanted) wanted->keptAs = foreignVersion;
+    return wanted;
+}
+
+// Its disk knows it.
+void forgetForeign(const SetRecord& record) {
+    if (record.keptAs == foreignVersion) (void)SnapshotSet::forget(record);
 }
 
 }  // namespace
@@ -142,12 +152,15 @@ Rc exposeTransportableSnapshot(std::u16string_view document, std::u16string_view
     if (!record || record->volumes.empty()) return rc::snapshotGone;
     if (!record->volumes[0].exposed.empty())
         return notShown(set.getWide("folder"), u"is seen somewhere already");
-    if (const DWORD error = exposeSnapshots(*record, set.getWide("folder") + u'\\', at))
-        return error == ERROR_DIR_NOT_EMPTY ? rc::alreadyExists : TransWin32Err(error);
-    record->volumes[0].exposed = LinuxPath(at).view();
-    const Rc rc = TransWin32Err(SnapshotSet::keepAs(*record, record->keptAs));
-    if (rc.failed()) (void)unexposeSnapshots(at);
-    return rc;
+    DWORD error = exposeSnapshots(*record, set.getWide("folder") + u'\\', at);
+    if (!error) {
+        SetRecord shown = *record;
+        shown.volumes[0].exposed = LinuxPath(at).view();
+        error = SnapshotSet::keepAs(shown, shown.keptAs);
+        if (error) (void)unexposeSnapshots(at);
+    }
+    if (error) forgetForeign(*record);
+    return error == ERROR_DIR_NOT_EMPTY ? rc::alreadyExists : TransWin32Err(error);
 }
 
 Rc unexposeTransportableSnapshot(std::u16string_view at) {
@@ -157,7 +170,7 @@ Rc unexposeTransportableSnapshot(std::u16string_view at) {
         if (const DWORD error = unexposeSnapshots(at)) return TransWin32Err(error);
         record.volumes[0].exposed.clear();
         const Rc rc = TransWin32Err(SnapshotSet::keepAs(record, record.keptAs));
-        if (rc.ok() && record.keptAs.empty()) (void)SnapshotSet::forget(record);  // its disk knows it
+        if (rc.ok()) forgetForeign(record);
         return rc;
     }
     return rc::notFound;
