@@ -6,11 +6,13 @@
 
 #include "backup/backup_controller.h"
 #include "engine/test_engine.h"
+#include "platform/system_info.h"
 #include "restore/restore_controller.h"
 #include "session/session_check.h"
 #include "storage/test_server.h"
 #include "sysstate/state_backup.h"
 #include "sysstate/state_restore.h"
+#include "system/cluster.h"
 
 namespace zar {
 namespace {
@@ -123,6 +125,21 @@ TEST_F(SystemState, returnsOntoTheMachineInOrder) {
               "root:x:0:0::/root:/bin/sh\n"
               "berta:x:1000:1000::/home/berta:/bin/sh\n"
               "anna:x:1001:1000::/home/anna:/bin/sh\n");
+}
+
+TEST_F(SystemState, hasTheDatabaseOfACluster) {
+    EXPECT_FALSE(backUp().contains(u"CLUSTERDB"));
+    std::ofstream(machine.machine().file("outside/harbour")) << R"(cluster   Harbour
+save      echo hive >"$TO/chk1.tmp"
+load      cp "$FROM/chk1.tmp" "$MACHINE/loaded"
+node      )" << toUtf8(computerName()) << "\n";
+    static_cast<void>(psInitClusterInfo());
+    EXPECT_EQ(backUp()[u"CLUSTERDB"], std::pair(3, 3));  // two folders and the database
+    SystemStateRestore restore(session);
+    ASSERT_EQ(bring(restore, {u"CLUSTERDB"}, std::nullopt), Rc()) << engine.shown();
+    EXPECT_EQ(restore.activate([](const SystemObjectJob& job, Rc rc) { EXPECT_EQ(rc, Rc()) << job.said; }),
+              Rc());
+    EXPECT_TRUE(std::filesystem::exists(machine.machine().file("loaded")));
 }
 
 // What can't be read now is in the new backup as it was in the last one.

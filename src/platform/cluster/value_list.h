@@ -68,7 +68,7 @@ struct ListedValue {
     }
     std::u16string text() const {  // without what follows its first terminator
         std::u16string units(data.size() / 2, u'\0');
-        std::memcpy(units.data(), data.data(), units.size() * 2);
+        if (!units.empty()) std::memcpy(units.data(), data.data(), units.size() * 2);
         return units.substr(0, units.find(u'\0'));
     }
 };
