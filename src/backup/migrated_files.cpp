@@ -38,10 +38,6 @@ std::optional<std::uint32_t> psParvexCalcReparsePointCRC(const fileSpec_t& stub,
 
 }  // namespace
 
-bool psIsParvexStubFile(const attrib_t& attrib) {
-    return (attrib.flags & attribFlag::migrState) == attribFlag::migrated;
-}
-
 bool storesStubsAlone(SessionObject& session) {
     return sessTestFuncMap(session, ServerFunction::version5_5) && !testFlag(TEST_DISABLEBYPASSRECOGTOKEN);
 }

@@ -15,13 +15,12 @@
 #include "backup/producer_context.h"
 #include "filedata/attribute_comparison.h"
 #include "localdb/migration_cache.h"
+#include "object/stubs.h"
 #include "system/space_manager.h"
 
 namespace zar {
 
 struct SendContext;
-
-bool psIsParvexStubFile(const attrib_t& attrib);
 
 // The server has the data of stubs by itself, and stores them without.
 bool storesStubsAlone(SessionObject& session);

@@ -9,10 +9,10 @@
 #include "backup/backup_kind.h"
 #include "backup/chunk_packer.h"
 #include "backup/consumer_dedup.h"
-#include "backup/migrated_files.h"
 #include "backup/open_databases.h"
 #include "backup/send_decisions.h"
 #include "filedata/object_access.h"
+#include "object/stubs.h"
 
 namespace zar {
 namespace {

@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
-#include "backup/migrated_files.h"
 #include "backup/object_news.h"
 #include "base/trace.h"
 #include "object/file_names.h"
+#include "object/stubs.h"
 #include "options/include_exclude.h"
 #include "options/statement_matching.h"
 #include "reduction/cipher.h"

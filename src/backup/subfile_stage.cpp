@@ -3,13 +3,13 @@
 #include <utility>
 #include <vector>
 
-#include "backup/migrated_files.h"
 #include "base/current.h"
 #include "base/log_file.h"
 #include "base/messages.h"
 #include "base/trace.h"
 #include "filespace/server_corr_table.h"
 #include "object/file_names.h"
+#include "object/stubs.h"
 #include "options/include_exclude.h"
 #include "options/patterns.h"
 #include "options/statement_matching.h"

@@ -10,6 +10,7 @@
 #include "filedata/attribute_setting.h"
 #include "filedata/object_names.h"
 #include "object/file_names.h"
+#include "object/stubs.h"
 #include "options/policy_binding.h"
 #include "session/session_functions.h"
 
@@ -324,7 +325,7 @@ Rc txnList::tlMigrObj(AddCode code, const fileSpec_t& fileSpec, const attrib_t& 
         Rc why;
         if (attrib.mgmtClass && attrib.mgmtClass->spaceManagement == neverMigrated)
             why = rc::migrationExcluded;
-        else if ((attrib.flags & attribFlag::migrState) == attribFlag::migrated)
+        else if (psIsParvexStubFile(attrib))
             why = rc::migratedAlready;
         else if (decision == Decision::excluded)
             why = rc::excludedFromBackup;

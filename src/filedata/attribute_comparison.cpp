@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "base/trace.h"
+#include "object/stubs.h"
 #include "platform/files.h"
 #include "settings/current_options.h"
 
@@ -53,8 +54,7 @@ Changes compare(const attrib_t& stored, const attrib_t& found, bool stubMayBeRec
     const depAttrib_t &a = stored.dep, &b = found.dep;
     const Options options = optGetCurrentOptions();
     const std::uint32_t bits = a.dwFileAttributes ^ b.dwFileAttributes;
-    const bool recalled = stubMayBeRecalled &&
-                          (stored.flags & attribFlag::migrState) == attribFlag::migrated &&
+    const bool recalled = stubMayBeRecalled && psIsParvexStubFile(stored) &&
                           !(b.dwFileAttributes & (FILE_ATTRIBUTE_REPARSE_POINT | FILE_ATTRIBUTE_OFFLINE));
     const bool bothStreams = a.bNTBackupFormat && b.bNTBackupFormat;
     const bool ntfs = stored.fs == FsCode::ntfs || stored.fs == FsCode::csvfs;

@@ -7,6 +7,7 @@
 #include "base/strings.h"
 #include "base/trace_diagnostics.h"
 #include "filedata/attribute_record.h"
+#include "filedata/encrypted_files.h"
 #include "filedata/object_access.h"
 #include "filedata/object_names.h"
 #include "object/file_names.h"
@@ -17,7 +18,6 @@
 namespace zar {
 namespace {
 
-constexpr Rc encryptedUnreadable{208};
 constexpr std::size_t longestName = 255;
 constexpr std::size_t longestDirectoryPath = 6000, longestFilePath = 6255;
 
@@ -125,7 +125,7 @@ Rc DirScan::openFailure(DWORD error) {
     traceErrorMsg(TR_DIROPS, "fioScanDirEntry(): *** Skipping unreadable directory: '%s' (%s)\n",
                   realPath().substr(0, realPath_.empty() ? base_ : realBase_), why);
     if (error == ERROR_DIRECTORY) return rc::accessDenied;
-    if (error == ERROR_DECRYPTION_FAILED) return encryptedUnreadable;
+    if (error == ERROR_DECRYPTION_FAILED) return rc::folderLocked;
     const Rc rc = TransWin32Err(error);
     for (const Rc known : {rc::accessDenied, rc::nameTooLong, rc::nameInvalid, rc::fileSystemUnusable,
                            rc::noMemory, rc::fileInUse})

@@ -6,6 +6,7 @@
 #include "base/log_file.h"
 #include "base/messages.h"
 #include "base/trace_diagnostics.h"
+#include "object/stubs.h"
 #include "platform/files.h"
 
 namespace zar {
@@ -155,7 +156,7 @@ Rc StreamWriter::copyFileData(const FileHandle& from, std::uint64_t size, const 
 
 bool StreamWriter::lacksData() const {
     const attrib_t& attrib = object_.attrib;
-    const bool elsewhere = (attrib.flags & attribFlag::migrState) == attribFlag::migrated;
+    const bool elsewhere = psIsParvexStubFile(attrib);
     return !dataSeen_ && object_.isFile() && attrib.fileSize > 0 && !elsewhere &&
            !object_.has(FILE_ATTRIBUTE_REPARSE_POINT);
 }

@@ -1,6 +1,7 @@
 #include "programs/shown_names.h"
 
 #include "base/messages.h"
+#include "filedata/encrypted_files.h"
 #include "platform/home.h"
 #include "platform/path_map.h"
 #include "status/return_code_messages.h"
@@ -13,7 +14,6 @@ struct Advice {
     std::string_view text;
 };
 
-constexpr Rc lockedFolder{208};
 constexpr std::string_view whereTheServerIs =
     "Does the server run? TCPSERVERADDRESS and TCPPORT say where it is looked for.";
 constexpr std::string_view whomToTrust =
@@ -55,7 +55,7 @@ std::string failureText(Rc rc, std::string_view path, Issue issue) {
     if (!path.empty() && text.find(path) == text.npos) text.append(" (").append(path).append(")");
     if (rc == rc::accessDenied && path.starts_with('/'))
         text += " It belongs to " + ownerOf(std::string(path)) + ".";
-    if (rc == lockedFolder) text += " Somebody must unlock it; what was backed up of it stays.";
+    if (rc == rc::folderLocked) text += " Somebody must unlock it; what was backed up of it stays.";
     return text;
 }
 

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "base/trace.h"
+#include "object/stubs.h"
 #include "platform/text.h"
 #include "platform/unfinished_files.h"
 #include "reduction/subfile/delta_file.h"
@@ -83,7 +84,7 @@ Rc DeltaBases::find(std::uint64_t id, const FileHandle*& data) const {
 std::unique_ptr<ObjectPlace> DeltaBases::placeOf(const restListEntry& entry) {
     if (entry.isBase) return std::make_unique<BasePlace>(*this);
     if (entry.baseId == 0) return nullptr;
-    if (isMigratedStub(entry)) {
+    if (psIsParvexStubFile(entry.attrib)) {
         const bool mayStay = psParvexDeltaBaseCheck(entry) == StubComesBack::aloneIfReadable;
         return std::make_unique<StubPlace>(
             *this, mayStay ? StubPlace::Stub::staysIfReadable : StubPlace::Stub::goes);

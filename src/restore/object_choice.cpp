@@ -5,6 +5,7 @@
 #include "filedata/attribute_reading.h"
 #include "filedata/object_names.h"
 #include "object/file_names.h"
+#include "object/stubs.h"
 #include "options/statement_matching.h"
 #include "restore/stub_place.h"
 #include "system/unc_names.h"
@@ -45,7 +46,8 @@ restListEntry ObjectChoice::entryOf(const BackupObject& object) const {
     entry.active = object.record.isActive();
     entry.mountWait = !restObj_.shared.globalData->tapePrompt;
     entry.hasDestination = spec_.destFileSpec.has_value();
-    if (entry.baseId && isMigratedStub(entry) && psParvexDeltaBaseCheck(entry) == StubComesBack::alone) {
+    if (entry.baseId && psIsParvexStubFile(entry.attrib) &&
+        psParvexDeltaBaseCheck(entry) == StubComesBack::alone) {
         entry.baseId = 0;
         entry.objType = ObjType::file;
     }

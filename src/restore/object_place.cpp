@@ -1,6 +1,7 @@
 #include "restore/object_place.h"
 
 #include "filedata/attribute_setting.h"
+#include "restore/stub_place.h"
 #include "settings/current_options.h"
 
 namespace zar {
@@ -15,6 +16,7 @@ Rc FilePlace::open(const restListEntry& entry, OpenMode mode) {
 Rc FilePlace::close(bool& stands) {
     Rc rc = fioClose(file_, &stands);
     if (rc == rc::privilegeNotHeld) rc = {};  // who may not give files away restores them as his own
+    if (rc.ok()) psParvexOldStubAccessCheck(*entry_);
     if (rc.ok() && optGetCurrentOptions()->enable8dot3NameSupport)
         fioSetFileShortName(getDestFileSpec(*entry_), &entry_->attrib);
     return rc;

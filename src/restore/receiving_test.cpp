@@ -180,6 +180,26 @@ protected:
         fs::remove_all(machine().linuxPath("dst"));
         machine().write("dst/keep", "");
     }
+    using Objects = std::map<std::uint64_t, std::vector<Bytes>>;
+    void sendsWhatIsAskedFor(Objects& objects, bool lastFirst = false) {
+        line_.peer.on<verb::ObjRtrv>(
+            [&objects, lastFirst](TestPeer::Client& client, const ReceivedVerb& verb) {
+                verb::ObjRtrv asked;
+                if (const Rc rc = verb.read(asked); rc.failed()) return rc;
+                std::vector<std::uint64_t> ids;
+                for (std::size_t i = 0; i < asked.versIdList.size(); ++i) ids.push_back(asked.versIdList[i]);
+                if (lastFirst) std::ranges::reverse(ids);
+                for (const std::uint64_t id : ids)
+                    for (const Bytes& bytes : objects[id]) {
+                        BufferLease buffer = client.connection.getBuffer();
+                        if (!buffer) return rc::commEnded;
+                        std::ranges::copy(bytes, buffer.room().begin());
+                        if (const Rc rc = client.connection.sendVerb(std::move(buffer)); rc.failed())
+                            return rc;
+                    }
+                return TestPeer::endQuery(client);
+            });
+    }
     std::ptrdiff_t filesInDestination() {
         return std::distance(fs::directory_iterator(machine().linuxPath("dst")), {}) - 1;
     }
@@ -476,7 +496,7 @@ TEST_F(Receiving, makesAFileOfItsBaseAndWhatHasChanged) {
         SCOPED_TRACE(c.name);
         news_.clear();
         machine().write("dst/file", "old");
-        std::map<std::uint64_t, std::vector<Bytes>> objects;
+        Objects objects;
         constexpr std::uint64_t baseId = 7, deltaId = 8;
         Stream base = source("file", before, true);
         if (!c.baseIsWhole) base.resize(base.size() / 2);
@@ -494,21 +514,7 @@ TEST_F(Receiving, makesAFileOfItsBaseAndWhatHasChanged) {
         entries_.front().versId = deltaId;
         entries_.front().baseId = baseId;
 
-        line_.peer.on<verb::ObjRtrv>([&](TestPeer::Client& client, const ReceivedVerb& verb) {
-            verb::ObjRtrv asked;
-            if (const Rc rc = verb.read(asked); rc.failed()) return rc;
-            std::vector<std::uint64_t> ids;
-            for (std::size_t i = 0; i < asked.versIdList.size(); ++i) ids.push_back(asked.versIdList[i]);
-            if (c.deltaFirst) std::ranges::reverse(ids);
-            for (const std::uint64_t id : ids)
-                for (const Bytes& bytes : objects[id]) {
-                    BufferLease buffer = client.connection.getBuffer();
-                    if (!buffer) return rc::commEnded;
-                    std::ranges::copy(bytes, buffer.room().begin());
-                    if (const Rc rc = client.connection.sendVerb(std::move(buffer)); rc.failed()) return rc;
-                }
-            return TestPeer::endQuery(client);
-        });
+        sendsWhatIsAskedFor(objects, c.deltaFirst);
         restoreObj restObj(sessionOf(), RestoreMode::restore, notify_, shared_);
         ASSERT_EQ(restObj.list.rpAdd(entries_.front()), Rc());
         static_cast<void>(rpProcessRestList(restObj, spec_));
@@ -516,6 +522,37 @@ TEST_F(Receiving, makesAFileOfItsBaseAndWhatHasChanged) {
         EXPECT_EQ(count(RestoreNews::restored), c.comesBack ? 1 : 0);
         EXPECT_EQ(count(RestoreNews::failed), c.comesBack ? 0 : 1);
         EXPECT_EQ(filesInDestination(), 1);
+        nextRound();
+    }
+}
+
+// A space manager had moved its data away before it was backed up, and here is none that finds them.
+TEST_F(Receiving, fillsAStubWithTheDataThatTheServerHas) {
+    const std::string content = someText(5000);
+    shared_.globalData->replaceMode = Replace::yes;
+    for (const std::string leftInStub : {"", "some bytes"}) {
+        constexpr std::uint64_t dataId = 7, stubId = 8;
+        Objects objects;
+        saysObject(dataId, source("file", content, true), {.name = "", .markers = true});
+        objects[dataId] = std::exchange(sent_, {});
+        entries_.clear();
+        dataAt_ = 0;
+        const Stream stub = source("file", leftInStub, true);
+        if (dataAt_ == 0) dataAt_ = stub.size();
+        saysObject(stubId, stub, {.name = "", .markers = true});
+        objects[stubId] = std::exchange(sent_, {});
+        restListEntry& entry = entries_.front();
+        entry.versId = stubId;
+        entry.baseId = dataId;
+        entry.attrib.fileSize = content.size();
+        entry.attrib.flags |= attribFlag::migrated;
+        entry.attrib.dep.dwFileAttributes |=
+            FILE_ATTRIBUTE_REPARSE_POINT | FILE_ATTRIBUTE_OFFLINE | FILE_ATTRIBUTE_SPARSE_FILE;
+        sendsWhatIsAskedFor(objects);
+        restoreObj restObj(sessionOf(), RestoreMode::restore, notify_, shared_);
+        ASSERT_EQ(restObj.list.rpAdd(entry), Rc());
+        EXPECT_EQ(rpProcessRestList(restObj, spec_), Rc());
+        EXPECT_EQ(machine().read("dst/file"), content);
         nextRound();
     }
 }

@@ -8,10 +8,12 @@
 #include "filedata/attribute_setting.h"
 #include "filedata/fs_types.h"
 #include "object/file_names.h"
+#include "object/stubs.h"
 #include "platform/data_copy.h"
 #include "platform/device_control.h"
 #include "platform/files.h"
 #include "restore/object_questions.h"
+#include "system/reparse_points.h"
 #include "system/space_manager.h"
 
 namespace zar {
@@ -58,6 +60,16 @@ StubComesBack psParvexDeltaBaseCheck(const restListEntry& stub) {
                          (type.code == FsCode::ntfs || type.code == FsCode::refs);
     if (!managed) return StubComesBack::withData;
     return options->restoreCheckStubAccess ? StubComesBack::aloneIfReadable : StubComesBack::alone;
+}
+
+void psParvexOldStubAccessCheck(const restListEntry& restored) {
+    const attrib_t& attrib = restored.attrib;
+    if (psIsParvexStubFile(attrib) || (attrib.dep.dwFileAttributes & ofStubs) != ofStubs) return;
+    const fileSpec_t spec = getDestFileSpec(restored);
+    const std::u16string name = fmGetFullName(spec);
+    if (!HasFileParvexReparseTag(name)) return;
+    SpaceManager* const manager = managerHere();
+    if (!manager || !manager->psIsStubReadable(name, fmGetRealVolume(spec))) nlPrintf(9857, name);
 }
 
 Rc StubPlace::open(const restListEntry& entry, OpenMode mode) {

@@ -33,8 +33,7 @@ private:
 enum class StubComesBack { alone, aloneIfReadable, withData };
 StubComesBack psParvexDeltaBaseCheck(const restListEntry& stub);
 
-inline bool isMigratedStub(const restListEntry& entry) {
-    return (entry.attrib.flags & attribFlag::migrState) == attribFlag::migrated;
-}
+// Older backups have stubs as if they were files: tells of one that leads nowhere.
+void psParvexOldStubAccessCheck(const restListEntry& restored);
 
 }  // namespace zar
