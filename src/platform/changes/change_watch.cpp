@@ -68,6 +68,15 @@ Record readRecord(const fanotify_event_info_fid& info) {
 
 }  // namespace
 
+std::string handleOf(const std::string& path) {
+    alignas(file_handle) char room[sizeof(file_handle) + MAX_HANDLE_SZ] = {};
+    auto* const handle = reinterpret_cast<file_handle*>(room);
+    handle->handle_bytes = MAX_HANDLE_SZ;
+    int mount = 0;
+    if (name_to_handle_at(AT_FDCWD, path.c_str(), handle, &mount, AT_SYMLINK_FOLLOW) != 0) return {};
+    return std::string(room, sizeof(file_handle) + handle->handle_bytes);
+}
+
 ChangeWatch::ChangeWatch(Descriptor kept)
     : events_(kept.open() ? std::move(kept) : beginEvents()), buffer_(std::make_unique<char[]>(bufferSize)) {}
 

@@ -26,6 +26,9 @@ struct FileChange {
     bool isDirectory = false;
 };
 
+// Of a file or directory, behind symbolic links. Empty when there is none.
+std::string handleOf(const std::string& path);
+
 class ChangeWatch {
 public:
     // Takes over what another process has kept open, with the numbers that it gave. Not open(), with

@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <list>
 #include <map>
 #include <memory>
 #include <set>
@@ -97,12 +98,13 @@ public:
 
     std::vector<ChangedPath> run(const WatchedFolder& before, std::span<const FileChange* const> changes,
                                  std::span<const WritableFile> writable) {
+        std::list<Handles> all;
         for (const WatchedFolder::Part& part : folder_.parts) {
-            Handles handles(part.directory);
+            Handles& handles = all.emplace_back(part.directory);
             for (const FileChange* change : changes)
                 if (change->fileSystem == part.fileSystem) take(*change, handles);
         }
-        for (const WritableFile& file : writable) takeWritable(file.path, file.facts);
+        for (const WritableFile& file : writable) takeWritable(file, all);
         findOtherNames();
         addUnknownParts(folder_, before);
         addUnknownParts(before, folder_);
@@ -135,6 +137,8 @@ private:
         if (directory && lstat(path.c_str(), &now) == 0 && !S_ISDIR(now.st_mode))
             named_[idOf(now)].insert(path);
         if (!change.contents || !handles.facts(change.file, now) || S_ISDIR(now.st_mode)) return;
+        // The only name was told with the change. If it is gone, the file has moved, which tells the new one.
+        if (!change.directory.empty() && now.st_nlink == 1) return;
         (change.onlyLinks && now.st_nlink > 1 ? linked_ : changed_)[idOf(now)] = now.st_nlink;
     }
 
@@ -144,13 +148,20 @@ private:
                 add(part.directory, true);
     }
 
-    void takeWritable(const std::string& path, const struct stat& facts) {
-        struct stat here;
-        if (lstat(path.c_str(), &here) == 0 && idOf(here) == idOf(facts)) {
+    void takeWritable(const WritableFile& file, std::list<Handles>& all) {
+        const FileId id = idOf(file.facts);
+        const auto takeName = [&](const std::string& path) {
+            struct stat here;
+            if (lstat(path.c_str(), &here) != 0 || idOf(here) != id) return;
             add(path, false);
-            named_[idOf(facts)].insert(path);
-        }
-        changed_[idOf(facts)] = facts.st_nlink;
+            named_[id].insert(path);
+        };
+        if (file.directory.empty()) takeName(file.path);
+        for (Handles& handles : all)
+            if (const std::string* const directory =
+                    file.directory.empty() ? nullptr : handles.pathOf(file.directory))
+                takeName(*directory + file.path.substr(file.path.rfind('/')));
+        changed_[id] = file.facts.st_nlink;
     }
 
     std::size_t namesMet(const FileId& file) const {
@@ -203,15 +214,6 @@ private:
     std::map<FileId, nlink_t> changed_, linked_;  // with the number of their names
 };
 
-std::string identityOf(const std::string& path) {
-    alignas(file_handle) char room[sizeof(file_handle) + MAX_HANDLE_SZ] = {};
-    auto* const handle = reinterpret_cast<file_handle*>(room);
-    handle->handle_bytes = MAX_HANDLE_SZ;
-    int mount = 0;
-    if (name_to_handle_at(AT_FDCWD, orRoot(path), handle, &mount, AT_SYMLINK_FOLLOW) != 0) return {};
-    return std::string(room, sizeof(file_handle) + handle->handle_bytes);
-}
-
 }  // namespace
 
 std::vector<ChangedPath> changedPaths(const WatchedFolder& folder, const WatchedFolder& before,
@@ -234,7 +236,7 @@ std::optional<WatchedFolder> watchedFolder(ChangeWatch& watch, std::u16string_vi
     if (local.error() || stat(local.c_str(), &facts) != 0 || !S_ISDIR(facts.st_mode)) return std::nullopt;
     WatchedFolder folder;
     folder.path = realPath(std::string(local.view()));
-    folder.identity = identityOf(folder.path);
+    folder.identity = handleOf(orRoot(folder.path));
     if (folder.identity.empty()) return std::nullopt;
     for (const MountedFileSystem& mount : mountsOf(folder.path)) {
         const Descriptor top(::open(orRoot(mount.directory), O_PATH | O_DIRECTORY | O_CLOEXEC));

@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <string_view>
 
+#include "platform/changes/change_watch.h"
 #include "platform/descriptor.h"
 #include "platform/machine.h"
 
@@ -24,6 +25,14 @@ void forEachNameIn(const std::string& directory, Each each) {
     closedir(list);
 }
 
+WritableFile fileOf(const std::string& process, std::string path, const struct stat& facts) {
+    struct stat here;
+    const bool isHere =
+        lstat(path.c_str(), &here) == 0 && here.st_dev == facts.st_dev && here.st_ino == facts.st_ino;
+    const std::string folder = process + "/root" + path.substr(0, path.rfind('/'));
+    return {std::move(path), facts, isHere ? std::string() : handleOf(folder)};
+}
+
 void openedFiles(const std::string& process, std::vector<WritableFile>& found) {
     forEachNameIn(process + "/fd", [&](int files, const char* name) {
         struct stat link, facts;  // the link's rights tell how the file was opened
@@ -32,7 +41,7 @@ void openedFiles(const std::string& process, std::vector<WritableFile>& found) {
             return;
         char path[PATH_MAX];
         const ssize_t length = readlinkat(files, name, path, sizeof path);
-        if (length > 0) found.push_back({std::string(path, static_cast<std::size_t>(length)), facts});
+        if (length > 0) found.push_back(fileOf(process, {path, static_cast<std::size_t>(length)}, facts));
     });
 }
 
@@ -48,7 +57,7 @@ void mappedFiles(const std::string& process, std::vector<WritableFile>& found) {
         const std::string range = maps.substr(start, maps.find(' ', start) - start);
         if (stat((process + "/map_files/" + range).c_str(), &facts) == 0 && S_ISREG(facts.st_mode) &&
             facts.st_nlink != 0)
-            found.push_back({maps.substr(path, end - path), facts});
+            found.push_back(fileOf(process, maps.substr(path, end - path), facts));
     }
 }
 
@@ -70,7 +79,7 @@ std::vector<WritableFile> writableFiles() {
             return;
         while (path.ends_with('\n')) path.pop_back();
         struct stat facts;
-        if (stat(path.c_str(), &facts) == 0) found.push_back({path, facts});
+        if (stat(path.c_str(), &facts) == 0) found.push_back({path, facts, {}});
     });
     return found;
 }

@@ -10,8 +10,10 @@
 namespace zar {
 
 struct WritableFile {
-    std::string path;  // that its program knows, and may mean something else here
+    std::string path;  // that its program knows
     struct stat facts;
+    std::string
+        directory;  // the handle of its folder, when the path means something else here: in a container
 };
 // It takes its time: every program is asked.
 std::vector<WritableFile> writableFiles();
