@@ -15,6 +15,7 @@
 #include "session/session.h"
 #include "sysstate/state_backup.h"
 #include "sysstate/state_restore.h"
+#include "vss/setup_checks.h"
 
 namespace zar {
 namespace {
@@ -103,6 +104,7 @@ Rc backUpSystemState(Client& client, Console& console, const CommandLine&) {
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
     RunOutput output(console, client.store());
     const StopAtInterrupt interrupt([&] { output.stop(); });
+    if (const Rc rc = vssCheckSystemWriters(); rc.failed()) return rc;
     SystemStateBackup backup(session);
     FirstFailure failure;
     {

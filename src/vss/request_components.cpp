@@ -152,6 +152,8 @@ Rc VssRequestor::VssBackupComplete() {
         static_cast<void>(backupComponents_->AbortBackup());
         return {};
     }
+    constexpr auto longestEnd = std::chrono::minutes(10);  // of a program that clears up its logs
+    setLongestWait(longestEnd);
     VssAsyncPtr async;
     psReportEventText(nlMsgTextW(16357), EventSeverity::information, EventSource::vssPlugin);
     if (const HRESULT hr = backupComponents_->BackupComplete(async); hr != S_OK)

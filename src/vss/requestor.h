@@ -26,6 +26,7 @@
 #include "base/rc.h"
 #include "platform/shadow_copies.h"
 #include "session/session.h"
+#include "sysstate/recovery_session.h"
 #include "vss/component_record.h"
 #include "vss/pending_renames.h"
 #include "vss/writer_selection.h"
@@ -84,11 +85,6 @@ struct VssBackupSetUp {
     bool fileSystemWriterRequest = false;
 };
 
-struct MappedVolume {
-    std::u16string local, vssVolume;
-    bool inSnapshot = true;
-};
-
 class VssRequestor {
 public:
     VssRequestor();
@@ -108,6 +104,9 @@ public:
     const std::u16string& krvServer() const { return krvServer_; }
     BackupDest backupDest() const { return backupDest_; }
     bool isImport() const { return isImport_; }
+    // On the machine that backs up the snapshots of this one, once that is known.
+    const std::u16string& remoteStagingDir() const { return remoteStagingDir_; }
+    void setRemoteStagingDir(std::u16string directory) { remoteStagingDir_ = std::move(directory); }
 
     // --- Making it ready: requestor_initialisation.cpp. 4341 when the service refuses. ---
 
@@ -147,7 +146,7 @@ public:
                     bool ignoreExcludeOptions = false);
     // Who can't be asked, and why.
     Rc writersInTrouble(std::vector<VssWriterStatus>& found);
-    // Of the writers that take part the first one in trouble: 4352 when it may be over soon, else 4353.
+    // Whether a writer that takes part is in trouble: 4352 when that may be over soon, else 4353.
     Rc checkWriterStatus();
     // Of one writer, by its name; 0 when there is none.
     Rc GatherWriterStatus(std::string_view when, std::u16string_view writerName, VSS_WRITER_STATE& state);
@@ -181,9 +180,11 @@ public:
     Rc WriteToVolMapFile(std::u16string_view local, std::u16string_view vssVolume);
     // That a backup has left on this machine, as its volume map says; empty without one.
     std::u16string snapshotSet();
+    // Before the machine's own recovery: it learns which volumes return, and writers prepare.
+    Rc psPrepareForAsrRestore(std::u16string_view backup, std::u16string_view volumeMap);
     // The map that a machine is rebuilt by. 4660 when there is none.
     Rc CreateAsrVolList();
-    const std::vector<MappedVolume>& asrVolumeList() const { return asrVolumeList_; }
+    const std::vector<VolumeMapping>& asrVolumeList() const { return asrVolumeList_; }
     Rc WriteToImportFile(std::u16string_view local, std::u16string_view vssVolume);
     Rc ReadFromImportFile(std::u16string_view path, std::u16string& local, std::u16string& vssVolume);
 
@@ -233,12 +234,12 @@ private:
 
     std::u16string stagingRoot_;  // empty: the default one
     std::u16string stagingDir_;   // once it is known
-    std::u16string krvNode_, krvServer_;
+    std::u16string krvNode_, krvServer_, remoteStagingDir_;
     std::u16string ownRoot_;  // a private directory that goes with this object
 
     bool asrRestore_ = false;
     std::u16string backupDocPath_;  // of a machine that is rebuilt
-    std::vector<MappedVolume> asrVolumeList_;
+    std::vector<VolumeMapping> asrVolumeList_;
 
     PendingRenames pendingRenames_;
     std::chrono::milliseconds longestWait_;

@@ -196,6 +196,18 @@ Rc VssRequestor::InitializeVss(VssRequestType type, VssQueryUsage usage) {
     return {};
 }
 
+Rc VssRequestor::psPrepareForAsrRestore(std::u16string_view backup, std::u16string_view volumeMap) {
+    constexpr Rc notPrepared{4346};
+    asrRestore_ = true;
+    SetQuickFormatValue(true);
+    static_cast<void>(LoadVolumeMapping(volumeMap, asrVolumeList_));
+    if (const Rc rc = initializeForRestore(backup); rc.failed()) return rc;
+    VssAsyncPtr async;
+    const bool ready =
+        backupComponents_->PreRestore(async) == S_OK && QueryStatus(async, "psPrepareForAsrRestore").ok();
+    return ready ? rc::success : notPrepared;
+}
+
 Rc VssRequestor::initializeForImport(std::u16string_view docPath) {
     if (state_ == RequestorState::restore) return {};
     std::u16string document;

@@ -9,13 +9,16 @@
 #include "base/messages.h"
 #include "base/strings.h"
 #include "base/trace.h"
+#include "base/trace_flags.h"
+#include "c2c/remote_query.h"
+#include "platform/system_info.h"
 #include "system/plugins.h"
 #include "vss/vss_texts.h"
 
 namespace zar {
 namespace {
 
-constexpr Rc noPlugin{4011}, notSupported{4354}, noCopyGroup{184};
+constexpr Rc noPlugin{4011}, notSupported{4354}, noCopyGroup{184}, writerMissing{-1};
 constexpr std::u16string_view plugin = u"zerez.dll";
 
 bool isClusterVolume(std::u16string_view name) {
@@ -56,6 +59,42 @@ Rc vssCheckVolumeSupport(VssRequestor& requestor, const std::vector<VolumeToChec
                 rc);
     }
     return {};
+}
+
+Rc vssCheckRemote(VssRequestor& requestor, AgentSession& agent, std::u16string& documents) {
+    documents = requestor.remoteStagingDir();
+    if (!documents.empty()) return {};
+    AgentWriters writers;
+    Rc rc = queryWriters(agent.line(), writers);
+    if (rc.ok()) rc = writers.plugin;
+    if (rc.ok() && writers.documents.empty()) rc = rc::noStagingDirectory;
+    if (rc.failed()) {
+        nlPrintf(2798, agent.agent().machine, computerName(), rc);
+        return rc;
+    }
+    documents = writers.documents;
+    requestor.setRemoteStagingDir(documents);
+    return {};
+}
+
+Rc vssCheckSystemWriters() {
+    constexpr std::u16string_view needed[] = {writerName::system, writerName::registry};
+    if (testFlag(TEST_SKIPCHECKFORVSSWRITERS)) return {};
+    VssRequestor requestor;
+    std::vector<WriterMetadataPtr> writers;
+    if (const Rc rc = requestor.initializeForQuery(); rc.failed()) return rc;
+    if (const Rc rc = requestor.gatherWriters(writers); rc.failed()) return rc;
+    std::u16string missing;
+    for (const std::u16string_view name : needed) {
+        const auto isIt = [&](const WriterMetadataPtr& writer) {
+            return StriCmp(writer->writerName, name) == 0 && !writer->components.empty();
+        };
+        if (std::ranges::none_of(writers, isIt))
+            missing += (missing.empty() ? u"'" : u" '") + std::u16string(name) + u"'";
+    }
+    if (missing.empty()) return {};
+    nlPrintf(1705, missing);
+    return writerMissing;
 }
 
 Rc vssQueryComponents(std::vector<vssQueryEntry>& entries, std::u16string_view writer,

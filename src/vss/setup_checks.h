@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "base/rc.h"
+#include "c2c/agent_sign_on.h"
 #include "options/policy_set.h"
 #include "vss/requestor.h"
 
@@ -21,6 +22,14 @@ struct VolumeToCheck {
 };
 // 4354 for the first one that no provider can take a snapshot of; people are told which.
 Rc vssCheckVolumeSupport(VssRequestor& requestor, const std::vector<VolumeToCheck>& volumes);
+
+// Another machine that is to back up this one's snapshots says where their documents go there. It is asked
+// once.
+Rc vssCheckRemote(VssRequestor& requestor, AgentSession& agent, std::u16string& documents);
+
+// The writers without which a system state is none; people are told who is missing. The test flag
+// SKIPCHECKFORVSSWRITERS does without them.
+Rc vssCheckSystemWriters();
 
 // For who only lists components, without a requestor of his own.
 Rc vssQueryComponents(std::vector<vssQueryEntry>& entries, std::u16string_view writer = {},

@@ -72,17 +72,6 @@ Rc addLine(const std::u16string& path, const std::u16string& line) {
     return replaceFile(path, text + toUtf8(line) + '\n', FileReplacement::Readers::owner);
 }
 
-// "C:\|volume|1": 1 for one that is in the snapshot.
-Rc readVolumeMap(std::u16string_view path, std::vector<MappedVolume>& volumes) {
-    Rc rc;
-    for (const std::u16string& line : linesOf(path, rc)) {
-        std::u16string_view rest = line;
-        const auto local = StrTok(rest, u"|"), volume = StrTok(rest, u"|"), mark = StrTok(rest, u"|");
-        if (mark) volumes.push_back({std::u16string(*local), std::u16string(*volume), *mark == u"1"});
-    }
-    return rc;
-}
-
 }  // namespace
 
 std::u16string vssDateText(const dsDate& date) {
@@ -289,16 +278,16 @@ Rc VssRequestor::WriteToVolMapFile(std::u16string_view local, std::u16string_vie
 
 std::u16string VssRequestor::snapshotSet() {
     const std::u16string path = datedStagingDir().append(volumeMap);
-    std::vector<MappedVolume> volumes;
-    const bool known = psFileExists(path) && readVolumeMap(path, volumes).ok() && !volumes.empty();
-    return known ? volumes.front().vssVolume : std::u16string();
+    std::vector<VolumeMapping> volumes;
+    const bool known = psFileExists(path) && LoadVolumeMapping(path, volumes).ok() && !volumes.empty();
+    return known ? volumes.front().now : std::u16string();
 }
 
 Rc VssRequestor::CreateAsrVolList() {
     constexpr Rc noMap{4660};
     const std::u16string path = getStagingRoot().append(u"\\ASR").append(volumeMap);
     asrVolumeList_.clear();
-    return psFileExists(path) ? readVolumeMap(path, asrVolumeList_) : noMap;
+    return psFileExists(path) ? LoadVolumeMapping(path, asrVolumeList_) : noMap;
 }
 
 Rc VssRequestor::WriteToImportFile(std::u16string_view local, std::u16string_view vssVolume) {

@@ -4,13 +4,19 @@
 #include <thread>
 
 #include "base/files.h"
+#include "base/test_messages.h"
+#include "base/trace_flags.h"
+#include "c2c/agent.h"
 #include "platform/files.h"
 #include "platform/libraries.h"
+#include "platform/registry.h"
 #include "platform/test_machine.h"
 #include "platform/text.h"
+#include "session/test_server.h"
 #include "vss/requestor.h"
 #include "vss/restore_places.h"
 #include "vss/restore_token.h"
+#include "vss/setup_checks.h"
 #include "vss/shadow_copy_service.h"
 #include "vss/vss_texts.h"
 
@@ -105,6 +111,58 @@ TEST(WriterQuery, endsWhenAWriterOrTheServiceDoesNotAnswer) {
 
     const LibraryInPlace absent(u"vssapi.dll", {});
     EXPECT_EQ(query(entries), Rc(4341));
+}
+
+// What is looked at before a backup.
+TEST(SetUp, namesWhatIsMissing) {
+    Writers writers;
+    EXPECT_EQ(vssCheckSystemWriters(), Rc());
+    writers.add("Registry Writer", "needs /nonexistent\ncomponent Registry\n");
+    const TestMessages shown;
+    EXPECT_EQ(vssCheckSystemWriters(), Rc(-1));
+    EXPECT_TRUE(shown.shows("'Registry Writer'")) << shown.shown();
+
+    VssRequestor requestor;
+    ASSERT_EQ(requestor.initializeForQuery(), Rc());
+    EXPECT_EQ(vssCheckVolumeSupport(requestor, {{u"C:\\", {}}}), Rc());
+    EXPECT_EQ(vssCheckVolumeSupport(requestor, {{u"C:\\", {}}, {u"C:\\nowhere", {}}}), Rc(4354));
+    EXPECT_TRUE(shown.shows("nowhere'")) << shown.shown();
+}
+
+// Who is to back up snapshots of this machine is asked once where their documents go.
+TEST(SetUp, asksTheOtherMachineOnce) {
+    struct Work : AgentWork {
+        Rc writers(const AgentVisitor&, AgentWriters& writers) override {
+            ++asked;
+            writers.documents = u"C:\\staged";
+            return {};
+        }
+        Rc backUp(const AgentVisitor&, const AgentBackup&, AgentReport&, int&) override { return {}; }
+        Rc restore(const AgentVisitor&, const AgentRestore&, AgentReport&, int&) override { return {}; }
+        Rc query(const AgentQuery&, AgentReport&) override { return {}; }
+        Rc queryWriters(AgentReport&) override { return {}; }
+        AgentState state() override { return {}; }
+        std::vector<std::u16string> openFolders() override { return {}; }
+        void stop() override {}
+        int asked = 0;
+    } work;
+    const TestProcess process;
+    AgentDoor door(
+        [] {
+            return AgentFacts{u"BERTA-PC", u"Linux", u"Vault"};
+        },
+        [](const AgentVisitor&) { return Secret(std::string_view("open sesame")); }, 1581);
+    TestServer server(Way::inProcess, [&](CommObject& line) { serveVisitor(line, door, work); });
+    AgentSession agent;
+    ASSERT_EQ(agent.line().open(server.info()), Rc());
+    ASSERT_EQ(agent.signOn({{}, 0, {u"anna", true}, Secret(std::string_view("open sesame"))}), Rc());
+    VssRequestor requestor;
+    for (int i = 0; i < 2; ++i) {
+        std::u16string documents;
+        EXPECT_EQ(vssCheckRemote(requestor, agent, documents), Rc());
+        EXPECT_EQ(documents, u"C:\\staged");
+    }
+    EXPECT_EQ(work.asked, 1);
 }
 
 TEST(FileSpaceNames, comeBack) {
@@ -205,14 +263,57 @@ TEST(Staging, knowsAMachineThatIsRebuilt) {
     VssRequestor requestor;
     ASSERT_EQ(requestor.resetStagingDir(u"node", u"server", u"C:\\root"), Rc());
     EXPECT_EQ(requestor.CreateAsrVolList(), Rc(4660));
-    machine.write("root/vss_staging/ASR/krvvolmap.txt", "C:\\|one|1\nD:\\|two|0\nnonsense\n");
+    machine.write("root/vss_staging/ASR/krvvolmap.txt", "C:|one|1\nD:|two|0\n");
     ASSERT_EQ(requestor.CreateAsrVolList(), Rc());
     ASSERT_EQ(requestor.asrVolumeList().size(), 2u);
-    EXPECT_EQ(requestor.asrVolumeList()[1].vssVolume, u"two");
-    EXPECT_FALSE(requestor.asrVolumeList()[1].inSnapshot);
+    EXPECT_EQ(requestor.asrVolumeList()[1].now, u"two");
+    EXPECT_FALSE(requestor.asrVolumeList()[1].isRestored);
     EXPECT_EQ(requestor.initializeForRestore(u"20130507080910", VssRequestor::Writers::areNotThere), Rc());
     EXPECT_EQ(requestor.state(), RequestorState::restore);
     EXPECT_EQ(requestor.backupComponents(), nullptr);
+
+    VssRequestor later;
+    ASSERT_EQ(SaveXmlDocument(u"C:\\root\\20130507080910.xml", u"<BACKUP_COMPONENTS/>"), Rc());
+    ASSERT_EQ(later.resetStagingDir(u"node", u"server", u"C:\\root"), Rc());
+    EXPECT_TRUE(later.psPrepareForAsrRestore(u"20130507080910", u"C:\\root\\none").failed());
+    setTestFlag(TEST_RESTOREMACHINEASR, true);
+    EXPECT_EQ(later.psPrepareForAsrRestore(u"C:\\root\\20130507080910.xml",
+                                           u"C:\\root\\vss_staging\\ASR\\krvvolmap.txt"),
+              Rc());
+    setTestFlag(TEST_RESTOREMACHINEASR, false);
+    EXPECT_EQ(later.asrVolumeList().size(), 2u);
+}
+
+// What the machine is to rename at its next start belongs to others: a restore that fails leaves it as it
+// was.
+TEST(Restores, leavePendingRenamesAsTheyWere) {
+    const TestMachine machine;
+    constexpr std::u16string_view key = u"SYSTEM\\CurrentControlSet\\Control\\Session Manager",
+                                  name = u"PendingFileRenameOperations";
+    HKEY manager = nullptr;
+    DWORD error = 0;
+    ASSERT_TRUE(RegCreatePathEx(HKEY_LOCAL_MACHINE, key, manager, error));
+    const auto put = [&](char16_t text) {
+        const char16_t value[] = {text, 0, 0};
+        EXPECT_TRUE(setRegValue(manager, name, value, REG_MULTI_SZ, sizeof value, error));
+    };
+    const auto now = [&] {
+        char16_t value[3] = {};
+        DWORD type = 0, size = sizeof value;
+        return getRegValue(manager, name, value, type, size, error) ? value[0] : u'-';
+    };
+    for (const bool succeeds : {false, true})
+        for (const char16_t before : {u'-', u'a'}) {
+            before == u'-' ? static_cast<void>(deleteRegValue(manager, name, error)) : put(before);
+            {
+                PendingRenames renames;
+                ASSERT_EQ(renames.save(), Rc());
+                put(u'b');
+                if (succeeds) renames.keepPendingRenames();
+            }
+            EXPECT_EQ(now(), succeeds ? u'b' : before);
+        }
+    RegCloseKey(manager);
 }
 
 // Who finds a document in use waits for it.

@@ -203,26 +203,30 @@ Rc VssRequestor::writerStatus(std::vector<VssWriterStatus>& found) {
 
 Rc VssRequestor::writersInTrouble(std::vector<VssWriterStatus>& found) {
     const Rc rc = writerStatus(found);
-    std::erase_if(found, [](const VssWriterStatus& one) { return one.failure == S_OK; });
+    std::erase_if(found, [](const VssWriterStatus& one) {
+        return one.failure == S_OK && one.state < VSS_WS_FAILED_AT_IDENTIFY;
+    });
     return rc;
 }
 
 Rc VssRequestor::checkWriterStatus() {
     constexpr Rc mayTryAgain{4352}, writerFailed{4353};
     std::vector<VssWriterStatus> troubled;
-    if (const Rc rc = writersInTrouble(troubled); rc.failed()) return rc;
+    FirstFailure first;
+    first.note(writersInTrouble(troubled));
     for (const VssWriterStatus& one : troubled) {
         if (std::ranges::find(writers_, one.instanceId, &RegisteredWriter::instanceId) == writers_.end())
             continue;
         const std::u16string state = vssWriterStateName(one.state);
-        if (vssLogFailedHR(one.failure, "checkWriterStatus", toUtf8(one.writerName)) == mayTryAgain) {
+        const bool again =
+            vssLogFailedHR(one.failure, "checkWriterStatus", toUtf8(one.writerName)) == mayTryAgain;
+        if (again)
             nlPrintf(5268, one.writerName, state);
-            return mayTryAgain;
-        }
-        nlPrintf(5269, one.writerName, state, vssHrName(one.failure));
-        return writerFailed;
+        else
+            nlPrintf(5269, one.writerName, state, vssHrName(one.failure));
+        first.note(again ? mayTryAgain : writerFailed);
     }
-    return {};
+    return first.result();
 }
 
 Rc VssRequestor::GatherWriterStatus(std::string_view when, std::u16string_view writerName,

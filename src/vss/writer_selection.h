@@ -15,6 +15,7 @@ enum class WriterPass : std::uint8_t { excludes = 1, gathering = 2, restore = 3 
 
 namespace writerName {
 inline constexpr std::u16string_view system = u"System Writer";
+inline constexpr std::u16string_view registry = u"Registry Writer";
 inline constexpr std::u16string_view asr = u"ASR Writer";
 inline constexpr std::u16string_view dfsReplication = u"DFS Replication service writer";
 inline constexpr std::u16string_view fileReplication = u"frs writer";

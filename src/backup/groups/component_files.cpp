@@ -63,6 +63,7 @@ private:
 
     Rc compare(Listing& listing) override;
     Rc compareAlone(DirEntry& entry) override;
+    void notRead(const fileSpec_t& directory) override;
     bool isLeftOut(const DirEntry& entry) const;
     bool isChanged(const Former& former, attrib_t& attrib) const;
 
@@ -234,6 +235,13 @@ Rc ComponentWalk::compare(Listing& listing) {
             if (const Rc rc = compareAlone(*entry); rc.failed()) return rc;
     }
     return {};
+}
+
+// What lies there is in the new group as it was in the former one.
+void ComponentWalk::notRead(const fileSpec_t& directory) {
+    const std::u16string inside = keyOf(fmGetRealFsName(directory), directory.hl.view(), u"\\");
+    for (auto& [name, former] : former_)
+        if (name.starts_with(inside)) former.isSame = true;
 }
 
 bool ComponentWalk::isChanged(const Former& former, attrib_t& attrib) const {

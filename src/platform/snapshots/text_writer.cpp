@@ -38,9 +38,11 @@ constexpr std::uintmax_t slowDisk = 10 << 20;  // bytes a second
 // A program that holds a component still until its input ends.
 class HeldByProgram : public Writer::Hold {
 public:
+    // One that never got so far may hang for ever.
     ~HeldByProgram() override {
+        const std::chrono::milliseconds longest = isStill_ ? longestStop : 10s;
         CloseHandle(input_);
-        if (program_) WaitForSingleObject(program_, INFINITE);
+        if (program_) WaitForSingleObject(program_, static_cast<DWORD>(longest.count()));
         CloseHandle(program_);
     }
 
@@ -58,12 +60,13 @@ public:
                 return false;
             std::this_thread::sleep_for(betweenLooks);
         }
-        return program_ && size > 0;
+        return isStill_ = program_ && size > 0;
     }
 
 private:
     HANDLE input_ = nullptr;
     HANDLE program_ = nullptr;
+    bool isStill_ = false;
 };
 
 bool isSameFile(const std::filesystem::path& one, const std::filesystem::path& other) {
@@ -255,8 +258,10 @@ DWORD TextWriter::runFor(const Component& component, std::string_view word) {
 
 DWORD TextWriter::runHead(std::string_view word, std::vector<NamedText> variables) const {
     std::string output;
-    if (head().get(word).empty()) return 0;
-    return runCommand({.line = head().get(word),
+    const auto part =
+        std::ranges::find_if(parts_, [&](const TextPart& one) { return !one.get(word).empty(); });
+    if (part == parts_.end()) return 0;
+    return runCommand({.line = part->get(word),
                        .variables = std::move(variables),
                        .directory = "/",
                        .longest = longestStop},
