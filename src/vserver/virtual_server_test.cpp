@@ -254,7 +254,7 @@ TEST_F(VirtualServer, survivesWhateverClientsSend) {
     ASSERT_TRUE(server_.ccCheckStartVirtualServer());
     const std::size_t threads = Usage::now().threads;
 
-    Mutations mutations(11);
+    Mutations mutations(11u + static_cast<unsigned>(GTEST_FLAG_GET(random_seed)));
     std::size_t sent = 0;
     const auto until = Clock::now() + 4s;
     while (sent < 1'000'000 && Clock::now() < until) {
