@@ -12,8 +12,7 @@ namespace zar {
 struct WritableFile {
     std::string path;  // that its program knows
     struct stat facts;
-    std::string
-        directory;  // the handle of its folder, when the path means something else here: in a container
+    std::string directory;  // the handle of its folder, when the path means something else here
 };
 // It takes its time: every program is asked.
 std::vector<WritableFile> writableFiles();
