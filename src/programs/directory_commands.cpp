@@ -29,8 +29,7 @@ Rc findCopy(Client& client, Console& console, const CommandLine& line, SavedDire
     Rc rc = baGetStagingDirectory(u"directory", StagingOf::process, CleanUp::yes, folder);
     if (rc.ok()) rc = bringSystemState(client, console, session, folder, restore);
     while (folder.ends_with(u'\\')) folder.pop_back();
-    if (rc.ok())
-        rc = copy.read(folder + u"\\velk.sys\\ACTIVEDIRECTORY\\" + std::u16string(savedDirectoryName));
+    if (rc.ok()) rc = readExported(folder + u"\\velk.sys\\ACTIVEDIRECTORY", copy);
     static_cast<void>(baGetStagingDirectory(u"directory", StagingOf::process, CleanUp::yes, folder));
     isThere = rc.ok();
     if (rc.ok()) console.say("As it was on " + dateToString(restore.version().begun) + ":");

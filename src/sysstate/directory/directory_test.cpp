@@ -7,10 +7,13 @@
 #include "platform/handles.h"
 #include "platform/process.h"
 #include "platform/sync.h"
+#include "platform/system_info.h"
 #include "platform/test_machine.h"
 #include "platform/text.h"
 #include "sysstate/directory/adaptor.h"
+#include "sysstate/directory/mounted_directory.h"
 #include "sysstate/directory/names.h"
+#include "sysstate/directory/object_restore.h"
 
 namespace zar {
 namespace {
@@ -35,6 +38,27 @@ TEST(DirectoryNames, areReadWithTheirEscapes) {
         EXPECT_EQ(StringToGUID(text, bytes), adRc::badName) << toUtf8(text);
 }
 
+// What the installation would bring, as a script.
+void installMountProgram(const TestMachine& machine, const std::string& script) {
+    machine.write("installed/ntdsmount.exe", "#!/bin/sh\n" + script + "\n");
+    std::filesystem::permissions(machine.linuxPath("installed/ntdsmount.exe"),
+                                 std::filesystem::perms::owner_all);
+    SetEnvironmentVariableW(u"ZAR_DIR", u"C:\\installed");
+}
+
+TEST(MountedDirectory, needsItsProgram) {
+    const TestMachine machine;
+    EXPECT_EQ(MountedDirectory().mount(u""), rc::invalidParameter);
+    installMountProgram(machine, "echo \"$@\" >\"$(dirname \"$0\")/said\"; exit 1");
+    MountedDirectory saved;
+    EXPECT_EQ(saved.mount(u"C:\\copy of ntds"), Rc(5831));
+    const std::string said = machine.read("installed/said");
+    EXPECT_TRUE(said.starts_with("-dbpath " + machine.linuxPath("copy of ntds") + " -ldapPort ")) << said;
+    std::filesystem::remove(machine.linuxPath("installed/ntdsmount.exe"));
+    EXPECT_EQ(MountedDirectory().mount(u"C:\\copy"), Rc(5831));
+    SetEnvironmentVariableW(u"ZAR_DIR", nullptr);
+}
+
 // A domain controller of its own, in a network of its own: it is reached by a socket in its folder.
 class Domain : public ::testing::Test {
 protected:
@@ -46,10 +70,10 @@ protected:
                            u"--option=netbios name=DC1", u"--targetdir=" + toUtf16(folder)},
              .output = Program::Output::capture});
         if (!made || made->status != 0) GTEST_SKIP() << "needs root, samba and samba-ad-provision";
-        const std::string line = "exec setpriv --pdeathsig KILL unshare -n samba -F -M single -s " + settings +
-                                 " '--option=server services=ldap' '--option=dcerpc endpoint servers='" +
-                                 " '--option=pid directory=" + folder + "' </dev/null >" + folder +
-                                 "/log 2>&1";
+        const std::string line =
+            "exec setpriv --pdeathsig KILL unshare -n samba -F -M single -s " + settings +
+            " '--option=server services=ldap' '--option=dcerpc endpoint servers='" +
+            " '--option=pid directory=" + folder + "' </dev/null >" + folder + "/log 2>&1";
         server = start({.arguments = {u"sh", u"-c", toUtf16(line)}});
         std::string socket = folder + "/private/ldap_priv/ldapi";
         for (std::size_t at; (at = socket.find('/')) != socket.npos;) socket.replace(at, 1, "%2F");
@@ -130,6 +154,39 @@ TEST_F(Domain, bringsBackDeletedObjects) {
     EXPECT_EQ(valuesOf(anna, "description"), std::vector<std::string>{"sells pears"});
     EXPECT_EQ(valuesOf(anna, "memberOf"), std::vector<std::string>{sellers});
     for (const std::u16string& one : refused) std::printf("refused: %s\n", toUtf8(one).c_str());
+}
+
+// The program that serves a copy is one that passes on what the controller says.
+TEST_F(Domain, isReadFromAMountedCopy) {
+    add("OU=Sales,DC=house,DC=test", "organizationalUnit");
+    installMountProgram(machine, R"(exec perl -MIO::Socket::INET -MIO::Socket::UNIX -MIO::Select -e '
+        my ($socket, $port) = @ARGV;
+        my $door = IO::Socket::INET->new(Listen => 5, LocalAddr => "127.0.0.1", LocalPort => $port) or die;
+        my (%other, $all);
+        $all = IO::Select->new($door, \*STDIN);
+        while (my @ready = $all->can_read) {
+            for my $one (@ready) {
+                exit if $one == \*STDIN;
+                if ($one == $door) {
+                    my ($in, $out) = (scalar $door->accept, IO::Socket::UNIX->new(Peer => $socket));
+                    ($other{$in}, $other{$out}) = ($out, $in);
+                    $all->add($in, $out);
+                } elsif (sysread $one, my $bytes, 65536) {
+                    syswrite $other{$one}, $bytes;
+                } else {
+                    $all->remove($one, $other{$one});
+                    close $_ for $other{$one}, $one;
+                }
+            }
+        }' "$2" "$4")");
+    // A backup that has the database itself.
+    std::filesystem::create_directories(machine.linuxPath("exported/database/C"));
+    std::filesystem::create_symlink(machine.linuxPath("dc/private/ldap_priv/ldapi"),
+                                    machine.linuxPath("exported/database/C/ntds.dit"));
+    SavedDirectory copy;
+    EXPECT_EQ(readExported(u"C:\\exported", copy), Rc());
+    EXPECT_TRUE(copy.find(u"OU=Sales,DC=house,DC=test"));
+    SetEnvironmentVariableW(u"ZAR_DIR", nullptr);
 }
 
 }  // namespace

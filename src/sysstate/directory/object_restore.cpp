@@ -1,8 +1,11 @@
 #include "sysstate/directory/object_restore.h"
 
+#include "base/files.h"
 #include "base/trace.h"
 #include "platform/text.h"
+#include "sysstate/directory/mounted_directory.h"
 #include "sysstate/directory/names.h"
+#include "system/directory_listing.h"
 
 namespace zar {
 
@@ -11,6 +14,23 @@ Rc connectToDomain(ADAdaptor& domain) {
     return domain.connect(toUtf16(testFlagText(TEST_ADLDAPSERVER)),
                           testFlag(TEST_ADLDAPLOGIN) ? toUtf16(testFlagText(TEST_ADLDAPLOGIN)) : u"",
                           testFlagSecret(TEST_ADLDAPPASSWORD));
+}
+
+Rc readExported(const std::u16string& folder, SavedDirectory& copy) {
+    const std::u16string text = folder + u'\\' + std::u16string(savedDirectoryName);
+    if (!psFileExists(text)) {
+        std::vector<FoundEntry> databases;
+        Rc rc = psFileEnumEntries(databases, folder + u"\\database", u"*", Subdirectories::yes,
+                                  EntryKinds::files);
+        if (rc.ok() && databases.empty()) rc = rc::notFound;
+        if (rc.failed()) return rc;
+        MountedDirectory mounted;
+        rc = mounted.mount(testFlag(TEST_ADLDAPNTDSPATH) ? toUtf16(testFlagText(TEST_ADLDAPNTDSPATH))
+                                                         : databases.front().path);
+        if (rc.ok()) rc = mounted.directory().save(text);
+        if (rc.failed()) return rc;
+    }
+    return copy.read(text);
 }
 
 Rc psTombstoneRestore(ADAdaptor& domain, std::u16string_view search, const DirectoryNews& news) {

@@ -25,6 +25,10 @@ struct DirectoryNews {
 // The domain of this machine, or that of the test flags ADLDAPSERVER, ADLDAPLOGIN and ADLDAPPASSWORD.
 Rc connectToDomain(ADAdaptor& domain);
 
+// The directory as a backup of the system state has exported it: as a text, or as the database itself, which
+// its own program serves then.
+Rc readExported(const std::u16string& folder, SavedDirectory& copy);
+
 // Deleted objects by a name, "cn=anna" or "{number}": those below it, too, and first those that held them.
 // What the directory forgets of a deleted object is gone.
 Rc psTombstoneRestore(ADAdaptor& domain, std::u16string_view search, const DirectoryNews& news);

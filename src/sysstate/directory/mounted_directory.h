@@ -1,0 +1,32 @@
+// A backed-up database of a directory, which that directory's own program serves for as long as this lives:
+//
+//     ntdsmount.exe -dbpath DATABASE -ldapPort PORT
+//
+// It stands in the installation's folder, and ends with its standard input. Objects are then read from the
+// copy as from any directory.
+#pragma once
+
+#include <string_view>
+
+#include "platform/types.h"
+#include "sysstate/directory/adaptor.h"
+
+namespace zar {
+
+class MountedDirectory {
+public:
+    MountedDirectory() = default;
+    ~MountedDirectory();
+    MountedDirectory(const MountedDirectory&) = delete;
+    MountedDirectory& operator=(const MountedDirectory&) = delete;
+
+    // 5831 when the program can't be started, or ends; 5821 when it serves nothing within ten minutes.
+    Rc mount(std::u16string_view database);
+    ADAdaptor& directory() { return directory_; }
+
+private:
+    ADAdaptor directory_;
+    HANDLE program_ = nullptr, input_ = nullptr;
+};
+
+}  // namespace zar
