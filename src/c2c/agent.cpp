@@ -202,8 +202,11 @@ private:
     Rc act(const ReceivedVerb& received) {
         verb::IcPerformAction action;
         if (const Rc rc = received.read(action); rc.failed()) return end(rc);
-        const bool isFile = action.actionType == verb::IcPerformAction::sendFile ||
-                            action.actionType == verb::IcPerformAction::takeFile;
+        // Others speak of databases and storage hardware, in numbers that belong to programs which
+        // none here is.
+        const bool isFile = action.appType == verb::IcPerformAction::files &&
+                            (action.actionType == verb::IcPerformAction::sendFile ||
+                             action.actionType == verb::IcPerformAction::takeFile);
         return isFile ? answerFileAction(line_, action, work_.openFolders()) : end(unknownAction);
     }
 

@@ -9,6 +9,7 @@
 #include "c2c/remote_backup.h"
 #include "c2c/remote_query.h"
 #include "session/test_server.h"
+#include "wire/client_action_verbs.h"
 #include "wire/client_contact_verbs.h"
 #include "wire/codes.h"
 #include "wire/vm_file_verbs.h"
@@ -287,6 +288,27 @@ TEST_F(Agent, saysThatItMountsNoVirtualDisks) {
     Received<verb::DiEndTxn> end;
     EXPECT_EQ(receive(session.line(), end), Rc());
     EXPECT_EQ(end->vote, Vote::commit);
+}
+
+// Their numbers have a meaning only between programs for databases and storage hardware.
+TEST_F(Agent, refusesActionsThatItDoesNotKnow) {
+    AgentSession session;
+    ASSERT_EQ(call(session), Rc());
+    for (const std::uint8_t application : {0, 1, 3})
+        for (std::uint8_t number = 0; number < 30; ++number) {
+            if (application == verb::IcPerformAction::files && (number == 10 || number == 11)) continue;
+            verb::IcPerformAction action;
+            action.appType = application;
+            action.actionType = number;
+            action.fileName = std::u16string_view(u"C:\\open\\file");
+            Received<verb::DiEndTxn> end;
+            ASSERT_EQ(send(session.line(), verb::DiBeginTxn()), Rc());
+            ASSERT_EQ(ask(session.line(), action, end), Rc());
+            EXPECT_EQ(end->vote, Vote::abort);
+            EXPECT_EQ(end->reason, 113) << int{application} << " " << int{number};
+        }
+    AgentState state;
+    EXPECT_EQ(queryState(session.line(), state), Rc());
 }
 
 TEST_F(Agent, stopsItsWorkWhenTheLineIsLost) {

@@ -13,7 +13,6 @@
 namespace zar {
 namespace {
 
-constexpr std::uint8_t application = 1;
 constexpr std::size_t longestPiece = longestSmallVerb - shortHeader;
 
 Rc openToRead(std::u16string_view path, FileHandle& file) {
@@ -59,7 +58,7 @@ Rc takeData(CommObject& line, FileReplacement* file, bool& lost) {
 
 Rc ask(CommObject& line, std::uint8_t what, std::string_view name) {
     verb::IcPerformAction action;
-    action.appType = application;
+    action.appType = verb::IcPerformAction::files;
     action.actionType = what;
     action.fileName = name;
     if (const Rc rc = send(line, verb::DiBeginTxn()); rc.failed()) return rc;
@@ -69,6 +68,12 @@ Rc ask(CommObject& line, std::uint8_t what, std::string_view name) {
 bool isBelow(std::u16string_view path, std::u16string_view folder) {
     while (folder.ends_with(u'\\')) folder.remove_suffix(1);
     return path.starts_with(folder) && (path.size() == folder.size() || path[folder.size()] == u'\\');
+}
+
+// Names may begin with dots, too.
+bool goesUp(std::u16string path) {
+    std::ranges::replace(path, u'/', u'\\');
+    return (path + u'\\').find(u"\\..\\") != path.npos;
 }
 
 }  // namespace
@@ -102,7 +107,7 @@ Rc icFileDataPut(CommObject& line, std::u16string_view localFile, std::string_vi
 
 Rc fileForOthers(std::string_view typed, std::span<const std::u16string> openFolders, std::u16string& file) {
     const std::u16string path = typed.starts_with('/') ? windowsPathOf(typed) : toUtf16(typed);
-    if (path.find(u"\\..") != path.npos || path.find(u":\\") != 1) return rc::accessDenied;
+    if (goesUp(path) || path.find(u":\\") != 1) return rc::accessDenied;
     // Links count as what they lead to.
     file = followLinks(path);
     const bool allowed = std::ranges::any_of(

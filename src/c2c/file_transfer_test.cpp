@@ -6,10 +6,14 @@
 #include <map>
 
 #include "c2c/agent.h"
+#include "c2c/node_files.h"
 #include "c2c/remote_files.h"
-#include "session/test_server.h"
+#include "platform/path_map.h"
+#include "session/session_check.h"
+#include "session/test_peer.h"
 #include "wire/client_contact_verbs.h"
 #include "wire/data_verbs.h"
+#include "wire/proxy_verbs.h"
 
 namespace zar {
 namespace {
@@ -33,11 +37,14 @@ protected:
         machine().write("closed/secret", "closed");
         std::filesystem::create_symlink("../closed/secret", machine().linuxPath("open/way-out"));
         std::filesystem::create_directory_symlink("../closed", machine().linuxPath("open/closed"));
-        EXPECT_EQ(session_.line().open(server_.info()), Rc());
-        EXPECT_EQ(session_.signOn({{}, 0, {u"anna", true}, Secret(std::string_view("word"))}), Rc());
+        EXPECT_EQ(call(session_), Rc());
     }
     TestMachine& machine() { return process_.machine; }
     CommObject& line() { return session_.line(); }
+    Rc call(AgentSession& agent) {
+        if (const Rc rc = agent.line().open(server_.info()); rc.failed()) return rc;
+        return agent.signOn({{}, 0, {u"anna", true}, Secret(std::string_view("word"))});
+    }
 
     TestProcess process_;
     NoWork work_;
@@ -61,9 +68,10 @@ TEST_F(FileTransfer, bringsEveryByteThereAndBack) {
 
 TEST_F(FileTransfer, staysInTheFoldersThatAreOpen) {
     machine().write("mine", "mine");
-    for (const char* path : {"C:\\closed\\secret", "C:\\open\\..\\closed\\secret", "C:\\open\\way-out",
-                             "C:\\open\\closed\\secret", "C:\\openly", "secret", "",
-                             "C:\\open\\missing\\..\\..\\closed\\secret"}) {
+    for (const char* path :
+         {"C:\\closed\\secret", "C:\\open\\..\\closed\\secret", "C:\\open\\way-out",
+          "C:\\open\\closed\\secret", "C:\\openly", "secret", "", "C:\\open\\missing\\..\\..\\closed\\secret",
+          "C:\\open\\a/../../closed/secret"}) {
         EXPECT_EQ(icFileDataGet(line(), path, u"C:\\mine"), rc::accessDenied) << path;
         EXPECT_EQ(icFileDataPut(line(), u"C:\\mine", path), rc::accessDenied) << path;
     }
@@ -78,6 +86,7 @@ TEST_F(FileTransfer, aFailureLeavesBothSidesAsTheyWere) {
     EXPECT_EQ(icFileDataGet(line(), "C:\\open\\missing", u"C:\\mine"), rc::notFound);
     // A sender that gives up in the middle.
     verb::IcPerformAction action;
+    action.appType = verb::IcPerformAction::files;
     action.actionType = verb::IcPerformAction::takeFile;
     action.fileName = std::u16string_view(u"C:\\open\\here");
     verb::Data data;
@@ -98,16 +107,82 @@ TEST_F(FileTransfer, aFailureLeavesBothSidesAsTheyWere) {
     EXPECT_EQ(icFileDataGet(line(), "C:\\open\\here", u"C:\\mine"), Rc());  // the line goes on
 }
 
+// Names are any bytes here; each comes as it is, and leads to its file.
 TEST_F(FileTransfer, listsAFolder) {
-    machine().write("open/\xC3\xA4 b:c", std::string(70000, 'x'));
+    const std::string odd[] = {
+        "\xC3\xA4 b:c", "a\\b", "a*?\"<>|", "\xFF\xFE", "line\nbreak",  " lead", "trail ",    "trail.", "...",
+        "\xED\xA0\x80", "\x01", "-x",       "CON",      "\xEF\x80\xAA", "~",     "e\xCC\x81", "%s",     "$"};
+    std::map<std::string, std::uint64_t> expected = {{"here", 3}, {"way-out", 0}, {"closed", 0}};
+    for (const std::string& name : odd) {
+        const std::string content(70000 + expected.size(), 'x');
+        machine().write("open/" + name, content);
+        expected[name] = content.size();
+    }
     std::map<std::string, std::uint64_t> sizes;
-    ASSERT_EQ(
-        listRemoteFolder(line(), "C:\\open", [&](const RemoteFile& file) { sizes[file.name] = file.size; }),
-        Rc());
-    EXPECT_EQ(sizes.size(), 4u);
-    EXPECT_EQ(sizes["\xC3\xA4 b:c"], 70000u);
-    EXPECT_EQ(sizes["here"], 3u);
+    const auto note = [&](const RemoteFile& file) {
+        std::string name;
+        EXPECT_TRUE(appendLinuxName(name, file.name));
+        sizes[name] = file.size;
+    };
+    ASSERT_EQ(listRemoteFolder(line(), "C:\\open", note), Rc());
+    sizes["way-out"] = sizes["closed"] = 0;  // links have sizes of their own
+    EXPECT_EQ(sizes, expected);
+    for (const std::string& name : odd) {
+        EXPECT_EQ(icFileDataGet(line(), machine().linuxPath("open/" + name), u"C:\\back"), Rc()) << name;
+        EXPECT_EQ(machine().read("back").size(), expected[name]) << name;
+    }
     EXPECT_EQ(listRemoteFolder(line(), "C:\\open\\none", {}), rc::pathNotFound);
+}
+
+// Whatever happens, the session then acts for the node that it acted for before.
+TEST_F(FileTransfer, bringsTheFilesOfANodeToAnotherMachine) {
+    TestPeer peer(Way::tcp);  // the agent listens in the process
+    const TestPeer::Answer answer = [](TestPeer::Client& client, const ReceivedVerb& verb) {
+        verb::ProxyNodeBegin begin;
+        verb::ProxyNodeOpResp response;
+        const bool refused =
+            verb.read(begin).ok() && begin.targetNode.text(client.connection.text) == u"FOREIGN";
+        response.opRc = refused ? 3 : 0;
+        return send(client.connection, response);
+    };
+    peer.on<verb::ProxyNodeBegin>(answer);
+    peer.on<verb::ProxyNodeEnd>(answer);
+    const auto server = peer.session();
+    const SessionNames& names = server->attr.names;
+    server->attr.names.setAsNode(u"DIEGO");
+    ASSERT_EQ(checkSession(*server, CheckFor::options), Rc());
+
+    std::u16string actsFor;
+    const auto open = [&](AgentSession& agent) {
+        actsFor = names.node();
+        return call(agent);
+    };
+    const auto silent = [](AgentSession&) { return rc::refused; };
+    const std::u16string here = u"C:\\open\\here", closed = u"C:\\closed\\secret";
+    const struct {
+        const char* what;
+        std::u16string node;
+        std::vector<std::u16string> files;
+        C2C::Work open;
+        Rc result;
+    } cases[] = {
+        {"a file", u"SHOP", {here}, open, {}},
+        {"none", u"SHOP", {}, open, {}},
+        {"one that may not come there", u"SHOP", {here, closed}, open, filesNotSent},
+        {"no agent", u"SHOP", {here}, silent, filesNotSent},
+        {"a node of others", u"FOREIGN", {here}, open, filesNotSent},
+        {"no name of a node", std::u16string(65, u'x'), {here}, open, filesNotSent},
+    };
+    for (const auto& c : cases) {
+        actsFor.clear();
+        EXPECT_EQ(sendFilesOnC2C(*server, c.node, c.open, c.files), c.result) << c.what;
+        if (c.result.ok()) {
+            EXPECT_EQ(actsFor, c.node) << c.what;
+        }
+        EXPECT_EQ(names.node(), u"DIEGO") << c.what;
+        EXPECT_EQ(checkSession(*server), Rc()) << c.what;
+    }
+    EXPECT_EQ(machine().read("open/here"), "old");
 }
 
 }  // namespace

@@ -7,7 +7,6 @@
 #include "c2c/request_end.h"
 #include "platform/directory_reader.h"
 #include "platform/files.h"
-#include "platform/path_map.h"
 #include "platform/text.h"
 #include "reduction/cipher.h"
 #include "session/password_cipher.h"
@@ -77,10 +76,7 @@ Rc listRemoteFolder(CommObject& line, std::string_view folder,
         verb::DiEndTxn end;
         if (const Rc rc = line.receiveVerb(received); rc.failed()) return rc;
         if (received.read(entry).ok()) {
-            // Names keep letters that only one of the two systems has.
-            const std::string path = typedPathOf(u"C:\\" + entry.name.text({}));
-            found(
-                {path.substr(path.rfind('/') + 1), entry.fileSize, entry.lastModifiedDate, entry.isDir != 0});
+            found({entry.name.text({}), entry.fileSize, entry.lastModifiedDate, entry.isDir != 0});
         } else if (received.read(end).ok()) {
             return resultOf(end);
         } else {

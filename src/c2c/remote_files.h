@@ -17,7 +17,7 @@
 namespace zar {
 
 struct RemoteFile {
-    std::string name;
+    std::u16string name;  // as the engine has it
     std::uint64_t size = 0;
     dsDate modified;
     bool folder = false;

@@ -33,7 +33,8 @@ Rc finish(Console& console, const CommandLine& line, const std::string& there, R
 }
 
 std::string nameOf(const std::string& path) {
-    return path.substr(path.find_last_of("/\\") + 1);
+    const bool hasDrive = path.find(":\\") == 1;  // elsewhere "\" is a letter
+    return path.substr(path.find_last_of(hasDrive ? "/\\" : "/") + 1);
 }
 
 }  // namespace
@@ -62,8 +63,10 @@ Rc listFolder(Console& console, const CommandLine& line) {
     AgentSession agent;
     if (const Rc rc = begin(console, line, 1, 1, agent); rc.failed()) return rc;
     const auto show = [&](const RemoteFile& file) {
+        const std::string path = typedPathOf(u"C:\\" + file.name);  // what it is called there
         console.say(formatNarrow("%14s  %-19s  %s%s", utFormatByteCount(file.size),
-                                 dateToString(file.modified), file.name, file.folder ? "/" : ""));
+                                 dateToString(file.modified), path.substr(path.rfind('/') + 1),
+                                 file.folder ? "/" : ""));
     };
     return finish(console, line, line.operands[0], listRemoteFolder(agent.line(), line.operands[0], show));
 }

@@ -9,7 +9,8 @@
 namespace zar::verb {
 
 struct IcPerformAction {
-    static constexpr std::uint8_t sendFile = 10, takeFile = 11;  // what the agent is to do
+    static constexpr std::uint8_t files = 1;                     // an application type
+    static constexpr std::uint8_t sendFile = 10, takeFile = 11;  // what the agent is to do with them
 
     static constexpr std::uint32_t code = 0x1BA00;
     static constexpr std::size_t fixedPart = 44;
