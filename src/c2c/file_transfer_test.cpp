@@ -1,6 +1,8 @@
 #include "c2c/file_transfer.h"
 
 #include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include <filesystem>
 #include <map>
@@ -8,12 +10,17 @@
 #include "c2c/agent.h"
 #include "c2c/node_files.h"
 #include "c2c/remote_files.h"
+#include "platform/accounts.h"
+#include "platform/errors.h"
 #include "platform/path_map.h"
+#include "reduction/cipher.h"
+#include "session/password_cipher.h"
 #include "session/session_check.h"
 #include "session/test_peer.h"
 #include "wire/client_contact_verbs.h"
 #include "wire/data_verbs.h"
 #include "wire/proxy_verbs.h"
+#include "wire/vm_file_verbs.h"
 
 namespace zar {
 namespace {
@@ -132,6 +139,42 @@ TEST_F(FileTransfer, listsAFolder) {
         EXPECT_EQ(machine().read("back").size(), expected[name]) << name;
     }
     EXPECT_EQ(listRemoteFolder(line(), "C:\\open\\none", {}), rc::pathNotFound);
+}
+
+// The agent may read everything; who asks as a user sees what that one may.
+TEST_F(FileTransfer, listsForAUserWhatThatOneMayRead) {
+    if (geteuid() != 0) GTEST_SKIP() << "needs root";
+    struct : LogonCheck {
+        DWORD check(std::u16string_view, std::u16string_view, std::u16string_view password) override {
+            return password == u"right" ? 0 : ERROR_LOGON_FAILURE;
+        }
+    } users;
+    const Present<LogonCheck> present(users);
+    chmod(machine().folder().c_str(), 0755);
+    chmod(machine().linuxPath("open").c_str(), 0700);
+    const struct {
+        std::u16string user;
+        std::string_view password;
+        bool sees;
+    } cases[] = {{u"root", "right", true}, {u"root", "wrong", false}, {u"nobody", "right", false}};
+    for (const auto& c : cases) {
+        verb::DiFLRGetDirEntries question;
+        question.hl = std::u16string_view(u"C:\\open");
+        question.userName = std::u16string_view(c.user);
+        Secret password;
+        ASSERT_EQ(sessionCipher(CipherMode::encrypt, cipher::aes128, session_.key(),
+                                Secret(c.password).revealBytes(), password),
+                  Rc());
+        question.password.bytes = password.revealBytes();
+        ASSERT_EQ(send(line(), verb::DiBeginTxn()), Rc());
+        ASSERT_EQ(send(line(), question), Rc());
+        ReceivedVerb received;
+        verb::DiEndTxn end;
+        bool sees = false;
+        while (line().receiveVerb(received).ok() && received.read(end).failed()) sees = true;
+        EXPECT_EQ(sees, c.sees) << c.password;
+        EXPECT_EQ(end.reason == 0, c.sees) << end.reason;
+    }
 }
 
 // Whatever happens, the session then acts for the node that it acted for before.
