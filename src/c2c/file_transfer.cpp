@@ -109,7 +109,9 @@ Rc fileForOthers(std::string_view typed, std::span<const std::u16string> openFol
     const std::u16string path = typed.starts_with('/') ? windowsPathOf(typed) : toUtf16(typed);
     if (goesUp(path) || path.find(u":\\") != 1) return rc::accessDenied;
     // Links count as what they lead to.
-    file = followLinks(path);
+    const std::optional<std::u16string> real = realPathOf(path);
+    if (!real) return rc::accessDenied;
+    file = *real;
     const bool allowed = std::ranges::any_of(
         openFolders, [&](const std::u16string& folder) { return isBelow(file, followLinks(folder)); });
     return allowed ? rc::success : rc::accessDenied;

@@ -75,13 +75,17 @@ bool staysBelow(std::u16string_view base, std::u16string_view path) {
     return true;
 }
 
-std::u16string followLinks(std::u16string_view path) {
+std::optional<std::u16string> realPathOf(std::u16string_view path) {
     const LinuxPath typed(path);
-    if (typed.error() || typed.isShortened()) return std::u16string(path);
+    if (typed.error() || typed.isShortened()) return std::nullopt;
     std::error_code failed;
     const std::filesystem::path real = std::filesystem::weakly_canonical(typed.view(), failed);
     std::u16string found = failed ? std::u16string() : pathMap().toWindows(real.native());
-    return found.empty() ? std::u16string(path) : found;
+    return found.empty() ? std::nullopt : std::optional(std::move(found));
+}
+
+std::u16string followLinks(std::u16string_view path) {
+    return realPathOf(path).value_or(std::u16string(path));
 }
 
 }  // namespace zar

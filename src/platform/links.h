@@ -1,6 +1,7 @@
 // Hard links and symbolic links.
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -21,7 +22,10 @@ namespace zar {
 // Restores ask this before they write where outside names tell them to.
 bool staysBelow(std::u16string_view base, std::u16string_view path);
 
-// The path as it is without symbolic links, as far as it exists.
+// The path as it is without symbolic links, as far as it exists. Nothing when that can't be told, as for one
+// that is too long then.
+std::optional<std::u16string> realPathOf(std::u16string_view path);
+// The same for whom it does not matter.
 std::u16string followLinks(std::u16string_view path);
 
 }  // namespace zar
