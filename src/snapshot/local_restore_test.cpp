@@ -1,5 +1,6 @@
 #include "snapshot/local_restore.h"
 
+#include <sys/mount.h>
 #include <sys/stat.h>
 
 #include <map>
@@ -128,6 +129,50 @@ TEST_F(RestoreFromSnapshot, revertsAVolumeOrCopiesItsFiles) {
         std::ifstream(volume + "/file") >> text;
         EXPECT_EQ(text, "then");
     }
+}
+
+// The copy of a storage system is written onto a disk that nobody works with.
+TEST_F(RestoreFromSnapshot, aStorageSystemBringsAVolumeBack) {
+    const TestDisk disk("ext4", machine_.folder(), "lun0.img");
+    if (!disk.good()) GTEST_SKIP() << disk.needs();
+    // As tables of machines are: what is unmounted here goes from the snapshot's own one, too.
+    ASSERT_EQ(mount("", "/", "", MS_REC | MS_SHARED, nullptr), 0);
+    const std::string& volume = disk.directory();
+    fs::create_directory(machine_.machine().file("outside"));
+    const auto provider = [&](const std::string& more) {
+        std::ofstream(machine_.machine().file("outside/array"))
+            << "provider  Array\ntype      hardware\ndisk      " << disk.image()
+            << "\ntake      sync -f \"$ROOT\"; cp \"$DISK\" \"$DISK.$ID\""
+               "\nplace     mount -o ro,noload,loop \"$DISK.$ID\" \"$AT\""
+               "\nremove    rm -f \"$DISK.$ID\"\n"
+            << more;
+    };
+    provider("");
+    machine_.machine().paths().mapDrive(u'D', volume);
+    std::ofstream(volume + "/file") << "then";
+    const TestSnapshot snapshot(u"D:");
+    const auto restored = [&] {
+        std::ofstream(volume + "/file") << "now";
+        std::ofstream(volume + "/new") << "new";
+        source_ = {snapshot.device, std::make_shared<VolumeRevert>(snapshot.id)};
+        return restore(u"D:\\*");
+    };
+    const auto content = [&] {
+        std::string text;
+        std::ifstream(volume + "/file") >> text;
+        return text + (fs::exists(volume + "/new") ? " new" : "");
+    };
+    EXPECT_EQ(restored(), Rc()) << "its provider can't do it";
+    EXPECT_EQ(content(), "then new");
+
+    provider("back      cp \"$DISK.$ID\" \"$DISK\"\n");
+    {
+        const std::ofstream busy(volume + "/busy");
+        EXPECT_EQ(restored(), Rc(164));
+        EXPECT_EQ(content(), "now new");
+    }
+    EXPECT_EQ(restored(), Rc());
+    EXPECT_EQ(content(), "then");
 }
 
 }  // namespace

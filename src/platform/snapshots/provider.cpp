@@ -1,5 +1,8 @@
 #include "platform/snapshots/provider.h"
 
+#include <fcntl.h>
+#include <linux/fs.h>
+#include <sys/ioctl.h>
 #include <sys/stat.h>
 #include <sys/sysmacros.h>
 #include <unistd.h>
@@ -9,6 +12,7 @@
 
 #include "platform/errors.h"
 #include "platform/machine.h"
+#include "platform/remount.h"
 #include "platform/snapshots/commands.h"
 #include "platform/snapshots/frozen_tree.h"
 #include "platform/text.h"
@@ -39,6 +43,17 @@ bool hasFile(const std::string& device, const std::string& name) {
                    '/' + name)
                       .c_str(),
                   F_OK) == 0;
+}
+
+// Also mounts that only other programs see have it.
+bool isInUse(const std::string& device) {
+    return !Descriptor(::open(device.c_str(), O_RDONLY | O_EXCL | O_CLOEXEC)).open() && errno == EBUSY;
+}
+
+// What was read of it before counts no more.
+void forgetContent(const std::string& device) {
+    const Descriptor opened(::open(device.c_str(), O_RDONLY | O_CLOEXEC));
+    if (opened.open()) static_cast<void>(ioctl(opened.number(), BLKFLSBUF, 0));
 }
 
 }  // namespace
@@ -76,11 +91,15 @@ std::vector<Piece> ProviderMaker::plan(const MountedFileSystem& mount, const Wan
     return {};
 }
 
+std::string_view ProviderMaker::commandFor(std::string_view word) const {
+    for (const TextPart& part : parts_)  // what stands below one disk holds for all
+        if (const std::string_view command = part.get(word); !command.empty()) return command;
+    return {};
+}
+
 DWORD ProviderMaker::run(std::string_view word, const Piece& piece, const std::string& at,
                          std::string* output) {
-    std::string_view command;
-    for (const TextPart& part : parts_)  // what stands below one disk holds for all
-        if (command.empty()) command = part.get(word);
+    const std::string_view command = commandFor(word);
     if (command.empty()) return ERROR_NOT_SUPPORTED;
     const std::size_t type = piece.copy.find(' ') + 1, root = piece.copy.find(' ', type) + 1;
     std::string printed;
@@ -99,6 +118,27 @@ DWORD ProviderMaker::run(std::string_view word, const Piece& piece, const std::s
 DWORD ProviderMaker::place(const Piece& piece, const std::string& at) {
     if (const DWORD error = run("place", piece, at)) return error;
     return piece.part.empty() ? 0 : mountLive(at + piece.part, at);
+}
+
+DWORD ProviderMaker::bringBack(const Piece& piece) {
+    // Other folders of the disk would go back, too.
+    if (!piece.part.empty() || commandFor("back").empty()) return ERROR_NOT_SUPPORTED;
+    std::vector<MountedFileSystem> mounts = mountsOf("");
+    std::erase_if(mounts, [&](const MountedFileSystem& mount) {
+        return !mount.source.starts_with('/') || !isDisk(mount.source, piece.of);
+    });
+    const std::string device = mounts.empty() ? piece.device : mounts.front().source;  // names change
+    std::vector<UnmountedFileSystem> gone(mounts.size());
+    DWORD error = 0;
+    for (std::size_t i = mounts.size(); !error && i-- > 0;) error = gone[i].unmount(mounts[i]);
+    if (!error && isInUse(device)) error = ERROR_BUSY;
+    if (!error) {
+        error = run("back", piece, {});
+        forgetContent(device);
+    }
+    for (UnmountedFileSystem& one : gone)
+        if (const DWORD lost = one.mountAgain(); !error) error = lost;
+    return error;
 }
 
 std::string ProviderMaker::deviceOf(const Piece& piece) {

@@ -24,12 +24,13 @@ public:
     DWORD place(const Piece& piece, const std::string& at) override;
     DWORD remove(const Piece& piece) override { return run("remove", piece, {}); }
 
-    // The copy becomes what the disk holds. The file system is not mounted then.
-    DWORD bringBack(const Piece& piece) { return run("back", piece, {}); }
+    // The copy becomes what the disk holds, whose file system is not mounted meanwhile.
+    DWORD bringBack(const Piece& piece) override;
     bool copiesDevices() const override { return true; }
     std::string deviceOf(const Piece& piece) override;
 
 private:
+    std::string_view commandFor(std::string_view word) const;
     DWORD run(std::string_view word, const Piece& piece, const std::string& at,
               std::string* output = nullptr);
     const std::vector<TextPart>& disks();
