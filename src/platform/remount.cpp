@@ -1,11 +1,15 @@
 #include "platform/remount.h"
 
 #include <fcntl.h>
+#include <linux/fs.h>
+#include <sys/ioctl.h>
 #include <sys/mount.h>
+#include <sys/stat.h>
 #include <sys/statvfs.h>
 
 #include <cerrno>
 #include <utility>
+#include <vector>
 
 #include "platform/errors.h"
 
@@ -23,6 +27,23 @@ unsigned long flagsOf(const std::string& directory) {
     for (const auto& [seen, flag] : pairs)
         if (facts.f_flag & seen) flags |= flag;
     return flags;
+}
+
+bool isSameDevice(const std::string& one, const std::string& other) {
+    struct stat first, second;
+    return stat(one.c_str(), &first) == 0 && stat(other.c_str(), &second) == 0 && S_ISBLK(first.st_mode) &&
+           S_ISBLK(second.st_mode) && first.st_rdev == second.st_rdev;
+}
+
+// Also mounts that only other programs see have it.
+bool isInUse(const std::string& device) {
+    return !Descriptor(::open(device.c_str(), O_RDONLY | O_EXCL | O_CLOEXEC)).open() && errno == EBUSY;
+}
+
+// What was read of it before counts no more.
+void forgetContent(const std::string& device) {
+    const Descriptor opened(::open(device.c_str(), O_RDONLY | O_CLOEXEC));
+    if (opened.open()) static_cast<void>(ioctl(opened.number(), BLKFLSBUF, 0));
 }
 
 }  // namespace
@@ -44,6 +65,23 @@ DWORD UnmountedFileSystem::mountAgain() {
                    part.c_str()) == 0
                ? 0
                : errorFromErrno(errno);
+}
+
+DWORD whileUnmounted(const std::string& device, const std::function<DWORD()>& change) {
+    std::vector<MountedFileSystem> mounts = mountsOf("");
+    std::erase_if(mounts,
+                  [&](const MountedFileSystem& mount) { return !isSameDevice(mount.source, device); });
+    std::vector<UnmountedFileSystem> gone(mounts.size());
+    DWORD error = 0;
+    for (std::size_t i = mounts.size(); !error && i-- > 0;) error = gone[i].unmount(mounts[i]);
+    if (!error && isInUse(device)) error = ERROR_BUSY;
+    if (!error) {
+        error = change();
+        forgetContent(device);
+    }
+    for (UnmountedFileSystem& one : gone)
+        if (const DWORD lost = one.mountAgain(); !error) error = lost;
+    return error;
 }
 
 }  // namespace zar

@@ -1,6 +1,7 @@
 // Unmounts a file system and mounts it again at the same place, as it was.
 #pragma once
 
+#include <functional>
 #include <string>
 
 #include "platform/descriptor.h"
@@ -22,5 +23,9 @@ private:
     unsigned long flags_ = 0;
     bool gone_ = false;
 };
+
+// Runs what changes a device below its file system, which is mounted nowhere meanwhile. 170 while somebody
+// works there: then nothing runs.
+DWORD whileUnmounted(const std::string& device, const std::function<DWORD()>& change);
 
 }  // namespace zar

@@ -27,6 +27,7 @@
 #include "versions/version_files.h"
 #include "vss/managed_capacity.h"
 #include "vss/remote_exposure.h"
+#include "vss/storage_restore.h"
 
 namespace zar {
 namespace {
@@ -197,7 +198,8 @@ Rc restoreLocal(Client& client, Console& console, const CommandLine& line) {
     std::shared_ptr<VolumeRevert> revert;
     if (line.options.has(u"INSTANTRESTORE")) {
         if (!mayRevert(console, version)) return rc::abortedByUser;
-        revert = std::make_shared<VolumeRevert>(toUtf8(version.getProperty(LmProperty::LM_SNAPSHOTSET_ID)));
+        revert = std::make_shared<VolumeRevert>(toUtf8(version.getProperty(LmProperty::LM_SNAPSHOTSET_ID)),
+                                                storageRevertOf(version));
     }
     const std::shared_ptr<SessionObject> session = client.newSession();
     if (!session) return rc::noMemory;

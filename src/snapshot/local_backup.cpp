@@ -9,6 +9,7 @@
 #include "disks/volume_map_file.h"
 #include "object/file_names.h"
 #include "system/operands.h"
+#include "system/vss_staging.h"
 
 namespace zar {
 namespace {
@@ -19,10 +20,6 @@ constexpr std::uint8_t ofFiler = 11;
 // These providers keep snapshots on disks of their own.
 constexpr bool snapIsPersistentProviderType(std::uint8_t type) {
     return type == 7 || type == 10 || type == 12;
-}
-
-std::u16string repository() {
-    return optGetCurrentOptions()->vssAltStagingDir + u"\\fssnapshots";
 }
 
 Rc disksOf(std::u16string_view volume, dmDiskList& disks) {
@@ -44,7 +41,7 @@ Rc createSnapVolMapToFile(const krvSnapVolumeList_t& volume) {
         entry.luns.push_back({source[i].serialNumber, target[i].serialNumber});
     WinMDCtlFile file;
     file.map.push_back(std::move(entry));
-    return file.ctlWriteConfigToFile(repository() + u"\\volMap_" + volume.snapshotId);
+    return file.ctlWriteConfigToFile(volumeMapFile(volume.snapshotName));
 }
 
 // A version is of one folder, or one file; components may have several.
@@ -64,6 +61,12 @@ Rc foldersOf(const baSpec& spec, std::vector<fileSpec_t>& folders) {
 }
 
 }  // namespace
+
+std::u16string volumeMapFile(std::u16string_view snapshotSet) {
+    std::u16string path = optGetCurrentOptions()->vssAltStagingDir;
+    if (path.empty()) (void)psGetDefaultVssStagingPath(path);
+    return path.append(u"\\fssnapshots\\volMap_").append(snapshotSet);
+}
 
 std::u16string generateSnapId() {
     const auto now = std::chrono::system_clock::now().time_since_epoch();

@@ -16,6 +16,10 @@ Rc baCreateLocalBackup(SessionObject& session, const baSpec& spec);
 // What is kept agrees with the server, unless the caller has seen to that.
 Rc PrepareForSnapshotQuery(SessionObject& session, bool skipReconcile);
 
+// Which disks of a storage system stand for which, of a set of snapshots that it keeps: see
+// volume_map_file.h.
+std::u16string volumeMapFile(std::u16string_view snapshotSet);
+
 // "KRV" and the time.
 std::u16string generateSnapId();
 

@@ -8,7 +8,9 @@
 #include "base/win32_rc.h"
 #include "cluster/unwatched_disks.h"
 #include "platform/errors.h"
+#include "platform/mount_table.h"
 #include "platform/path_map.h"
+#include "platform/remount.h"
 #include "platform/snapshots/snapshot_set.h"
 #include "platform/snapshots/writer.h"
 
@@ -37,25 +39,45 @@ private:
     std::vector<std::pair<Writer*, Component>> stopped_;
 };
 
+// Empty when the directory is not the whole of one.
+std::string deviceAt(const std::string& directory) {
+    const std::vector<MountedFileSystem> mounts = mountsOf(directory);
+    const bool isWhole = !mounts.empty() && mounts.front().directory == directory &&
+                         mounts.front().root.empty() && mounts.front().source.starts_with('/');
+    return isWhole ? mounts.front().source : std::string();
+}
+
 }  // namespace
 
 Rc VolumeRevert::run(const std::string& directory) {
-    constexpr Rc volumeBusy{164}, volumeUnfit{665};
     const std::lock_guard lock(mutex_);
     if (const auto known = results_.find(directory); known != results_.end()) return known->second;
+    return results_[directory] = bringBack(directory);
+}
+
+Rc VolumeRevert::bringBack(const std::string& directory) {
+    constexpr Rc volumeBusy{164}, volumeUnfit{665};
+    const std::string device = storage_ ? deviceAt(directory) : std::string();
+    if (storage_) {
+        if (device.empty()) return volumeUnfit;
+        if (const Rc rc = storage_->prepare(directory); rc.failed()) return rc;
+    }
     const std::vector<SetRecord> kept = SnapshotSet::kept();
     const auto set = std::ranges::find(kept, snapshotSet_, &SetRecord::id);
+    if (!storage_ && set == kept.end()) return volumeUnfit;
     UnwatchedDisks unwatched("VolumeRevert", MaintenanceMode::normal);
-    if (const Rc rc = unwatched.takeThoseOf(windowsPathOf(directory)); rc.failed())
-        return results_[directory] = rc;
-    DWORD error = ERROR_NOT_SUPPORTED;
-    if (set != kept.end()) {
-        const StoppedPrograms stopped(directory);
-        error = SnapshotSet::bringBack(*set, directory);
-    }
-    return results_[directory] = error == ERROR_BUSY            ? volumeBusy
-                                 : error == ERROR_NOT_SUPPORTED ? volumeUnfit
-                                                                : TransWin32Err(error);
+    if (const Rc rc = unwatched.takeThoseOf(windowsPathOf(directory)); rc.failed()) return rc;
+    const StoppedPrograms stopped(directory);
+    Rc refused;
+    const auto copyBack = [&]() -> DWORD {
+        refused = storage_->revert();
+        return refused.ok() ? 0 : ERROR_GEN_FAILURE;
+    };
+    const DWORD error = storage_ ? whileUnmounted(device, copyBack) : SnapshotSet::bringBack(*set, directory);
+    return refused.failed()               ? refused
+           : error == ERROR_BUSY          ? volumeBusy
+           : error == ERROR_NOT_SUPPORTED ? volumeUnfit
+                                          : TransWin32Err(error);
 }
 
 }  // namespace zar

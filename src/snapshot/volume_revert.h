@@ -2,18 +2,32 @@
 #pragma once
 
 #include <map>
+#include <memory>
 #include <mutex>
 #include <string>
+#include <utility>
 
 #include "base/rc.h"
 
 namespace zar {
 
+// A storage system that copies its copies back by itself: src/vss/.
+class StorageRevert {
+public:
+    virtual ~StorageRevert() = default;
+    // Whether it can do it for the volume at a directory; nothing changes yet. 665: its files are to be
+    // copied.
+    virtual Rc prepare(const std::string& directory) = 0;
+    virtual Rc revert() = 0;  // the volume is not mounted
+};
+
 // What the requests of a run that mean one snapshot have in common: of those for one volume the first
 // reverts it.
 class VolumeRevert {
 public:
-    explicit VolumeRevert(std::string snapshotSet) : snapshotSet_(std::move(snapshotSet)) {}
+    // Without a storage system the machine does it by its own means.
+    explicit VolumeRevert(std::string snapshotSet, std::unique_ptr<StorageRevert> storage = nullptr)
+        : snapshotSet_(std::move(snapshotSet)), storage_(std::move(storage)) {}
 
     // `directory`: the volume's, a Linux path. Databases that work there stop for it, when their writers know
     // how. 164 when somebody works there: nothing has changed. 665 when
@@ -21,7 +35,10 @@ public:
     Rc run(const std::string& directory);
 
 private:
+    Rc bringBack(const std::string& directory);
+
     const std::string snapshotSet_;
+    const std::unique_ptr<StorageRevert> storage_;
     std::mutex mutex_;
     std::map<std::string, Rc> results_;  // by directory
 };

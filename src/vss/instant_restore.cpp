@@ -20,8 +20,6 @@ namespace {
 
 constexpr Rc noProvider{115}, providerFailed{6052}, copyingAlready{6111}, copiesInTheWay{6128},
     volumeGoes{682};
-constexpr std::u16string_view okvName = u"OKV Cadrelle Volume Shadow Copy Service Hardware Provider",
-                              zylName = u"OKV ZYL VSS HW Provider";
 
 struct Meaning {
     HRESULT result;
@@ -113,11 +111,11 @@ Rc vssCheckOKVVssProvVersion(std::uint32_t& level) {
         level = 0;
         return {};
     }
-    return checkVersion(okvProviderId, okvName, {4, 0, 0}, 2, level);
+    return checkVersion(okvProviderId, okvProviderName, {4, 0, 0}, 2, level);
 }
 
 Rc vssCheckZylVssProvVersion(std::uint32_t& level) {
-    return checkVersion(zylProviderId, zylName, {2, 2, 2}, 3, level);
+    return checkVersion(zylProviderId, zylProviderName, {2, 2, 2}, 3, level);
 }
 
 void psStopServiceBeforeInstantRestore(const InstantRestoreServices& services, std::size_t volumes) {

@@ -24,6 +24,10 @@ namespace zar {
 inline constexpr std::u16string_view okvProviderId = u"{b4f217ac-9841-8940-b72e-6e6d3eea7d76}";
 inline constexpr std::u16string_view zylProviderId = u"{1a8c3406-6a5d-4d82-b8ad-6810c96f69f5}";
 
+inline constexpr std::u16string_view okvProviderName =
+    u"OKV Cadrelle Volume Shadow Copy Service Hardware Provider";
+inline constexpr std::u16string_view zylProviderName = u"OKV ZYL VSS HW Provider";
+
 // Against the first version that can do it, 4.0 and 2.2.2: 0 older, 1 that one, 2 newer. Left as it is when
 // there is no such provider.
 Rc vssCheckOKVVssProvVersion(std::uint32_t& level);

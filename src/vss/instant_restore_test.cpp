@@ -9,6 +9,7 @@
 #include "base/test_messages.h"
 #include "base/trace.h"
 #include "platform/test_machine.h"
+#include "vss/test_storage.h"
 
 namespace zar {
 namespace {
@@ -42,39 +43,6 @@ TEST(InstantRestore, knowsWhatAProviderCanDo) {
     }
 }
 
-// Providers that answer what they are told, and remember what they were asked.
-struct Storage : StorageProviders {
-    struct Okv : OkvProvider {
-        explicit Okv(Storage& storage) : storage(storage) {}
-        HRESULT init() override { return storage.begins; }
-        HRESULT revertSnapshots(const std::vector<LunPair>& pairs) override {
-            for (const LunPair& pair : pairs) storage.reverted.push_back(pair.target);
-            return storage.answer;
-        }
-        HRESULT verifyMTMX(const std::vector<LunPair>&) override { return storage.answer; }
-        Storage& storage;
-    };
-    struct Zyl : ZylProvider {
-        explicit Zyl(Storage& storage) : storage(storage) {}
-        HRESULT Init(bool& done) override {
-            done = storage.begins == 0;
-            return 0;
-        }
-        HRESULT RestoreSnapShot(std::u16string_view serial, bool& done) override {
-            storage.reverted.emplace_back(serial);
-            done = storage.answer == 0;
-            return storage.answer;
-        }
-        Storage& storage;
-    };
-    std::unique_ptr<OkvProvider> okv() override { return isThere ? std::make_unique<Okv>(*this) : nullptr; }
-    std::unique_ptr<ZylProvider> zyl() override { return isThere ? std::make_unique<Zyl>(*this) : nullptr; }
-
-    bool isThere = true;
-    HRESULT begins = 0, answer = 0;
-    std::vector<std::u16string> reverted;
-};
-
 TEST(InstantRestore, aFailureNeverLooksLikeSuccess) {
     const TestMachine machine;
     const TestMessages messages;
@@ -82,7 +50,7 @@ TEST(InstantRestore, aFailureNeverLooksLikeSuccess) {
     EXPECT_EQ(vssOKVSnapRestore(pairs, RevertStep::revert), Rc(115));
     EXPECT_EQ(vssZYLSnapRestore(pairs), Rc(115));
 
-    Storage storage;
+    ScriptedProviders storage;
     const Present<StorageProviders> present(storage);
     struct {
         HRESULT answer;

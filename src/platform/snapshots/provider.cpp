@@ -1,8 +1,5 @@
 #include "platform/snapshots/provider.h"
 
-#include <fcntl.h>
-#include <linux/fs.h>
-#include <sys/ioctl.h>
 #include <sys/stat.h>
 #include <sys/sysmacros.h>
 #include <unistd.h>
@@ -43,17 +40,6 @@ bool hasFile(const std::string& device, const std::string& name) {
                    '/' + name)
                       .c_str(),
                   F_OK) == 0;
-}
-
-// Also mounts that only other programs see have it.
-bool isInUse(const std::string& device) {
-    return !Descriptor(::open(device.c_str(), O_RDONLY | O_EXCL | O_CLOEXEC)).open() && errno == EBUSY;
-}
-
-// What was read of it before counts no more.
-void forgetContent(const std::string& device) {
-    const Descriptor opened(::open(device.c_str(), O_RDONLY | O_CLOEXEC));
-    if (opened.open()) static_cast<void>(ioctl(opened.number(), BLKFLSBUF, 0));
 }
 
 }  // namespace
@@ -123,22 +109,12 @@ DWORD ProviderMaker::place(const Piece& piece, const std::string& at) {
 DWORD ProviderMaker::bringBack(const Piece& piece) {
     // Other folders of the disk would go back, too.
     if (!piece.part.empty() || commandFor("back").empty()) return ERROR_NOT_SUPPORTED;
-    std::vector<MountedFileSystem> mounts = mountsOf("");
-    std::erase_if(mounts, [&](const MountedFileSystem& mount) {
-        return !mount.source.starts_with('/') || !isDisk(mount.source, piece.of);
+    const std::vector<MountedFileSystem> mounts = mountsOf("");
+    const auto its = std::ranges::find_if(mounts, [&](const MountedFileSystem& mount) {
+        return mount.source.starts_with('/') && isDisk(mount.source, piece.of);
     });
-    const std::string device = mounts.empty() ? piece.device : mounts.front().source;  // names change
-    std::vector<UnmountedFileSystem> gone(mounts.size());
-    DWORD error = 0;
-    for (std::size_t i = mounts.size(); !error && i-- > 0;) error = gone[i].unmount(mounts[i]);
-    if (!error && isInUse(device)) error = ERROR_BUSY;
-    if (!error) {
-        error = run("back", piece, {});
-        forgetContent(device);
-    }
-    for (UnmountedFileSystem& one : gone)
-        if (const DWORD lost = one.mountAgain(); !error) error = lost;
-    return error;
+    return whileUnmounted(its == mounts.end() ? piece.device : its->source,  // names change
+                          [&] { return run("back", piece, {}); });
 }
 
 std::string ProviderMaker::deviceOf(const Piece& piece) {

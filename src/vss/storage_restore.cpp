@@ -1,0 +1,228 @@
+#include "vss/storage_restore.h"
+
+#include <utility>
+#include <vector>
+
+#include "base/format.h"
+#include "base/log_file.h"
+#include "base/messages.h"
+#include "base/trace.h"
+#include "disks/volume_map_file.h"
+#include "platform/path_map.h"
+#include "platform/text.h"
+#include "settings/current_options.h"
+#include "snapshot/local_backup.h"
+#include "snapshot/plugin_records.h"
+#include "snapshot/snapshot_manager.h"
+#include "system/storage_agent.h"
+#include "system/unc_names.h"
+#include "vss/instant_restore.h"
+#include "vss/vss_texts.h"
+
+namespace zar {
+namespace {
+
+constexpr Rc copyTheFiles{665}, providerFailed{6052}, copyingAlready{6111}, copiesInTheWay{6128},
+    volumeGoes{682};
+
+// As versions remember who keeps their copies.
+enum class StorageKind : std::uint8_t { virtualizer = 7, diskSystem = 10, zyl = 12 };
+
+class StorageRestore final : public StorageRevert {
+public:
+    StorageRestore(StorageKind kind, const CDataContainer& version)
+        : kind_(kind),
+          volumes_(version.matchingList),
+          volumeMap_(volumeMapFile(version.getProperty(LmProperty::LM_SNAPSHOTSET_ID))) {}
+
+    Rc prepare(const std::string& directory) override;
+    Rc revert() override;
+
+private:
+    std::u16string name() const {
+        return std::u16string(kind_ == StorageKind::zyl ? zylProviderName : okvProviderName);
+    }
+    bool isOf(const std::string& directory) const;
+    Rc checkZylProvider();
+    Rc rpLoadInitSnapPlugin();
+    Rc SetProviderConnectionInfo(HWSnapProvider_t& connection) const;
+    Rc rpCheckAddSnapList();
+    Rc verify() const;
+    Rc revertByPlugin();
+    std::vector<LunPair> pairs() const;
+    std::u16string joined(std::u16string krvSnapVolumeList_t::*side) const;
+
+    const StorageKind kind_;
+    const SnapVolumeList volumes_;  // and their copies
+    const std::u16string volumeMap_;
+    std::uint32_t level_ = 0;                      // of the maker's provider, see instant_restore.h
+    std::unique_ptr<QzcPISnapshot> snapProvider_;  // who does it in its place
+    SnapVolumeList snapList_;                      // the disks under the volumes, and those of the copies
+};
+
+// Disks of other volumes would change under their file systems.
+bool StorageRestore::isOf(const std::string& directory) const {
+    LocalName local;
+    if (volumes_.size() != 1 || psGetNonUncName(volumes_.front().sourceName, local).failed()) return false;
+    if (!local.path.ends_with(u'\\')) local.path += u'\\';
+    const LinuxPath path(local.path);
+    std::string volume(path.view());
+    if (volume.ends_with('/')) volume.pop_back();
+    return path.error() == 0 && volume == directory;
+}
+
+Rc StorageRestore::prepare(const std::string& directory) {
+    if (!isOf(directory)) return copyTheFiles;
+    Rc rc = kind_ == StorageKind::zyl ? checkZylProvider() : rpLoadInitSnapPlugin();
+    if (rc.ok()) rc = rpCheckAddSnapList();
+    if (rc.ok()) return kind_ == StorageKind::virtualizer ? verify() : Rc();
+    ZAR_TRACE(TR_VSS, "the storage system can't bring back %s, rc = %d\n", directory, rc);
+    return copyTheFiles;
+}
+
+Rc StorageRestore::checkZylProvider() {
+    constexpr std::uint32_t able = 2;
+    if (const Rc rc = vssCheckZylVssProvVersion(level_); rc.failed()) return rc;
+    if (level_ >= able) return {};
+    (void)errorLogWrite(nlMsgTextW(5287));
+    return copyTheFiles;
+}
+
+// Only where the maker's provider is not there, or too old.
+Rc StorageRestore::rpLoadInitSnapPlugin() {
+    const auto unknown = [&] {
+        (void)errorLogWrite(nlMsgTextW(5264, name()));
+        return copyTheFiles;
+    };
+    if (vssCheckOKVVssProvVersion(level_).failed()) return unknown();
+    if (level_ > 0) return {};
+    constexpr PiSnapProviderInfo criteria{1, 0, 4, 0, 0};
+    auto provider = std::make_unique<QzcPISnapshot>();
+    std::vector<FoundPlugin> found;
+    if (provider->queryForPIType(PluginType::snapshot, &criteria, found).failed() || found.empty())
+        return unknown();
+    Wiped<HWSnapProvider_t> connection;
+    if (const Rc rc = SetProviderConnectionInfo(connection); rc.failed())
+        return vssFailed("rpLoadInitSnapPlugin", u"SetProviderConnectionInfo() failed", rc);
+    if (provider->setPIType(found.front(), &connection).failed()) {
+        (void)errorLogWrite(nlMsgTextW(5263, name(), u"Unable to initialize"));
+        return providerFailed;
+    }
+    snapProvider_ = std::move(provider);
+    return {};
+}
+
+Rc StorageRestore::SetProviderConnectionInfo(HWSnapProvider_t& connection) const {
+    connection.kind = kind_ == StorageKind::virtualizer ? 3 : 6;
+    connection.firstWait = 30;
+    connection.secondWait = 50;
+    StorageAgent agent;
+    if (const Rc rc = psGetOKVPellucidInfo(agent); rc.failed())
+        return vssFailed("SetProviderConnectionInfo", u"psGetOKVPellucidInfo() failed", rc);
+    const Options options = optGetCurrentOptions();
+    const Secret& secret = options->qcmaPassword.empty() ? agent.cimomSecret : options->qcmaPassword;
+    std::u16string password = toUtf16(secret.reveal());
+    const bool fits = putText(connection.user, agent.cimomUsername) &&
+                      putText(connection.password, password) && putText(connection.server, agent.cimomHost) &&
+                      putText(connection.serverCopy, agent.cimomHost) &&
+                      putText(connection.secondCopy, agent.cimomHost) &&
+                      putText(connection.port, formatText(u"%d", agent.cimomPort));
+    wipe(password.data(), password.size() * sizeof(char16_t));
+    return fits ? Rc() : rc::invalidParameter;
+}
+
+Rc StorageRestore::rpCheckAddSnapList() {
+    constexpr std::string_view own = "rpCheckAddSnapList";
+    WinMDCtlFile file;
+    if (const Rc rc = file.ctlReadConfigFromFile(volumeMap_); rc.failed())
+        return vssFailed(own, formatText(u"ctlReadConfigFromFile() failed, filename='%s'", volumeMap_), rc);
+    for (const krvSnapVolumeList_t& volume : volumes_) {
+        const volMapEntry* const entry = file.find(volume.sourceName, volume.targetName);
+        if (!entry) {
+            (void)vssFailed(own,
+                            formatText(u"Could not find volume pair src:'%s' tgt:'%s' in the metadata file",
+                                       volume.sourceName, volume.targetName),
+                            rc::notFound);
+            continue;
+        }
+        for (const volMapEntry::Luns& luns : entry->luns) {
+            krvSnapVolumeList_t disk;
+            disk.sourceName = luns.source;
+            disk.targetName = luns.target;
+            const Rc rc = CopySnapList({disk}, snapList_, SnapMerge::merge);
+            if (rc.ok()) continue;
+            (void)errorLogWrite(nlMsgTextW(5260, volume.sourceName, luns.source, luns.target));
+            return rc;
+        }
+    }
+    return snapList_.empty() ? copyTheFiles : Rc();  // nothing would come back
+}
+
+Rc StorageRestore::verify() const {
+    if (testFlag(TEST_VSSRESTOREFAILOVER)) {
+        (void)errorLogWrite(u"Test flag VSSRESTOREFAILOVER is set. Restore fails over to file-level copy.");
+        return copyTheFiles;
+    }
+    if (snapProvider_) return {};
+    const Rc rc = vssOKVSnapRestore(pairs(), RevertStep::verify);
+    constexpr std::uint32_t knowsCascades = 2;
+    if (rc.ok() || (rc == copiesInTheWay && level_ >= knowsCascades)) return {};
+    if (rc == copyingAlready)
+        (void)errorLogWrite(nlMsgTextW(5298, joined(&krvSnapVolumeList_t::targetName),
+                                       joined(&krvSnapVolumeList_t::sourceName)));
+    else if (rc == volumeGoes)
+        (void)errorLogWrite(nlMsgTextW(5263, name(), u"RC=721"));
+    else
+        return copyTheFiles;
+    return rc;
+}
+
+Rc StorageRestore::revert() {
+    if (snapProvider_) return revertByPlugin();
+    if (kind_ == StorageKind::zyl) return vssZYLSnapRestore(pairs());
+    const Rc rc = vssOKVSnapRestore(pairs(), RevertStep::revert);
+    return rc == copiesInTheWay ? Rc() : rc;  // newer copies have gone with it
+}
+
+Rc StorageRestore::revertByPlugin() {
+    SnapshotOptions how;
+    how.snapshotType = 0x200;  // back to what the copy holds
+    std::uint32_t handle = 0;
+    Rc rc;
+    std::u16string reason;
+    {
+        const pkMutexGuard held(snapProvider_->lock());
+        for (const krvSnapVolumeList_t& disk : snapList_)
+            if (rc.ok()) rc = snapProvider_->initializeSnapshot(disk, how, handle);
+        if (rc.ok()) rc = snapProvider_->startSnapshot();
+        if (rc.failed()) reason = snapProvider_->getSnapshotErrorInfo(handle).text;
+    }
+    (void)snapProvider_->shutdownSnapshot(0, false, rc.failed());
+    if (rc.ok()) return {};
+    (void)errorLogWrite(
+        nlMsgTextW(5263, name(), reason.empty() ? formatText(u"startSnapshot() failed, rc=%d", rc) : reason));
+    return providerFailed;
+}
+
+std::vector<LunPair> StorageRestore::pairs() const {
+    std::vector<LunPair> all;
+    for (const krvSnapVolumeList_t& disk : snapList_) all.push_back({disk.targetName, disk.sourceName});
+    return all;
+}
+
+std::u16string StorageRestore::joined(std::u16string krvSnapVolumeList_t::*side) const {
+    std::u16string text;
+    for (const krvSnapVolumeList_t& disk : snapList_) text += (text.empty() ? u"" : u", ") + disk.*side;
+    return text;
+}
+
+}  // namespace
+
+std::unique_ptr<StorageRevert> storageRevertOf(const CDataContainer& version) {
+    for (const StorageKind kind : {StorageKind::virtualizer, StorageKind::diskSystem, StorageKind::zyl})
+        if (numberIn(version.getProperty(LmProperty::LM_PROVIDER_TYPE)) == static_cast<std::uint64_t>(kind))
+            return std::make_unique<StorageRestore>(kind, version);
+    return nullptr;
+}
+
+}  // namespace zar

@@ -1,0 +1,195 @@
+#include "vss/storage_restore.h"
+
+#include <gtest/gtest.h>
+
+#include <optional>
+
+#include "base/current.h"
+#include "base/test_messages.h"
+#include "disks/volume_map_file.h"
+#include "platform/libraries.h"
+#include "platform/registry.h"
+#include "platform/test_machine.h"
+#include "settings/current_options.h"
+#include "snapshot/local_backup.h"
+#include "snapshot/plugin_records.h"
+#include "system/plugin_description.h"
+#include "vss/test_storage.h"
+
+namespace zar {
+namespace {
+
+// The plug-in of a storage system, which remembers how it was reached and what it copied back.
+struct Script {
+    std::u16string server, user, password, port;
+    std::uint16_t kind = 0;
+    std::vector<std::u16string> copied;
+    std::int16_t begins = 0, starts = 0;
+};
+Script* script = nullptr;
+
+void describe(const PiQueryAppIn*, PiQueryAppOut* out) {
+    out->type = static_cast<std::uint8_t>(PluginType::snapshot);
+    *out->provider = {1, 3, 4, 0, 0};
+}
+std::int16_t begin(const SnapInitRecord* question, SnapInitAnswer*) {
+    const auto& how = *static_cast<const HWSnapProvider_t*>(question->input);
+    script->kind = how.kind;
+    script->server = textIn(how.serverCopy);
+    script->user = textIn(how.user);
+    script->password = textIn(how.password);
+    script->port = textIn(how.port);
+    return script->begins;
+}
+std::int16_t initialise(SnapVolumeRecord* disk, SnapOptionsRecord* how, std::uint32_t, std::uint32_t* handle,
+                        std::uint32_t) {
+    EXPECT_EQ(how->snapshotType, 0x200U);
+    script->copied.push_back(std::u16string(disk->targetName) + u">" + disk->sourceName);
+    *handle = static_cast<std::uint32_t>(script->copied.size());
+    return 0;
+}
+std::int16_t start(std::uint32_t handle, SnapInformation* information) {
+    putText(information->volumeName, script->copied[handle - 1]);
+    return script->starts;
+}
+const LibraryFunction functions[] = {exported("piQueryApp", describe), exported("piSnapshotInit", begin),
+                                     exported("krvInitializeSnapshot", initialise),
+                                     exported("krvStartSnapshot", start)};
+
+// A version of drive D: whose two disks have copies in a storage system.
+class StorageRestoreTest : public testing::Test {
+protected:
+    StorageRestoreTest() {
+        script = &script_;
+        machine_.machine().paths().mapDrive(u'D', directory_);
+        std::filesystem::create_directories(machine_.linuxPath("staging/fssnapshots"));
+        clientOptions options;
+        options.vssAltStagingDir = u"C:\\staging";
+        options_.publish(options);
+        writeMap({{u"a", u"A2"}, {u"b", u"B2"}});
+    }
+
+    void writeMap(std::vector<volMapEntry::Luns> disks) const {
+        std::filesystem::remove(machine_.linuxPath("staging/fssnapshots/volMap_set"));
+        WinMDCtlFile file;
+        file.map.push_back({u"D:", u"copy", std::move(disks)});
+        EXPECT_EQ(file.ctlWriteConfigToFile(volumeMapFile(u"set")), Rc());
+    }
+    void install(const std::string& provider, const std::string& version) const {
+        const std::string folder = machine_.machine().file("outside");
+        std::filesystem::create_directories(folder);
+        std::ofstream(folder + "/provider")
+            << "provider " << provider << "\ntype hardware\nversion " << version << "\n";
+    }
+    static std::unique_ptr<StorageRevert> storage(std::u16string type) {
+        krvSnapVolumeList_t volume;
+        volume.sourceName = u"D:";
+        volume.targetName = u"copy";
+        CDataContainer version(u"FSSNAPDC_1", {volume});
+        version.setProperty(LmProperty::LM_SNAPSHOTSET_ID, u"set");
+        version.setProperty(LmProperty::LM_PROVIDER_TYPE, std::move(type));
+        return storageRevertOf(version);
+    }
+    int prepared(const char16_t* type) const { return storage(type)->prepare(directory_).number(); }
+
+    TestMachine machine_;
+    TestMessages messages_;
+    OptionSet options_;
+    Present<OptionSet> optionsPresent_{options_};
+    const std::string directory_ = machine_.folder() + "/volume";
+    Script script_;
+    ScriptedProviders providers_;
+};
+
+constexpr char okv[] = "OKV Cadrelle Volume Shadow Copy Service Hardware Provider";
+
+TEST_F(StorageRestoreTest, itsMakersProviderIsAskedBeforeAnythingChanges) {
+    EXPECT_FALSE(storage(u"0")) << "kept by the machine itself";
+    install(okv, "4.1");
+    EXPECT_EQ(prepared(u"7"), 665) << "nobody reaches the provider";
+    const Present<StorageProviders> present(providers_);
+    struct {
+        const char* version;
+        HRESULT answer;
+        int rc;
+    } const cases[] = {{"4.1", 0, 0},      {"4.1", 100, 0},   {"4.0", 100, 665},
+                       {"4.1", 715, 6111}, {"4.1", 721, 682}, {"4.1", E_UNEXPECTED, 665}};
+    for (const auto& c : cases) {
+        install(okv, c.version);
+        providers_.answer = c.answer;
+        EXPECT_EQ(prepared(u"7"), c.rc) << c.version << " " << c.answer;
+    }
+    EXPECT_TRUE(providers_.reverted.empty());
+
+    providers_.answer = 0;
+    const auto restore = storage(u"7");
+    EXPECT_EQ(restore->prepare(machine_.folder() + "/other"), Rc(665)) << "not the version's volume";
+    ASSERT_EQ(restore->prepare(directory_), Rc());
+    providers_.answer = 300;  // newer copies have gone with it
+    EXPECT_EQ(restore->revert(), Rc());
+    EXPECT_EQ(providers_.reverted, (std::vector<std::u16string>{u"A2", u"B2"}));
+
+    providers_.answer = 0;
+    writeMap({{u"a", u"A2"}, {u"b", u"A2"}});
+    EXPECT_EQ(prepared(u"7"), 665) << "one copy for two disks";
+    std::filesystem::remove(machine_.linuxPath("staging/fssnapshots/volMap_set"));
+    EXPECT_EQ(prepared(u"7"), 665) << "nobody knows the disks";
+}
+
+TEST_F(StorageRestoreTest, anOldZylProviderOnlyCopiesFiles) {
+    const Present<StorageProviders> present(providers_);
+    install("OKV ZYL VSS HW Provider", "2.2.2");
+    EXPECT_EQ(prepared(u"12"), 665);
+    install("OKV ZYL VSS HW Provider", "2.3.0");
+    const auto restore = storage(u"12");
+    ASSERT_EQ(restore->prepare(directory_), Rc());
+    EXPECT_EQ(restore->revert(), Rc());
+    EXPECT_EQ(providers_.reverted, (std::vector<std::u16string>{u"A2", u"B2"}));
+}
+
+TEST_F(StorageRestoreTest, aPluginDoesItWhereTheProviderIsTooOld) {
+    install(okv, "3.9");
+    PluginTable table;
+    const Present<PluginTable> present(table);
+    EXPECT_EQ(prepared(u"10"), 665) << "no plug-in";
+    const LibraryInPlace library(u"piArray.dll", functions);
+    ASSERT_TRUE(table.add(u"C:\\piArray.dll"));
+    EXPECT_EQ(prepared(u"10"), 665) << "nobody knows how to reach the storage system";
+
+    HKEY key = nullptr;
+    DWORD error = 0;
+    ASSERT_TRUE(RegCreatePathEx(
+        HKEY_LOCAL_MACHINE, u"SOFTWARE\\OKV\\OKV Pellucid QZN Hardware Provider for VSS VDS", key, error));
+    const auto write = [&](const char16_t* name, std::u16string_view text) {
+        EXPECT_TRUE(setRegValue(key, name, std::u16string(text).c_str(), REG_SZ,
+                                static_cast<DWORD>(text.size() + 1) * 2, error));
+    };
+    write(u"cimomHost", u"array1");
+    write(u"username", u"anna");
+    const DWORD port = 5989;
+    EXPECT_TRUE(setRegValue(key, u"cimomPort", &port, REG_DWORD, sizeof port, error));
+    RegCloseKey(key);
+    clientOptions options = *options_.read();
+    options.qcmaPassword = Secret("geheim");
+    options_.publish(options);
+
+    const auto restore = storage(u"10");
+    ASSERT_EQ(restore->prepare(directory_), Rc());
+    EXPECT_EQ(script_.kind, 6);
+    EXPECT_EQ(script_.server + u" " + script_.user + u" " + script_.password + u" " + script_.port,
+              u"array1 anna geheim 5989");
+    EXPECT_EQ(restore->revert(), Rc());
+    EXPECT_EQ(script_.copied, (std::vector<std::u16string>{u"A2>a", u"B2>b"}));
+
+    const auto failing = storage(u"7");
+    ASSERT_EQ(failing->prepare(directory_), Rc());
+    EXPECT_EQ(script_.kind, 3);
+    script_.copied.clear();
+    script_.starts = 24;
+    EXPECT_EQ(failing->revert(), Rc(6052));
+    script_.begins = 24;
+    EXPECT_EQ(prepared(u"7"), 665) << "it does not begin";
+}
+
+}  // namespace
+}  // namespace zar
