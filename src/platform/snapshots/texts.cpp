@@ -12,6 +12,8 @@ namespace {
 constexpr std::string_view blanks = " \t";
 
 constexpr std::string_view builtIn[] = {
+    // It has no `back`: LVM merges a copy that is in use only at the machine's next start, and what was
+    // written until then would be lost, too.
     R"text(provider  LVM
 type      software
 needs     dm
@@ -19,7 +21,6 @@ list      lvs --noheadings -o lv_path --select 'lv_attr!~^[sVt]' | while read lv
 take      lvcreate --quiet --snapshot --extents 20%ORIGIN --name "zar-$ID" "$DISK"
 place     [ "$TYPE" = xfs ] && more=,nouuid
           mount -o "ro$more" "$(dirname "$DISK")/zar-$ID" "$AT"
-back      lvconvert --merge "$(dirname "$DISK")/zar-$ID"
 remove    [ ! -e "$(dirname "$DISK")/zar-$ID" ] || lvremove --quiet --force "$(dirname "$DISK")/zar-$ID"
 device    echo "$(dirname "$DISK")/zar-$ID"
 )text",
