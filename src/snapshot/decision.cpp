@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "backup/earlier_backups.h"
 #include "backup/open_databases.h"
 #include "backup/request_preparation.h"
 #include "base/log_file.h"
@@ -90,8 +91,10 @@ Rc checkFiler(baSpec& spec, ClientCorrEntry& entry) {
     const bool remote =
         entry.info.isRemote && (entry.info.fsTypeCode == nfs || entry.info.fsTypeCode == ntfs);
     if (!remote || entry.remoteServer.empty() || entry.remoteVolume.empty()) return {};
+    const bool isPart = spec.opType == RequestType::snapDiff && !coversVolume(spec);
     const FilerVolume kind =
-        entry.nasValue != 0 || testFlag(TEST_SNAPDIFFCMODEVOLPREFIX)
+        isPart ? FilerVolume::part
+        : entry.nasValue != 0 || testFlag(TEST_SNAPDIFFCMODEVOLPREFIX)
             ? FilerVolume::whole
             : scIsNasQtree(entry.info.fsTypeCode == nfs, entry.remoteVolume, entry.exportedPath);
     if (kind == FilerVolume::whole) {
@@ -132,6 +135,10 @@ Rc registerVolumes(RunSnapshots& run, baSpec& spec) {
 }
 
 }  // namespace
+
+bool coversVolume(const baSpec& spec) {
+    return coversFolder(spec) && spec.fileSpec.hl.size() <= 1;
+}
 
 std::u16string snapshotProviderText(SnapshotProvider provider) {
     switch (static_cast<int>(provider)) {

@@ -14,6 +14,9 @@ Rc baHandleSnapshotPreProcess(const std::shared_ptr<RunSnapshots>& run, baSpec& 
 // Whether the request is to use a snapshot; sets its provider.
 bool baAllowSnapshot(baSpec& spec, SessionObject& session);
 
+// All of its file space. Filers compare nothing less.
+bool coversVolume(const baSpec& spec);
+
 // The display name of a file-system type code.
 std::string_view baFsTypeName(std::uint32_t type);
 

@@ -11,12 +11,14 @@
 #include "base/dates.h"
 #include "base/messages.h"
 #include "filespace/attribute_updates.h"
+#include "filespace/client_corr_table.h"
 #include "object/file_names.h"
 #include "platform/descriptor.h"
 #include "platform/mount_table.h"
 #include "platform/mounts.h"
 #include "platform/path_map.h"
 #include "platform/text.h"
+#include "snapshot/decision.h"
 #include "snapshot/folder_changes.h"
 #include "snapshot/local_backup.h"
 #include "snapshot/request_snapshot.h"
@@ -51,6 +53,9 @@ std::string folderForPeople(const baSpec& spec) {
 
 // A filer's volume: its own plug-in compares.
 bool isOnNetwork(const baSpec& spec) {
+    const ClientCorrEntryPtr known =
+        spec.cliCorrTable ? spec.cliCorrTable->ctFindItem(fmGetRealFsName(spec.fileSpec)) : nullptr;
+    if (known && known->info.isRemote) return true;
     const LinuxPath path(readFolder(spec));
     const Descriptor folder(path.error() ? -1 : ::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     return folder.open() && fileSystemKind(folder.number()) == FileSystemKind::network;
@@ -87,8 +92,12 @@ void DifferenceStep::join(BackupKinds& backups, RestoreKinds&) {
 Rc DifferenceStep::queued(baSpec& spec, SessionObject& session) {
     if (const auto* own = spec.extras.find<SnapshotRequest>(); own && own->destination == BackupDest::local)
         return {};  // nothing goes to the server
-    const bool isWanted = spec.opType == RequestType::snapDiff && !isOnNetwork(spec);
-    if (isWanted) spec.opType = RequestType::incremental;
+    const bool isWanted = spec.opType == RequestType::snapDiff, ofFiler = isWanted && isOnNetwork(spec);
+    if (ofFiler)
+        spec.extras.get<DifferenceRequest>().ofFiler = true;
+    else if (isWanted)
+        spec.opType = RequestType::incremental;
+    if (ofFiler && !coversVolume(spec)) return {};  // it will be refused
     if (spec.opType != RequestType::archive && spec.extras.find<FileListRequest>()) serverLoses(session);
     const std::string folder = folderOf(spec), server = serverOf(spec, session);
     const auto isOurs = [&](const DifferenceBase& base) { return base.server == server; };
@@ -108,7 +117,7 @@ Rc DifferenceStep::queued(baSpec& spec, SessionObject& session) {
         spec.extras.get<Neighbour>().server = server;
         return {};
     }
-    if (!coversFolder(spec) || !canTellDifferences(fmGetRealVolume(spec.fileSpec), folder)) {
+    if (!ofFiler && (!coversFolder(spec) || !canTellDifferences(fmGetRealVolume(spec.fileSpec), folder))) {
         nlPrintf(7593, folderForPeople(spec));
         (void)changeDifferenceBases([&](auto& bases) { std::erase_if(bases, isDoubtful); });
         return {};

@@ -43,17 +43,29 @@ bool comesBefore(const ChangedObject& one, const ChangedObject& other) {
 
 }  // namespace
 
-std::u16string FolderChanges::volume() const {
-    return shortDigest(toUtf16(base_.server + "\n" + base_.folder));
+FolderChanges::FolderChanges(DifferenceBase line, std::string rules, std::u16string hl)
+    : base_(std::move(line)),
+      rules_(std::move(rules)),
+      hl_(hl == u"\\" ? u"" : std::move(hl)),
+      directory_(logDirectory()),
+      volume_(shortDigest(toUtf16(base_.server + "\n" + base_.folder))) {}
+
+void FolderChanges::takeLog(std::u16string directory, std::u16string volume,
+                            std::unique_ptr<SnapdiffDB> filled) {
+    directory_ = std::move(directory);
+    volume_ = std::move(volume);
+    isFilled_ = filled && !base_.snapshot.empty() && filled->previousBase() == base_.snapshot;
+    if (filled) log_ = std::move(filled);
 }
 
 bool FolderChanges::fillLog(const std::string& snapshot) {
+    if (isFilled_) return true;
     std::vector<Difference> found;
     if (!compareSnapshots(base_.snapshot, snapshot, base_.folder, found)) return false;
-    const std::u16string directory = logDirectory(), earlier = toUtf16(base_.snapshot);
-    if (SnapdiffCheckDB(volume(), directory).failed() ||
-        log_.snapdiffDBInit(volume(), earlier, toUtf16(snapshot), {}, 256, directory, false).failed() ||
-        log_.previousBase() != base_.snapshot)
+    const std::u16string earlier = toUtf16(base_.snapshot);
+    if (SnapdiffCheckDB(volume_, directory_).failed() ||
+        log_->snapdiffDBInit(volume_, earlier, toUtf16(snapshot), {}, 256, directory_, false).failed() ||
+        log_->previousBase() != base_.snapshot)
         return false;
 
     for (const Difference& one : found) {
@@ -66,14 +78,14 @@ bool FolderChanges::fillLog(const std::string& snapshot) {
             at = end;
         }
         if (path.empty()) path = u"\\";  // the root of the file space
-        if (log_.snapdiffDBAddEntry(path, entryOf(one)).failed()) return false;
+        if (log_->snapdiffDBAddEntry(path, entryOf(one)).failed()) return false;
     }
     return true;
 }
 
 bool FolderChanges::find(const std::string& snapshot, std::vector<ChangedObject>& changes) {
     if (!fillLog(snapshot)) return false;
-    const Rc rc = log_.SnapdiffDBQuery([&](std::u16string_view path, const SnapdiffChange& entry) -> Rc {
+    const Rc rc = log_->SnapdiffDBQuery([&](std::u16string_view path, const SnapdiffChange& entry) -> Rc {
         changes.push_back(objectOf(path, entry));
         return {};
     });
@@ -99,10 +111,10 @@ bool FolderChanges::finish(const std::string& snapshot, std::uint32_t failures) 
     constexpr std::size_t longest = 2000;  // of the log's names; a directory above it does as well
     for (const std::u16string& path : left_)
         left.push_back({path.size() > longest ? path.substr(0, path.rfind(u'\\', longest)) : path, 2});
-    Rc rc = log_.SnapdiffDBClose(SnapdiffDB::Closing::reset);
-    if (rc.ok()) rc = log_.snapdiffDBInit(volume(), toUtf16(snapshot), {}, {}, 256, logDirectory(), true);
-    if (rc.ok()) rc = log_.processSnapdiffFailuresList(left);
-    if (rc.ok()) rc = log_.SnapdiffDBClose(SnapdiffDB::Closing::keep);
+    Rc rc = log_->SnapdiffDBClose(SnapdiffDB::Closing::reset);
+    if (rc.ok()) rc = log_->snapdiffDBInit(volume_, toUtf16(snapshot), {}, {}, 256, directory_, true);
+    if (rc.ok()) rc = log_->processSnapdiffFailuresList(left);
+    if (rc.ok()) rc = log_->SnapdiffDBClose(SnapdiffDB::Closing::keep);
     return rc.ok();
 }
 

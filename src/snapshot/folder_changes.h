@@ -2,6 +2,7 @@
 // file space.
 #pragma once
 
+#include <memory>
 #include <mutex>
 #include <set>
 #include <string>
@@ -17,8 +18,10 @@ class FolderChanges {
 public:
     // `line`: what stands in the book while the backup runs, with the snapshot of the last backup if that
     // can be trusted. `rules`: by which it is made. `hl`: the folder's directory in the file space.
-    FolderChanges(DifferenceBase line, std::string rules, std::u16string hl)
-        : base_(std::move(line)), rules_(std::move(rules)), hl_(hl == u"\\" ? u"" : std::move(hl)) {}
+    FolderChanges(DifferenceBase line, std::string rules, std::u16string hl);
+
+    // A filer's volume: its plug-in has filled the log that lies there. Null: it knows no differences.
+    void takeLog(std::u16string directory, std::u16string volume, std::unique_ptr<SnapdiffDB> filled);
 
     const DifferenceBase& base() const { return base_; }
     const std::string& rules() const { return rules_; }
@@ -34,12 +37,13 @@ public:
 
 private:
     bool fillLog(const std::string& snapshot);
-    std::u16string volume() const;  // the log's name
 
     const DifferenceBase base_;
     const std::string rules_;
     const std::u16string hl_;
-    SnapdiffDB log_;
+    std::u16string directory_, volume_;  // the log's place and name
+    bool isFilled_ = false;              // by somebody else
+    std::unique_ptr<SnapdiffDB> log_ = std::make_unique<SnapdiffDB>();
 
     std::mutex mutex_;  // guards the rest
     std::set<std::u16string> left_;

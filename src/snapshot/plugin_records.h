@@ -145,11 +145,14 @@ struct SnapDiffResponse {
     std::uint8_t snapshotType;  // 0 base, 1 difference, 2 none
     const char16_t* snapshotName;
     std::uint64_t snapshotTime;
-    void* changeList;
+    void* changeList;  // a SnapdiffDB, made with new and open in dbPath: the engine's from now on
     std::uint64_t value;
     std::uint32_t usingOlderSnapAsBase, olderSnapNotFound;
 };
-// 3: a connection. Actions 4 and 5 find and set the volume of a share, with texts of their own.
+// 4 finds the volume behind the share of a name, 5 sets it. All of them are texts in UTF-8.
+inline constexpr std::size_t filerVolumeSize = 6001;  // of the answer to 4
+
+// 3: a connection.
 struct FilerConnectRequest {
     const char16_t* filerName;
     const char16_t* userName;

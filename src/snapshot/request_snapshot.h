@@ -43,6 +43,7 @@ class FolderChanges;
 struct DifferenceRequest {
     std::shared_ptr<FolderChanges> folder;
     bool isFirst = false;  // nothing is known of an earlier one
+    bool ofFiler = false;  // whose plug-in compares: see filer_differences.h
 };
 
 enum class SnapRunState : std::uint8_t { none = 0, wanted = 1, taken = 2, failed = 3 };

@@ -39,28 +39,6 @@ constexpr ProviderRow providers[] = {
     {filerProvider, {1, 3, 4, 1, 0}, 1772},
 };
 
-// How the filer of a file space is reached: itself, or over the storage virtual machine that has it.
-Rc BaGetFilerUidPwd(std::u16string_view filer, baSpec& spec, HWSnapProvider_t& connection) {
-    std::u16string machine(filer);
-    upperCase(machine);
-    StoredLogin host, login;
-    const bool virtualMachine = pswdFGetOtherPswd(StoredKind::storageVm, machine, host).ok();
-    const std::u16string entity = virtualMachine ? host.userId : std::u16string(filer);
-    const bool found = pswdFGetOtherPswd(StoredKind::filer, entity, login).ok() && !login.userId.empty() &&
-                       !login.password.empty();
-    if (!found) {
-        virtualMachine ? nlPrintf(2876, entity, filer) : nlPrintf(2837, filer);
-        spec.extras.get<SnapshotRequest>().noDifferences(u"SnapDiff_No_Password_Found");
-        return rc::refused;
-    }
-    std::u16string password = toUtf16(login.password.reveal());
-    const bool fits =
-        putText(connection.user, login.userId) && putText(connection.password, password) &&
-        (!virtualMachine || (putText(connection.svmName, entity) && putText(connection.svmFilerName, filer)));
-    wipe(password.data(), password.size() * sizeof(char16_t));
-    return fits ? Rc() : rc::invalidParameter;
-}
-
 Rc connectionOf(baSpec& spec, HWSnapProvider_t& connection) {
     const ClientCorrEntryPtr entry =
         spec.cliCorrTable ? spec.cliCorrTable->ctFindItem(spec.fileSpec.fs) : nullptr;
@@ -70,10 +48,14 @@ Rc connectionOf(baSpec& spec, HWSnapProvider_t& connection) {
     connection.secondWait = 50;
     for (auto* const field : {&connection.server, &connection.serverCopy, &connection.secondCopy})
         if (!putText(*field, entry->remoteServer)) return rc::invalidParameter;
-    if (const Rc rc = BaGetFilerUidPwd(entry->remoteServer, spec, connection); rc.failed()) return rc;
+    FilerLogin login;
+    if (const Rc rc = BaGetFilerUidPwd(entry->remoteServer, spec, login); rc.failed()) return rc;
+    if (!putText(connection.user, login.userId) || !putText(connection.password, login.password) ||
+        !putText(connection.svmName, login.svmName) || !putText(connection.svmFilerName, login.svmFilerName))
+        return rc::invalidParameter;
     FileSpaceFacts& space = spec.fileSpec.space.edit();
-    space.snapDiff.svmName = textIn(connection.svmName);
-    space.snapDiff.svmFilerName = textIn(connection.svmFilerName);
+    space.snapDiff.svmName = login.svmName;
+    space.snapDiff.svmFilerName = login.svmFilerName;
     if (space.serverName.empty()) space.serverName = entry->remoteServer;
     return {};
 }
@@ -100,6 +82,32 @@ SnapshotOptions BaPrepareSnapshotOptions(const clientOptions& options, const ieI
 }
 
 }  // namespace
+
+FilerLogin::~FilerLogin() {
+    wipe(password.data(), password.size() * sizeof(char16_t));
+}
+
+Rc BaGetFilerUidPwd(std::u16string_view filer, baSpec& spec, FilerLogin& login) {
+    std::u16string machine(filer);
+    upperCase(machine);
+    StoredLogin host, stored;
+    const bool virtualMachine = pswdFGetOtherPswd(StoredKind::storageVm, machine, host).ok();
+    const std::u16string entity = virtualMachine ? host.userId : std::u16string(filer);
+    const bool found = pswdFGetOtherPswd(StoredKind::filer, entity, stored).ok() && !stored.userId.empty() &&
+                       !stored.password.empty();
+    if (!found) {
+        virtualMachine ? nlPrintf(2876, entity, filer) : nlPrintf(2837, filer);
+        spec.extras.get<SnapshotRequest>().noDifferences(u"SnapDiff_No_Password_Found");
+        return rc::refused;
+    }
+    login.userId = stored.userId;
+    login.password = toUtf16(stored.password.reveal());
+    if (virtualMachine) {
+        login.svmName = entity;
+        login.svmFilerName = filer;
+    }
+    return {};
+}
 
 Rc BaInitSnapshotProvider(QzcPISnapshot& manager, baSpec& spec) {
     const SnapshotRequest& own = spec.extras.get<SnapshotRequest>();

@@ -1,10 +1,26 @@
 // The plug-in that a run's snapshots are taken with, and how each volume's is to be taken.
 #pragma once
 
+#include <string>
+#include <string_view>
+
 #include "backup/backup_spec.h"
 #include "snapshot/request_snapshot.h"
 
 namespace zar {
+
+// Of a filer, or of the storage virtual machine that has the volume.
+struct FilerLogin {
+    FilerLogin() = default;
+    ~FilerLogin();
+    FilerLogin(const FilerLogin&) = delete;
+    FilerLogin& operator=(const FilerLogin&) = delete;
+
+    std::u16string userId, password;
+    std::u16string svmName, svmFilerName;  // the machine, and the filer that hosts it
+};
+// rc::refused when none is stored; the request knows why.
+Rc BaGetFilerUidPwd(std::u16string_view filer, baSpec& spec, FilerLogin& login);
 
 // Binds the run to the plug-in of the request's provider, once. 665 when there is none.
 Rc BaInitSnapshotProvider(QzcPISnapshot& manager, baSpec& spec);

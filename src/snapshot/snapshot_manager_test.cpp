@@ -7,6 +7,7 @@
 #include "base/current.h"
 #include "base/trace_flags.h"
 #include "platform/libraries.h"
+#include "snapshot/test_plugin.h"
 
 namespace zar {
 namespace {
@@ -30,11 +31,7 @@ std::int16_t next(std::vector<std::int16_t>& answers) {
 }
 
 void query(const void*, void* out) {
-    auto* const bytes = static_cast<char*>(out);
-    bytes[2608] = 9;
-    PiSnapProviderInfo* info = nullptr;
-    std::memcpy(&info, bytes + 2616, sizeof info);
-    *info = {1, 2, 3, 0x2008, 0};
+    describePlugin(out, {1, 2, 3, 0x2008, 0});
 }
 std::int16_t init(const void*, void*) {
     return 0;

@@ -34,7 +34,11 @@ std::shared_ptr<RunSnapshots> SnapshotStep::runOf(const baSpec& spec) {
 }
 
 Rc SnapshotStep::queued(baSpec& spec, SessionObject& session) {
-    return baHandleSnapshotPreProcess(runOf(spec), spec, session);
+    if (spec.opType != RequestType::snapDiff) return baHandleSnapshotPreProcess(runOf(spec), spec, session);
+    // A filer's volume has a plug-in of its own. What stands against it is told when its turn comes.
+    (void)baHandleSnapshotPreProcess(std::make_shared<RunSnapshots>(), spec, session);
+    spec.opType = RequestType::incremental;
+    return {};
 }
 
 Rc SnapshotStep::begins(baProducerCtx& ctx, baSpec& spec) {

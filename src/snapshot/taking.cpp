@@ -8,6 +8,7 @@
 #include "base/trace.h"
 #include "filespace/client_corr_table.h"
 #include "object/file_names.h"
+#include "snapshot/filer_differences.h"
 #include "snapshot/local_backup.h"
 #include "snapshot/snapshot_control.h"
 #include "status/return_code_messages.h"
@@ -150,9 +151,13 @@ Rc BaHandleSystemPostSnapshotCmd(baProducerCtx& ctx, const SnapshotRequest& own)
 
 Rc baHandleSnapshot(baProducerCtx& ctx, baSpec& spec) {
     SnapshotRequest* const own = spec.extras.find<SnapshotRequest>();
+    const auto* const differences = spec.extras.find<DifferenceRequest>();
+    const bool ofFiler = differences && differences->ofFiler;
+    if (ofFiler)
+        if (const Rc rc = baPerformSnapdiff(ctx, spec); rc.failed()) return rc;
     if (!own || !own->run) return {};
     if (spec.fileSpec.space->fsBasicType == clusterFileSystem) return 668;
-    Rc rc = takeOnce(ctx, spec, *own);
+    Rc rc = ofFiler ? Rc() : takeOnce(ctx, spec, *own);
     if (rc.ok()) rc = BaAccessSnapshot(spec, *own);
     if (rc.ok()) rc = BaHandleSystemPostSnapshotCmd(ctx, *own);
     if (rc.ok() && own->requestor) rc = own->requestor->backupComplete();

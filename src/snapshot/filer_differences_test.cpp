@@ -1,0 +1,333 @@
+// Whole backups of a filer's volume. The filer is a plug-in here, which keeps its snapshots as copies of
+// the volume's folder and compares those.
+#include "snapshot/filer_differences.h"
+
+#include <gtest/gtest.h>
+
+#include <map>
+
+#include "backup/backup_controller.h"
+#include "backup/backup_kind.h"
+#include "filespace/attribute_updates.h"
+#include "filespace/client_corr_table.h"
+#include "filespace/snapshot_log.h"
+#include "restore/restore_kind.h"
+#include "session/password_utilities.h"
+#include "session/session_check.h"
+#include "session/test_server.h"
+#include "settings/current_options.h"
+#include "snapshot/difference_step.h"
+#include "snapshot/snapshot_step.h"
+#include "snapshot/test_plugin.h"
+#include "status/status_output.h"
+#include "status/tasklet_messages.h"
+#include "storage/test_server.h"
+#include "system/operands.h"
+#include "wire/backup_verbs.h"
+
+namespace zar {
+namespace {
+
+namespace fs = std::filesystem;
+
+struct Filer {
+    fs::path volume;
+    std::uint32_t major = 9, minor = 1;
+    std::int16_t connects = 0;
+    std::u16string name, user;
+    std::vector<std::uint32_t> actions;
+    int snapshots = 0;
+    std::u16string newest;
+};
+Filer* filer = nullptr;
+
+// Of each object its content; a folder has none.
+std::map<std::string, std::string> contentOf(const fs::path& folder) {
+    std::map<std::string, std::string> objects;
+    for (auto at = fs::recursive_directory_iterator(folder); at != fs::end(at); ++at) {
+        const fs::directory_entry& entry = *at;
+        if (entry.path().filename() == "~snapshot") {
+            at.disable_recursion_pending();
+            continue;
+        }
+        std::ifstream in(entry.path(), std::ios::binary);
+        std::string& content = objects[entry.path().lexically_relative(folder)];
+        content = entry.is_directory() ? "folder" : "file " + std::string(std::istreambuf_iterator(in), {});
+    }
+    return objects;
+}
+
+std::unique_ptr<SnapdiffDB> compare(const SnapDiffRequest& request, const fs::path& earlier,
+                                    const fs::path& later) {
+    auto log = std::make_unique<SnapdiffDB>();
+    EXPECT_EQ(log->snapdiffDBInit(request.volume, request.baseSnapshot, filer->newest, request.mountPoint,
+                                  256, request.dbPath, false),
+              Rc());
+    auto before = contentOf(earlier), after = contentOf(later);
+    const auto add = [&](const std::string& path, const std::string& content, SnapdiffAction action) {
+        const SnapdiffType type = content == "folder" ? SnapdiffType::directory : SnapdiffType::file;
+        EXPECT_EQ(log->snapdiffDBAddEntry(toUtf16("/" + path), {.action = action, .type = type}, u'/'), Rc());
+    };
+    for (const auto& [path, content] : after)
+        if (!before.contains(path))
+            add(path, content, SnapdiffAction::create);
+        else if (before[path] != content)
+            add(path, content, SnapdiffAction::modify);
+    for (const auto& [path, content] : before)
+        if (!after.contains(path)) add(path, content, SnapdiffAction::remove);
+    return log;
+}
+
+void query(const void*, void* out) {
+    describePlugin(out, {1, 3, 4, 1, 0});
+}
+std::int16_t init(const void*, void*) {
+    return 0;
+}
+std::int16_t initialise(SnapVolumeRecord*, SnapOptionsRecord*, std::uint32_t, std::uint32_t* handle,
+                        std::uint32_t) {
+    *handle = 1;
+    return 0;
+}
+std::int16_t act(std::uint32_t, SnapActionRecord* asked, SnapResultRecord* answer) {
+    filer->actions.push_back(asked->action);
+    if (asked->action == 3) {
+        const auto& login = *static_cast<const FilerConnectRequest*>(asked->request);
+        filer->name = login.filerName;
+        filer->user = login.userName;
+        auto& connection = *static_cast<FilerConnectResponse*>(answer->response);
+        connection.versionMajor = filer->major;
+        connection.versionMinor = filer->minor;
+        connection.fileAccessProtocol = 1;
+        return filer->connects;
+    }
+    const auto& request = *static_cast<const SnapDiffRequest*>(asked->request);
+    auto& response = *static_cast<SnapDiffResponse*>(answer->response);
+    const fs::path snapshots = filer->volume / "~snapshot";
+    filer->newest = toUtf16("snap" + std::to_string(++filer->snapshots));
+    const fs::path newest = snapshots / filer->newest;
+    fs::create_directories(newest);
+    for (const auto& [path, content] : contentOf(filer->volume))
+        if (content == "folder")
+            fs::create_directory(newest / path);
+        else
+            fs::copy(filer->volume / path, newest / path);
+    fs::last_write_time(newest, fs::last_write_time(filer->volume));
+    for (const auto& [path, content] : contentOf(newest))
+        fs::last_write_time(newest / path, fs::last_write_time(filer->volume / path));
+    response.snapshotName = filer->newest.c_str();
+    response.snapshotTime = static_cast<std::uint64_t>(filer->snapshots);
+    response.snapshotType = asked->action == 1;
+    if (asked->action == 1)
+        response.changeList = compare(request, snapshots / request.baseSnapshot, newest).release();
+    return 0;
+}
+
+const LibraryFunction functions[] = {
+    exported("piQueryApp", &query),
+    exported("piSnapshotInit", &init),
+    exported("krvInitializeSnapshot", &initialise),
+    exported("krvSnapshotAction", &act),
+};
+
+struct Heard : QzcStatusOutput {
+    Rc ccOutputMsg(const QzcStatusBlock&, QzcTaskletMsg& news) override {
+        appendUtf8(text, news.text + u"\n");
+        return rc::proceed;
+    }
+    std::string text;
+};
+
+class FilerBackups : public ::testing::Test {
+protected:
+    FilerBackups() {
+        filer = &filer_;
+        filer_.volume = process_.machine.folder() + "/filer";
+        fs::create_directories(filer_.volume);
+        process_.machine.machine().paths().mapDrive(u'F', filer_.volume);
+        EXPECT_TRUE(process_.machine.machine().setComputerName(u"PC1"));
+        clientOptions options;
+        options.stagingDirectory = u"C:\\staging";
+        options_.publish(options);
+        EXPECT_TRUE(table_.add(u"filer.dll"));
+        differences_.join(kinds_, restores_);
+        snapshots_.join(kinds_, restores_);
+        server_.server().setWatch([this](const ReceivedVerb& verb, std::uint16_t& reason) {
+            const bool isObject = verb.is<verb::BackInsNormEnhanced>();
+            inserted_ += isObject;
+            expired_ += verb.is<verb::BackDel>();
+            reason = 8;
+            return isObject && refuses_ ? StorageServer::Intervention::fail
+                                        : StorageServer::Intervention::none;
+        });
+        logIn(u"root");
+        write("docs/letter", "one");
+        write("docs/deep/other", "two");
+        write("more", "three");
+    }
+
+    void logIn(std::u16string_view user) {
+        EXPECT_EQ(pswdFSetOtherPswd(StoredKind::filer, filerName_, {std::u16string(user), Secret("word")}),
+                  Rc());
+    }
+    void write(const std::string& name, std::string_view content) {
+        const fs::path path = filer_.volume / name;
+        fs::create_directories(path.parent_path());
+        std::ofstream(path) << content;
+    }
+
+    // How many objects the server got.
+    int backUp(std::u16string_view what = u"F:\\*", std::u16string_view exported = u"/vol/vol1") {
+        clientOptions options;
+        options.commMethod = CommMethod::tsMem;
+        options.nodeName = TestStorageServer::node;
+        options.password = Secret(TestStorageServer::password);
+        options.commRestartDuration = 0;
+        const auto session = new_SessionObject(std::make_shared<OptionSet>(options));
+        EXPECT_EQ(checkSession(*session, CheckFor::options), Rc());
+
+        fileSpec_t names;
+        EXPECT_EQ(parseBackOperand(what, names), Rc());
+        baSpec spec = baInitSpec(names, RequestType::snapDiff);
+        spec.allNames = spec.subdirs = true;
+        spec.subPath = names.hl.size() > 1;
+        spec.procRoot = spec.fullFs = !spec.subPath;
+        spec.cliCorrTable = std::make_shared<ClientCorrTable>();
+        ClientCorrEntryPtr entry;
+        EXPECT_EQ(spec.cliCorrTable->ctFindOrAddItem(spec.fileSpec, entry), Rc());
+        entry->info.isRemote = true;
+        entry->info.fsTypeCode = 2;
+        entry->remoteServer = filerName_;
+        entry->remoteVolume = u"vol1";
+        entry->exportedPath = exported;
+
+        spec.extras.get<FilerSnapshots>() = wish_;
+
+        inserted_ = expired_ = 0;
+        filer_.actions.clear();
+        Heard heard;
+        QzcBackupController controller;
+        controller.bacSetStatusOutput(&heard, {.console = true});
+        QzcBackupController::Run run;
+        run.session = run.sharedSess = session;
+        run.consumersOwnSession = true;
+        run.tick = std::chrono::milliseconds(5);
+        EXPECT_EQ(controller.bacInit(run), Rc());
+        EXPECT_EQ(controller.bacRequestHandler(spec), Rc());
+        controller.bacSetAllRequestsIn();
+        result_ = controller.bacWaitTillComplete(false);
+        said_ = heard.text + process_.messages.shown();
+        process_.messages.forget();
+        FileSpaceRecord atServer;
+        EXPECT_EQ(fsQueryByName(*session, spec.fileSpec.fs, atServer), Rc());
+        isNoted_ = !atServer.backCompleteDate.isZero() || !atServer.lastBackOpDate.isZero();
+        return inserted_;
+    }
+
+    Filer filer_;
+    TestProcess process_;
+    OptionSet options_;
+    Present<OptionSet> optionsPresent_{options_};
+    PasswordFile passwords_{u"C:\\"};
+    Present<PasswordFile> passwordsPresent_{passwords_};
+    SessionTable sessions_;
+    Present<SessionTable> sessionsPresent_{sessions_};
+    const LibraryInPlace library_{u"filer.dll", functions};
+    PluginTable table_;
+    const Present<PluginTable> tablePresent_{table_};
+    BackupKinds kinds_;
+    Present<BackupKinds> kindsPresent_{kinds_};
+    RestoreKinds restores_;
+    DifferenceStep differences_;
+    SnapshotStep snapshots_;
+    std::atomic<int> inserted_{0}, expired_{0};
+    std::atomic<bool> refuses_{false};
+    TestStorageServer server_;
+    std::u16string filerName_ = u"filer1";
+    FilerSnapshots wish_;
+    Rc result_;
+    std::string said_;
+    bool isNoted_ = false;  // by the server, that there is a backup
+};
+
+using Actions = std::vector<std::uint32_t>;
+
+TEST_F(FilerBackups, sendEverythingOnceAndThenWhatHasChanged) {
+    const auto isFull = [&] { return said_.find("looks at everything") != said_.npos; };
+    EXPECT_EQ(backUp(), 6);
+    EXPECT_EQ(result_, Rc());
+    EXPECT_EQ(filer_.actions, (Actions{3, 0}));
+    EXPECT_TRUE(isFull());
+
+    write("docs/letter", "changed");
+    write("new/file", "new");
+    fs::remove(filer_.volume / "more");
+    EXPECT_EQ(backUp(), 3);
+    EXPECT_EQ(expired_, 1);
+    EXPECT_EQ(filer_.actions, (Actions{3, 1}));
+    EXPECT_FALSE(isFull());
+    EXPECT_EQ(backUp(), 0);
+    EXPECT_FALSE(isFull());
+
+    // What the server refuses is for the next backup, though it has not changed since.
+    write("docs/letter", "refused");
+    refuses_ = true;
+    (void)backUp();
+    refuses_ = false;
+    EXPECT_EQ(backUp(), 1);
+    EXPECT_EQ(filer_.actions, (Actions{3, 1}));
+
+    fs::remove_all(process_.machine.linuxPath("staging"));
+    write("docs/letter", "later");
+    EXPECT_EQ(backUp(), 2);  // and the volume's own folder, which this filer never names
+    EXPECT_EQ(filer_.actions, (Actions{3, 0}));
+    EXPECT_TRUE(isFull());
+
+    wish_.createNewBase = FilerSnapshots::NewBase::yes;
+    EXPECT_EQ(backUp(), 0);
+    EXPECT_EQ(filer_.actions, (Actions{3, 6}));
+    EXPECT_TRUE(isFull());
+}
+
+TEST_F(FilerBackups, sayWhyTheyCannotBe) {
+    const struct {
+        std::uint32_t major, minor;
+        std::int16_t connects;
+        bool hasLogin;
+        std::u16string_view what, exported;
+        std::string_view reason;
+    } cases[] = {
+        {7, 2, 0, true, u"F:\\*", u"/vol/vol1", "Version 7.2.0 of file server 'filer1' does not compare"},
+        {8, 1, 36, true, u"F:\\*", u"/vol/vol1", "File server 'filer1' has version 8.1.0"},
+        {9, 1, 2, true, u"F:\\*", u"/vol/vol1", "cannot be backed up by comparing snapshots"},
+        {9, 1, 0, false, u"F:\\*", u"/vol/vol1", "No password is stored for file server 'filer1'"},
+        {9, 1, 0, true, u"F:\\*", u"/vol/vol1/tree", "Part of a volume cannot be backed up"},
+        {9, 1, 0, true, u"F:\\docs\\*", u"/vol/vol1", "Part of a volume cannot be backed up"},
+    };
+    for (const auto& one : cases) {
+        SCOPED_TRACE(one.reason);
+        filer_.major = one.major;
+        filer_.minor = one.minor;
+        filer_.connects = one.connects;
+        if (one.hasLogin)
+            logIn(u"root");
+        else
+            EXPECT_EQ(pswdFDeleteOtherPswd(StoredKind::filer, filerName_), Rc());
+        EXPECT_EQ(backUp(one.what, one.exported), 0);
+        EXPECT_TRUE(result_.failed());
+        EXPECT_NE(said_.find(one.reason), said_.npos) << said_;
+        EXPECT_FALSE(isNoted_);
+        EXPECT_EQ(filer_.snapshots, 0);
+    }
+    // Names are as long as they are.
+    filerName_ = std::u16string(200, u'f');
+    const std::u16string user(64, u'u');
+    logIn(user);
+    EXPECT_EQ(backUp(), 6);
+    EXPECT_TRUE(isNoted_);
+    EXPECT_EQ(filer_.name, filerName_);
+    EXPECT_EQ(filer_.user, user);
+}
+
+}  // namespace
+}  // namespace zar
