@@ -224,15 +224,14 @@ Rc FilerBackup::askFiler() {
     if (const Rc rc = manager.initializeSnapshotSet(nullptr); rc.failed()) return rc;
     const SnapControlPtr record = manager.find(own_.volumes.front().fileSpaceName);
     if (!record) return rc::invalidParameter;
-    Rc rc = connect(*record);
-    if (rc.ok()) rc = findShare(*record);
-    if (rc.ok()) rc = openLog();
-    if (rc.failed()) return rc;
+    if (const Rc rc = connect(*record); rc.failed()) return rc;
 
     // What was stopped for the snapshot is started again, whether there is one or not.
     std::int32_t answered = 0;
     if (const Rc before = manager.preStartSnapshot(answered); before.failed()) return before;
-    rc = act(*record, choose());
+    Rc rc = findShare(*record);
+    if (rc.ok()) rc = openLog();
+    if (rc.ok()) rc = act(*record, choose());
     const Rc after = manager.postStartSnapshot(answered);
     if (after == commandAfterFailed) tell(nlMsgTextW(2861));  // the snapshot is there all the same
     return rc.failed() || after == commandAfterFailed ? rc : after;

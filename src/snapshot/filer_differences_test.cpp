@@ -33,7 +33,9 @@ namespace fs = std::filesystem;
 struct Filer {
     fs::path volume;
     std::uint32_t major = 9, minor = 1;
-    std::int16_t connects = 0;
+    std::int16_t connects = 0, compares = 0;
+    std::string behindShare = "vol1";
+    bool isStopped = false;  // what writes into the volume, while a snapshot is made
     std::u16string name, user;
     std::vector<std::uint32_t> actions;
     int snapshots = 0;
@@ -101,6 +103,16 @@ std::int16_t act(std::uint32_t, SnapActionRecord* asked, SnapResultRecord* answe
         connection.fileAccessProtocol = 1;
         return filer->connects;
     }
+    if (asked->action == 4) {
+        filer->behindShare.copy(static_cast<char*>(answer->response), filerVolumeSize);
+        return 0;
+    }
+    if (asked->action == 5) {
+        EXPECT_EQ(static_cast<const char*>(asked->request), filer->behindShare);
+        return 0;
+    }
+    EXPECT_TRUE(filer->isStopped);
+    if (filer->compares != 0) return filer->compares;
     const auto& request = *static_cast<const SnapDiffRequest*>(asked->request);
     auto& response = *static_cast<SnapDiffResponse*>(answer->response);
     const fs::path snapshots = filer->volume / "~snapshot";
@@ -123,11 +135,22 @@ std::int16_t act(std::uint32_t, SnapActionRecord* asked, SnapResultRecord* answe
     return 0;
 }
 
+std::int16_t before(std::uint32_t, SnapInformation*) {
+    filer->isStopped = true;
+    return 0;
+}
+std::int16_t after(std::uint32_t, SnapInformation*) {
+    filer->isStopped = false;
+    return 0;
+}
+
 const LibraryFunction functions[] = {
     exported("piQueryApp", &query),
     exported("piSnapshotInit", &init),
     exported("krvInitializeSnapshot", &initialise),
+    exported("krvPreStartSnapshot", &before),
     exported("krvSnapshotAction", &act),
+    exported("krvPostStartSnapshot", &after),
 };
 
 struct Heard : QzcStatusOutput {
@@ -196,7 +219,8 @@ protected:
         ClientCorrEntryPtr entry;
         EXPECT_EQ(spec.cliCorrTable->ctFindOrAddItem(spec.fileSpec, entry), Rc());
         entry->info.isRemote = true;
-        entry->info.fsTypeCode = 2;
+        entry->info.fsTypeCode = isShare_ ? 27 : 2;
+        entry->nasValue = isShare_;  // and the filer does not tell what is behind it
         entry->remoteServer = filerName_;
         entry->remoteVolume = u"vol1";
         entry->exportedPath = exported;
@@ -221,6 +245,7 @@ protected:
         FileSpaceRecord atServer;
         EXPECT_EQ(fsQueryByName(*session, spec.fileSpec.fs, atServer), Rc());
         isNoted_ = !atServer.backCompleteDate.isZero() || !atServer.lastBackOpDate.isZero();
+        EXPECT_FALSE(filer_.isStopped);
         return inserted_;
     }
 
@@ -244,6 +269,7 @@ protected:
     std::atomic<bool> refuses_{false};
     TestStorageServer server_;
     std::u16string filerName_ = u"filer1";
+    bool isShare_ = false;
     FilerSnapshots wish_;
     Rc result_;
     std::string said_;
@@ -327,6 +353,21 @@ TEST_F(FilerBackups, sayWhyTheyCannotBe) {
     EXPECT_TRUE(isNoted_);
     EXPECT_EQ(filer_.name, filerName_);
     EXPECT_EQ(filer_.user, user);
+}
+
+TEST_F(FilerBackups, findTheVolumeBehindAShare) {
+    isShare_ = true;
+    filer_.behindShare = "vol1/tree";
+    EXPECT_EQ(backUp(), 0);
+    EXPECT_NE(said_.find("Part of a volume"), said_.npos) << said_;
+    filer_.behindShare = "vol1";
+    filer_.compares = 1;
+    EXPECT_EQ(backUp(), 0);
+    EXPECT_TRUE(result_.failed());
+    filer_.compares = 0;
+    EXPECT_EQ(backUp(), 6);
+    EXPECT_EQ(backUp(), 0);
+    EXPECT_EQ(filer_.actions, (Actions{3, 4, 5, 1}));
 }
 
 }  // namespace

@@ -367,9 +367,11 @@ Rc QzcPISnapshot::postStartSnapshot(std::int32_t& result, std::uint32_t snapHand
     // What was stopped before the snapshot is started again everywhere.
     FirstFailure first;
     for (const SnapControlPtr& record : records_) {
-        if (record->snapState != SnapState::started) continue;
+        const bool hasNoSnapshot = record->snapState == SnapState::preCommandDone;
+        if (record->snapState != SnapState::started && !hasNoSnapshot) continue;
         if (const Rc rc = runCommand(*record, true, result); rc.failed())
             first.note(reportCommand(*record, true, rc));
+        if (hasNoSnapshot) record->snapState = SnapState::initialised;
     }
     setState_ = SnapState::postCommandDone;
     return first.result();
