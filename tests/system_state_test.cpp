@@ -13,6 +13,7 @@
 #include "sysstate/state_backup.h"
 #include "sysstate/state_restore.h"
 #include "system/cluster.h"
+#include "wire/data_verbs.h"
 
 namespace zar {
 namespace {
@@ -44,22 +45,23 @@ protected:
                 file, std::filesystem::file_time_type::clock::now() - std::chrono::hours(1));
     }
 
+    Rc run(SystemStateBackup& backup) {
+        QzcBackupController controller;
+        EXPECT_EQ(
+            controller.bacInit({.session = session, .sharedSess = session, .consumersOwnSession = true}),
+            Rc());
+        baSpec request;
+        EXPECT_EQ(backup.begin(request), Rc()) << engine.shown();
+        EXPECT_EQ(controller.bacRequestHandler(request), Rc());
+        controller.bacSetAllRequestsIn();
+        return controller.bacWaitTillComplete(false);
+    }
+
     // How many objects each part has, and how many of them were sent.
     std::map<std::u16string, std::pair<int, int>> backUp() {
         std::map<std::u16string, std::pair<int, int>> figures;
         SystemStateBackup backup(session);
-        Rc rc;
-        {
-            QzcBackupController controller;
-            EXPECT_EQ(
-                controller.bacInit({.session = session, .sharedSess = session, .consumersOwnSession = true}),
-                Rc());
-            baSpec request;
-            EXPECT_EQ(backup.begin(request), Rc()) << engine.shown();
-            EXPECT_EQ(controller.bacRequestHandler(request), Rc());
-            controller.bacSetAllRequestsIn();
-            rc = controller.bacWaitTillComplete(false);
-        }
+        const Rc rc = run(backup);
         EXPECT_EQ(rc, Rc()) << engine.shown();
         EXPECT_EQ(backup.finish(rc), Rc()) << engine.shown();
         for (const auto& part : backup.parts())
@@ -140,6 +142,25 @@ node      )" << toUtf8(computerName()) << "\n";
     EXPECT_EQ(restore.activate([](const SystemObjectJob& job, Rc rc) { EXPECT_EQ(rc, Rc()) << job.said; }),
               Rc());
     EXPECT_TRUE(std::filesystem::exists(machine.machine().file("loaded")));
+}
+
+// Whoever removes logs once they are saved must not take a backup for whole that has lost a file.
+TEST_F(SystemState, isOnlyStoredWhenNothingWasLost) {
+    for (const bool loses : {false, true}) {
+        server.server().setWatch([&](const ReceivedVerb& verb, std::uint16_t& reason) {
+            if (!loses || !(verb.is<verb::Data>() || verb.is<verb::ExtData>()))
+                return StorageServer::Intervention::none;
+            reason = 2;
+            return StorageServer::Intervention::fail;
+        });
+        SystemStateBackup backup(session);
+        (void)backup.finish(run(backup));
+        const auto shop = std::ranges::find(
+            backup.parts(), u"SHOP", [](const auto& part) -> const auto& { return part->object.keyword; });
+        ASSERT_NE(shop, backup.parts().end());
+        EXPECT_EQ((*shop)->job.isStored, !loses);
+        machine.write("etc/shop/stock", "13 pears");
+    }
 }
 
 // What can't be read now is in the new backup as it was in the last one.

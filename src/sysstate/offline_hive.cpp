@@ -147,7 +147,10 @@ DWORD ZarOffRegDataValue::setData(DWORD type, std::span<const std::uint8_t> data
     const ORHKEY key = openKey(path_, error);
     if (!key) return error;
     error = registry_.ORSetValue(key, valueName_.c_str(), type, data.data(), static_cast<DWORD>(data.size()));
-    if (!check("ORSetValue", error)) nlPrintf(7578);
+    if (!check("ORSetValue", error)) {
+        ZAR_TRACE(TR_SYSTEMOBJECT, "%s could not be set\n", toString());
+        nlPrintf(7578);
+    }
     if (!check("ORCloseKey", registry_.ORCloseKey(key))) nlPrintf(7576);
     return error;
 }

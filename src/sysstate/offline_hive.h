@@ -49,7 +49,6 @@ public:
 
     bool open();
 
-    const std::u16string& getPath() const { return path_; }
     void setControlSetPath(std::u16string_view path) { path_ = path; }
     std::u16string toString() const { return path_ + u':' + valueName_; }
 

@@ -56,6 +56,10 @@ Rc SystemStateBackup::begin(baSpec& request) {
     request.fileSpec.ll = u"\\*";
     request.solveSparse = false;
     figures_ = own.figures;
+    own.sent = [lostNothing = lostNothing_](txnConCtx&, funcSpecInfo& funcSpec) {
+        *lostNothing = funcSpec.failCount == 0;
+        return Rc();
+    };
     request.extras.get<ObjEnumRequest>() = std::move(own);
     return {};
 }
@@ -135,7 +139,8 @@ Rc SystemStateBackup::finish(Rc result) {
         const bool isWhole = figures_ && figures_->size() == sent_.size() && result != rc::abortedByUser &&
                              !isCommFailure(result);
         if (isWhole) failure.note(close());
-        if (group_ == 0 && result.ok())
+        // Services may remove their logs then.
+        if (group_ == 0 && result.ok() && *lostNothing_)
             for (Part* const part : sent_) part->job.isStored = true;
         if (group_ != 0) static_cast<void>(GroupRecoveryProcess(*session_, group_));
         group_ = 0;

@@ -48,6 +48,7 @@ private:
     std::vector<std::unique_ptr<Part>> parts_;
     std::vector<Part*> sent_;  // those with a group, in the order of their figures
     std::shared_ptr<std::vector<ObjEnumRequest::Figures>> figures_;
+    const std::shared_ptr<bool> lostNothing_ = std::make_shared<bool>(false);  // known at the run's end
     fileSpec_t leader_;
     attrib_t attrib_;
     std::uint64_t group_ = 0;  // while it is open

@@ -27,10 +27,6 @@ namespace {
 
 constexpr std::u16string_view drive = u"C:";
 
-std::u16string_view folderOf(std::u16string_view path) {
-    return path.substr(0, std::min(path.rfind(u'\\'), path.size()));
-}
-
 // One file goes to its place. What is there lies below `before` then.
 Rc bringBack(SystemObjectJob& job, std::u16string_view from, std::u16string_view to) {
     const std::u16string_view folder = folderOf(to), name = to.substr(std::min(folder.size() + 1, to.size()));

@@ -47,15 +47,15 @@ constexpr DatabaseKind certificateDatabase = {
     .hasToken = false,
 };
 
+std::u16string_view folderOf(std::u16string_view path) {
+    return path.substr(0, std::min(path.rfind(u'\\'), path.size()));
+}
+
 namespace {
 
 constexpr DWORD cannotConnect = 0xC7FF0007;  // the service can't tell where its files belong
 constexpr std::size_t longestName = 255;
 constexpr auto longestWait = std::chrono::seconds(60);
-
-std::u16string_view folderOf(std::u16string_view path) {
-    return path.substr(0, std::min(path.rfind(u'\\'), path.size()));
-}
 
 // "edb0001A.log" has the number 1A.
 DWORD logNumber(std::u16string_view path) {

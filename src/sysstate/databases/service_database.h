@@ -34,6 +34,9 @@ extern const DatabaseKind directoryDatabase, certificateDatabase;
 enum class DatabaseFiles { databases, logs, dynamic };
 enum class LogsAfterBackup : bool { keep, truncate };
 
+// "C:\ntds" of "C:\ntds\ntds.dit"
+std::u16string_view folderOf(std::u16string_view path);
+
 struct DatabaseFile {
     WCHAR kind = 0;       // databaseFile, or 0 for a dynamic one
     std::u16string path;  // "C:\ntds\ntds.dit"
