@@ -119,7 +119,6 @@ public:
     // document. 4353 when it is ready for another one already.
     enum class Writers : std::uint8_t { takePart, getFilesOnly, areNotThere };
     Rc initializeForRestore(std::u16string_view date, Writers writers = Writers::takePart);
-    void setAsrRestore(bool on) { asrRestore_ = on; }  // with the test flag RESTOREMACHINEASR
     Rc initializeForImport(std::u16string_view docPath);
     // For the system's own state, whose document stands in a place of its own.
     Rc InitializeVss(VssRequestType type, VssQueryUsage usage);
