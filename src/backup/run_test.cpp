@@ -232,7 +232,8 @@ TEST_F(BackupRun, keepsToTheServersGroupMaximum) {
     QzcBackupController::Run shared = settings();
     shared.sharedSess = session;
     EXPECT_EQ(run(objects, 1, shared), Rc());
-    EXPECT_EQ(server.transactions, (std::vector<std::size_t>{4096, 4096, 1809}));
+    std::ranges::sort(server.transactions);  // consumers overtake each other
+    EXPECT_EQ(server.transactions, (std::vector<std::size_t>{1809, 4096, 4096}));
 }
 
 TEST_F(BackupRun, cutsWhatIsMoreThanTheServerTakesAtOnce) {
