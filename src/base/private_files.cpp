@@ -9,14 +9,14 @@
 
 namespace zar {
 
-Rc psCreatePrivateDir(std::u16string_view path) {
+Rc psCreatePrivateDir(std::u16string_view path, bool* wasThere) {
     if (const Rc rc = psFileCreateDir(path.substr(0, path.rfind(u'\\'))); rc.failed()) return rc;
     const std::vector<BYTE> ownerOnly = ownerOnlyDirectorySecurity();
     const SECURITY_ATTRIBUTES security{ownerOnly};
     DWORD error = 0;
-    return uc_CreateDirectory(path, error, &security) || error == ERROR_ALREADY_EXISTS
-               ? Rc()
-               : TransWin32RC(error, u"psCreatePrivateDir");
+    const bool made = uc_CreateDirectory(path, error, &security);
+    if (wasThere) *wasThere = !made && error == ERROR_ALREADY_EXISTS;
+    return made || error == ERROR_ALREADY_EXISTS ? Rc() : TransWin32RC(error, u"psCreatePrivateDir");
 }
 
 }  // namespace zar

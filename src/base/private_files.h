@@ -7,7 +7,7 @@
 
 namespace zar {
 
-// One that is there stays as it is. Missing directories above it are made as usual.
-Rc psCreatePrivateDir(std::u16string_view path);
+// One that is there stays as it is, and `wasThere` tells. Missing directories above it are made as usual.
+Rc psCreatePrivateDir(std::u16string_view path, bool* wasThere = nullptr);
 
 }  // namespace zar

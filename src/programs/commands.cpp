@@ -93,13 +93,15 @@ constexpr Command table[] = {
      "  zarc restore backupset /mnt/disk/may.set /tmp/all/\n"
      "  zarc restore backupset /mnt/disk/may.set /home/anna/letters /tmp/old/\n",
      restoreBackupSet, true},
-    {"restore writer", "WRITER [COMPONENT] [FOLDER/]", "PITDATE PITTIME BACKUPDESTINATION",
+    {"restore writer", "WRITER [COMPONENT] [FOLDER/]", "PITDATE PITTIME BACKUPDESTINATION RMSLIST",
      "Brings back what 'backup writer' has saved. A database that runs is stopped for it, and goes on\n"
      "with the old state; when the restore fails, everything is as it was before.\n"
      "  -pitdate=DATE -pittime=TIME   as it was then\n"
      "  -replace=all           without asking about what is there now\n"
      "  -backupdestination=server   not what was kept on this machine\n"
      "  FOLDER/                below another folder, beside the one that runs\n"
+     "  -rmslist='1^/srv/db/.../*^/mnt/new/=2'   to a folder for each pattern that files fit; with =2\n"
+     "                         the last two names of their own path go along\n"
      "  zarc restore writer postgresql -pitdate=2026-12-24\n"
      "  zarc restore writer postgresql 15/main /srv/look/\n",
      restoreWriter, true},

@@ -5,6 +5,7 @@
 #include "base/format.h"
 #include "base/shutdown.h"
 #include "base/strings.h"
+#include "options/option_text.h"
 #include "platform/console.h"
 #include "platform/path_map.h"
 #include "platform/text.h"
@@ -14,7 +15,6 @@
 #include "programs/commands.h"
 #include "programs/console.h"
 #include "programs/stored_run.h"
-#include "session/server_clock.h"
 #include "session/session.h"
 #include "settings/current_options.h"
 #include "vss/backup_catalogue.h"
@@ -63,14 +63,14 @@ std::string pathOf(const vssCompInfo& component) {
     return path;
 }
 
-// What an operand and -pitdate mean at the server.
+// What the operands and options mean.
 Rc findBackups(SessionObject& session, const CommandLine& line, std::span<const std::string> operands,
                std::vector<VssStoredBackup>& found) {
     const SessionLock lock(session);
     VssQuery query{.inactive = line.options.has(u"INACTIVE")};
     if (!operands.empty()) query.writer = toUtf16(operands[0]);
     if (operands.size() > 1) query.component = toUtf16(operands[1]);
-    if (line.options.pitDate) query.pitDate = ServerClock(session).toTheirs(*line.options.pitDate);
+    query.pitDate = line.options.pitDate.value_or(dsDate());
     if (const Rc rc = vssQueryBackup(session, query, found); rc.failed()) return rc;
     if (line.options.has(u"BACKUPDESTINATION"))
         if (const BackupDest* const wanted = destinationIn(line.options))
@@ -106,16 +106,51 @@ bool mayReplace(Console& console, const std::vector<std::u16string>& places, con
     return false;
 }
 
+constexpr const char* listForm = "-rmslist is 1^PATTERN^FOLDER, and may go on with ^PATTERN^FOLDER.";
+
+// "1^/srv/db/*^/mnt/new/=2": patterns and folders as the engine writes them.
+std::u16string relocationListIn(const CommandOptions& options) {
+    const std::u16string typed = toUtf16(options.value(u"RMSLIST"));
+    std::u16string list;
+    std::size_t number = 0;
+    for (std::u16string_view left = typed; !left.empty(); ++number) {
+        const std::size_t end = std::min(left.find(u'^'), left.size());
+        std::u16string field(left.substr(0, end));
+        if (const std::size_t mark = field.rfind(u"\\="); field.starts_with(u'/') && mark != npos)
+            field[mark] = u'/';
+        if (number > 0) list += u'^';
+        list += number % 2 == 1 ? optTypedPattern(field) : optTypedPath(field);
+        left.remove_prefix(std::min(end + 1, left.size()));
+    }
+    return list;
+}
+
+// Whether it is the list's fault.
+bool tellBadList(Console& console, const VssRestore& restore, Rc rc) {
+    constexpr Rc badList{4355}, nothingFits{4356}, badVersion{4357};
+    if (rc == badList || rc == badVersion)
+        console.fail(listForm);
+    else if (rc == nothingFits)
+        console.fail("-rmslist does not say where all of its files go. 'zarc query writers' shows them.");
+    else if (rc == rc::alreadyExists)
+        console.fail(typedPathOf(restore.places().back()) +
+                     " has files already. Only a new or empty folder can take the component's.");
+    else
+        return false;
+    return true;
+}
+
 Rc bringBack(Console& console, Client& client, const std::shared_ptr<SessionObject>& session,
-             const VssStoredBackup& backup, std::u16string_view folder) {
+             const VssStoredBackup& backup, const VssTarget& target) {
     const std::string title = titleOf(backup.component.writerName, toUtf16(pathOf(backup.component)));
     constexpr Rc writersBusy{4352};
     VssRestore restore(session);
     VssRestoreRequests requests;
-    Rc rc = restore.vssInitRestSpec(backup.token, folder, requests);
+    Rc rc = restore.vssInitRestSpec(backup.token, target, requests);
+    if (!target.relocationList.empty() && tellBadList(console, restore, rc)) return rc;
     const std::string then = dateToString(backup.component.backupTime);
     if (rc.ok() && !mayReplace(console, restore.places(), then)) return rc::abortedByUser;
-    RunOutput output(console, client.store(), folder.empty() ? "" : typedPathOf(folder));
+    RunOutput output(console, client.store(), target.folder.empty() ? "" : typedPathOf(target.folder));
     // Whoever interrupts it gets back what was there, and a program that runs.
     const StopAtInterrupt interrupt([&] { output.stop(); });
     if (rc.ok()) rc = restore.vssPreRestore();
@@ -170,11 +205,15 @@ Rc queryWriterBackup(Client& client, Console& console, const CommandLine& line) 
 
 Rc restoreWriter(Client& client, Console& console, const CommandLine& line) {
     std::vector<std::string> operands = line.operands;
-    std::u16string folder;
+    VssTarget target{.folder = {}, .relocationList = relocationListIn(line.options)};
     if (operands.size() > 1 && operands.back().ends_with('/')) {
-        folder = enginePath(operands.back());
-        while (folder.ends_with(u'\\')) folder.pop_back();
+        target.folder = enginePath(operands.back());
+        while (target.folder.ends_with(u'\\')) target.folder.pop_back();
         operands.pop_back();
+    }
+    if (line.options.has(u"RMSLIST") && (target.relocationList.empty() || !target.folder.empty())) {
+        console.fail(target.folder.empty() ? listForm : "Either a folder or -rmslist says where files go.");
+        return rc::invalidParameter;
     }
     if (operands.empty() || operands.size() > 2) {
         console.fail(
@@ -193,7 +232,7 @@ Rc restoreWriter(Client& client, Console& console, const CommandLine& line) {
         return rc::notFound;
     }
     FirstFailure failure;
-    for (const VssStoredBackup& one : backups) failure.note(bringBack(console, client, session, one, folder));
+    for (const VssStoredBackup& one : backups) failure.note(bringBack(console, client, session, one, target));
     return failure.result();
 }
 

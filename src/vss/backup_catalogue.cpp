@@ -39,18 +39,19 @@ Rc queryFileSpace(SessionObject& session, const ServerCorrEntry& fileSpace, cons
     spec.hl = u'\\' + std::u16string(vssDestinationName(destination)) + u"\\*";
     spec.ll = u"\\*";
     spec.space.edit().fsCSType = fileSpace.isUnicode();
-    if (const Rc rc = cuBackQryEnh(session, {.spec = spec,
-                                             .objType = ObjType::groupBase,
-                                             .node = query.node.empty() ? session.attr.names.node()
-                                                                        : std::u16string_view(query.node),
-                                             .objState = query.inactive ? ObjState::any : ObjState::active,
-                                             .pitDate = query.pitDate});
+    if (const Rc rc = cuBackQryEnh(
+            session,
+            {.spec = spec,
+             .objType = ObjType::groupBase,
+             .node = query.node.empty() ? session.attr.names.node() : std::u16string_view(query.node),
+             .objState = query.inactive || !query.pitDate.isZero() ? ObjState::any : ObjState::active});
         rc.failed())
         return rc;
     return readAnswers(session, [&](const BackupObject& object) -> Rc {
         const auto information = vssGroupInformationOf(object.attrib);
         if (!object.isGroupLeader || isOpenGroup(object.hl) || !information ||
-            (information->state & VssGroupInformation::open))
+            (information->state & VssGroupInformation::open) ||
+            (!query.pitDate.isZero() && information->backupTime > query.pitDate))
             return {};
         VssStoredBackup backup;
         if (const Rc rc = vssParseCompGroupName(fileSpace.fsName, object.hl, object.ll, backup.component);

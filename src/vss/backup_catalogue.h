@@ -16,7 +16,7 @@ namespace zar {
 
 struct VssQuery {
     std::u16string writer = {}, component = {};  // empty: all; a component by its name or its whole path
-    dsDate pitDate = {};                         // what was the newest then, in the server's time
+    dsDate pitDate = {};                         // only those that had begun by then
     bool inactive = false;                       // superseded ones, too
     std::u16string node = {};                    // empty: the session's
 };

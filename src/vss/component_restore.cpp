@@ -10,6 +10,7 @@
 #include "base/private_files.h"
 #include "base/strings.h"
 #include "base/trace.h"
+#include "filedata/directory_scan.h"
 #include "filespace/server_corr_table.h"
 #include "platform/volumes.h"
 #include "restore/group_lists.h"
@@ -18,6 +19,7 @@
 #include "system/operands.h"
 #include "vss/backup_catalogue.h"
 #include "vss/component_groups.h"
+#include "vss/restore_places.h"
 #include "vss/setup_checks.h"
 #include "vss/vss_texts.h"
 
@@ -55,6 +57,16 @@ Rc addPlace(restoreSpec& request, std::u16string_view from, std::u16string_view 
     const Rc rc = parseBackOperand(to, place.to);
     if (rc.ok()) request.extras.get<GroupRestore>().places.push_back(std::move(place));
     return rc;
+}
+
+// All that a folder holds is replaced, and a list may lead to one that has nothing to do with the component.
+Rc checkIsNew(std::u16string_view folder) {
+    if (!psFileExists(folder)) return {};
+    fileSpec_t spec;
+    bool isEmpty = false;
+    Rc rc = parseBackOperand(folder, spec);
+    if (rc.ok()) rc = fioIsDirEmpty(spec, isEmpty);
+    return rc.ok() && !isEmpty ? rc::alreadyExists : rc;
 }
 
 // Virtual machines go offline where the cluster has them. One that it can't take offline is restored, too.
@@ -111,8 +123,30 @@ Rc VssRestore::fetchDocuments(const VssRestoreToken& token, std::uint32_t fsID) 
     return rc.ok() ? vssRunRestore(session_, {request}) : rc;
 }
 
+// No two go to the same place.
+Rc VssRestore::placeOf(const VssFiledesc& file, const VssTarget& target, std::u16string& to) const {
+    const std::u16string from = pathOf(file);
+    to = from;
+    if (target.isOriginal()) return {};
+    const std::u16string_view name = std::u16string_view(from).substr(from.rfind(u'\\'));
+    if (target.relocationList.empty()) {
+        to = target.folder;
+        to += name;
+    } else {
+        const Rc rc = getRelocationDirFromRMS(target.relocationList, file.path + u'\\' + file.filespec, to);
+        if (rc.failed()) return rc;
+        while (to.ends_with(u'\\')) to.pop_back();
+        // The names that go along may have that of the file at their end.
+        if (!isFolder(file) && !to.ends_with(name)) to += name;
+    }
+    const std::u16string wanted = to;
+    for (int number = 2; std::ranges::find(places_, to) != places_.end(); ++number)
+        to = wanted + formatText(u"_%d", number);
+    return {};
+}
+
 // The writer and the request hear where each of its files goes.
-Rc VssRestore::selectComponent(std::u16string_view folder, restoreSpec& request) {
+Rc VssRestore::selectComponent(const VssTarget& target, restoreSpec& request) {
     const std::shared_ptr<IVssBackupComponents>& components = requestor_.backupComponents();
     const auto failed = [](const char16_t* text, HRESULT hr) {
         return vssFailed("vssRequestor::prepareForRestore", formatText(text, vssHrName(hr)), notPrepared);
@@ -124,18 +158,14 @@ Rc VssRestore::selectComponent(std::u16string_view folder, restoreSpec& request)
     if (const HRESULT hr = components->SetSelectedForRestoreEx(writer, type, path, name, true); hr != S_OK)
         return failed(u"SetSelectedForRestore() returned %s", hr);
     for (const VssFiledesc& file : component_.fileList) {
-        const std::u16string from = pathOf(file);
-        std::u16string to = from;
-        if (!folder.empty()) {
-            to = std::u16string(folder) + from.substr(from.rfind(u'\\'));
-            const std::u16string wanted = to;
-            for (int number = 2; std::ranges::find(places_, to) != places_.end(); ++number)
-                to = wanted + formatText(u"_%d", number);
-        }
+        std::u16string to;
+        if (const Rc rc = placeOf(file, target, to); rc.failed()) return rc;
         places_.push_back(to);
-        if (const Rc rc = addPlace(request, from, to); rc.failed()) return rc;
-        const std::u16string target = isFolder(file) ? to : to.substr(0, to.rfind(u'\\'));
-        if (const HRESULT hr = components->AddNewTarget(writer, type, path, name, file, target); hr != S_OK)
+        if (!target.relocationList.empty() && isFolder(file) && to != pathOf(file))
+            if (const Rc rc = checkIsNew(to); rc.failed()) return rc;
+        if (const Rc rc = addPlace(request, pathOf(file), to); rc.failed()) return rc;
+        const std::u16string folder = isFolder(file) ? to : to.substr(0, to.rfind(u'\\'));
+        if (const HRESULT hr = components->AddNewTarget(writer, type, path, name, file, folder); hr != S_OK)
             return failed(u"AddNewTarget() failed with HRESULT = %s", hr);
     }
     return {};
@@ -157,7 +187,7 @@ Rc VssRestore::readFromSnapshot(const restoreSpec& request, VssRestoreRequests& 
     return {};
 }
 
-Rc VssRestore::vssInitRestSpec(std::u16string_view text, std::u16string_view folder,
+Rc VssRestore::vssInitRestSpec(std::u16string_view text, const VssTarget& target,
                                VssRestoreRequests& requests) {
     VssRestoreToken token;
     if (const Rc rc = vssParseQueryTokenString(text, token); rc.failed()) return rc;
@@ -185,9 +215,9 @@ Rc VssRestore::vssInitRestSpec(std::u16string_view text, std::u16string_view fol
     vssLogComponentEvent(ComponentEvent::restore, {component_.writerName, component_.componentName,
                                                    component_.componentCaption, u"KRV", u"", u""});
     requestor_.setLongestWait(longestStop);
-    inPlace_ = folder.empty();
+    inPlace_ = target.isOriginal();
     const auto request = requestFor(*session_, token.fs, fileSpace->fsID, token.ids.back());
-    if (const Rc rc = selectComponent(folder, *request); rc.failed()) return rc;
+    if (const Rc rc = selectComponent(target, *request); rc.failed()) return rc;
     if (component_.backupDest == BackupDest::local) return readFromSnapshot(*request, requests);
     requests = {request};
     return {};

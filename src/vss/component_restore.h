@@ -3,7 +3,7 @@
 //
 //     VssRestore restore(session);
 //     VssRestoreRequests requests;
-//     Rc rc = restore.vssInitRestSpec(backup.token, u"", requests);
+//     Rc rc = restore.vssInitRestSpec(backup.token, {}, requests);
 //     if (rc.ok()) rc = restore.vssPreRestore();
 //     if (rc.ok()) rc = vssRunRestore(session, requests);
 //     rc = restore.vssPostRestore(rc);
@@ -25,6 +25,12 @@ namespace zar {
 
 using VssRestoreRequests = std::vector<std::shared_ptr<restoreSpec>>;
 
+// Where its files go: to where they were, below a folder, or to where a list says (restore_places.h).
+struct VssTarget {
+    std::u16string folder, relocationList;
+    bool isOriginal() const { return folder.empty() && relocationList.empty(); }
+};
+
 class VssRestore {
 public:
     explicit VssRestore(std::shared_ptr<SessionObject> session) : session_(std::move(session)) {}
@@ -32,8 +38,9 @@ public:
     VssRestore(const VssRestore&) = delete;
     VssRestore& operator=(const VssRestore&) = delete;
 
-    // Into a folder, or to where it was. 4353 when its documents can't be had.
-    Rc vssInitRestSpec(std::u16string_view token, std::u16string_view folder, VssRestoreRequests& requests);
+    // 4353 when its documents can't be had, 4355 to 4357 for a relocation list that does not say where each
+    // of its files goes.
+    Rc vssInitRestSpec(std::u16string_view token, const VssTarget& target, VssRestoreRequests& requests);
     // 4352 when programs work with the files that nobody can stop, 4346 for other failures.
     Rc vssPreRestore();
     // `data`: how the files came. Answers that, or 4347 when the writer does not go on.
@@ -44,7 +51,8 @@ public:
 
 private:
     Rc fetchDocuments(const VssRestoreToken& token, std::uint32_t fsID);
-    Rc selectComponent(std::u16string_view folder, restoreSpec& request);
+    Rc placeOf(const VssFiledesc& file, const VssTarget& target, std::u16string& to) const;
+    Rc selectComponent(const VssTarget& target, restoreSpec& request);
     Rc readFromSnapshot(const restoreSpec& request, VssRestoreRequests& requests);
 
     const std::shared_ptr<SessionObject> session_;
@@ -53,7 +61,7 @@ private:
     vssCompInfo component_;
     std::vector<std::u16string> places_;
     ClusterDatabaseRestore cluster_;
-    bool inPlace_ = false;  // and not into a folder
+    bool inPlace_ = false;
     bool begun_ = false;
 };
 

@@ -213,6 +213,7 @@ private:
     std::u16string root() const;
     bool rebuildsMachine() const;
     Rc create(std::string_view operation);
+    Rc makeStagingDir();
     Rc markComponents();
     Rc readDocument(std::u16string_view path, std::u16string& document, std::string_view operation);
     Rc SaveWriterXML(RegisteredWriter& writer);

@@ -7,6 +7,7 @@
 #include "base/log_file.h"
 #include "base/messages.h"
 #include "base/private_files.h"
+#include "base/threads.h"
 #include "base/trace.h"
 #include "settings/current_options.h"
 #include "system/file_removal.h"
@@ -16,6 +17,8 @@
 
 namespace zar {
 namespace {
+
+using namespace std::chrono_literals;
 
 constexpr Rc serviceRefuses{4341}, otherDate{4353}, noDocument{4359}, mixedVolumes{6055};
 
@@ -42,6 +45,21 @@ void VssRequestor::setNames(std::u16string_view node, std::u16string_view server
     stagingDir_.clear();
 }
 
+// Backups are known by the second in which they began: where one has it, the next waits for another.
+Rc VssRequestor::makeStagingDir() {
+    for (;;) {
+        if (!isImport_) backupTime_ = dateGetCurrent();
+        const std::u16string directory = datedStagingDir();
+        if (directory.empty()) return rc::noStagingDirectory;
+        bool isTaken = false;
+        if (const Rc rc = psCreatePrivateDir(directory, &isTaken); rc.failed())
+            return vssFailed("VssRequestor::initializeForBackup",
+                             formatText(u"fioMkDirPath() failed for path '%s'", directory), rc);
+        if (isImport_ || !isTaken) return {};
+        if (const Rc rc = psThreadDelay(20ms); rc.failed()) return rc;
+    }
+}
+
 Rc VssRequestor::initializeForBackup(const VssBackupSetUp& setUp) {
     constexpr std::string_view own = "VssRequestor::initializeForBackup";
     backupDest_ = setUp.backupDest;
@@ -58,17 +76,10 @@ Rc VssRequestor::initializeForBackup(const VssBackupSetUp& setUp) {
                 rc);
         isImport_ = true;
     } else {
-        backupTime_ = dateGetCurrent();
         if (!setUp.altStagingLocation.empty()) stagingRoot_ = setUp.altStagingLocation;
         setNames(setUp.krvNode, setUp.krvServer);
     }
-    const std::u16string directory = datedStagingDir();
-    if (directory.empty()) return rc::noStagingDirectory;
-    Rc made = psFileCreateDir(directory.substr(0, directory.rfind(u'\\')));
-    if (made.ok()) made = psCreatePrivateDir(directory);
-    if (made.failed())
-        return vssFailed(own, formatText(u"fioMkDirPath() failed for path '%s'", directory), made);
-
+    if (const Rc rc = makeStagingDir(); rc.failed()) return rc;
     if (const Rc rc = create(own); rc.failed()) return rc;
     std::u16string document;
     if (imports && LoadXmlDocument(setUp.importDocPath, document).failed())

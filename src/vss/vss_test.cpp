@@ -257,6 +257,16 @@ TEST(Staging, keepsDocumentsOfABackup) {
     EXPECT_EQ(otherType.state(), RequestorState::made);
 }
 
+// Backups are known by their seconds, so each has one of its own.
+TEST(Staging, isNeverSharedByTwoBackups) {
+    Writers writers;
+    const VssBackupSetUp setUp{.krvNode = u"node", .krvServer = u"server", .altStagingLocation = u"C:\\root"};
+    VssRequestor first, second;
+    ASSERT_EQ(first.initializeForBackup(setUp), Rc());
+    ASSERT_EQ(second.initializeForBackup(setUp), Rc());
+    EXPECT_NE(first.backupTime(), second.backupTime());
+}
+
 // Its documents lie where whoever rebuilds it has put them, and it has no writers yet.
 TEST(Staging, knowsAMachineThatIsRebuilt) {
     const TestMachine machine;
