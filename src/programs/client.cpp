@@ -121,6 +121,12 @@ Rc Client::startOwnServer(SessionObject& session) {
         console_.fail(problem);
         return rc;
     }
+    const std::string folder = typedPathOf(options->storage);
+    if (!onlyReads_ && !canKeepFiles(folder)) {
+        console_.fail("Nothing can be changed in " + folder + ", where the backups are: that belongs to " +
+                      ownerOf(folder) + ", or the disk can only be read.");
+        return rc::accessDenied;
+    }
     settings.authentication = !onlyReads_;
     if (!onlyReads_ && !psFileExists(options->storage + u"\\data")) tellOfServerBefore();
     server_.emplace(options->storage, std::move(settings));

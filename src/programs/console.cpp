@@ -115,7 +115,7 @@ void Console::noteLeftOut() {
 
 void Console::conclude(Rc rc) {
     if (rc.ok() || failed_) return;
-    if (told_.contains(rc::noServerSpace.number())) rc = rc::noServerSpace;  // which has stopped the run
+    if (told_.contains(rc::noServerSpace.number())) rc = rc::noServerSpace;  // which may have ended the run
     if (rc == rc::abortedByUser) return say("Stopped. What was finished is safe.");
     if (!told_.contains(rc.number())) return fail(rc, u"");
     if (const std::string_view advice = adviceFor(rc); !advice.empty()) say(advice);
@@ -225,7 +225,7 @@ void RunOutput::ccOutputFinalStats(const QzcStatusBlock& block) {
     const auto sent = [&] {
         if (total.dedup[0] > total.dedup[1])
             line("Stored already:", utFormatByteCount(total.dedup[0] - total.dedup[1]));
-        line("Sent and stored:", utFormatByteCount(total.bytesTransferred));
+        line(withoutRoom_.empty() ? "Sent and stored:" : "Sent:", utFormatByteCount(total.bytesTransferred));
     };
     const std::string seconds = formatNarrow("%.1f s", block.elapsedTime / 1e6);
     if (brings) {
@@ -277,8 +277,11 @@ void RunOutput::tellObject(const ObjectNames& names) {
 void RunOutput::tellFailure(Rc rc, const ObjectNames& names, std::uint32_t minutes) {
     const std::string path = shownPath(names);
     console_.noteFailure(rc, names);
-    if (rc == rc::noServerSpace) {  // for all that would follow, too
-        if (!stopped_.exchange(true)) console_.say("No room is left for backups " + store_ + ".");
+    if (rc == rc::noServerSpace) {  // smaller ones may fit; the run ends where they don't
+        constexpr std::size_t enoughNames = 3;
+        if (withoutRoom_.empty()) console_.say("No room is left for backups " + store_ + ".");
+        if (withoutRoom_.size() < enoughNames && withoutRoom_.insert(path).second && !path.ends_with("/*"))
+            console_.say(path + " is not stored.");
         return;
     }
     if (rc == snapshotLost) {  // nothing more can be read from it

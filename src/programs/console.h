@@ -95,6 +95,7 @@ private:
     std::set<std::string> denied_;  // folders with a file that can't be read
     std::uint32_t alsoDenied_ = 0;  // the others in them
     std::set<std::string> told_;    // an object may fail twice, when it is read and when it is entered
+    std::set<std::string> withoutRoom_;  // the first files for which the server had none
     std::atomic<bool> stopped_{false};
     bool noKey_ = false;  // the person has none, and is not asked again
     int lostSessions_ = 0;

@@ -315,7 +315,7 @@ constexpr AnswerRow answers[] = {
 constexpr ChangeRow changes[] = {
     {verb::ArchIns::code, Data::follows, changeBy<archIns<verb::ArchIns>>},
     {verb::ArchInsNorm::code, Data::follows, changeBy<archIns<verb::ArchInsNorm>>},
-    {verb::ArchDel::code, Data::none, changeBy<archDel>},
+    {verb::ArchDel::code, Data::goes, changeBy<archDel>},
     {verb::ArchUpd::code, Data::none, changeBy<archUpd>},
     {verb::ArchRename::code, Data::none, changeBy<archRename>},
     {verb::ObjectSignal::code, Data::none, changeBy<objectSignal>},

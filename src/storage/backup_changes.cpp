@@ -171,7 +171,7 @@ constexpr ChangeRow changes[] = {
     {verb::BackRebind::code, Data::none, changeBy<backRebind>},
     {verb::BackRename::code, Data::none, changeBy<backRename>},
     {verb::BackRenameEnhanced::code, Data::none, changeBy<backRenameEnhanced>},
-    {verb::ObjectDel::code, Data::none, changeBy<objectDel>},
+    {verb::ObjectDel::code, Data::goes, changeBy<objectDel>},
     {verb::GroupHandler::code, Data::none, changeBy<groupHandler>},
 };
 

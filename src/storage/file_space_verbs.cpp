@@ -181,7 +181,7 @@ constexpr AnswerRow answers[] = {
 };
 constexpr ChangeRow changes[] = {
     {verb::FSAdd::code, Data::none, changeBy<fsAdd>},
-    {verb::FSDel::code, Data::none, changeBy<fsDel>},
+    {verb::FSDel::code, Data::goes, changeBy<fsDel>},
     {verb::FSUpd::code, Data::none, changeBy<fsUpd<verb::FSUpd>>},
     {verb::FSUpdEx::code, Data::none, changeBy<fsUpd<verb::FSUpdEx>>},
     {verb::FSUpdEnhanced::code, Data::none, changeBy<fsUpd<verb::FSUpdEnhanced>>},

@@ -72,6 +72,10 @@ Rc ObjectStore::catchUp(ObjectCatalogue& catalogue) {
     return rc;
 }
 
+bool ObjectStore::giveUpCatalogueCopy() const {
+    return DeleteFileW(path(u"catalogue.copy").c_str()) != 0;
+}
+
 void ObjectStore::close() {
     std::lock_guard lock(mutex_);
     containers.close();

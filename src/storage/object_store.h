@@ -33,6 +33,8 @@ public:
     // somebody has it.
     Rc openAlone();
     void close();
+    // Room on a full disk, until a copy is due again. False when there is none.
+    bool giveUpCatalogueCopy() const;
 
     const std::u16string& directory() const { return directory_; }
     std::u16string path(std::u16string_view name) const { return directory_ + u'\\' + std::u16string(name); }

@@ -178,7 +178,12 @@ std::uint16_t PendingChanges::commit(std::uint64_t& leader) {
         forget();
         return reason;
     }
-    const std::uint16_t reason = carryOut(leader);
+    std::uint16_t reason = carryOut(leader);
+    // On a full disk even this needs some room first.
+    const auto removes = [](const Recorded& recorded) { return recorded.row->data == Data::goes; };
+    if (reason == abortReason::noSpace && std::ranges::all_of(recorded_, removes) &&
+        context_.store.giveUpCatalogueCopy())
+        reason = carryOut(leader);
     forget();
     return reason;
 }

@@ -43,7 +43,7 @@ struct Change {
     std::uint16_t (*carryOut)(ChangeRun& run, const VerbView& verb);
 };
 
-enum class Data : bool { none, follows };
+enum class Data : std::uint8_t { none, follows, goes };  // of the object, with the verb
 
 struct ChangeRow {
     std::uint32_t code;
