@@ -110,6 +110,7 @@ Rc makeReadyToWrite(DataHandle& object) {
     if (error == ERROR_SUCCESS || error == ERROR_FILE_NOT_FOUND) run.writesTo(object.name);
     if (error == ERROR_SUCCESS) {
         const bool directory = there.dwFileAttributes & FILE_ATTRIBUTE_DIRECTORY;
+        object.stoodBefore = true;
         if (object.isDirectory()) return directory ? rc::success : rc::notDirectory;
         return directory ? rc::accessDenied : checkFileInTheWay(object, there.dwFileAttributes);
     }
@@ -386,7 +387,9 @@ Rc HlClose(DataHandle& object) {
     // The file keeps its data when something else about it can't be had.
     FirstFailure whole, described;
     if (!object.isRoot) {
-        described.note(setTimes(object));
+        // A directory of somebody else that was there keeps its date: nothing of the backup is lost.
+        const Rc dated = setTimes(object);
+        if (dated != rc::accessDenied || !object.isDirectory() || !object.stoodBefore) described.note(dated);
         if (!object.streamFormat) whole.note(setReparsePoint(object));
         described.note(setAttributes(object));
     }

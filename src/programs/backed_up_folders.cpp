@@ -94,12 +94,16 @@ Rc tellWhatThereIs(Client& client, Console& console, const CommandLine& line) {
         console.fail("There are no backups " + client.store() + ".");
         return rc::notFound;
     }
-    console.fail("Restore what? There are backups " + client.store() + ":");
+    const bool restores = line.command->words == "restore";
+    const std::string there = "There are backups " + client.store() + ":";
+    restores ? console.fail("Restore what? " + there) : console.say(there);
     for (const std::u16string& folder : folders) console.say("  " + typedPathOf(folder));
     const std::string machine = line.machine.empty() ? "" : toUtf8(line.machine) + ":";
-    console.say("For example, to a folder beside what is here:\n  zarc restore " + machine +
-                forShell(typedPathOf(folders.front())) + " /tmp/old/" + optionsAgain(line));
-    return rc::invalidParameter;
+    console.say((restores ? "For example, to a folder beside what is here:\n  zarc restore "
+                          : "What is in one tells, for example:\n  zarc query backup ") +
+                machine + forShell(typedPathOf(folders.front())) + (restores ? " /tmp/old/" : "") +
+                optionsAgain(line));
+    return restores ? rc::invalidParameter : rc::success;
 }
 
 }  // namespace zar

@@ -1,12 +1,12 @@
-// What there is to restore, for who does not know it by heart.
+// What there is to restore or to list, for who does not know it by heart.
 #pragma once
 
 #include "programs/commands.h"
 
 namespace zar {
 
-// Lists of each tree the folder where it begins to branch, and what to type then. Nothing is
-// restored, so it answers a failure.
+// Lists of each tree the folder where it begins to branch, and what to type then. "restore" has
+// restored nothing with it, so that is a failure.
 Rc tellWhatThereIs(Client& client, Console& console, const CommandLine& line);
 
 }  // namespace zar

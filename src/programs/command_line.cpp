@@ -8,6 +8,7 @@
 #include "options/option_lines.h"
 #include "options/option_names.h"
 #include "options/option_row.h"
+#include "platform/files.h"
 #include "platform/links.h"
 #include "platform/path_map.h"
 #include "platform/text.h"
@@ -160,6 +161,23 @@ bool isCommand(const Command& command, std::span<const std::string> words) {
                               });
 }
 
+std::string unknownCommand(std::string_view typed) {
+    return "There is no command \"" + std::string(typed) + "\"; 'zarc help' lists them.";
+}
+
+static const Command* commandOf(std::span<const std::string> words) {
+    for (const Command& command : allCommands()) {
+        const std::size_t count = wordsOf(command.words).size();
+        if (words.size() >= count && isCommand(command, words.first(count))) return &command;
+    }
+    return nullptr;
+}
+
+static bool isPath(const std::string& typed) {
+    return typed.find('/') != typed.npos ||
+           GetFileAttributesW(enginePath(typed).c_str()) != INVALID_FILE_ATTRIBUTES;
+}
+
 CommandLine readCommandLine(const std::vector<std::string>& arguments) {
     CommandLine line;
     CommandOptionReader reader(line);
@@ -182,16 +200,20 @@ CommandLine readCommandLine(const std::vector<std::string>& arguments) {
         }
     }
     if (words.empty() || wantsHelp) return line;
-    for (const Command& command : allCommands()) {
-        const std::size_t count = wordsOf(command.words).size();
-        if (words.size() < count || !isCommand(command, std::span(words).first(count))) continue;
-        line.command = &command;
-        words.erase(words.begin(), words.begin() + static_cast<std::ptrdiff_t>(count));
+    line.command = commandOf(words);
+    // As other programs have it: zarc backup ~/documents
+    if (!line.command && words.front() == "backup" && words.size() > 1 && isPath(words[1])) {
+        words.front() = "incremental";
+        line.command = commandOf(words);
+    }
+    if (line.command) {
+        const auto count = static_cast<std::ptrdiff_t>(wordsOf(line.command->words).size());
+        words.erase(words.begin(), words.begin() + count);
         reader.finish();
-        if (command.onlyReads) line.machine = takeMachine(words);
+        if (line.command->onlyReads) line.machine = takeMachine(words);
         return line;
     }
-    line.problem = "There is no command \"" + words.front() + "\"; 'zarc help' lists them.";
+    line.problem = unknownCommand(words.front());
     for (const Command& command : allCommands())
         if (isCommand(command, std::span(words).first(1)))
             line.problem = "Say more: 'zarc help " + words.front() + "' tells what can follow.";

@@ -51,6 +51,8 @@ struct CommandLine {
 
 CommandLine readCommandLine(const std::vector<std::string>& arguments);
 
+std::string unknownCommand(std::string_view typed);
+
 // Whether the command begins with these words, which may be cut down.
 bool isCommand(const Command& command, std::span<const std::string> words);
 

@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "base/current.h"
-#include "base/format.h"
 #include "base/global_rc.h"
 #include "programs/command_line.h"
 #include "programs/console.h"
@@ -15,8 +14,8 @@ namespace {
 constexpr Command table[] = {
     {"incremental", "[PATH...]",
      "FILESONLY DIRSONLY INCRBYDATE ABSOLUTE NOJOURNAL SNAPDIFF FILELIST BACKUPDESTINATION",
-     "Backs up what changed since the last backup, with all subfolders\n"
-     "(-subdir=no: without them).\n"
+     "Backs up what changed since the last backup, with all subfolders;\n"
+     "-subdir=no leaves them out. 'zarc backup PATH' means the same.\n"
      "Without a path: the file systems of the option DOMAIN.\n"
      "  -absolute              what did not change, too\n"
      "  -nojournal             looks at everything, also where zarjournal knows what changed\n"
@@ -73,7 +72,7 @@ constexpr Command table[] = {
      archiveFiles},
     {"restore image", "VOLUME [DESTINATION]",
      "LATEST INACTIVE PITDATE PITTIME FROMDATE FROMTIME TODATE TOTIME",
-     "Brings the image of a volume back, onto itself, another device, or into a new file.\n"
+     "Brings the image of a volume back: onto itself, another device, or into a new file.\n"
      "A device that is in use, or too small, stays as it is.\n"
      "  -pitdate=DATE -pittime=TIME   as the volume was then\n"
      "  -replace=all           without asking about what the device holds now\n"
@@ -106,7 +105,7 @@ constexpr Command table[] = {
      "  zarc restore writer postgresql 15/main /srv/look/\n",
      restoreWriter, true},
     {"restore systemstate", "[OBJECT...] [FOLDER]", "NOPROMPT PITDATE PITTIME",
-     "Makes accounts, packages, services and configuration of this machine what they were. All comes\n"
+     "Makes this machine what it was: accounts, packages, services and configuration. All comes\n"
      "first, and only then anything changes; what is replaced is kept. With a folder, which is\n"
      "typed with a / at its end, the files go there and the machine stays as it is.\n"
      "  -pitdate=DATE -pittime=TIME   as it was then\n"
@@ -115,7 +114,7 @@ constexpr Command table[] = {
      "  zarc restore systemstate accounts packages\n",
      restoreSystemState, true},
     {"restore adobjects", "OBJECT...", "NOPROMPT PITDATE PITTIME",
-     "Brings objects of the domain back that were deleted or changed, on its domain controller\n"
+     "Brings deleted or changed objects of the domain back, on its domain controller\n"
      "(Samba): with their groups and all attributes from the last backup of the system state, or\n"
      "without one with what the directory itself has kept of them.\n"
      "  zarc restore adobjects \"CN=Anna,OU=Sales,DC=example,DC=org\"\n",
@@ -141,7 +140,7 @@ constexpr Command table[] = {
      "  zarc restore \"/home/anna/*.txt\" -subdir=yes -latest\n",
      restore, true},
     {"restart restore", "[NUMBER...]", "",
-     "Goes on with restores of whole folders that were interrupted, where they were.\n"
+     "Goes on with interrupted restores of whole folders, where they were.\n"
      "Without a number: with all that 'zarc query restore' shows.\n",
      restartRestore, true},
     {"retrieve", "[SOURCE...] [DESTINATION]",
@@ -149,11 +148,12 @@ constexpr Command table[] = {
      "Brings archived files back, as restore does with backups. Of a file that was archived\n"
      "several times the newest, unless the description or the dates say which.\n"
      "  zarc retrieve -description=\"accounts 2026\"\n"
+     "  zarc retrieve /tmp/old/ -description=\"accounts 2026\"      # all of it, elsewhere\n"
      "  zarc retrieve /home/anna/accounts /tmp/old/ -description=\"accounts 2026\"\n",
      retrieve, true},
-    {"query backup", "PATH...",
+    {"query backup", "[PATH...]",
      "INACTIVE FILESONLY DIRSONLY FILELIST PITDATE PITTIME FROMDATE FROMTIME TODATE TOTIME",
-     "Lists what the server holds.\n"
+     "Lists what was backed up. Without a path: which folders.\n"
      "  -inactive              older versions and deleted files too\n"
      "  -subdir=yes            with all subfolders\n"
      "  zarc query backup /home/anna/letters -inactive\n",
@@ -180,7 +180,7 @@ constexpr Command table[] = {
     {"query access", "", "", "Lists which other machines may read what, with the numbers for revoke.\n",
      queryAccess, true},
     {"query cluster", "", "DETAIL",
-     "Shows the nodes, groups and disks of the cluster that this machine is a node of.\n"
+     "Shows the cluster that this machine is a node of, with its groups and disks.\n"
      "  -detail                also how the options see it, and its drives\n",
      queryCluster},
     {"query plugins", "", "DETAIL",
@@ -195,7 +195,7 @@ constexpr Command table[] = {
     {"query inclexcl", "", "DETAIL", "Shows what is included and excluded, in the order that counts.\n",
      queryInclExcl},
     {"query writers", "[WRITER]", "",
-     "Shows which programs and parts of the system are backed up in order, and their files:\n"
+     "Shows what is backed up in order as a whole, and its files:\n"
      "databases that run, the system's own state, the drives. Others join by a text of a\n"
      "few lines; see the README.\n",
      queryWriters},
@@ -212,8 +212,8 @@ constexpr Command table[] = {
      "  -inactive              superseded backups, too\n",
      queryWriterBackup, true},
     {"check", "[FOLDER]", "QUICK REPAIR",
-     "Reads all backups in the storage folder and names what is damaged; the next\n"
-     "backup sends it again. FOLDER: that of a zarserver on this machine.\n"
+     "Reads all backups and names what is damaged; the next backup sends it again.\n"
+     "FOLDER: that of a zarserver on this machine.\n"
      "  -quick                 only whether everything is there\n"
      "  -repair                first makes a catalogue anew that is damaged or missing\n",
      check, true},
@@ -247,9 +247,7 @@ constexpr Command table[] = {
     {"release archive", "[PATH...]", "DESCRIPTION FILESONLY DIRSONLY FILELIST", "Ends a hold.\n",
      releaseArchive},
     {"activate archive", "[PATH...]", "DESCRIPTION FILESONLY DIRSONLY FILELIST",
-     "Tells that the event has come which the archives' retention waits for: their days begin\n"
-     "to count.\n",
-     activateArchive},
+     "Tells that what the archives waited for has happened: their days begin to count.\n", activateArchive},
     {"expose local", "NUMBER DIRECTORY", "NODENAME",
      "Shows a version to everybody on this machine, in a new or empty directory, until unexpose or\n"
      "the next start of the machine. Nobody can change it.\n"
@@ -268,7 +266,7 @@ constexpr Command table[] = {
     {"agents", "", "", "Lists the other machines that this one has given work to, and what they do now.\n",
      showAgents},
     {"kill", "", "",
-     "Ends the backup that runs on another machine for whoever has started it.\n"
+     "Ends the backup that runs on another machine, whoever has started it.\n"
      "  zarc -agent=anna-pc kill\n",
      asksForAgent},
     {"list", "FOLDER", "",
@@ -285,7 +283,7 @@ constexpr Command table[] = {
      "  zarc -agent=anna-pc put report.pdf /srv/exchange/\n",
      asksForAgent},
     {"grant", "PATH...", "NODENAME",
-     "Lets another machine read the backups and archives of files or folders.\n"
+     "Lets another machine read backups and archives of yours.\n"
      "  -node=NAME             the machine, as the server knows it; \"*\" is every one\n"
      "  zarc grant /home/anna/shared -node=BERTA\n"
      "  zarc restore /home/anna/shared /tmp/ -fromnode=ANNA     # there\n",
@@ -298,7 +296,7 @@ constexpr Command table[] = {
      "  -type=filer            a file server that compares snapshots\n",
      setPassword},
     {"trace", "PID [enable [FILE [CLASS...]] | disable]", "",
-     "Asks a zarc of yours that runs, or is stuck, what it does; 'pgrep zarc' tells its number.\n"
+     "Asks a zarc that runs, or is stuck, what it does; 'pgrep zarc' tells its number.\n"
      "  zarc trace 4711 enable               from now on it writes down each step\n"
      "  zarc trace 4711 enable /tmp/steps SESSION TXN   there, and only these\n"
      "  zarc trace 4711 disable              it stops that\n"
@@ -307,12 +305,6 @@ constexpr Command table[] = {
     {"help", "[COMMAND]", "", "Tells what can be typed.\n", nullptr},
     {"version", "", "", "Tells the version.\n", nullptr},
 };
-
-std::string usageOf(const Command& command) {
-    std::string usage = "zarc " + std::string(command.words);
-    if (!command.operands.empty()) usage += " " + std::string(command.operands);
-    return usage;
-}
 
 }  // namespace
 
@@ -333,26 +325,6 @@ int concludeWith(Console& console, Rc rc) {
     const int highest = global ? global->getMax() : 0;
     if (rc.ok()) return highest;
     return highest == 0 ? 12 : std::max(highest, 8);
-}
-
-void showHelp(Console& console, std::span<const std::string> words) {
-    // What was typed may go on with operands.
-    const auto begins = [&](const Command& command) { return isCommand(command, words); };
-    while (!words.empty() && std::ranges::none_of(table, begins)) words = words.first(words.size() - 1);
-    for (std::size_t shown = 0; const Command& command : table) {
-        if (words.empty() || !begins(command)) continue;
-        if (shown++ > 0) console.say("");
-        console.say(usageOf(command));
-        console.say(command.help);
-    }
-    if (!words.empty()) return;
-    for (const Command& command : table)
-        console.say(formatNarrow("  zarc %-18s %s", command.words,
-                                 command.help.substr(0, command.help.find_first_of(".:;\n"))));
-    console.say(
-        "\n'zarc help COMMAND' tells more. Every option of the options file can follow as -name=value.");
-    console.say("Commands that take files also take a list of them: -filelist=FILE, one a line; - is the");
-    console.say("standard input. With -agent=HOST another machine backs up its own files: 'zaragent -help'.");
 }
 
 }  // namespace zar

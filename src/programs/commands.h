@@ -34,8 +34,10 @@ std::span<const Command> allCommands();
 int carryOut(Client& client, Console& console, const CommandLine& line);
 int concludeWith(Console& console, Rc rc);
 
-// Of one command, of all that begin with these words, or a list of all of them.
-void showHelp(Console& console, std::span<const std::string> words);
+// For who has typed nothing.
+void showFirstSteps(Console& console);
+// Of one command, in short of those that begin with these words, or of all. False: there is none.
+bool showHelp(Console& console, std::span<const std::string> words);
 
 Rc backUp(Client& client, Console& console, const CommandLine& line);
 Rc backUpLocally(Client& client, Console& console, const CommandLine& line);

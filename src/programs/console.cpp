@@ -309,7 +309,9 @@ Rc RunOutput::answerExisting(const QzcTaskletMsgFileError& question) {
     if (same) return restoreAnswer::replace;
     const std::string name = typedPathOf(question.displayName);
     if (!console_.isAttended()) {
-        console_.say(name + " exists and stays as it is. With -replace=all it is replaced.");
+        console_.say(
+            name +
+            " exists and stays as it is, and so do others that have changed. -replace=all replaces them.");
         raiseGlobalRC(notRestored);
         return restoreAnswer::noToAll;
     }

@@ -7,6 +7,7 @@
 #include "options/statement_display.h"
 #include "platform/path_map.h"
 #include "platform/text.h"
+#include "programs/backed_up_folders.h"
 #include "programs/backup_list.h"
 #include "programs/client.h"
 #include "programs/commands.h"
@@ -42,10 +43,8 @@ private:
 }  // namespace
 
 Rc queryBackup(Client& client, Console& console, const CommandLine& line) {
-    if (line.operands.empty() && !line.options.has(u"FILELIST")) {
-        console.fail("Which path? For example: zarc query backup \"/home/anna/*\"");
-        return rc::invalidParameter;
-    }
+    if (line.operands.empty() && !line.options.has(u"FILELIST"))
+        return tellWhatThereIs(client, console, line);
     const Questions questions(client);
     if (questions.opened().failed()) return questions.opened();
     BackupLines lines(console);

@@ -122,7 +122,7 @@ Rc runStored(Client& client, Console& console, const CommandLine& line, const St
     std::vector<std::string> sources = line.operands;
     std::shared_ptr<FileList> list;
     if (const Rc rc = openFileList(console, line, list); rc.failed()) return rc;
-    const bool byDescription = sources.empty() && !list && line.options.has(u"DESCRIPTION");
+    const bool byDescription = !list && line.options.has(u"DESCRIPTION");
     if (sources.empty() && !byDescription && !list && !command.set) {
         console.fail("Which files? 'zarc help " + std::string(line.command->words) + "' tells more.");
         return rc::invalidParameter;
@@ -160,8 +160,6 @@ Rc runStored(Client& client, Console& console, const CommandLine& line, const St
     if (const Rc rc = server.load(); rc.failed()) return rc;
     std::vector<std::u16string> paths;
     for (const std::string& typed : sources) paths.push_back(pathAtNode(*table, enginePath(typed), node));
-    if (byDescription)
-        if (const Rc rc = findByDescription(*session, options, node, paths); rc.failed()) return rc;
 
     const auto newRequest = [&](const fileSpec_t& spec, const std::optional<fileSpec_t>& target) {
         auto request = std::make_shared<restoreSpec>();
@@ -174,18 +172,27 @@ Rc runStored(Client& client, Console& console, const CommandLine& line, const St
         return request;
     };
     const StoredQuestion question{command.repository, node, command.set ? table.get() : nullptr};
-    if (command.set) {
-        // A folder here that the set does not have takes all of it.
+    // All of a set or of what has this description, unless files of it are named. A folder here that
+    // is not stored there takes it.
+    if (command.set || byDescription) {
         Source only;
-        if (paths.size() == 1 && destination.empty() && isFolderHere(sources.front()) &&
+        if (command.bringsObjects && paths.size() == 1 && destination.empty() &&
+            isFolderHere(sources.front()) &&
             find(*session, server, withoutEnd(paths.front()), question, only).ok() &&
             only.stored == Stored::nothing) {
             destination = withoutEnd(paths.front()) + u'\\';
             paths.clear();
         }
-        if (paths.empty())
+        if (paths.empty() && command.set)
             for (const ServerCorrEntryPtr& entry : table->ctGetSortedItems())
                 paths.push_back(u"{" + entry->fsName + u"}\\");
+        else if (paths.empty())
+            if (const Rc rc = findByDescription(*session, options, node, paths); rc.failed()) return rc;
+        if (paths.empty() && byDescription) {
+            console.failMissing("There is no archive \"" + options.value(u"DESCRIPTION") +
+                                "\"; 'zarc query archive' lists them.");
+            return Rc(abortNoMatch);
+        }
     }
     FirstFailure failure;
     std::vector<std::shared_ptr<restoreSpec>> requests;
@@ -253,6 +260,8 @@ Rc runStored(Client& client, Console& console, const CommandLine& line, const St
     };
     failure.note(runRequests(output, run, addRequests));
     const Rc result = failure.result();
+    if (result == Rc(abortNoMatch) && command.repository == Repository::archive)
+        console.fail("'zarc query archive' tells which archives there are.");
     if (streamed && !command.set && (result == rc::abortedByUser || isCommFailure(result)))
         console.say("'zarc restart restore' goes on with it.");
     return result;

@@ -18,9 +18,14 @@ int main(int argc, char** argv) {
         return 12;
     }
     const std::string_view command = line.command ? line.command->words : "help";
-    if (command == "help") {
-        showHelp(console, line.operands);
+    if (arguments.size() == 1) {
+        showFirstSteps(console);
         return 0;
+    }
+    if (command == "help") {
+        if (showHelp(console, line.operands)) return 0;
+        std::fprintf(stderr, "%s\n", unknownCommand(line.operands.front()).c_str());
+        return 12;
     }
     if (command == "version") {
         std::printf("%s %s\n", std::string(productName).c_str(), std::string(productVersion).c_str());
