@@ -223,7 +223,7 @@ std::uint16_t archIns(ChangeRun& run, const Verb& verb) {
 // --- Changes to one archive of the session's node ---
 
 std::uint16_t findOwn(ChangeRun& run, std::uint64_t id, StoredArchive& archive) {
-    Rc rc = run.objects.checkOwned(id, run.context.node);
+    Rc rc = run.objects.checkOwned(id, run.context.node, Repository::archive);
     if (rc.ok()) rc = readArchive(run.catalogue, id, archive);
     return rc.ok() ? 0 : rc == rc::notFound ? abortReason::noMatch : abortReason::of(rc);
 }

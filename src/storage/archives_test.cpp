@@ -115,6 +115,12 @@ struct StoredArchives : testing::Test {
         EXPECT_EQ(cuArchDel(*client, id), Rc());
         return transaction.end();
     }
+    Rc removeAsBackup(std::uint64_t id) {
+        Transaction transaction(*client);
+        EXPECT_EQ(transaction.begin(), Rc());
+        EXPECT_EQ(cuObjectDel(*client, Repository::backup, id), Rc());
+        return transaction.end();
+    }
     // Whether the server gives the object's data away.
     bool canRetrieve(SessionObject& asking, std::uint64_t id, Repository from) {
         EXPECT_EQ(cuBeginTxn(asking), Rc());
@@ -179,6 +185,7 @@ TEST_F(StoredArchives, areHeldAndWaitForEvents) {
     EXPECT_EQ(find(u"\\held").at(0).record.objHeld, 1);
     EXPECT_EQ(server.server().expire(), Rc());
     EXPECT_EQ(remove(held.record.objId), rc::objectHeld);
+    EXPECT_EQ(removeAsBackup(held.record.objId), Rc(abortNoMatch));
     EXPECT_EQ(cuFSDel(*client, spec.fsID), rc::objectHeld);
     EXPECT_EQ(cuFSDel(*client, spec.fsID, Repository::archive), rc::objectHeld);
     EXPECT_EQ(find(u"\\*").size(), 2u);

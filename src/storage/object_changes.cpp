@@ -432,25 +432,27 @@ Rc ObjectChanges::tellEmptied(std::uint32_t fileSpace, Repository repository) {
 
 // --- By id ---
 
-Rc ObjectChanges::fileSpaceOf(std::uint64_t id, std::int64_t node, std::uint32_t& fileSpace) {
+Rc ObjectChanges::fileSpaceOf(std::uint64_t id, std::int64_t node, Repository repository,
+                              std::uint32_t& fileSpace) {
     Rc rc = writeNewRows();
     if (rc.failed()) return rc;
     const auto found = sql_.value(rc,
                                   "SELECT f.id FROM versions v JOIN directories d ON d.id = v.directory "
-                                  "JOIN fileSpaces f ON f.id = d.fileSpace WHERE v.id = ? AND f.node = ?",
-                                  id, node);
+                                  "JOIN fileSpaces f ON f.id = d.fileSpace WHERE v.id = ? AND f.node = ? "
+                                  "AND d.repository = ?",
+                                  id, node, repository);
     fileSpace = static_cast<std::uint32_t>(found.value_or(0));
     return found || rc.failed() ? rc : rc::notFound;
 }
 
-Rc ObjectChanges::checkOwned(std::uint64_t id, std::int64_t node) {
+Rc ObjectChanges::checkOwned(std::uint64_t id, std::int64_t node, Repository repository) {
     std::uint32_t fileSpace = 0;
-    return fileSpaceOf(id, node, fileSpace);
+    return fileSpaceOf(id, node, repository, fileSpace);
 }
 
 Rc ObjectChanges::remove(std::uint64_t id, std::int64_t node) {
     std::uint32_t fileSpace = 0;
-    if (const Rc rc = fileSpaceOf(id, node, fileSpace); rc.failed()) return rc;
+    if (const Rc rc = fileSpaceOf(id, node, Repository::backup, fileSpace); rc.failed()) return rc;
     if (const Rc rc = catalogue_.noteDeletion(fileSpace, now_); rc.failed()) return rc;
     if (const Rc rc = ThinnedVersions(sql_).forgetFileOf(id); rc.failed()) return rc;
     tellRemovals();

@@ -63,8 +63,9 @@ public:
     // is damaged. They are inserted as members of its group, see deltas.cpp.
     Rc findBase(const ObjectKey& name, ByteView token, std::uint64_t& id);
 
-    // These answer 104 when the node has no version of that id.
-    Rc checkOwned(std::uint64_t id, std::int64_t node);
+    // These answer 104 when the node has no version of that id. An archive is none for removals and
+    // groups: somebody may hold it.
+    Rc checkOwned(std::uint64_t id, std::int64_t node, Repository repository = Repository::backup);
     Rc remove(std::uint64_t id, std::int64_t node);
     // Of an archive, whoever owns it.
     Rc removeArchived(std::uint64_t id);
@@ -153,7 +154,7 @@ private:
     Rc removeAlone(const Kept& version, std::vector<std::uint64_t>& orphans);
     Rc findVersion(std::uint64_t id, std::optional<Kept>& version);
     Rc flag(std::uint64_t id, std::uint16_t flags, bool on);
-    Rc fileSpaceOf(std::uint64_t id, std::int64_t node, std::uint32_t& fileSpace);
+    Rc fileSpaceOf(std::uint64_t id, std::int64_t node, Repository repository, std::uint32_t& fileSpace);
     const CopyGroup& rulesOf(std::uint32_t mgmtClass) const;
 
     ObjectCatalogue& catalogue_;

@@ -18,6 +18,8 @@
 
 #include "base/format.h"
 #include "session/test_server.h"
+#include "storage/catalogue.h"
+#include "storage/pending_changes.h"
 #include "storage/test_client.h"
 #include "storage/test_server.h"
 #include "wire/random_verb.h"
@@ -464,6 +466,31 @@ TEST(StorageSafety, aStoreIsReadWhereNothingCanBeWritten) {
 }
 
 // --- Hostile clients ---
+
+TEST(StorageSafety, aStreamedRestoreEndsWhenTheCatalogueFailsOnTheWay) {
+    TestProcess process;
+    TestStorageServer server;
+    StorageTestClient client;
+    ASSERT_EQ(client.open(server.commInfo()), Rc());
+    const std::uint32_t fs = client.addFileSpace(u"fs");
+    ASSERT_EQ(client.store(fs, u"\\", u"a", "content"), 0);
+    {
+        ObjectCatalogue catalogue;
+        ASSERT_EQ(catalogue.open(std::u16string(TestStorageServer::directory) + u"\\catalogue.db"), Rc());
+        ASSERT_EQ(catalogue.sql().run("DROP VIEW objects"), Rc());
+    }
+    verb::NoQueryRestoreEnh request;
+    request.fsID = fs;
+    request.objType = ObjType::file;
+    request.owner.setWire(anyName);
+    request.qualifier.hl.setWire(anyName);
+    request.qualifier.ll.setWire(anyName);
+    ASSERT_EQ(send(client.line, request), Rc());
+    ASSERT_EQ(client.line.flushVerbs(), Rc());
+    verb::EndNoQueryRestore end;
+    for (ReceivedVerb verb; verb.read(end).failed();) ASSERT_EQ(client.line.receiveVerb(verb), Rc());
+    EXPECT_EQ(end.abortReasonCode, abortReason::system);
+}
 
 TEST(StorageSafety, groupsOfGroupsGoWithTheirLeader) {
     TestProcess process;

@@ -61,6 +61,14 @@ ObjectPosition positionOf(const StoredVersion& version) {
     return {copied(version.name.hl), copied(version.name.ll), version.id};
 }
 
+// What a sender has taken last; the end when it has nothing.
+template <class Taken>
+auto lastOf(const void* sender, Taken& taken) {
+    const auto last =
+        std::ranges::find(taken.rbegin(), taken.rend(), sender, [](const auto& one) { return one.first; });
+    return last == taken.rend() ? taken.end() : std::next(last).base();
+}
+
 std::deque<RestorePart> allOf(std::size_t questions) {
     std::deque<RestorePart> parts(questions);
     for (std::size_t i = 0; i < questions; ++i) parts[i].question = i;
@@ -162,12 +170,10 @@ bool RestoreSender::next(RestorePart& part) {
 // What was read of the part that was taken last; the rest of it is for whoever comes next.
 void RestoreSender::keep(const RestorePart& part, const std::vector<StoredVersion>& versions) {
     const std::lock_guard lock(restore_->mutex_);
-    const auto mine =
-        std::ranges::find(restore_->taken_.rbegin(), restore_->taken_.rend(), static_cast<const void*>(this),
-                          [](const auto& taken) { return taken.first; });
-    if (mine == restore_->taken_.rend()) return;  // somebody has taken it over
+    const auto mine = lastOf(this, restore_->taken_);
+    if (mine == restore_->taken_.end()) return;  // somebody has taken it over
     if (versions.empty()) {
-        restore_->taken_.erase(std::next(mine).base());
+        restore_->taken_.erase(mine);
     } else {
         const ObjectPosition last = positionOf(versions.back());
         mine->second.until = last;
@@ -178,26 +184,45 @@ void RestoreSender::keep(const RestorePart& part, const std::vector<StoredVersio
     restore_->changed_.notify_all();
 }
 
+// What could not be read does not reach the client: nobody waits until it says that it has it.
+void RestoreSender::giveBackLast() {
+    const std::lock_guard lock(restore_->mutex_);
+    const auto mine = lastOf(this, restore_->taken_);
+    if (mine == restore_->taken_.end()) return;
+    restore_->waiting_.push_front(std::move(mine->second));
+    restore_->taken_.erase(mine);
+    restore_->changed_.notify_all();
+}
+
+Rc RestoreSender::read(ObjectCatalogue& catalogue, const RestorePart& part, std::uint64_t bytes,
+                       std::vector<StoredVersion>& versions) {
+    if (part.question >= questions_.size()) return rc::systemError;
+    question_ = part.question;
+    query_.emplace(catalogue, questions_[part.question]);
+    if (part.after)
+        if (const Rc rc = query_->goOnBehind(*part.after); rc.failed()) return rc;
+    versions = query_->nextPage();
+    if (query_->result().failed()) return query_->result();
+    const auto end =
+        std::ranges::find_if(versions, [&, sum = std::uint64_t{0}](const StoredVersion& version) mutable {
+            if (part.until && *part.until < positionOf(version)) return true;
+            const bool full = sum >= bytes;
+            sum += restoredSize(version);
+            return full;
+        });
+    versions.erase(end, versions.end());
+    return {};
+}
+
 Rc RestoreSender::take(ObjectCatalogue& catalogue, std::uint64_t bytes,
                        std::vector<StoredVersion>& versions) {
     versions.clear();
-    RestorePart part;
-    while (versions.empty() && next(part)) {
-        if (part.question >= questions_.size()) return rc::systemError;
-        question_ = part.question;
-        query_.emplace(catalogue, questions_[part.question]);
-        Rc rc = part.after ? query_->goOnBehind(*part.after) : rc::success;
-        if (rc.ok()) versions = query_->nextPage();
-        if (rc.ok()) rc = query_->result();
-        if (rc.failed()) return rc;
-        const auto end =
-            std::ranges::find_if(versions, [&, sum = std::uint64_t{0}](const StoredVersion& version) mutable {
-                if (part.until && *part.until < positionOf(version)) return true;
-                const bool full = sum >= bytes;
-                sum += restoredSize(version);
-                return full;
-            });
-        versions.erase(end, versions.end());
+    for (RestorePart part; versions.empty() && next(part);) {
+        if (const Rc rc = read(catalogue, part, bytes, versions); rc.failed()) {
+            versions.clear();
+            giveBackLast();
+            return rc;
+        }
         keep(part, versions);
     }
     return {};

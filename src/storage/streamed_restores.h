@@ -78,8 +78,8 @@ public:
     RestoreSender(const RestoreSender&) = delete;
     RestoreSender& operator=(const RestoreSender&) = delete;
 
-    // The next versions, about so many bytes of data; good until the next call. None when nothing
-    // is left but what this session has sent; while others may still fail, this waits.
+    // The next versions, about so many bytes of data; good until the next call. None after a failure, and
+    // when nothing is left but what this session has sent; while others may still fail, this waits.
     Rc take(ObjectCatalogue& catalogue, std::uint64_t bytes, std::vector<StoredVersion>& versions);
     void heard();
     std::size_t unheard() const;
@@ -88,7 +88,10 @@ public:
 
 private:
     bool next(RestorePart& part);
+    Rc read(ObjectCatalogue& catalogue, const RestorePart& part, std::uint64_t bytes,
+            std::vector<StoredVersion>& versions);
     void keep(const RestorePart& part, const std::vector<StoredVersion>& versions);
+    void giveBackLast();
 
     const std::shared_ptr<StreamedRestore> restore_;
     const std::span<const ObjectFilter> questions_;

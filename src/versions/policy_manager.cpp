@@ -123,13 +123,14 @@ Rc CLocalPolicyManager::cleanUp(RepositoryLock& repository, const ServerVersions
     std::size_t changed = plan.unknown.size();
     for (const std::u16string& id : plan.unknown) repository.find(id)->setProperty(LM_SERVER_OBJECT, {});
     for (const std::u16string& id : plan.containers) {
-        CDataContainer& container = *repository.find(id);
-        if (std::ranges::find(stay, container.getProperty(LM_SNAPSHOTSET_ID)) != stay.end()) continue;
+        CDataContainer* const container = repository.find(id);
+        if (!container) continue;  // a damaged repository has the id twice
+        if (std::ranges::find(stay, container->getProperty(LM_SNAPSHOTSET_ID)) != stay.end()) continue;
         ++changed;
-        container.setProperty(LM_EXPIRE_MARK, u"EXPIRE");
-        container.setProperty(LM_SNAPSHOTSET_ID, {});
-        if (server.mayHaveObject(container)) continue;
-        ZAR_TRACE(TR_GENERAL, "local version %s of %s is gone\n", id, container.getProperty(LM_BACKUP_DATE));
+        container->setProperty(LM_EXPIRE_MARK, u"EXPIRE");
+        container->setProperty(LM_SNAPSHOTSET_ID, {});
+        if (server.mayHaveObject(*container)) continue;
+        ZAR_TRACE(TR_GENERAL, "local version %s of %s is gone\n", id, container->getProperty(LM_BACKUP_DATE));
         repository.lsmDestroyDataContainer(id);
     }
     if (changed > 0) failure.note(commit(repository));
