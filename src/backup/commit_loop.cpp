@@ -119,6 +119,10 @@ private:
     BackupKind& kind_;
     SessionObject& session_;
     std::size_t open_ = 0;  // objects neither committed nor given up
+    // To ask how much took the way past the network takes longer than a small file: the last of several
+    // is asked for all.
+    static constexpr std::uint64_t enoughToCount = 1024 * 1024;
+    std::uint64_t uncounted_ = 0;
 };
 
 Rc CommitLoop::PrivFlush() {
@@ -248,7 +252,10 @@ Rc CommitLoop::settleSent(Round& round, TxnItem& item, bool& stopHere) {
     if (item.verbSent) {
         ++round.objects;
         round.bytes += item.bytesSent;
-        if (session_.attr.mode == SessionMode::lanFree) {
+        uncounted_ += item.bytesSent;
+        const bool isWorthIt = uncounted_ >= enoughToCount || &item == &spec_.items.back();
+        if (session_.attr.mode == SessionMode::lanFree && isWorthIt) {
+            uncounted_ = 0;
             AgentTraffic traffic;
             if (cuGetStats(session_, traffic).ok())
                 item.extras.get<TransferCounters>().lanFree = {traffic.bytesSent, traffic.bytesReceived,

@@ -3,6 +3,10 @@
 #include <array>
 #include <cstring>
 
+#ifdef __x86_64__
+#include <immintrin.h>
+#endif
+
 namespace zar {
 namespace {
 
@@ -46,6 +50,16 @@ constexpr Tables castagnoliTables = makeTables(
 
 static_assert(forwardTables[0][1] == 0x04C11DB7 && reflectedTables[0][1] == 0x77073096 &&
               castagnoliTables[0][1] == 0xF26B8303);
+
+std::uint32_t forwardCrc(ByteView bytes, std::uint32_t crc) {
+    const Tables& table = forwardTables;
+    for (; bytes.size() >= 8; bytes = bytes.subspan(8))
+        crc = table[7][crc >> 24 ^ bytes[0]] ^ table[6][(crc >> 16 & 0xFF) ^ bytes[1]] ^
+              table[5][(crc >> 8 & 0xFF) ^ bytes[2]] ^ table[4][(crc & 0xFF) ^ bytes[3]] ^
+              table[3][bytes[4]] ^ table[2][bytes[5]] ^ table[1][bytes[6]] ^ table[0][bytes[7]];
+    for (const std::uint8_t byte : bytes) crc = table[0][crc >> 24 ^ byte] ^ crc << 8;
+    return crc;
+}
 
 std::uint32_t reflectedCrc(const Tables& table, ByteView bytes, std::uint32_t crc) {
     for (; bytes.size() >= 8; bytes = bytes.subspan(8))
@@ -105,18 +119,63 @@ __attribute__((target("sse4.2"))) std::uint32_t processorCrc(ByteView bytes, std
     for (const std::uint8_t byte : bytes) crc = __builtin_ia32_crc32qi(crc, byte);
     return crc;
 }
+
+// For the other polynomial the processor has no step of its own, but it multiplies: what stands so many
+// bits ahead is worth that power of x, and is added to the bytes that stand there.
+using Block = __m128i;  // 16 bytes, the first one highest
+
+constexpr long long powerOfX(int exponent) {
+    std::uint32_t value = 1;
+    for (; exponent > 0; --exponent) value = value << 1 ^ (value >> 31 ? polynomial : 0);
+    return value;
+}
+
+__attribute__((target("pclmul,ssse3"))) inline Block turned(Block block) {
+    return _mm_shuffle_epi8(block, _mm_setr_epi8(15, 14, 13, 12, 11, 10, 9, 8, 7, 6, 5, 4, 3, 2, 1, 0));
+}
+__attribute__((target("pclmul,ssse3"))) inline Block blockAt(const std::uint8_t* bytes) {
+    return turned(_mm_loadu_si128(reinterpret_cast<const Block*>(bytes)));
+}
+template <int bits>
+__attribute__((target("pclmul,ssse3"))) inline Block movedTo(Block block, Block there) {
+    const Block powers = _mm_set_epi64x(powerOfX(bits + 64), powerOfX(bits));
+    return _mm_xor_si128(there, _mm_xor_si128(_mm_clmulepi64_si128(block, powers, 0x11),
+                                              _mm_clmulepi64_si128(block, powers, 0x00)));
+}
+
+// Leaves 16 bytes in place of all that it took, which have the same CRC with nothing before them.
+__attribute__((target("pclmul,ssse3"))) std::array<std::uint8_t, 16> folded(ByteView& bytes,
+                                                                            std::uint32_t crc) {
+    constexpr std::size_t together = 4 * sizeof(Block);
+    const std::uint8_t* at = bytes.data();
+    Block a = _mm_xor_si128(blockAt(at), _mm_set_epi32(static_cast<int>(crc), 0, 0, 0));
+    Block b = blockAt(at + 16), c = blockAt(at + 32), d = blockAt(at + 48);
+    for (bytes = bytes.subspan(together); bytes.size() >= together; bytes = bytes.subspan(together)) {
+        at = bytes.data();
+        a = movedTo<512>(a, blockAt(at));
+        b = movedTo<512>(b, blockAt(at + 16));
+        c = movedTo<512>(c, blockAt(at + 32));
+        d = movedTo<512>(d, blockAt(at + 48));
+    }
+    std::array<std::uint8_t, sizeof(Block)> rest;
+    _mm_storeu_si128(reinterpret_cast<Block*>(rest.data()),
+                     turned(movedTo<128>(movedTo<128>(movedTo<128>(a, b), c), d)));
+    return rest;
+}
 #endif
 
 }  // namespace
 
 std::uint32_t utCrc32Update(ByteView bytes, std::uint32_t crc) {
-    const Tables& table = forwardTables;
-    for (; bytes.size() >= 8; bytes = bytes.subspan(8))
-        crc = table[7][crc >> 24 ^ bytes[0]] ^ table[6][(crc >> 16 & 0xFF) ^ bytes[1]] ^
-              table[5][(crc >> 8 & 0xFF) ^ bytes[2]] ^ table[4][(crc & 0xFF) ^ bytes[3]] ^
-              table[3][bytes[4]] ^ table[2][bytes[5]] ^ table[1][bytes[6]] ^ table[0][bytes[7]];
-    for (const std::uint8_t byte : bytes) crc = table[0][crc >> 24 ^ byte] ^ crc << 8;
-    return crc;
+#ifdef __x86_64__
+    constexpr std::size_t worthIt = 256;
+    static const bool multiplies = __builtin_cpu_supports("pclmul") && __builtin_cpu_supports("ssse3");
+    if (multiplies && bytes.size() >= worthIt) {
+        const auto before = folded(bytes, crc);
+        crc = forwardCrc(before, 0);
+    }
+#endif
+    return forwardCrc(bytes, crc);
 }
 
 std::uint32_t clmCalcCRC32(ByteView bytes, std::uint32_t crc) {

@@ -30,9 +30,12 @@ TEST(Crc32, piecesOfAnyLengthGiveTheSame) {
 
     std::string many;
     for (int i = 0; i < 10'000; ++i) many += static_cast<char>(i * 7 + i / 251);
-    std::uint32_t byByte = 7;
-    for (const char& each : many) byByte = crc32c(bytesOf({&each, 1}), byByte);
-    EXPECT_EQ(crc32c(bytesOf(many), 7), byByte);
+    for (const auto crcOf : {utCrc32Update, clmCalcCRC32, crc32c})
+        for (const std::size_t size : {255, 256, 257, 319, 320, 400, 10'000}) {
+            std::uint32_t byByte = 7;
+            for (std::size_t i = 0; i < size; ++i) byByte = crcOf(bytesOf({&many[i], 1}), byByte);
+            EXPECT_EQ(crcOf(bytesOf({many.data(), size}), 7), byByte) << size;
+        }
 }
 
 }  // namespace
