@@ -13,6 +13,10 @@
 #include "object/file_names.h"
 #include "platform/directory_reader.h"
 #include "platform/files.h"
+#include "platform/machine.h"
+#include "platform/path_map.h"
+#include "platform/text.h"
+#include "settings/current_options.h"
 #include "system/path_parsing.h"
 
 namespace zar {
@@ -95,14 +99,20 @@ Rc DirScan::begin() {
         single_ = !pattern_.empty() && !hasWildcards(pattern_);
     }
     using Links = DirectoryReader::Links;
+    using Network = DirectoryReader::Network;
     const bool isRoot = spec.hl.size() < 2;
-    DWORD error =
-        single_ ? readEntry(directory + pattern_, found_)
-                : reader_.open(directory, isRoot || request_.followLink ? Links::follow : Links::refuse);
+    DWORD error = single_
+                      ? readEntry(directory + pattern_, found_)
+                      : reader_.open(directory, isRoot || request_.followLink ? Links::follow : Links::refuse,
+                                     request_.followLink ? Network::begin : Network::comeAlong);
     if (single_ && error == ERROR_FILE_NOT_FOUND) {
         end_ = rc::finished;
         error = ERROR_SUCCESS;
     }
+    Machine* const machine = current<Machine>();
+    if (!error && machine && reader_.leavesOutNetwork() && optGetCurrentOptions()->verbose)
+        machine->noticeOnce(u"Network file systems are left out until they are named: zarc incremental " +
+                            toUtf16(typedPathOf(path_)));
     return error ? openFailure(error) : maker_.begin(spec);
 }
 

@@ -17,9 +17,11 @@
 #include "platform/files.h"
 #include "platform/locked_folders.h"
 #include "platform/machine.h"
+#include "platform/mount_table.h"
 #include "platform/mounts.h"
 #include "platform/name_errors.h"
 #include "platform/path_map.h"
+#include "platform/text.h"
 
 namespace zar {
 namespace {
@@ -41,16 +43,27 @@ ssize_t attributeNamesAt(int directory, const std::string& path, const char* nam
     return llistxattr((path + name).c_str(), names, size);
 }
 
+bool entersNetwork(const std::string& spelled, bool isMount, DirectoryReader::Network network) {
+    Machine* const machine = current<Machine>();
+    if (!machine || network == DirectoryReader::Network::read) return true;
+    if (network == DirectoryReader::Network::begin) {
+        const std::vector<MountedFileSystem> mounts = mountsOf(spelled);
+        if (!mounts.empty()) machine->mounts().remember(mounts.front().directory);
+        return true;
+    }
+    return !isMount || machine->mounts().knows(spelled);  // inside is only who has entered it
+}
+
 }  // namespace
 
 DirectoryReader::~DirectoryReader() {
     if (directory_ >= 0) ::close(directory_);
 }
 
-DWORD DirectoryReader::open(std::u16string_view name, Links links) {
+DWORD DirectoryReader::open(std::u16string_view name, Links links, Network network) {
     if (directory_ >= 0) ::close(directory_);
     directory_ = -1;
-    finished_ = empty_ = false;
+    finished_ = empty_ = leavesOutNetwork_ = false;
     names_.clear();
     missingMounts_.clear();
     copies_ = nullptr;
@@ -80,17 +93,24 @@ DWORD DirectoryReader::open(std::u16string_view name, Links links) {
     const SnapshotView* const view = path.volume() ? path.volume()->view.get() : nullptr;
     if (view && path.view().starts_with(path.volume()->directory))
         copies_ = view->in(path.view().substr(path.volume()->directory.size()));
-    empty_ = !isWalked(directory_, path.volume()) || path_.ends_with(snapshotStore);
+    const bool isMount = facts.stx_attributes & STATX_ATTR_MOUNT_ROOT;
+    const FileSystemKind kind = fileSystemKind(directory_);
+    const std::string spelled = liveSpelling(path);
+    const bool isWalkedAlways = isWalked(directory_, path.volume());
+    leavesOutNetwork_ =
+        !isWalkedAlways && kind == FileSystemKind::network && !entersNetwork(spelled, isMount, network);
+    empty_ = path_.ends_with(snapshotStore) || leavesOutNetwork_ ||
+             (!isWalkedAlways && kind == FileSystemKind::pseudo);
     if (Machine* machine = current<Machine>()) {
-        const std::string spelled = liveSpelling(path);
         MountMemory& mounts = machine->mounts();
-        const bool isMount = facts.stx_attributes & STATX_ATTR_MOUNT_ROOT;
         if (isMount && !empty_) {
             // A snapshot is put together from mounts of its own.
-            if (!spelled.empty() && !view && isExpectedBack(directory_)) mounts.remember(spelled);
+            const bool belongs = kind == FileSystemKind::local ||
+                                 (kind == FileSystemKind::network && network != Network::read);
+            if (!spelled.empty() && !view && belongs) mounts.remember(spelled);
         } else if (mounts.knows(spelled)) {  // nothing is mounted, or another one that is not walked
-            machine->noticeOnce(u"A file system that was seen before is not mounted: " +
-                                std::u16string(name));
+            machine->noticeOnce(u"A file system that was seen before is not mounted: " + toUtf16(spelled) +
+                                u"\nWhat was backed up of it stays. EXCLUDE.DIR takes it out for good.");
             return error_ = ERROR_NOT_READY;
         }
         missingMounts_ = mounts.namesIn(spelled);

@@ -49,11 +49,18 @@ public:
     // kind of object, 21 for a file system that was here once and is not mounted now.
     // A link to a directory is either read as that directory or another kind of object.
     enum class Links { follow, refuse };
-    DWORD open(std::u16string_view directory, Links links = Links::follow);
+    // What a backup does with a network file system that is mounted on the directory. A walk that
+    // only comes along finds it empty, unless a walk has begun on it before: then it belongs to the
+    // drive. Everybody else reads what is there.
+    enum class Network { read, comeAlong, begin };
+    DWORD open(std::u16string_view directory, Links links = Links::follow, Network network = Network::read);
 
     // The next entry; "." and ".." are left out. False at the end and after an error.
     // The entry's memory is used again, so keep one entry for a whole walk.
     bool next(DirectoryEntry& entry);
+
+    // A network file system stands here, and a walk that came along found it empty.
+    bool leavesOutNetwork() const { return leavesOutNetwork_; }
 
     // 0 at the end of a directory that was read whole. Anything else: it was not.
     DWORD error() const { return error_; }
@@ -73,6 +80,7 @@ private:
     int directory_ = -1;
     DWORD error_ = 0;
     bool empty_ = false;  // what this is the root of is not walked
+    bool leavesOutNetwork_ = false;
     bool finished_ = false;
     std::string path_;  // Linux path with a slash at its end
     std::uint64_t volume_ = 0;

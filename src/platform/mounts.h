@@ -1,7 +1,8 @@
 // Which of the file systems mounted below a drive a walk enters, and which were
-// there once. Local ones belong to the drive. Pseudo and network file systems are
-// empty directories unless a drive letter leads into them. A local one that was
-// seen and is gone can't be read; it never looks empty.
+// there once. Local ones belong to the drive, and network file systems from the day on
+// which a walk began on them. Others, and pseudo file systems, are empty directories for
+// a walk unless a drive letter leads into them. One that was seen and is gone can't be
+// read; it never looks empty.
 #pragma once
 
 #include <atomic>
@@ -16,15 +17,10 @@
 
 namespace zar {
 
-enum class FileSystemKind { local, passing, pseudo, network };  // passing: local, and not expected back
+// passing: local, and not expected back
+enum class FileSystemKind { local, passing, pseudo, network };
 
 FileSystemKind fileSystemKind(int descriptor);
-
-// A file system whose absence means that something is wrong.
-inline bool isExpectedBack(int descriptor) {
-    const FileSystemKind kind = fileSystemKind(descriptor);
-    return kind == FileSystemKind::local || kind == FileSystemKind::network;
-}
 
 // Whether a walk that came from `volume` lists the directory behind the descriptor.
 bool isWalked(int descriptor, const Volume* volume);

@@ -67,7 +67,9 @@ private:
     Rc visitEntries(std::vector<Below>& directories) {
         DirectoryReader reader;
         const auto links = entersLinks() ? DirectoryReader::Links::follow : DirectoryReader::Links::refuse;
-        if (const DWORD error = reader.open(path_, links)) {
+        const auto network =
+            depth_ == 0 ? DirectoryReader::Network::read : DirectoryReader::Network::comeAlong;
+        if (const DWORD error = reader.open(path_, links, network)) {
             const bool vanished = depth_ > 0 && (error == ERROR_PATH_NOT_FOUND || error == ERROR_DIRECTORY);
             if (!vanished) noteUnread(error);
             return {};
