@@ -117,7 +117,7 @@ TEST(WriterQuery, endsWhenAWriterOrTheServiceDoesNotAnswer) {
 TEST(SetUp, namesWhatIsMissing) {
     Writers writers;
     EXPECT_EQ(vssCheckSystemWriters(), Rc());
-    writers.add("Registry Writer", "needs /nonexistent\ncomponent Registry\n");
+    writers.add("Registry Writer", "needs /proc/none\ncomponent Registry\n");
     const TestMessages shown;
     EXPECT_EQ(vssCheckSystemWriters(), Rc(-1));
     EXPECT_TRUE(shown.shows("'Registry Writer'")) << shown.shown();
