@@ -199,7 +199,10 @@ TEST_F(Files, excludeProcessesByALockFileUntilTheHolderEnds) {
     EXPECT_EQ(lock.lock(psLockFile::Wait::no), rc::fileInUse);
     EXPECT_TRUE(lock.isLocked());
     std::thread killer([&] { holder.end(); });
-    EXPECT_TRUE(lock.lock(psLockFile::Wait::tenSeconds).ok());
+    Rc rc;
+    do rc = lock.lock(psLockFile::Wait::tenSeconds);  // the other thread may be kept from its work
+    while (rc == rc::fileInUse);
+    EXPECT_EQ(rc, Rc());
     killer.join();
     EXPECT_TRUE(lock.isLocked());
 

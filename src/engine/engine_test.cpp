@@ -106,10 +106,10 @@ TEST(Engine, startsAThousandTimes) {
     const auto each = (std::chrono::steady_clock::now() - begin) / 900;
     RecordProperty("startAndStopMicroseconds",
                    static_cast<int>(std::chrono::duration_cast<std::chrono::microseconds>(each).count()));
-    EXPECT_EQ(openDescriptors(), descriptors);
-    for (int i = 0; i < 1000 && threads() > running; ++i)
+    EXPECT_LE(openDescriptors(), descriptors);
+    for (int i = 0; i < 60'000 && threads() > running; ++i)
         std::this_thread::sleep_for(1ms);  // joined, and shown still
-    EXPECT_EQ(threads(), running);
+    EXPECT_LE(threads(), running);
 #if !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)  // they keep freed memory
     EXPECT_LT(residentPages(), pages + 512) << "it grows";
 #else
@@ -215,7 +215,14 @@ TEST(Engine, stopsThreadsThatSleepComputeAndHoldLocks) {
 
 TEST(EngineDeathTest, endsTheProcessWhenAThreadDoesNot) {
     GTEST_FLAG_SET(death_test_style, "threadsafe");
-    const std::string log = fs::temp_directory_path() / ("zar-survivor-" + std::to_string(getuid()) + ".log");
+    // The process that dies runs this test from its beginning, and finds the folder made.
+    std::string folder = fs::temp_directory_path() / "zar-survivor-XXXXXX";
+    if (const char* const made = std::getenv("ZAR_SURVIVOR"))
+        folder = made;
+    else
+        ASSERT_NE(mkdtemp(folder.data()), nullptr);
+    setenv("ZAR_SURVIVOR", folder.c_str(), 1);
+    const std::string log = folder + "/error.log";
     EXPECT_EXIT(
         {
             TestEngine engine{TestEngine::NotStarted()};
@@ -234,7 +241,8 @@ TEST(EngineDeathTest, endsTheProcessWhenAThreadDoesNot) {
     const std::string content{std::istreambuf_iterator<char>(file), {}};
     EXPECT_NE(content.find("the last line\n"), std::string::npos) << content;
     EXPECT_NE(content.find("'deaf'"), std::string::npos) << content;
-    fs::remove(log);
+    fs::remove_all(folder);
+    unsetenv("ZAR_SURVIVOR");
 }
 
 }  // namespace

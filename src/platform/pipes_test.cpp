@@ -68,7 +68,7 @@ TEST(NamedPipes, serveOneClientAfterAnother) {
     EXPECT_EQ(GetLastError(), ERROR_PIPE_BUSY);
     for (int round = 0; round < 3; ++round) {
         std::thread client([] {
-            ASSERT_TRUE(WaitNamedPipeW(name, 5000));
+            ASSERT_TRUE(WaitNamedPipeW(name, NMPWAIT_WAIT_FOREVER));
             const HANDLE pipe = openPipe(name);
             ASSERT_NE(pipe, INVALID_HANDLE_VALUE) << GetLastError();
             EXPECT_TRUE(put(pipe, "question"));

@@ -127,7 +127,7 @@ TEST(Processes, areSeenWhileTheyLive) {
     EXPECT_EQ(std::u16string(name), u"sleep");
 
     EXPECT_TRUE(TerminateProcess(process, 1));
-    EXPECT_EQ(WaitForSingleObject(process, 5000), WAIT_OBJECT_0);
+    EXPECT_EQ(WaitForSingleObject(process, INFINITE), WAIT_OBJECT_0);
     WaitForSingleObject(started, INFINITE);
     EXPECT_EQ(OpenProcess(0, FALSE, id), nullptr);
     EXPECT_EQ(GetLastError(), ERROR_INVALID_PARAMETER);

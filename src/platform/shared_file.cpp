@@ -67,8 +67,11 @@ std::unique_ptr<SharedFile> SharedFile::open(const std::string& path, Kind kind,
         if (!path.empty() && status.st_nlink == 0) continue;
         const DWORD error = file->takePart(kind, beginning, create, existed);
         if (error == 0 || !existed) file->path_ = path;  // without users it goes again
-        lock(descriptor, setup, F_UNLCK);
-        if (error == 0) return file;
+        if (error == 0) {
+            lock(descriptor, setup, F_UNLCK);
+            return file;
+        }
+        // Who joins next waits until this one has left, or each would wait for the other's lock.
         file.reset();
         SetLastError(error);
         return nullptr;
@@ -122,6 +125,15 @@ SharedFile::~SharedFile() {
 void SharedFile::forgetPath() {
     if (!path_.empty()) unlink(path_.c_str());
     path_.clear();
+}
+
+void SharedFile::removeLeft(const std::string& path) {
+    const int descriptor = ::open(path.c_str(), O_RDWR | O_CLOEXEC | O_NOFOLLOW);
+    if (descriptor < 0) return;
+    SharedFile file(descriptor);
+    lock(descriptor, setup, F_WRLCK, true);
+    struct stat status;
+    if (fstat(descriptor, &status) == 0 && status.st_nlink > 0) file.path_ = path;
 }
 
 bool SharedFile::tryOwn() {

@@ -45,6 +45,9 @@ public:
 
     void forgetPath();
 
+    // Removes a file that nobody uses any more. Who uses or begins it notices nothing.
+    static void removeLeft(const std::string& path);
+
     State& state() { return *state_; }
     std::span<BYTE> memory() { return {reinterpret_cast<BYTE*>(state_) + headSize, state_->size}; }
 

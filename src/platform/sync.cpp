@@ -239,14 +239,10 @@ std::span<BYTE> sectionMemory(HANDLE section) {
     return object ? object->memory() : std::span<BYTE>();
 }
 
-// Whoever opens a file without users removes it.
 void removeLeftNames() {
     std::error_code error;
     std::filesystem::directory_iterator entry(memoryFolder(), error), end;
-    for (; !error && entry != end; entry.increment(error)) {
-        bool existed = false;
-        (void)SharedFile::open(entry->path(), Kind::mutex, {}, false, existed);
-    }
+    for (; !error && entry != end; entry.increment(error)) SharedFile::removeLeft(entry->path());
 }
 
 void forgetName(HANDLE handle) {

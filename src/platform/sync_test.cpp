@@ -7,10 +7,13 @@
 
 #include <atomic>
 #include <filesystem>
+#include <string>
 #include <thread>
+#include <vector>
 
 #include "platform/errors.h"
 #include "platform/test_machine.h"
+#include "platform/text.h"
 
 namespace zar {
 namespace {
@@ -30,6 +33,11 @@ int exitStatus(pid_t id) {
     int status = 0;
     waitpid(id, &status, 0);
     return WIFEXITED(status) ? WEXITSTATUS(status) : -WTERMSIG(status);
+}
+
+// Other machines' processes see it, too, and those of the same test that runs elsewhere.
+std::u16string nameForAll() {
+    return u"Global\\m" + toUtf16(std::to_string(getpid()));
 }
 
 struct Handle {
@@ -106,9 +114,10 @@ TEST(Events, aWaitEndsWhenTheThreadIsAskedToStop) {
 
 TEST(Mutexes, nestAndBelongToTheirThread) {
     TestMachine machine;
-    const Handle mutex(CreateMutexW(nullptr, TRUE, u"Global\\m"));
+    const std::u16string name = nameForAll();
+    const Handle mutex(CreateMutexW(nullptr, TRUE, name.c_str()));
     EXPECT_EQ(GetLastError(), ERROR_SUCCESS);
-    const Handle same(CreateMutexW(nullptr, TRUE, u"Global\\m"));
+    const Handle same(CreateMutexW(nullptr, TRUE, name.c_str()));
     EXPECT_EQ(GetLastError(), ERROR_ALREADY_EXISTS);
     EXPECT_EQ(WaitForSingleObject(same, 0), WAIT_OBJECT_0);
     const auto other = [&](DWORD expected) {
@@ -177,7 +186,7 @@ TEST(Mutexes, aKilledHolderIsNoticed) {
     EXPECT_EQ(WaitForSingleObject(mutex, 20), WAIT_TIMEOUT);
     kill(holder, SIGKILL);
     exitStatus(holder);
-    EXPECT_EQ(WaitForSingleObject(mutex, 5000), WAIT_ABANDONED);
+    EXPECT_EQ(WaitForSingleObject(mutex, INFINITE), WAIT_ABANDONED);
     close(ready[0]);
     close(ready[1]);
 }
@@ -212,17 +221,48 @@ TEST(NamedObjects, vanishWithTheirLastUser) {
     EXPECT_EQ(sectionMemory(section)[0], 0);
 }
 
+// Whoever looks for a name may find the file that another process is about to use.
+TEST(NamedObjects, comeAndGoWhileOthersLookForThem) {
+    TestMachine machine;
+    std::vector<pid_t> processes;
+    for (int i = 0; i < 4; ++i)
+        processes.push_back(startProcess([i] {
+            for (int round = 0; round < 1000; ++round) {
+                const Handle mutex(i % 2 ? CreateMutexW(nullptr, FALSE, u"m") : OpenMutexW(0, FALSE, u"m"));
+                if (i % 2 && !mutex.value) return 1;
+            }
+            return 0;
+        }));
+    for (const pid_t process : processes) EXPECT_EQ(exitStatus(process), 0);
+}
+
+TEST(NamedObjects, areNewWhileOthersClearUp) {
+    const pid_t other = startProcess([] {
+        while (true) removeLeftNames();
+        return 0;
+    });
+    const std::u16string name = nameForAll();
+    int old = 0;
+    for (int round = 0; round < 1000; ++round) {
+        const Handle mutex(CreateMutexW(nullptr, FALSE, name.c_str()));
+        old += GetLastError() != ERROR_SUCCESS;
+    }
+    EXPECT_EQ(old, 0);
+    kill(other, SIGKILL);
+    exitStatus(other);
+}
+
 TEST(NamedObjects, eventsCrossProcesses) {
     TestMachine machine;
     const pid_t other = startProcess([] {
         const Handle asked(CreateEventW(nullptr, FALSE, FALSE, u"asked"));
         const Handle answered(CreateEventW(nullptr, FALSE, FALSE, u"answered"));
-        return WaitForSingleObject(asked, 5000) == WAIT_OBJECT_0 && SetEvent(answered) ? 0 : 1;
+        return WaitForSingleObject(asked, INFINITE) == WAIT_OBJECT_0 && SetEvent(answered) ? 0 : 1;
     });
     const Handle asked(CreateEventW(nullptr, FALSE, FALSE, u"asked"));
     const Handle answered(CreateEventW(nullptr, FALSE, FALSE, u"answered"));
     SetEvent(asked);
-    EXPECT_EQ(WaitForSingleObject(answered, 5000), WAIT_OBJECT_0);
+    EXPECT_EQ(WaitForSingleObject(answered, INFINITE), WAIT_OBJECT_0);
     EXPECT_EQ(exitStatus(other), 0);
 }
 

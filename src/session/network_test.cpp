@@ -94,20 +94,21 @@ TEST(Network, opensDoNotWaitForEachOther) {
 
 TEST(Network, failedOpensSayWhy) {
     TestProcess process;
-    std::uint16_t freePort;
-    {
-        TestServer server(Way::tcp, [](CommObject&) {});
-        freePort = server.acceptor.port();
-    }
+    // Nobody listens there, and no other program gets it meanwhile.
+    const SOCKET taken = winsock::socket(Family::ipv4);
+    Address address = Address::loopback(Family::ipv4, 0);
+    ASSERT_EQ(winsock::bind(taken, address), 0);
+    ASSERT_EQ(winsock::getsockname(taken, address), 0);
     CommInfo info;
     info.tcp.serverAddress = "127.0.0.1";
-    info.tcp.port = freePort;
+    info.tcp.port = address.port;
     CommObject client;
     const Usage before = Usage::now();
     for (int i = 0; i < 1000; ++i) ASSERT_EQ(client.open(info), rc::connectionClosed);
     EXPECT_EQ(Usage::now().descriptors, before.descriptors);
     EXPECT_TRUE(process.messages.shows("KMQ5216I"));
-    EXPECT_TRUE(process.messages.shows("127.0.0.1, port " + std::to_string(freePort)));
+    EXPECT_TRUE(process.messages.shows("127.0.0.1, port " + std::to_string(address.port)));
+    (void)winsock::closesocket(taken);
     info.tcp.serverAddress = "no-such-host.invalid";
     EXPECT_EQ(client.open(info), rc::serverNotResolved);
     info.tcp.serverAddress = "";
@@ -281,6 +282,8 @@ TEST(Network, aCrowdOfStrangersPushesOutItsEldest) {
     EXPECT_TRUE(isServed(known));
     EXPECT_TRUE(isServed(*strangers.back()));
 
+    // Those that were pushed out are no longer counted, so that the next one is.
+    while (server.acceptor.sessions() > AcceptorObj::mostStrangers + 1) std::this_thread::yield();
     CommObject late;
     ASSERT_EQ(late.open(server.info()), Rc());
     while (server.acceptor.sessions() < AcceptorObj::mostStrangers + 2) std::this_thread::yield();

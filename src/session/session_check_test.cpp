@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <thread>
 
 #include "base/trace_flags.h"
@@ -104,8 +105,11 @@ TEST_F(SessionCheck, workIsRepeatedWhenItsConnectionBreaks) {
     EXPECT_EQ(keeper.run(hopeless), rc::connectionClosed);
     ASSERT_EQ(OpenSess(*session), Rc());
     peer.forget();
+    const auto start = std::chrono::steady_clock::now();
     for (int i = 0; i < 5000; ++i) ASSERT_EQ(keeper.keepAlive(), Rc());
-    EXPECT_EQ(peer.count("Ping"), 1);
+    const std::chrono::duration<double> took = std::chrono::steady_clock::now() - start;
+    EXPECT_GE(peer.count("Ping"), 1);
+    EXPECT_LE(peer.count("Ping"), 1 + took.count());  // one a second
 }
 
 TEST_F(SessionCheck, theReplicaServesWhereTheServerFails) {

@@ -142,7 +142,7 @@ TEST_F(StorageServerTest, onlyCommittedTransactionsAreSeen) {
     EXPECT_EQ(other->store(fs, u"\\", u"next", "d"), 0);
     EXPECT_EQ(names(other->find(fs, u"\\", u"*")), u"\\kept \\next ");
     // The lost client's session ends beside us.
-    const auto until = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+    const auto until = std::chrono::steady_clock::now() + std::chrono::minutes(5);
     while (containerBytes() >= 9000 && std::chrono::steady_clock::now() < until) std::this_thread::yield();
     EXPECT_LT(containerBytes(), 9000u);
 

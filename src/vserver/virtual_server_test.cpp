@@ -252,7 +252,8 @@ TEST_F(VirtualServer, survivesWhateverClientsSend) {
     ASSERT_EQ(server_.addMode({u"VS_Reader", "reader", readEverything}), Rc());
     ASSERT_EQ(server_.addMode({u"VS_SignOn", "sign-on", signOn}), Rc());
     ASSERT_TRUE(server_.ccCheckStartVirtualServer());
-    const std::size_t threads = Usage::now().threads;
+    Usage stopped = Usage::now();
+    --stopped.threads;
 
     Mutations mutations(11u + static_cast<unsigned>(GTEST_FLAG_GET(random_seed)));
     std::size_t sent = 0;
@@ -281,7 +282,7 @@ TEST_F(VirtualServer, survivesWhateverClientsSend) {
         }
     }
     server_.ccCheckStopVirtualServer();
-    EXPECT_LT(Usage::now().threads, threads);
+    EXPECT_LE(Usage::backTo(stopped).threads, stopped.threads);
     RecordProperty("verbs", std::to_string(sent));
 }
 
