@@ -184,7 +184,8 @@ private:
 }  // namespace
 
 Rc JournalService::start() {
-    if (const Rc rc = manager_.create(pipe_); rc.failed()) return rc;
+    constexpr std::uint32_t instances = 1;  // two services would each know a part
+    if (const Rc rc = manager_.create(pipe_, instances); rc.failed()) return rc;
     manager_.whenSilent(callBackTime, [](const std::stop_token&) { return false; });
     thread_ = std::jthread([this] { welcomeClients(); });
     return {};

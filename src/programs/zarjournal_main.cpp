@@ -63,7 +63,8 @@ int run(std::u16string pipe) {
 }  // namespace
 
 int main(int argc, char** argv) {
-    std::u16string pipe = u"\\\\.\\pipe\\jnlSessionMgr";
+    constexpr std::u16string_view pipes = u"\\\\.\\pipe\\";
+    std::u16string pipe = std::u16string(pipes).append(u"jnlSessionMgr");
     for (int i = 1; i < argc; ++i) {
         const std::string_view argument = argv[i];
         if (!argument.starts_with("-pipe=")) {
@@ -71,7 +72,8 @@ int main(int argc, char** argv) {
             std::fputs(usage, helps ? stdout : stderr);
             return helps ? 0 : 12;
         }
-        pipe = u"\\\\.\\pipe\\" + zar::toUtf16(argument.substr(6));
+        pipe = zar::toUtf16(argument.substr(6));
+        if (!pipe.starts_with(pipes)) pipe.insert(0, pipes);  // zarc's option names it whole
     }
     return run(std::move(pipe));
 }

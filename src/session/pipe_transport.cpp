@@ -64,8 +64,8 @@ Rc PipeTransport::open(std::u16string_view pipeName, bool quiet) {
     return failed;
 }
 
-Rc PipeTransport::create(std::u16string_view pipeName) {
-    constexpr DWORD instances = 2, buffers = 32768, time = 150'000;
+Rc PipeTransport::create(std::u16string_view pipeName, std::uint32_t instances) {
+    constexpr DWORD buffers = 32768, time = 150'000;
     const std::u16string name(pipeName);
     (void)close();
     pipe_ = CreateNamedPipeW(name.c_str(), 0, 0, instances, buffers, buffers, time, nullptr);

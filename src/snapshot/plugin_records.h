@@ -87,7 +87,7 @@ struct SnapOptionsRecord {
     std::uint32_t fsIdleWait, fsIdleWaitMin, fsIdleWaitMinSet, fsIdleRetries;
     std::uint32_t snapshotType;
     void* backupRequestor;
-    std::uint32_t optionValue;
+    std::uint32_t systemProviderOnly;
 };
 
 // Of a started snapshot; also a command before or after it.

@@ -130,6 +130,7 @@ std::int16_t initialize(SnapVolumeRecord* volume, SnapOptionsRecord* options, st
     if (!set) set = std::make_shared<Set>();
     const std::u16string source = textOf(volume->sourceName);
     if (volume->value16) set->snapshots.keep(keptFor(volume->value16));
+    if (options && options->systemProviderOnly) set->snapshots.withoutHardware();
     const DWORD error = set->snapshots.add(source.substr(0, 2), foldersOf(volume->auxName));
     if (error) return error == ERROR_NOT_SUPPORTED ? notSupported : failed;
     auto made = std::make_shared<OneVolume>();

@@ -88,7 +88,7 @@ SnapOptionsRecord recordOf(const SnapshotOptions& options) {
     record.fsIdleRetries = options.fsIdleRetries;
     record.snapshotType = options.snapshotType;
     record.backupRequestor = options.backupRequestor;
-    record.optionValue = options.useSystemProvider;
+    record.systemProviderOnly = options.useSystemProvider;
     return record;
 }
 

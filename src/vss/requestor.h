@@ -23,6 +23,7 @@
 
 #include "backup/local_snapshots.h"
 #include "base/ds_date.h"
+#include "base/pause.h"
 #include "base/rc.h"
 #include "platform/shadow_copies.h"
 #include "session/session.h"
@@ -249,7 +250,8 @@ std::u16string vssDateText(const dsDate& date);  // "20260507080910"
 
 // Documents are UTF-16 with a zero at the end. Who finds one in use waits for it, up to 30 s. They
 // are replaced as a whole; 0, or the code of what went wrong.
-Rc LoadXmlDocument(std::u16string_view path, std::u16string& document);
-Rc SaveXmlDocument(std::u16string_view path, std::u16string_view document);
+Rc LoadXmlDocument(std::u16string_view path, std::u16string& document, const Pause& pause = psThreadDelay);
+Rc SaveXmlDocument(std::u16string_view path, std::u16string_view document,
+                   const Pause& pause = psThreadDelay);
 
 }  // namespace zar

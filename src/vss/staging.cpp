@@ -38,12 +38,12 @@ constexpr int triesToRead = 60, triesToWrite = 32;
 constexpr Rc noImportFile{942};
 
 // Waits for whoever has the file open for himself.
-DWORD openAlone(std::u16string_view path, DWORD access, int tries, FileHandle& file) {
+DWORD openAlone(std::u16string_view path, DWORD access, int tries, const Pause& pause, FileHandle& file) {
     for (int attempt = 1;; ++attempt) {
         if (psFileOpen(file, path, access, 0, OPEN_EXISTING).ok()) return 0;
         const DWORD error = GetLastError();
         if (error != ERROR_SHARING_VIOLATION || attempt == tries) return error;
-        if (psThreadDelay(betweenTries).failed()) return error;
+        if (pause(betweenTries).failed()) return error;
     }
 }
 
@@ -189,12 +189,12 @@ Rc VssRequestor::SetStagingDirImport(std::u16string_view docPath) {
 
 // --- Documents ---
 
-Rc LoadXmlDocument(std::u16string_view path, std::u16string& document) {
+Rc LoadXmlDocument(std::u16string_view path, std::u16string& document, const Pause& pause) {
     const auto failed = [](const std::u16string& text, Rc rc) {
         return vssFailed("LoadXmlDocument", text, rc);
     };
     FileHandle file;
-    if (const DWORD error = openAlone(path, GENERIC_READ, triesToRead, file))
+    if (const DWORD error = openAlone(path, GENERIC_READ, triesToRead, pause, file))
         return failed(formatText(u"CreateFile() failed for file '%s' return code '%d'", path, error),
                       error == ERROR_SHARING_VIOLATION ? rc::fileInUse : rc::notFound);
     LARGE_INTEGER size;
@@ -212,11 +212,11 @@ Rc LoadXmlDocument(std::u16string_view path, std::u16string& document) {
                   rc.failed() ? rc : rc::readFailed);
 }
 
-Rc SaveXmlDocument(std::u16string_view path, std::u16string_view document) {
+Rc SaveXmlDocument(std::u16string_view path, std::u16string_view document, const Pause& pause) {
     std::vector<std::uint8_t> bytes((document.size() + 1) * sizeof(char16_t));
     std::memcpy(bytes.data(), document.data(), document.size() * sizeof(char16_t));
     FileHandle before;
-    DWORD error = openAlone(path, GENERIC_READ | GENERIC_WRITE, triesToWrite, before);
+    DWORD error = openAlone(path, GENERIC_READ | GENERIC_WRITE, triesToWrite, pause, before);
     if (before.isOpen()) static_cast<void>(before.close());
     const bool free = error == 0 || error == ERROR_FILE_NOT_FOUND;
     const Rc rc = free ? replaceFile(path, bytes, FileReplacement::Readers::owner) : rc::fileInUse;

@@ -10,9 +10,11 @@
 #include "platform/files.h"
 #include "platform/libraries.h"
 #include "platform/registry.h"
+#include "platform/test_disk.h"
 #include "platform/test_machine.h"
 #include "platform/text.h"
 #include "session/test_server.h"
+#include "settings/current_options.h"
 #include "vss/requestor.h"
 #include "vss/restore_places.h"
 #include "vss/restore_token.h"
@@ -127,6 +129,28 @@ TEST(SetUp, namesWhatIsMissing) {
     EXPECT_EQ(vssCheckVolumeSupport(requestor, {{u"C:\\", {}}}), Rc());
     EXPECT_EQ(vssCheckVolumeSupport(requestor, {{u"C:\\", {}}, {u"C:\\nowhere", {}}}), Rc(4354));
     EXPECT_TRUE(shown.shows("nowhere'")) << shown.shown();
+}
+
+TEST(SetUp, leavesStorageSystemsOutWhenToldTo) {
+    TestDisk disk("ext4");
+    if (!disk.good()) GTEST_SKIP() << disk.needs();
+    TestMachine machine;
+    machine.machine().paths().mapDrive(u'D', disk.directory());
+    std::filesystem::create_directories(machine.machine().file("outside"));
+    std::ofstream(machine.machine().file("outside/array"))
+        << "provider  Array\ntype      hardware\ndisk      " << disk.device() << "\n";
+    VssRequestor requestor;
+    ASSERT_EQ(requestor.initializeForQuery(), Rc());
+    const auto options = std::make_shared<OptionSet>();
+    const OwnOptions own(options);
+    for (const bool systemOnly : {false, true}) {
+        (void)options->change([&](clientOptions& changed) {
+            changed.vssUseSystemProvider = systemOnly;
+            return Rc();
+        });
+        EXPECT_EQ(requestor.isVolumeTransportable(u"D:\\"), systemOnly ? Rc(4354) : Rc());
+        EXPECT_EQ(requestor.isVolumeSupported(u"D:\\"), Rc());
+    }
 }
 
 // Who is to back up snapshots of this machine is asked once where their documents go.
@@ -326,19 +350,30 @@ TEST(Restores, leavePendingRenamesAsTheyWere) {
     RegCloseKey(manager);
 }
 
-// Who finds a document in use waits for it.
+// Who finds a document in use waits for it, half a minute at most.
 TEST(Staging, waitsForWhoeverHasADocument) {
+    using namespace std::chrono_literals;
     const TestMachine machine;
     ASSERT_EQ(SaveXmlDocument(u"C:\\one", u"text"), Rc());
     FileHandle held;
-    ASSERT_EQ(psFileOpen(held, u"C:\\one", GENERIC_READ | GENERIC_WRITE, 0, OPEN_EXISTING), Rc());
-    std::jthread other([&] {
-        std::this_thread::sleep_for(std::chrono::milliseconds(50));
-        EXPECT_EQ(held.close(), Rc());
-    });
+    const auto hold = [&] {
+        return psFileOpen(held, u"C:\\one", GENERIC_READ | GENERIC_WRITE, 0, OPEN_EXISTING);
+    };
+    std::chrono::milliseconds waited = 0ms;
+    const Pause wait = [&](std::chrono::milliseconds time) { return waited += time, Rc(); },
+                letGo = [&](std::chrono::milliseconds) { return held.close(); };
     std::u16string document;
-    EXPECT_EQ(LoadXmlDocument(u"C:\\one", document), Rc());
+
+    ASSERT_EQ(hold(), Rc());
+    EXPECT_EQ(LoadXmlDocument(u"C:\\one", document, wait), rc::fileInUse);
+    EXPECT_TRUE(waited > 25s && waited <= 30s) << waited.count();
+    EXPECT_EQ(SaveXmlDocument(u"C:\\one", u"new", wait), rc::fileInUse);
+    EXPECT_LE(waited, 60s);
+
+    EXPECT_EQ(LoadXmlDocument(u"C:\\one", document, letGo), Rc());
     EXPECT_EQ(document, std::u16string(u"text") + u'\0');
+    ASSERT_EQ(hold(), Rc());
+    EXPECT_EQ(SaveXmlDocument(u"C:\\one", u"new", letGo), Rc());
 }
 
 TEST(Staging, refusesWhatIsNoDocument) {

@@ -7,12 +7,12 @@
 #pragma once
 
 #include <chrono>
-#include <functional>
 #include <optional>
 #include <vector>
 
 #include "backup/consumer_context.h"
 #include "backup/transaction_spec.h"
+#include "base/pause.h"
 #include "restore/restore_object.h"
 #include "verbs/remote_operations.h"
 
@@ -43,7 +43,6 @@ public:
 // How it ended: 0, 101 for an abort, or why it failed. Nothing while it goes on.
 std::optional<Rc> operationResult(const OperationProgress& progress);
 
-using Pause = std::function<Rc(std::chrono::milliseconds)>;
 Rc monitorProcess(SessionObject& session, const OperationToken& token, OperationNews& news,
                   const Pause& pause = psThreadDelay);
 

@@ -14,7 +14,7 @@ public:
     explicit ProviderMaker(std::string_view text);
 
     std::string_view name() const override { return name_; }
-    bool isHardware() const { return parts_.front().get("type") == "hardware"; }
+    bool isHardware() const override { return parts_.front().get("type") == "hardware"; }
     std::string_view version() const {
         const std::string_view own = parts_.front().get("version");
         return own.empty() ? "1.0.0.0" : own;

@@ -44,6 +44,7 @@ public:
     virtual ~SnapshotMaker() = default;
 
     virtual std::string_view name() const = 0;
+    virtual bool isHardware() const { return false; }
     // What it would make of a file system; nothing when it can't.
     virtual std::vector<Piece> plan(const MountedFileSystem& mount, const Wanted& wanted) = 0;
 

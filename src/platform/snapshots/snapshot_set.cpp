@@ -176,6 +176,10 @@ DWORD SnapshotSet::whyRestless(const std::string& file) {
     return found == restlessFiles().names.end() ? 0 : found->second;
 }
 
+void SnapshotSet::withoutHardware() {
+    std::erase_if(makers_, [](const auto& maker) { return maker->isHardware(); });
+}
+
 DWORD SnapshotSet::add(std::u16string_view name, std::vector<std::string> folders, Of what) {
     const Volume* const volume = name.empty() ? nullptr : pathMap().drive(name[0]);
     if (!volume || !current<Machine>()) return ERROR_PATH_NOT_FOUND;

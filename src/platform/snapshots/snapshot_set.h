@@ -55,6 +55,9 @@ public:
         record_.keptAs = as;
     }
 
+    // Storage systems take no part. Said before the first drive.
+    void withoutHardware();
+
     // Makes all snapshots or none. Answers 0 or a Win32 code.
     DWORD take();
 
