@@ -24,8 +24,8 @@ struct krvSnapVolumeList_t {
     std::u16string origTargetName;
     std::uint64_t cacheSize = 0;
     std::uint32_t value32 = 0;
-    std::uint16_t value16 = 0;  // the copy is to be kept: 1, or for whom
-    std::u16string snapshotName;
+    std::uint16_t value16 = 0;     // the copy is to be kept: 1, or for whom
+    std::u16string snapshotName;   // before it is taken: one that exists is to do
     std::u16string snapshotId;     // of its set
     std::u16string vmpVolumeName;  // mounted at the source, when that is a mount point
     std::uint8_t providerType = 0;

@@ -1,7 +1,5 @@
 #include "platform/shadow_copies.h"
 
-#include <openssl/sha.h>
-
 #include <algorithm>
 #include <atomic>
 #include <chrono>
@@ -18,6 +16,7 @@
 #include "platform/path_map.h"
 #include "platform/snapshots/component_restore.h"
 #include "platform/snapshots/provider.h"
+#include "platform/snapshots/provider_id.h"
 #include "platform/snapshots/snapshot_set.h"
 #include "platform/snapshots/writer.h"
 #include "platform/text.h"
@@ -26,39 +25,9 @@
 namespace zar {
 namespace {
 
-constexpr GUID systemProvider{0xb5946137, 0x7b9f, 0x4925, {0xaf, 0x80, 0x51, 0xab, 0xd6, 0x0b, 0x20, 0xd5}};
 constexpr std::u16string_view devicePrefix = u"\\\\?\\GLOBALROOT\\Device\\";
 constexpr std::size_t askedAtOnce = 8;
 
-// What has a name has an id: the same one each time.
-GUID idOf(std::string_view kind, std::string_view name) {
-    const std::string text = std::string(kind) + '\n' + std::string(name);
-    unsigned char digest[SHA256_DIGEST_LENGTH];
-    SHA256(reinterpret_cast<const unsigned char*>(text.data()), text.size(), digest);
-    GUID id;
-    std::memcpy(&id, digest, sizeof id);
-    return id;
-}
-
-std::string textOf(const GUID& id) {
-    const unsigned char bytes[16] = {static_cast<unsigned char>(id.Data1 >> 24),
-                                     static_cast<unsigned char>(id.Data1 >> 16),
-                                     static_cast<unsigned char>(id.Data1 >> 8),
-                                     static_cast<unsigned char>(id.Data1),
-                                     static_cast<unsigned char>(id.Data2 >> 8),
-                                     static_cast<unsigned char>(id.Data2),
-                                     static_cast<unsigned char>(id.Data3 >> 8),
-                                     static_cast<unsigned char>(id.Data3),
-                                     id.Data4[0],
-                                     id.Data4[1],
-                                     id.Data4[2],
-                                     id.Data4[3],
-                                     id.Data4[4],
-                                     id.Data4[5],
-                                     id.Data4[6],
-                                     id.Data4[7]};
-    return guidText(bytes);
-}
 GUID idFrom(std::string_view text) {
     std::string digits;
     std::ranges::copy_if(text, std::back_inserter(digits), [](char c) { return std::isxdigit(c) != 0; });
@@ -193,10 +162,9 @@ struct KeptSnapshot {
     VSS_SNAPSHOT_PROP properties() const {
         const VolumeRecord& one = set.volumes[volume];
         const auto made = std::ranges::find_if(one.pieces, [](const Piece& p) { return !p.maker.empty(); });
-        const bool own = made == one.pieces.end() || made->maker == "btrfs";
         return {id(),
                 idFrom(set.id),
-                own ? systemProvider : idOf("provider", made->maker),
+                providerIdOf(made == one.pieces.end() ? "" : made->maker),
                 std::u16string(devicePrefix) + toUtf16(one.device),
                 toUtf16(one.volume) + u'\\',
                 one.exposed.empty() ? std::u16string() : pathMap().toWindows(one.exposed)};

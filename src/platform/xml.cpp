@@ -49,6 +49,10 @@ bool take(const xmlNode* node, XmlElement& element, std::size_t depth) {
     for (const xmlNode* child = node->children; child; child = child->next)
         if (child->type == XML_ELEMENT_NODE && !take(child, element.elements.emplace_back(), depth + 1))
             return false;
+    if (!element.elements.empty()) return true;
+    for (const xmlNode* child = node->children; child; child = child->next)
+        if (child->type == XML_TEXT_NODE || child->type == XML_CDATA_SECTION_NODE)
+            element.content += textOf(child->content);
     return true;
 }
 

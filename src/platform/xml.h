@@ -1,4 +1,4 @@
-// Small XML documents: elements with attributes and elements, no text between them.
+// Small XML documents: elements with attributes and elements. Ours have no text between them.
 #pragma once
 
 #include <optional>
@@ -13,6 +13,7 @@ struct XmlElement {
     std::string name;
     std::vector<std::pair<std::string, std::string>> attributes = {};
     std::vector<XmlElement> elements = {};
+    std::string content = {};  // the text that others' innermost elements hold; is not written
 
     XmlElement& set(std::string_view attribute, std::string_view value);
     XmlElement& set(std::string_view attribute, std::u16string_view value);

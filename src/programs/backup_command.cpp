@@ -17,6 +17,7 @@
 #include "programs/remote_agent.h"
 #include "session/session.h"
 #include "settings/current_options.h"
+#include "snapshot/request_snapshot.h"
 #include "system/operands.h"
 #include "vss/saved_components.h"
 
@@ -157,13 +158,60 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
     return failure.result();
 }
 
+// Which snapshots -snapdiff is to compare.
+class WantedReader {
+public:
+    WantedReader(Console& console, const CommandOptions& options) : console_(console), options_(options) {}
+
+    Rc read(WantedSnapshots& wanted) {
+        const int newBase = number(u"CREATENEWBASE", {"no", "yes", "ignore", "migrate"});
+        const int difference = number(u"DIFFSNAPSHOT", {"create", "latest"});
+        const int https = number(u"SNAPDIFFHTTPS", {"no", "yes"});
+        wanted.createNewBase = static_cast<WantedSnapshots::NewBase>(newBase);
+        wanted.diffSnapshotName = text(u"DIFFSNAPSHOTNAME");
+        wanted.useLatest = difference == 2 || !wanted.diffSnapshotName.empty();
+        wanted.baseSnapshotName = text(u"BASESNAPSHOTNAME");
+        wanted.useExistingBase = options_.has(u"USEEXISTINGBASE") || !wanted.baseSnapshotName.empty();
+        wanted.enciphered = https == 2;
+        return isGood_ ? rc::success : rc::invalidParameter;
+    }
+
+private:
+    std::u16string text(std::u16string_view name) const { return toUtf16(options_.value(name)); }
+    // The word's place, from 1 on; 0 when the option was not given.
+    int number(std::u16string_view name, std::initializer_list<std::string_view> words) {
+        if (!options_.has(name)) return 0;
+        const std::string typed = options_.value(name);
+        std::string all;
+        int place = 0;
+        for (const std::string_view word : words) {
+            ++place;
+            if (StriCmp(typed, word) == 0) return place;
+            all.append(all.empty() ? "" : " or ").append(word);
+        }
+        std::string shown = toUtf8(name);
+        StrLwrAscii(shown);
+        console_.fail("-" + shown + " is " + all + ".");
+        isGood_ = false;
+        return 0;
+    }
+
+    Console& console_;
+    const CommandOptions& options_;
+    bool isGood_ = true;
+};
+
 Rc backUp(Client& client, Console& console, const CommandLine& line) {
     const RequestType type =
         line.options.has(u"INCRBYDATE") ? RequestType::incrByDate : RequestType::incremental;
+    WantedSnapshots wanted;
+    if (const Rc rc = WantedReader(console, line.options).read(wanted); rc.failed()) return rc;
     const auto choose = [&](baSpec& request) {
         request.absolute = line.options.has(u"ABSOLUTE");
         request.journaled = !line.options.has(u"NOJOURNAL");
-        if (line.options.has(u"SNAPDIFF")) request.opType = RequestType::snapDiff;
+        if (!line.options.has(u"SNAPDIFF")) return;
+        request.opType = RequestType::snapDiff;
+        request.extras.get<WantedSnapshots>() = wanted;
     };
     SavedComponents saved;
     std::optional<Present<ExcludeCache>> present;

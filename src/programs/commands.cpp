@@ -13,14 +13,22 @@ namespace {
 
 constexpr Command table[] = {
     {"incremental", "[PATH...]",
-     "FILESONLY DIRSONLY INCRBYDATE ABSOLUTE NOJOURNAL SNAPDIFF FILELIST BACKUPDESTINATION",
-     "Backs up what changed since the last backup, with all subfolders;\n"
-     "-subdir=no leaves them out. 'zarc backup PATH' means the same.\n"
+     "FILESONLY DIRSONLY INCRBYDATE ABSOLUTE NOJOURNAL SNAPDIFF CREATENEWBASE DIFFSNAPSHOT DIFFSNAPSHOTNAME "
+     "USEEXISTINGBASE BASESNAPSHOTNAME SNAPDIFFHTTPS FILELIST BACKUPDESTINATION",
+     "Backs up what changed since the last backup, with all subfolders;
+"
+     "-subdir=no leaves them out. 'zarc backup PATH' means the same.
+"
      "Without a path: the file systems of the option DOMAIN.\n"
      "  -absolute              what did not change, too\n"
      "  -nojournal             looks at everything, also where zarjournal knows what changed\n"
      "  -snapdiff              lets btrfs tell what has changed, which takes a moment however\n"
      "                         many files there are; it keeps a snapshot until the next one\n"
+     "  -diffsnapshot=latest   with -snapdiff: sends the last version that this machine keeps ('zarc\n"
+     "                         help backup local') in place of a new snapshot; or which one:\n"
+     "                         -diffsnapshotname=NUMBER. For the first such backup the same is\n"
+     "                         -useexistingbase and -basesnapshotname=NUMBER\n"
+     "  -createnewbase=yes     with -snapdiff: looks at everything once more and begins anew\n"
      "  -backupdestination=both   a version stays on this machine, too: 'zarc help backup local'\n"
      "  -offloadnodename=HOST  the agent of another machine does the work: it reads the folder from a\n"
      "                         snapshot, on a disk that both can reach\n"

@@ -9,6 +9,9 @@
 #include "platform/machine.h"
 #include "platform/snapshots/snapshot_set.h"
 #include "platform/snapshots/texts.h"
+#include "platform/text.h"
+#include "versions/policy_manager.h"
+#include "versions/version_files.h"
 
 namespace zar {
 namespace {
@@ -59,6 +62,19 @@ bool compareSnapshots(const std::string& earlier, const std::string& later, cons
     const auto after = std::ranges::find(kept, later, &SetRecord::id);
     return before != kept.end() && after != kept.end() &&
            SnapshotSet::differences(*before, *after, folder, found) == 0;
+}
+
+std::string setOfVersion(std::u16string_view folder, std::u16string_view number) {
+    std::vector<CDataContainer> versions;  // the oldest first
+    if (CLocalPolicyManager().lpmQuery(versions).failed()) return {};
+    const auto fits = [&](const CDataContainer& version) {
+        const std::u16string its = versionFolder(version);
+        const bool holds =
+            folder.starts_with(its) && (folder.size() == its.size() || folder[its.size()] == u'\\');
+        return holds && (number.empty() || toUtf16(std::to_string(version.number())) == number);
+    };
+    const auto last = std::ranges::find_if(versions.rbegin(), versions.rend(), fits);
+    return last == versions.rend() ? "" : toUtf8(last->getProperty(LmProperty::LM_SNAPSHOTSET_ID));
 }
 
 DWORD changeDifferenceBases(const std::function<void(std::vector<DifferenceBase>&)>& change) {

@@ -32,6 +32,10 @@ bool canTellDifferences(std::u16string_view drive, const std::string& folder);
 bool compareSnapshots(const std::string& earlier, const std::string& later, const std::string& folder,
                       std::vector<Difference>& found);
 
+// The set behind the last version that this machine keeps of a folder ("C:\srv"), or behind the one with that
+// number. Empty when there is none.
+std::string setOfVersion(std::u16string_view folder, std::u16string_view number);
+
 // Changes the book while nobody else does. Answers 0 or a Win32 code; then it stays as it was.
 DWORD changeDifferenceBases(const std::function<void(std::vector<DifferenceBase>&)>& change);
 

@@ -76,6 +76,15 @@ std::int64_t lastUse(SessionObject& session, std::u16string_view fileSpace) {
     return deleted < used ? used : 0;
 }
 
+// What is there already and is to be read in place of a new snapshot.
+std::string existingFor(const baSpec& spec, const WantedSnapshots& wanted, bool asBase) {
+    if (asBase ? !wanted.useExistingBase : !wanted.useLatest) return {};
+    std::string set =
+        setOfVersion(readFolder(spec), asBase ? wanted.baseSnapshotName : wanted.diffSnapshotName);
+    if (set.empty()) nlPrintf(7594, folderForPeople(spec));
+    return set;
+}
+
 FolderChanges* changesOf(const baSpec& spec) {
     const auto* const request = spec.extras.find<DifferenceRequest>();
     return request ? request->folder.get() : nullptr;
@@ -90,8 +99,9 @@ void DifferenceStep::join(BackupKinds& backups, RestoreKinds&) {
 
 // All requests of a run come here before the first one begins, so what they do doesn't count yet.
 Rc DifferenceStep::queued(baSpec& spec, SessionObject& session) {
-    if (const auto* own = spec.extras.find<SnapshotRequest>(); own && own->destination == BackupDest::local)
-        return {};  // nothing goes to the server
+    const auto* const snapshots = spec.extras.find<SnapshotRequest>();
+    const bool staysHere =
+        snapshots && snapshots->destination == BackupDest::local;  // the server hears of it
     const bool isWanted = spec.opType == RequestType::snapDiff, ofFiler = isWanted && isOnNetwork(spec);
     if (ofFiler)
         spec.extras.get<DifferenceRequest>().ofFiler = true;
@@ -109,8 +119,8 @@ Rc DifferenceStep::queued(baSpec& spec, SessionObject& session) {
     const auto isDoubtful = [&](const DifferenceBase& base) {
         const bool meets = isBelow(base.folder, folder) || isBelow(folder, base.folder);
         const bool isMeant = isWanted && base.folder == folder;
-        return isOurs(base) &&
-               (base.used != used || (meets && !isMeant && spec.opType != RequestType::archive));
+        return isOurs(base) && (base.used != used ||
+                                (meets && !isMeant && !staysHere && spec.opType != RequestType::archive));
     };
     if (!isWanted) {
         (void)changeDifferenceBases([&](auto& bases) { std::erase_if(bases, isDoubtful); });
@@ -127,8 +137,12 @@ Rc DifferenceStep::queued(baSpec& spec, SessionObject& session) {
     DifferenceBase own{server, folder, "backup " + toUtf8(generateSnapId()), "", used};
     const std::string rules = toUtf8(rulesDigest(*session.options(), session));
     DifferenceRequest& request = spec.extras.get<DifferenceRequest>();
+    const WantedSnapshots& wanted = spec.extras.get<WantedSnapshots>();
+    const bool beginsAnew = !ofFiler && wanted.createNewBase == WantedSnapshots::NewBase::yes;
     (void)changeDifferenceBases([&](std::vector<DifferenceBase>& bases) {
         std::erase_if(bases, isDoubtful);
+        if (beginsAnew)
+            std::erase_if(bases, [&](const auto& base) { return isOurs(base) && base.folder == folder; });
         const auto line = std::ranges::find_if(
             bases, [&](const DifferenceBase& base) { return isOurs(base) && base.folder == folder; });
         request.isFirst = line == bases.end();
@@ -140,6 +154,7 @@ Rc DifferenceStep::queued(baSpec& spec, SessionObject& session) {
             *line = own;
         if (!sameRules) own.snapshot.clear();
     });
+    if (!ofFiler) request.existing = existingFor(spec, wanted, own.snapshot.empty());
     request.folder = std::make_shared<FolderChanges>(std::move(own), rules, spec.fileSpec.hl.str());
     return {};
 }

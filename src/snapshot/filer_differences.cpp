@@ -4,6 +4,7 @@
 #include "backup/staging.h"
 #include "base/log_file.h"
 #include "base/messages.h"
+#include "base/strings.h"
 #include "base/trace.h"
 #include "disks/nas_volumes.h"
 #include "filespace/client_corr_table.h"
@@ -19,7 +20,7 @@ namespace zar {
 namespace {
 
 using Action = QzcPISnapshot::Action;
-using NewBase = FilerSnapshots::NewBase;
+using NewBase = WantedSnapshots::NewBase;
 
 constexpr Rc versionRefused{681}, machineUnknown{699}, volumeNotSet{6130};
 constexpr Rc invalidAction{115}, commandBeforeFailed{651}, commandAfterFailed{652}, logUnusable{698},
@@ -38,7 +39,7 @@ public:
         : ctx_(ctx),
           spec_(spec),
           own_(spec.extras.get<SnapshotRequest>()),
-          wish_(spec.extras.get<FilerSnapshots>()),
+          wish_(spec.extras.get<WantedSnapshots>()),
           changes_(spec.extras.get<DifferenceRequest>().folder) {}
 
     Rc run();
@@ -53,6 +54,8 @@ private:
     Rc act(SnapControl& record, Action action);
     Rc noteBase();
 
+    void baPrintFilerInfo() const;
+
     void tell(std::u16string_view text) const { (void)tellText(*ctx_.tasklet, text, &spec_.fileSpec); }
     std::u16string version() const {
         return formatText(u"%u.%u.%u", filer_.versionMajor, filer_.versionMinor, filer_.versionMicro);
@@ -61,7 +64,7 @@ private:
     baProducerCtx& ctx_;
     baSpec& spec_;
     SnapshotRequest& own_;
-    const FilerSnapshots& wish_;
+    const WantedSnapshots& wish_;
     const std::shared_ptr<FolderChanges> changes_;
 
     ClientCorrEntryPtr entry_;
@@ -69,6 +72,7 @@ private:
     BaseSnapshot base_;  // the last backup's, then this one's
     std::u16string volume_, logDirectory_;
     FilerConnectResponse filer_ = {};
+    std::u16string address_;
     std::uint32_t protocol_ = 0;  // 1: it has Unicode names
     bool needsFull_ = false;
     std::uint32_t warning_ = 0;  // a message with version and filer, for server and log
@@ -89,6 +93,7 @@ Rc FilerBackup::connect(const SnapControl& record) {
     request.password = login.password.c_str();
     request.svmName = orNull(login.svmName);
     request.svmFilerName = orNull(login.svmFilerName);
+    request.connection = wish_.enciphered;
     const Rc rc = own_.run->manager.snapshotAction(record.snapHandle, Action::connect, &request, &filer_);
     if (rc == versionRefused) {
         tell(nlMsgTextW(1769, name, version()));
@@ -96,6 +101,7 @@ Rc FilerBackup::connect(const SnapControl& record) {
     } else if (rc == machineUnknown) {
         tell(nlMsgTextW(2790, login.svmName, name));
     }
+    address_ = textOf(filer_.address);
     return rc.ok() ? checkVersion() : rc;
 }
 
@@ -237,6 +243,18 @@ Rc FilerBackup::askFiler() {
     return rc.failed() || after == commandAfterFailed ? rc : after;
 }
 
+void FilerBackup::baPrintFilerInfo() const {
+    const SnapDiffSession& facts = spec_.fileSpec.space->snapDiff;
+    const std::u16string_view by = wish_.enciphered ? u"HTTPS" : u"HTTP";
+    if (facts.svmName.empty())
+        return tell(nlMsgTextW(2848, filer_.isVirtual ? u"vFiler" : u"Filer", facts.filerName, version(),
+                               address_, by));
+    std::u16string machine = facts.svmName;
+    StrUpr(machine);
+    tell(nlMsgTextW(2875, machine, facts.svmFilerName, version(), address_, volume_,
+                    filer_.hasInfiniteVolume ? u"Infinite" : u"Flex", by));
+}
+
 // From now on the server knows this snapshot as the base of the next backup.
 Rc FilerBackup::noteBase() {
     const auto lock = ctx_.list.tlLockSessionTimed();
@@ -265,7 +283,9 @@ Rc FilerBackup::run() {
     base_ = psGetBaseSnapShotInfo(atServer_->localInfo).value_or(BaseSnapshot());
     volume_ = entry_->remoteVolume;
     const Rc rc = askFiler();
-    return rc.ok() ? noteBase() : rc;
+    if (rc.failed()) return rc;
+    baPrintFilerInfo();
+    return noteBase();
 }
 
 }  // namespace

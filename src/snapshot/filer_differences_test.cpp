@@ -35,6 +35,7 @@ struct Filer {
     std::uint32_t major = 9, minor = 1;
     std::int16_t connects = 0, compares = 0;
     std::string behindShare = "vol1";
+    bool isEnciphered = false;
     bool isStopped = false;  // what writes into the volume, while a snapshot is made
     std::u16string name, user;
     std::vector<std::uint32_t> actions;
@@ -101,6 +102,8 @@ std::int16_t act(std::uint32_t, SnapActionRecord* asked, SnapResultRecord* answe
         connection.versionMajor = filer->major;
         connection.versionMinor = filer->minor;
         connection.fileAccessProtocol = 1;
+        connection.address = u"10.0.0.1";
+        EXPECT_EQ(login.connection, filer->isEnciphered);
         return filer->connects;
     }
     if (asked->action == 4) {
@@ -225,7 +228,7 @@ protected:
         entry->remoteVolume = u"vol1";
         entry->exportedPath = exported;
 
-        spec.extras.get<FilerSnapshots>() = wish_;
+        spec.extras.get<WantedSnapshots>() = wish_;
 
         inserted_ = expired_ = 0;
         filer_.actions.clear();
@@ -270,7 +273,7 @@ protected:
     TestStorageServer server_;
     std::u16string filerName_ = u"filer1";
     bool isShare_ = false;
-    FilerSnapshots wish_;
+    WantedSnapshots wish_;
     Rc result_;
     std::string said_;
     bool isNoted_ = false;  // by the server, that there is a backup
@@ -284,6 +287,7 @@ TEST_F(FilerBackups, sendEverythingOnceAndThenWhatHasChanged) {
     EXPECT_EQ(result_, Rc());
     EXPECT_EQ(filer_.actions, (Actions{3, 0}));
     EXPECT_TRUE(isFull());
+    EXPECT_NE(said_.find("Filer filer1, version 9.1.0, address 10.0.0.1, by HTTP\n"), said_.npos) << said_;
 
     write("docs/letter", "changed");
     write("new/file", "new");
@@ -309,7 +313,8 @@ TEST_F(FilerBackups, sendEverythingOnceAndThenWhatHasChanged) {
     EXPECT_EQ(filer_.actions, (Actions{3, 0}));
     EXPECT_TRUE(isFull());
 
-    wish_.createNewBase = FilerSnapshots::NewBase::yes;
+    wish_.createNewBase = WantedSnapshots::NewBase::yes;
+    wish_.enciphered = filer_.isEnciphered = true;
     EXPECT_EQ(backUp(), 0);
     EXPECT_EQ(filer_.actions, (Actions{3, 6}));
     EXPECT_TRUE(isFull());

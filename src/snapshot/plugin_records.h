@@ -166,8 +166,8 @@ struct FilerConnectResponse {
     std::uint32_t versionMajor, versionMinor, versionMicro;
     std::uint32_t interfaceMajor, interfaceMinor;
     std::uint32_t fileAccessProtocol;
-    const char16_t* text;
-    std::uint32_t firstValue, secondValue;
+    const char16_t* address;
+    std::uint32_t isVirtual, hasInfiniteVolume;
     std::uint64_t reserved;
 };
 
@@ -195,7 +195,7 @@ static_assert(sizeof(SnapErrorInfo) == 14184 && sizeof(SnapPolling) == 12);
 static_assert(sizeof(SnapActionRecord) == 16 && sizeof(SnapResultRecord) == 16);
 static_assert(sizeof(SnapDiffRequest) == 120 && offsetof(SnapDiffRequest, fileListName) == 112);
 static_assert(sizeof(SnapDiffResponse) == 48 && sizeof(FilerConnectRequest) == 48);
-static_assert(sizeof(FilerConnectResponse) == 56 && offsetof(FilerConnectResponse, firstValue) == 40);
+static_assert(sizeof(FilerConnectResponse) == 56 && offsetof(FilerConnectResponse, isVirtual) == 40);
 static_assert(sizeof(HWSnapProvider_t) == 97056 && offsetof(HWSnapProvider_t, server) == 1026 &&
               offsetof(HWSnapProvider_t, svmFilerName) == 61036 &&
               offsetof(HWSnapProvider_t, firstWait) == 97044);

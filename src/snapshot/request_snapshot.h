@@ -44,6 +44,19 @@ struct DifferenceRequest {
     std::shared_ptr<FolderChanges> folder;
     bool isFirst = false;  // nothing is known of an earlier one
     bool ofFiler = false;  // whose plug-in compares: see filer_differences.h
+    std::string existing;  // the set of snapshots to read from; none: a new one
+};
+
+// Which snapshots are compared, where the caller has a wish. Those that exist are a filer's, or versions that
+// this machine keeps, by their numbers.
+struct WantedSnapshots {
+    enum class NewBase : std::uint8_t { notSaid = 0, no = 1, yes = 2, ignore = 3, migrate = 4 };
+    NewBase createNewBase = NewBase::notSaid;
+    bool useLatest = false;           // in place of a new one
+    std::u16string diffSnapshotName;  // that one
+    bool useExistingBase = false;     // the same for the first backup
+    std::u16string baseSnapshotName;
+    bool enciphered = false;  // the way to the filer
 };
 
 enum class SnapRunState : std::uint8_t { none = 0, wanted = 1, taken = 2, failed = 3 };

@@ -5,6 +5,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <set>
 
 #include "base/format.h"
@@ -12,6 +13,7 @@
 #include "disks/snapshot_volumes.h"
 #include "platform/errors.h"
 #include "platform/path_map.h"
+#include "platform/snapshots/provider_id.h"
 #include "platform/snapshots/snapshot_set.h"
 #include "platform/text.h"
 #include "snapshot/difference_book.h"
@@ -123,20 +125,36 @@ std::int16_t initializeSet(char16_t*, SnapOptionsRecord*, std::uint32_t phase, s
     return good;
 }
 
+// Of a set that is kept. Nothing has to be still for it.
+std::int16_t openKept(const std::string& id, std::u16string_view drive, Set& set, OneVolume& volume) {
+    const std::optional<SetRecord> record = SnapshotSet::find(id);
+    if (!record || set.snapshots.open(*record) != 0) return lost;
+    set.taken = true;
+    const std::vector<Snapshot>& all = set.snapshots.snapshots();
+    const auto its = std::ranges::find(all, drive, &Snapshot::volume);
+    volume.index = static_cast<std::size_t>(its - all.begin());
+    return its == all.end() ? lost : good;
+}
+
 std::int16_t initialize(SnapVolumeRecord* volume, SnapOptionsRecord* options, std::uint32_t phase,
                         std::uint32_t* handle, std::uint32_t setHandle) {
     if (phase > 1) return good;
     std::shared_ptr<Set> set = provider().set(setHandle);
     if (!set) set = std::make_shared<Set>();
-    const std::u16string source = textOf(volume->sourceName);
-    if (volume->value16) set->snapshots.keep(keptFor(volume->value16));
-    if (options && options->systemProviderOnly) set->snapshots.withoutHardware();
-    const DWORD error = set->snapshots.add(source.substr(0, 2), foldersOf(volume->auxName));
-    if (error) return error == ERROR_NOT_SUPPORTED ? notSupported : failed;
     auto made = std::make_shared<OneVolume>();
     made->set = set;
-    made->index = set->snapshots.volumes() - 1;
-    if (options) {
+    const std::u16string drive = textOf(volume->sourceName).substr(0, 2);
+    const std::u16string existing = textOf(volume->snapshotName);
+    if (!existing.empty()) {
+        if (const std::int16_t code = openKept(toUtf8(existing), drive, *set, *made)) return code;
+    } else {
+        if (volume->value16) set->snapshots.keep(keptFor(volume->value16));
+        if (options && options->systemProviderOnly) set->snapshots.withoutHardware();
+        const DWORD error = set->snapshots.add(drive, foldersOf(volume->auxName));
+        if (error) return error == ERROR_NOT_SUPPORTED ? notSupported : failed;
+        made->index = set->snapshots.volumes() - 1;
+    }
+    if (options && existing.empty()) {
         made->preCommand = textOf(options->preSnapshotCmd);
         made->postCommand = textOf(options->postSnapshotCmd);
         made->ofWriters = options->backupRequestor != nullptr;
@@ -203,9 +221,10 @@ std::int16_t start(std::uint32_t handle, SnapInformation* information) {
     if (const std::int16_t code = take(*volume->set)) return code;
     const Snapshot& snapshot = volume->set->snapshots.snapshots()[volume->index];
     volume->error = remarkOn(snapshot, volume->ofWriters);
-    const bool fits = putText(information->volumeName, snapshot.device) &&
-                      putText(information->snapshotName, toUtf16(volume->set->snapshots.id())) &&
-                      putText(information->providerId, toUtf16(snapshot.provider));
+    const bool fits =
+        putText(information->volumeName, snapshot.device) &&
+        putText(information->snapshotName, toUtf16(volume->set->snapshots.id())) &&
+        putText(information->providerId, toUtf16("{" + zar::textOf(providerIdOf(snapshot.provider)) + "}"));
     return fits ? good : failed;
 }
 

@@ -44,6 +44,8 @@ Rc connectionOf(baSpec& spec, HWSnapProvider_t& connection) {
         spec.cliCorrTable ? spec.cliCorrTable->ctFindItem(spec.fileSpec.fs) : nullptr;
     if (!entry || entry->remoteServer.empty()) return rc::refused;
     connection.kind = 8;
+    if (const auto* const wanted = spec.extras.find<WantedSnapshots>())
+        connection.connection = wanted->enciphered;
     connection.firstWait = 30;
     connection.secondWait = 50;
     for (auto* const field : {&connection.server, &connection.serverCopy, &connection.secondCopy})
@@ -167,9 +169,9 @@ Rc BaPrepareSnapshotControl(const baSpec& spec, const snapVolEntry& entry, SnapC
     if (const Rc rc = BaPrepareSnapshotVolumeInfo(entry, own.provider, record.volume); rc.failed()) return rc;
     if (own.provider != filerProvider && record.volume.auxName.empty())
         record.volume.auxName = readFolder(spec);
-    record.volume.value16 = isLocal(own.destination)                ? keptAsVersion
-                            : spec.extras.find<DifferenceRequest>() ? keptForDifferences
-                                                                    : 0;
+    const auto* const differences = spec.extras.find<DifferenceRequest>();
+    record.volume.value16 = isLocal(own.destination) ? keptAsVersion : differences ? keptForDifferences : 0;
+    if (differences) record.volume.snapshotName = toUtf16(differences->existing);
     const Options options = optGetCurrentOptions();
     record.options = BaPrepareSnapshotOptions(*options, includeFsOptions(*options, spec.fileSpec));
     record.options.backupRequestor = own.requestor ? own.requestor->backupComponents() : nullptr;

@@ -34,7 +34,11 @@ std::shared_ptr<RunSnapshots> SnapshotStep::runOf(const baSpec& spec) {
 }
 
 Rc SnapshotStep::queued(baSpec& spec, SessionObject& session) {
-    if (spec.opType != RequestType::snapDiff) return baHandleSnapshotPreProcess(runOf(spec), spec, session);
+    const auto* const differences = spec.extras.find<DifferenceRequest>();
+    const bool isItsOwn = differences && !differences->existing.empty();  // no other request reads that one
+    if (spec.opType != RequestType::snapDiff)
+        return baHandleSnapshotPreProcess(isItsOwn ? std::make_shared<RunSnapshots>() : runOf(spec), spec,
+                                          session);
     // A filer's volume has a plug-in of its own. What stands against it is told when its turn comes.
     (void)baHandleSnapshotPreProcess(std::make_shared<RunSnapshots>(), spec, session);
     spec.opType = RequestType::incremental;

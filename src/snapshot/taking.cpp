@@ -10,6 +10,7 @@
 #include "object/file_names.h"
 #include "snapshot/filer_differences.h"
 #include "snapshot/local_backup.h"
+#include "snapshot/provider_types.h"
 #include "snapshot/snapshot_control.h"
 #include "status/return_code_messages.h"
 #include "system/commands.h"
@@ -122,7 +123,9 @@ Rc BaAccessSnapshot(baSpec& spec, SnapshotRequest& own) {
         entry.snapshotName = own.provider == filerProvider ? record->virtualVolumeName : record->snapshotName;
         entry.snapshotAttr = record->snapshotAttr;
         entry.providerId = record->providerId;
-        if (own.provider == filerProvider) entry.providerType = 11;
+        entry.providerType = own.provider == filerProvider
+                                 ? snapshotBy::filer
+                                 : vssGetSnapProviderType(entry.volumeName, entry.providerId);
 
         FileSpaceFacts& space = spec.fileSpec.space.edit();
         space.volAliasId = record->snapHandle;

@@ -12,6 +12,7 @@
 #include "base/trace.h"
 #include "platform/services.h"
 #include "platform/text.h"
+#include "snapshot/provider_types.h"
 #include "vss/shadow_copy_service.h"
 #include "vss/vss_texts.h"
 

@@ -20,10 +20,6 @@
 
 namespace zar {
 
-// The ids that the makers' providers are registered by.
-inline constexpr std::u16string_view okvProviderId = u"{b4f217ac-9841-8940-b72e-6e6d3eea7d76}";
-inline constexpr std::u16string_view zylProviderId = u"{1a8c3406-6a5d-4d82-b8ad-6810c96f69f5}";
-
 inline constexpr std::u16string_view okvProviderName =
     u"OKV Cadrelle Volume Shadow Copy Service Hardware Provider";
 inline constexpr std::u16string_view zylProviderName = u"OKV ZYL VSS HW Provider";

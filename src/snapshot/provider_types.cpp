@@ -1,0 +1,46 @@
+#include "snapshot/provider_types.h"
+
+#include <cstdlib>
+#include <string>
+
+#include "base/config_lines.h"
+#include "base/trace.h"
+#include "cluster/snapshot_restore.h"
+#include "platform/text.h"
+#include "system/file_subsystem.h"
+
+namespace zar {
+namespace {
+
+constexpr std::u16string_view systemProviderId = u"{b5946137-7b9f-4925-af80-51abd60b20d5}";
+
+// The last line that names it counts.
+std::uint8_t typeInUserFile(std::u16string_view providerId) {
+    std::uint8_t type = snapshotBy::unknown;
+    ConfigFile file;
+    if (file.open(std::u16string{psGetSystemDriveLetter()} + u":\\vssprovider.txt").failed()) return type;
+    while (const auto line = file.nextLine()) {
+        const std::size_t equals = line->find(u'=');
+        if (equals != line->npos && line->substr(equals + 1).starts_with(providerId))
+            type = static_cast<std::uint8_t>(std::atoi(toUtf8(line->substr(0, equals)).c_str()));
+    }
+    return type;
+}
+
+}  // namespace
+
+std::uint8_t vssGetSnapProviderType(std::u16string_view volume, std::u16string_view providerId) {
+    std::uint32_t type = snapshotBy::unknown;
+    if (providerId == systemProviderId)
+        type = snapshotBy::machine;
+    else if (providerId == zylProviderId)
+        type = snapshotBy::zyl;
+    else if (providerId == okvProviderId)
+        (void)getOKVProviderType(volume, type);
+    else if (!providerId.empty())
+        type = typeInUserFile(providerId);
+    ZAR_TRACE(TR_VSS, "vssGetSnapProviderType(): '%s' of vol '%s' is of type %u\n", providerId, volume, type);
+    return static_cast<std::uint8_t>(type);
+}
+
+}  // namespace zar
