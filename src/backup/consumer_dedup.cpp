@@ -65,7 +65,7 @@ ConsumerDedup::ConsumerDedup(RunDedup& run, const ChunkTiers& chunkTiers,
                              std::shared_ptr<SessionObject> questions)
     : tiers(chunkTiers),
       run_(run),
-      engine_(run.database,
+      engine_(run.underWay, run.database,
               [questions = std::move(questions)](std::u16string_view storagePool,
                                                  std::span<const ChunkId> chunks, std::vector<bool>& found) {
                   return askServer(*questions, storagePool, chunks, found);

@@ -2,6 +2,7 @@
 // session of its own, because the consumer's is in the middle of an object.
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <memory>
 #include <mutex>
@@ -19,6 +20,7 @@ class QzcBackupController;
 struct RunDedup {
     std::mutex mutex;
     std::shared_ptr<DedupDB> database;  // null when there is none
+    ChunksUnderWay underWay;
     bool opened = false;
     bool off = false;  // the server does not want it any more
 };
@@ -31,8 +33,13 @@ public:
     const ChunkTiers tiers;
 
     Rc find(std::u16string_view storagePool, std::span<const ChunkId> chunks,
-            std::vector<Dedup::Found>& found) {
-        return engine_.SearchFor(storagePool, chunks, found);
+            std::vector<Dedup::Found>& found, bool ahead = false) {
+        return engine_.SearchFor(storagePool, chunks, found, ahead);
+    }
+    // Until the transaction ends in which another consumer sends it, or for a while: then it is to be
+    // found again. False when it has to be sent here, too.
+    bool waitFor(std::u16string_view storagePool, const ChunkId& chunk) {
+        return engine_.waitFor(storagePool, chunk, std::chrono::milliseconds(200));
     }
     void sent(std::u16string_view storagePool, const ChunkId& chunk) { engine_.sent(storagePool, chunk); }
     void committed() { engine_.committed(); }

@@ -75,7 +75,15 @@ Crew* SentVerbs::helpers() {
 }
 
 Rc SentVerbs::findChunks(std::span<const ChunkId> chunks) {
-    return context_.dedup->find(storagePool_, chunks, found_);
+    found_ = std::exchange(foundBefore_, {});
+    while (true) {
+        if (const Rc rc = context_.dedup->find(storagePool_, chunks, found_); rc.failed()) return rc;
+        const auto other = std::ranges::find(found_, Dedup::Found::underWay);
+        if (other == found_.end()) return {};
+        const ChunkId& chunk = chunks[static_cast<std::size_t>(other - found_.begin())];
+        if (!context_.dedup->waitFor(storagePool_, chunk)) *other = Dedup::Found::no;
+        if (const Rc rc = goOn(0); rc.failed()) return rc;
+    }
 }
 
 Rc SentVerbs::sendChunk(std::size_t index, const ChunkId& chunk, bool compressed) {

@@ -48,7 +48,7 @@ public:
 
     // Those that come next. Then, for each in turn: wants, sendChunk, and its bytes if wanted.
     virtual Rc findChunks(std::span<const ChunkId> chunks) = 0;
-    // The same for those that were asked about before.
+    // Ahead of that: what an earlier search has found of them.
     virtual void setFound(std::vector<Dedup::Found>) {}
     virtual bool wants(std::size_t index) const = 0;
     virtual Rc sendChunk(std::size_t index, const ChunkId& chunk, bool compressed) = 0;
@@ -77,7 +77,7 @@ public:
     Rc goOn(std::size_t bytesRead) override;
     Crew* helpers() override;
     Rc findChunks(std::span<const ChunkId> chunks) override;
-    void setFound(std::vector<Dedup::Found> found) override { found_ = std::move(found); }
+    void setFound(std::vector<Dedup::Found> found) override { foundBefore_ = std::move(found); }
     bool wants(std::size_t index) const override { return found_[index] == Dedup::Found::no; }
     Rc sendChunk(std::size_t index, const ChunkId& chunk, bool compressed) override;
     Rc endChunks(const Md5Value& digest) override;
@@ -90,7 +90,7 @@ public:
 private:
     const SendContext& context_;
     const std::u16string_view storagePool_;
-    std::vector<Dedup::Found> found_;
+    std::vector<Dedup::Found> found_, foundBefore_;
     std::uint64_t chunkBytes_ = 0, newBytes_ = 0, sentBytes_ = 0;
     const std::uint32_t code_;
     const std::size_t headerSize_;

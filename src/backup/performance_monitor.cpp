@@ -70,12 +70,14 @@ void QzcBaPerformanceMonitor::keepGoing() {
     }
 }
 
-// Work has waited for somebody to take it.
+// Work has waited for somebody to take it, or there was always more than could be taken.
 template <class Queue>
 bool QzcBaPerformanceMonitor::isStuck(Queue& queue, Head& head) const {
     const std::uint64_t number = headOf(queue);
     const Clock::time_point now = Clock::now();
-    if (number != head.number) head = {number, now};
+    const bool isFull = queue.count() > queue.getMaxEntries();
+    if (number != head.number && !(isFull && head.number != 0)) head.since = now;
+    head.number = number;
     if (number == 0 || now - head.since < patience_) return false;
     head.since = now;
     return true;

@@ -85,10 +85,10 @@ Rc ReadyData::endChunks(const Md5Value& digest) {
 }
 
 Rc ReadyData::sendBy(DataVerbs& verbs) {
-    if (isFound())
+    if (!chunks_.empty()) {
         verbs.setFound(std::move(found_));
-    else if (const Rc rc = verbs.findChunks(chunks_); rc.failed())
-        return rc;
+        if (const Rc rc = verbs.findChunks(chunks_); rc.failed()) return rc;
+    }
     const std::uint8_t* begin = bytes_.get();
     std::size_t chunk = noChunk;
     for (const Verb& verb : verbs_) {
@@ -188,7 +188,7 @@ void ReadAhead::findChunks(const TxnItem& item, ReadyData& data) {
     for (const ReadyData* const one : asked)
         chunks.insert(chunks.end(), one->chunks().begin(), one->chunks().end());
     std::vector<Dedup::Found> found;
-    if (dedup_->find(storagePool, chunks, found).failed())
+    if (dedup_->find(storagePool, chunks, found, true).failed())
         return;  // it fails again, and is told, at its turn
     auto next = found.begin();
     for (ReadyData* const one : asked) {

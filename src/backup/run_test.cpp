@@ -380,7 +380,7 @@ TEST_F(BackupRun, sharesTheOnlyDrive) {
 // Files, which the server wants in chunks.
 class Files : public BackupKind {
 public:
-    Files(const TestMachine& machine, int count) {
+    Files(const TestMachine& machine, int count, bool equal = false) {
         const std::shared_ptr<const MgmtClass> mgmtClass = [] {
             MgmtClass some = TestPeer::standardPolicy().classes[0];
             some.backup->deduplicate = true;
@@ -388,7 +388,8 @@ public:
         }();
         for (int i = 0; i < count; ++i) {
             const std::string name = "data/" + std::to_string(i);
-            machine.write(name, std::string(i % 20 == 0 ? 5'000'000 : 10'000, static_cast<char>(i)) + name);
+            const std::string content(i % 20 == 0 ? 5'000'000 : 10'000, static_cast<char>(equal ? 0 : i));
+            machine.write(name, content + (equal ? "" : name));
             attribs_.push_back(attribOf(pathMap().toWindows(machine.linuxPath(name))));
             attribs_.back().mgmtClass = mgmtClass;
         }
@@ -409,74 +410,132 @@ private:
     std::vector<attrib_t> attribs_;
 };
 
-// It finds out that its pieces are in disorder while several consumers are sending some.
-TEST_F(BackupRun, goesOnWithoutDeduplicationWhenTheServerRefusesIt) {
-    std::map<CommObject*, int> chunks;
-    std::map<CommObject*, std::vector<std::string>> open;
-    std::set<std::string> stored;
-    std::atomic<int> refused{0};
-    server.peer.on<verb::DedupParmsQry>([](TestPeer::Client& client, const ReceivedVerb&) {
-        verb::DedupParmsQryResp answer;
-        answer.version = 1;
-        answer.distDedup = answer.HashAlgorithms = 1;
-        answer.maxDedupTxnSize = std::uint64_t{1} << 40;
-        answer.rabinMask = (1 << 16) - 1;
-        answer.minChunkSize = 1 << 15;
-        answer.maxChunkSize = 1 << 18;
-        return send(client.connection, answer);
-    });
-    server.peer.on<verb::DedupChunkQry>([](TestPeer::Client& client, const ReceivedVerb& received) {
-        verb::DedupChunkQry question;
-        if (Rc rc = received.read(question); rc.failed()) return rc;
-        verb::DedupChunkQryResp answer;
-        answer.chunkLength = question.chunkLength;
-        answer.SHAvalue = question.SHAvalue;
-        return send(client.connection, answer);
-    });
-    server.peer.on<verb::DistDedupChunk>([&](TestPeer::Client& client, const ReceivedVerb&) {
-        const std::lock_guard lock(server.mutex);
-        ++chunks[&client.connection];
-        return Rc();
-    });
-    server.peer.on<verb::BackInsNormEnhanced>([&](TestPeer::Client& client, const ReceivedVerb& received) {
-        verb::BackInsNormEnhanced insert;
-        if (Rc rc = received.read(insert); rc.failed()) return rc;
-        const std::lock_guard lock(server.mutex);
-        open[&client.connection].push_back(toUtf8(insert.ll.text(client.connection.textRules())));
-        return Rc();
-    });
-    server.peer.on<verb::EndTxnEnhanced>([&](TestPeer::Client& client, const ReceivedVerb& received) {
-        verb::EndTxnEnhanced end;
-        if (Rc rc = received.read(end); rc.failed()) return rc;
-        std::unique_lock lock(server.mutex);
-        const std::vector<std::string> objects = std::exchange(open[&client.connection], {});
-        if (std::exchange(chunks[&client.connection], 0) > 0) {
-            ++refused;
+// A server that wants files in chunks.
+class ChunkRun : public BackupRun {
+protected:
+    void SetUp() override {
+        BackupRun::SetUp();
+        server.peer.on<verb::DedupParmsQry>([](TestPeer::Client& client, const ReceivedVerb&) {
+            verb::DedupParmsQryResp answer;
+            answer.version = 1;
+            answer.distDedup = answer.HashAlgorithms = 1;
+            answer.maxDedupTxnSize = std::uint64_t{1} << 40;
+            answer.rabinMask = (1 << 16) - 1;
+            answer.minChunkSize = 1 << 15;
+            answer.maxChunkSize = 1 << 18;
+            return send(client.connection, answer);
+        });
+        server.peer.on<verb::DedupChunkQry>([this](TestPeer::Client& client, const ReceivedVerb& received) {
+            verb::DedupChunkQry question;
+            if (Rc rc = received.read(question); rc.failed()) return rc;
+            verb::DedupChunkQryResp answer;
+            answer.chunkLength = question.chunkLength;
+            answer.SHAvalue = question.SHAvalue;
+            const std::lock_guard lock(server.mutex);
+            answer.found = stored.contains(Chunk(question.SHAvalue.begin(), question.SHAvalue.end()));
+            return send(client.connection, answer);
+        });
+        server.peer.on<verb::DistDedupChunk>([this](TestPeer::Client& client, const ReceivedVerb& received) {
+            verb::DistDedupChunk chunk;
+            if (Rc rc = received.read(chunk); rc.failed()) return rc;
+            const std::lock_guard lock(server.mutex);
+            open[&client.connection].chunks.emplace_back(Chunk(chunk.SHAvalue.begin(), chunk.SHAvalue.end()),
+                                                         chunk.sendData != 0);
+            return Rc();
+        });
+        server.peer.on<verb::BackInsNormEnhanced>([this](TestPeer::Client& client,
+                                                         const ReceivedVerb& received) {
+            verb::BackInsNormEnhanced insert;
+            if (Rc rc = received.read(insert); rc.failed()) return rc;
+            const std::lock_guard lock(server.mutex);
+            open[&client.connection].objects.push_back(toUtf8(insert.ll.text(client.connection.textRules())));
+            return Rc();
+        });
+        server.peer.on<verb::EndTxnEnhanced>([this](TestPeer::Client& client, const ReceivedVerb& received) {
+            verb::EndTxnEnhanced end;
+            if (Rc rc = received.read(end); rc.failed()) return rc;
+            std::unique_lock lock(server.mutex);
+            const Sent sent = std::exchange(open[&client.connection], {});
             lock.unlock();
+            end.abortReasonCode = vote(sent);
+            if (end.abortReasonCode != 0) end.vote = Vote::abort;
+            return send(client.connection, end);
+        });
+        server.peer.functions.set(ServerFunction::streamMarkers);
+        clientOptions options = server.peer.options();
+        options.deduplication = true;
+        session = server.peer.session(options);
+        ASSERT_EQ(checkSession(*session, CheckFor::options), Rc());
+        session->attr.txnGroupLimit = 5;
+    }
+
+    Rc backUp(Files& files) {
+        QzcBackupController::Run run = settings(10);
+        run.sharedSess = session;
+        run.tick = 5ms;
+        return this->run(files, 1, run);
+    }
+
+    using Chunk = std::vector<std::uint8_t>;  // its digest
+    struct Sent {
+        std::vector<std::string> objects;
+        std::vector<std::pair<Chunk, bool>> chunks;  // and whether its data came
+    };
+    std::function<std::uint16_t(const Sent&)> vote;  // 0, or the reason for an abort
+    std::map<CommObject*, Sent> open;
+    std::set<Chunk> stored;
+};
+
+// It finds out that its pieces are in disorder while several consumers are sending some.
+TEST_F(ChunkRun, goesOnWithoutDeduplicationWhenTheServerRefusesIt) {
+    std::set<std::string> objects;
+    std::atomic<int> refused{0};
+    vote = [&](const Sent& sent) -> std::uint16_t {
+        if (!sent.chunks.empty()) {
+            ++refused;
             const auto limit = Clock::now() + 2s;  // others may come, or not
             while (refused < 4 && Clock::now() < limit) std::this_thread::yield();
-            end.vote = Vote::abort;
-            end.abortReasonCode = 255;
-        } else {
-            stored.insert(objects.begin(), objects.end());
+            return 255;
         }
-        return send(client.connection, end);
-    });
-    server.peer.functions.set(ServerFunction::streamMarkers);
-    clientOptions options = server.peer.options();
-    options.deduplication = true;
-    session = server.peer.session(options);
-    ASSERT_EQ(checkSession(*session, CheckFor::options), Rc());
-    session->attr.txnGroupLimit = 5;
+        const std::lock_guard lock(server.mutex);
+        objects.insert(sent.objects.begin(), sent.objects.end());
+        return 0;
+    };
     Files files(process.machine, 100);
-    QzcBackupController::Run run = settings(10);
-    run.sharedSess = session;
-    run.tick = 5ms;
-    EXPECT_EQ(this->run(files, 1, run), Rc());
+    EXPECT_EQ(backUp(files), Rc());
     EXPECT_GE(refused, 1);
-    EXPECT_EQ(stored.size(), 100U);
+    EXPECT_EQ(objects.size(), 100U);
     EXPECT_EQ(total.objectsFailed, 0U);
     EXPECT_TRUE(noThreadIsLeft());
+}
+
+// Also when the transaction fails in which it was on its way.
+TEST_F(ChunkRun, sendsAChunkOnceThatSeveralConsumersMeet) {
+    std::size_t objects = 0, dangling = 0;
+    std::map<Chunk, int> kept;
+    bool refusedOne = false;
+    vote = [&](const Sent& sent) -> std::uint16_t {
+        const std::lock_guard lock(server.mutex);
+        std::set<Chunk> here;
+        for (const auto& [chunk, hasData] : sent.chunks) {
+            if (hasData)
+                here.insert(chunk);
+            else
+                dangling += !stored.contains(chunk) && !here.contains(chunk);
+        }
+        if (!std::exchange(refusedOne, true)) return 15;
+        for (const Chunk& chunk : here) ++kept[chunk];
+        stored.insert(here.begin(), here.end());
+        objects += sent.objects.size();
+        return 0;
+    };
+    Files files(process.machine, 100, true);
+    EXPECT_EQ(backUp(files), Rc());
+    EXPECT_EQ(objects, 100U);
+    EXPECT_EQ(dangling, 0U);
+    EXPECT_GT(kept.size(), 1U);
+    for (const auto& [chunk, times] : kept) EXPECT_EQ(times, 1);
+    EXPECT_EQ(total.objectsFailed, 0U);
 }
 
 TEST_F(BackupRun, goesOnAfterTheLineWasCut) {

@@ -87,10 +87,8 @@ Rc Client::readOptions(const CommandLine& line, OptionInput& input) {
     if (borrowedHome_ && options.storage.empty()) options.storage = windowsPathOf(home_ + "/storage");
     optChooseStore(options);
     if (options.tcpServerAddress.empty()) {
-        // Sessions cost nothing here, so that several large files go at once; but of two equal ones the
-        // second is only known once the first is stored.
-        if (setBy(OptionId::resourceUtilization) == 0 && !options.deduplication)
-            options.resourceUtilization = 5;
+        // Sessions cost nothing here, so that several large files go at once.
+        if (setBy(OptionId::resourceUtilization) == 0) options.resourceUtilization = 5;
         // On a busy machine each verb waits for its turn.
         if (options.diskBuffSize == 0) options.diskBuffSize = 1023;
         return {};

@@ -3,26 +3,27 @@
 namespace zar {
 
 Rc Dedup::SearchFor(std::u16string_view storagePool, std::span<const ChunkId> chunks,
-                    std::vector<Found>& found) {
-    found.assign(chunks.size(), Found::no);
-    std::vector<ChunkId> asked;
-    std::vector<std::size_t> places;
-    for (std::size_t i = 0; i < chunks.size(); ++i) {
-        if (known_ && known_->QueryEntry(storagePool, chunks[i])) {
+                    std::vector<Found>& found, bool ahead) {
+    found.resize(chunks.size(), Found::underWay);
+    for (std::size_t i = 0; known_ && i < chunks.size(); ++i)
+        if (found[i] == Found::underWay && known_->QueryEntry(storagePool, chunks[i]))
             found[i] = Found::inCache;
-        } else if (!m_txnChunkTable.emplace(chunks[i], storagePool).second) {
-            found[i] = Found::inTransaction;
-        } else {
-            asked.push_back(chunks[i]);
-            places.push_back(i);
+    const std::vector<std::size_t> places = transaction_.take(storagePool, chunks, found, ahead);
+    if (places.empty()) return {};
+
+    std::vector<ChunkId> asked;
+    for (const std::size_t place : places) asked.push_back(chunks[place]);
+    std::vector<bool> has(asked.size());
+    const Rc rc = askServer_(storagePool, asked, has);
+    for (std::size_t i = 0; i < has.size(); ++i) {
+        if (rc.failed()) {
+            transaction_.giveBack(storagePool, asked[i]);
+        } else if (has[i]) {
+            transaction_.isAtServer(storagePool, asked[i]);
+            found[places[i]] = Found::atServer;
         }
     }
-    if (asked.empty()) return {};
-    std::vector<bool> has(asked.size());
-    if (const Rc rc = askServer_(storagePool, asked, has); rc.failed()) return rc;
-    for (std::size_t i = 0; i < has.size(); ++i)
-        if (has[i]) found[places[i]] = Found::atServer;
-    return {};
+    return rc;
 }
 
 void Dedup::committed() {

@@ -6,6 +6,7 @@
 //     dedup.clearTxnChunkList();                it has nothing of it
 #pragma once
 
+#include <chrono>
 #include <functional>
 #include <memory>
 #include <set>
@@ -15,28 +16,30 @@
 #include <utility>
 #include <vector>
 
+#include "reduction/dedup/chunks_under_way.h"
 #include "reduction/dedup/dedup_db.h"
 
 namespace zar {
 
 class Dedup {
 public:
-    enum class Found : std::uint8_t {
-        no,
-        inTransaction,  // it was sent since the last commit
-        inCache,
-        atServer,
-    };
+    using Found = ChunkFound;
     // Sets an element for each chunk that the server has.
     using AskServer =
         std::function<Rc(std::u16string_view storagePool, std::span<const ChunkId>, std::vector<bool>&)>;
 
-    // `known` is shared by all consumers, and may be null.
-    Dedup(std::shared_ptr<DedupDB> known, AskServer askServer)
-        : known_(std::move(known)), askServer_(std::move(askServer)) {}
+    // All consumers share the first two. `known` may be null.
+    Dedup(ChunksUnderWay& underWay, std::shared_ptr<DedupDB> known, AskServer askServer)
+        : known_(std::move(known)), askServer_(std::move(askServer)), transaction_(underWay) {}
 
-    // In the order in which they are sent: a chunk that comes again needs its data once.
-    Rc SearchFor(std::u16string_view storagePool, std::span<const ChunkId> chunks, std::vector<Found>& found);
+    // In the order in which they are sent: a chunk that comes again needs its data once. What was found
+    // before stays, but for those planned or under way: whoever has looked `ahead` looks again at their turn.
+    Rc SearchFor(std::u16string_view storagePool, std::span<const ChunkId> chunks, std::vector<Found>& found,
+                 bool ahead = false);
+    // Then it can be looked for again. False: it has to be sent.
+    bool waitFor(std::u16string_view storagePool, const ChunkId& chunk, std::chrono::milliseconds time) {
+        return transaction_.waitFor(storagePool, chunk, time);
+    }
 
     void sent(std::u16string_view storagePool, const ChunkId& chunk) {
         if (known_) sent_.emplace(chunk, storagePool);
@@ -44,16 +47,16 @@ public:
 
     void committed();
     void clearTxnChunkList() {
-        m_txnChunkTable.clear();
+        transaction_.end();
         sent_.clear();
     }
 
 private:
     const std::shared_ptr<DedupDB> known_;
     const AskServer askServer_;
-    using Chunks = std::set<std::pair<ChunkId, std::u16string>>;
-    Chunks m_txnChunkTable;
-    Chunks sent_;  // for the database: others were asked about ahead of their time
+    ChunksUnderWay::Sender transaction_;
+    std::set<std::pair<ChunkId, std::u16string>>
+        sent_;  // for the database: others were asked about ahead of their time
 };
 
 }  // namespace zar

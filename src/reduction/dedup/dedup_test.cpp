@@ -3,13 +3,18 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <chrono>
 #include <random>
+#include <set>
+#include <thread>
 
 #include "platform/test_machine.h"
 #include "reduction/dedup/chunking.h"
 
 namespace zar {
 namespace {
+
+using namespace std::chrono_literals;
 
 using Bytes = std::vector<std::uint8_t>;
 
@@ -85,10 +90,13 @@ protected:
     }
 
     TestMachine machine;
+    ChunksUnderWay shared;
     std::vector<ChunkId> asked;
+    std::set<ChunkId> stored;
     Dedup::AskServer server = [this](std::u16string_view, std::span<const ChunkId> chunks,
                                      std::vector<bool>& found) {
-        for (std::size_t i = 0; i < chunks.size(); ++i) found[i] = chunks[i].digest[0] >= 100;
+        for (std::size_t i = 0; i < chunks.size(); ++i)
+            found[i] = chunks[i].digest[0] >= 100 || stored.contains(chunks[i]);
         asked.insert(asked.end(), chunks.begin(), chunks.end());
         return Rc();
     };
@@ -98,7 +106,7 @@ TEST_F(DedupTest, asksTheServerOnceForEachChunk) {
     using enum Dedup::Found;
     const std::vector<ChunkId> chunks = {chunk(1), chunk(100), chunk(1)};
     {
-        Dedup dedup(open(), server);
+        Dedup dedup(shared, open(), server);
         EXPECT_EQ(search(dedup, chunks), (std::vector{no, atServer, inTransaction}));
         dedup.clearTxnChunkList();  // the server has nothing of it
         EXPECT_EQ(search(dedup, chunks), (std::vector{no, atServer, inTransaction}));
@@ -109,10 +117,59 @@ TEST_F(DedupTest, asksTheServerOnceForEachChunk) {
         EXPECT_EQ(search(dedup, {chunk(2)}), std::vector{no});
         EXPECT_EQ(asked.size(), 6u);
     }
-    Dedup later(open(), server);
+    Dedup later(shared, open(), server);
     EXPECT_EQ(search(later, chunks), (std::vector{inCache, inCache, inCache}));
-    Dedup alone(nullptr, server);
+    Dedup alone(shared, nullptr, server);
     EXPECT_EQ(search(alone, chunks), (std::vector{no, atServer, inTransaction}));
+}
+
+TEST_F(DedupTest, aChunkOfTwoConsumersTravelsOnceAndNobodyRefersToWhatMayFail) {
+    using enum Dedup::Found;
+    for (const bool commits : {true, false}) {
+        Dedup one(shared, nullptr, server), other(shared, nullptr, server);
+        const std::vector<ChunkId> chunks = {chunk(1), chunk(2)};
+        EXPECT_EQ(search(one, {chunk(1)}), std::vector{no});
+        std::vector<Dedup::Found> found = search(other, chunks);
+        EXPECT_EQ(found, (std::vector{underWay, no}));
+        EXPECT_TRUE(other.waitFor(u"DISK", chunk(1), 1ms));
+        EXPECT_EQ(other.SearchFor(u"DISK", chunks, found), Rc());
+        EXPECT_EQ(found, (std::vector{underWay, no}));
+        if (commits) stored.insert(chunk(1));
+        commits ? one.committed() : one.clearTxnChunkList();
+        EXPECT_TRUE(other.waitFor(u"DISK", chunk(1), 1h));
+        EXPECT_EQ(other.SearchFor(u"DISK", chunks, found), Rc());
+        EXPECT_EQ(found, (std::vector{commits ? atServer : no, no}));
+        stored.clear();
+    }
+}
+
+TEST_F(DedupTest, whatIsOnlyPlannedGoesToWhoSendsItFirst) {
+    using enum Dedup::Found;
+    Dedup one(shared, nullptr, server), other(shared, nullptr, server);
+    const std::vector<ChunkId> chunks = {chunk(1), chunk(2), chunk(1), chunk(100)};
+    std::vector<Dedup::Found> found;
+    EXPECT_EQ(one.SearchFor(u"DISK", chunks, found, true), Rc());
+    EXPECT_EQ(found, (std::vector{planned, planned, planned, atServer}));
+    EXPECT_EQ(search(other, {chunk(1)}), std::vector{no});
+    EXPECT_EQ(one.SearchFor(u"DISK", chunks, found), Rc());
+    EXPECT_EQ(found, (std::vector{underWay, no, underWay, atServer}));
+    EXPECT_EQ(search(other, {chunk(2), chunk(100)}), (std::vector{underWay, atServer}));
+}
+
+TEST_F(DedupTest, nobodyWaitsInVain) {
+    Dedup one(shared, nullptr, server), other(shared, nullptr, server), witness(shared, nullptr, server);
+    search(one, {chunk(1)});
+    search(other, {chunk(2)});
+    std::thread waits([&] { EXPECT_TRUE(one.waitFor(u"DISK", chunk(2), 1h)); });
+    while (witness.waitFor(u"DISK", chunk(1), 1ms)) std::this_thread::yield();
+    EXPECT_FALSE(other.waitFor(u"DISK", chunk(1), 1h));
+    other.committed();
+    waits.join();
+
+    ChunksUnderWay impatient(-1ms);
+    Dedup silent(impatient, nullptr, server), third(impatient, nullptr, server);
+    search(silent, {chunk(1)});
+    EXPECT_FALSE(third.waitFor(u"DISK", chunk(1), 1h));
 }
 
 TEST_F(DedupTest, itsDatabaseBeginsAnewWhenItIsFullAndLeadsNowhereElse) {
