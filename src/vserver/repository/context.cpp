@@ -35,6 +35,26 @@ vsLqContext::Node::Node(const std::u16string& path, const std::u16string& name)
     : fileSpaces(path + u".FilespacesDB.KrvLqDb", name),
       objects(path + u"_0000.ObjectsDB.KrvLqDb", name, fileSpaces) {}
 
+Rc vsLqContext::Node::open() {
+    if (const Rc rc = fileSpaces.open(); rc.failed()) return rc;
+    const bool wasOpen = objects.dbIsOpen();
+    const Rc rc = objects.open();
+    return rc.ok() && !wasOpen && fileSpaces.wasReplaced() ? objects.adoptFileSpaces() : rc;
+}
+
+Rc vsLqContext::Node::change(const std::function<Rc()>& work) {
+    LqDatabase* const both[] = {&fileSpaces, &objects};
+    for (LqDatabase* const database : both) database->beginChanges();
+    const Rc rc = work();
+    for (LqDatabase* const database : both) {
+        if (rc.ok())
+            database->keepChanges();
+        else if (const Rc undone = database->undoChanges(); undone.failed())
+            (void)errorLogWrite(formatText(u"A transaction can't be undone whole, rc = %d.\n", undone));
+    }
+    return rc;
+}
+
 vsLqContext::~vsLqContext() {
     for (auto& [name, node] : nodes_) {
         (void)node->objects.close();
@@ -76,8 +96,7 @@ Rc vsLqContext::withNode(std::u16string_view name, const std::function<Rc(Node&)
     }
     Node& node = *found->second;
     Rc rc = makeDirectory();
-    if (rc.ok()) rc = node.fileSpaces.open();
-    if (rc.ok()) rc = node.objects.open();
+    if (rc.ok()) rc = node.open();
     if (rc.ok()) rc = work(node);
     if (rc == rc::dbCorrupt) {  // the next one gets the copies
         (void)node.objects.dbClose();

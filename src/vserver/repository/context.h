@@ -27,6 +27,9 @@ public:
 
     struct Node {
         Node(const std::u16string& path, const std::u16string& name);
+        Rc open();
+        // All that it changes, or nothing when it fails.
+        Rc change(const std::function<Rc()>& work);
 
         lqDbFilespaceDatabase fileSpaces;
         lqDbObjectDatabase objects;

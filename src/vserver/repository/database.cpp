@@ -46,7 +46,7 @@ Rc LqDatabase::open(std::chrono::milliseconds wait) {
     const DbOpenMode mode{.lockRetries = static_cast<int>(wait / delay), .lockRetryDelay = delay};
     Rc rc = dbOpen(path_, mode);
     if (rc == rc::dbLocked) return rc::timedOut;
-    if (rc == rc::dbCorrupt || rc == rc::dbBadMagic) rc = replaceDamaged(rc);
+    if (rc == rc::dbCorrupt || rc == rc::dbBadMagic) rc = replaceDamaged();
     if (rc.ok()) rc = readControl();
     if (rc.failed()) {
         (void)errorLogWrite(formatText(u"The database '%s' can't be opened, rc = %d.\n", path_, rc));
@@ -55,22 +55,26 @@ Rc LqDatabase::open(std::chrono::milliseconds wait) {
     return rc;
 }
 
-Rc LqDatabase::replaceDamaged(Rc why) {
+Rc LqDatabase::replaceDamaged() {
     const std::u16string copy = path_ + u".SaveDb", damaged = path_ + u".CorruptDb";
-    ControlRecord saved;
-    if (dbReadCtrlRec(copy, saved).failed()) return why;
-    lqDbControlRecord control;
-    if (!readRecord(saved.userData, control)) return why;
     const auto move = [](const std::u16string& from, const std::u16string& to) {
         return MoveFileExW(from.c_str(), to.c_str(), MOVEFILE_REPLACE_EXISTING) != 0;
     };
-    if (!move(path_, damaged)) return why;
+    if (!move(path_, damaged)) return rc::dbCorrupt;
     if (psFileExists(path_ + u".redo")) (void)move(path_ + u".redo", damaged + u".redo");
-    if (CopyFileW(copy.c_str(), path_.c_str(), TRUE) == 0) {
+    ControlRecord saved;
+    lqDbControlRecord control;
+    const bool hasCopy = dbReadCtrlRec(copy, saved).ok() && readRecord(saved.userData, control);
+    if (hasCopy && CopyFileW(copy.c_str(), path_.c_str(), TRUE) == 0) {
         (void)move(damaged, path_);
-        return why;
+        return rc::dbCorrupt;
     }
-    (void)nlMsgTextLog(1700, path_, dateToString(control.lastSave));
+    wasReplaced_ = true;
+    if (hasCopy)
+        (void)nlMsgTextLog(1700, path_, dateToString(control.lastSave));
+    else
+        (void)errorLogWrite(formatText(u"The database '%s' was damaged and is now '%s'. A new one begins.\n",
+                                       path_, damaged));
     return dbOpen(path_);
 }
 
@@ -120,6 +124,36 @@ Rc LqDatabase::close() {
     failure.note(writeControl());
     if (isDue) saveCopy();
     failure.note(dbClose());
+    wasReplaced_ = false;
+    return failure.result();
+}
+
+// --- Changes that may be undone ---
+
+Rc LqDatabase::remember(std::u16string_view key) {
+    if (!before_) return {};
+    const auto [record, isNew] = before_->records.try_emplace(std::u16string(key));
+    if (!isNew) return {};
+    record->second.resize(recordSize);
+    const Rc rc = dbQueryEntry(key, record->second);
+    if (rc == rc::notFound) record->second.clear();
+    while (!record->second.empty() && record->second.back() == 0) record->second.pop_back();
+    record->second.shrink_to_fit();
+    return rc == rc::notFound ? rc::success : rc;
+}
+
+Rc LqDatabase::undoChanges() {
+    FirstFailure failure;
+    for (auto& [key, record] : before_->records) {
+        if (record.empty()) {
+            failure.note(dbDelEntry(key));
+            continue;
+        }
+        record.resize(recordSize);
+        failure.note(dbUpdEntry(key, record));
+    }
+    counters_ = before_->counters;
+    before_.reset();
     return failure.result();
 }
 

@@ -1,12 +1,14 @@
 // What the repository's databases have in common: a file that one process works with at a time, a
 // copy of it once a day, and room of deleted records given back once a week. Whatever was written
 // survives the end of the process at any moment. A damaged file is kept beside the copy that takes
-// its place; without a copy it stays where it is, and can't be opened.
+// its place, or the new one where there is no copy.
 #pragma once
 
 #include <chrono>
 #include <cstdint>
 #include <functional>
+#include <map>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -31,6 +33,13 @@ public:
     Rc open(std::chrono::milliseconds wait = std::chrono::seconds(60));
     Rc close();
     const LqCounters& counters() const { return counters_; }
+    // Another file took the place of a damaged one since the opening.
+    bool wasReplaced() const { return wasReplaced_; }
+
+    // What changes from now on stays for good, or is undone.
+    void beginChanges() { before_.emplace(Before{counters_, {}}); }
+    void keepChanges() { before_.reset(); }
+    Rc undoChanges();
 
 protected:
     // The file is new, or its counters were lost with the process that had it open.
@@ -43,7 +52,12 @@ protected:
         record.header.type = type;
         record.header.places = key.places;
         record.content = content;
-        return dbPut(key.text, record);
+        const Rc rc = remember(key.text);
+        return rc.ok() ? dbPut(key.text, record) : rc;
+    }
+    Rc erase(std::u16string_view key) {
+        const Rc rc = remember(key);
+        return rc.ok() ? dbDelEntry(key) : rc;
     }
     template <class Content>
     Rc get(std::u16string_view key, Content& content) {
@@ -63,7 +77,14 @@ protected:
     LqCounters counters_;
 
 private:
-    Rc replaceDamaged(Rc why);
+    struct Before {
+        LqCounters counters;
+        // By their keys; nothing where there was none.
+        std::map<std::u16string, std::vector<std::uint8_t>, std::less<>> records;
+    };
+
+    Rc remember(std::u16string_view key);
+    Rc replaceDamaged();
     Rc readControl();
     Rc writeControl();
     void saveCopy();
@@ -71,6 +92,8 @@ private:
     const Kind kind_;
     const std::u16string path_, node_;
     lqDbControlRecord control_;
+    bool wasReplaced_ = false;
+    std::optional<Before> before_;  // while changes may still be undone
 };
 
 }  // namespace zar

@@ -64,6 +64,17 @@ Rc lqDbFilespaceDatabase::add(std::u16string_view name, lqDbFSInfo info, std::ui
     return {};
 }
 
+Rc lqDbFilespaceDatabase::adopt(std::u16string_view name, std::uint32_t fsid) {
+    lqDbFSInfo info;
+    info.fsid = fsid;
+    Rc rc = put(numberKey(fsid), LqEntry::fsid, NameOfNumber{{std::u16string(name)}});
+    if (rc.ok()) rc = save(name, info);
+    if (rc.failed()) return rc;
+    counters_.last = std::max<std::uint64_t>(counters_.last, fsid);
+    ++counters_.count;
+    return {};
+}
+
 Rc lqDbFilespaceDatabase::save(std::u16string_view name, const lqDbFSInfo& info) {
     return put(lqKey(namePrefix, {name}), LqEntry::fileSpace, info);
 }
@@ -71,8 +82,8 @@ Rc lqDbFilespaceDatabase::save(std::u16string_view name, const lqDbFSInfo& info)
 Rc lqDbFilespaceDatabase::remove(std::u16string_view name) {
     lqDbFSInfo info;
     Rc rc = find(name, info);
-    if (rc.ok()) rc = dbDelEntry(lqKey(namePrefix, {name}).text);
-    if (rc.ok()) rc = dbDelEntry(numberKey(info.fsid).text);
+    if (rc.ok()) rc = erase(lqKey(namePrefix, {name}).text);
+    if (rc.ok()) rc = erase(numberKey(info.fsid).text);
     if (rc.ok()) --counters_.count;
     return rc;
 }

@@ -56,6 +56,8 @@ public:
 
     // One that is there stays as it is. Its number either way.
     Rc add(std::u16string_view name, lqDbFSInfo info, std::uint32_t& fsid);
+    // One that was known once, by its old number.
+    Rc adopt(std::u16string_view name, std::uint32_t fsid);
     Rc save(std::u16string_view name, const lqDbFSInfo& info);
     Rc remove(std::u16string_view name);
     Rc find(std::u16string_view name, lqDbFSInfo& info);

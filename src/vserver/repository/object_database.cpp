@@ -1,6 +1,7 @@
 #include "vserver/repository/object_database.h"
 
 #include <algorithm>
+#include <map>
 
 #include "base/dates.h"
 #include "base/format.h"
@@ -73,6 +74,12 @@ bool isOfGroup(const LqObject& object, std::u16string_view copyGroup) {
     return copyGroup.empty() || object.copyGroup.text == copyGroup;
 }
 
+bool isInState(const LqObject& object, const lqDbObjQueryCriteria& criteria) {
+    if (criteria.moment.isZero()) return criteria.state == ObjState::any || object.state == criteria.state;
+    return object.inserted <= criteria.moment &&
+           (object.state == ObjState::active || criteria.moment < object.expired);
+}
+
 }  // namespace
 
 bool LqObject::setInfo(ByteView bytes) {
@@ -106,6 +113,7 @@ lqDbObjectDatabase::lqDbObjectDatabase(std::u16string path, std::u16string node,
 
 // Whoever had the file open may have stopped between the records of one change.
 Rc lqDbObjectDatabase::recount() {
+    if (const Rc rc = adoptFileSpaces(); rc.failed()) return rc;
     counters_ = {};
     std::vector<std::uint64_t> lost;
     const Rc rc =
@@ -129,7 +137,7 @@ Rc lqDbObjectDatabase::recount() {
              });
     if (rc.failed()) return rc;
     for (const std::uint64_t id : lost) {
-        if (const Rc deleted = dbDelEntry(idKey(id).text); deleted.failed()) return deleted;
+        if (const Rc deleted = erase(idKey(id).text); deleted.failed()) return deleted;
         --counters_.count;
     }
     std::vector<LqObjectName> objects;
@@ -152,9 +160,33 @@ Rc lqDbObjectDatabase::recount() {
                          });
     if (read.failed()) return read;
     for (const std::u16string& key : twice)
-        if (const Rc deleted = dbDelEntry(key); deleted.failed()) return deleted;
+        if (const Rc deleted = erase(key); deleted.failed()) return deleted;
     for (const LqObjectName& name : objects)
         if (const Rc settled = summarize(name); settled.failed()) return settled;
+    return {};
+}
+
+Rc lqDbObjectDatabase::adoptFileSpaces() {
+    std::map<std::u16string, std::uint64_t> unknown;  // and one of their objects
+    std::u16string last;
+    const Rc rc = walk(
+        prefix,
+        [&](std::u16string_view, const lqDbRecordHeader& header, const Names& names, ByteView bytes) -> Rc {
+            LqRecord<LqObject> record;
+            lqDbFSInfo known;
+            if (names.size() != 4) return rc::dbCorrupt;
+            if (header.type != LqEntry::object || names[0] == last) return {};
+            last = names[0];
+            const Rc found = fileSpaces_.find(last, known);
+            if (found == rc::notFound && readRecord(bytes, record)) unknown.emplace(last, record.content.id);
+            return found == rc::notFound ? rc::success : found;
+        });
+    if (rc.failed()) return rc;
+    for (const auto& [name, id] : unknown) {
+        NameOfId object;
+        if (get(idKey(id).text, object).failed()) continue;
+        if (const Rc adopted = fileSpaces_.adopt(name, object.fsid); adopted.failed()) return adopted;
+    }
     return {};
 }
 
@@ -183,8 +215,7 @@ Rc lqDbObjectDatabase::query(const lqDbObjQueryCriteria& criteria, std::u16strin
             if (!readRecord(bytes, record)) return rc::dbCorrupt;
             const LqObject& object = record.content;
             const bool matches =
-                matchObjectType(object.type, criteria.type) &&
-                (criteria.state == ObjState::any || object.state == criteria.state) &&
+                matchObjectType(object.type, criteria.type) && isInState(object, criteria) &&
                 (criteria.group == 0 || object.groupId == criteria.group) &&
                 (criteria.mgmtClass.empty() || object.mgmtClass.text == criteria.mgmtClass) &&
                 isOfGroup(object, criteria.copyGroup);
@@ -230,7 +261,7 @@ Rc lqDbObjectDatabase::save(const LqVersion& version) {
 Rc lqDbObjectDatabase::summarize(const LqObjectName& name) {
     std::vector<LqVersion> versions;
     if (const Rc rc = versionsOf(name, versions); rc.failed()) return rc;
-    if (versions.empty()) return dbDelEntry(summaryKey(name));
+    if (versions.empty()) return erase(summaryKey(name));
     lqDbObjVersionInfo all;
     all.versions = static_cast<std::uint16_t>(std::min<std::size_t>(versions.size(), 0xFFFF));
     for (auto version = versions.rbegin(); version != versions.rend(); ++version) {
@@ -344,14 +375,15 @@ Rc lqDbObjectDatabase::expire(const LqObjectName& name, ObjType type, std::u16st
     if (!matchObjectType(active->object.type, type) || !isOfGroup(active->object, copyGroup))
         return rc::notFound;
     active->object.state = ObjState::inactive;
+    active->object.expired = dateGetCurrent();
     const Rc rc = save(*active);
     return rc.ok() ? summarize(name) : rc;
 }
 
 Rc lqDbObjectDatabase::removeVersion(const LqVersion& version, Promote promote) {
     const LqObject& object = version.object;
-    Rc rc = dbDelEntry(keyOf(version.name, object.id).text);
-    if (rc.ok()) rc = dbDelEntry(idKey(object.id).text);
+    Rc rc = erase(keyOf(version.name, object.id).text);
+    if (rc.ok()) rc = erase(idKey(object.id).text);
     if (rc.failed()) return rc;
     --counters_.count;
     if (object.state == ObjState::active && promote == Promote::yes) {
@@ -413,7 +445,7 @@ Rc lqDbObjectDatabase::rename(const LqObjectName& from, const LqObjectName& to) 
         Rc rc = save(version);
         if (rc.ok())
             rc = put(idKey(version.object.id), LqEntry::objectId, NameOfId{fileSpace.fsid, {to.hl}, {to.ll}});
-        if (rc.ok()) rc = dbDelEntry(old.text);
+        if (rc.ok()) rc = erase(old.text);
         if (rc.failed()) return rc;
     }
     if (isBoundAnew)

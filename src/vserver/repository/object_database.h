@@ -93,6 +93,7 @@ struct lqDbObjQueryCriteria {
     ObjType type = ObjType::wildcard;
     std::u16string mgmtClass, copyGroup;  // empty: any
     std::uint64_t group = 0;              // of this leader; 0: whatever group
+    dsDate moment;                        // what was active then, whatever its state is now
 };
 
 class lqDbObjectDatabase final : public LqDatabase {
@@ -124,6 +125,8 @@ public:
     Rc rename(const LqObjectName& from, const LqObjectName& to);
     Rc assignToGroup(std::uint64_t leader, std::uint64_t member);
     Rc removeAllOf(std::u16string_view fs);
+    // Of which only the objects here still tell.
+    Rc adoptFileSpaces();
 
 private:
     enum class Promote : bool { no, yes };

@@ -116,7 +116,7 @@ Rc lqDbNodeProxyDatabase::deletePolicy(LqEntry kind, const PolicyNames& names) {
     const LqKey key = policyKey(kind, names);
     PolicyValues stored;
     const Rc rc = get(key.text, stored);
-    return rc.ok() ? dbDelEntry(key.text) : rc;
+    return rc.ok() ? erase(key.text) : rc;
 }
 
 Rc lqDbNodeProxyDatabase::listPolicy(std::vector<PolicyEntry>& entries) {
@@ -197,8 +197,8 @@ Rc lqDbNodeProxyDatabase::deleteNode(std::u16string_view name) {
     if (const Rc rc = listProxyRules(rules); rc.failed()) return rc;
     for (const auto& [target, agent] : rules)
         if (target == name || agent == name)
-            if (const Rc rc = dbDelEntry(lqKey(rulePrefix, {target, agent}).text); rc.failed()) return rc;
-    return dbDelEntry(lqKey(nodePrefix, {name}).text);
+            if (const Rc rc = erase(lqKey(rulePrefix, {target, agent}).text); rc.failed()) return rc;
+    return erase(lqKey(nodePrefix, {name}).text);
 }
 
 Rc lqDbNodeProxyDatabase::listNodes(std::vector<std::u16string>& found) {

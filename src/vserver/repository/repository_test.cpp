@@ -203,7 +203,8 @@ TEST_F(RepositoryDatabases, outlivesItsProcessAndDamage) {
     insert(u"a");
     // As after a kill: nobody closes anything.
     context_->sessionBegins();
-    const std::u16string path = u"C:\\repository\\.KrvLqDatabases\\KrvLq__NODE_0000.ObjectsDB.KrvLqDb";
+    const std::u16string path = u"C:\\repository\\.KrvLqDatabases\\KrvLq__NODE_0000.ObjectsDB.KrvLqDb",
+                         fileSpaces = u"C:\\repository\\.KrvLqDatabases\\KrvLq__NODE.FilespacesDB.KrvLqDb";
     with([](vsLqContext::Node& node) {
         (void)node.objects.dbClose();
         return node.fileSpaces.dbClose();
@@ -214,13 +215,13 @@ TEST_F(RepositoryDatabases, outlivesItsProcessAndDamage) {
 
     begin();  // closed in order, which makes a copy
     context_.reset();
-    const auto spoil = [&] {
-        std::fstream file(LinuxPath(path).c_str(), std::ios::in | std::ios::out | std::ios::binary);
+    const auto spoil = [](const std::u16string& which) {
+        std::fstream file(LinuxPath(which).c_str(), std::ios::in | std::ios::out | std::ios::binary);
         constexpr int behindControlRecord = 8192;
         file.seekp(behindControlRecord);
         file << std::string(100000, 'x');
     };
-    spoil();
+    spoil(path);
     context_ = std::make_unique<vsLqContext>(u"C:\\repository");
     const auto read = [](vsLqContext::Node& node) {
         std::vector<LqVersion> found;
@@ -229,11 +230,87 @@ TEST_F(RepositoryDatabases, outlivesItsProcessAndDamage) {
     (void)context_->withNode(u"NODE", read);  // finds the damage
     EXPECT_EQ(versions(u"a"), (Ids{1, -2}));
     context_.reset();
-    std::remove(LinuxPath(path + u".SaveDb").c_str());
-    spoil();
+    // The file spaces are known again from their objects.
+    std::remove(LinuxPath(fileSpaces + u".SaveDb").c_str());
+    spoil(fileSpaces);
     context_ = std::make_unique<vsLqContext>(u"C:\\repository");
-    for (int i = 0; i < 2; ++i) EXPECT_TRUE(context_->withNode(u"NODE", read).failed());
-    EXPECT_TRUE(std::ifstream(LinuxPath(path).c_str()).good());
+    (void)context_->withNode(u"NODE", read);
+    with([](vsLqContext::Node& node) {
+        std::u16string name;
+        EXPECT_EQ(node.fileSpaces.nameOf(1, name), Rc());
+        EXPECT_EQ(name, fs);
+        return rc::success;
+    });
+    EXPECT_EQ(versions(u"a"), (Ids{1, -2}));
+
+    context_.reset();
+    std::remove(LinuxPath(path + u".SaveDb").c_str());
+    spoil(path);
+    context_ = std::make_unique<vsLqContext>(u"C:\\repository");
+    (void)context_->withNode(u"NODE", read);
+    EXPECT_EQ(versions(u"a"), Ids());
+    EXPECT_TRUE(std::ifstream(LinuxPath(path + u".CorruptDb").c_str()).good());
+}
+
+TEST_F(RepositoryDatabases, aTransactionThatFailsChangesNothing) {
+    insert(u"a");
+    std::uint64_t id = 0;
+    EXPECT_EQ(context_->withNode(u"NODE",
+                                 [&](vsLqContext::Node& node) {
+                                     return node.change([&]() -> Rc {
+                                         std::uint32_t fsid = 0;
+                                         EXPECT_EQ(node.fileSpaces.add(u"D:", {}, fsid), Rc());
+                                         EXPECT_EQ(node.objects.insert(named(u"a"), {}, id), Rc());
+                                         EXPECT_EQ(node.objects.insert(named(u"b"), {}, id), Rc());
+                                         EXPECT_EQ(node.objects.remove(1), Rc());
+                                         return node.objects.remove(99);
+                                     });
+                                 }),
+              rc::notFound);
+    EXPECT_EQ(versions(u"a"), Ids{-1});
+    EXPECT_EQ(versions(u"b"), Ids());
+    with([](vsLqContext::Node& node) {
+        std::vector<LqFileSpace> all;
+        EXPECT_EQ(node.fileSpaces.list(all), Rc());
+        EXPECT_EQ(all.size(), 1u);
+        return rc::success;
+    });
+    EXPECT_EQ(insert(u"a"), 2u);
+}
+
+TEST_F(RepositoryDatabases, tellsWhatWasActiveThen) {
+    const auto day = [](int number) { return dsDate(2026, 1, number, 12, 0, 0); };
+    for (int i = 0; i < 3; ++i) insert(u"a");
+    with([&](vsLqContext::Node& node) {
+        int number = 0;
+        return node.objects.update(named(u"a"), ObjType::wildcard, u"", [&](LqObject& object) {
+            object.inserted = day(++number);
+            object.expired = object.state == ObjState::active ? dsDate() : day(number + 1);
+        });
+    });
+    with([](vsLqContext::Node& node) { return node.objects.expire(named(u"a"), ObjType::wildcard, u""); });
+    const struct {
+        dsDate moment;
+        std::uint64_t id;  // 0: none
+    } cases[] = {{dsDate(2025, 12, 31, 0, 0, 0), 0},
+                 {day(1), 1},
+                 {day(2), 2},
+                 {day(9), 3},
+                 {dsDate(2099, 1, 1, 0, 0, 0), 0}};
+    for (const auto& c : cases) {
+        lqDbObjQueryCriteria criteria;
+        criteria.fs = fs;
+        criteria.state = ObjState::active;
+        criteria.moment = c.moment;
+        std::vector<LqVersion> found;
+        with([&](vsLqContext::Node& node) {
+            std::u16string goOn;
+            EXPECT_EQ(node.objects.query(criteria, goOn, found), rc::finished);
+            return rc::success;
+        });
+        EXPECT_EQ(found.empty() ? 0 : found[0].object.id, c.id);
+        EXPECT_LE(found.size(), 1u);
+    }
 }
 
 TEST_F(RepositoryDatabases, takesCommands) {

@@ -66,6 +66,7 @@ void QzcLQVirtualServerSessionManager::identify(verb::IdentifyResp& identity) {
     identity.serverRel = 1;
     identity.serverLev = 4;
     identity.funcMap.bytes = lqDbControlRecord().functions;
+    identity.funcMap.set(ServerFunction::version4_2, false);  // restores without a question: there is no data
 }
 
 void QzcLQVirtualServerSessionManager::admit(const ClientFacts& client, verb::SignOnResp& answer,
@@ -224,8 +225,12 @@ Rc QzcLQVirtualServerSessionManager::commit(Vote vote, std::uint16_t clientReaso
     vsLqContext::Policy policy;
     if (const Rc rc = context_.policy(policy); rc.failed()) return rc;
     const Rc rc = context_.withNode(session_.node(), [&](vsLqContext::Node& node) -> Rc {
-        for (const Change& change : txn_.changes)
-            if (const Rc done = change(node); done.failed()) return done;
+        const Rc changed = node.change([&]() -> Rc {
+            for (const Change& change : txn_.changes)
+                if (const Rc done = change(node); done.failed()) return done;
+            return {};
+        });
+        if (changed.failed()) return changed;
         const Rc thinned = QzcPolicyEnforcer(node.objects, *policy).EnforcePolicy(txn_.stored);
         if (thinned.failed()) ZAR_TRACE(TR_SESSION, "EnforcePolicy failed, rc = %d\n", thinned);
         return {};
@@ -383,6 +388,8 @@ Rc QzcLQVirtualServerSessionManager::tellObjects(const ReceivedVerb& verb) {
     if constexpr (requires { question.hl; }) criteria.hl = patternOf(question.hl.text(rules()));
     if constexpr (requires { question.ll; }) criteria.ll = patternOf(question.ll.text(rules()));
     if constexpr (requires { question.grpLeader; }) criteria.group = question.grpLeader;
+    if constexpr (requires { question.pitRestDate; })
+        if (question.pitRestDate.year() != neverDate.year()) criteria.moment = question.pitRestDate;
     if constexpr (requires { question.mgmtClass; }) {
         mgmtClass = question.mgmtClass;
         copyGroup = question.copyGroup;
