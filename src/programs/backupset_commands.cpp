@@ -44,11 +44,13 @@ Rc openFile(Console& console, const CommandLine& line, SetVolumes& set) {
 
 // A set may go on in files of the same name with a number behind it.
 void goOnBeside(Console& console, SetVolumes& set) {
-    set.next = [&console, first = set.name](VolumeOrder, SetVolumes& volume) -> Rc {
+    const auto told = std::make_shared<bool>();
+    set.next = [&console, told, first = set.name](VolumeOrder, SetVolumes& volume) -> Rc {
         volume.name = volumeOfSet(first, volume.number);
         if (psFileExists(volume.name)) return {};
-        console.fail(typedPathOf(first) + " ends in the middle: it was not copied whole, or " +
-                     typedPathOf(volume.name) + " is missing.");
+        if (!std::exchange(*told, true))
+            console.fail(typedPathOf(first) + " ends in the middle: it was not copied whole, or " +
+                         typedPathOf(volume.name) + " is missing.");
         return rc::abortedByUser;
     };
 }

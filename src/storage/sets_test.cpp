@@ -131,6 +131,11 @@ TEST_F(BackupSets, areReadWithoutTheServerThatMadeThem) {
     ASSERT_TRUE(reader);
     ASSERT_EQ(table.ctGetTable(*reader), Rc());
     ASSERT_TRUE(table.ctFindCorrItem(fsName));
+
+    SetVolumes volumes{.name = u"C:\\one.set"};
+    std::vector<ArchiveDescription> descriptions;
+    EXPECT_EQ(hlQryUniqueObjDescr(*reader, {}, 0, volumes, descriptions), Rc());
+    EXPECT_EQ(descriptions.size(), 1u);
 }
 
 // Wherever it was cut; and what is no set, or only a part of one, is never taken for a whole one.

@@ -135,6 +135,8 @@ private:
                 return endTransaction(tellSet());
             case verb::FSObjectSetQry::code:
                 return endTransaction(tellFileSpaces(verb));
+            case verb::ObjectDescQry::code:
+                return endTransaction(tellDescription());
             case verb::ObjectSetContentsQuery::code:
                 return endTransaction(tellContents());
             case verb::ObjectNoQueryRestore::code:
@@ -152,8 +154,8 @@ private:
     }
 
     // The header of the set, from which the volume is read on.
-    Rc locateObjectSet(ReceivedVerb& verb, verb::ObjectSetInsNorm& header) {
-        constexpr std::uint8_t severalSets = 2;
+    Rc locateObjectSet(ReceivedVerb& verb, verb::ObjectSetInsNorm& header, std::uint8_t dataType = 0) {
+        constexpr std::uint8_t severalSets = 2, anyData = 255;
         if (const Rc rc = volumes_.goToStart(); rc.failed()) return rc;
         bool isFirst = true;
         while (true) {
@@ -166,8 +168,9 @@ private:
             if (!verb.is<verb::ObjectSetInsNorm>()) continue;
             if (vscuGetObjectSetInsNorm(verb.view(), header).failed()) return noBackupSet;
             const TextRules rules = client_.textRules().with(Unicode::byMarker);
-            if (header.version < severalSets || header.nodeName.text(rules) == client_.signedOn.client.node)
-                return {};
+            const bool isIts = header.nodeName.text(rules) == client_.signedOn.client.node &&
+                               (dataType == anyData || header.dataType == dataType);
+            if (header.version < severalSets || isIts) return {};
         }
     }
 
@@ -178,13 +181,22 @@ private:
         return client_.sendVerb(stored.take());
     }
 
+    Rc tellDescription() {
+        ReceivedVerb stored;
+        verb::ObjectSetInsNorm header;
+        if (const Rc rc = locateObjectSet(stored, header); rc.failed()) return rc;
+        verb::ObjectDescQryResp answer;
+        answer.descr.setWire(header.descr.wire());
+        return send(client_, answer);
+    }
+
     Rc tellFileSpaces(const ReceivedVerb& verb) {
         Parsed<verb::FSObjectSetQry> question;
         if (const Rc rc = vscuGetObjectSetFsQueryRequest(client_, verb, question); rc.failed()) return rc;
         const NamePattern wanted(question->fsName.wire());
         ReceivedVerb stored;
         verb::ObjectSetInsNorm header;
-        if (const Rc rc = locateObjectSet(stored, header); rc.failed()) return rc;
+        if (const Rc rc = locateObjectSet(stored, header, question->dataType); rc.failed()) return rc;
         std::uint32_t number = 0, told = 0;
         while (true) {
             if (const Rc rc = volumes_.readVerb(stored); rc.failed()) return rc;
@@ -223,7 +235,7 @@ private:
     Rc restore(const ReceivedVerb& verb) {
         Parsed<verb::ObjectNoQueryRestore> request;
         if (const Rc rc = vscuGetObjectNoQueryRestoreRequest(client_, verb, request); rc.failed()) return rc;
-        const Rc result = sendObjects(WantedObjects(request));
+        const Rc result = sendObjects(WantedObjects(request), request->dataType);
         if (const Rc rc = endTransaction(result); rc.failed()) return rc;
         ReceivedVerb heard;
         if (const Rc rc = client_.receiveVerb(heard); rc.failed()) return rc;
@@ -231,11 +243,11 @@ private:
     }
 
     // As they stand on the volume, with their data.
-    Rc sendObjects(const WantedObjects& wanted) {
+    Rc sendObjects(const WantedObjects& wanted, std::uint8_t dataType) {
         constexpr std::uint8_t newestProtocol = 7;
         ReceivedVerb stored;
         verb::ObjectSetInsNorm header;
-        if (const Rc rc = locateObjectSet(stored, header); rc.failed()) return rc;
+        if (const Rc rc = locateObjectSet(stored, header, dataType); rc.failed()) return rc;
         if (header.protocol > newestProtocol) return newerSet;
         if (const Rc rc = client_.sendVerb(stored.take()); rc.failed()) return rc;
         bool any = false, isWanted = false;

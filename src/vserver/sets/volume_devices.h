@@ -21,6 +21,7 @@ struct pvrOpenRequest {
     std::u16string name;
     bool isTape = false;
     std::size_t tapeBlockSize = 0;  // 0: 256 KiB
+    std::size_t buffers = 0;        // 0: 3
 };
 
 class QzcPvrDeviceObj {

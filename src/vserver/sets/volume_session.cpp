@@ -1,6 +1,7 @@
 #include "vserver/sets/volume_session.h"
 
 #include <algorithm>
+#include <array>
 #include <cstring>
 #include <optional>
 
@@ -31,11 +32,11 @@ Rc QzcPvrSession::mountVolume(std::uint8_t number) {
         return rc;
     if (const Rc rc = vscuGetGetVolumeInfoResp(client_, answer, type); rc.failed()) return rc;
     pvrOpenRequest request{.name = answer.text(answer->volumeName), .isTape = type == VolumeType::tape};
-    // As this machine orders bytes.
-    if (std::int32_t size = 0; answer->recSpecs.size() >= sizeof size) {
-        std::memcpy(&size, answer->recSpecs.data(), sizeof size);
-        request.tapeBlockSize = static_cast<std::size_t>(std::max(size, 0));
-    }
+    // Sizes of a tape's and a file's blocks, then how many of each; as this machine orders bytes.
+    std::array<std::int32_t, 4> specs{};
+    std::memcpy(specs.data(), answer->recSpecs.data(), std::min(answer->recSpecs.size(), sizeof specs));
+    request.tapeBlockSize = static_cast<std::size_t>(std::max(specs[0], 0));
+    request.buffers = static_cast<std::size_t>(std::max(specs[request.isTape ? 2 : 3], 0));
     if (const Rc rc = volume_.pvrMountVolume(request); rc.failed()) return rc;
     mounted_ = number;
     return {};
