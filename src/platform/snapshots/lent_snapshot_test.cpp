@@ -1,6 +1,7 @@
 #include "platform/snapshots/lent_snapshot.h"
 
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include "platform/errors.h"
 #include "platform/test_machine.h"
@@ -28,6 +29,14 @@ TEST(LentSnapshot, takesNoTextThatLeadsElsewhere) {
         EXPECT_EQ(snapshot.open(), DWORD{ERROR_NOT_SUPPORTED}) << c.what;
         EXPECT_TRUE(snapshot.device().empty()) << c.what;
     }
+}
+
+// Its owner decides by them whether the sender may have it read.
+TEST(LentSnapshot, saysWhatWouldBeRead) {
+    if (geteuid() != 0) GTEST_SKIP() << "only root takes snapshots";
+    TestMachine machine;
+    const std::vector<std::string> read = {"/etc"};
+    EXPECT_EQ(LentSnapshot("piece clones\ndisk /dev/null\nof /srv/open\ncopy /etc\nat /srv\n").disks(), read);
 }
 
 }  // namespace

@@ -59,7 +59,8 @@ public:
     virtual DWORD bringBack(const Piece& /*piece*/) { return ERROR_NOT_SUPPORTED; }
 
     virtual bool tellsDifferences() const { return false; }
-    // What a piece was made of, as this machine reaches it: a device or a file.
+    // What is read for a piece, as this machine reaches it: a device or a file. Nobody gets to see
+    // anything else by it.
     virtual std::string diskOf(const Piece& piece) { return piece.of; }
     // The block device, or file, that holds the copy; empty when there is none.
     virtual bool copiesDevices() const { return false; }

@@ -92,8 +92,9 @@ RestlessFiles& restlessFiles() {
 }
 
 RecordStore store() {
-    const Machine* machine = current<Machine>();
-    return RecordStore(machine ? machine->file("snapshots") : "/nonexistent");
+    const Machine* const machine = current<Machine>();
+    // Without a machine there are none: nobody can make a folder in a device.
+    return RecordStore(machine ? machine->file("snapshots") : "/dev/null/snapshots");
 }
 
 // What a snapshot would have to keep, if it could.
