@@ -8,6 +8,10 @@
 #include "disks/disk_mapper.h"
 #include "disks/volume_map_file.h"
 #include "object/file_names.h"
+#include "platform/snapshots/snapshot_set.h"
+#include "platform/text.h"
+#include "system/directory_listing.h"
+#include "system/file_removal.h"
 #include "system/operands.h"
 #include "system/vss_staging.h"
 
@@ -31,14 +35,44 @@ Rc disksOf(std::u16string_view volume, dmDiskList& disks) {
     return {};
 }
 
+// As their provider calls them, for those that nobody else knows.
+std::vector<volMapEntry::Luns> lunsOfSet(std::u16string_view id) {
+    std::vector<volMapEntry::Luns> luns;
+    const std::optional<SetRecord> set = SnapshotSet::find(toUtf8(id));
+    if (!set) return luns;
+    const SnapshotMakers makers = snapshotMakers();
+    for (const VolumeRecord& volume : set->volumes)
+        for (const Piece& piece : volume.pieces) {
+            SnapshotMaker* const maker = makerOf(makers, piece);
+            const std::string copy = maker ? maker->deviceOf(piece) : std::string();
+            if (!copy.empty()) luns.push_back({toUtf16(piece.of), toUtf16(copy)});
+        }
+    return luns;
+}
+
+// Those of versions that are gone.
+void removeOldMaps() {
+    const std::u16string own = volumeMapFile(u"");
+    const std::size_t name = own.rfind(u'\\') + 1;
+    std::vector<FoundEntry> files;
+    if (psFileEnumEntries(files, own.substr(0, name - 1), own.substr(name) + u'*', Subdirectories::no,
+                          EntryKinds::files)
+            .failed())
+        return;
+    for (const FoundEntry& file : files)
+        if (!SnapshotSet::find(toUtf8(file.path.substr(own.size())))) (void)psFileRemove(file.path);
+}
+
 // Which disk of a snapshot stands for which of the volume.
 Rc createSnapVolMapToFile(const krvSnapVolumeList_t& volume) {
     dmDiskList source, target;
-    if (const Rc rc = disksOf(volume.sourceName, source); rc.failed()) return rc;
-    if (const Rc rc = disksOf(volume.targetName, target); rc.failed()) return rc;
     volMapEntry entry{volume.sourceName, volume.targetName, {}};
-    for (std::size_t i = 0; i < std::min(source.size(), target.size()); ++i)
-        entry.luns.push_back({source[i].serialNumber, target[i].serialNumber});
+    if (disksOf(volume.sourceName, source).ok() && disksOf(volume.targetName, target).ok())
+        for (std::size_t i = 0; i < std::min(source.size(), target.size()); ++i)
+            entry.luns.push_back({source[i].serialNumber, target[i].serialNumber});
+    if (entry.luns.empty()) entry.luns = lunsOfSet(volume.snapshotName);
+    removeOldMaps();
+    if (entry.luns.empty()) return {};  // the files can be copied all the same
     WinMDCtlFile file;
     file.map.push_back(std::move(entry));
     return file.ctlWriteConfigToFile(volumeMapFile(volume.snapshotName));

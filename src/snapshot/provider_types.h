@@ -14,7 +14,7 @@ namespace snapshotBy {
 inline constexpr std::uint8_t unknown = 0;
 inline constexpr std::uint8_t machine = 3;                                 // by its own means
 inline constexpr std::uint8_t virtualizer = 7, diskSystem = 10, zyl = 12;  // storage systems
-inline constexpr std::uint8_t netApp = 8, filer = 11;
+inline constexpr std::uint8_t filerDisks = 8, filer = 11;
 }  // namespace snapshotBy
 
 // The type of the provider with an id, "{...}", that has taken a volume. Those that we don't know may stand

@@ -5,6 +5,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/trace.h"
 #include "base/win32_rc.h"
 #include "cluster/unwatched_disks.h"
 #include "platform/errors.h"
@@ -39,6 +40,14 @@ private:
     std::vector<std::pair<Writer*, Component>> stopped_;
 };
 
+constexpr Rc volumeBusy{164}, volumeUnfit{665};
+
+Rc resultOf(DWORD error) {
+    return error == ERROR_BUSY            ? volumeBusy
+           : error == ERROR_NOT_SUPPORTED ? volumeUnfit
+                                          : TransWin32Err(error);
+}
+
 // Empty when the directory is not the whole of one.
 std::string deviceAt(const std::string& directory) {
     const std::vector<MountedFileSystem> mounts = mountsOf(directory);
@@ -55,29 +64,30 @@ Rc VolumeRevert::run(const std::string& directory) {
     return results_[directory] = bringBack(directory);
 }
 
+// Its disks are not mounted meanwhile; a filer sees to that itself.
+Rc VolumeRevert::byStorage(const std::string& directory) const {
+    const std::string device = deviceAt(directory);
+    if (device.empty() && !storage_->isShared()) return volumeUnfit;
+    if (const Rc rc = storage_->prepare(directory); rc.failed()) return rc;
+    if (storage_->isShared()) return storage_->revert();
+    Rc refused;
+    const DWORD error = whileUnmounted(device, [&]() -> DWORD {
+        refused = storage_->revert();
+        return refused.ok() ? 0 : ERROR_GEN_FAILURE;
+    });
+    return refused.failed() ? refused : resultOf(error);
+}
+
 Rc VolumeRevert::bringBack(const std::string& directory) {
-    constexpr Rc volumeBusy{164}, volumeUnfit{665};
-    const std::string device = storage_ ? deviceAt(directory) : std::string();
-    if (storage_) {
-        if (device.empty()) return volumeUnfit;
-        if (const Rc rc = storage_->prepare(directory); rc.failed()) return rc;
-    }
     const std::vector<SetRecord> kept = SnapshotSet::kept();
     const auto set = std::ranges::find(kept, snapshotSet_, &SetRecord::id);
-    if (!storage_ && set == kept.end()) return volumeUnfit;
+    const bool canItself = set != kept.end() && !testFlag(TEST_DISABLERESYNCLUN);
+    if (!canItself && !storage_) return volumeUnfit;
     UnwatchedDisks unwatched("VolumeRevert", MaintenanceMode::normal);
     if (const Rc rc = unwatched.takeThoseOf(windowsPathOf(directory)); rc.failed()) return rc;
     const StoppedPrograms stopped(directory);
-    Rc refused;
-    const auto copyBack = [&]() -> DWORD {
-        refused = storage_->revert();
-        return refused.ok() ? 0 : ERROR_GEN_FAILURE;
-    };
-    const DWORD error = storage_ ? whileUnmounted(device, copyBack) : SnapshotSet::bringBack(*set, directory);
-    return refused.failed()               ? refused
-           : error == ERROR_BUSY          ? volumeBusy
-           : error == ERROR_NOT_SUPPORTED ? volumeUnfit
-                                          : TransWin32Err(error);
+    const Rc rc = canItself ? resultOf(SnapshotSet::bringBack(*set, directory)) : volumeUnfit;
+    return rc == volumeUnfit && storage_ ? byStorage(directory) : rc;
 }
 
 }  // namespace zar

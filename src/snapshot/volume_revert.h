@@ -18,14 +18,15 @@ public:
     // Whether it can do it for the volume at a directory; nothing changes yet. 665: its files are to be
     // copied.
     virtual Rc prepare(const std::string& directory) = 0;
-    virtual Rc revert() = 0;  // the volume is not mounted
+    virtual Rc revert() = 0;  // the volume is not mounted, unless the storage system shares it
+    virtual bool isShared() const { return false; }
 };
 
 // What the requests of a run that mean one snapshot have in common: of those for one volume the first
 // reverts it.
 class VolumeRevert {
 public:
-    // Without a storage system the machine does it by its own means.
+    // The storage system is asked when the machine can't do it by its own means.
     explicit VolumeRevert(std::string snapshotSet, std::unique_ptr<StorageRevert> storage = nullptr)
         : snapshotSet_(std::move(snapshotSet)), storage_(std::move(storage)) {}
 
@@ -36,6 +37,7 @@ public:
 
 private:
     Rc bringBack(const std::string& directory);
+    Rc byStorage(const std::string& directory) const;
 
     const std::string snapshotSet_;
     const std::unique_ptr<StorageRevert> storage_;

@@ -7,6 +7,7 @@
 #include "base/log_file.h"
 #include "base/messages.h"
 #include "base/trace.h"
+#include "filespace/client_corr_table.h"
 #include "object/file_names.h"
 #include "options/policy_binding.h"
 #include "platform/snapshots/exposure.h"
@@ -36,6 +37,7 @@ void identify(CDataContainer& container, const SessionObject& session, const fil
     container.setProperty(LM_TCPSERVERADDRES, session.attr.serverAddress);
     container.setProperty(LM_NODENAME, session.attr.names.authorizingNode());
     container.setProperty(LM_COMPUTER_NAME, psGetSysInfo().szComputerName);
+    if (const auto& entry = fileSpec.space->corrEntry) container.setProperty(LM_FILER, entry->remoteServer);
 }
 
 // For who reports how much is protected: without it a version is as good.

@@ -16,14 +16,32 @@
 namespace zar {
 namespace {
 
-std::optional<SetRecord> setOf(const CDataContainer& version) {
-    const std::string id = toUtf8(version.getProperty(LmProperty::LM_SNAPSHOTSET_ID));
+std::optional<SetRecord> keptSet(std::string_view id) {
     for (SetRecord& record : SnapshotSet::kept())
         if (record.id == id) return std::move(record);
     return std::nullopt;
 }
 
+std::optional<SetRecord> setOf(const CDataContainer& version) {
+    std::optional<SetRecord> record = importSet(toUtf8(version.getProperty(LmProperty::LM_SNAPSHOTSET_ID)));
+    if (record && record->keptAs.empty()) (void)SnapshotSet::keepAs(*record, localVersion);
+    return record;
+}
+
 }  // namespace
+
+// Sets of this disk that are of no interest stay unknown to this machine.
+std::optional<SetRecord> importSet(std::string_view id) {
+    if (std::optional<SetRecord> known = keptSet(id)) return known;
+    std::vector<std::string> before;
+    for (const SetRecord& record : SnapshotSet::kept()) before.push_back(record.id);
+    std::size_t found = 0;
+    if (SnapshotSet::discover(found) != 0) return std::nullopt;
+    for (const SetRecord& record : SnapshotSet::kept())
+        if (record.id != id && std::ranges::find(before, record.id) == before.end())
+            (void)SnapshotSet::forget(record);
+    return keptSet(id);
+}
 
 std::u16string versionFolder(const CDataContainer& version) {
     LocalName local;

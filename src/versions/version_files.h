@@ -5,6 +5,7 @@
 //     if (rc.ok()) request.extras.get<LocalSource>().volume = files.volumeOf(u"C:\\srv\\file");
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -32,9 +33,12 @@ private:
     std::u16string folder_;
 };
 
+// A kept set of snapshots, also one that only its disk knows: this machine has it from now on.
+std::optional<SetRecord> importSet(std::string_view id);
+
 // Shows a version to everybody at a directory that is new or empty, until unexposeSnapshot() or the end of
-// the machine's run. rc::alreadyExists when something is in the directory. `missing`: what of the version can't
-// be shown any more, and so nothing is.
+// the machine's run. rc::alreadyExists when something is in the directory. `missing`: what of the version
+// can't be shown any more, and so nothing is.
 Rc exposeSnapshot(const CDataContainer& version, std::u16string_view directory, std::u16string& missing);
 Rc unexposeSnapshot(std::u16string_view directory);
 

@@ -62,25 +62,10 @@ Rc writeDocument(const CDataContainer& version, const std::vector<std::u16string
     return SaveXmlDocument(path, toUtf16(document.text()));
 }
 
-std::optional<SetRecord> keptSet(std::string_view id) {
-    for (SetRecord& record : SnapshotSet::kept())
-        if (record.id == id) return std::move(record);
-    return std::nullopt;
-}
-
-// Sets of this disk that are of no interest stay unknown to this machine.
-std::optional<SetRecord> importSet(std::string_view id) {
-    if (std::optional<SetRecord> known = keptSet(id)) return known;
-    std::vector<std::string> before;
-    for (const SetRecord& record : SnapshotSet::kept()) before.push_back(record.id);
-    std::size_t found = 0;
-    if (SnapshotSet::discover(found) != 0) return std::nullopt;
-    for (const SetRecord& record : SnapshotSet::kept())
-        if (record.id != id && std::ranges::find(before, record.id) == before.end())
-            (void)SnapshotSet::forget(record);
-    std::optional<SetRecord> wanted = keptSet(id);
-    if (wanted) wanted->keptAs = foreignVersion;
-    return wanted;
+std::optional<SetRecord> importForeign(std::string_view id) {
+    std::optional<SetRecord> found = importSet(id);
+    if (found && found->keptAs.empty()) found->keptAs = foreignVersion;
+    return found;
 }
 
 // Its disk knows it.
@@ -148,7 +133,7 @@ Rc exposeTransportableSnapshot(std::u16string_view document, std::u16string_view
     for (const XmlElement& snapshot : set.elements)
         if (ids.find(u'"' + snapshot.getWide("id") + u'"') == ids.npos) return rc::invalidParameter;
 
-    std::optional<SetRecord> record = importSet(set.get("id"));
+    std::optional<SetRecord> record = importForeign(set.get("id"));
     if (!record || record->volumes.empty()) return rc::snapshotGone;
     if (!record->volumes[0].exposed.empty())
         return notShown(set.getWide("folder"), u"is seen somewhere already");

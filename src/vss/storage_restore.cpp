@@ -10,12 +10,15 @@
 #include "disks/volume_map_file.h"
 #include "platform/path_map.h"
 #include "platform/text.h"
+#include "session/password_utilities.h"
 #include "settings/current_options.h"
 #include "snapshot/local_backup.h"
 #include "snapshot/plugin_records.h"
+#include "snapshot/provider_types.h"
 #include "snapshot/snapshot_manager.h"
 #include "system/storage_agent.h"
 #include "system/unc_names.h"
+#include "versions/version_files.h"
 #include "vss/instant_restore.h"
 #include "vss/vss_texts.h"
 
@@ -26,26 +29,52 @@ constexpr Rc copyTheFiles{665}, providerFailed{6052}, copyingAlready{6111}, copi
     volumeGoes{682};
 
 // As versions remember who keeps their copies.
-enum class StorageKind : std::uint8_t { virtualizer = 7, diskSystem = 10, zyl = 12 };
+enum class StorageKind : std::uint8_t {
+    virtualizer = snapshotBy::virtualizer,
+    filerDisks = snapshotBy::filerDisks,
+    diskSystem = snapshotBy::diskSystem,
+    filer = snapshotBy::filer,
+    zyl = snapshotBy::zyl,
+};
+constexpr std::u16string_view filerDisksHost = u"filer";  // as machines know it
+
+bool putLogin(HWSnapProvider_t& connection, std::u16string_view server, std::u16string_view user,
+              const Secret& secret) {
+    std::u16string password = toUtf16(secret.reveal());
+    const bool fits = putText(connection.user, user) && putText(connection.password, password) &&
+                      putText(connection.server, server) && putText(connection.serverCopy, server) &&
+                      putText(connection.secondCopy, server);
+    wipe(password.data(), password.size() * sizeof(char16_t));
+    return fits;
+}
 
 class StorageRestore final : public StorageRevert {
 public:
     StorageRestore(StorageKind kind, const CDataContainer& version)
         : kind_(kind),
           volumes_(version.matchingList),
+          folder_(versionFolder(version)),
+          server_(kind == StorageKind::filerDisks ? std::u16string(filerDisksHost)
+                                                  : version.getProperty(LmProperty::LM_FILER)),
           volumeMap_(volumeMapFile(version.getProperty(LmProperty::LM_SNAPSHOTSET_ID))) {}
 
     Rc prepare(const std::string& directory) override;
     Rc revert() override;
+    bool isShared() const override { return kind_ == StorageKind::filer; }
 
 private:
     std::u16string name() const {
-        return std::u16string(kind_ == StorageKind::zyl ? zylProviderName : okvProviderName);
+        return std::u16string(kind_ == StorageKind::zyl ? zylProviderName
+                              : hasOwnLogin()           ? u"NAS"
+                                                        : okvProviderName);
     }
+    // Others are reached by way of the storage system's agent.
+    bool hasOwnLogin() const { return kind_ == StorageKind::filerDisks || kind_ == StorageKind::filer; }
     bool isOf(const std::string& directory) const;
     Rc checkZylProvider();
     Rc rpLoadInitSnapPlugin();
     Rc SetProviderConnectionInfo(HWSnapProvider_t& connection) const;
+    Rc putStoredLogin(HWSnapProvider_t& connection) const;
     Rc rpCheckAddSnapList();
     Rc verify() const;
     Rc revertByPlugin();
@@ -54,6 +83,8 @@ private:
 
     const StorageKind kind_;
     const SnapVolumeList volumes_;  // and their copies
+    const std::u16string folder_;   // that the version is of
+    const std::u16string server_;
     const std::u16string volumeMap_;
     std::uint32_t level_ = 0;                      // of the maker's provider, see instant_restore.h
     std::unique_ptr<QzcPISnapshot> snapProvider_;  // who does it in its place
@@ -63,7 +94,11 @@ private:
 // Disks of other volumes would change under their file systems.
 bool StorageRestore::isOf(const std::string& directory) const {
     LocalName local;
-    if (volumes_.size() != 1 || psGetNonUncName(volumes_.front().sourceName, local).failed()) return false;
+    if (volumes_.size() != 1) return false;
+    if (kind_ == StorageKind::filer)
+        local.path = folder_;
+    else if (psGetNonUncName(volumes_.front().sourceName, local).failed())
+        return false;
     if (!local.path.ends_with(u'\\')) local.path += u'\\';
     const LinuxPath path(local.path);
     std::string volume(path.view());
@@ -94,9 +129,10 @@ Rc StorageRestore::rpLoadInitSnapPlugin() {
         (void)errorLogWrite(nlMsgTextW(5264, name()));
         return copyTheFiles;
     };
-    if (vssCheckOKVVssProvVersion(level_).failed()) return unknown();
+    if (!hasOwnLogin() && vssCheckOKVVssProvVersion(level_).failed()) return unknown();
     if (level_ > 0) return {};
-    constexpr PiSnapProviderInfo criteria{1, 0, 4, 0, 0};
+    const PiSnapProviderInfo criteria =
+        hasOwnLogin() ? PiSnapProviderInfo{1, 3, 4, 1, 0} : PiSnapProviderInfo{1, 0, 4, 0, 0};
     auto provider = std::make_unique<QzcPISnapshot>();
     std::vector<FoundPlugin> found;
     if (provider->queryForPIType(PluginType::snapshot, &criteria, found).failed() || found.empty())
@@ -113,26 +149,37 @@ Rc StorageRestore::rpLoadInitSnapPlugin() {
 }
 
 Rc StorageRestore::SetProviderConnectionInfo(HWSnapProvider_t& connection) const {
-    connection.kind = kind_ == StorageKind::virtualizer ? 3 : 6;
     connection.firstWait = 30;
     connection.secondWait = 50;
+    if (hasOwnLogin()) return putStoredLogin(connection);
+    connection.kind = kind_ == StorageKind::virtualizer ? 3 : 6;
     StorageAgent agent;
     if (const Rc rc = psGetOKVPellucidInfo(agent); rc.failed())
         return vssFailed("SetProviderConnectionInfo", u"psGetOKVPellucidInfo() failed", rc);
     const Options options = optGetCurrentOptions();
     const Secret& secret = options->qcmaPassword.empty() ? agent.cimomSecret : options->qcmaPassword;
-    std::u16string password = toUtf16(secret.reveal());
-    const bool fits = putText(connection.user, agent.cimomUsername) &&
-                      putText(connection.password, password) && putText(connection.server, agent.cimomHost) &&
-                      putText(connection.serverCopy, agent.cimomHost) &&
-                      putText(connection.secondCopy, agent.cimomHost) &&
+    const bool fits = putLogin(connection, agent.cimomHost, agent.cimomUsername, secret) &&
                       putText(connection.port, formatText(u"%d", agent.cimomPort));
-    wipe(password.data(), password.size() * sizeof(char16_t));
     return fits ? Rc() : rc::invalidParameter;
+}
+
+Rc StorageRestore::putStoredLogin(HWSnapProvider_t& connection) const {
+    constexpr std::string_view own = "SetProviderConnectionInfo";
+    connection.kind = kind_ == StorageKind::filerDisks ? 7 : 8;
+    if (server_.empty()) return vssFailed(own, u"clientCorrTabP->ctGetRemoteServer() failed", rc::refused);
+    StoredLogin login;
+    Rc rc = pswdFGetOtherPswd(StoredKind::filer, server_, login);
+    if (rc.ok() && (login.userId.empty() || login.password.empty())) rc = rc::noPassword;
+    if (rc.failed()) return vssFailed(own, u"pswdFGetOtherPswd() failed", rc);
+    return putLogin(connection, server_, login.userId, login.password) ? Rc() : rc::invalidParameter;
 }
 
 Rc StorageRestore::rpCheckAddSnapList() {
     constexpr std::string_view own = "rpCheckAddSnapList";
+    if (kind_ == StorageKind::filer) {  // it knows its volumes by name
+        snapList_ = volumes_;
+        return {};
+    }
     WinMDCtlFile file;
     if (const Rc rc = file.ctlReadConfigFromFile(volumeMap_); rc.failed())
         return vssFailed(own, formatText(u"ctlReadConfigFromFile() failed, filename='%s'", volumeMap_), rc);
@@ -186,7 +233,7 @@ Rc StorageRestore::revert() {
 
 Rc StorageRestore::revertByPlugin() {
     SnapshotOptions how;
-    how.snapshotType = 0x200;  // back to what the copy holds
+    how.snapshotType = kind_ == StorageKind::filer ? 0x4000 : 0x200;  // back to what the copy holds
     std::uint32_t handle = 0;
     Rc rc;
     std::u16string reason;
@@ -219,7 +266,8 @@ std::u16string StorageRestore::joined(std::u16string krvSnapVolumeList_t::*side)
 }  // namespace
 
 std::unique_ptr<StorageRevert> storageRevertOf(const CDataContainer& version) {
-    for (const StorageKind kind : {StorageKind::virtualizer, StorageKind::diskSystem, StorageKind::zyl})
+    using enum StorageKind;
+    for (const StorageKind kind : {virtualizer, filerDisks, diskSystem, filer, zyl})
         if (numberIn(version.getProperty(LmProperty::LM_PROVIDER_TYPE)) == static_cast<std::uint64_t>(kind))
             return std::make_unique<StorageRestore>(kind, version);
     return nullptr;

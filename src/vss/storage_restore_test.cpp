@@ -10,9 +10,12 @@
 #include "platform/libraries.h"
 #include "platform/registry.h"
 #include "platform/test_machine.h"
+#include "platform/text.h"
+#include "session/password_utilities.h"
 #include "settings/current_options.h"
 #include "snapshot/local_backup.h"
 #include "snapshot/plugin_records.h"
+#include "snapshot/provider_types.h"
 #include "system/plugin_description.h"
 #include "vss/test_storage.h"
 
@@ -25,12 +28,13 @@ struct Script {
     std::uint16_t kind = 0;
     std::vector<std::u16string> copied;
     std::int16_t begins = 0, starts = 0;
+    std::uint32_t how = 0;
 };
 Script* script = nullptr;
 
 void describe(const PiQueryAppIn*, PiQueryAppOut* out) {
     out->type = static_cast<std::uint8_t>(PluginType::snapshot);
-    *out->provider = {1, 3, 4, 0, 0};
+    *out->provider = {1, 3, 4, 1, 0};
 }
 std::int16_t begin(const SnapInitRecord* question, SnapInitAnswer*) {
     const auto& how = *static_cast<const HWSnapProvider_t*>(question->input);
@@ -43,7 +47,7 @@ std::int16_t begin(const SnapInitRecord* question, SnapInitAnswer*) {
 }
 std::int16_t initialise(SnapVolumeRecord* disk, SnapOptionsRecord* how, std::uint32_t, std::uint32_t* handle,
                         std::uint32_t) {
-    EXPECT_EQ(how->snapshotType, 0x200U);
+    script->how = how->snapshotType;
     script->copied.push_back(std::u16string(disk->targetName) + u">" + disk->sourceName);
     *handle = static_cast<std::uint32_t>(script->copied.size());
     return 0;
@@ -88,6 +92,8 @@ protected:
         CDataContainer version(u"FSSNAPDC_1", {volume});
         version.setProperty(LmProperty::LM_SNAPSHOTSET_ID, u"set");
         version.setProperty(LmProperty::LM_PROVIDER_TYPE, std::move(type));
+        version.setProperty(LmProperty::LM_BACKUP_OBJNAME, u"D:");
+        version.setProperty(LmProperty::LM_FILER, u"filer1");
         return storageRevertOf(version);
     }
     int prepared(const char16_t* type) const { return storage(type)->prepare(directory_).number(); }
@@ -180,6 +186,7 @@ TEST_F(StorageRestoreTest, aPluginDoesItWhereTheProviderIsTooOld) {
               u"array1 anna geheim 5989");
     EXPECT_EQ(restore->revert(), Rc());
     EXPECT_EQ(script_.copied, (std::vector<std::u16string>{u"A2>a", u"B2>b"}));
+    EXPECT_EQ(script_.how, 0x200U);
 
     const auto failing = storage(u"7");
     ASSERT_EQ(failing->prepare(directory_), Rc());
@@ -189,6 +196,51 @@ TEST_F(StorageRestoreTest, aPluginDoesItWhereTheProviderIsTooOld) {
     EXPECT_EQ(failing->revert(), Rc(6052));
     script_.begins = 24;
     EXPECT_EQ(prepared(u"7"), 665) << "it does not begin";
+}
+
+// Who signs on to them is known by the stored passwords.
+TEST_F(StorageRestoreTest, filersArePassedWhatIsStoredForThem) {
+    PasswordFile passwords(u"C:\\");
+    const Present<PasswordFile> passwordsPresent(passwords);
+    PluginTable table;
+    const Present<PluginTable> present(table);
+    const LibraryInPlace library(u"piArray.dll", functions);
+    ASSERT_TRUE(table.add(u"C:\\piArray.dll"));
+    const struct {
+        const char16_t *type, *server;
+        std::uint16_t kind;
+        std::uint32_t how;
+        std::vector<std::u16string> copied;
+    } cases[] = {{u"8", u"filer", 7, 0x200, {u"A2>a", u"B2>b"}}, {u"11", u"filer1", 8, 0x4000, {u"copy>D:"}}};
+    for (const auto& c : cases) {
+        EXPECT_EQ(prepared(c.type), 665) << "nobody knows the password";
+        EXPECT_EQ(pswdFSetOtherPswd(StoredKind::filer, c.server, {u"anna", Secret("geheim")}), Rc());
+        script_.copied.clear();
+        const auto restore = storage(c.type);
+        ASSERT_EQ(restore->prepare(directory_), Rc());
+        EXPECT_EQ(script_.kind, c.kind);
+        EXPECT_EQ(script_.server + u" " + script_.user + u" " + script_.password,
+                  std::u16string(c.server) + u" anna geheim");
+        EXPECT_EQ(restore->revert(), Rc());
+        EXPECT_EQ(script_.copied, c.copied);
+        EXPECT_EQ(script_.how, c.how);
+    }
+}
+
+TEST_F(StorageRestoreTest, providersAreKnownByTheirIds) {
+    machine_.write("vssprovider.txt",
+                   "#9={0}\n14={1}\n7={1}\n5={1a8c3406-6a5d-4d82-b8ad-6810c96f69f5}\nnothing\n");
+    const struct {
+        std::u16string_view id;
+        int type;
+    } cases[] = {{u"{b5946137-7b9f-4925-af80-51abd60b20d5}", 3},
+                 {zylProviderId, 12},
+                 {okvProviderId, 3},
+                 {u"{0}", 0},
+                 {u"{1}", 7},
+                 {u"{2}", 0},
+                 {u"", 0}};
+    for (const auto& c : cases) EXPECT_EQ(vssGetSnapProviderType(u"C:", c.id), c.type) << toUtf8(c.id);
 }
 
 }  // namespace
