@@ -15,6 +15,7 @@
 #include "engine/test_engine.h"
 #include "filespace/server_corr_table.h"
 #include "restore/group_lists.h"
+#include "restore/image_record.h"
 #include "restore/restore_controller.h"
 #include "session/session_check.h"
 #include "session/transaction.h"

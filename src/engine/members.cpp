@@ -40,6 +40,7 @@
 #include "system/space_manager.h"
 #include "versions/policy_manager.h"
 #include "vserver/virtual_server.h"
+#include "vss/drive_images.h"
 
 namespace zar {
 namespace {
@@ -102,6 +103,7 @@ constexpr MemberRow rows[] = {
     {Rank::rooms,    make<Joins<LocalRestore>>},
     {Rank::rooms,    make<Joins<ArchiveKinds>>},
     {Rank::rooms,    make<Joins<ImageKinds>>},
+    {Rank::rooms,    make<Joins<DriveBackup>>},
     {Rank::settled,  make<SettledOptionsMember>},
     {Rank::ready,    make<InstrumentationMember>},
     {Rank::ready,    make<InventoryMember>},

@@ -209,11 +209,17 @@ Rc ImageObject::fetch(std::uint64_t id, const PluginTarget& target) {
 
 Rc ImageObject::list(std::uint8_t asked, const Take& take) {
     constexpr std::uint8_t active = 1;
-    const Rc rc = cuBackQryEnh(session_, {.spec = source,
-                                          .objType = ObjType::image,
-                                          .node = fromNode,
-                                          .objState = asked == active ? ObjState::active : ObjState::any,
-                                          .pitDate = pitDate.value_or(dsDate())});
+    const Rc rc =
+        group != 0 ? cuBackQryGroups(session_, {.fsID = source.fsID,
+                                                .leader = group,
+                                                .objType = ObjType::image,
+                                                .node = fromNode,
+                                                .objState = ObjState::any})
+                   : cuBackQryEnh(session_, {.spec = source,
+                                             .objType = ObjType::image,
+                                             .node = fromNode,
+                                             .objState = asked == active ? ObjState::active : ObjState::any,
+                                             .pitDate = pitDate.value_or(dsDate())});
     if (rc.failed()) return rc;
     BackupAnswers answers(session_);
     BackupObject object;

@@ -40,6 +40,7 @@ public:
     fileSpec_t source;       // the volume, or the image of one; patterns in questions
     std::uint8_t state = 1;  // of the images that are asked for: 1 active, 255 all
     std::optional<dsDate> pitDate;
+    std::uint64_t group = 0;  // its images, in place of the source's
     std::u16string fromNode, fromOwner;
     piImgQueryResp info{};  // of the image that is restored
     // Who sends what the plug-in reads, and brings what it writes.

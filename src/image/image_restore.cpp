@@ -156,6 +156,7 @@ Rc ImageRestore::buildList(restoreObj& restObj, restoreSpec& spec) {
     image.fromNode = spec.nodeName;
     image.state = restObj.objState == ObjState::active ? 1 : 255;
     image.pitDate = spec.pitDate;
+    if (const auto* const grouped = spec.extras.find<GroupedImage>()) image.group = grouped->leader;
     rc = image.imgOpen();
     if (rc.ok()) rc = image.imgQueryImageList(found.chosen);
     if (rc.ok()) rc = chooseImages(spec, found.chosen);

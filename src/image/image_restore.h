@@ -10,6 +10,11 @@
 
 namespace zar {
 
+// Among a request's extras: an image that belongs to a group.
+struct GroupedImage {
+    std::uint64_t leader = 0;
+};
+
 class ImageRestore final : public RestoreKind {
 public:
     Rc setUp(restoreObj& restObj, restoreSpec& spec) override;

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <filesystem>
 
 #include "platform/machine.h"
 
@@ -90,6 +91,15 @@ std::vector<MountedFileSystem> mountsOf(std::string_view directory) {
     std::ranges::stable_sort(found, {},
                              [](const MountedFileSystem& mount) { return mount.directory.size(); });
     return found;
+}
+
+std::string deviceMountedAt(const std::string& directory) {
+    std::error_code error;
+    std::string whole = std::filesystem::canonical(directory, error).string();
+    if (whole == "/") whole.clear();
+    const std::vector<MountedFileSystem> mounts = error ? std::vector<MountedFileSystem>() : mountsOf(whole);
+    const bool isMounted = !mounts.empty() && mounts.front().directory == whole;
+    return isMounted && mounts.front().source.starts_with("/dev/") ? mounts.front().source : std::string();
 }
 
 std::optional<MountedFileSystem> mountOfDevice(std::uint64_t number) {

@@ -22,6 +22,9 @@ struct MountedFileSystem {
 // one that it is mounted on. What others cover is left out.
 std::vector<MountedFileSystem> mountsOf(std::string_view directory);
 
+// The block device that is mounted in a directory, "/dev/sda1"; empty for other directories.
+std::string deviceMountedAt(const std::string& directory);
+
 // What is mounted of a block device, by its device number.
 std::optional<MountedFileSystem> mountOfDevice(std::uint64_t number);
 

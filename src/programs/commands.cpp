@@ -15,10 +15,8 @@ constexpr Command table[] = {
     {"incremental", "[PATH...]",
      "FILESONLY DIRSONLY INCRBYDATE ABSOLUTE NOJOURNAL SNAPDIFF CREATENEWBASE DIFFSNAPSHOT DIFFSNAPSHOTNAME "
      "USEEXISTINGBASE BASESNAPSHOTNAME SNAPDIFFHTTPS FILELIST BACKUPDESTINATION",
-     "Backs up what changed since the last backup, with all subfolders;
-"
-     "-subdir=no leaves them out. 'zarc backup PATH' means the same.
-"
+     "Backs up what changed since the last backup, with all subfolders;\n"
+     "-subdir=no leaves them out. 'zarc backup PATH' means the same.\n"
      "Without a path: the file systems of the option DOMAIN.\n"
      "  -absolute              what did not change, too\n"
      "  -nojournal             looks at everything, also where zarjournal knows what changed\n"
@@ -63,11 +61,13 @@ constexpr Command table[] = {
      "  -backuptype=differential  what changed since the last full one\n"
      "  -backupdestination=both   it stays on this machine, too, and comes back from there at once;\n"
      "                         =local: it does not go to the server ('zarc help backup local')\n"
-     "  zarc backup writer postgresql\n",
+     "  zarc backup writer postgresql\n"
+     "  zarc backup writer \"file system writer\" D:     a whole drive: the image of its volume\n",
      backUpWriter},
     {"backup systemstate", "", "",
      "Backs up what a machine is besides its files: accounts, packages, services, configuration,\n"
-     "event logs, the registry. Only what has changed is sent. 'zarc query systemstate' shows it.\n",
+     "event logs, the registry. Only what has changed is sent. 'zarc query systemstate' shows it.\n"
+     "'zarc incremental' keeps /etc and the like as well: there single files come back from.\n",
      backUpSystemState},
     {"archive", "PATH...", "DESCRIPTION DELETEFILES FILESONLY DIRSONLY V2ARCHIVE FILELIST",
      "Keeps files as they are now, under a description, until their own last day:\n"
@@ -110,7 +110,8 @@ constexpr Command table[] = {
      "  -rmslist='1^/srv/db/.../*^/mnt/new/=2'   to a folder for each pattern that files fit; with =2\n"
      "                         the last two names of their own path go along\n"
      "  zarc restore writer postgresql -pitdate=2026-12-24\n"
-     "  zarc restore writer postgresql 15/main /srv/look/\n",
+     "  zarc restore writer postgresql 15/main /srv/look/\n"
+     "  zarc restore writer \"file system writer\" D: /dev/sdc1\n",
      restoreWriter, true},
     {"restore systemstate", "[OBJECT...] [FOLDER]", "NOPROMPT PITDATE PITTIME",
      "Makes this machine what it was: accounts, packages, services and configuration. All comes\n"

@@ -28,14 +28,12 @@ Rc nameDevices(Console& console, CommandLine& line) {
         const std::string named(path.view());
         std::error_code error;
         if (path.error() || !std::filesystem::is_directory(named, error)) continue;
-        const std::string folder = std::filesystem::canonical(named, error);
-        const std::vector<MountedFileSystem> mounts = mountsOf(folder);
-        const bool isMounted = !mounts.empty() && mounts.front().directory == (folder == "/" ? "" : folder);
-        if (!isMounted || !mounts.front().source.starts_with("/dev/")) {
+        const std::string device = deviceMountedAt(named);
+        if (device.empty()) {
             console.fail("No device is mounted in " + typed + ".");
             return rc::invalidParameter;
         }
-        typed = mounts.front().source;
+        typed = device;
     }
     return {};
 }

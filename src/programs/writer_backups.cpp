@@ -20,12 +20,20 @@
 #include "vss/backup_catalogue.h"
 #include "vss/component_backup.h"
 #include "vss/component_restore.h"
+#include "vss/writer_selection.h"
 
 namespace zar {
 namespace {
 
+constexpr std::u16string_view ofDrives = u"File System Writer";  // as 'zarc query writers' has it
+
+std::u16string writerNamed(const std::string& typed) {
+    const std::u16string name = toUtf16(typed);
+    return StriCmp(name, ofDrives) == 0 ? std::u16string(writerName::fileSystem) : name;
+}
+
 std::string titleOf(std::u16string_view writer, std::u16string_view component) {
-    return toUtf8(writer) + " " + toUtf8(component);
+    return toUtf8(writer == writerName::fileSystem ? ofDrives : writer) + " " + toUtf8(component);
 }
 
 // Null for a word that is none.
@@ -68,7 +76,7 @@ Rc findBackups(SessionObject& session, const CommandLine& line, std::span<const 
                std::vector<VssStoredBackup>& found) {
     const SessionLock lock(session);
     VssQuery query{.inactive = line.options.has(u"INACTIVE")};
-    if (!operands.empty()) query.writer = toUtf16(operands[0]);
+    if (!operands.empty()) query.writer = writerNamed(operands[0]);
     if (operands.size() > 1) query.component = toUtf16(operands[1]);
     query.pitDate = line.options.pitDate.value_or(dsDate());
     if (const Rc rc = vssQueryBackup(session, query, found); rc.failed()) return rc;
@@ -148,6 +156,11 @@ Rc bringBack(Console& console, Client& client, const std::shared_ptr<SessionObje
     VssRestoreRequests requests;
     Rc rc = restore.vssInitRestSpec(backup.token, target, requests);
     if (!target.relocationList.empty() && tellBadList(console, restore, rc)) return rc;
+    if (rc == Rc(4365)) {
+        console.fail(
+            "That is the volume which this system runs from. Name another one behind the drive, or a file.");
+        return rc;
+    }
     const std::string then = dateToString(backup.component.backupTime);
     if (rc.ok() && !mayReplace(console, restore.places(), then)) return rc::abortedByUser;
     RunOutput output(console, client.store(), target.folder.empty() ? "" : typedPathOf(target.folder));
@@ -206,7 +219,9 @@ Rc queryWriterBackup(Client& client, Console& console, const CommandLine& line) 
 Rc restoreWriter(Client& client, Console& console, const CommandLine& line) {
     std::vector<std::string> operands = line.operands;
     VssTarget target{.folder = {}, .relocationList = relocationListIn(line.options)};
-    if (operands.size() > 1 && operands.back().ends_with('/')) {
+    // A drive goes to a volume or a file, anything else below a folder.
+    const bool ofDrive = operands.size() == 3 && writerNamed(operands[0]) == writerName::fileSystem;
+    if (ofDrive || (operands.size() > 1 && operands.back().ends_with('/'))) {
         target.folder = enginePath(operands.back());
         while (target.folder.ends_with(u'\\')) target.folder.pop_back();
         operands.pop_back();
@@ -257,12 +272,17 @@ Rc backUpWriter(Client& client, Console& console, const CommandLine& line) {
         console.fail("-backupdestination is server, local or both.");
         return rc::invalidParameter;
     }
+    const std::u16string writer = writerNamed(line.operands[0]);
+    if (writer == writerName::fileSystem && *destination != BackupDest::server) {
+        console.fail("Whole drives go to the server. 'zarc backup local' keeps versions of folders here.");
+        return rc::invalidParameter;
+    }
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
     VssBackup backup(session, type, *destination);
     std::vector<vssCompInfo> wanted;
     const std::u16string component = line.operands.size() > 1 ? toUtf16(line.operands[1]) : u"";
-    if (const Rc rc = backup.find(toUtf16(line.operands[0]), component, wanted); rc.failed()) {
+    if (const Rc rc = backup.find(writer, component, wanted); rc.failed()) {
         if (rc == rc::notFound)
             console.failMissing("Nothing of that name runs here: " + line.operands.back() +
                                 ". 'zarc query writers' lists what there is.");

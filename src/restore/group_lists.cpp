@@ -9,6 +9,7 @@
 #include "base/strings.h"
 #include "base/trace.h"
 #include "object/file_names.h"
+#include "restore/image_record.h"
 #include "restore/object_choice.h"
 #include "system/operands.h"
 #include "verbs/backup_answers.h"

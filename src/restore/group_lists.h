@@ -9,12 +9,13 @@
 #include <vector>
 
 #include "base/rc.h"
-#include "restore/image_record.h"
 #include "restore/restore_kind.h"
 #include "restore/restore_object.h"
 #include "restore/restore_spec.h"
 
 namespace zar {
+
+struct piImgQueryResp;  // restore/image_record.h
 
 // A component that a writer has backed up.
 struct VssComponent {

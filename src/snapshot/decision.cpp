@@ -32,9 +32,8 @@ bool canBeRead(const baSpec& spec) {
     constexpr std::uint32_t types[] = {1, 2, 4, 16, 0x100000};
     const bool type = std::ranges::find(types, spec.objType) != std::end(types);
     using enum RequestType;
-    return type &&
-           isOneOf(spec.opType, incremental, incrByDate, selective, archive, systemObject, imageIncrByDate,
-                   groupSelective, groupIncremental, groupList, vssGroup, snapDiff, vssImage);
+    return type && isOneOf(spec.opType, incremental, incrByDate, selective, archive, systemObject,
+                           imageIncrByDate, groupSelective, groupIncremental, groupList, vssGroup, snapDiff);
 }
 
 struct Choice {

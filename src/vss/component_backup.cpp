@@ -15,6 +15,7 @@
 #include "system/operands.h"
 #include "system/path_parsing.h"
 #include "system/system_state_names.h"
+#include "vss/drive_images.h"
 #include "vss/setup_checks.h"
 #include "vss/shadow_copy_service.h"
 #include "vss/vss_texts.h"
@@ -65,6 +66,10 @@ private:
     std::mutex& mutex_;
     VssRequestor& requestor_;
 };
+
+bool isDrive(const vssCompInfo& component) {
+    return component.writerName == writerName::fileSystem;
+}
 
 // A database that was neither still nor copied is worth nothing.
 Rc leadIntoSnapshot(const baSpec& request, std::u16string_view writer, fileSpec_t& file) {
@@ -181,15 +186,15 @@ Rc VssBackup::find(std::u16string_view writer, std::u16string_view component,
         return rc;
     for (vssCompInfo& one : all) {
         const bool isData = one.usage == VSS_UT_USERDATA || one.usage == VSS_UT_OTHER;
-        if (isData && one.writerName != writerName::fileSystem && vssIsCalled(one, component))
-            found.push_back(std::move(one));
+        if (isData && vssIsCalled(one, component)) found.push_back(std::move(one));
     }
     return found.empty() ? rc::notFound : Rc();
 }
 
 // What an incremental backup builds on. Without it the backup is a full one.
 Rc VssBackup::findFormer(const fileSpec_t& fileSpace, vssCompInfo& component, objEnum& files) {
-    if (type_ == VssBackupType::full) return {};
+    if (isDrive(component)) component.backupType = VssBackupType::full;
+    if (component.backupType == VssBackupType::full) return {};
     Rc rc = type_ == VssBackupType::differential
                 ? vssFindBackup(*session_, fileSpace, component, {VssBackupType::full}, files.serverGroupId,
                                 files.serverGroupDate)
@@ -209,11 +214,12 @@ Rc VssBackup::openGroups(Component& one, const fileSpec_t& fileSpace, ObjEnumReq
     ComponentPolicy policy;
     if (const Rc rc = GetPolicyInfo(*session_->policy->psqGetPolicySet(), {}, u"KRV", policy); rc.failed())
         return rc;
-    objEnum files{.writerName = component.writerName,
-                  .componentName = component.componentName,
-                  .fileList = filesOf(component.fileList),
-                  .excludeList = filesOf(component.excludeFileList),
-                  .sizeOnly = destination_ == BackupDest::local};
+    objEnum files{
+        .writerName = component.writerName,
+        .componentName = component.componentName,
+        .fileList = isDrive(component) ? std::vector<objEnumFileSpec>() : filesOf(component.fileList),
+        .excludeList = filesOf(component.excludeFileList),
+        .sizeOnly = destination_ == BackupDest::local};
     component.backupDest = BackupDest::server;
     if (!files.sizeOnly)
         if (const Rc rc = findFormer(fileSpace, component, files); rc.failed()) return rc;
@@ -246,6 +252,7 @@ Rc VssBackup::setUp(Component& one, baSpec& request) {
     VssRequestor& requestor = shared_->requestor;
     vssCompInfo& component = one.info;
     if (component.fileList.empty()) return failed(u"The component has no files.", rc::notFound);
+    if (isDrive(component) && destination_ != BackupDest::server) return rc::invalidParameter;
     ObjEnumRequest own;
     if (const Rc rc = checkNames(component, own.fsName); rc.failed()) return rc;
     fileSpec_t fileSpace;
@@ -264,19 +271,24 @@ Rc VssBackup::setUp(Component& one, baSpec& request) {
     if (const Rc rc = requestor.saveBackupDocument(); rc.failed()) return rc;
 
     // What is read, and from where.
-    if (const Rc rc = parseBackOperand(component.fileList.front().path + u'\\', request.fileSpec);
-        rc.failed())
-        return rc;
-    request = baInitSpec(request.fileSpec, RequestType::vssGroup);
-    request.fileSpec.space.edit().origFsName = own.fsName;
-    request.fileSpec.ll = u"\\*";
+    const std::u16string& first = component.fileList.front().path;
+    fileSpec_t source;
+    const Rc named = isDrive(component) ? findVolume(first, source) : parseBackOperand(first + u'\\', source);
+    if (named.failed()) return named;
+    request = baInitSpec(source, isDrive(component) ? RequestType::vssImage : RequestType::vssGroup);
+    FileSpaceFacts& space = request.fileSpec.space.edit();
+    space.origFsName = own.fsName;
+    space.fsCSType = 1;
     request.fileSpec.fsID = own.fsID;
     request.solveSparse = false;
-    SnapshotRequest& snapshot = request.extras.get<SnapshotRequest>();
-    snapshot.destination = destination_;
-    if (const Rc rc = addVolumes(component.fileList, snapshot.volumes); rc.failed()) return rc;
-    if (component.componentType == VSS_CT_DATABASE)
-        snapshot.requestor = std::make_shared<Link>(shared_, shared_->mutex, requestor);
+    if (!isDrive(component)) {
+        request.fileSpec.ll = u"\\*";
+        SnapshotRequest& snapshot = request.extras.get<SnapshotRequest>();
+        snapshot.destination = destination_;
+        if (const Rc rc = addVolumes(component.fileList, snapshot.volumes); rc.failed()) return rc;
+        if (component.componentType == VSS_CT_DATABASE)
+            snapshot.requestor = std::make_shared<Link>(shared_, shared_->mutex, requestor);
+    }
     one.figures = own.figures;
     request.extras.get<ObjEnumRequest>() = std::move(own);
     return {};

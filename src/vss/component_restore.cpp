@@ -12,6 +12,8 @@
 #include "base/trace.h"
 #include "filedata/directory_scan.h"
 #include "filespace/server_corr_table.h"
+#include "image/image_restore.h"
+#include "object/file_names.h"
 #include "platform/volumes.h"
 #include "restore/group_lists.h"
 #include "restore/restore_controller.h"
@@ -19,6 +21,7 @@
 #include "system/operands.h"
 #include "vss/backup_catalogue.h"
 #include "vss/component_groups.h"
+#include "vss/drive_images.h"
 #include "vss/restore_places.h"
 #include "vss/setup_checks.h"
 #include "vss/vss_texts.h"
@@ -171,6 +174,24 @@ Rc VssRestore::selectComponent(const VssTarget& target, restoreSpec& request) {
     return {};
 }
 
+Rc VssRestore::readFromImage(const VssRestoreToken& token, std::uint32_t fsID, const std::u16string& place,
+                             VssRestoreRequests& requests) {
+    fileSpec_t source, volume;
+    source.fs = token.fs;
+    source.fsID = fsID;
+    source.space.edit().fsCSType = 1;
+    std::uint64_t group = token.ids.back();
+    Rc rc = findVolume(place, volume);
+    const SessionLock lock(*session_);
+    if (rc.ok()) rc = vssFindFiles(*session_, fsID, group);
+    if (rc.failed()) return rc;
+    places_ = {fmGetRealFullName(volume)};
+    const auto request = requests.emplace_back(std::make_shared<restoreSpec>());
+    request->initSpec(*session_, source, volume, RestoreFunc::image);
+    request->extras.get<GroupedImage>().leader = group;
+    return {};
+}
+
 // A snapshot shows each drive by itself.
 Rc VssRestore::readFromSnapshot(const restoreSpec& request, VssRestoreRequests& requests) {
     for (const RestoredPlace& place : request.extras.find<GroupRestore>()->places) {
@@ -193,6 +214,10 @@ Rc VssRestore::vssInitRestSpec(std::u16string_view text, const VssTarget& target
     if (const Rc rc = vssParseQueryTokenString(text, token); rc.failed()) return rc;
     if (token.ids.empty()) return rc::invalidParameter;
     if (const Rc rc = vssParseCompGroupName(token.fs, token.hl, token.ll, component_); rc.failed()) return rc;
+    isDrive_ = component_.writerName == writerName::fileSystem;
+    const std::u16string& drive = target.folder.empty() ? component_.componentName : target.folder;
+    if (isDrive_)
+        if (const Rc rc = refuseSystemVolume(drive); rc.failed()) return rc;
     ServerCorrTable table;
     {
         const SessionLock lock(*session_);
@@ -202,6 +227,8 @@ Rc VssRestore::vssInitRestSpec(std::u16string_view text, const VssTarget& target
     if (!fileSpace)
         return vssFailed("vssInitRestSpec", formatText(u"ctFindItem() failed for filespace '%s'", token.fs),
                          rc::notFound);
+
+    if (isDrive_) return readFromImage(token, fileSpace->fsID, drive, requests);
 
     const std::u16string date = vssDateText(token.date);
     Rc rc = requestor_.useDocumentsOf(*session_, token.date);
@@ -225,6 +252,7 @@ Rc VssRestore::vssInitRestSpec(std::u16string_view text, const VssTarget& target
 
 Rc VssRestore::vssPreRestore() {
     VssAsyncPtr async;
+    if (isDrive_) return {};  // who uses the volume is told by the image's restore
     if (inPlace_)
         if (const Rc rc = letClusterAgree(component_, cluster_); rc.failed()) return rc;
     psReportEventText(nlMsgTextW(16360), EventSeverity::information, EventSource::vssPlugin);

@@ -39,7 +39,8 @@ public:
     VssRestore& operator=(const VssRestore&) = delete;
 
     // 4353 when its documents can't be had, 4355 to 4357 for a relocation list that does not say where each
-    // of its files goes.
+    // of its files goes. A drive comes back onto a volume or into a file, which `folder` names then; 4365 for
+    // the system's own.
     Rc vssInitRestSpec(std::u16string_view token, const VssTarget& target, VssRestoreRequests& requests);
     // 4352 when programs work with the files that nobody can stop, 4346 for other failures.
     Rc vssPreRestore();
@@ -53,6 +54,8 @@ private:
     Rc fetchDocuments(const VssRestoreToken& token, std::uint32_t fsID);
     Rc placeOf(const VssFiledesc& file, const VssTarget& target, std::u16string& to) const;
     Rc selectComponent(const VssTarget& target, restoreSpec& request);
+    Rc readFromImage(const VssRestoreToken& token, std::uint32_t fsID, const std::u16string& place,
+                     VssRestoreRequests& requests);
     Rc readFromSnapshot(const restoreSpec& request, VssRestoreRequests& requests);
 
     const std::shared_ptr<SessionObject> session_;
@@ -61,7 +64,7 @@ private:
     vssCompInfo component_;
     std::vector<std::u16string> places_;
     ClusterDatabaseRestore cluster_;
-    bool inPlace_ = false;
+    bool inPlace_ = false, isDrive_ = false;
     bool begun_ = false;
 };
 

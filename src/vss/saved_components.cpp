@@ -4,6 +4,7 @@
 #include "base/files.h"
 #include "vss/backup_catalogue.h"
 #include "vss/requestor.h"
+#include "vss/writer_selection.h"
 
 namespace zar {
 
@@ -17,6 +18,7 @@ void SavedComponents::find(SessionObject& session) {
         const std::int64_t age = now - dateToTime(one.component.backupTime);
         VssRequestor requestor;
         if (age < 0 || age > day || one.component.backupDest != BackupDest::server ||
+            one.component.writerName == writerName::fileSystem ||  // an image is no place for single files
             requestor.useDocumentsOf(session, one.component.backupTime).failed() ||
             !psFileExists(requestor.getWriterDocPath(one.component.writerName)) ||
             requestor.readComponent(one.component).failed())

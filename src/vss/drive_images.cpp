@@ -1,0 +1,69 @@
+#include "vss/drive_images.h"
+
+#include <filesystem>
+
+#include "platform/mount_table.h"
+#include "platform/path_map.h"
+#include "system/operands.h"
+
+namespace zar {
+namespace {
+
+constexpr Rc volumeMissing{266}, systemVolume{4365};
+
+// "D:" and "\\PC1\D$" are the directories that the drives stand for.
+std::u16string rootOf(std::u16string_view place) {
+    std::u16string root(place);
+    if (root.ends_with(u':') || root.ends_with(u'$')) root += u'\\';
+    return root;
+}
+
+}  // namespace
+
+void DriveBackup::join(BackupKinds& backups, RestoreKinds&) {
+    backups.kinds[RequestType::vssImage] = this;
+}
+
+Rc DriveBackup::walk(baProducerCtx& ctx, baSpec& spec) {
+    const fileSpec_t volume = spec.fileSpec;
+    const Rc rc = psBaObjEnum(ctx, spec);
+    spec.fileSpec = volume;
+    if (rc.failed()) return rc;
+    const ObjEnumRequest& own = spec.extras.get<ObjEnumRequest>();
+    own.figures->front() = {
+        .objects = 1, .bytes = spec.extras.get<ImageRequest>().attrib.fileSize, .sent = 1};
+    ctx.list.tlSetGroup(own.components.front().groupId);
+    const Rc walked = image_.walk(ctx, spec);
+    ctx.list.tlSetGroup(0);
+    return walked;
+}
+
+Rc DriveBackup::send(txnConCtx& ctx, txnSpec& spec) {
+    const bool hasImage = !spec.items.empty() && spec.items.front().kind == AddCode::image;
+    return hasImage ? image_.send(ctx, spec) : ComponentFileKind::send(ctx, spec);
+}
+
+Rc DriveBackup::tellServer(const SendContext& context, TxnItem& item, const ObjectHeader& header) {
+    return item.kind == AddCode::image ? image_.tellServer(context, item, header)
+                                       : ComponentFileKind::tellServer(context, item, header);
+}
+
+Rc findVolume(std::u16string_view place, fileSpec_t& volume) {
+    const LinuxPath path(rootOf(place));
+    std::error_code error;
+    if (path.error()) return volumeMissing;
+    if (!std::filesystem::is_directory(path.view(), error)) return parseBackOperand(place, volume);
+    const std::string device = deviceMountedAt(std::string(path.view()));
+    return device.empty() ? volumeMissing : parseBackOperand(pathMap().toWindows(device), volume);
+}
+
+Rc refuseSystemVolume(std::u16string_view place) {
+    const LinuxPath path(rootOf(place));
+    const std::string device = deviceMountedAt("/");
+    std::error_code error;
+    const bool isSystem =
+        path.view() == "/" || (!device.empty() && std::filesystem::equivalent(path.view(), device, error));
+    return isSystem ? systemVolume : Rc();
+}
+
+}  // namespace zar
