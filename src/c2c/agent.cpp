@@ -5,6 +5,7 @@
 #include "base/os_version.h"
 #include "base/trace.h"
 #include "c2c/applications.h"
+#include "c2c/component_text.h"
 #include "c2c/file_transfer.h"
 #include "c2c/remote_files.h"
 #include "c2c/request_end.h"
@@ -74,7 +75,8 @@ private:
         verb::DiBackup request;
         if (const Rc rc = received.read(request); rc.failed()) return end(rc);
         backup_.operands.push_back({{request.fs.text({}), request.hl.text({}), request.ll.text({})},
-                                    request.isSubdirsIncluded != 0});
+                                    request.isSubdirsIncluded != 0,
+                                    toUtf8(request.backupXML.text({}))});
         if (request.finished == 0) return {};
 
         backup_.type = static_cast<RequestType>(request.backupType);
@@ -92,21 +94,26 @@ private:
 
     // The disks belong to this machine, too: it has to have opened them to others.
     bool borrow(const verb::DiBackup& request, AgentReport& report) {
-        LentFolder lent{request.remoteNodeName.text({}), toUtf8(request.backupXML.text({})), {}};
+        LentFrom lent{.node = request.remoteNodeName.text({})};
         std::u16string rules = request.overrideInclExclList.text({});
         for (std::size_t end; (end = rules.find(u'\n')) != rules.npos; rules.erase(0, end + 1))
             lent.rules.push_back(rules.substr(0, end));
         const std::vector<std::u16string> open = work_.openFolders();
-        const std::vector<std::string> disks = LentSnapshot(lent.snapshot).disks();
-        std::u16string file;
-        for (const std::string& disk : disks) {
-            if (fileForOthers(disk, open, file).ok()) continue;
-            report.say("'zaragent open " + disk + "' has to be said there first.");
-            return false;
-        }
-        if (disks.empty() || lent.node.empty()) {
-            report.say("Nothing there can read this machine's snapshots.");
-            return false;
+        const std::u16string component = request.request.text({});
+        if (!component.empty()) lent.component = readComponent(toUtf8(component));
+        const bool isMeant = lent.component.has_value() == (backup_.type == RequestType::vssGroup);
+        for (const AgentOperand& operand : backup_.operands) {
+            const std::vector<std::string> disks = LentSnapshot(operand.snapshot).disks();
+            std::u16string file;
+            for (const std::string& disk : disks) {
+                if (fileForOthers(disk, open, file).ok()) continue;
+                report.say("'zaragent open " + disk + "' has to be said there first.");
+                return false;
+            }
+            if (disks.empty() || lent.node.empty() || !isMeant) {
+                report.say("Nothing there can read this machine's snapshots.");
+                return false;
+            }
         }
         backup_.lent = std::move(lent);
         return true;
@@ -130,7 +137,8 @@ private:
             if (request.replaceFile == static_cast<std::uint8_t>(known)) wanted.replace = known;
         wanted.pitDate = request.pitDate;
         const std::vector<std::u16string> open = work_.openFolders();
-        for (const auto& [names, subfolders] : wanted.operands) {
+        for (const AgentOperand& operand : wanted.operands) {
+            const ObjectNames& names = operand.names;
             const std::string place =
                 wanted.destination.empty() ? toUtf8(names.fs + names.hl + names.ll) : wanted.destination;
             std::u16string file;

@@ -136,6 +136,7 @@ TEST_F(Agent, tellsWhatItDoesAndEndsWhenAsked) {
         done = backup;
         report.say("Gr\u00fc\u00dfe");
         report.failed({u"fs", u"\\d", u"\\f"}, 106);
+        report.sent({.objects = 3, .bytes = 1ULL << 40, .sent = 2});
         while (report.goesOn({"half", 5, 4, 3, 2})) {
         }
         return rc::abortedByUser;
@@ -165,12 +166,16 @@ TEST_F(Agent, tellsWhatItDoesAndEndsWhenAsked) {
                 case RemoteNews::Kind::progress:
                     EXPECT_EQ(news.progress.bytes, 5u);
                     break;
+                case RemoteNews::Kind::component:
+                    EXPECT_EQ(news.figures.bytes, 1ULL << 40);
+                    EXPECT_EQ(news.figures.sent, 2u);
+                    break;
                 case RemoteNews::Kind::ended:
                     break;
             }
             kinds.push_back(news.kind);
         } while (news.kind != RemoteNews::Kind::ended);
-        EXPECT_EQ(kinds.size(), 2u + 3 * 2 + 1);
+        EXPECT_EQ(kinds.size(), 3u + 3 * 2 + 1);
         EXPECT_EQ(news.result, rc::abortedByUser);
         EXPECT_EQ(news.exitStatus, 4);
     }

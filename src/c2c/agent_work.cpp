@@ -79,6 +79,16 @@ Rc AgentReport::found(const FoundComponent& component) {
     return send(line_, answer);
 }
 
+void AgentReport::sent(const ObjEnumRequest::Figures& component) {
+    verb::DiStatsNew news;
+    news.funcType = verb::DiStatsNew::final;
+    news.totalBytesInspected = component.bytes;
+    news.objectsExamined = static_cast<std::uint32_t>(component.objects);
+    news.objectsCompleted = static_cast<std::uint32_t>(component.sent);
+    const std::lock_guard lock(mutex_);
+    lost_ = lost_ || send(line_, news).failed();
+}
+
 bool AgentReport::goesOn(const AgentProgress& progress) {
     verb::DiStatsNew news;
     news.funcType = verb::DiStatsNew::progress;

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "backup/backup_spec.h"
+#include "backup/groups/component_files.h"
 #include "base/ds_date.h"
 #include "base/rc.h"
 #include "c2c/agent_sign_on.h"
@@ -24,21 +25,24 @@ struct AgentOperand {
     // type it.
     ObjectNames names;
     bool subfolders = true;
+    std::string snapshot = {};  // of another machine that it is read from: platform/snapshots/lent_snapshot.h
 };
 
-// A machine's files that the agent reads from a snapshot and sends under that machine's names.
-struct LentFolder {
-    std::u16string node;                // that they belong to at the server
-    std::string snapshot;               // platform/snapshots/lent_snapshot.h
-    std::vector<std::u16string> rules;  // its INCLUDE and EXCLUDE lines
+// Whose files the operands are, when the agent reads them from snapshots and sends them under that
+// machine's names.
+struct LentFrom {
+    std::u16string node = {};                // that they belong to at the server
+    std::vector<std::u16string> rules = {};  // its INCLUDE and EXCLUDE lines
+    // The operands are the files of its first one, whose groups are open: they go there.
+    std::optional<ObjEnumRequest> component = {};
 };
 
 struct AgentBackup {
     RequestType type = RequestType::incremental;
     std::vector<AgentOperand> operands = {};
     bool filesOnly = false, dirsOnly = false, journaled = true;
-    std::string description = {};         // of an archive
-    std::optional<LentFolder> lent = {};  // the only operand
+    std::string description = {};  // of an archive
+    std::optional<LentFrom> lent = {};
 };
 
 // What comes back on the agent's machine, from its own backups.
@@ -113,6 +117,7 @@ public:
     void failed(const ObjectNames& object, Rc why);
     Rc found(const FoundBackup& backup);
     Rc found(const FoundComponent& component);
+    void sent(const ObjEnumRequest::Figures& component);  // all of it
     // False when the other end wants no more of it, or is gone.
     bool goesOn(const AgentProgress& progress);
 

@@ -5,7 +5,6 @@
 #include "c2c/file_transfer.h"
 #include "c2c/known_agents.h"
 #include "c2c/remote_backup.h"
-#include "object/file_names.h"
 #include "platform/text.h"
 
 namespace zar {
@@ -34,12 +33,14 @@ public:
         backup.dirsOnly = request.noFiles;
         backup.journaled = request.journaled;
         backup.description = toUtf8(request.archDesc);
-        const fileSpec_t& spec = request.fileSpec;
-        backup.operands.push_back(
-            {{fmGetRealFsName(spec).str(), spec.hl.str(), spec.ll.str()}, request.subdirs});
         const auto* const offloaded = request.extras.find<OffloadedRequest>();
-        if (offloaded && !offloaded->snapshot.empty())
-            backup.lent = LentFolder{offloaded->node, offloaded->snapshot, offloaded->rules};
+        if (!offloaded) return rc::invalidParameter;
+        for (const LentFiles& files : offloaded->files)
+            backup.operands.push_back(
+                {{files.fileSpace, files.hl, files.ll}, files.subfolders, files.snapshot});
+        backup.lent = LentFrom{offloaded->node, offloaded->rules, {}};
+        if (const auto* const component = request.extras.find<ObjEnumRequest>())
+            backup.lent->component = *component;
         sent_ = 0;
         return zar::askForBackup(agent_.line(), backup);
     }
@@ -57,6 +58,10 @@ public:
                 answer.kind = OffloadAnswer::Kind::progress;
                 answer.bytes = news.progress.bytes - std::min(sent_, news.progress.bytes);
                 sent_ = news.progress.bytes;
+                break;
+            case RemoteNews::Kind::component:
+                answer.kind = OffloadAnswer::Kind::component;
+                answer.figures = news.figures;
                 break;
             case RemoteNews::Kind::text:
                 answer.kind = OffloadAnswer::Kind::texts;

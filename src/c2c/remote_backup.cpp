@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "c2c/component_text.h"
 #include "c2c/request_end.h"
 #include "platform/text.h"
 #include "wire/client_backup_verbs.h"
@@ -13,7 +14,10 @@ namespace {
 
 void take(const verb::DiStatsNew& statistics, RemoteNews& news) {
     const bool texts = statistics.funcType == verb::DiStatsNew::texts;
-    news.kind = texts ? RemoteNews::Kind::text : RemoteNews::Kind::progress;
+    news.kind = texts                                            ? RemoteNews::Kind::text
+                : statistics.funcType == verb::DiStatsNew::final ? RemoteNews::Kind::component
+                                                                 : RemoteNews::Kind::progress;
+    news.figures = {statistics.objectsExamined, statistics.totalBytesInspected, statistics.objectsCompleted};
     news.progress = {toUtf8(statistics.statusMsg.text({})), statistics.totalBytes, statistics.objectsExamined,
                      statistics.objectsCompleted, statistics.objectsFailed};
     news.text.clear();
@@ -31,10 +35,10 @@ Rc askForBackup(CommObject& line, const AgentBackup& backup) {
     if (backup.operands.empty()) return rc::invalidParameter;
     if (const Rc rc = send(line, verb::DiBeginTxn()); rc.failed()) return rc;
     const std::u16string description = toUtf16(backup.description);
-    std::u16string rules, snapshot;
+    std::u16string rules, component;
     if (backup.lent) {
         for (const std::u16string& line : backup.lent->rules) rules += line + u'\n';
-        snapshot = toUtf16(backup.lent->snapshot);
+        if (backup.lent->component) component = toUtf16(componentText(*backup.lent->component));
     }
     for (const AgentOperand& operand : backup.operands) {
         verb::DiBackup request;
@@ -47,11 +51,13 @@ Rc askForBackup(CommObject& line, const AgentBackup& backup) {
         request.dirsOnly = backup.dirsOnly;
         request.journaled = backup.journaled;
         request.archDescription = description;
+        const std::u16string snapshot = toUtf16(operand.snapshot);
         if (backup.lent) {
             request.isRemoteNode = true;
             request.remoteNodeName = backup.lent->node;
             request.backupXML = snapshot;
             request.overrideInclExclList = rules;
+            request.request = component;
         }
         request.finished = &operand == &backup.operands.back();
         if (const Rc rc = send(line, request); rc.failed()) return rc;

@@ -20,11 +20,13 @@ struct RemoteNews {
     enum class Kind : std::uint8_t {
         mayItGoOn,  // waits for letGoOn
         progress,
-        text,    // for people
-        failed,  // an object: `result` says why
-        ended,   // `result` and `exitStatus`
+        component,  // `figures` of what was backed up as a whole
+        text,       // for people
+        failed,     // an object: `result` says why
+        ended,      // `result` and `exitStatus`
     } kind = Kind::text;
     AgentProgress progress = {};
+    ObjEnumRequest::Figures figures = {};
     std::string text = {};
     ObjectNames object = {};
     Rc result = {};

@@ -155,7 +155,7 @@ Rc AgentProgram::backUp(const AgentVisitor& who, const AgentBackup& backup, Agen
     exitStatus = 12;
     if (backup.lent)
         return workFor(who, "lets it read a snapshot", report, [&](Console& console) {
-            exitStatus = concludeWith(console, backUpLent(client_, console, backup));
+            exitStatus = concludeWith(console, backUpLent(client_, console, backup, report));
         });
     const CommandLine line = lineOf(backup);
     if (!line.command || !line.problem.empty()) return rc::notOffered;

@@ -122,7 +122,9 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
         return rc::invalidParameter;
     }
 
-    if (const Rc rc = meetOffloadAgent(console, *session); rc.failed()) return rc;
+    AgentSession agent;
+    if (const Rc rc = meetOffloadAgent(console, *session, agent); rc.failed()) return rc;
+    agent.close();
     if (command.prepare) command.prepare(*session);
     RunOutput output(console, client.store());
     for (const std::u16string& operand : operands) output.expect(operand);

@@ -1,5 +1,8 @@
 #include "programs/lent_backup.h"
 
+#include <map>
+#include <memory>
+
 #include "base/win32_rc.h"
 #include "object/file_names.h"
 #include "options/option_lines.h"
@@ -13,7 +16,7 @@ namespace zar {
 namespace {
 
 // Whose files they are says what is left out.
-std::shared_ptr<OptionSet> optionsOf(const LentFolder& lent) {
+std::shared_ptr<OptionSet> optionsOf(const LentFrom& lent) {
     auto options = std::make_shared<OptionSet>(*optGetCurrentOptions());
     (void)options->change([&](clientOptions& changed) {
         changed.asNodeName = lent.node;
@@ -33,44 +36,105 @@ std::shared_ptr<OptionSet> optionsOf(const LentFolder& lent) {
     return options;
 }
 
-// "\\anna-pc\c$" is C: there, and people read it so.
-Rc namesOf(const ObjectNames& names, const std::u16string& device, fileSpec_t& spec) {
+// The snapshots while they are read. Folders of one file system have the same.
+class Snapshots {
+public:
+    Rc open(const std::vector<AgentOperand>& operands) {
+        for (const AgentOperand& operand : operands) {
+            std::unique_ptr<LentSnapshot>& one = open_[operand.snapshot];
+            if (!one) {
+                one = std::make_unique<LentSnapshot>(operand.snapshot);
+                if (const DWORD error = one->open()) return TransWin32Err(error);
+            }
+            if (!one->holds(operand.names.hl)) return rc::pathNotFound;
+        }
+        return {};
+    }
+    // Leads a file of the other machine into its snapshot.
+    void lead(const AgentOperand& operand, fileSpec_t& file) const {
+        file.fs = operand.names.fs;
+        FileSpaceFacts& space = file.space.edit();
+        space.volAlias = open_.at(operand.snapshot)->device();
+        space.volAliasId = 1;
+        fmSetSpecUseVolAlias(file, true);
+    }
+
+private:
+    std::map<std::string, std::unique_ptr<LentSnapshot>> open_;
+};
+
+// "\\anna-pc\c$" is C: there, and people read it so. Empty for what is no drive.
+std::u16string pathThere(const ObjectNames& names) {
     const std::size_t drive = names.fs.rfind(u'\\') + 1;
-    if (names.fs.size() != drive + 2 || names.fs.back() != u'$') return rc::notOffered;
-    const std::u16string path = std::u16string{names.fs[drive], u':'} + names.hl + names.ll;
-    if (const Rc rc = parseBackOperand(path, spec, OperandParsing::lite); rc.failed()) return rc;
-    spec.fs = names.fs;
-    FileSpaceFacts& space = spec.space.edit();
-    space.origFsName = names.fs;
-    space.volAlias = device;
-    space.volAliasId = 1;
-    fmSetSpecUseVolAlias(spec, true);
+    if (names.fs.size() != drive + 2 || names.fs.back() != u'$') return {};
+    return std::u16string{names.fs[drive], u':'} + names.hl;
+}
+
+Rc folderRequest(const AgentBackup& backup, const AgentOperand& operand, const Snapshots& snapshots,
+                 baSpec& request) {
+    const std::u16string path = pathThere(operand.names);
+    fileSpec_t spec;
+    if (path.empty()) return rc::notOffered;
+    if (const Rc rc = parseBackOperand(path + operand.names.ll, spec, OperandParsing::lite); rc.failed())
+        return rc;
+    spec.space.edit().origFsName = operand.names.fs;
+    snapshots.lead(operand, spec);
+    request = requestOf(std::move(spec), backup.type, operand.subfolders);
+    request.journaled = false;
     return {};
+}
+
+Rc componentRequest(const AgentBackup& backup, const Snapshots& snapshots, baSpec& request) {
+    ObjEnumRequest own = *backup.lent->component;
+    std::map<std::u16string, const AgentOperand*> operands;  // by where the walk begins
+    std::vector<objEnumFileSpec>& files = own.components.front().fileList;
+    for (const AgentOperand& operand : backup.operands) {
+        const std::u16string path = pathThere(operand.names);
+        if (path.empty() || operand.names.ll.size() < 2) return rc::notOffered;
+        fileSpec_t place;
+        files.push_back({path, operand.names.ll.substr(1), operand.subfolders});
+        if (const Rc rc = placeOf(files.back(), place); rc.failed()) return rc;
+        operands[fmGetFullName(place)] = &operand;
+    }
+    own.lead = [&snapshots, operands = std::move(operands)](const baSpec&, fileSpec_t& file) {
+        snapshots.lead(*operands.at(fmGetFullName(file)), file);
+        return Rc();
+    };
+    const std::u16string first = files.front().path;
+    return requestOfComponents(first, std::move(own), request);
 }
 
 }  // namespace
 
-Rc backUpLent(Client& client, Console& console, const AgentBackup& backup) {
-    LentSnapshot snapshot(backup.lent->snapshot);
-    if (const DWORD error = snapshot.open()) {
-        console.fail("The snapshot can't be read on this machine: its disk is not here.");
-        return TransWin32Err(error);
+Rc backUpLent(Client& client, Console& console, const AgentBackup& backup, AgentReport& report) {
+    Snapshots snapshots;
+    if (const Rc rc = snapshots.open(backup.operands); rc.failed()) {
+        if (rc != rc::pathNotFound)
+            console.fail("The snapshot can't be read on this machine: its disk is not here.");
+        return rc;
     }
     const OwnOptions own(optionsOf(*backup.lent));
-    BackupCommand command{backup.type,
-                          backup.type == RequestType::selective ? RunKind::selective : RunKind::incremental};
+    const bool isFolder = !backup.lent->component;
+    const bool compares = isFolder && backup.type != RequestType::selective;
+    BackupCommand command{.type = backup.type,
+                          .kind = compares ? RunKind::incremental : RunKind::selective,
+                          .choose = [&](baSpec& request) {
+                              request.noFiles = backup.dirsOnly;
+                              request.noDirs = backup.filesOnly;
+                          }};
+    std::shared_ptr<std::vector<ObjEnumRequest::Figures>> figures;
     for (const AgentOperand& operand : backup.operands) {
-        fileSpec_t spec;
-        if (const Rc rc = namesOf(operand.names, snapshot.device(), spec); rc.failed()) return rc;
-        baSpec request = requestOf(std::move(spec), backup.type, operand.subfolders);
-        request.journaled = false;
-        command.requests.push_back(std::move(request));
+        baSpec& request = command.requests.emplace_back();
+        const Rc rc = isFolder ? folderRequest(backup, operand, snapshots, request)
+                               : componentRequest(backup, snapshots, request);
+        if (rc.failed()) return rc;
+        if (isFolder) continue;
+        figures = request.extras.get<ObjEnumRequest>().figures;
+        break;  // all of them are its files
     }
-    command.choose = [&](baSpec& request) {
-        request.noFiles = backup.dirsOnly;
-        request.noDirs = backup.filesOnly;
-    };
-    return runBackup(client, console, {}, command);
+    const Rc rc = runBackup(client, console, {}, command);
+    if (rc.ok() && figures && !figures->empty()) report.sent(figures->front());
+    return rc;
 }
 
 }  // namespace zar

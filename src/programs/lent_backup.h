@@ -1,5 +1,5 @@
-// A backup that an agent does for another machine: it reads a folder of that one from a snapshot, and
-// the server keeps it as if that machine had sent it.
+// A backup that an agent does for another machine: it reads folders of that one, or the files of a
+// component, from snapshots, and the server keeps them as if that machine had sent them.
 #pragma once
 
 #include "c2c/agent_work.h"
@@ -8,6 +8,6 @@
 
 namespace zar {
 
-Rc backUpLent(Client& client, Console& console, const AgentBackup& backup);
+Rc backUpLent(Client& client, Console& console, const AgentBackup& backup, AgentReport& report);
 
 }  // namespace zar

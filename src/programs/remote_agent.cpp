@@ -64,7 +64,7 @@ Rc openAgent(Console& console, const CommandLine& line, AgentSession& agent) {
     return rc::invalidParameter;
 }
 
-Rc meetOffloadAgent(Console& console, SessionObject& session) {
+Rc meetOffloadAgent(Console& console, SessionObject& session, AgentSession& agent) {
     const std::u16string node = session.options()->offloadNodeName;
     if (node.empty()) return {};
     if (session.attr.serverAddress.empty()) {
@@ -75,7 +75,6 @@ Rc meetOffloadAgent(Console& console, SessionObject& session) {
     const std::string address = addressOf(node);
     if (!callTo(address, call)) return rc::invalidParameter;
     call.server = session.attr.serverName;
-    AgentSession agent;
     return open(console, address, call, {}, agent);
 }
 

@@ -12,7 +12,7 @@ namespace zar {
 Rc openAgent(Console& console, const CommandLine& line, AgentSession& agent);
 
 // The machine that reads this one's files in its place, when OFFLOADNODENAME names one: whether it can.
-Rc meetOffloadAgent(Console& console, SessionObject& session);
+Rc meetOffloadAgent(Console& console, SessionObject& session, AgentSession& agent);
 
 // Without this a refusal would read as if the rights of a file were wrong.
 void tellFolderIsClosed(Console& console, const CommandLine& line, const std::string& there);

@@ -14,6 +14,7 @@
 #include "programs/command_line.h"
 #include "programs/commands.h"
 #include "programs/console.h"
+#include "programs/remote_agent.h"
 #include "programs/stored_run.h"
 #include "session/session.h"
 #include "settings/current_options.h"
@@ -280,6 +281,14 @@ Rc backUpWriter(Client& client, Console& console, const CommandLine& line) {
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
     VssBackup backup(session, type, *destination);
+    const bool isOurs = *destination == BackupDest::local || writer == writerName::fileSystem ||
+                        session->options()->offloadNodeName.empty();
+    if (!isOurs) {
+        AgentSession agent;
+        Rc rc = meetOffloadAgent(console, *session, agent);
+        if (rc.ok()) rc = backup.offloadTo(agent);
+        if (rc.failed()) return rc;
+    }
     std::vector<vssCompInfo> wanted;
     const std::u16string component = line.operands.size() > 1 ? toUtf16(line.operands[1]) : u"";
     if (const Rc rc = backup.find(writer, component, wanted); rc.failed()) {
@@ -307,7 +316,7 @@ Rc backUpWriter(Client& client, Console& console, const CommandLine& line) {
         }
         for (baSpec& request : requests) failure.note(controller.bacRequestHandler(request));
         controller.bacSetAllRequestsIn();
-        failure.note(controller.bacWaitTillComplete());
+        failure.note(controller.bacWaitTillComplete(isOurs));
     }
     failure.note(backup.finish());
     constexpr Rc notWhole{4345}, volumeUnfit{665};

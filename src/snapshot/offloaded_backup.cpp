@@ -1,5 +1,7 @@
 #include "snapshot/offloaded_backup.h"
 
+#include <algorithm>
+
 #include "backup/listed_objects.h"
 #include "backup/object_news.h"
 #include "base/current.h"
@@ -61,6 +63,9 @@ Rc baHandleRemote(const baSpec& spec, const OffloadedRequest& offloaded, const O
             case OffloadAnswer::Kind::progress:
                 note(reports.sent(answer.bytes));
                 break;
+            case OffloadAnswer::Kind::component:
+                if (reports.component) reports.component(answer.figures);
+                break;
             case OffloadAnswer::Kind::texts:
                 for (const std::u16string& text : answer.texts) note(reports.text(text));
                 break;
@@ -73,15 +78,54 @@ Rc baHandleRemote(const baSpec& spec, const OffloadedRequest& offloaded, const O
     }
 }
 
+namespace {
+
+Rc lend(const snapVolEntry& volume, std::u16string_view folder, std::string& text) {
+    const LinuxPath path(folder);
+    const DWORD error =
+        lendSnapshot(toUtf8(volume.snapshotName), std::string(path.view() == "/" ? "" : path.view()), text);
+    return error == ERROR_NOT_SUPPORTED ? rc::providerMissing : TransWin32Err(error);
+}
+
+Rc lendFolder(const baSpec& spec, std::vector<LentFiles>& lent) {
+    const SnapshotRequest& own = *spec.extras.find<SnapshotRequest>();
+    if (own.volumes.empty()) return rc::providerMissing;
+    const fileSpec_t& folder = spec.fileSpec;
+    LentFiles& files = lent.emplace_back(fmGetRealFsName(folder).str(), folder.hl.str(), folder.ll.str(),
+                                         spec.subdirs, std::string());
+    return lend(own.volumes.front(), readFolder(spec), files.snapshot);
+}
+
+// The files of the first one: others are documents.
+Rc lendComponent(const baSpec& spec, const ObjEnumRequest& components, std::vector<LentFiles>& lent) {
+    const SnapshotRequest& own = *spec.extras.find<SnapshotRequest>();
+    for (const objEnumFileSpec& files : components.components.front().fileList) {
+        fileSpec_t place;
+        if (const Rc rc = placeOf(files, place); rc.failed()) return rc;
+        const std::u16string fileSpace = place.fs.str();
+        if (const Rc rc = components.lead(spec, place); rc.failed()) return rc;
+        const auto volume = std::ranges::find(own.volumes, fileSpace, &snapVolEntry::volumeName);
+        if (volume == own.volumes.end()) return rc::providerMissing;
+        LentFiles& one = lent.emplace_back(fileSpace, files.path.substr(2), u'\\' + files.fileSpec,
+                                           files.recursive, std::string());
+        if (const Rc rc = lend(*volume, files.path, one.snapshot); rc.failed()) return rc;
+    }
+    return {};
+}
+
+}  // namespace
+
 void OffloadStep::join(BackupKinds& backups, RestoreKinds&) {
     backups.steps.push_back(this);
 }
 
 Rc OffloadStep::queued(baSpec& spec, SessionObject& session) {
     const Options options = session.options();
-    if (options->offloadNodeName.empty() || spec.extras.find<FileListRequest>() ||
-        !isOneOf(spec.opType, RequestType::incremental, RequestType::incrByDate, RequestType::selective))
-        return {};
+    const bool mayBe =
+        spec.opType == RequestType::vssGroup
+            ? spec.extras.find<OffloadedRequest>() != nullptr
+            : isOneOf(spec.opType, RequestType::incremental, RequestType::incrByDate, RequestType::selective);
+    if (options->offloadNodeName.empty() || spec.extras.find<FileListRequest>() || !mayBe) return {};
     spec.extras.get<SnapshotRequest>().isLent = true;
     OffloadedRequest& request = spec.extras.get<OffloadedRequest>();
     request.target = {.node = options->offloadNodeName, .server = session.attr.serverName};
@@ -93,17 +137,11 @@ Rc OffloadStep::queued(baSpec& spec, SessionObject& session) {
 bool OffloadStep::walks(baProducerCtx& ctx, baSpec& spec, Rc& result) {
     auto* const offloaded = spec.extras.find<OffloadedRequest>();
     if (!offloaded) return false;
-    const auto* const own = spec.extras.find<SnapshotRequest>();
-    if (own && !own->volumes.empty()) {
-        const LinuxPath folder(readFolder(spec));
-        const std::string path(folder.view() == "/" ? "" : folder.view());
-        const DWORD error =
-            lendSnapshot(toUtf8(own->volumes.front().snapshotName), path, offloaded->snapshot);
-        if (error) {
-            result = error == ERROR_NOT_SUPPORTED ? rc::providerMissing : TransWin32Err(error);
-            return true;
-        }
-    }
+    auto* const components = spec.extras.find<ObjEnumRequest>();
+    offloaded->files.clear();
+    result =
+        components ? lendComponent(spec, *components, offloaded->files) : lendFolder(spec, offloaded->files);
+    if (result.failed()) return true;
     QzcTaskletStatus& tasklet = *ctx.tasklet;
     const OffloadReports reports{
         .failed =
@@ -112,10 +150,14 @@ bool OffloadStep::walks(baProducerCtx& ctx, baSpec& spec, Rc& result) {
             },
         .text = [&](std::u16string_view text) { return tellText(tasklet, text); },
         .sent = [&](std::uint64_t bytes) { return tasklet.ccMsgTimer({.bytes = bytes}); },
+        .component = [&](const ObjEnumRequest::Figures& figures) { components->figures->push_back(figures); },
     };
     result = baHandleRemote(spec, *offloaded, reports);
     spec.requestDone = true;
-    return true;
+    if (!components || result.failed()) return true;
+    if (components->figures->empty()) return result = rc::systemError, true;
+    components->components.erase(components->components.begin());
+    return false;  // the documents
 }
 
 }  // namespace zar

@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "backup/backup_kind.h"
+#include "backup/groups/component_files.h"
 
 namespace zar {
 
@@ -32,12 +33,14 @@ struct OffloadAnswer {
         mayItGoOn,  // is to be answered
         object,     // what became of one: `object`, `result`
         progress,   // `bytes` since the last one
+        component,  // `figures` of what was backed up as a whole
         texts,      // for people
         ended,      // `result`: 0 when the backup stands
     } kind = Kind::ended;
     std::u16string fileSpace = {}, hl = {}, ll = {};
     Rc result = {};
     std::uint64_t bytes = 0;
+    ObjEnumRequest::Figures figures = {};
     std::vector<std::u16string> texts = {};
 };
 
@@ -71,13 +74,21 @@ private:
     std::optional<Rc> result_;
 };
 
-// Among the extras of a request that another client does.
+// Files of this machine, with what the other client reads them from: lent_snapshot.h.
+struct LentFiles {
+    std::u16string fileSpace, hl, ll;
+    bool subfolders = true;
+    std::string snapshot;
+};
+
+// Among the extras of a request that another client does. Of a component's, whoever makes the request puts
+// it there; the documents stay with this machine.
 struct OffloadedRequest {
     OffloadTarget target;
     std::shared_ptr<OffloadDocuments> documents = {};  // of its set; may be null
     std::u16string node = {};                          // whose files they are
-    std::string snapshot = {};                         // what the other client reads: lent_snapshot.h
-    std::vector<std::u16string> rules = {};            // by which it chooses: INCLUDE, EXCLUDE
+    std::vector<LentFiles> files = {};
+    std::vector<std::u16string> rules = {};  // by which it chooses: INCLUDE, EXCLUDE
 };
 
 // How this run hears of it. An answer of rc::abortedByUser stops the other client.
@@ -85,6 +96,7 @@ struct OffloadReports {
     std::function<Rc(const fileSpec_t& object, Rc result)> failed;
     std::function<Rc(std::u16string_view text)> text;
     std::function<Rc(std::uint64_t bytes)> sent;
+    std::function<void(const ObjEnumRequest::Figures&)> component = {};
 };
 
 // offloadFailed when something failed there, rc::abortedByUser when people wanted no more of it.

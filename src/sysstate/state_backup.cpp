@@ -49,19 +49,12 @@ Rc SystemStateBackup::begin(baSpec& request) {
     ObjEnumRequest own;
     if (const Rc rc = openGroups(own); rc.failed()) return rc;
 
-    fileSpec_t drive;
-    if (const Rc rc = parseBackOperand(u"C:\\", drive); rc.failed()) return rc;
-    request = baInitSpec(drive, RequestType::vssGroup);
-    request.fileSpec.space.edit().origFsName = own.fsName;
-    request.fileSpec.ll = u"\\*";
-    request.solveSparse = false;
     figures_ = own.figures;
     own.sent = [lostNothing = lostNothing_](txnConCtx&, funcSpecInfo& funcSpec) {
         *lostNothing = funcSpec.failCount == 0;
         return Rc();
     };
-    request.extras.get<ObjEnumRequest>() = std::move(own);
-    return {};
+    return requestOfComponents(u"C:\\", std::move(own), request);
 }
 
 Rc SystemStateBackup::openGroups(ObjEnumRequest& own) {

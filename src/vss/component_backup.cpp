@@ -11,6 +11,7 @@
 #include "filespace/registration.h"
 #include "object/file_names.h"
 #include "options/policy_object.h"
+#include "snapshot/offloaded_backup.h"
 #include "snapshot/request_snapshot.h"
 #include "system/operands.h"
 #include "system/path_parsing.h"
@@ -69,6 +70,19 @@ private:
 
 bool isDrive(const vssCompInfo& component) {
     return component.writerName == writerName::fileSystem;
+}
+
+Rc requestOfDrive(std::u16string_view drive, ObjEnumRequest own, baSpec& request) {
+    fileSpec_t volume;
+    if (const Rc rc = findVolume(drive, volume); rc.failed()) return rc;
+    request = baInitSpec(volume, RequestType::vssImage);
+    FileSpaceFacts& space = request.fileSpec.space.edit();
+    space.origFsName = own.fsName;
+    space.fsCSType = 1;
+    request.fileSpec.fsID = own.fsID;
+    request.solveSparse = false;
+    request.extras.get<ObjEnumRequest>() = std::move(own);
+    return {};
 }
 
 // A database that was neither still nor copied is worth nothing.
@@ -173,7 +187,15 @@ Rc VssBackup::begin() {
     return shared_->requestor.initializeForBackup({.backupType = type_,
                                                    .backupDest = destination_,
                                                    .krvNode = std::u16string(session_->attr.names.node()),
-                                                   .krvServer = session_->attr.serverName});
+                                                   .krvServer = session_->attr.serverName,
+                                                   .remoteRequest = isOffloaded_});
+}
+
+Rc VssBackup::offloadTo(AgentSession& agent) {
+    isOffloaded_ = true;
+    if (const Rc rc = begin(); rc.failed()) return rc;
+    std::u16string documents;
+    return vssCheckRemote(shared_->requestor, agent, documents);
 }
 
 Rc VssBackup::find(std::u16string_view writer, std::u16string_view component,
@@ -251,6 +273,7 @@ Rc VssBackup::setUp(Component& one, baSpec& request) {
     };
     VssRequestor& requestor = shared_->requestor;
     vssCompInfo& component = one.info;
+    if (const Rc rc = vssCheckPlugin(); rc.failed()) return rc;
     if (component.fileList.empty()) return failed(u"The component has no files.", rc::notFound);
     if (isDrive(component) && destination_ != BackupDest::server) return rc::invalidParameter;
     ObjEnumRequest own;
@@ -271,26 +294,19 @@ Rc VssBackup::setUp(Component& one, baSpec& request) {
     if (const Rc rc = requestor.saveBackupDocument(); rc.failed()) return rc;
 
     // What is read, and from where.
-    const std::u16string& first = component.fileList.front().path;
-    fileSpec_t source;
-    const Rc named = isDrive(component) ? findVolume(first, source) : parseBackOperand(first + u'\\', source);
-    if (named.failed()) return named;
-    request = baInitSpec(source, isDrive(component) ? RequestType::vssImage : RequestType::vssGroup);
-    FileSpaceFacts& space = request.fileSpec.space.edit();
-    space.origFsName = own.fsName;
-    space.fsCSType = 1;
-    request.fileSpec.fsID = own.fsID;
-    request.solveSparse = false;
-    if (!isDrive(component)) {
-        request.fileSpec.ll = u"\\*";
-        SnapshotRequest& snapshot = request.extras.get<SnapshotRequest>();
-        snapshot.destination = destination_;
-        if (const Rc rc = addVolumes(component.fileList, snapshot.volumes); rc.failed()) return rc;
-        if (component.componentType == VSS_CT_DATABASE)
-            snapshot.requestor = std::make_shared<Link>(shared_, shared_->mutex, requestor);
-    }
     one.figures = own.figures;
-    request.extras.get<ObjEnumRequest>() = std::move(own);
+    const std::u16string& first = component.fileList.front().path;
+    if (isDrive(component)) return requestOfDrive(first, std::move(own), request);
+    if (const Rc rc = requestOfComponents(first + u'\\', std::move(own), request); rc.failed()) return rc;
+    SnapshotRequest& snapshot = request.extras.get<SnapshotRequest>();
+    snapshot.destination = destination_;
+    if (const Rc rc = addVolumes(component.fileList, snapshot.volumes); rc.failed()) return rc;
+    std::vector<VolumeToCheck> volumes;
+    for (const snapVolEntry& volume : snapshot.volumes) volumes.push_back({volume.volumeName, {}});
+    if (const Rc rc = vssCheckVolumeSupport(requestor, volumes); rc.failed()) return rc;
+    if (component.componentType == VSS_CT_DATABASE)
+        snapshot.requestor = std::make_shared<Link>(shared_, shared_->mutex, requestor);
+    if (isOffloaded_) (void)request.extras.get<OffloadedRequest>();
     return {};
 }
 
@@ -307,7 +323,7 @@ Rc VssBackup::vssInitBackupSpec(vssCompInfo component, baSpec& request) {
                           destination_ == BackupDest::both    ? u"local + KRV"
                           : destination_ == BackupDest::local ? u"local"
                                                               : u"KRV",
-                          vssGetBackupTypeStr(one->info.backupType), u"none"});
+                          vssGetBackupTypeStr(one->info.backupType), isOffloaded_ ? u"transport" : u"none"});
     ObjEnumRequest& own = request.extras.get<ObjEnumRequest>();
     own.lead = [shared = shared_, writer = one->info.writerName](const baSpec& spec, fileSpec_t& file) {
         const Rc rc = leadIntoSnapshot(spec, writer, file);

@@ -27,6 +27,7 @@
 
 namespace zar {
 
+class AgentSession;
 struct objEnum;
 struct ObjEnumRequest;
 
@@ -37,6 +38,9 @@ public:
     ~VssBackup();
     VssBackup(const VssBackup&) = delete;
     VssBackup& operator=(const VssBackup&) = delete;
+
+    // That machine reads the snapshot and sends the files: OFFLOADNODENAME. Said first.
+    Rc offloadTo(AgentSession& agent);
 
     // What a writer has; empty names: all. A component goes by its name, or by its whole path. 2 when there
     // is nothing of the name.
@@ -69,6 +73,7 @@ private:
     const std::shared_ptr<SessionObject> session_;
     const VssBackupType type_;
     const BackupDest destination_;
+    bool isOffloaded_ = false;
     const std::shared_ptr<Shared> shared_;
     const std::shared_ptr<ClientCorrTable> clientTable_ = std::make_shared<ClientCorrTable>();
     const std::shared_ptr<ServerCorrTable> serverTable_ = std::make_shared<ServerCorrTable>();

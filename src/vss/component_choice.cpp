@@ -87,6 +87,7 @@ Rc vssQueryApp(std::u16string_view node, std::u16string_view server, VssApplicat
         return set;
     application.installed = psGetRegInstallPath(InstalledPart::backupClient).value_or(u"");
     application.documents = requestor.datedStagingDir();
+    requestor.forgetOldDocuments();
     application.plugin = vssCheckPlugin();
     return {};
 }

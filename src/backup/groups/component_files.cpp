@@ -167,13 +167,10 @@ Rc ComponentWalk::readFormerGroup() {
 
 // Where the walk is from now on: the live files, or the snapshot of their drive.
 Rc ComponentWalk::lead(const objEnumFileSpec& files) {
-    std::u16string operand = files.path;
-    if (operand.ends_with(u'\\') && operand.size() > 3) operand.pop_back();
-    if (isOneFile(files)) operand += (operand.ends_with(u'\\') ? u"" : u"\\") + files.fileSpec;
     fileSpec_t place;
-    if (const Rc rc = parseBackOperand(operand, place); rc.failed()) {
-        directory_.ll = u'\\' + operand;
-        ZAR_TRACE(TR_GROUPS, "parseBackOperand for file '%s' failed: %d\n", operand, rc);
+    if (const Rc rc = placeOf(files, place); rc.failed()) {
+        directory_.ll = u'\\' + files.path;
+        ZAR_TRACE(TR_GROUPS, "parseBackOperand for file '%s' failed: %d\n", files.path, rc);
         return rc;
     }
     FileSpaceFacts& space = place.space.edit();
@@ -284,6 +281,25 @@ Rc ComponentWalk::compareAlone(DirEntry& entry) {
 
 Rc psBaObjEnum(baProducerCtx& ctx, baSpec& spec) {
     return ComponentWalk(ctx, spec).backUp();
+}
+
+Rc requestOfComponents(std::u16string_view path, ObjEnumRequest own, baSpec& request) {
+    fileSpec_t drive;
+    if (const Rc rc = parseBackOperand(path, drive); rc.failed()) return rc;
+    request = baInitSpec(drive, RequestType::vssGroup);
+    request.fileSpec.space.edit().origFsName = own.fsName;
+    request.fileSpec.ll = u"\\*";
+    request.fileSpec.fsID = own.fsID;
+    request.solveSparse = false;
+    request.extras.get<ObjEnumRequest>() = std::move(own);
+    return {};
+}
+
+Rc placeOf(const objEnumFileSpec& files, fileSpec_t& place) {
+    std::u16string operand = files.path;
+    if (operand.ends_with(u'\\') && operand.size() > 3) operand.pop_back();
+    if (isOneFile(files)) operand += (operand.ends_with(u'\\') ? u"" : u"\\") + files.fileSpec;
+    return parseBackOperand(operand, place);
 }
 
 ComponentFileKind::ComponentFileKind() : FileKind(psBaObjEnum) {}

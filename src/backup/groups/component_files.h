@@ -14,6 +14,7 @@
 #include <functional>
 #include <memory>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "backup/file_kinds.h"
@@ -68,5 +69,11 @@ public:
 };
 
 Rc psBaObjEnum(baProducerCtx& ctx, baSpec& spec);
+
+// The request that sends them. `path` lies on the drive that it is counted for.
+Rc requestOfComponents(std::u16string_view path, ObjEnumRequest own, baSpec& request);
+
+// The directory, or the file, that the walk of these begins with.
+Rc placeOf(const objEnumFileSpec& files, fileSpec_t& place);
 
 }  // namespace zar

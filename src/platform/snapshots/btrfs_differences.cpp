@@ -1,9 +1,7 @@
 #include "platform/snapshots/btrfs_differences.h"
 
 #include <fcntl.h>
-#include <linux/openat2.h>
 #include <sys/stat.h>
-#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -15,6 +13,7 @@
 #include "platform/errors.h"
 #include "platform/mount_table.h"
 #include "platform/snapshot_view.h"
+#include "platform/snapshots/frozen_tree.h"
 
 namespace zar {
 namespace {
@@ -157,16 +156,6 @@ bool factsOf(const Descriptor& snapshot, btrfs_ioctl_get_subvol_info_args& facts
     // Some kernels answer 1 when all is well.
     return ioctl(snapshot.number(), BTRFS_IOC_GET_SUBVOL_INFO, &facts) >= 0 &&
            (facts.flags & BTRFS_ROOT_SUBVOL_RDONLY) != 0;
-}
-
-bool isReachedDirectly(const Descriptor& snapshot, const std::string& folder) {
-    open_how how = {};
-    how.flags = O_PATH | O_DIRECTORY | O_CLOEXEC;
-    how.resolve = RESOLVE_NO_SYMLINKS | RESOLVE_BENEATH;
-    const std::string path = folder.empty() ? "." : folder.substr(1);
-    return Descriptor(
-               static_cast<int>(syscall(SYS_openat2, snapshot.number(), path.c_str(), &how, sizeof how)))
-        .open();
 }
 
 }  // namespace

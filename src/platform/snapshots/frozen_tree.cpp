@@ -1,8 +1,10 @@
 #include "platform/snapshots/frozen_tree.h"
 
 #include <fcntl.h>
+#include <linux/openat2.h>
 #include <sched.h>
 #include <sys/mount.h>
+#include <sys/syscall.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -108,6 +110,15 @@ DWORD mountNew(const NewMount& mount, const std::string& at) {
 
 DWORD unmount(const std::string& at) {
     return umount2(at.c_str(), MNT_DETACH | UMOUNT_NOFOLLOW) == 0 ? 0 : failed();
+}
+
+bool isReachedDirectly(const Descriptor& top, const std::string& folder) {
+    open_how how = {};
+    how.flags = O_PATH | O_DIRECTORY | O_CLOEXEC;
+    how.resolve = RESOLVE_NO_SYMLINKS | RESOLVE_BENEATH;
+    const std::string path = folder.empty() ? "." : folder.substr(1);
+    return Descriptor(static_cast<int>(syscall(SYS_openat2, top.number(), path.c_str(), &how, sizeof how)))
+        .open();
 }
 
 }  // namespace zar

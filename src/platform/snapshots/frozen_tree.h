@@ -52,4 +52,7 @@ Descriptor openNewMount(const NewMount& mount);
 
 DWORD unmount(const std::string& at);
 
+// Whether a folder, "/srv/data", lies below a directory, with no link on the way that could lead out.
+bool isReachedDirectly(const Descriptor& top, const std::string& folder);
+
 }  // namespace zar

@@ -12,6 +12,7 @@
 #include <optional>
 
 #include "platform/machine.h"
+#include "platform/path_map.h"
 #include "platform/snapshots/snapshot_set.h"
 #include "platform/snapshots/texts.h"
 #include "platform/text.h"
@@ -133,6 +134,15 @@ DWORD LentSnapshot::Contents::build(const std::string& spot) const {
     for (const Piece& piece : pieces)
         if (const DWORD error = makerOf(makers, piece)->place(piece, spot + piece.at)) return error;
     return 0;
+}
+
+bool LentSnapshot::holds(std::u16string_view folder) const {
+    const LinuxPath path(device_ + std::u16string(folder));
+    const std::string top = contents_->tree.directory();
+    if (path.error() || !path.view().starts_with(top)) return false;
+    std::string below(path.view().substr(top.size()));
+    while (below.ends_with('/')) below.pop_back();
+    return isReachedDirectly(Descriptor(::open(top.c_str(), O_PATH | O_DIRECTORY | O_CLOEXEC)), below);
 }
 
 DWORD LentSnapshot::open() {

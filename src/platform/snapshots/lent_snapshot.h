@@ -36,6 +36,8 @@ public:
     // A volume of the path map while this object lives. Of what lies above the folder it has the
     // directories alone.
     const std::u16string& device() const { return device_; }
+    // Whether a folder, "\srv\data", is there. A link on the way could lead to files of this machine.
+    bool holds(std::u16string_view folder) const;
 
 private:
     struct Contents;

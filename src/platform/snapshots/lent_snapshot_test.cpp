@@ -3,7 +3,11 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <filesystem>
+
 #include "platform/errors.h"
+#include "platform/snapshots/snapshot_set.h"
+#include "platform/test_disk.h"
 #include "platform/test_machine.h"
 
 namespace zar {
@@ -37,6 +41,27 @@ TEST(LentSnapshot, saysWhatWouldBeRead) {
     TestMachine machine;
     const std::vector<std::string> read = {"/etc"};
     EXPECT_EQ(LentSnapshot("piece clones\ndisk /dev/null\nof /srv/open\ncopy /etc\nat /srv\n").disks(), read);
+}
+
+// Nor do its folders: a link that is absolute would be one of the machine that reads it.
+TEST(LentSnapshot, hasNoFoldersBehindLinks) {
+    TestDisk disk("btrfs");
+    if (!disk.good()) GTEST_SKIP() << disk.needs();
+    TestMachine machine;
+    machine.machine().paths().mapDrive(u'D', disk.directory());
+    const std::string folder = disk.directory() + "/data";
+    std::filesystem::create_directories(folder + "/in");
+    std::filesystem::create_directory_symlink("/etc", folder + "/out");
+    SnapshotSet set;
+    ASSERT_EQ(set.add(u"D:", {folder}), 0u);
+    ASSERT_EQ(set.take(), 0u);
+    std::string text;
+    ASSERT_EQ(lendSnapshot(set.id(), folder, text), 0u);
+    LentSnapshot lent(text);
+    ASSERT_EQ(lent.open(), 0u);
+    for (const char16_t* const held : {u"\\", u"\\data", u"\\data\\in\\"}) EXPECT_TRUE(lent.holds(held));
+    for (const char16_t* const other : {u"\\data\\out", u"\\data\\out\\ssl", u"\\data\\none", u"\\.."})
+        EXPECT_FALSE(lent.holds(other));
 }
 
 }  // namespace
