@@ -19,7 +19,11 @@ namespace {
 // Each case runs in a process of its own, with a session that has no terminal yet.
 class ShutdownDeathTest : public testing::Test {
 protected:
-    ShutdownDeathTest() { GTEST_FLAG_SET(death_test_style, "threadsafe"); }
+    ShutdownDeathTest() {
+        GTEST_FLAG_SET(death_test_style, "threadsafe");
+        // Shells start programs in the background so that these are ignored, and so they stay.
+        for (const int key : {SIGINT, SIGQUIT}) signal(key, SIG_DFL);
+    }
 
     // Again and again: a sanitizer may keep a signal back while the thread goes to sleep.
     [[noreturn]] static void interrupt(const char* keys, int signal) {

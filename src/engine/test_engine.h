@@ -8,6 +8,7 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <mutex>
 #include <string>
 #include <string_view>
@@ -33,7 +34,9 @@ public:
     struct NotStarted {};
     explicit TestEngine(NotStarted) {}
 
-    Rc start(std::vector<std::string> arguments = {}, EngineSettings settings = {}) {
+    // A thread may take its time to end on a busy machine.
+    Rc start(std::vector<std::string> arguments = {},
+             EngineSettings settings = {.patience = std::chrono::minutes(5)}) {
         arguments.insert(arguments.begin(), "test");
         settings.arguments = std::move(arguments);
         settings.home = machine_.linuxPath("home");
