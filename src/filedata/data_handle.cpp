@@ -92,10 +92,11 @@ Rc makeReadyToWrite(DataHandle& object) {
     RestoreRun anywhere;
     RestoreRun& run = object.run ? *object.run : anywhere;
     const bool usedDirectory = run.hasWrittenTo(object.name);
-    if (!fioIsPlainPath(below) || !(usedDirectory || run.mayWrite(object.name))) {
+    const bool isPlain = fioIsPlainPath(below);
+    if (!isPlain || !(usedDirectory || run.mayWrite(object.name))) {
         traceErrorMsg(TR_FILEOPS, "fioOpen(): '%s' does not lie where this restore may write.\n",
                       object.name);
-        return rc::invalidParameter;
+        return isPlain ? rc::directoryExpected : rc::invalidParameter;
     }
     // Whether there is one the disk tells again when a new file takes its name. For a small
     // one that is soon enough.

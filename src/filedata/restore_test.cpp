@@ -214,12 +214,12 @@ TEST_F(Restore, writesNowhereElse) {
     } const cases[] = {
         {u"\\inside", u"\\..\\outside\\x", 109},
         {u"\\inside\\..\\outside", u"\\x", 109},
-        {u"\\inside\\away", u"\\x", 109},
-        {u"\\outside", u"\\x", 109},
+        {u"\\inside\\away", u"\\x", 286},
+        {u"\\outside", u"\\x", 286},
         {u"\\inside", u"\\x:stream", 109},
         {u"\\inside\\.", u"\\x", 109},
         {u"\\inside\\", u"\\x", 109},
-        {u"\\insid", u"\\x", 109},
+        {u"\\insid", u"\\x", 286},
         {u"\\inside\\new\\deep", u"\\x", 0},
         {u"\\inside", u"\\file", 0},  // the link gives way
     };
@@ -236,7 +236,7 @@ TEST_F(Restore, writesNowhereElse) {
 
     // Without a destination a link may lead to another place on the drive, not off it.
     ASSERT_EQ(writeStream(name("inside/away") + u"\\y", {}, content.all), rc::success);
-    EXPECT_EQ(writeStream(name("out") + u"\\y", {}, content.all), rc::invalidParameter);
+    EXPECT_EQ(writeStream(name("out") + u"\\y", {}, content.all), rc::directoryExpected);
 
     // A directory that this restore looked at becomes a link meanwhile.
     machine_.write("target/link", "");
@@ -247,7 +247,7 @@ TEST_F(Restore, writesNowhereElse) {
     run("rm -r inside/later");
     ASSERT_EQ(writeStream(name("inside/later"), link, linkStream, 100, &below), rc::success);
     EXPECT_EQ(writeStream(name("inside") + u"\\later\\x", {}, content.all, 100, &below),
-              rc::invalidParameter);
+              rc::directoryExpected);
 }
 
 TEST_F(Restore, asksBeforeItReplaces) {

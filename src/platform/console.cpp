@@ -145,6 +145,12 @@ bool hasConsole() {
     return terminal >= 0;
 }
 
+void openStandardStreams() {
+    int opened = 0;
+    while (opened >= 0 && opened <= STDERR_FILENO) opened = open("/dev/null", O_RDWR);
+    if (opened > STDERR_FILENO) close(opened);
+}
+
 bool inputIsTerminal() {
     return isatty(STDIN_FILENO);
 }

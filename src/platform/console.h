@@ -24,6 +24,10 @@ BOOL SetConsoleTitleW(const WCHAR* title);  // nothing without a terminal
 
 namespace zar {
 
+// A program that is started without them would write its messages into a file that it opens later.
+// Called first.
+void openStandardStreams();
+
 bool hasConsole();       // the process has a terminal of its own
 bool inputIsTerminal();  // standard input is one
 bool outputIsTerminal();

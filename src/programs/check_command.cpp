@@ -37,7 +37,7 @@ Rc repair(StorageServer& server, Console& console) {
     return {};
 }
 
-Rc readAll(StorageServer& server, Console& console, bool quick, bool withNode) {
+Rc readAll(StorageServer& server, Console& console, const std::string& folder, bool quick, bool withNode) {
     std::atomic<bool> stopped{false};
     const StopAtInterrupt interrupt([&] { stopped = true; });
     StoreCheck check;
@@ -58,8 +58,8 @@ Rc readAll(StorageServer& server, Console& console, bool quick, bool withNode) {
     const Rc rc = server.check(check);
     console.endProgress();
     if (rc == rc::dbCorrupt) {
-        console.fail(
-            "The catalogue is damaged or missing. 'zarc check -repair' makes it anew; nothing is lost.");
+        console.fail("The catalogue is damaged or missing. 'zarc check " + folder +
+                     " -repair' makes it anew; nothing is lost.");
         return rc;
     }
     if (rc.failed()) return rc;
@@ -92,7 +92,7 @@ Rc check(Client&, Console& console, const CommandLine& line) {
     StorageServer server(folder);
     if (line.options.has(u"REPAIR"))
         if (const Rc rc = repair(server, console); rc.failed()) return rc;
-    return readAll(server, console, line.options.has(u"QUICK"), !line.operands.empty());
+    return readAll(server, console, typedPathOf(folder), line.options.has(u"QUICK"), !line.operands.empty());
 }
 
 }  // namespace zar

@@ -9,6 +9,8 @@
 #include "options/chosen_store.h"
 #include "options/node_name.h"
 #include "options/option_lines.h"
+#include "platform/files.h"
+#include "platform/home.h"
 #include "platform/path_map.h"
 #include "platform/text.h"
 #include "programs/commands.h"
@@ -148,8 +150,11 @@ void Client::tellOfServerBefore() {
 
 Rc Client::findBackups(SessionObject& session) {
     const Options options = optGetCurrentOptions();
-    if (!psFileExists(options->storage + u"\\data")) {
-        console_.fail("There are no backups in " + typedPathOf(options->storage) + ".");
+    if (GetFileAttributesW((options->storage + u"\\data").c_str()) == INVALID_FILE_ATTRIBUTES) {
+        const std::string folder = typedPathOf(options->storage);
+        console_.fail(GetLastError() == ERROR_ACCESS_DENIED
+                          ? folder + " can't be read: it belongs to " + ownerOf(folder) + "."
+                          : "There are no backups in " + folder + ".");
         return rc::notFound;
     }
     std::u16string node;

@@ -200,6 +200,11 @@ CommandLine readCommandLine(const std::vector<std::string>& arguments) {
         }
     }
     if (words.empty() || wantsHelp) return line;
+    // "$FOLDER" that nobody has set: without it a restore would go to the old place.
+    if (std::ranges::find(words, "") != words.end()) {
+        line.problem = "One of the names is empty. Is a variable without its value?";
+        return line;
+    }
     line.command = commandOf(words);
     // As other programs have it: zarc backup ~/documents
     if (!line.command && words.front() == "backup" && words.size() > 1 && isPath(words[1])) {

@@ -1,5 +1,6 @@
 #include "programs/console.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <utility>
 
@@ -24,7 +25,7 @@ namespace zar {
 namespace {
 
 constexpr MessageNumber notRestored = 1413;  // something was left out: exit status 4
-constexpr Rc snapshotLost{650}, specialFile{280};
+constexpr Rc snapshotLost{650}, specialFile{280}, folderNotMade{951};
 constexpr MessageNumber nothingFound = 1302;  // of what was named: exit status 8
 
 // At most so many letters.
@@ -40,6 +41,13 @@ std::string shownTime(double seconds) {
     const auto whole = static_cast<std::uint32_t>(seconds);
     return whole < 3600 ? formatNarrow("%u:%02u", whole / 60, whole % 60)
                         : formatNarrow("%u:%02u:%02u", whole / 3600, whole / 60 % 60, whole % 60);
+}
+
+// Without the second blank that lines bytes up with larger units in a list.
+std::string shownSize(std::uint64_t bytes) {
+    std::string text = toUtf8(utFormatByteCount(bytes));
+    if (const std::size_t blanks = text.find("  "); blanks != text.npos) text.erase(blanks, 1);
+    return text;
 }
 
 std::string utf8Of(char32_t character) {
@@ -93,7 +101,7 @@ void Console::fail(Rc rc, std::u16string_view name) {
     failed_ = true;
     constexpr MessageNumber unknownError = 11574;
     const std::string text = failureText(rc, typedPathOf(name), Issue::logged);
-    const std::string_view advice = adviceFor(rc);
+    const std::string advice = adviceFor(rc);
     if (advice.empty() || QzcRCMap::ccMap(rc) != unknownError) say(text);
     if (!advice.empty()) say(advice);
 }
@@ -118,7 +126,7 @@ void Console::conclude(Rc rc) {
     if (told_.contains(rc::noServerSpace.number())) rc = rc::noServerSpace;  // which may have ended the run
     if (rc == rc::abortedByUser) return say("Stopped. What was finished is safe.");
     if (!told_.contains(rc.number())) return fail(rc, u"");
-    if (const std::string_view advice = adviceFor(rc); !advice.empty()) say(advice);
+    if (const std::string advice = adviceFor(rc); !advice.empty()) say(advice);
 }
 
 void Console::beginAnew() {
@@ -192,9 +200,9 @@ Rc RunOutput::ccOutputProgress(const QzcStatusBlock& block) {
     // Compressed data is less than what it stands for.
     const std::uint64_t done = total.bytesTransferred + total.bytesPreCompress -
                                std::min(total.bytesPostCompress, total.bytesTransferred);
-    std::string line = toUtf8(utFormatByteCount(done));
+    std::string line = shownSize(done);
     if (block.allPlanned && done < total.bytesPlanned) {
-        line += " of " + toUtf8(utFormatByteCount(total.bytesPlanned));
+        line += " of " + shownSize(total.bytesPlanned);
         constexpr double longEnough = 1e6;
         if (done > 0 && block.elapsedTime > longEnough)
             line += ", " +
@@ -205,7 +213,7 @@ Rc RunOutput::ccOutputProgress(const QzcStatusBlock& block) {
     const double rate = block.elapsedTime > 0 ? static_cast<double>(done) * 1e6 / block.elapsedTime : 0;
     console_.progress(formatNarrow("%s, %s files, %s/s  %s", line,
                                    utFormatUInt32(std::max(total.objectsInspected, total.objectsSent)),
-                                   utFormatByteCount(static_cast<std::uint64_t>(rate)), now));
+                                   shownSize(static_cast<std::uint64_t>(rate)), now));
     return rc::proceed;
 }
 
@@ -213,7 +221,7 @@ Rc RunOutput::ccOutputProgress(const QzcStatusBlock& block) {
 void RunOutput::ccOutputFinalStats(const QzcStatusBlock& block) {
     console_.endProgress();
     if (alsoDenied_ > 0)
-        console_.say(formatNarrow("Access was denied to %s more files in the same folders; %s names them.",
+        console_.say(formatNarrow("So it is with %s more files in the same folders; %s names them.",
                                   utFormatUInt32(alsoDenied_),
                                   typedPathOf(optGetCurrentOptions()->errorLogName)));
     if (detail_ != Detail::usual) return;
@@ -224,13 +232,13 @@ void RunOutput::ccOutputFinalStats(const QzcStatusBlock& block) {
     };
     const auto sent = [&] {
         if (total.dedup[0] > total.dedup[1])
-            line("Stored already:", utFormatByteCount(total.dedup[0] - total.dedup[1]));
-        line(withoutRoom_.empty() ? "Sent and stored:" : "Sent:", utFormatByteCount(total.bytesTransferred));
+            line("Stored already:", shownSize(total.dedup[0] - total.dedup[1]));
+        line(withoutRoom_.empty() ? "Sent and stored:" : "Sent:", shownSize(total.bytesTransferred));
     };
     const std::string seconds = formatNarrow("%.1f s", block.elapsedTime / 1e6);
     if (brings) {
         line("Restored:", utFormatUInt32(total.objectsSent));
-        line("Received:", utFormatByteCount(total.bytesTransferred));
+        line("Received:", shownSize(total.bytesTransferred));
         line("Time:", seconds);
         line("Backups:", store_);
         if (total.objectsSent != 0)
@@ -256,7 +264,7 @@ void RunOutput::ccOutputFinalStats(const QzcStatusBlock& block) {
         // A file that changed while it was read may have been sent more often than it saved.
         if (total.subfileObjects != 0 && total.subfileBaseBytes > total.bytesPreCompress)
             line("Saved:", formatNarrow("%s, because only what has changed in %s files was sent",
-                                        utFormatByteCount(total.subfileBaseBytes - total.bytesPreCompress),
+                                        shownSize(total.subfileBaseBytes - total.bytesPreCompress),
                                         utFormatUInt32(total.subfileObjects)));
         line("Time:", seconds);
         line("Backups:", store_);
@@ -295,8 +303,11 @@ void RunOutput::tellFailure(Rc rc, const ObjectNames& names, std::uint32_t minut
     if (rc == specialFile && !named && detail_ != Detail::verbose) return;  // every home has some
     if (!told_.insert(path).second) return;
     if (named) raiseGlobalRC(rc == rc::excludedFromBackup ? notRestored : nothingFound);
-    // Who may not read a folder's first file may not read the others.
-    if (rc == rc::accessDenied && !denied_.insert(path.substr(0, path.rfind('/'))).second)
+    // What keeps people from a folder's first file keeps them from the others.
+    constexpr Rc ofFolders[] = {rc::accessDenied, rc::readOnlyFileSystem, rc::directoryExpected,
+                                folderNotMade};
+    const bool concernsFolder = std::ranges::find(ofFolders, rc) != std::end(ofFolders);
+    if (concernsFolder && !denied_.insert(path.substr(0, path.rfind('/'))).second)
         ++alsoDenied_;
     else
         console_.say(failureText(rc, path, Issue::shown));
@@ -318,8 +329,8 @@ Rc RunOutput::answerExisting(const QzcTaskletMsgFileError& question) {
     while (true) {
         const std::optional<std::string> answer = console_.ask(formatNarrow(
             "%s exists: here %s, %s; in the backup %s, %s. Replace it? (yes, no, all, none, quit)", name,
-            dateToString(question.localDate), utFormatByteCount(question.localSize),
-            dateToString(question.serverDate), utFormatByteCount(question.serverSize)));
+            dateToString(question.localDate), shownSize(question.localSize),
+            dateToString(question.serverDate), shownSize(question.serverSize)));
         if (!answer) return rc::abortedByUser;
         switch (answer->empty() ? 0 : (*answer)[0]) {
             case 'y':

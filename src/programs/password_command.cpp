@@ -28,6 +28,7 @@ Rc setOwnPassword(Client& client, Console& console) {
     }
     const std::string name = toUtf8(session->attr.names.authorizingNode());
     const std::optional<Secret> typed = console.askNewSecret("New password of " + name + ":");
+    if (!typed && !console.isAttended()) console.fail("Nobody is here to type it: run this in a terminal.");
     if (!typed) return rc::abortedByUser;
     Rc rc = pswdFGetPassword(*session);  // the old one, as it is stored
     const Secret old = session->attr.password;

@@ -1,9 +1,12 @@
 #include "programs/shown_names.h"
 
+#include <algorithm>
+
 #include "base/messages.h"
 #include "filedata/encrypted_files.h"
 #include "platform/home.h"
 #include "platform/path_map.h"
+#include "settings/current_options.h"
 #include "status/return_code_messages.h"
 
 namespace zar {
@@ -30,8 +33,6 @@ constexpr Advice advices[] = {
     {rc::certificateUnknown, whomToTrust},
     {rc::certificateNamesOther, "Use the name in TCPSERVERADDRESS that the certificate was made for."},
     {Rc(2), "'zarc query backup FOLDER -inactive' lists all versions; with -latest deleted files come back."},
-    {rc::dbCorrupt,
-     "The catalogue of the backups is damaged or missing; 'zarc check -repair' makes it anew."},
     {rc::crcMismatch, "'zarc check' names all that is damaged in the backups."},
     {Rc(4153),
      "Unmount the volume first. One on LVM is read from a snapshot by itself; -dynamicimage reads any other\n"
@@ -59,10 +60,12 @@ std::string failureText(Rc rc, std::string_view path, Issue issue) {
     return text;
 }
 
-std::string_view adviceFor(Rc rc) {
-    for (const Advice& advice : advices)
-        if (advice.rc == rc) return advice.text;
-    return {};
+std::string adviceFor(Rc rc) {
+    if (rc == rc::dbCorrupt)
+        return "The catalogue of the backups is damaged or missing; 'zarc check " +
+               typedPathOf(optGetCurrentOptions()->storage) + " -repair' makes it anew.";
+    const auto* const advice = std::ranges::find(advices, rc, &Advice::rc);
+    return advice == std::end(advices) ? std::string() : std::string(advice->text);
 }
 
 }  // namespace zar

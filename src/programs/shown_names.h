@@ -18,6 +18,6 @@ enum class Issue : bool { shown, logged };
 std::string failureText(Rc rc, std::string_view path, Issue issue);
 
 // What to do about it; empty when the message says all there is to say.
-std::string_view adviceFor(Rc rc);
+std::string adviceFor(Rc rc);
 
 }  // namespace zar

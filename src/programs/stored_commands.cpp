@@ -22,7 +22,9 @@ bool isConfirmed(Console& console, const CommandLine& line, std::string_view wha
     if (names.empty()) names = " \"" + line.options.value(u"DESCRIPTION") + "\"";
     const std::optional<std::string> answer =
         console.ask("Delete " + std::string(what) + names + " from the server for good? (yes, no)");
-    return answer && answer->starts_with('y');
+    if (answer && answer->starts_with('y')) return true;
+    console.fail("Nothing was deleted.");
+    return false;
 }
 
 Rc signal(Client& client, Console& console, const CommandLine& line, RetentionSignal event) {

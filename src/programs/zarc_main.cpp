@@ -4,11 +4,24 @@
 
 #include "admin/options.h"
 #include "base/product.h"
+#include "platform/console.h"
 #include "programs/client.h"
 #include "programs/commands.h"
 
+namespace {
+
+// A list that only half arrived in a file is no success.
+int endWith(int status) {
+    if (std::fflush(stdout) == 0 && !std::ferror(stdout)) return status;
+    std::perror("Not all could be written to the standard output");
+    return std::max(status, 12);
+}
+
+}  // namespace
+
 int main(int argc, char** argv) {
     using namespace zar;
+    openStandardStreams();
     std::vector<std::string> arguments(argv, argv + argc);
     hidePasswords(argc, argv);
     const CommandLine line = readCommandLine({arguments.begin() + 1, arguments.end()});
@@ -20,10 +33,10 @@ int main(int argc, char** argv) {
     const std::string_view command = line.command ? line.command->words : "help";
     if (arguments.size() == 1) {
         showFirstSteps(console);
-        return 0;
+        return endWith(0);
     }
     if (command == "help") {
-        if (showHelp(console, line.operands)) return 0;
+        if (showHelp(console, line.operands)) return endWith(0);
         std::fprintf(stderr, "%s\n", unknownCommand(line.operands.front()).c_str());
         return 12;
     }
@@ -35,5 +48,5 @@ int main(int argc, char** argv) {
     arguments.erase(std::ranges::find(arguments, "--"), arguments.end());  // operands are no options
     Client client(console);
     if (Rc rc = client.start(line, arguments); rc.failed()) return 12;
-    return carryOut(client, console, line);
+    return endWith(carryOut(client, console, line));
 }

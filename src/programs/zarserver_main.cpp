@@ -1,10 +1,12 @@
 // The storage server as a program: zarserver DIRECTORY [-port=N]
 #include <cstdio>
 
+#include "platform/console.h"
 #include "platform/home.h"
 #include "programs/server_command.h"
 
 int main(int argc, char** argv) {
+    zar::openStandardStreams();
     const zar::ServerCommand command = zar::readServerCommand({argv + 1, argv + argc});
     if (command.wantsHelp) {
         std::printf("%s%s", zar::serverUsage, zar::serverHelp);

@@ -413,8 +413,9 @@ Rc RestoreNewsHandler::failed(Id id) {
         ++counters_.objectsInspected;
         if (counts) ++counters_.objectsFailed;
     }
-    const bool concernsPlace = code == rc::notFound || code == rc::alreadyExists ||
-                               code == rc::notDirectory || code == rc::directoryNotMade;
+    constexpr Rc aboutPlaces[] = {rc::notFound,         rc::alreadyExists,     rc::notDirectory,
+                                  rc::directoryNotMade, rc::directoryExpected, rc::readOnlyFileSystem};
+    const bool concernsPlace = std::ranges::find(aboutPlaces, code) != std::end(aboutPlaces);
     const bool byDestination = !whole || concernsPlace || code == 122 || code == 287 || code == 150;
     const ObjectNames& names =
         byDestination && !info_.destination.ll.empty() ? info_.destination : info_.source;

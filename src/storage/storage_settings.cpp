@@ -240,7 +240,7 @@ Rc readStorageSettings(std::u16string_view path, StorageSettings& settings, std:
     StorageSettings read = settings;
     while (const auto line = file.nextLine()) {
         if (readLine(*line, read)) continue;
-        problem = formatText(u"line %d: %s", file.lineNumber(), *line);
+        problem = formatText(u"line %d can't be understood: %s", file.lineNumber(), *line);
         return rc::optionInvalid;
     }
     settings = std::move(read);
