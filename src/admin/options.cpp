@@ -65,7 +65,6 @@ public:
     }
 
 private:
-    template <std::size_t = 0>
     void refuse(MessageNumber message, std::uint32_t number, std::string_view word) {
         admMsg(state_, message, Output::console, number, beforeEquals(word).substr(0, longestWord - 1));
         result_ = rc::refused;

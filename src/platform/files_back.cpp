@@ -10,6 +10,7 @@
 #include <system_error>
 
 #include "platform/errors.h"
+#include "platform/names_in.h"
 #include "platform/path_map.h"
 #include "platform/text.h"
 #include "platform/unfinished_files.h"
@@ -87,11 +88,9 @@ private:
             chmod(place.c_str(), facts.st_mode & 07777) != 0)
             fail(name, errno);
         std::error_code error;
-        std::vector<fs::path> names;  // they are moved away while others are read
-        for (const auto& entry : fs::directory_iterator(from_ / name, error))
-            names.push_back(entry.path().filename());
+        const std::vector<std::string> names = namesIn(from_ / name, error);
         if (error) fail(name, error.value());
-        for (const fs::path& one : names) bring(name / one);
+        for (const std::string& one : names) bring(name / one);
     }
 
     // What is there lies below `before` as well; a directory that is in a file's way goes there.

@@ -20,6 +20,7 @@
 #include "platform/errors.h"
 #include "platform/handles.h"
 #include "platform/machine.h"
+#include "platform/names_in.h"
 #include "platform/pipe_end.h"
 #include "platform/pipes.h"
 #include "platform/time.h"
@@ -358,8 +359,7 @@ BOOL TerminateProcess(HANDLE handle, DWORD) {
 BOOL EnumProcesses(DWORD* ids, DWORD size, DWORD* used) {
     std::error_code error;
     *used = 0;
-    for (const auto& entry : std::filesystem::directory_iterator("/proc", error)) {
-        const std::string name = entry.path().filename();
+    for (const std::string& name : zar::namesIn("/proc", error)) {
         if (name.find_first_not_of("0123456789") != std::string::npos) continue;
         if (*used + sizeof(DWORD) > size) break;
         ids[*used / sizeof(DWORD)] = static_cast<DWORD>(std::stoul(name));

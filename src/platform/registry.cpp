@@ -5,13 +5,13 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <filesystem>
 #include <mutex>
 
 #include "platform/descriptor.h"
 #include "platform/errors.h"
 #include "platform/handles.h"
 #include "platform/machine.h"
+#include "platform/names_in.h"
 #include "platform/registry_file.h"
 #include "platform/registry_hives.h"
 #include "platform/system_info.h"
@@ -98,10 +98,9 @@ private:
     static void removeHalfWritten(const Machine& machine) {
         constexpr std::string_view start = "registry.";
         std::error_code error;
-        for (const auto& entry : std::filesystem::directory_iterator(machine.directory(), error)) {
-            const std::string name = entry.path().filename();
-            if (name.starts_with(start) && name.size() == start.size() + 6) unlink(entry.path().c_str());
-        }
+        for (const std::string& name : namesIn(machine.directory(), error))
+            if (name.starts_with(start) && name.size() == start.size() + 6)
+                unlink((machine.directory() + '/' + name).c_str());
     }
 
     static std::u16string directoryOfMachine() {

@@ -6,7 +6,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <filesystem>
 #include <mutex>
 #include <string>
 #include <system_error>
@@ -15,6 +14,7 @@
 
 #include "platform/errors.h"
 #include "platform/handles.h"
+#include "platform/names_in.h"
 
 namespace {
 
@@ -68,8 +68,8 @@ BOOL SetPriorityClass(HANDLE, DWORD priorityClass) {
     if (nice > 19) return zar::failWith(ERROR_INVALID_PARAMETER);
     // Linux keeps a priority for each thread; new ones take that of their creator.
     std::error_code error;
-    for (const auto& task : std::filesystem::directory_iterator("/proc/self/task", error)) {
-        const auto id = static_cast<id_t>(std::stoul(task.path().filename().string()));
+    for (const std::string& task : zar::namesIn("/proc/self/task", error)) {
+        const auto id = static_cast<id_t>(std::stoul(task));
         if (setpriority(PRIO_PROCESS, id, nice) != 0 && errno != ESRCH)
             return zar::failWith(ERROR_ACCESS_DENIED);
     }

@@ -26,6 +26,7 @@
 #include "platform/errors.h"
 #include "platform/machine.h"
 #include "platform/mount_table.h"
+#include "platform/names_in.h"
 #include "platform/path_map.h"
 #include "platform/process.h"
 #include "platform/remount.h"
@@ -108,8 +109,7 @@ bool locate(const std::string& device, ByteRange piece,
 std::vector<std::string> presentDisks() {
     std::vector<std::string> names;
     std::error_code error;
-    for (const auto& entry : std::filesystem::directory_iterator("/sys/class/block", error)) {
-        std::string name = entry.path().filename();
+    for (std::string& name : namesIn("/sys/class/block", error)) {
         const bool inMemory = name.starts_with("ram") || name.starts_with("zram");
         const bool madeOfOthers = access((entryOf(name) + "/dm").c_str(), F_OK) == 0;
         if (!inMemory && !madeOfOthers && !isPartition(name) && number(entryOf(name) + "/size") > 0)

@@ -11,12 +11,12 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
-#include <filesystem>
 #include <string_view>
 
 #include "platform/disks/loop_device.h"
 #include "platform/errors.h"
 #include "platform/machine.h"
+#include "platform/names_in.h"
 #include "platform/snapshots/frozen_tree.h"
 #include "platform/unfinished_files.h"
 
@@ -76,9 +76,9 @@ bool RawVolume::isAttached() const {
     struct stat own, other;
     if (fstat(descriptor_.number(), &own) != 0) return true;
     std::error_code error;
-    for (const auto& entry : std::filesystem::directory_iterator("/sys/block", error)) {
+    for (const std::string& device : namesIn("/sys/block", error)) {
         std::string file;
-        if (readWholeFile(entry.path().string() + "/loop/backing_file", file) != 0) continue;
+        if (readWholeFile("/sys/block/" + device + "/loop/backing_file", file) != 0) continue;
         if (file.ends_with('\n')) file.pop_back();
         if (stat(file.c_str(), &other) == 0 && other.st_dev == own.st_dev && other.st_ino == own.st_ino)
             return true;

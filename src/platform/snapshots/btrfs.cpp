@@ -12,6 +12,7 @@
 
 #include "platform/disks/btrfs_tree.h"
 #include "platform/errors.h"
+#include "platform/names_in.h"
 #include "platform/snapshot_view.h"
 #include "platform/snapshots/btrfs_differences.h"
 #include "platform/snapshots/btrfs_revert.h"
@@ -30,9 +31,9 @@ std::string deviceOf(const std::string& fileSystem) {
     if (!fileSystem.starts_with(byId)) return fileSystem;
     const std::string id = fileSystem.substr(byId.size());
     std::error_code error;
-    for (const auto& device : std::filesystem::directory_iterator("/sys/fs/btrfs/" + id + "/devices", error))
-        return "/dev/" + device.path().filename().string();
-    return "/dev/disk/by-uuid/" + id;  // not mounted now
+    const std::vector<std::string> devices = namesIn("/sys/fs/btrfs/" + id + "/devices", error);
+    return devices.empty() ? "/dev/disk/by-uuid/" + id  // not mounted now
+                           : "/dev/" + devices.front();
 }
 
 // The whole file system, whatever part of it is mounted.
@@ -60,12 +61,10 @@ RecordStore storeOf(const Descriptor& top) {
 
 // The snapshots of a set are called by numbers.
 std::vector<std::string> snapshotsIn(const std::string& folder) {
-    std::vector<std::string> found;
     std::error_code error;
-    for (const auto& entry : std::filesystem::directory_iterator(folder, error)) {
-        std::string name = entry.path().filename();
-        if (name.find_first_not_of("0123456789") == name.npos) found.push_back(std::move(name));
-    }
+    std::vector<std::string> found = namesIn(folder, error);
+    std::erase_if(found,
+                  [](const std::string& name) { return name.find_first_not_of("0123456789") != name.npos; });
     return found;
 }
 

@@ -14,6 +14,7 @@
 
 #include "platform/descriptor.h"
 #include "platform/errors.h"
+#include "platform/names_in.h"
 #include "platform/process.h"
 #include "platform/snapshot_view.h"
 #include "platform/snapshots/frozen_tree.h"
@@ -110,10 +111,9 @@ DWORD CloneMaker::take(const Piece& piece) {
         mkdir(piece.copy.c_str(), facts.st_mode & 07777) != 0 ||
         chown(piece.copy.c_str(), facts.st_uid, facts.st_gid) != 0)
         return errorFromErrno(errno);
-    for (const auto& entry : std::filesystem::directory_iterator(piece.of.empty() ? "/" : piece.of, error)) {
-        const std::string name = entry.path().filename();
+    for (const std::string& name : namesIn(piece.of.empty() ? "/" : piece.of, error)) {
         if (name == snapshotStore.substr(1)) continue;
-        if (const DWORD failed = clone(entry.path(), piece.copy + "/" + name)) return failed;
+        if (const DWORD failed = clone(piece.of + "/" + name, piece.copy + "/" + name)) return failed;
     }
     return error ? errorFromErrno(error.value()) : 0;
 }

@@ -4,6 +4,7 @@
 #include <filesystem>
 
 #include "platform/errors.h"
+#include "platform/names_in.h"
 
 namespace zar {
 namespace {
@@ -25,16 +26,15 @@ bool isThere(const fs::path& path) {
 }
 
 // All that a folder has besides what lies aside in it. The folder itself may be a mount point.
-std::vector<fs::path> namesIn(const fs::path& folder, std::error_code& error) {
-    std::vector<fs::path> names;
-    for (fs::directory_iterator entry(folder, error), end; !error && entry != end; entry.increment(error))
-        if (!entry->path().filename().native().starts_with(whole)) names.push_back(entry->path().filename());
+std::vector<std::string> othersIn(const fs::path& folder, std::error_code& error) {
+    std::vector<std::string> names = namesIn(folder, error);
+    std::erase_if(names, [](const std::string& name) { return name.starts_with(whole); });
     return names;
 }
 
 DWORD removeRest(const fs::path& folder) {
     std::error_code error;
-    for (const fs::path& name : namesIn(folder, error)) {
+    for (const std::string& name : othersIn(folder, error)) {
         if (error) break;
         fs::remove_all(folder / name, error);
     }
@@ -44,7 +44,7 @@ DWORD removeRest(const fs::path& folder) {
 // As much as can be moved.
 DWORD moveAll(const fs::path& from, const fs::path& to) {
     std::error_code first;
-    for (const fs::path& name : namesIn(from, first)) {
+    for (const std::string& name : othersIn(from, first)) {
         std::error_code error;
         fs::rename(from / name, to / name, error);
         if (!first) first = error;

@@ -11,6 +11,7 @@
 
 #include "platform/errors.h"
 #include "platform/machine.h"
+#include "platform/names_in.h"
 #include "platform/snapshots/texts.h"
 
 namespace zar {
@@ -121,17 +122,22 @@ DWORD RecordStore::write(const SetRecord& record) {
                                                                                            : GetLastError();
 }
 
-std::vector<std::string> RecordStore::ids() const {
-    std::vector<std::string> found;
+std::vector<std::string> RecordStore::ids(bool* unread) const {
     std::error_code error;
-    for (const auto& entry : std::filesystem::directory_iterator(directory_, error))
-        if (entry.is_directory(error)) found.push_back(entry.path().filename());
+    std::vector<std::string> found = namesIn(directory_, error);
+    const bool isMissing =
+        error == std::errc::no_such_file_or_directory || error == std::errc::not_a_directory;
+    if (unread && error && !isMissing) *unread = true;
+    std::erase_if(found, [&](const std::string& id) {
+        const auto type = std::filesystem::status(folder(id), error).type();
+        return type != std::filesystem::file_type::directory && type != std::filesystem::file_type::none;
+    });
     return found;
 }
 
 std::vector<SetRecord> RecordStore::all(bool* unread) const {
     std::vector<SetRecord> found;
-    for (const std::string& id : ids()) {
+    for (const std::string& id : ids(unread)) {
         std::string text;
         const DWORD error = readWholeFile(folder(id) + recordName, text);
         if (error == 0) found.push_back(SetRecord::read(id, text));

@@ -61,7 +61,7 @@ public:
 
 private:
     // The sets' folders.
-    std::vector<std::string> ids() const;
+    std::vector<std::string> ids(bool* unread = nullptr) const;
 
     const std::string directory_;
 };

@@ -338,5 +338,17 @@ TEST(Snapshots, aKeptOneCanBeReadLater) {
     EXPECT_FALSE(std::filesystem::exists(box.path(".zar-snapshots")));
 }
 
+// Who takes them for gone would forget the versions that rest on them.
+TEST(RecordStore, saysWhenItsSetsCannotBeListed) {
+    TestMachine machine;
+    const std::string loop = machine.folder() + "/loop";
+    ASSERT_EQ(symlink("loop", loop.c_str()), 0);
+    bool unread = false;
+    EXPECT_TRUE(RecordStore(machine.folder() + "/missing").all(&unread).empty());
+    EXPECT_FALSE(unread);
+    EXPECT_TRUE(RecordStore(loop).all(&unread).empty());
+    EXPECT_TRUE(unread);
+}
+
 }  // namespace
 }  // namespace zar

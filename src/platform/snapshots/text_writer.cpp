@@ -14,6 +14,7 @@
 #include "platform/errors.h"
 #include "platform/handles.h"
 #include "platform/machine.h"
+#include "platform/names_in.h"
 #include "platform/process.h"
 #include "platform/snapshots/commands.h"
 
@@ -92,8 +93,7 @@ void keepTimes(const std::filesystem::path& live, const std::filesystem::path& c
     if (type == S_IFREG && (facts.st_size != copied.st_size || !isSameFile(live, copy))) return;
     std::error_code error;
     if (type == S_IFDIR)
-        for (const auto& entry : std::filesystem::directory_iterator(copy, error))
-            keepTimes(live / entry.path().filename(), entry.path());
+        for (const std::string& name : namesIn(copy, error)) keepTimes(live / name, copy / name);
     const timespec times[2] = {facts.st_atim, facts.st_mtim};
     utimensat(AT_FDCWD, copy.c_str(), times, AT_SYMLINK_NOFOLLOW);
 }
@@ -103,10 +103,10 @@ std::string processesOf(std::string_view names) {
     const std::string all = ' ' + std::string(names) + ' ';
     std::string found;
     std::error_code error;
-    for (const auto& process : std::filesystem::directory_iterator("/proc", error)) {
-        const std::string number = process.path().filename();
+    for (const std::string& number : namesIn("/proc", error)) {
         std::string name;
-        if (number[0] < '0' || number[0] > '9' || readWholeFile(process.path() / "comm", name) != 0) continue;
+        if (number[0] < '0' || number[0] > '9' || readWholeFile("/proc/" + number + "/comm", name) != 0)
+            continue;
         name.resize(std::min(name.find('\n'), name.size()));
         if (!name.empty() && all.find(' ' + name + ' ') != all.npos) found += number + ' ';
     }

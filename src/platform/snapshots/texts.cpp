@@ -1,10 +1,9 @@
 #include "platform/snapshots/texts.h"
 
 #include <algorithm>
-#include <filesystem>
-#include <set>
 
 #include "platform/machine.h"
+#include "platform/names_in.h"
 
 namespace zar {
 namespace {
@@ -325,12 +324,12 @@ std::vector<std::string> textsOf(std::string_view kind) {
     const Machine* machine = current<Machine>();
     if (!machine) return texts;
     std::error_code missing;
-    std::set<std::string> files;  // in the same order each time
-    for (const auto& file : std::filesystem::directory_iterator(machine->file("outside"), missing))
-        files.insert(file.path());
+    const std::string outside = machine->file("outside");
+    std::vector<std::string> files = namesIn(outside, missing);
+    std::ranges::sort(files);  // the same each time
     for (const std::string& file : files) {
         std::string text;
-        if (readWholeFile(file, text) == 0) take(std::move(text));
+        if (readWholeFile(outside + '/' + file, text) == 0) take(std::move(text));
     }
     return texts;
 }
