@@ -380,7 +380,7 @@ TEST_F(BackupRun, sharesTheOnlyDrive) {
 // Files, which the server wants in chunks.
 class Files : public BackupKind {
 public:
-    Files(const TestMachine& machine, int count, bool equal = false) {
+    Files(const TestMachine& machine, int count, std::size_t equalSize = 0) {
         const std::shared_ptr<const MgmtClass> mgmtClass = [] {
             MgmtClass some = TestPeer::standardPolicy().classes[0];
             some.backup->deduplicate = true;
@@ -388,8 +388,11 @@ public:
         }();
         for (int i = 0; i < count; ++i) {
             const std::string name = "data/" + std::to_string(i);
-            const std::string content(i % 20 == 0 ? 5'000'000 : 10'000, static_cast<char>(equal ? 0 : i));
-            machine.write(name, content + (equal ? "" : name));
+            if (equalSize > 0)
+                machine.write(name, std::string(equalSize, 'x'));
+            else
+                machine.write(name,
+                              std::string(i % 20 == 0 ? 5'000'000 : 10'000, static_cast<char>(i)) + name);
             attribs_.push_back(attribOf(pathMap().toWindows(machine.linuxPath(name))));
             attribs_.back().mgmtClass = mgmtClass;
         }
@@ -472,6 +475,7 @@ protected:
     Rc backUp(Files& files) {
         QzcBackupController::Run run = settings(10);
         run.sharedSess = session;
+        run.consumersOwnSession = true;  // on the shared one, files go whole
         run.tick = 5ms;
         return this->run(files, 1, run);
     }
@@ -509,7 +513,8 @@ TEST_F(ChunkRun, goesOnWithoutDeduplicationWhenTheServerRefusesIt) {
     EXPECT_TRUE(noThreadIsLeft());
 }
 
-// Also when the transaction fails in which it was on its way.
+// Also when the transaction fails in which it was on its way. All meet the chunks in the same order, so
+// that no two wait for each other.
 TEST_F(ChunkRun, sendsAChunkOnceThatSeveralConsumersMeet) {
     std::size_t objects = 0, dangling = 0;
     std::map<Chunk, int> kept;
@@ -529,11 +534,15 @@ TEST_F(ChunkRun, sendsAChunkOnceThatSeveralConsumersMeet) {
         objects += sent.objects.size();
         return 0;
     };
-    Files files(process.machine, 100, true);
-    EXPECT_EQ(backUp(files), Rc());
-    EXPECT_EQ(objects, 100U);
+    for (const std::size_t size : {10'000, 5'000'000}) {
+        objects = 0;
+        refusedOne = false;
+        Files files(process.machine, 30, size);
+        EXPECT_EQ(backUp(files), Rc());
+        EXPECT_EQ(objects, 30U);
+    }
     EXPECT_EQ(dangling, 0U);
-    EXPECT_GT(kept.size(), 1U);
+    EXPECT_EQ(kept.size(), 3U);
     for (const auto& [chunk, times] : kept) EXPECT_EQ(times, 1);
     EXPECT_EQ(total.objectsFailed, 0U);
 }
