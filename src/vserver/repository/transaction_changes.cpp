@@ -22,6 +22,22 @@ bool assign(WideText<units>& field, std::u16string text) {
     return true;
 }
 
+// Of its active policy set.
+std::u16string defaultClassOf(const std::vector<PolicyEntry>& policy, std::u16string_view domain) {
+    const auto find = [&](LqEntry kind, std::u16string_view set) {
+        return std::ranges::find_if(policy, [&](const PolicyEntry& entry) {
+            const bool isIt = kind == LqEntry::policySet
+                                  ? entry.values.active != 0
+                                  : entry.values.isDefault != 0 && entry.names.policySet == set;
+            return entry.kind == kind && entry.names.domain == domain && isIt;
+        });
+    };
+    const auto set = find(LqEntry::policySet, {});
+    if (set == policy.end()) return {};
+    const auto mgmtClass = find(LqEntry::mgmtClass, set->names.policySet);
+    return mgmtClass == policy.end() ? std::u16string() : mgmtClass->names.mgmtClass;
+}
+
 }  // namespace
 
 bool QzcLQVirtualServerSessionManager::collect(const ReceivedVerb& verb) {
@@ -112,11 +128,10 @@ Rc QzcLQVirtualServerSessionManager::change(const verb::BackInsNormEnhanced& ver
     if (!fits) return rc::nameTooLong;
     if (domain.empty()) domain = u"STANDARD";
     if (mgmtClass.empty() || mgmtClass == u"DEFAULT") {
-        PolicySet set;
-        const Rc rc = context_.withPolicy(
-            [&](lqDbNodeProxyDatabase& policy) { return policy.policySetOf(domain, set); });
-        if (rc.failed()) return rc;
-        mgmtClass = set.defaultClassName;
+        vsLqContext::Policy policy;
+        if (const Rc rc = context_.policy(policy); rc.failed()) return rc;
+        mgmtClass = defaultClassOf(*policy, domain);
+        if (mgmtClass.empty()) return rc::notFound;
     }
     if (!assign(object.mgmtClass, mgmtClass) || !assign(object.domain, domain)) return rc::nameTooLong;
 
