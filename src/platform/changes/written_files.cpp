@@ -11,6 +11,7 @@
 
 #include "platform/changes/change_watch.h"
 #include "platform/descriptor.h"
+#include "platform/each_program.h"
 #include "platform/machine.h"
 
 namespace zar {
@@ -64,13 +65,14 @@ void mappedFiles(const std::string& process, std::vector<WritableFile>& found) {
 }  // namespace
 
 std::vector<WritableFile> writableFiles() {
-    std::vector<WritableFile> found;
     const std::string self = std::to_string(getpid());
-    forEachNameIn("/proc", [&](int, const char* name) {
-        if (name[0] < '0' || name[0] > '9' || name == self) return;
-        const std::string process = std::string("/proc/") + name;
-        openedFiles(process, found);
-        mappedFiles(process, found);
+    std::vector<WritableFile> found = ofRunningPrograms([&](const std::string& number) {
+        std::vector<WritableFile> its;
+        const std::string process = "/proc/" + number;
+        if (number == self) return its;
+        openedFiles(process, its);
+        mappedFiles(process, its);
+        return its;
     });
     forEachNameIn("/sys/block", [&](int, const char* name) {
         std::string path;

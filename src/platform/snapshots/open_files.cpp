@@ -6,12 +6,12 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include <memory>
+#include <algorithm>
 #include <set>
-#include <unordered_map>
 #include <utility>
 
 #include "platform/descriptor.h"
+#include "platform/each_program.h"
 
 namespace zar {
 namespace {
@@ -55,12 +55,12 @@ std::vector<std::string> openFiles(const Wanted& wanted) {
         if (fstatat(files, name, &facts, 0) == 0) own.emplace(facts.st_dev, facts.st_ino);
     });
 
-    std::set<std::string, std::less<>> found;
     const std::string self = std::to_string(getpid());
-    forEachName(openDirectory(AT_FDCWD, "/proc"), [&](const char* process) {
-        if (process == self) return;
+    std::vector<std::string> found = ofRunningPrograms([&](const std::string& process) {
+        std::vector<std::string> paths;
+        if (process == self) return paths;
         forEachOpenFile(process, [&](int files, const char* name, std::string_view path) {
-            if (!isBelow(path, wanted.directory) || !wanted.includes(path) || found.contains(path)) return;
+            if (!isBelow(path, wanted.directory) || !wanted.includes(path)) return;
             // A program in a container may mean another file by that name.
             struct stat its, here;
             const std::string text(path);
@@ -68,10 +68,13 @@ std::vector<std::string> openFiles(const Wanted& wanted) {
                 stat(text.c_str(), &here) != 0 || its.st_dev != here.st_dev || its.st_ino != here.st_ino ||
                 own.contains({its.st_dev, its.st_ino}))
                 return;
-            found.insert(text);
+            paths.push_back(text);
         });
+        return paths;
     });
-    return {found.begin(), found.end()};
+    std::ranges::sort(found);
+    found.erase(std::ranges::unique(found).begin(), found.end());
+    return found;
 }
 
 }  // namespace zar

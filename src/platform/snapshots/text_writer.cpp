@@ -11,6 +11,7 @@
 #include <thread>
 
 #include "platform/descriptor.h"
+#include "platform/each_program.h"
 #include "platform/errors.h"
 #include "platform/handles.h"
 #include "platform/machine.h"
@@ -102,11 +103,9 @@ void keepTimes(const std::filesystem::path& live, const std::filesystem::path& c
 std::string processesOf(std::string_view names) {
     const std::string all = ' ' + std::string(names) + ' ';
     std::string found;
-    std::error_code error;
-    for (const std::string& number : namesIn("/proc", error)) {
+    for (const std::string& number : runningPrograms()) {
         std::string name;
-        if (number[0] < '0' || number[0] > '9' || readWholeFile("/proc/" + number + "/comm", name) != 0)
-            continue;
+        if (readWholeFile("/proc/" + number + "/comm", name) != 0) continue;
         name.resize(std::min(name.find('\n'), name.size()));
         if (!name.empty() && all.find(' ' + name + ' ') != all.npos) found += number + ' ';
     }
