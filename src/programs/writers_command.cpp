@@ -60,19 +60,20 @@ Rc listComponents(Console& console, std::u16string_view wanted,
         if (const Rc taken = take(foundAs(entry)); taken.failed()) return taken;
         ++shown;
     }
-    if (shown == 0) {
-        console.failMissing("No writer of that name has anything here: " + toUtf8(wanted));
-        return rc::notFound;
-    }
     std::vector<VssWriterStatus> troubled;
-    if (requestor.writersInTrouble(troubled).ok())
-        for (const VssWriterStatus& one : troubled)
-            if (wanted.empty() || StriCmp(one.writerName, wanted) == 0)
-                console.fail(formatNarrow(one.failure == VSS_E_WRITERERROR_TIMEOUT
-                                              ? "%s does not answer."
-                                              : "%s could not list what it has: its command failed.",
-                                          one.writerName));
-    return troubled.empty() ? Rc() : rc::systemError;
+    (void)requestor.writersInTrouble(troubled);
+    std::erase_if(troubled, [&](const VssWriterStatus& one) {
+        return !wanted.empty() && StriCmp(one.writerName, wanted) != 0;
+    });
+    for (const VssWriterStatus& one : troubled)
+        console.fail(formatNarrow(one.failure == VSS_E_WRITERERROR_TIMEOUT
+                                      ? "%s does not answer."
+                                      : "%s could not list what it has: its command failed.",
+                                  one.writerName));
+    if (!troubled.empty()) return rc::systemError;
+    if (shown > 0) return {};
+    console.failMissing("No writer of that name has anything here: " + toUtf8(wanted));
+    return rc::notFound;
 }
 
 Rc queryWriters(Client&, Console& console, const CommandLine& line) {

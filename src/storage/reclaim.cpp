@@ -91,10 +91,11 @@ Rc freeGaps(ObjectStore& store, ObjectCatalogue& catalogue, std::uint32_t contai
 class Mover {
 public:
     Mover(ObjectStore& store, ObjectCatalogue& catalogue, const PolicySet& policy)
-        : store_(store), catalogue_(catalogue), policy_(policy), room_(copySize) {}
+        : store_(store), catalogue_(catalogue), policy_(policy) {}
 
     // 933 while a client writes to the container. One with damaged data stays, with nothing else.
     Rc empty(std::uint32_t container) {
+        room_.resize(copySize);  // most runs need none
         std::unique_ptr<ContainerStore::Container> held;
         if (const Rc rc = store_.containers.take(catalogue_, container, held); rc.failed()) return rc;
         if (const Rc rc = empty(*held); rc.failed()) return rc;

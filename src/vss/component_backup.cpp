@@ -210,7 +210,16 @@ Rc VssBackup::find(std::u16string_view writer, std::u16string_view component,
         const bool isData = one.usage == VSS_UT_USERDATA || one.usage == VSS_UT_OTHER;
         if (isData && vssIsCalled(one, component)) found.push_back(std::move(one));
     }
-    return found.empty() ? rc::notFound : Rc();
+    if (!found.empty()) return {};
+    std::vector<VssWriterStatus> troubled;
+    (void)shared_->requestor.writersInTrouble(troubled);
+    for (const VssWriterStatus& one : troubled) {
+        constexpr Rc notGathered{4343};
+        if (StriCmp(one.writerName, writer) != 0) continue;
+        nlPrintf(5269, one.writerName, vssWriterStateName(one.state), vssHrName(one.failure));
+        return notGathered;
+    }
+    return rc::notFound;
 }
 
 // What an incremental backup builds on. Without it the backup is a full one.
