@@ -301,6 +301,7 @@ Rc VssBackup::setUp(Component& one, baSpec& request) {
     if (const Rc rc = requestor.addRequest({{}, {component}}, one.request); rc.failed()) return rc;
     // Once more when the snapshot is there; files that need none have it from the beginning.
     if (const Rc rc = requestor.saveBackupDocument(); rc.failed()) return rc;
+    static_cast<void>(requestor.saveAuditList(component));  // no restore needs it
 
     // What is read, and from where.
     one.figures = own.figures;

@@ -281,6 +281,7 @@ Rc VssRestore::vssPostRestore(Rc data) {
         components->PostRestore(async) == S_OK && requestor_.QueryStatus(async, "terminateRestore").ok();
     if (ended) requestor_.setState(RequestorState::restored);
     if (data.ok()) restartCluster(cluster_);
+    if (data.ok() && ended && testFlag(TEST_ENW2K8AUTHRESTORE)) return setAuthSysvolFrsDfsRegSettings();
     return data.ok() && !ended ? notEnded : data;
 }
 

@@ -175,6 +175,8 @@ public:
     Rc readComponent(vssCompInfo& component);
     Rc SetStagingDirImport(std::u16string_view docPath);
     Rc saveBackupDocument();  // after the snapshot
+    // Tells people and programs which files make up a component.
+    Rc saveAuditList(const vssCompInfo& component);
     // Those of the last backups stay here; the server has them all.
     void forgetOldDocuments();
     Rc WriteToVolMapFile(std::u16string_view local, std::u16string_view vssVolume);

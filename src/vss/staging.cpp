@@ -238,6 +238,18 @@ Rc VssRequestor::saveBackupDocument() {
     return vssFailed(own, formatText(u"SaveXmlDocument() not written to '%s'", path), notSaved);
 }
 
+Rc VssRequestor::saveAuditList(const vssCompInfo& component) {
+    const std::u16string path =
+        datedStagingDir() + u'\\' + vssPathElement(component.componentName) + u"_Audit.txt";
+    std::string list;
+    for (const VssFiledesc& file : component.fileList)
+        list += toUtf8(file.path + u'\\' + file.filespec) + '\n';
+    const Rc rc = replaceFile(path, list, FileReplacement::Readers::owner);
+    if (rc.ok()) return {};
+    return vssFailed("vssInitBackupSpec",
+                     formatText(u"open of audit file '%s' returned invalid file handle", path), rc);
+}
+
 void VssRequestor::forgetOldDocuments() {
     constexpr std::size_t kept = 30;
     std::vector<FoundEntry> found;
