@@ -38,8 +38,19 @@ bool changesSoon(const std::atomic<std::uint32_t>& counter, std::uint32_t seen) 
 // Returns as soon as the counter has another value.
 void VerbQueue::Patience::wait(const std::atomic<std::uint32_t>& counter, std::uint32_t seen) {
     // On a busy machine open eyes only keep the other side from its work.
-    if (pays_ || ++sleeps_ % triesAgain == 0) pays_ = changesSoon(counter, seen);
-    if (!pays_) counter.wait(seen, std::memory_order_acquire);
+    if (pays_ || ++tries_ % triesAgain == 0) pays_ = changesSoon(counter, seen);
+    if (pays_) return;
+    std::unique_lock lock(mutex_);
+    sleeps_ = true;
+    changed_.wait(lock, [&] { return counter.load() != seen; });
+    sleeps_ = false;
+}
+
+// Either this sees who sleeps, or that one sees the change before it does.
+void VerbQueue::Patience::wake() {
+    if (!sleeps_) return;
+    { const std::lock_guard lock(mutex_); }
+    changed_.notify_one();
 }
 
 bool VerbQueue::hasRoom(std::uint32_t taken, std::size_t size, bool last) const {
@@ -61,7 +72,7 @@ VerbQueue::Outcome VerbQueue::put(BufferLease& buffer, std::size_t size, bool la
     ring_[at % places] = {std::move(buffer), size};
     bytes_.fetch_add(size, std::memory_order_relaxed);
     written_.fetch_add(place);
-    written_.notify_one();
+    reader_.wake();
     return Outcome::done;
 }
 
@@ -79,15 +90,15 @@ VerbQueue::Outcome VerbQueue::take(BufferLease& buffer, std::size_t& size) {
     size = from.size;
     bytes_.fetch_sub(size, std::memory_order_relaxed);
     taken_.fetch_add(place);
-    taken_.notify_one();
+    writer_.wake();
     return Outcome::done;
 }
 
 void VerbQueue::tell(std::uint32_t what) {
     written_.fetch_or(what);
-    written_.notify_all();
+    reader_.wake();
     taken_.fetch_or(what);
-    taken_.notify_all();
+    writer_.wake();
 }
 
 }  // namespace zar

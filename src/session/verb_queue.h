@@ -6,8 +6,10 @@
 
 #include <array>
 #include <atomic>
+#include <condition_variable>
 #include <cstddef>
 #include <cstdint>
+#include <mutex>
 
 #include "session/buffer_lease.h"
 
@@ -46,10 +48,16 @@ private:
     class Patience {
     public:
         void wait(const std::atomic<std::uint32_t>& counter, std::uint32_t seen);
+        // By whoever has changed the counter.
+        void wake();
 
     private:
         bool pays_ = true;
-        unsigned sleeps_ = 0;
+        unsigned tries_ = 0;
+        // std::atomic::wait gives the processor away before it sleeps, for long on a busy machine.
+        std::atomic<bool> sleeps_{false};
+        std::mutex mutex_;
+        std::condition_variable changed_;
     };
 
     static std::uint32_t count(std::uint32_t counter) { return counter / place; }
