@@ -118,153 +118,219 @@ bool isFolderHere(const std::string& typed) {
     return attributes != INVALID_FILE_ATTRIBUTES && (attributes & FILE_ATTRIBUTE_DIRECTORY);
 }
 
-Rc runStored(Client& client, Console& console, const CommandLine& line, const StoredCommand& command) {
-    std::vector<std::string> sources = line.operands;
-    std::shared_ptr<FileList> list;
-    if (const Rc rc = openFileList(console, line, list); rc.failed()) return rc;
-    const bool byDescription = !list && line.options.has(u"DESCRIPTION");
-    if (sources.empty() && !byDescription && !list && !command.set) {
-        console.fail("Which files? 'zarc help " + std::string(line.command->words) + "' tells more.");
-        return rc::invalidParameter;
-    }
-    if (line.options.has(u"PRESERVEPATH") && !preservePathOf(line.options.value(u"PRESERVEPATH"))) {
-        console.fail("-preservepath is subtree, complete, nobase or none.");
-        return rc::invalidParameter;
-    }
-    std::u16string destination;
-    if (command.bringsObjects && sources.size() + (list ? 1 : 0) > 1 && isFolderHere(sources.back())) {
-        destination = enginePath(sources.back());
-        if (!destination.ends_with(u'\\')) destination += u'\\';
-        sources.pop_back();
-    }
-    if (command.isSingle && sources.size() > 1) {
-        destination = enginePath(sources.back());
-        sources.pop_back();
-    }
-    const std::u16string node = upperNode(toUtf16(line.options.value(u"FROMNODE")));
-    if (!node.empty() && destination.empty()) {
-        console.fail(
-            "The files are another machine's: name a folder here to put them into, after the others.");
-        return rc::invalidParameter;
-    }
-    std::shared_ptr<SessionObject> session;
-    const Rc opened = command.set ? client.openBackupSet(*command.set, session) : client.openSession(session);
-    if (opened.failed()) return opened;
-    CommandOptions options = line.options;
-    askInServersTime(*session, options);
+namespace {
 
-    // All are looked up before the first request runs over the same session.
-    auto table = std::make_shared<ServerCorrTable>(node);
-    if (command.set) table->ctSetVolumes(*command.set);
-    ServerFileSpaces server(*table, *session);
-    if (const Rc rc = server.load(); rc.failed()) return rc;
-    std::vector<std::u16string> paths;
-    for (const std::string& typed : sources) paths.push_back(pathAtNode(*table, enginePath(typed), node));
+class StoredRun {
+public:
+    StoredRun(Client& client, Console& console, const CommandLine& line, const StoredCommand& command)
+        : client_(client),
+          console_(console),
+          line_(line),
+          command_(command),
+          options_(line.options),
+          sources_(line.operands),
+          node_(upperNode(toUtf16(line.options.value(u"FROMNODE")))) {}
 
-    const auto newRequest = [&](const fileSpec_t& spec, const std::optional<fileSpec_t>& target) {
-        auto request = std::make_shared<restoreSpec>();
-        request->initSpec(*session, spec, target, command.func);
-        if (!node.empty()) request->nodeName = node;
-        request->corrTable = table;
-        request->archiveDescription = toUtf16(options.value(u"DESCRIPTION"));
-        chooseObjects(options, *request);
-        if (command.choose) command.choose(*request);
-        return request;
-    };
-    const StoredQuestion question{command.repository, node, command.set ? table.get() : nullptr};
+    Rc run() {
+        if (const Rc rc = openFileList(console_, line_, list_); rc.failed()) return rc;
+        byDescription_ = !list_ && options_.has(u"DESCRIPTION");
+        if (const Rc rc = checkWords(); rc.failed()) return rc;
+        takeDestination();
+        if (!node_.empty() && destination_.empty()) {
+            console_.fail(
+                "The files are another machine's: name a folder here to put them into, after the others.");
+            return rc::invalidParameter;
+        }
+        if (const Rc rc = open(); rc.failed()) return rc;
+        if (command_.set || byDescription_)
+            if (const Rc rc = findEverything(); rc.failed()) return rc;
+        FirstFailure failure;
+        if (const Rc rc = makeRequests(failure); rc.failed()) return rc;
+        return work(failure);
+    }
+
+private:
+    Rc checkWords() {
+        if (sources_.empty() && !byDescription_ && !list_ && !command_.set) {
+            console_.fail("Which files? 'zarc help " + std::string(line_.command->words) + "' tells more.");
+            return rc::invalidParameter;
+        }
+        if (options_.has(u"PRESERVEPATH") && !preservePathOf(options_.value(u"PRESERVEPATH"))) {
+            console_.fail("-preservepath is subtree, complete, nobase or none.");
+            return rc::invalidParameter;
+        }
+        return {};
+    }
+
+    void takeDestination() {
+        if (command_.bringsObjects && sources_.size() + (list_ ? 1 : 0) > 1 &&
+            isFolderHere(sources_.back())) {
+            destination_ = enginePath(sources_.back());
+            if (!destination_.ends_with(u'\\')) destination_ += u'\\';
+            sources_.pop_back();
+        }
+        if (command_.isSingle && sources_.size() > 1) {
+            destination_ = enginePath(sources_.back());
+            sources_.pop_back();
+        }
+    }
+
+    // All names are looked up before the first request runs over the same session.
+    Rc open() {
+        const Rc opened =
+            command_.set ? client_.openBackupSet(*command_.set, session_) : client_.openSession(session_);
+        if (opened.failed()) return opened;
+        askInServersTime(*session_, options_);
+        table_ = std::make_shared<ServerCorrTable>(node_);
+        if (command_.set) table_->ctSetVolumes(*command_.set);
+        server_.emplace(*table_, *session_);
+        if (const Rc rc = server_->load(); rc.failed()) return rc;
+        for (const std::string& typed : sources_)
+            paths_.push_back(pathAtNode(*table_, enginePath(typed), node_));
+        question_ = {command_.repository, node_, command_.set ? table_.get() : nullptr};
+        return {};
+    }
+
     // All of a set or of what has this description, unless files of it are named. A folder here that
     // is not stored there takes it.
-    if (command.set || byDescription) {
+    Rc findEverything() {
         Source only;
-        if (command.bringsObjects && paths.size() == 1 && destination.empty() &&
-            isFolderHere(sources.front()) &&
-            find(*session, server, withoutEnd(paths.front()), question, only).ok() &&
+        if (command_.bringsObjects && paths_.size() == 1 && destination_.empty() &&
+            isFolderHere(sources_.front()) &&
+            find(*session_, *server_, withoutEnd(paths_.front()), question_, only).ok() &&
             only.stored == Stored::nothing) {
-            destination = withoutEnd(paths.front()) + u'\\';
-            paths.clear();
+            destination_ = withoutEnd(paths_.front()) + u'\\';
+            paths_.clear();
         }
-        if (paths.empty() && command.set)
-            for (const ServerCorrEntryPtr& entry : table->ctGetSortedItems())
-                paths.push_back(u"{" + entry->fsName + u"}\\");
-        else if (paths.empty())
-            if (const Rc rc = findByDescription(*session, options, node, paths); rc.failed()) return rc;
-        if (paths.empty() && byDescription) {
-            console.failMissing("There is no archive \"" + options.value(u"DESCRIPTION") +
-                                "\"; 'zarc query archive' lists them.");
-            return Rc(abortNoMatch);
+        if (!paths_.empty()) return {};
+        if (command_.set) {
+            for (const ServerCorrEntryPtr& entry : table_->ctGetSortedItems())
+                paths_.push_back(u"{" + entry->fsName + u"}\\");
+        } else if (const Rc rc = findByDescription(*session_, options_, node_, paths_); rc.failed()) {
+            return rc;
         }
-    }
-    FirstFailure failure;
-    std::vector<std::shared_ptr<restoreSpec>> requests;
-    for (const std::u16string& path : paths) {
-        Source source;
-        std::optional<fileSpec_t> target;
-        Rc rc = find(*session, server, path, question, source);
-        const bool isLast = &path == &paths.back();
-        if (command.bringsObjects && rc.ok() && source.stored == Stored::nothing && isLast &&
-            destination.empty() && sources.size() > 1) {
-            const std::string typed = sources.back();
-            console.fail("\"" + typed +
-                         "\" is no folder here, and not in the backup. Nothing was restored.\n" +
-                         "A new folder to restore into is typed with a / at its end: " + typed + "/");
-            return rc::notFound;
-        }
-        if (rc.ok() && !destination.empty())
-            rc = parseDestOperand(destination, &source.spec, target.emplace());
-        if (rc.failed()) {
-            console.fail(rc, source.path);
-            failure.note(rc);
-            continue;
-        }
-        // A restore makes a folder for what is in it; other commands mean the folder as well.
-        if (!command.bringsObjects && source.stored == Stored::folder)
-            requests.push_back(newRequest(source.itself, target));
-        requests.push_back(newRequest(source.spec, target));
-        requests.back()->subdir |= source.path.ends_with(u'\\');
+        if (!paths_.empty() || !byDescription_) return {};
+        console_.failMissing("There is no archive \"" + options_.value(u"DESCRIPTION") +
+                             "\"; 'zarc query archive' lists them.");
+        return Rc(abortNoMatch);
     }
 
-    // A whole folder comes without being listed before, and can go on after an interruption.
-    const bool streamed =
-        command.bringsObjects && !list && requests.size() == 1 && nqrServes(*session, *requests.front());
-    for (const auto& request : requests) request->noQryRestore = streamed || command.set;
-
-    RunOutput output(console, client.store(), destination.empty() ? "" : typedPathOf(destination));
-    QzcRestoreController::Run run;
-    run.session = session;
-    if (command.repository == Repository::archive) run.mode = RestoreMode::retrieve;
-    if (!command.bringsObjects) run.kind = RunKind::deleteObjects;
-    // A long list is worked through in parts, so that nothing keeps all of it.
-    constexpr std::uint32_t listedTogether = 1000;
-    const auto addRequests = [&](QzcRestoreController& controller) {
-        FirstFailure added;
-        for (std::shared_ptr<restoreSpec>& request : requests)
-            added.note(
-                controller.addRequest(std::move(request), command.set ? LastOfUnit::yes : LastOfUnit::no));
-        while (list && !controller.isFinished()) {
-            const auto entry = list->next();
-            if (!entry) break;
-            fileSpec_t spec;
+    // A failure ends all; what concerns one of them is noted.
+    Rc makeRequests(FirstFailure& failure) {
+        for (const std::u16string& path : paths_) {
+            Source source;
             std::optional<fileSpec_t> target;
-            Rc rc = entry->rc;
-            if (rc.ok()) rc = parseRestOperand(pathAtNode(*table, entry->path, node), server, spec);
-            if (rc.ok() && !destination.empty()) rc = parseDestOperand(destination, &spec, target.emplace());
-            spec.fileListEntry = true;
-            if (rc.failed())
-                console.fail(rc, entry->text);
-            else
-                rc = controller.addRequest(newRequest(spec, target),
-                                           list->count() % listedTogether ? LastOfUnit::no : LastOfUnit::yes);
-            added.note(rc);
+            Rc rc = find(*session_, *server_, path, question_, source);
+            const bool isLast = &path == &paths_.back();
+            if (command_.bringsObjects && rc.ok() && source.stored == Stored::nothing && isLast &&
+                destination_.empty() && sources_.size() > 1) {
+                const std::string typed = sources_.back();
+                console_.fail("\"" + typed +
+                              "\" is no folder here, and not in the backup. Nothing was restored.\n" +
+                              "A new folder to restore into is typed with a / at its end: " + typed + "/");
+                return rc::notFound;
+            }
+            if (rc.ok() && !destination_.empty())
+                rc = parseDestOperand(destination_, &source.spec, target.emplace());
+            if (rc.failed()) {
+                console_.fail(rc, source.path);
+                failure.note(rc);
+                continue;
+            }
+            // A restore makes a folder for what is in it; other commands mean the folder as well.
+            if (!command_.bringsObjects && source.stored == Stored::folder)
+                requests_.push_back(newRequest(source.itself, target));
+            requests_.push_back(newRequest(source.spec, target));
+            requests_.back()->subdir |= source.path.ends_with(u'\\');
+        }
+        return {};
+    }
+
+    std::shared_ptr<restoreSpec> newRequest(const fileSpec_t& spec, const std::optional<fileSpec_t>& target) {
+        auto request = std::make_shared<restoreSpec>();
+        request->initSpec(*session_, spec, target, command_.func);
+        if (!node_.empty()) request->nodeName = node_;
+        request->corrTable = table_;
+        request->archiveDescription = toUtf16(options_.value(u"DESCRIPTION"));
+        chooseObjects(options_, *request);
+        if (command_.choose) command_.choose(*request);
+        return request;
+    }
+
+    // Answers the first failure of all.
+    Rc work(FirstFailure& failure) {
+        // A whole folder comes without being listed before, and can go on after an interruption.
+        const bool streamed = command_.bringsObjects && !list_ && requests_.size() == 1 &&
+                              nqrServes(*session_, *requests_.front());
+        for (const auto& request : requests_) request->noQryRestore = streamed || command_.set;
+
+        RunOutput output(console_, client_.store(), destination_.empty() ? "" : typedPathOf(destination_));
+        QzcRestoreController::Run run;
+        run.session = session_;
+        if (command_.repository == Repository::archive) run.mode = RestoreMode::retrieve;
+        if (!command_.bringsObjects) run.kind = RunKind::deleteObjects;
+        failure.note(runRequests(
+            output, run, [this](QzcRestoreController& controller) { return addRequests(controller); }));
+        const Rc result = failure.result();
+        if (result == Rc(abortNoMatch) && command_.repository == Repository::archive)
+            console_.fail("'zarc query archive' tells which archives there are.");
+        if (streamed && !command_.set && (result == rc::abortedByUser || isCommFailure(result)))
+            console_.say("'zarc restart restore' goes on with it.");
+        return result;
+    }
+
+    Rc addRequests(QzcRestoreController& controller) {
+        FirstFailure added;
+        for (std::shared_ptr<restoreSpec>& request : requests_)
+            added.note(
+                controller.addRequest(std::move(request), command_.set ? LastOfUnit::yes : LastOfUnit::no));
+        while (list_ && !controller.isFinished()) {
+            const auto entry = list_->next();
+            if (!entry) break;
+            added.note(addListed(controller, *entry));
         }
         return added.result();
-    };
-    failure.note(runRequests(output, run, addRequests));
-    const Rc result = failure.result();
-    if (result == Rc(abortNoMatch) && command.repository == Repository::archive)
-        console.fail("'zarc query archive' tells which archives there are.");
-    if (streamed && !command.set && (result == rc::abortedByUser || isCommFailure(result)))
-        console.say("'zarc restart restore' goes on with it.");
-    return result;
+    }
+
+    Rc addListed(QzcRestoreController& controller, const FileList::Entry& entry) {
+        // A long list is worked through in parts, so that nothing keeps all of it.
+        constexpr std::uint32_t listedTogether = 1000;
+        fileSpec_t spec;
+        std::optional<fileSpec_t> target;
+        Rc rc = entry.rc;
+        if (rc.ok()) rc = parseRestOperand(pathAtNode(*table_, entry.path, node_), *server_, spec);
+        if (rc.ok() && !destination_.empty()) rc = parseDestOperand(destination_, &spec, target.emplace());
+        spec.fileListEntry = true;
+        if (rc.ok())
+            return controller.addRequest(newRequest(spec, target),
+                                         list_->count() % listedTogether ? LastOfUnit::no : LastOfUnit::yes);
+        console_.fail(rc, entry.text);
+        return rc;
+    }
+
+    Client& client_;
+    Console& console_;
+    const CommandLine& line_;
+    const StoredCommand& command_;
+    CommandOptions options_;
+    std::vector<std::string> sources_;  // as they were typed, without the destination
+    const std::u16string node_;         // whose files they are; empty: this machine's
+    std::u16string destination_;
+    std::shared_ptr<FileList> list_;
+    bool byDescription_ = false;
+
+    std::shared_ptr<SessionObject> session_;
+    std::shared_ptr<ServerCorrTable> table_;
+    std::optional<ServerFileSpaces> server_;
+    StoredQuestion question_;
+    std::vector<std::u16string> paths_;
+    std::vector<std::shared_ptr<restoreSpec>> requests_;
+};
+
+}  // namespace
+
+Rc runStored(Client& client, Console& console, const CommandLine& line, const StoredCommand& command) {
+    return StoredRun(client, console, line, command).run();
 }
 
 Rc restore(Client& client, Console& console, const CommandLine& line) {

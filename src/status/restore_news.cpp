@@ -104,6 +104,15 @@ private:
     Rc deleted(Id id, std::uint32_t auditMessage);
     Rc searchFound();
     Rc backupsetVolume();
+    Rc mountVolume();
+    Rc dataLost(RestoreNews news);
+    Rc fileReadonly();
+    Rc changed(RestoreNews news);
+    Rc keyWanted();
+    Rc encryptionNotAuthorized();
+    Rc lanFreeStats();
+    Rc statusMessage();
+    Rc yesNo();
 
     QzcTaskletStatus& tasklet_;
     TaskletCounters& counters_;
@@ -162,14 +171,8 @@ Rc RestoreNewsHandler::handle(RestoreNews news, std::uint64_t count, double elap
             return askAboutError(Id::diskFull, value_ == 431 ? MessageNumber(14997) : MessageNumber(14009));
         case RestoreNews::tooManyLinks:
             return askAboutError(Id::tooManyLinks, 14137);
-        case RestoreNews::mountVolume: {
-            const auto message = question<QzcTaskletMsgWait>(Id::restoreWait);
-            message->names = info_.source;
-            message->volumes = info_.volumes;
-            message->ofRestore = true;
-            message->reason = info_.waitReason;
-            return tasklet_.ask(message);
-        }
+        case RestoreNews::mountVolume:
+            return mountVolume();
         case RestoreNews::finished:
             return tell(Id::finished, [&](auto& message) { message.value = value_; });
         case RestoreNews::progress:
@@ -184,23 +187,10 @@ Rc RestoreNewsHandler::handle(RestoreNews news, std::uint64_t count, double elap
             }
             return rc::proceed;
         case RestoreNews::dataUnavailable:
-        case RestoreNews::dataSkipped: {
-            {
-                const Lock lock(tasklet_.mutex_);
-                display_.displayBits = 0;
-                ++counters_.objectsFailed;
-            }
-            const bool skipped = news == RestoreNews::dataSkipped;
-            logEvent(skipped ? MessageNumber(14988) : MessageNumber(14035), info_.destination);
-            return tellFailure(skipped ? Id::dataSkipped : Id::dataUnavailable, skipped ? 40 : 14,
-                               info_.destination);
-        }
-        case RestoreNews::fileReadonly: {
-            countFailure();
-            logEvent(14007, info_.source);
-            const Rc told = tellFailure(Id::fileReadonly, 106, info_.source);
-            return told == rc::proceed ? restoreAnswer::skipThis : told;
-        }
+        case RestoreNews::dataSkipped:
+            return dataLost(news);
+        case RestoreNews::fileReadonly:
+            return fileReadonly();
         case RestoreNews::directoryRestored:
             return tellNames(Id::directoryRestored);
         case RestoreNews::sizeExceeded:
@@ -260,26 +250,8 @@ Rc RestoreNewsHandler::handle(RestoreNews news, std::uint64_t count, double elap
             return tellFailure(Id::missingComponent, value_, {});
         case RestoreNews::backupExpired:
         case RestoreNews::groupDeleted:
-        case RestoreNews::retentionEvent: {
-            const bool expired = news == RestoreNews::backupExpired;
-            const ObjectNames& names = expired ? info_.destination : info_.source;
-            if (expired) tasklet_.audit(1657, names);
-            {
-                const Lock lock(tasklet_.mutex_);
-                tasklet_.show(names, sizeOfObject());
-                ++counters_.objectsInspected;
-                ++(expired                             ? counters_.objectsExpired
-                   : news == RestoreNews::groupDeleted ? counters_.objectsDeleted
-                                                       : counters_.objectsUpdated);
-            }
-            const Id id = expired                             ? Id::backupExpired
-                          : news == RestoreNews::groupDeleted ? Id::groupDeleted
-                                                              : Id::retentionEvent;
-            return tell<QzcTaskletMsgNamePrompt>(id, [&](auto& message) {
-                message.names = names;
-                message.size = sizeOfObject();
-            });
-        }
+        case RestoreNews::retentionEvent:
+            return changed(news);
         case RestoreNews::archiveDeleteConfirm:
             return askPlain(Id::archiveDeleteConfirm);
         case RestoreNews::backupDeleteConfirm:
@@ -291,56 +263,20 @@ Rc RestoreNewsHandler::handle(RestoreNews news, std::uint64_t count, double elap
             return rc::proceed;
         case RestoreNews::wrongKey:
             return tellNames(Id::wrongKey);
-        case RestoreNews::keyWanted: {
-            const auto message = question<QzcTaskletMsgKey>(Id::restoreKeyWanted);
-            message->names = info_.source;
-            message->keyId = info_.keyId;
-            const Rc answer = tasklet_.ask(message);
-            if (info_.enteredKey) *info_.enteredKey = std::move(message->key);
-            return answer;
-        }
-        case RestoreNews::encryptionNotAuthorized: {
-            {
-                const Lock lock(tasklet_.mutex_);
-                ++counters_.objectsFailed;
-                --counters_.objectsSent;
-            }
-            const auto message = question<QzcTaskletMsgEncNotAuthorized>(Id::encryptionNotAuthorized);
-            message->names = info_.source;
-            (void)tasklet_.ask(message);  // shown until it is answered, whatever the answer
-            return rc::proceed;
-        }
+        case RestoreNews::keyWanted:
+            return keyWanted();
+        case RestoreNews::encryptionNotAuthorized:
+            return encryptionNotAuthorized();
         case RestoreNews::keyCheckSkipped:
             return tellNames(Id::keyCheckSkipped);
-        case RestoreNews::lanFreeStats: {
-            const auto message = question<QzcTaskletMsgLanFreeStats>(Id::lanFreeStats);
-            message->counters = info_.lanFree;
-            const Rc rc = tasklet_.run_.ccPostMsg(message);  // the run adds them up
-            return rc.ok() ? rc::proceed : rc;
-        }
-        case RestoreNews::statusMessage: {
-            {
-                const Lock lock(tasklet_.mutex_);
-                display_.displayBits = 0;
-                display_.statusText = info_.messageText;
-            }
-            return tell<QzcTaskletMsgStatus>(Id::status, [&](auto& message) {
-                message.statusKind = static_cast<std::uint16_t>(StatusKind::text);
-                message.text = info_.messageText;
-                message.number = info_.number;
-                message.largeNumber = info_.largeNumber;
-            });
-        }
+        case RestoreNews::lanFreeStats:
+            return lanFreeStats();
+        case RestoreNews::statusMessage:
+            return statusMessage();
         case RestoreNews::searchFound:
             return searchFound();
-        case RestoreNews::yesNo: {
-            if (!info_.messageText.empty()) {
-                const Lock lock(tasklet_.mutex_);
-                display_.displayBits = 0;
-                display_.statusText = info_.messageText;
-            }
-            return askPlain(Id::yesNo);
-        }
+        case RestoreNews::yesNo:
+            return yesNo();
         case RestoreNews::vmTaskProgress:
             return tell<QzcTaskletMsgVMTaskProgress>(Id::vmTaskProgress, [&](auto& message) {
                 message.progressKind = info_.vmKind;
@@ -555,6 +491,105 @@ Rc RestoreNewsHandler::backupsetVolume() {
     if (!info_.backupsetVolume.name.empty()) return rc::proceed;
     info_.backupsetVolume = {};
     return rc::abortedByUser;
+}
+
+Rc RestoreNewsHandler::mountVolume() {
+    const auto message = question<QzcTaskletMsgWait>(Id::restoreWait);
+    message->names = info_.source;
+    message->volumes = info_.volumes;
+    message->ofRestore = true;
+    message->reason = info_.waitReason;
+    return tasklet_.ask(message);
+}
+
+Rc RestoreNewsHandler::dataLost(RestoreNews news) {
+    {
+        const Lock lock(tasklet_.mutex_);
+        display_.displayBits = 0;
+        ++counters_.objectsFailed;
+    }
+    const bool skipped = news == RestoreNews::dataSkipped;
+    logEvent(skipped ? MessageNumber(14988) : MessageNumber(14035), info_.destination);
+    return tellFailure(skipped ? Id::dataSkipped : Id::dataUnavailable, skipped ? 40 : 14, info_.destination);
+}
+
+Rc RestoreNewsHandler::fileReadonly() {
+    countFailure();
+    logEvent(14007, info_.source);
+    const Rc told = tellFailure(Id::fileReadonly, 106, info_.source);
+    return told == rc::proceed ? restoreAnswer::skipThis : told;
+}
+
+Rc RestoreNewsHandler::changed(RestoreNews news) {
+    const bool expired = news == RestoreNews::backupExpired;
+    const ObjectNames& names = expired ? info_.destination : info_.source;
+    if (expired) tasklet_.audit(1657, names);
+    {
+        const Lock lock(tasklet_.mutex_);
+        tasklet_.show(names, sizeOfObject());
+        ++counters_.objectsInspected;
+        ++(expired                             ? counters_.objectsExpired
+           : news == RestoreNews::groupDeleted ? counters_.objectsDeleted
+                                               : counters_.objectsUpdated);
+    }
+    const Id id = expired                             ? Id::backupExpired
+                  : news == RestoreNews::groupDeleted ? Id::groupDeleted
+                                                      : Id::retentionEvent;
+    return tell<QzcTaskletMsgNamePrompt>(id, [&](auto& message) {
+        message.names = names;
+        message.size = sizeOfObject();
+    });
+}
+
+Rc RestoreNewsHandler::keyWanted() {
+    const auto message = question<QzcTaskletMsgKey>(Id::restoreKeyWanted);
+    message->names = info_.source;
+    message->keyId = info_.keyId;
+    const Rc answer = tasklet_.ask(message);
+    if (info_.enteredKey) *info_.enteredKey = std::move(message->key);
+    return answer;
+}
+
+Rc RestoreNewsHandler::encryptionNotAuthorized() {
+    {
+        const Lock lock(tasklet_.mutex_);
+        ++counters_.objectsFailed;
+        --counters_.objectsSent;
+    }
+    const auto message = question<QzcTaskletMsgEncNotAuthorized>(Id::encryptionNotAuthorized);
+    message->names = info_.source;
+    (void)tasklet_.ask(message);  // shown until it is answered, whatever the answer
+    return rc::proceed;
+}
+
+Rc RestoreNewsHandler::lanFreeStats() {
+    const auto message = question<QzcTaskletMsgLanFreeStats>(Id::lanFreeStats);
+    message->counters = info_.lanFree;
+    const Rc rc = tasklet_.run_.ccPostMsg(message);  // the run adds them up
+    return rc.ok() ? rc::proceed : rc;
+}
+
+Rc RestoreNewsHandler::statusMessage() {
+    {
+        const Lock lock(tasklet_.mutex_);
+        display_.displayBits = 0;
+        display_.statusText = info_.messageText;
+    }
+    return tell<QzcTaskletMsgStatus>(Id::status, [&](auto& message) {
+        message.statusKind = static_cast<std::uint16_t>(StatusKind::text);
+        message.text = info_.messageText;
+        message.number = info_.number;
+        message.largeNumber = info_.largeNumber;
+    });
+}
+
+Rc RestoreNewsHandler::yesNo() {
+    if (!info_.messageText.empty()) {
+        const Lock lock(tasklet_.mutex_);
+        display_.displayBits = 0;
+        display_.statusText = info_.messageText;
+    }
+    return askPlain(Id::yesNo);
 }
 
 }  // namespace zar
