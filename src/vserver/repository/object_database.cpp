@@ -115,12 +115,13 @@ lqDbObjectDatabase::lqDbObjectDatabase(std::u16string path, std::u16string node,
 Rc lqDbObjectDatabase::recount() {
     if (const Rc rc = adoptFileSpaces(); rc.failed()) return rc;
     counters_ = {};
-    std::vector<std::uint64_t> lost;
+    std::vector<std::u16string> lost;
     const Rc rc =
         walk(idPrefix,
-             [&](std::u16string_view, const lqDbRecordHeader&, const Names& names, ByteView bytes) -> Rc {
+             [&](std::u16string_view key, const lqDbRecordHeader&, const Names& names, ByteView bytes) -> Rc {
+                 const bool hasId = !names.empty() && names.front().size() > 1;
                  std::uint64_t id = 0;
-                 for (const char16_t digit : names.empty() ? std::u16string() : names.front().substr(1))
+                 for (const char16_t digit : hasId ? names.front().substr(1) : std::u16string())
                      id = id * 10 + (digit - u'0');
                  counters_.last = std::max(counters_.last, id);
                  ++counters_.count;
@@ -130,14 +131,14 @@ Rc lqDbObjectDatabase::recount() {
                  if (!readRecord(bytes, record)) return rc::dbCorrupt;
                  name.hl = record.content.hl.text;
                  name.ll = record.content.ll.text;
-                 const bool isThere = fileSpaces_.nameOf(record.content.fsid, name.fs).ok() &&
+                 const bool isThere = hasId && fileSpaces_.nameOf(record.content.fsid, name.fs).ok() &&
                                       get(keyOf(name, id).text, object).ok();
-                 if (!isThere) lost.push_back(id);
+                 if (!isThere) lost.emplace_back(key);
                  return {};
              });
     if (rc.failed()) return rc;
-    for (const std::uint64_t id : lost) {
-        if (const Rc deleted = erase(idKey(id).text); deleted.failed()) return deleted;
+    for (const std::u16string& key : lost) {
+        if (const Rc deleted = erase(key); deleted.failed()) return deleted;
         --counters_.count;
     }
     std::vector<LqObjectName> objects;

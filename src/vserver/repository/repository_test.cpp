@@ -206,6 +206,9 @@ TEST_F(RepositoryDatabases, outlivesItsProcessAndDamage) {
     const std::u16string path = u"C:\\repository\\.KrvLqDatabases\\KrvLq__NODE_0000.ObjectsDB.KrvLqDb",
                          fileSpaces = u"C:\\repository\\.KrvLqDatabases\\KrvLq__NODE.FilespacesDB.KrvLqDb";
     with([](vsLqContext::Node& node) {
+        lqDbRecordHeader ofNothing;
+        ofNothing.places = {0, 9};  // a name without a letter
+        EXPECT_EQ(node.objects.dbPut(u"::OBJID::", ofNothing), Rc());
         (void)node.objects.dbClose();
         return node.fileSpaces.dbClose();
     });
