@@ -13,6 +13,7 @@
 #include "base/test_messages.h"
 #include "platform/test_machine.h"
 #include "versions/records.h"
+#include "versions/version_files.h"
 
 namespace zar {
 namespace {
@@ -214,6 +215,23 @@ TEST_F(RepositoryTest, whatCantBeReadIsNotMissing) {
     ASSERT_EQ(all().size(), 1U);
     EXPECT_FALSE(all()[0].isInUse());
     EXPECT_EQ(all()[0].matchingList.at(0).snapshotId, u"set");
+}
+
+// They lie in a folder of the volume.
+TEST(VersionFiles, areReadFromAFilersSnapshot) {
+    TestMachine machine;
+    machine.machine().paths().mapDrive(u'F', machine.linuxPath("filer"));
+    CDataContainer version(u"FSSNAPDC_1", volumes(u"vol1"));
+    version.setProperty(LM_PROVIDER_TYPE, u"11");
+    version.setProperty(LM_BACKUP_OBJNAME, u"F:");
+    version.setProperty(LM_FOLDER, u"\\docs");
+    version.setProperty(LM_SNAPSHOTSET_ID, u"snap1");
+    VersionFiles files;
+    EXPECT_EQ(files.open(version), rc::snapshotGone);
+    machine.write("filer/~snapshot/snap1/docs/letter", "then");
+    ASSERT_EQ(files.open(version), Rc());
+    EXPECT_EQ(files.volumeOf(u"F:\\docs\\letter"), u"F:\\~snapshot\\snap1");
+    EXPECT_EQ(files.volumeOf(u"F:\\other"), u"");
 }
 
 }  // namespace

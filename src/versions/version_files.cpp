@@ -52,9 +52,14 @@ std::u16string versionFolder(const CDataContainer& version) {
 }
 
 Rc VersionFiles::open(const CDataContainer& version) {
+    folder_ = versionFolder(version);
+    if (version.has(LmProperty::LM_PROVIDER_TYPE, u"11")) {  // a filer shows its snapshots beside the files
+        filersSnapshot_ =
+            folder_.substr(0, 2) + u"\\~snapshot\\" + version.getProperty(LmProperty::LM_SNAPSHOTSET_ID);
+        return psFileExists(filersSnapshot_) ? rc::success : rc::snapshotGone;
+    }
     const std::optional<SetRecord> record = setOf(version);
     if (!record) return rc::snapshotGone;
-    folder_ = versionFolder(version);
     return TransWin32Err(snapshots_.open(*record));
 }
 
@@ -62,6 +67,7 @@ std::u16string VersionFiles::volumeOf(std::u16string_view path) const {
     const bool inside =
         path.starts_with(folder_) && (path.size() == folder_.size() || path[folder_.size()] == u'\\');
     if (!inside) return {};
+    if (!filersSnapshot_.empty()) return filersSnapshot_;
     for (const Snapshot& snapshot : snapshots_.snapshots())
         if (path.starts_with(snapshot.volume)) return snapshot.device;
     return {};

@@ -31,6 +31,7 @@ public:
 private:
     SnapshotSet snapshots_;
     std::u16string folder_;
+    std::u16string filersSnapshot_;  // a folder
 };
 
 // A kept set of snapshots, also one that only its disk knows: this machine has it from now on.
