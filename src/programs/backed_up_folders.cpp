@@ -100,7 +100,7 @@ Rc tellWhatThereIs(Client& client, Console& console, const CommandLine& line) {
     for (const std::u16string& folder : folders) console.say("  " + typedPathOf(folder));
     const std::string machine = line.machine.empty() ? "" : toUtf8(line.machine) + ":";
     console.say((restores ? "For example, to a folder beside what is here:\n  zarc restore "
-                          : "What is in one tells, for example:\n  zarc query backup ") +
+                          : "For example, what is in the first:\n  zarc query backup ") +
                 machine + forShell(typedPathOf(folders.front())) + (restores ? " /tmp/old/" : "") +
                 optionsAgain(line));
     return restores ? rc::invalidParameter : rc::success;

@@ -149,6 +149,25 @@ TEST(Catalogue, aKillOnTheLadderLeavesItOldOrNew) {
     EXPECT_EQ(server.open(), Rc());
 }
 
+// --- The clock ---
+
+// A version that ended in the past would be too old to be kept.
+TEST(Catalogue, noVersionEndsBeforeItBegan) {
+    TestProcess process;
+    TestStorageServer server;
+    StorageTestClient client;
+    ASSERT_EQ(client.open(server.commInfo()), Rc());
+    const std::uint32_t fs = client.addFileSpace(u"fs");
+    EXPECT_EQ(client.store(fs, u"\\", u"f", "stored while the clock was ahead"), 0);
+    ObjectCatalogue catalogue;
+    ASSERT_EQ(catalogue.open(u"C:\\storage\\catalogue.db"), Rc());
+    const Seconds ahead = secondsNow() + 1'000'000;
+    ASSERT_EQ(catalogue.sql().run("UPDATE versions SET inserted = ?", ahead), Rc());
+    EXPECT_EQ(client.store(fs, u"\\", u"f", "stored when it had gone back"), 0);
+    Rc rc;
+    EXPECT_EQ(catalogue.sql().value(rc, "SELECT max(ended) FROM versions"), ahead);
+}
+
 // --- Management classes ---
 
 TEST(Catalogue, editedSettingsThinNothing) {

@@ -71,14 +71,16 @@ Rc ObjectChanges::versionsOf(std::int64_t directory, ByteView name, ObjType type
     if (std::ranges::any_of(newRows_, isMeant))
         if (const Rc rc = writeNewRows(); rc.failed()) return rc;
     SqlRows rows = sql_.query(
-        "SELECT id, type, mgmtClass, ended, container, length, flags FROM versions "
+        "SELECT id, type, mgmtClass, ended, container, length, flags, inserted "
+        "FROM versions "
         "WHERE directory = ? AND shortName = ? AND wholeName = ? ORDER BY id DESC",
         directory, shortName(name), name);
     while (rows.next())
         if (sameKind(rows.number<ObjType>(1), type))
             versions.push_back({rows.number<std::uint64_t>(0), rows.number<ObjType>(1),
                                 rows.number<std::uint32_t>(2), rows.number(3), rows.number<std::uint32_t>(4),
-                                rows.number<std::uint64_t>(5), rows.number<std::uint16_t>(6)});
+                                rows.number<std::uint64_t>(5), rows.number<std::uint16_t>(6),
+                                rows.number(7)});
     return rows.result();
 }
 
@@ -148,8 +150,9 @@ Rc ObjectChanges::takeNumber(std::uint64_t& number) {
 
 Rc ObjectChanges::end(Kept& version) {
     if (version.ended != 0) return {};
-    version.ended = now_;
-    return sql_.run("UPDATE versions SET ended = ? WHERE id = ?", now_, version.id);
+    // On a clock that went back it would end in the past, and be too old to be kept at once.
+    version.ended = std::max(now_, version.inserted);
+    return sql_.run("UPDATE versions SET ended = ? WHERE id = ?", version.ended, version.id);
 }
 
 Rc ObjectChanges::endActive(std::int64_t directory, const ObjectKey& name) {
@@ -208,8 +211,8 @@ Rc ObjectChanges::insert(const NewVersion& version, std::uint64_t& id) {
         return sql_.run("INSERT INTO archives VALUES(?, ?, ?, ?, 0)", id, archive->description,
                         archive->lastDay, archive->daysAfterEvent);
     }
-    versions_.insert(versions_.begin(),
-                     {id, version.name.type, version.mgmtClass, 0, stream.container, stream.length, flags});
+    versions_.insert(versions_.begin(), {id, version.name.type, version.mgmtClass, 0, stream.container,
+                                         stream.length, flags, now_});
     return thin(versions_);
 }
 
@@ -229,7 +232,7 @@ Rc ObjectChanges::expire(const ObjectKey& name) {
     for (Kept& version : versions_) {
         if (version.ended != 0) continue;
         if (const Rc rc = end(version); rc.failed()) return rc;
-        description.ended(version.id, version.container, now_);
+        description.ended(version.id, version.container, version.ended);
     }
     return thin(versions_);
 }
@@ -277,7 +280,7 @@ Rc ObjectChanges::rename(const ObjectKey& name, ByteView newHl, ByteView newLl, 
     for (Kept& there : versions_) {
         if (!bringsActive || there.ended != 0) continue;
         if (const Rc rc = end(there); rc.failed()) return rc;
-        description.ended(there.id, there.container, now_);
+        description.ended(there.id, there.container, there.ended);
     }
     for (const Kept& version : moved) {
         const Rc rc = sql_.run("UPDATE versions SET directory = ?, name = ? WHERE id = ?", to,

@@ -113,6 +113,7 @@ private:
         std::uint32_t container = 0;
         std::uint64_t length = 0;
         std::uint16_t flags = 0;
+        Seconds inserted = 0;
     };
     struct NewRow {
         std::int64_t directory = 0;
