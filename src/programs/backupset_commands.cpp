@@ -136,6 +136,10 @@ Rc makeBackupSet(Client& client, Console& console, const CommandLine& line) {
     Rc rc = set.begin(path, volumeSize);
     if (rc.ok()) rc = set.takeAll(*session, wanted);
     if (rc.ok()) rc = set.commit();
+    if (rc == rc::limitReached)
+        console.fail(
+            formatNarrow("The set would need more than %zu files, and was not made. A larger -size helps.",
+                         BackupSetFile::mostVolumes));
     if (rc.failed()) return rc;
     for (const std::string& text : set.describe()) console.say(text);
     if (!set.isWhole()) console.noteLeftOut();

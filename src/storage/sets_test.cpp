@@ -109,6 +109,21 @@ protected:
 
 }  // namespace
 
+TEST_F(BackupSets, haveNoMoreVolumesThanCanBeAskedFor) {
+    TestStorageServer server;
+    StorageTestClient client;
+    ASSERT_EQ(client.open(server.commInfo()), Rc());
+    ASSERT_EQ(client.store(client.addFileSpace(fsName), u"\\", u"f", std::string(600, 'x')), 0);
+    ASSERT_EQ(OpenSess(*session_), Rc());
+    const fileSpec_t spec = everything();
+    BackupSetFile set;
+    ASSERT_EQ(set.begin(u"C:\\small", 2), Rc());
+    ASSERT_EQ(set.add(*session_, {.spec = spec, .objType = ObjType::file, .lastRequested = 1}), Rc());
+    EXPECT_EQ(set.commit(), rc::limitReached);
+    EXPECT_FALSE(isBackupSet(u"C:\\small"));
+    CloseSess(*session_);
+}
+
 TEST_F(BackupSets, areReadWithoutTheServerThatMadeThem) {
     makeSet(u"C:\\one.set");
     std::map<std::u16string, std::string> found, wanted = contents_;

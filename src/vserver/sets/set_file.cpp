@@ -51,6 +51,7 @@ Rc BackupSetFile::begin(std::u16string_view path, std::uint64_t volumeSize) {
 }
 
 Rc BackupSetFile::beginVolume() {
+    if (volumes_.size() == mostVolumes) return rc::limitReached;
     const std::u16string path = volumeOfSet(path_, volumes_.size() + 1);
     // Beside an older set such a file belongs to it; else it is somebody's.
     if (!replaces_ && psFileExists(path)) return rc::alreadyExists;

@@ -36,8 +36,9 @@ class BackupSetFile {
 public:
     // Why no set can stand there: a set takes the place of an older one, and of nothing else.
     static std::string refusal(std::u16string_view path);
+    static constexpr std::size_t mostVolumes = 255;  // who reads them asks for each by a number of one byte
     // For its owner alone: nothing protects what is in it. Where no file may be larger than
-    // `volumeSize`, it goes on in others beside it.
+    // `volumeSize`, it goes on in others beside it; rc::limitReached when they would be too many.
     Rc begin(std::u16string_view path, std::uint64_t volumeSize = 0);
 
     // What is below these names, all as it was at one moment. Another node's only for who
