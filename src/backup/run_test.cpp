@@ -475,7 +475,7 @@ protected:
     Rc backUp(Files& files) {
         QzcBackupController::Run run = settings(10);
         run.sharedSess = session;
-        run.consumersOwnSession = true;  // on the shared one, files go whole
+        run.consumersOwnSession = true;
         run.tick = 5ms;
         return this->run(files, 1, run);
     }

@@ -34,7 +34,7 @@ class ChunksUnderWay {
 
 public:
     // Who is silent for so long is not waited for: its server may have it wait for us.
-    explicit ChunksUnderWay(std::chrono::milliseconds patience = std::chrono::seconds(60))
+    explicit ChunksUnderWay(std::chrono::milliseconds patience = std::chrono::minutes(5))
         : patience_(patience) {}
     ChunksUnderWay(const ChunksUnderWay&) = delete;
     ChunksUnderWay& operator=(const ChunksUnderWay&) = delete;
