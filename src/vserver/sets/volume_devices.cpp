@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include "base/ebcdic.h"
+#include "base/format.h"
+#include "base/log_file.h"
 #include "base/messages.h"
 #include "base/trace.h"
 #include "platform/errors.h"
@@ -12,7 +14,8 @@
 namespace zar {
 namespace {
 
-constexpr Rc cannotOpen{112}, noTape{4203}, cannotRewind{4204}, cannotRead{4206}, wrongLabel{4207};
+constexpr Rc cannotOpen{112}, noTape{4203}, cannotRewind{4204}, fileFailed{4205}, cannotRead{4206},
+    wrongLabel{4207};
 
 }  // namespace
 
@@ -32,7 +35,10 @@ Rc QzcPvrFileObj::devGoToHomePosition() {
 }
 
 Rc QzcPvrFileObj::devRead(std::span<std::uint8_t> room, std::size_t& got) {
-    if (const Rc rc = psFileReadFull(file_, room, got); rc.failed()) return rc;
+    if (const Rc rc = psFileReadFull(file_, room, got); rc.failed()) {
+        (void)errorLogWrite(formatNarrow("Error %d reading from backup set file\n", rc));
+        return fileFailed;
+    }
     next_ += got;
     return got == 0 ? rc::finished : rc::success;
 }
