@@ -24,6 +24,9 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr Rc notSignedOn{113};
+// For each step of somebody who asks: he may run on a busy machine, and others wait behind him for
+// twice as long.
+constexpr auto patience = 5s;
 
 // How a command ended, as whoever asked gets it.
 struct Outcome {
@@ -141,7 +144,7 @@ public:
         if (const Rc rc = inbound_.create(name_); rc.failed()) return rc;
         // A wait for somebody ends at once when somebody comes.
         const std::stop_callback wake(threadStopToken(), [this] { knock(); });
-        inbound_.whenSilent(1500ms, noLonger);  // others wait behind who says nothing
+        inbound_.whenSilent(patience, noLonger);
         for (bool goesOn = true; goesOn && !threadStopRequested();) {
             const Rc rc = inbound_.accept(1h);
             if (rc == Rc(ERROR_SEM_TIMEOUT)) continue;
@@ -170,10 +173,11 @@ private:
         if (first->is<verb::ClientTraceShutdown>()) return false;
         const std::u16string name = tracePipeName(TracePipe::out, GetCurrentProcessId());
         PipeTransport answers;
-        if (!WaitNamedPipeW(name.c_str(), 1000) || answers.open(name, true).failed() ||
+        constexpr auto milliseconds = static_cast<DWORD>(std::chrono::milliseconds(patience).count());
+        if (!WaitNamedPipeW(name.c_str(), milliseconds) || answers.open(name, true).failed() ||
             !answers.isPartnerTrusted())
             return true;
-        answers.limitWrites(1s);
+        answers.limitWrites(1s);  // the engine's end waits for it
 
         verb::ClientTraceSignOnResp greeting;
         greeting.party.type = traceParty();
