@@ -561,7 +561,12 @@ TEST_F(Receiving, withstandsAnyVerbs) {
     std::mt19937 random(7);
     const std::string content = someText(20000);
     keys_.add(Secret("right"), true);
-    for (int round = 0; round < 400; ++round) {
+#ifdef __SANITIZE_THREAD__
+    constexpr int rounds = 50;  // each is slow here, and damaged bytes are the address sanitizer's matter
+#else
+    constexpr int rounds = 400;
+#endif
+    for (int round = 0; round < rounds; ++round) {
         const Way way{.name = "",
                       .markers = random() % 2 == 0,
                       .compressed = random() % 2 == 0,
