@@ -102,8 +102,13 @@ TEST(Engine, startsAThousandTimes) {
     for (int i = 0; i < 100; ++i) turn();
     const std::size_t descriptors = openDescriptors(), running = threads(), pages = residentPages();
     const auto begin = std::chrono::steady_clock::now();
-    for (int i = 0; i < 900; ++i) turn();
-    const auto each = (std::chrono::steady_clock::now() - begin) / 900;
+#ifdef __SANITIZE_THREAD__
+    constexpr int more = 100;  // each is slow here
+#else
+    constexpr int more = 900;
+#endif
+    for (int i = 0; i < more; ++i) turn();
+    const auto each = (std::chrono::steady_clock::now() - begin) / more;
     RecordProperty("startAndStopMicroseconds",
                    static_cast<int>(std::chrono::duration_cast<std::chrono::microseconds>(each).count()));
     EXPECT_LE(openDescriptors(), descriptors);
