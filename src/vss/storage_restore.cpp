@@ -7,8 +7,11 @@
 #include "base/log_file.h"
 #include "base/messages.h"
 #include "base/trace.h"
+#include "disks/disk_mapper.h"
+#include "disks/nas_volumes.h"
 #include "disks/volume_map_file.h"
 #include "platform/path_map.h"
+#include "platform/registry.h"
 #include "platform/text.h"
 #include "session/password_utilities.h"
 #include "settings/current_options.h"
@@ -36,7 +39,13 @@ enum class StorageKind : std::uint8_t {
     filer = snapshotBy::filer,
     zyl = snapshotBy::zyl,
 };
-constexpr std::u16string_view filerDisksHost = u"filer";  // as machines know it
+
+// As machines know it, unless the client's registry key has another name.
+std::u16string filerDisksHost() {
+    return registryText(HKEY_LOCAL_MACHINE, u"SOFTWARE\\OKV\\VELK\\CurrentVersion\\BackupClient",
+                        u"FilerDisksHost")
+        .value_or(u"filer");
+}
 
 bool putLogin(HWSnapProvider_t& connection, std::u16string_view server, std::u16string_view user,
               const Secret& secret) {
@@ -54,7 +63,7 @@ public:
         : kind_(kind),
           volumes_(version.matchingList),
           folder_(versionFolder(version)),
-          server_(kind == StorageKind::filerDisks ? std::u16string(filerDisksHost)
+          server_(kind == StorageKind::filerDisks ? filerDisksHost()
                                                   : version.getProperty(LmProperty::LM_FILER)),
           volumeMap_(volumeMapFile(version.getProperty(LmProperty::LM_SNAPSHOTSET_ID))) {}
 
@@ -78,6 +87,7 @@ private:
     Rc rpCheckAddSnapList();
     Rc verify() const;
     Rc revertByPlugin();
+    Rc revertNetworkDrive();
     std::vector<LunPair> pairs() const;
     std::u16string joined(std::u16string krvSnapVolumeList_t::*side) const;
 
@@ -225,6 +235,7 @@ Rc StorageRestore::verify() const {
 }
 
 Rc StorageRestore::revert() {
+    if (kind_ == StorageKind::filer) return revertNetworkDrive();
     if (snapProvider_) return revertByPlugin();
     if (kind_ == StorageKind::zyl) return vssZYLSnapRestore(pairs());
     const Rc rc = vssOKVSnapRestore(pairs(), RevertStep::revert);
@@ -249,6 +260,24 @@ Rc StorageRestore::revertByPlugin() {
     (void)errorLogWrite(
         nlMsgTextW(5263, name(), reason.empty() ? formatText(u"startSnapshot() failed, rc=%d", rc) : reason));
     return providerFailed;
+}
+
+// Nobody works with it meanwhile. It comes back whatever becomes of the volume.
+Rc StorageRestore::revertNetworkDrive() {
+    const std::u16string drive = folder_.substr(0, 2);
+    NasVolume share;
+    (void)nsGetNasVolumeInfo(false, drive, share);
+    if (share.filer.empty()) return revertByPlugin();  // mounted by the system
+    const std::u16string mountPoint = u"\\\\" + share.filer + u'\\' + share.exportedPath;
+    PsDiskMapper mapper;
+    if (const Rc rc = mapper.dmRemoteUnmount(drive); rc.failed())
+        return vssFailed("UncfgNasVolumesBeforeSnapRestore",
+                         formatText(u"dmUnmount() failed for mount point '%s'", mountPoint), rc);
+    FirstFailure result;
+    result.note(revertByPlugin());
+    if (const Rc rc = mapper.dmRemoteMount(mountPoint, drive); rc.failed())
+        result.note(vssFailed("CfgNasVolumesAfterSnapRestore", u"dmNasMount() failed", rc));
+    return result.result();
 }
 
 std::vector<LunPair> StorageRestore::pairs() const {

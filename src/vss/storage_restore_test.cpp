@@ -7,7 +7,9 @@
 #include "base/current.h"
 #include "base/test_messages.h"
 #include "disks/volume_map_file.h"
+#include "platform/errors.h"
 #include "platform/libraries.h"
+#include "platform/network.h"
 #include "platform/registry.h"
 #include "platform/test_machine.h"
 #include "platform/text.h"
@@ -56,6 +58,22 @@ std::int16_t start(std::uint32_t handle, SnapInformation* information) {
     putText(information->volumeName, script->copied[handle - 1]);
     return script->starts;
 }
+
+// Drive D: is a share of a filer. What happens to it is remembered among what the plug-in does.
+struct NetworkDrive : NetworkTable {
+    std::vector<Connection> connections() override { return {{u"D:", u"\\\\filer1\\vol1"}}; }
+    DWORD disconnect(std::u16string_view drive) override {
+        if (isInUse) return ERROR_BUSY;
+        script->copied.push_back(u"without " + std::u16string(drive));
+        return 0;
+    }
+    DWORD connect(const Connection& drive) override {
+        script->copied.push_back(drive.local + u" is " + drive.remote);
+        return 0;
+    }
+    bool isInUse = false;
+};
+
 const LibraryFunction functions[] = {exported("piQueryApp", describe), exported("piSnapshotInit", begin),
                                      exported("krvInitializeSnapshot", initialise),
                                      exported("krvStartSnapshot", start)};
@@ -84,6 +102,13 @@ protected:
         std::filesystem::create_directories(folder);
         std::ofstream(folder + "/provider")
             << "provider " << provider << "\ntype hardware\nversion " << version << "\n";
+    }
+    static void set(std::u16string_view path, const WCHAR* name, DWORD type, const void* value, DWORD size) {
+        HKEY key = nullptr;
+        DWORD error = 0;
+        ASSERT_TRUE(RegCreatePathEx(HKEY_LOCAL_MACHINE, path, key, error));
+        EXPECT_TRUE(setRegValue(key, name, value, type, size, error));
+        RegCloseKey(key);
     }
     static std::unique_ptr<StorageRevert> storage(std::u16string type) {
         krvSnapVolumeList_t volume;
@@ -162,19 +187,11 @@ TEST_F(StorageRestoreTest, aPluginDoesItWhereTheProviderIsTooOld) {
     ASSERT_TRUE(table.add(u"C:\\piArray.dll"));
     EXPECT_EQ(prepared(u"10"), 665) << "nobody knows how to reach the storage system";
 
-    HKEY key = nullptr;
-    DWORD error = 0;
-    ASSERT_TRUE(RegCreatePathEx(
-        HKEY_LOCAL_MACHINE, u"SOFTWARE\\OKV\\OKV Pellucid QZN Hardware Provider for VSS VDS", key, error));
-    const auto write = [&](const char16_t* name, std::u16string_view text) {
-        EXPECT_TRUE(setRegValue(key, name, std::u16string(text).c_str(), REG_SZ,
-                                static_cast<DWORD>(text.size() + 1) * 2, error));
-    };
-    write(u"cimomHost", u"array1");
-    write(u"username", u"anna");
+    constexpr std::u16string_view agent = u"SOFTWARE\\OKV\\OKV Pellucid QZN Hardware Provider for VSS VDS";
     const DWORD port = 5989;
-    EXPECT_TRUE(setRegValue(key, u"cimomPort", &port, REG_DWORD, sizeof port, error));
-    RegCloseKey(key);
+    set(agent, u"cimomHost", REG_SZ, u"array1", sizeof u"array1");
+    set(agent, u"username", REG_SZ, u"anna", sizeof u"anna");
+    set(agent, u"cimomPort", REG_DWORD, &port, sizeof port);
     clientOptions options = *options_.read();
     options.qcmaPassword = Secret("geheim");
     options_.publish(options);
@@ -225,6 +242,37 @@ TEST_F(StorageRestoreTest, filersArePassedWhatIsStoredForThem) {
         EXPECT_EQ(script_.copied, c.copied);
         EXPECT_EQ(script_.how, c.how);
     }
+    set(u"SOFTWARE\\OKV\\VELK\\CurrentVersion\\BackupClient", u"FilerDisksHost", REG_SZ, u"filer1",
+        sizeof u"filer1");
+    ASSERT_EQ(prepared(u"8"), 0);
+    EXPECT_EQ(script_.server, u"filer1");
+}
+
+TEST_F(StorageRestoreTest, aFilersDriveIsNotConnectedMeanwhile) {
+    PasswordFile passwords(u"C:\\");
+    const Present<PasswordFile> passwordsPresent(passwords);
+    EXPECT_EQ(pswdFSetOtherPswd(StoredKind::filer, u"filer1", {u"anna", Secret("geheim")}), Rc());
+    PluginTable table;
+    const Present<PluginTable> present(table);
+    const LibraryInPlace library(u"piArray.dll", functions);
+    ASSERT_TRUE(table.add(u"C:\\piArray.dll"));
+    NetworkDrive drive;
+    const Present<NetworkTable> drivePresent(drive);
+    for (const bool works : {true, false}) {
+        script_.copied.clear();
+        script_.starts = works ? 0 : 24;
+        const auto restore = storage(u"11");
+        ASSERT_EQ(restore->prepare(directory_), Rc());
+        EXPECT_EQ(restore->revert(), works ? Rc() : Rc(6052));
+        EXPECT_EQ(script_.copied,
+                  (std::vector<std::u16string>{u"without d:", u"copy>D:", u"d: is \\\\filer1\\vol1"}));
+    }
+    script_.copied.clear();
+    drive.isInUse = true;
+    const auto restore = storage(u"11");
+    ASSERT_EQ(restore->prepare(directory_), Rc());
+    EXPECT_TRUE(restore->revert().failed());
+    EXPECT_TRUE(script_.copied.empty());
 }
 
 TEST_F(StorageRestoreTest, providersAreKnownByTheirIds) {
