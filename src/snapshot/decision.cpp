@@ -96,10 +96,8 @@ Rc checkFiler(baSpec& spec, ClientCorrEntry& entry) {
         : entry.nasValue != 0 || testFlag(TEST_SNAPDIFFCMODEVOLPREFIX)
             ? FilerVolume::whole
             : scIsNasQtree(entry.info.fsTypeCode == nfs, entry.remoteVolume, entry.exportedPath);
-    if (kind == FilerVolume::whole) {
-        own.provider = filerProvider;
-        return {};
-    }
+    if (kind == FilerVolume::whole) own.provider = filerProvider;
+    if (kind == FilerVolume::whole || isLocal(own.destination)) return {};
     if (kind == FilerVolume::invalid) {
         (void)errorLogWrite(nlMsgTextW(5263, "baHandleSnapshotPreProcess", "scIsNasQtree"));
         return refuseSnapDiff(spec, u"SnapDiff_Not_Supported");
@@ -162,7 +160,7 @@ bool baAllowSnapshot(baSpec& spec, SessionObject& session) {
     SnapshotRequest& own = spec.extras.get<SnapshotRequest>();
     if (spec.fileSpec.systemObject || !canBeRead(spec)) return false;
     Choice choice{own.provider, true};
-    if (needsSnapshot(own)) choice.provider = SnapshotProvider::vss;
+    if (needsSnapshot(own) && own.provider != filerProvider) choice.provider = SnapshotProvider::vss;
     if (choice.provider == SnapshotProvider::none) choice = chosenBy(*session.options(), spec);
     // Without a wish a snapshot is taken where one can be had.
     if (!choice.isWish) choice.provider = SnapshotProvider::vss;
@@ -189,12 +187,13 @@ bool baAllowSnapshot(baSpec& spec, SessionObject& session) {
     return fits;
 }
 
-Rc baHandleSnapshotPreProcess(const std::shared_ptr<RunSnapshots>& run, baSpec& spec,
-                              SessionObject& session) {
+Rc baHandleSnapshotPreProcess(std::shared_ptr<RunSnapshots> run, baSpec& spec, SessionObject& session) {
     SnapshotRequest& own = spec.extras.get<SnapshotRequest>();
     own.provider = SnapshotProvider::none;
     const bool wantsDifferences = spec.opType == RequestType::snapDiff;
-    const ClientCorrEntryPtr entry = wantsDifferences || testFlag(TEST_NASOFS) ? fileSpaceOf(spec) : nullptr;
+    const bool mayStayAtFiler = isLocal(own.destination) && !own.requestor;
+    const bool asksFiler = wantsDifferences || mayStayAtFiler || testFlag(TEST_NASOFS);
+    const ClientCorrEntryPtr entry = asksFiler ? fileSpaceOf(spec) : nullptr;
     if (entry)
         if (const Rc rc = checkFiler(spec, *entry); rc.failed()) return rc;
     if (wantsDifferences && own.provider != filerProvider) {
@@ -209,6 +208,7 @@ Rc baHandleSnapshotPreProcess(const std::shared_ptr<RunSnapshots>& run, baSpec& 
             nlPrintf(11487, snapshotProviderText(chosen), spec.fileSpec.fs);
         return {};
     }
+    if (own.provider == filerProvider) run = std::make_shared<RunSnapshots>();  // with a plug-in of its own
     if (const Rc rc = BaInitSnapshotProvider(run->manager, spec); rc.failed()) {
         own.provider = SnapshotProvider::none;
         return wantsDifferences ? refuseSnapDiff(spec, u"SnapDiff_Api_NotAvailable") : rc;
@@ -221,7 +221,7 @@ Rc baHandleSnapshotPreProcess(const std::shared_ptr<RunSnapshots>& run, baSpec& 
         own.volumes.push_back(std::move(volume));
     }
     if (const Rc rc = registerVolumes(*run, spec); rc.failed()) return rc;
-    own.run = run;
+    own.run = std::move(run);
     return {};
 }
 

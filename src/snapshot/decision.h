@@ -9,7 +9,7 @@ namespace zar {
 
 // On the submitting thread. Puts the request's volumes among those of the run. 0 also when it goes on
 // without a snapshot; rc::refused when it can't run without one, and the request knows why.
-Rc baHandleSnapshotPreProcess(const std::shared_ptr<RunSnapshots>& run, baSpec& spec, SessionObject& session);
+Rc baHandleSnapshotPreProcess(std::shared_ptr<RunSnapshots> run, baSpec& spec, SessionObject& session);
 
 // Whether the request is to use a snapshot; sets its provider.
 bool baAllowSnapshot(baSpec& spec, SessionObject& session);

@@ -23,6 +23,7 @@
 #include "status/tasklet_messages.h"
 #include "storage/test_server.h"
 #include "system/operands.h"
+#include "versions/policy_manager.h"
 #include "wire/backup_verbs.h"
 
 namespace zar {
@@ -92,6 +93,28 @@ std::int16_t initialise(SnapVolumeRecord*, SnapOptionsRecord*, std::uint32_t, st
     *handle = 1;
     return 0;
 }
+
+// Its name is then the newest.
+fs::path takeSnapshot() {
+    filer->newest = toUtf16("snap" + std::to_string(++filer->snapshots));
+    const fs::path newest = filer->volume / "~snapshot" / filer->newest;
+    fs::create_directories(newest);
+    for (const auto& [path, content] : contentOf(filer->volume))
+        if (content == "folder")
+            fs::create_directory(newest / path);
+        else
+            fs::copy(filer->volume / path, newest / path);
+    fs::last_write_time(newest, fs::last_write_time(filer->volume));
+    for (const auto& [path, content] : contentOf(newest))
+        fs::last_write_time(newest / path, fs::last_write_time(filer->volume / path));
+    return newest;
+}
+std::int16_t start(std::uint32_t, SnapInformation* information) {
+    EXPECT_TRUE(filer->isStopped);
+    (void)takeSnapshot();
+    putText(information->volumeName, filer->newest);
+    return 0;
+}
 std::int16_t act(std::uint32_t, SnapActionRecord* asked, SnapResultRecord* answer) {
     filer->actions.push_back(asked->action);
     if (asked->action == 3) {
@@ -118,23 +141,12 @@ std::int16_t act(std::uint32_t, SnapActionRecord* asked, SnapResultRecord* answe
     if (filer->compares != 0) return filer->compares;
     const auto& request = *static_cast<const SnapDiffRequest*>(asked->request);
     auto& response = *static_cast<SnapDiffResponse*>(answer->response);
-    const fs::path snapshots = filer->volume / "~snapshot";
-    filer->newest = toUtf16("snap" + std::to_string(++filer->snapshots));
-    const fs::path newest = snapshots / filer->newest;
-    fs::create_directories(newest);
-    for (const auto& [path, content] : contentOf(filer->volume))
-        if (content == "folder")
-            fs::create_directory(newest / path);
-        else
-            fs::copy(filer->volume / path, newest / path);
-    fs::last_write_time(newest, fs::last_write_time(filer->volume));
-    for (const auto& [path, content] : contentOf(newest))
-        fs::last_write_time(newest / path, fs::last_write_time(filer->volume / path));
+    const fs::path newest = takeSnapshot();
     response.snapshotName = filer->newest.c_str();
     response.snapshotTime = static_cast<std::uint64_t>(filer->snapshots);
     response.snapshotType = asked->action == 1;
     if (asked->action == 1)
-        response.changeList = compare(request, snapshots / request.baseSnapshot, newest).release();
+        response.changeList = compare(request, newest.parent_path() / request.baseSnapshot, newest).release();
     return 0;
 }
 
@@ -152,6 +164,7 @@ const LibraryFunction functions[] = {
     exported("piSnapshotInit", &init),
     exported("krvInitializeSnapshot", &initialise),
     exported("krvPreStartSnapshot", &before),
+    exported("krvStartSnapshot", &start),
     exported("krvSnapshotAction", &act),
     exported("krvPostStartSnapshot", &after),
 };
@@ -174,6 +187,7 @@ protected:
         EXPECT_TRUE(process_.machine.machine().setComputerName(u"PC1"));
         clientOptions options;
         options.stagingDirectory = u"C:\\staging";
+        options.vssAltStagingDir = u"C:\\versions";
         options_.publish(options);
         EXPECT_TRUE(table_.add(u"filer.dll"));
         differences_.join(kinds_, restores_);
@@ -202,19 +216,24 @@ protected:
         std::ofstream(path) << content;
     }
 
-    // How many objects the server got.
-    int backUp(std::u16string_view what = u"F:\\*", std::u16string_view exported = u"/vol/vol1") {
+    static std::shared_ptr<SessionObject> logOn() {
         clientOptions options;
         options.commMethod = CommMethod::tsMem;
         options.nodeName = TestStorageServer::node;
         options.password = Secret(TestStorageServer::password);
         options.commRestartDuration = 0;
-        const auto session = new_SessionObject(std::make_shared<OptionSet>(options));
+        std::shared_ptr<SessionObject> session = new_SessionObject(std::make_shared<OptionSet>(options));
         EXPECT_EQ(checkSession(*session, CheckFor::options), Rc());
+        return session;
+    }
 
+    // How many objects the server got.
+    int backUp(std::u16string_view what = u"F:\\*", std::u16string_view exported = u"/vol/vol1") {
+        const std::shared_ptr<SessionObject> session = logOn();
         fileSpec_t names;
         EXPECT_EQ(parseBackOperand(what, names), Rc());
-        baSpec spec = baInitSpec(names, RequestType::snapDiff);
+        baSpec spec = baInitSpec(names, stays_ ? RequestType::selective : RequestType::snapDiff);
+        if (stays_) spec.extras.get<SnapshotRequest>().destination = BackupDest::local;
         spec.allNames = spec.subdirs = true;
         spec.subPath = names.hl.size() > 1;
         spec.procRoot = spec.fullFs = !spec.subPath;
@@ -273,6 +292,7 @@ protected:
     TestStorageServer server_;
     std::u16string filerName_ = u"filer1";
     bool isShare_ = false;
+    bool stays_ = false;  // the snapshot is the backup
     WantedSnapshots wish_;
     Rc result_;
     std::string said_;
@@ -358,6 +378,41 @@ TEST_F(FilerBackups, sayWhyTheyCannotBe) {
     EXPECT_TRUE(isNoted_);
     EXPECT_EQ(filer_.name, filerName_);
     EXPECT_EQ(filer_.user, user);
+}
+
+// It also says for how long.
+TEST_F(FilerBackups, stayWithTheFilerAsVersions) {
+    const auto versions = [] {
+        std::vector<CDataContainer> found;
+        EXPECT_EQ(CLocalPolicyManager().lpmQuery(found), Rc());
+        std::string snapshots;
+        for (const CDataContainer& version : found) {
+            EXPECT_EQ(version.getProperty(LmProperty::LM_PROVIDER_TYPE), u"11");
+            EXPECT_EQ(version.getProperty(LmProperty::LM_FILER), u"filer1");
+            snapshots += toUtf8(version.getProperty(LmProperty::LM_SNAPSHOTSET_ID)) + "\n";
+        }
+        return snapshots;
+    };
+    stays_ = true;
+    for (int i = 0; i < 4; ++i) {
+        CLocalPolicyManager manager;
+        const Present<LocalSnapshots> present(manager);
+        EXPECT_EQ(backUp(), 2) << "the server hears of the version, and gets no files";
+        EXPECT_EQ(result_, Rc()) << said_;
+    }
+    const std::string place = "\\\\pc1\\f$\\~snapshot\\";
+    const std::string all = place + "snap1\n" + place + "snap2\n" + place + "snap3\n" + place + "snap4\n";
+    EXPECT_EQ(versions(), all);
+
+    const fs::path snapshots = filer_.volume / "~snapshot", away = filer_.volume / "away";
+    fs::remove_all(snapshots / "snap1");
+    fs::remove_all(snapshots / "snap3");
+    fs::rename(snapshots, away);
+    EXPECT_EQ(CLocalPolicyManager().lpmPerformReconcile(*logOn()), Rc());
+    EXPECT_EQ(versions(), all);
+    fs::rename(away, snapshots);
+    EXPECT_EQ(CLocalPolicyManager().lpmPerformReconcile(*logOn()), Rc());
+    EXPECT_EQ(versions(), place + "snap2\n" + place + "snap4\n");
 }
 
 TEST_F(FilerBackups, findTheVolumeBehindAShare) {

@@ -19,7 +19,6 @@ namespace zar {
 namespace {
 
 constexpr Rc nobodyKeepsThem{115};
-constexpr std::uint8_t ofFiler = 11;
 
 // These providers keep snapshots on disks of their own.
 constexpr bool snapIsPersistentProviderType(std::uint8_t type) {
@@ -128,10 +127,10 @@ Rc baCreateLocalBackup(SessionObject& session, const baSpec& spec) {
         krvSnapVolumeList_t volume;
         volume.sourceName = volume.volumeName = entry.volumeName;
         volume.targetName = entry.snapshotPath;
-        volume.snapshotName = entry.snapshotName;
+        volume.snapshotName = keptSetOf(entry);
         volume.snapshotId = id;
         volume.providerType = entry.providerType;
-        if (snapIsPersistentProviderType(volume.providerType) && volume.providerType != ofFiler)
+        if (snapIsPersistentProviderType(volume.providerType))
             if (const Rc rc = createSnapVolMapToFile(volume); rc.failed()) return rc;
         volumes.insert(volumes.begin(), std::move(volume));
     }

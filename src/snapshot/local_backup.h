@@ -3,6 +3,7 @@
 
 #include "backup/backup_spec.h"
 #include "session/session.h"
+#include "snapshot/provider_types.h"
 #include "snapshot/request_snapshot.h"
 
 namespace zar {
@@ -12,6 +13,11 @@ Rc CreateSpaceForSnapshot(SessionObject& session, const baSpec& spec);
 
 // After it, before the file space is walked: for requests whose destination is local, too.
 Rc baCreateLocalBackup(SessionObject& session, const baSpec& spec);
+
+// By which a version knows the snapshots that it rests on. A filer's names are unique in one volume only.
+inline const std::u16string& keptSetOf(const snapVolEntry& volume) {
+    return volume.providerType == snapshotBy::filer ? volume.snapshotPath : volume.snapshotName;
+}
 
 // What is kept agrees with the server, unless the caller has seen to that.
 Rc PrepareForSnapshotQuery(SessionObject& session, bool skipReconcile);

@@ -5,6 +5,7 @@
 #include "backup/object_news.h"
 #include "base/current.h"
 #include "snapshot/decision.h"
+#include "snapshot/local_backup.h"
 #include "snapshot/shadow_plugin.h"
 #include "snapshot/taking.h"
 
@@ -36,12 +37,10 @@ std::shared_ptr<RunSnapshots> SnapshotStep::runOf(const baSpec& spec) {
 Rc SnapshotStep::queued(baSpec& spec, SessionObject& session) {
     const auto* const differences = spec.extras.find<DifferenceRequest>();
     const bool isItsOwn = differences && !differences->existing.empty();  // no other request reads that one
-    if (spec.opType != RequestType::snapDiff)
-        return baHandleSnapshotPreProcess(isItsOwn ? std::make_shared<RunSnapshots>() : runOf(spec), spec,
-                                          session);
-    // A filer's volume has a plug-in of its own. What stands against it is told when its turn comes.
-    (void)baHandleSnapshotPreProcess(std::make_shared<RunSnapshots>(), spec, session);
-    spec.opType = RequestType::incremental;
+    const Rc rc =
+        baHandleSnapshotPreProcess(isItsOwn ? std::make_shared<RunSnapshots>() : runOf(spec), spec, session);
+    if (spec.opType != RequestType::snapDiff) return rc;
+    spec.opType = RequestType::incremental;  // what stands against it is told when its turn comes
     return {};
 }
 
@@ -72,7 +71,7 @@ void SnapshotStep::noted(txnConCtx&, const funcSpecInfo& funcSpec) {
     const auto* const own = funcSpec.request.extras.find<SnapshotRequest>();
     if (!own || own->destination != BackupDest::both || own->volumes.empty()) return;
     if (LocalSnapshots* const kept = current<LocalSnapshots>())
-        (void)kept->lpmCommitBackupRegistration(own->volumes.front().snapshotName);
+        (void)kept->lpmCommitBackupRegistration(keptSetOf(own->volumes.front()));
 }
 
 }  // namespace zar

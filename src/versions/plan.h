@@ -51,8 +51,8 @@ struct LocalPolicy {
     std::optional<std::uint32_t> days;
 };
 
-// Which versions of the same files are too many, the oldest first. The newest one stays, and so does
-// one that somebody looks at.
+// Which versions of the same files are too many, the oldest first. The newest one stays, and so do
+// one that somebody looks at and those of filers.
 std::vector<std::u16string> planExpiry(const std::vector<CDataContainer>& containers,
                                        const LocalPolicy& policy, const CDataContainer& likeThis,
                                        dsDate today);

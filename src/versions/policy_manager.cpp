@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "base/dates.h"
+#include "base/files.h"
 #include "base/format.h"
 #include "base/log_file.h"
 #include "base/messages.h"
@@ -47,6 +48,18 @@ void noteCapacity(CDataContainer& container) {
     container.setProperty(LM_SOURCE_VOLUME, volume.mountPoint);
     container.setProperty(LM_FRONTEND_CAPACITY, formatText(u"%llu", volume.used));
     container.setProperty(LM_SOURCE_CAPACITY, formatText(u"%llu", volume.capacity));
+}
+
+// A filer removes its snapshots itself. While it is away nobody knows whether they are there.
+void addFilersSnapshots(const std::vector<CDataContainer>& containers, std::vector<KeptSnapshots>& found) {
+    for (const CDataContainer& container : containers) {
+        const std::u16string snapshot = filersSnapshot(container);
+        if (snapshot.empty()) continue;
+        std::uint64_t size = 0;
+        const bool isGone = psFileGetFileSize(snapshot, size) == rc::notFound &&
+                            psFileExists(snapshot.substr(0, snapshot.rfind(u'\\')));
+        if (!isGone) found.push_back({container.getProperty(LM_SNAPSHOTSET_ID)});
+    }
 }
 
 // What was exposed here is not any more when the machine has been started again.
@@ -112,6 +125,7 @@ Rc CLocalPolicyManager::expire(const std::vector<std::u16string>& ids, Repositor
 Rc CLocalPolicyManager::cleanUp(RepositoryLock& repository, const ServerVersions& server) {
     LocalState state{repository.containers, std::vector<KeptSnapshots>(), server.answers()};
     if (const Rc rc = snapshots_.querySnapshots(*state.snapshots); rc.failed()) return rc;
+    addFilersSnapshots(repository.containers, *state.snapshots);
     const LocalPlan plan = planReconcile(state);
     FirstFailure failure;
     std::vector<std::u16string> stay;
@@ -263,7 +277,8 @@ Rc CLocalPolicyManager::registerVersion(SessionObject& session, const fileSpec_t
     const std::vector<std::u16string> tooMany =
         planExpiry(repository.containers, localPolicyFor(session, fileSpec), made, dateGetCurrent());
     if (const Rc rc = commit(repository); rc.failed()) return rc;
-    if (const Rc rc = snapshots_.registerSnapshots(set); rc.failed()) return rc;
+    if (filersSnapshot(made).empty())
+        if (const Rc rc = snapshots_.registerSnapshots(set); rc.failed()) return rc;
     if (const Rc rc = expire(tooMany, repository); rc.failed()) return rc;
     if (!tooMany.empty())
         if (const Rc rc = cleanUp(repository, server); rc.failed()) reconciled_ = nullptr;

@@ -225,7 +225,7 @@ TEST(VersionFiles, areReadFromAFilersSnapshot) {
     version.setProperty(LM_PROVIDER_TYPE, u"11");
     version.setProperty(LM_BACKUP_OBJNAME, u"F:");
     version.setProperty(LM_FOLDER, u"\\docs");
-    version.setProperty(LM_SNAPSHOTSET_ID, u"snap1");
+    version.setProperty(LM_SNAPSHOTSET_ID, u"\\\\pc1\\f$\\~snapshot\\snap1");
     VersionFiles files;
     EXPECT_EQ(files.open(version), rc::snapshotGone);
     machine.write("filer/~snapshot/snap1/docs/letter", "then");

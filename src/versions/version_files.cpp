@@ -51,13 +51,16 @@ std::u16string versionFolder(const CDataContainer& version) {
     return folder + version.getProperty(LmProperty::LM_FOLDER);
 }
 
+std::u16string filersSnapshot(const CDataContainer& version) {
+    const std::u16string& path = version.getProperty(LmProperty::LM_SNAPSHOTSET_ID);
+    if (path.empty() || !version.has(LmProperty::LM_PROVIDER_TYPE, u"11")) return {};
+    return versionFolder(version).substr(0, 2) + u"\\~snapshot\\" + path.substr(path.rfind(u'\\') + 1);
+}
+
 Rc VersionFiles::open(const CDataContainer& version) {
     folder_ = versionFolder(version);
-    if (version.has(LmProperty::LM_PROVIDER_TYPE, u"11")) {  // a filer shows its snapshots beside the files
-        filersSnapshot_ =
-            folder_.substr(0, 2) + u"\\~snapshot\\" + version.getProperty(LmProperty::LM_SNAPSHOTSET_ID);
-        return psFileExists(filersSnapshot_) ? rc::success : rc::snapshotGone;
-    }
+    filersSnapshot_ = filersSnapshot(version);
+    if (!filersSnapshot_.empty()) return psFileExists(filersSnapshot_) ? rc::success : rc::snapshotGone;
     const std::optional<SetRecord> record = setOf(version);
     if (!record) return rc::snapshotGone;
     return TransWin32Err(snapshots_.open(*record));

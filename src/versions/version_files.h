@@ -18,6 +18,9 @@ namespace zar {
 // "C:\srv": what the version is of.
 std::u16string versionFolder(const CDataContainer& version);
 
+// Where the filer that keeps a version shows its snapshot, beside the files; empty for other versions.
+std::u16string filersSnapshot(const CDataContainer& version);
+
 class VersionFiles {
 public:
     // They can be read while this object lives.
