@@ -74,7 +74,7 @@ private:
 bool isSameFile(const std::filesystem::path& one, const std::filesystem::path& other) {
     const Descriptor a(::open(one.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW));
     const Descriptor b(::open(other.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW));
-    std::vector<BYTE> ofA(1 << 20), ofB(ofA.size());
+    std::vector<BYTE> ofA(1 << 16), ofB(ofA.size());  // for many small files, too
     DWORD countA = 1, countB = 1;
     while (countA > 0) {
         if (!a.open() || !b.open() || !a.read(ofA, countA) || !b.read(ofB, countB) || countA != countB ||
