@@ -1,21 +1,18 @@
 #include "platform/each_program.h"
 
-#include <dirent.h>
 #include <unistd.h>
 
 #include <algorithm>
-#include <atomic>
 #include <cerrno>
 #include <set>
 #include <sstream>
-#include <string_view>
 #include <system_error>
 #include <thread>
 
 #include "platform/machine.h"
+#include "platform/names_in.h"
 
 namespace zar {
-
 namespace {
 
 // All threads of the kernel are children of one, which has the number 2 where it can be seen.
@@ -35,32 +32,17 @@ std::set<std::string, std::less<>> kernelThreads() {
 
 std::vector<std::string> runningPrograms() {
     const auto others = kernelThreads();
-    std::vector<std::string> found;
-    DIR* const list = opendir("/proc");
-    if (!list) return found;
-    while (const dirent* entry = readdir(list)) {
-        const std::string_view name = entry->d_name;
-        if (name[0] >= '0' && name[0] <= '9' && !others.contains(name)) found.emplace_back(name);
-    }
-    closedir(list);
+    std::error_code error;
+    std::vector<std::string> found = namesIn("/proc", error);
+    std::erase_if(found, [&](const std::string& name) {
+        return name[0] < '0' || name[0] > '9' || others.contains(name);
+    });
     return found;
 }
 
-void forEachIndex(std::size_t count, const std::function<void(std::size_t)>& work) {
+std::size_t threadsForPrograms(std::size_t programs) {
     constexpr std::size_t worthAThread = 16, mostThreads = 4;
-    std::atomic<std::size_t> next{0};
-    const auto share = [&] {
-        for (std::size_t i = next++; i < count; i = next++) work(i);
-    };
-    std::vector<std::jthread> others;
-    const std::size_t threads = std::min(
-        {count / worthAThread, mostThreads, std::size_t{std::max(1u, std::thread::hardware_concurrency())}});
-    try {
-        while (others.size() + 1 < threads) others.emplace_back(share);
-    } catch (const std::system_error&) {
-        // The machine has no more threads: those that there are do all.
-    }
-    share();
+    return std::min({programs / worthAThread, mostThreads, std::size_t{std::thread::hardware_concurrency()}});
 }
 
 }  // namespace zar

@@ -2,19 +2,20 @@
 #pragma once
 
 #include <algorithm>
-#include <functional>
 #include <iterator>
 #include <string>
 #include <utility>
 #include <vector>
+
+#include "platform/side_by_side.h"
 
 namespace zar {
 
 // Their numbers, this process's own among them; those of the kernel, too, where it does not tell.
 std::vector<std::string> runningPrograms();
 
-// On a few threads at once.
-void forEachIndex(std::size_t count, const std::function<void(std::size_t)>& work);
+// How many threads are worth it to look at so many.
+std::size_t threadsForPrograms(std::size_t programs);
 
 // What `ask` answers of each, a vector, in one.
 template <class Ask>
@@ -22,7 +23,8 @@ auto ofRunningPrograms(Ask ask) {
     const std::vector<std::string> programs = runningPrograms();
     using Answer = decltype(ask(programs.front()));
     std::vector<Answer> answers(programs.size());
-    forEachIndex(programs.size(), [&](std::size_t i) { answers[i] = ask(programs[i]); });
+    forEachIndex(programs.size(), threadsForPrograms(programs.size()),
+                 [&](std::size_t i) { answers[i] = ask(programs[i]); });
     Answer all;
     for (Answer& answer : answers) std::ranges::move(answer, std::back_inserter(all));
     return all;

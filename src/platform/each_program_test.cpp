@@ -13,7 +13,7 @@ TEST(EachProgram, isAskedOnce) {
         ofRunningPrograms([](const std::string& process) { return std::vector{process}; });
     EXPECT_EQ(std::ranges::count(asked, std::to_string(getpid())), 1);
     std::vector<std::atomic<int>> times(1000);
-    forEachIndex(times.size(), [&](std::size_t i) { ++times[i]; });
+    forEachIndex(times.size(), 4, [&](std::size_t i) { ++times[i]; });
     EXPECT_TRUE(std::ranges::all_of(times, [](const auto& one) { return one == 1; }));
 }
 

@@ -1,7 +1,6 @@
 #include "platform/shadow_copies.h"
 
 #include <algorithm>
-#include <atomic>
 #include <chrono>
 #include <condition_variable>
 #include <cstring>
@@ -14,6 +13,7 @@
 #include "platform/errors.h"
 #include "platform/machine.h"
 #include "platform/path_map.h"
+#include "platform/side_by_side.h"
 #include "platform/snapshots/component_restore.h"
 #include "platform/snapshots/provider.h"
 #include "platform/snapshots/provider_id.h"
@@ -101,13 +101,7 @@ std::unique_ptr<Writer> writerOf(std::string_view id) {
 std::vector<Answer> askAll() {
     const std::vector<std::unique_ptr<Writer>> writers = machineWriters();
     std::vector<Answer> answers(writers.size());
-    std::atomic<std::size_t> next = 0;
-    std::vector<std::jthread> threads;
-    for (std::size_t i = 0; i < std::min(askedAtOnce, writers.size()); ++i)
-        threads.emplace_back([&] {
-            for (std::size_t at; (at = next++) < writers.size();) answers[at] = ask(*writers[at]);
-        });
-    threads.clear();
+    forEachIndex(writers.size(), askedAtOnce, [&](std::size_t i) { answers[i] = ask(*writers[i]); });
     return answers;
 }
 

@@ -6,13 +6,12 @@
 #include "base/config_lines.h"
 #include "base/trace.h"
 #include "cluster/snapshot_restore.h"
+#include "platform/snapshots/provider_id.h"
 #include "platform/text.h"
 #include "system/file_subsystem.h"
 
 namespace zar {
 namespace {
-
-constexpr std::u16string_view systemProviderId = u"{b5946137-7b9f-4925-af80-51abd60b20d5}";
 
 // The last line that names it counts.
 std::uint8_t typeInUserFile(std::u16string_view providerId) {
@@ -31,7 +30,7 @@ std::uint8_t typeInUserFile(std::u16string_view providerId) {
 
 std::uint8_t vssGetSnapProviderType(std::u16string_view volume, std::u16string_view providerId) {
     std::uint32_t type = snapshotBy::unknown;
-    if (providerId == systemProviderId)
+    if (providerId == u'{' + toUtf16(textOf(systemProvider)) + u'}')
         type = snapshotBy::machine;
     else if (providerId == zylProviderId)
         type = snapshotBy::zyl;

@@ -3,6 +3,7 @@
 #include "base/format.h"
 #include "base/strings.h"
 #include "base/trace.h"
+#include "platform/snapshots/provider_id.h"
 #include "settings/current_options.h"
 #include "system/unc_names.h"
 #include "vss/requestor.h"
@@ -13,7 +14,6 @@ namespace zar {
 namespace {
 
 constexpr Rc queryFailed{4353}, notSupported{4354}, notMoved{4360}, notImported{4361}, noProperties{4362};
-constexpr GUID systemProvider{0xb5946137, 0x7b9f, 0x4925, {0xaf, 0x80, 0x51, 0xab, 0xd6, 0x0b, 0x20, 0xd5}};
 
 // Who asks tries such a volume again by its other name.
 bool isClusterVolume(std::u16string_view volume) {
