@@ -163,48 +163,60 @@ std::optional<MessageTemplate> parseMessage(std::uint16_t number, Severity sever
 }
 
 Rc MessageFile::open(std::u16string_view path) {
-    FileHandle file;
-    if (psFileOpen(file, path, GENERIC_READ, FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE,
+    if (psFileOpen(file_, path, GENERIC_READ, FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE,
                    OPEN_EXISTING)
             .failed())
         return rc::repositoryMissing;
-    // Units have 16-bit numbers: nothing beyond them can be a message.
-    std::uint64_t size = 0;
-    if (psFileGetFileSize(path, size).failed()) return rc::repositoryUnreadable;
-    std::vector<std::uint8_t> bytes(std::min<std::uint64_t>(size, std::uint64_t{0x10000} * unit));
-    std::size_t got = 0;
-    if (psFileReadFull(file, bytes, got).failed()) return rc::repositoryUnreadable;
-    bytes.resize(got);
     name_ = path;
-    return parse(std::move(bytes));
+    return readControlRecord();
 }
 
 Rc MessageFile::parse(std::vector<std::uint8_t> bytes) {
     bytes_ = std::move(bytes);
-    ByteReader in(bytes_);
-    const std::uint32_t found = in.u32();
+    return readControlRecord();
+}
+
+std::vector<std::uint8_t> MessageFile::part(std::size_t at, std::size_t size) const {
+    if (!file_.isOpen()) {
+        const ByteView found = ByteView(bytes_).subspan(std::min(at, bytes_.size()));
+        return {found.begin(), found.begin() + static_cast<std::ptrdiff_t>(std::min(size, found.size()))};
+    }
+    std::vector<std::uint8_t> bytes(size);
+    OVERLAPPED place{};
+    place.Offset = static_cast<DWORD>(at);  // units have 16-bit numbers
+    DWORD got = 0;
+    if (!ReadFile(file_.get(), bytes.data(), static_cast<DWORD>(size), &got, &place)) got = 0;
+    bytes.resize(got);
+    return bytes;
+}
+
+Rc MessageFile::readControlRecord() {
+    const std::vector<std::uint8_t> record = part(0, unit);
+    if (record.size() < unit) return rc::repositoryUnreadable;
+    ByteReader in(record);
+    if (in.u32() != magic) return rc::repositoryInvalid;
     in.moveTo(dateFormatAt);
     for (std::uint8_t& format : formats_) format = in.u8();
     const std::string_view prefix = textOf(in.part(prefixAt, 3));
-    if (bytes_.size() < unit) return rc::repositoryUnreadable;
-    if (found != magic) return rc::repositoryInvalid;
     if (prefix.front() != '\0') prefix_ = prefix.substr(0, prefix.find('\0'));
     return {};
 }
 
 std::variant<MessageTemplate, MessageFile::Fault> MessageFile::read(std::uint16_t number) const {
-    ByteReader index(bytes_);
-    index.moveTo(number == 0 ? bytes_.size() : unit + 2 * (std::size_t{number} - 1));
-    const std::size_t at = index.u16();
+    if (number == 0) return Fault::noIndex;
+    const std::vector<std::uint8_t> entry = part(unit + 2 * (std::size_t{number} - 1), 2);
+    ByteReader index(entry);
+    const std::size_t record = index.u16();
     if (!index.ok()) return Fault::noIndex;
-    if (at == 0) return Fault::noMessage;
+    if (record == 0) return Fault::noMessage;
 
-    ByteReader in(bytes_);
-    in.moveTo((at - 1) * unit);
+    std::size_t at = (record - 1) * unit;
     std::vector<std::uint8_t> body;
     std::string answers;
     std::uint16_t header = moreSegments;
     while (header & moreSegments) {
+        const std::vector<std::uint8_t> segment = part(at, sizeof header + longestAnswers + longestSegment);
+        ByteReader in(segment);
         header = in.u16();
         if (!in.ok()) return Fault::noHeader;
         const std::string_view accepted = textOf(in.take(header >> answersShift & longestAnswers));
@@ -213,6 +225,7 @@ std::variant<MessageTemplate, MessageFile::Fault> MessageFile::read(std::uint16_
         const ByteView text = in.take(header & longestSegment);
         if (!in.ok() || body.size() + text.size() > longestText) return Fault::noText;
         body.insert(body.end(), text.begin(), text.end());
+        at += in.position();
     }
     const unsigned severity = header >> severityShift & 15;
     if (severity >= severityCount) return Fault::noText;

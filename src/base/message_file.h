@@ -18,6 +18,7 @@
 #include <vector>
 
 #include "base/bytes.h"
+#include "base/files.h"
 #include "base/messages.h"
 
 namespace zar {
@@ -81,6 +82,7 @@ public:
     enum class Fault { noIndex, noMessage, noHeader, noAnswers, noText };
 
     // 610 when it cannot be opened, 611 without a control record, 612 when it is no repository.
+    // The file stays open, and each message is read when it is needed: a run needs few.
     Rc open(std::u16string_view path);
     Rc parse(std::vector<std::uint8_t> bytes);
 
@@ -93,8 +95,13 @@ public:
     std::uint8_t numberFormat() const { return formats_[2]; }
 
 private:
+    // Fewer bytes where the repository ends.
+    std::vector<std::uint8_t> part(std::size_t at, std::size_t size) const;
+    Rc readControlRecord();
+
     std::u16string name_;
-    std::vector<std::uint8_t> bytes_;
+    FileHandle file_;
+    std::vector<std::uint8_t> bytes_;  // without a file
     std::string prefix_ = "KMQ";
     std::uint8_t formats_[3] = {};
 };

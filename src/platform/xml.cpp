@@ -1,10 +1,12 @@
 #include "platform/xml.h"
 
+#include <dlfcn.h>
 #include <libxml/parser.h>
 #include <libxml/tree.h>
 
 #include <algorithm>
 #include <memory>
+#include <type_traits>
 
 #include "platform/text.h"
 
@@ -35,6 +37,27 @@ void append(std::string& out, const XmlElement& element, std::size_t depth) {
     for (const XmlElement& one : element.elements) append(out, one, depth + 1);
     out.append(2 * depth, ' ') += "</" + element.name + ">\n";
 }
+
+// Most runs read no such text, and with the four others that it needs this library takes longer to
+// load than all the rest of a program.
+struct XmlLibrary {
+    decltype(&xmlReadMemory) readMemory = nullptr;
+    decltype(&xmlDocGetRootElement) getRoot = nullptr;
+    decltype(&xmlFreeDoc) freeDocument = nullptr;
+
+    XmlLibrary() {
+        constexpr const char* name = LIBXML_VERSION < 21400 ? "libxml2.so.2" : "libxml2.so.16";
+        void* const library = dlopen(name, RTLD_NOW | RTLD_LOCAL);
+        if (!library) return;
+        const auto take = [library](auto& function, const char* of) {
+            function = reinterpret_cast<std::remove_reference_t<decltype(function)>>(dlsym(library, of));
+        };
+        take(readMemory, "xmlReadMemory");
+        take(getRoot, "xmlDocGetRootElement");
+        take(freeDocument, "xmlFreeDoc");
+    }
+    bool isThere() const { return readMemory && getRoot && freeDocument; }
+};
 
 std::string textOf(const xmlChar* text) {
     return text ? reinterpret_cast<const char*>(text) : "";
@@ -85,13 +108,15 @@ std::string XmlElement::text() const {
 }
 
 std::optional<XmlElement> readXml(std::string_view text) {
-    if (text.size() > largest) return std::nullopt;
+    static const XmlLibrary library;
+    if (text.size() > largest || !library.isThere()) return std::nullopt;
     constexpr int quiet = XML_PARSE_NONET | XML_PARSE_NOERROR | XML_PARSE_NOWARNING;
     const std::unique_ptr<xmlDoc, decltype(&xmlFreeDoc)> document(
-        xmlReadMemory(text.data(), static_cast<int>(text.size()), nullptr, "UTF-8", quiet), xmlFreeDoc);
+        library.readMemory(text.data(), static_cast<int>(text.size()), nullptr, "UTF-8", quiet),
+        library.freeDocument);
     // Ours have no definitions, and those of others could grow without end.
     const xmlNode* const root =
-        document && !document->intSubset ? xmlDocGetRootElement(document.get()) : nullptr;
+        document && !document->intSubset ? library.getRoot(document.get()) : nullptr;
     std::optional<XmlElement> element(std::in_place);
     if (!root || !take(root, *element, 0)) element.reset();
     return element;
