@@ -125,7 +125,7 @@ void* MemoryPool::do_allocate(std::size_t size, std::size_t wanted) {
 namespace {
 
 // Slots never move, so that an allocation finds its pool without a lock.
-constexpr std::size_t slotsInChunk = 512, mostChunks = 4096;
+constexpr std::size_t slotsInChunk = 2048, mostChunks = 1024;
 using Chunk = std::array<std::atomic<MemoryPool*>, slotsInChunk>;
 
 }  // namespace

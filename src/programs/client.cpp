@@ -2,6 +2,7 @@
 
 #include <fstream>
 #include <iterator>
+#include <system_error>
 
 #include "base/file_replacement.h"
 #include "base/files.h"
@@ -16,6 +17,8 @@
 #include "programs/commands.h"
 #include "programs/lost_machine.h"
 #include "programs/server_command.h"
+#include "reduction/cipher.h"
+#include "reduction/crypto_library.h"
 #include "session/password_utilities.h"
 #include "session/session_check.h"
 #include "session/sign_on.h"
@@ -49,6 +52,15 @@ Client::~Client() {
 }
 
 Rc Client::start(const CommandLine& line, std::vector<std::string> arguments) {
+    // Whoever signs on needs them, and they take as long to get ready as the engine.
+    try {
+        algorithms_ = std::async(std::launch::async, [] {
+            (void)cryptoLibrary().cipher(cipher::aes128);
+            (void)cryptoLibrary().digest(DigestType::sha1);
+        });
+    } catch (const std::system_error&) {
+        // Without a thread they get ready when they are needed.
+    }
     onlyReads_ = line.command->onlyReads;
     machine_ = line.machine;
     prompts_.registers = line.command->run != restore || line.options.has(u"FROMNODE");

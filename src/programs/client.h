@@ -5,6 +5,7 @@
 #pragma once
 
 #include <cstddef>
+#include <future>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -66,6 +67,7 @@ private:
     std::mutex storeMutex_;  // guards the next two
     std::optional<StorageServer> server_;
     std::size_t sessions_ = 0;
+    std::future<void> algorithms_;  // of the cryptographic library, getting ready
 };
 
 }  // namespace zar

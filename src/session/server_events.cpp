@@ -2,7 +2,8 @@
 
 #include <algorithm>
 #include <array>
-#include <vector>
+#include <memory>
+#include <span>
 
 #include "base/ebcdic.h"
 #include "base/log_file.h"
@@ -36,7 +37,8 @@ Rc cuVLogEvent(std::uint8_t to, SessionObject* session, MessageNumber message, F
     // What waits is looked through when it is sent: its session may be another thread's now.
     if (!session || (!(to & onlyCached) && !isWanted(*session, message)))
         to &= static_cast<std::uint8_t>(~eventTo::server);
-    std::vector<std::uint8_t> room(workSize);
+    const auto memory = std::make_unique_for_overwrite<std::uint8_t[]>(workSize);
+    const std::span<std::uint8_t> room(memory.get(), workSize);
     MessageEvent event;
     event.flags = MessageEvent::pack;
     const std::size_t size = nlVLogPrintf(event, room, message, inserts);

@@ -139,29 +139,36 @@ Rc removeOldArchives(ObjectStore& store, const PolicySet& policy) {
     return rc::abortedByUser;
 }
 
-Rc cleanUp(ObjectStore& store, const PolicySet& policy) {
-    ServerProcesses::Running running(store.processes, "Clean-up");
-    running.state("gives back the room of what was deleted");
+namespace {
+
+// The day of each version ends once; after another policy all are looked at.
+Rc removeOld(ObjectStore& store, const PolicySet& policy, ServerProcesses::Running& running) {
     CataloguePool::Lease catalogue;
     Rc rc = store.catalogues.borrow(catalogue);
     if (rc.failed()) return rc;
-    FirstFailure failure;
-    failure.note(reclaimSpace(store, policy));  // first: on a full disk nothing else can be done
-    failure.note(removeDeletedFileSpaces(store, policy));
-    // The day of each version ends once; after another policy all are looked at.
     const Seconds now = secondsNow();
     const Seconds last =
         catalogue->sql().value(rc, "SELECT value FROM facts WHERE name = 'cleanedAt'").value_or(0);
-    if (rc.ok() && now - last >= hour) {
-        running.state("removes versions whose days are over");
-        rc = removeExpired(store, policy, last);
-        if (rc.ok()) rc = removeOldArchives(store, policy);
-        if (rc.ok()) rc = ThinnedVersions(catalogue->sql()).removeOldest();
-        if (rc.ok()) rc = removeEmptyDirectories(*catalogue);
-        if (rc.ok()) rc = store.containers.removeLeftovers(*catalogue);
-        if (rc.ok()) rc = catalogue->sql().run("INSERT OR REPLACE INTO facts VALUES('cleanedAt', ?)", now);
-    }
-    failure.note(rc);
+    if (rc.failed() || now - last < hour) return rc;
+    running.state("removes versions whose days are over");
+    rc = removeExpired(store, policy, last);
+    if (rc.ok()) rc = removeOldArchives(store, policy);
+    if (rc.ok()) rc = ThinnedVersions(catalogue->sql()).removeOldest();
+    if (rc.ok()) rc = removeEmptyDirectories(*catalogue);
+    if (rc.ok()) rc = store.containers.removeLeftovers(*catalogue);
+    if (rc.ok()) rc = catalogue->sql().run("INSERT OR REPLACE INTO facts VALUES('cleanedAt', ?)", now);
+    return rc;
+}
+
+}  // namespace
+
+Rc cleanUp(ObjectStore& store, const PolicySet& policy) {
+    ServerProcesses::Running running(store.processes, "Clean-up");
+    running.state("gives back the room of what was deleted");
+    FirstFailure failure;
+    failure.note(reclaimSpace(store, policy));  // first: on a full disk nothing else can be done
+    failure.note(removeDeletedFileSpaces(store, policy));
+    failure.note(removeOld(store, policy, running));
     running.state("gives back the room of what was removed");
     failure.note(reclaimSpace(store, policy));
     running.state("copies the catalogue");
