@@ -1,7 +1,7 @@
 # Installs the Debian packages that building and testing need, if any is missing.
 # Sourced by the scripts at the top of the project.
 packages="g++ cmake ninja-build pkg-config libgtest-dev libgmock-dev libbenchmark-dev
-          libssl-dev libsqlite3-dev libxml2-dev acl attr btrfs-progs xfsprogs sqlite3"
+          libssl-dev libsqlite3-dev libxml2-dev acl attr bindfs btrfs-progs xfsprogs sqlite3"
 missing=""
 for package in $packages; do
     [ "$(dpkg-query -W -f '${db:Status-Status}' "$package" 2>/dev/null)" = installed ] || missing="$missing $package"

@@ -8,6 +8,7 @@
 #include <algorithm>
 
 #include "platform/directory_reader.h"
+#include "platform/snapshots/text_writer.h"
 #include "platform/test_disk.h"
 #include "platform/test_files.h"
 #include "platform/test_machine.h"
@@ -336,6 +337,19 @@ TEST(Snapshots, aKeptOneCanBeReadLater) {
     EXPECT_EQ(SnapshotSet::remove(*its), 0u);
     EXPECT_TRUE(SnapshotSet::kept().empty());
     EXPECT_FALSE(std::filesystem::exists(box.path(".zar-snapshots")));
+}
+
+TEST(TextWriter, asksOnlyAboutProgramsThatHaveSomethingInWhatIsRead) {
+    std::string name;
+    ASSERT_EQ(readWholeFile("/proc/self/comm", name), 0u);
+    TextWriter writer("writer Shop\nruns " + name + "lies exe\nlies fd/*\nlist exit 1\n");
+    Wanted wanted;
+    wanted.folders = {"/nowhere"};
+    EXPECT_TRUE(writer.components(wanted).empty());
+    EXPECT_EQ(writer.error(), 0u);
+    wanted.folders = {std::filesystem::read_symlink("/proc/self/exe").parent_path()};
+    EXPECT_TRUE(writer.components(wanted).empty());
+    EXPECT_NE(writer.error(), 0u) << "its list was not asked for";
 }
 
 // Who takes them for gone would forget the versions that rest on them.

@@ -1,6 +1,7 @@
 #include "platform/snapshots/text_writer.h"
 
 #include <fcntl.h>
+#include <glob.h>
 #include <sys/mman.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -99,15 +100,35 @@ void keepTimes(const std::filesystem::path& live, const std::filesystem::path& c
     utimensat(AT_FDCWD, copy.c_str(), times, AT_SYMLINK_NOFOLLOW);
 }
 
+// Whether a process has anything in what will be read. The places are links below its folder in /proc;
+// without any, only the writer's own list can tell.
+bool mayMatter(const std::string& process, const std::vector<std::string>& places, const Wanted& wanted) {
+    const auto isWanted = [&](const char* link) {
+        std::error_code gone;
+        const std::string leadsTo = std::filesystem::read_symlink(link, gone);
+        return !gone && wanted.includes(leadsTo);
+    };
+    return places.empty() || wanted.isEverything() ||
+           std::ranges::any_of(places, [&](const std::string& place) {
+               glob_t links{};
+               const bool any = glob(("/proc/" + process + '/' + place).c_str(), 0, nullptr, &links) == 0 &&
+                                std::any_of(links.gl_pathv, links.gl_pathv + links.gl_pathc, isWanted);
+               globfree(&links);
+               return any;
+           });
+}
+
 // The processes of programs with these names, between blanks.
-std::string processesOf(std::string_view names) {
+std::string processesOf(std::string_view names, const std::vector<std::string>& places,
+                        const Wanted& wanted) {
     const std::string all = ' ' + std::string(names) + ' ';
     std::string found;
     for (const std::string& number : runningPrograms()) {
         std::string name;
         if (readWholeFile("/proc/" + number + "/comm", name) != 0) continue;
         name.resize(std::min(name.find('\n'), name.size()));
-        if (!name.empty() && all.find(' ' + name + ' ') != all.npos) found += number + ' ';
+        if (!name.empty() && all.find(' ' + name + ' ') != all.npos && mayMatter(number, places, wanted))
+            found += number + ' ';
     }
     return found;
 }
@@ -172,7 +193,8 @@ std::vector<Component> TextWriter::components(const Wanted& wanted) {
     const std::string needs(head().get("needs"));
     if (!needs.empty() && access(needs.c_str(), F_OK) != 0) return {};
     const std::string_view runs = head().get("runs");
-    const std::string processes = runs.empty() ? std::string() : processesOf(runs);
+    const std::string processes =
+        runs.empty() ? std::string() : processesOf(runs, head().all("lies"), wanted);
     if (!runs.empty() && processes.empty()) return {};
     std::vector<TextPart> parts(parts_.begin() + 1, parts_.end());
     std::string output;

@@ -4,6 +4,8 @@
 //     usage     data                        or "system", "service"
 //     needs     /usr/bin/shopctl            no such file: nothing to do with this machine
 //     runs      shopd                       no program of this name runs: nothing to do now
+//     lies      cwd/parts/*                 links in the program's folder in /proc: it is asked only when one
+//                                           leads to what is backed up
 //     as        shop                        who runs its commands
 //     component stock                       a part that begins one, "group/name" too
 //     files     /srv/shop/stock             files or folders, as many lines as there are

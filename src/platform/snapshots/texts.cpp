@@ -26,11 +26,13 @@ device    echo "$(dirname "$DISK")/zar-$ID"
     // A cluster runs in its own folder and says there how it is reached.
     R"text(writer    PostgreSQL
 runs      postgres postmaster
+lies      cwd
+lies      cwd/pg_tblspc/*
 list      for process in $PROCESSES; do
-          folder=$(readlink "/proc/$process/cwd") || continue
-          { read -r id; read -r its; read -r since; read -r port; read -r socket; } 2>/dev/null \
-              <"$folder/postmaster.pid" || continue
-          [ "$id" = "$process" ] || continue
+          said=/proc/$process/cwd/postmaster.pid
+          { read -r id; read -r its; read -r since; read -r port; read -r socket; } 2>/dev/null <"$said" &&
+              [ "$id" = "$process" ] && folder=$(readlink "/proc/$process/cwd") &&
+              [ "$folder/postmaster.pid" -ef "$said" ] || continue
           version=$(cat "$folder/PG_VERSION")
           printf 'component %s/%s\nas %s\nport %s\nsocket %s\ncaption %s\nfiles %s\n' "$version" \
               "$(basename "$folder")" "$(stat -c %U "$folder")" "$port" "$socket" \
