@@ -99,7 +99,7 @@ void settleDeduplication(clientOptions& options) {
     if (!options.deduplication) return;
     options.resourceUtilization = std::max(options.resourceUtilization, 2);
     const auto switchOff = [&](const char* because) {
-        nlPrintf(7901, because);
+        if (options.verbose) nlPrintf(7901, because);
         options.deduplication = false;
     };
     if (options.enableLanFree && !testFlag(TEST_DEDUPLANFREE)) switchOff("LANFREE");

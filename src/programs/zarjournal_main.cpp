@@ -15,7 +15,7 @@
 namespace {
 
 constexpr char usage[] =
-    "zarjournal [-pipe=NAME]\n"
+    "zarjournal [-pipe=jnlNAME]\n"
     "Watches the file systems, so that zarc need not look for what has changed.\n"
     "It serves root, and the user that it runs as.\n";
 
@@ -67,7 +67,8 @@ int main(int argc, char** argv) {
     std::u16string pipe = std::u16string(pipes).append(u"jnlSessionMgr");
     for (int i = 1; i < argc; ++i) {
         const std::string_view argument = argv[i];
-        if (!argument.starts_with("-pipe=")) {
+        // Only pipes with such names lie where nobody else can pose as the service.
+        if (!argument.starts_with("-pipe=jnl") && !argument.starts_with("-pipe=\\\\.\\pipe\\jnl")) {
             const bool helps = argument.ends_with("help") || argument == "-h";
             std::fputs(usage, helps ? stdout : stderr);
             return helps ? 0 : 12;
