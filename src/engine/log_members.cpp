@@ -46,10 +46,6 @@ void closeLog(logFileObj& log) {
     if (rc.failed()) nlEventLogMsg(1520, Severity::S, true, rc, log.name());
 }
 
-}  // namespace
-
-namespace {
-
 // Unless a person has said how long the log may become.
 std::uint32_t limitOf(const clientOptions& options, OptionId size, OptionId retention) {
     constexpr std::uint32_t usual = 100 << 20;

@@ -62,6 +62,10 @@ std::int16_t terminate(std::uint32_t handle) {
     script->calls.push_back("terminate " + std::to_string(handle));
     return 0;
 }
+std::int16_t cancel(std::uint32_t handle, std::uint32_t) {
+    script->calls.push_back("cancel " + std::to_string(handle));
+    return 0;
+}
 std::int16_t act(std::uint32_t, SnapActionRecord* asked, SnapResultRecord* answer) {
     if (asked->action == 0) script->seen = *static_cast<SnapDiffRequest*>(asked->request);
     if (asked->action == 3) static_cast<FilerConnectResponse*>(answer->response)->versionMajor = 8;
@@ -76,6 +80,7 @@ const LibraryFunction functions[] = {
     exported("krvStartSnapshot", &start),
     exported("krvEndSnapshot", &end),
     exported("krvTerminateSnapshot", &terminate),
+    exported("krvCancelSnapshot", &cancel),
     exported("krvSnapshotAction", &act),
 };
 
@@ -131,6 +136,18 @@ TEST_F(SnapshotManager, takesTwoVolumesAsOneSetAndEndsEachAfterItsLastUser) {
     EXPECT_EQ(manager_->shutdownSnapshot(0, false, false), Rc());
     EXPECT_EQ(script_.calls, (std::vector<std::string>{"end 1", "terminate 1", "end 2", "terminate 2",
                                                        "end 77", "terminate 77"}));
+}
+
+TEST_F(SnapshotManager, keepsTheSnapshotOfWhoReadsItWhenAnotherUserGivesUp) {
+    const SnapControlPtr c = add(u"C:");
+    c->numInUse = 2;
+    ASSERT_EQ(manager_->initializeSnapshotSet(nullptr), Rc());
+    ASSERT_EQ(manager_->startSnapshot(), Rc());
+    script_.calls.clear();
+    EXPECT_EQ(manager_->cancelSnapshot(c->snapHandle), Rc());
+    EXPECT_EQ(script_.calls, std::vector<std::string>());
+    EXPECT_EQ(manager_->cancelSnapshot(c->snapHandle), Rc());
+    EXPECT_EQ(script_.calls, std::vector<std::string>{"cancel 1"});
 }
 
 TEST_F(SnapshotManager, asksABusyProviderFourTimes) {

@@ -82,6 +82,7 @@ Rc QzcPISnapshot::cancelSnapshot(std::uint32_t snapHandle) {
     const pkMutexGuard held(lock());
     const SnapControlPtr record = find(snapHandle);
     if (!record || !isLive(record->snapState)) return outOfTurn;
+    if (record->numInUse > 0 && --record->numInUse > 0) return {};
     const Rc rc = snapshotRc(call<snapEntry::Cancel>(snapEntry::cancel, snapHandle, snapshotType_));
     record->snapState = SnapState::ended;
     return rc;

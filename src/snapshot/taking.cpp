@@ -73,11 +73,11 @@ Rc BaStartSnapshot(baProducerCtx& ctx, const SnapshotRequest& own) {
             return rc;
         if (const Rc rc = BaWaitForVssWriters(ctx, requestor, manager); rc.failed()) return rc;
         std::int32_t answered = 0;
-        if (const Rc rc = manager.preStartSnapshot(answered); rc.failed()) {
+        started = manager.preStartSnapshot(answered);
+        if (started.failed())
             (void)errorLogWrite(nlMsgTextW(1786, answered));
-            return rc;
-        }
-        started = manager.startSnapshot();
+        else
+            started = manager.startSnapshot();
     }
     // What was stopped for the snapshot is started again, whether there is one or not.
     std::int32_t answered = 0;

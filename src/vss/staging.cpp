@@ -69,6 +69,7 @@ Rc addLine(const std::u16string& path, const std::u16string& line) {
     Rc rc;
     std::string text;
     for (const std::u16string& one : linesOf(path, rc)) text += toUtf8(one) + '\n';
+    if (rc.failed() && rc != rc::notFound) return rc;
     return replaceFile(path, text + toUtf8(line) + '\n', FileReplacement::Readers::owner);
 }
 

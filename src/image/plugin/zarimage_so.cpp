@@ -252,7 +252,7 @@ ZAR_ENTRY std::int16_t piImgSend(const piImgSendIn* in, piImgSendOut* out, piImg
         const std::string type = volume.fileSystem();
         type.copy(facts.fileSystem, sizeof facts.fileSystem - 1);
         std::vector<ByteRange> used;
-        volume.usedSpace(in->gapSize * 1024, used);
+        volume.usedSpace(std::uint64_t{in->gapSize} * 1024, used);
         Sending sending{VolumeReader(volume, std::move(used)), News(callback, in->imageObject)};
         facts.used = sending.reader.usedBytes();
         if (!sending.news.starts(facts.used)) return aborted;
