@@ -221,6 +221,15 @@ TEST_F(Agent, answersQuestions) {
     EXPECT_EQ(work_.stops, 1);
 }
 
+TEST_F(Agent, saysWhyItHasNoAnswer) {
+    AgentSession session;
+    ASSERT_EQ(call(session, {{}, 0, {u"", true}, Secret(password)}), Rc());
+    AgentWriters writers;
+    AgentState state;
+    EXPECT_EQ(queryWriters(session.line(), writers), rc::invalidParameter);
+    EXPECT_EQ(queryState(session.line(), state), Rc());  // the conversation goes on
+}
+
 TEST_F(Agent, looksAfterOneDatabaseForEachSession) {
     AgentSession session;
     ASSERT_EQ(call(session), Rc());

@@ -30,11 +30,16 @@ Rc askApplication(CommObject& line, std::uint8_t type,
     verb::IcQryApp question;
     question.appType = type;
     if (const Rc rc = send(line, verb::DiBeginTxn()); rc.failed()) return rc;
-    Received<verb::IcQryAppResp> answer;
-    if (const Rc rc = ask(line, question, answer); rc.failed()) return rc;
-    take(*answer);
-    Received<verb::DiEndTxn> end;
-    return receive(line, end);
+    if (const Rc rc = send(line, question); rc.failed()) return rc;
+    bool answered = false;
+    const auto hear = [&](const ReceivedVerb& received) {
+        verb::IcQryAppResp answer;
+        if (received.read(answer).failed()) return false;
+        take(answer);
+        return answered = true;
+    };
+    const Rc rc = hearAnswers(line, hear, [](const std::string&) {});
+    return rc.ok() && !answered ? rc::outOfSequence : rc;
 }
 
 }  // namespace

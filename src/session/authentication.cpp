@@ -119,8 +119,9 @@ Rc AuthenticateEx(SessionObject& session) {
 }
 
 Secret paddedVerifier(const Secret& password, std::uint8_t charSet) {
-    std::string padded(passwordForServer(password, charSet, true).reveal());
-    padded.resize(64);
+    std::string padded;
+    padded.reserve(64);  // so that no copy is left behind
+    padded.append(passwordForServer(password, charSet, true).reveal()).resize(64);
     Secret verifier(padded);
     wipe(padded.data(), padded.size());
     return verifier;

@@ -74,7 +74,7 @@ bool breaksRule(Rc rc) {
 }
 
 // The node's new password: first into the store, then to the server, then for good.
-// Without an answer of the server nobody knows which one holds: both stay.
+// A session that has ended got no answer: nobody knows which one holds, and both stay.
 Rc replaceNodePassword(SessionObject& session, const Secret& fresh, OldPassword old) {
     if (!keepsPassword(session)) return cuUpdatePassword(session, fresh, old);
     PasswordFile& store = *current<PasswordFile>();
@@ -82,7 +82,7 @@ Rc replaceNodePassword(SessionObject& session, const Secret& fresh, OldPassword 
     if (Rc rc = store.setPending(names.node, names.server, fresh); rc.failed()) return rc;
     const Rc rc = cuUpdatePassword(session, fresh, old);
     if (rc.ok()) return store.promotePending(names.node, names.server);
-    if (!isCommFailure(rc)) (void)store.dropPending(names.node, names.server);
+    if (session.isSignedOn()) (void)store.dropPending(names.node, names.server);
     return rc;
 }
 

@@ -1,11 +1,13 @@
 #include <gtest/gtest.h>
 
-#include <mutex>
-
 #include <algorithm>
+#include <functional>
+#include <latch>
+#include <mutex>
 #include <thread>
 
 #include "base/strings.h"
+#include "base/thread_manager.h"
 #include "base/trace_flags.h"
 #include "options/node_name.h"
 #include "platform/registry.h"
@@ -238,6 +240,7 @@ protected:
             peer_.password = fresh.reveal();
             peer_.nodeVerdict = 1;
             peer_.signOnResult = 0;
+            if (meanwhile_) meanwhile_();
             return vanishes_ ? rc::refused : rc::success;
         });
         peer_.on<verb::EndTxnEnhanced>([this](TestPeer::Client& client, const ReceivedVerb&) {
@@ -264,6 +267,7 @@ protected:
     TestPeer peer_{Way::tcp};
     clientOptions options_;
     std::atomic<bool> refuses_{false}, vanishes_{false};
+    std::function<void()> meanwhile_;  // before the client hears of its new password
 };
 
 TEST_F(Unattended, signsOnWithTheStoredPassword) {
@@ -324,6 +328,27 @@ TEST_F(Unattended, isNeverLockedOutByAChangeThatBreaksOff) {
     EXPECT_NE(atServer(), old);
     vanishes_ = false;
     EXPECT_EQ(OpenSess(*peer_.session(options_)), Rc());
+    EXPECT_EQ(stored(), atServer());
+}
+
+TEST_F(Unattended, isNeverLockedOutWhenItIsStoppedMeanwhile) {
+    const Secret old(peer_.password);
+    peer_.nodeVerdict = 6;
+    vanishes_ = true;
+    std::latch begun(1);
+    ManagedThread client;
+    meanwhile_ = [&] {
+        begun.wait();
+        client.requestStop();
+    };
+    const auto opens = [&] { return OpenSess(*peer_.session(options_)); };
+    ASSERT_EQ(BeginNamedThread(client, u"client", opens), Rc());
+    begun.count_down();
+    client.join();
+    EXPECT_EQ(client.result(), rc::abortedByUser);
+    EXPECT_EQ(stored(), old);
+    vanishes_ = false;
+    EXPECT_EQ(opens(), Rc());
     EXPECT_EQ(stored(), atServer());
 }
 

@@ -373,7 +373,7 @@ Rc RestoreNewsHandler::askAboutError(Id id, MessageNumber event) {
         const auto message = question<QzcTaskletMsgFailedPrompt>(id);
         fillFailure(*message, value_, info_.destination);
         answer = tasklet_.ask(message);
-        counts = !message->notCounted;
+        counts = answer == rc::abortedByUser || !message->notCounted;
     }
     if (counts) countFailure();
     return answer;
@@ -486,11 +486,9 @@ Rc RestoreNewsHandler::backupsetVolume() {
     const auto message = question<QzcTaskletMsgBackupset>(Id::backupsetVolume);
     message->volume.positionKind = info_.backupsetVolume.positionKind;
     message->volume.requestFlag = info_.backupsetVolume.requestFlag;
-    (void)tasklet_.ask(message);  // the volume's name is the answer
-    info_.backupsetVolume = message->volume;
-    if (!info_.backupsetVolume.name.empty()) return rc::proceed;
-    info_.backupsetVolume = {};
-    return rc::abortedByUser;
+    const bool asked = tasklet_.ask(message) != rc::abortedByUser;
+    info_.backupsetVolume = asked && !message->volume.name.empty() ? message->volume : BackupsetVolume();
+    return info_.backupsetVolume.name.empty() ? rc::abortedByUser : rc::proceed;  // the name is the answer
 }
 
 Rc RestoreNewsHandler::mountVolume() {
@@ -546,7 +544,7 @@ Rc RestoreNewsHandler::keyWanted() {
     message->names = info_.source;
     message->keyId = info_.keyId;
     const Rc answer = tasklet_.ask(message);
-    if (info_.enteredKey) *info_.enteredKey = std::move(message->key);
+    if (info_.enteredKey && answer != rc::abortedByUser) *info_.enteredKey = std::move(message->key);
     return answer;
 }
 

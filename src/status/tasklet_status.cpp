@@ -39,6 +39,51 @@ bool namesFileSpaceOnly(Rc rc) {
     return std::ranges::binary_search(codes, rc.number());
 }
 
+// What the display says while a worker does something; other kinds leave it as it was.
+struct KindText {
+    std::uint16_t kind;
+    MessageNumber text;
+    std::uint32_t subKind = 0;  // of reopening
+};
+constexpr KindText kindTexts[] = {
+    {1, 11576},    {2, 11577}, {3, 11578}, {4, 11584, 1}, {4, 11586, 3}, {4, 11587, 4},
+    {4, 11585, 5}, {5, 11579}, {6, 11580}, {13, 15298},   {14, 1180},    {15, 1182},
+    {17, 24016},   {18, 310},  {30, 1756}, {31, 1757},    {32, 1758},    {33, 1759},
+};
+
+void countCommitted(const BackupEvent& event, TaskletCounters& counters) {
+    const auto is = [&](auto... actions) {
+        return ((event.action == static_cast<std::uint32_t>(actions)) || ...);
+    };
+    const bool stored = is(1, 2, 4, 6, 21, 23, 24, 29, 31), ofGroup = is(33, 42), manyAtOnce = is(49);
+    if (stored || is(34, 37, 40) || (ofGroup && !event.uncounted)) ++counters.objectsSent;
+    if (is(5)) ++counters.objectsExpired;
+    if (is(8)) ++counters.objectsRebound;
+    if (is(9, 27)) ++counters.objectsUpdated;
+    // Also the local file that went after its archive copy was safe.
+    if (is(7, 38) || (is(25, 28, 32) && event.localDelete.ok())) ++counters.objectsDeleted;
+    if (ofGroup && event.requestType == 49) counters.bytesInspected += event.size;
+    if (manyAtOnce) {
+        counters.objectsInspected += event.count;
+        counters.bytesTransferred += event.bytesPostCompress;
+    }
+    if (!stored && !ofGroup && !manyAtOnce) return;
+
+    counters.bytesPreCompress += event.bytesPreCompress;
+    counters.bytesPostCompress += event.bytesPostCompress;
+    for (std::size_t i = 0; i < event.dedup.size(); ++i) counters.dedup[i] += event.dedup[i];
+    counters.dedupExtents += event.dedupExtents;
+    for (std::size_t i = 0; i < event.lanFree.size(); ++i)
+        if (stored || i == 2) counters.lanFree[i] += event.lanFree[i];
+    if (!stored) return;
+    counters.subfileBaseBytes += event.bytesPreCompress;
+    if (event.subfile) {
+        ++counters.subfileObjects;
+        counters.subfileBaseBytes += event.fullSize - event.deltaSize;
+    }
+    if (event.encrypted) ++counters.objectsEncrypted;
+}
+
 std::uint32_t auditMessageOf(std::uint32_t action) {
     switch (action) {
         case 1:
@@ -151,65 +196,18 @@ void QzcTaskletStatus::showProgress(std::uint64_t bytes) {
 void QzcTaskletStatus::SetStatusMsg(StatusKind kind, std::uint32_t type, std::uint32_t subKind) {
     if (kind == kind_ && kind != StatusKind::reopening && kind != StatusKind::systemObject) return;
     kind_ = kind;
-    const auto text = [this](std::uint32_t message) {
-        display_.statusText = nlMsgTextW(MessageNumber::computed(message));
-    };
-    if (traceOn(TR_THREAD)) {
-        display_.statusText = formatText(u" (TID:%d)", psThreadSelf());
-        return;
-    }
-    switch (static_cast<std::uint16_t>(kind)) {
-        case 0:
-            display_.statusText.clear();
-            break;
-        case 1:
-            text(11576);
-            break;
-        case 2:
-            text(11577);
-            break;
-        case 3:
-            text(11578);
-            break;
-        case 4:
-            if (subKind == QzcTaskletMsgReopen::ended)
-                display_.statusText.clear();
-            else if (subKind >= 1 && subKind <= 5)
-                text(11583 + (subKind == 5 ? 2 : subKind));
-            break;
-        case 5:
-            text(11579);
-            break;
-        case 6:
-            text(11580);
-            break;
-        case 7:
-            display_.statusText = nlMsgTextW(11568, systemObjectTypeName(type));
-            break;
-        case 13:
-            text(15298);
-            break;
-        case 14:
-            text(1180);
-            break;
-        case 15:
-            text(1182);
-            break;
-        case 17:
-            text(24016);
-            break;
-        case 18:
-            text(310);
-            break;
-        case 30:
-        case 31:
-        case 32:
-        case 33:
-            text(1756 + static_cast<std::uint32_t>(kind) - 30);
-            break;
-        default:
-            break;
-    }
+    std::u16string& text = display_.statusText;
+    const auto row = std::ranges::find_if(kindTexts, [&](const KindText& each) {
+        return each.kind == static_cast<std::uint16_t>(kind) && each.subKind == subKind;
+    });
+    if (traceOn(TR_THREAD))
+        text = formatText(u" (TID:%d)", psThreadSelf());
+    else if (kind == StatusKind::systemObject)
+        text = nlMsgTextW(11568, systemObjectTypeName(type));
+    else if (kind == StatusKind::none || subKind == QzcTaskletMsgReopen::ended)
+        text.clear();
+    else if (row != std::end(kindTexts))
+        text = nlMsgTextW(row->text);
 }
 
 void QzcTaskletStatus::endStatusOnlyWait() {
@@ -259,7 +257,7 @@ Rc QzcTaskletStatus::ccBackStatusCallbackRoutine(BackupNews news, const BackupEv
             const auto question = messageOf<QzcTaskletMsgKey>(TaskletMsgId::keyWanted, event.spec);
             question->keyId = event.value;
             const Rc answer = ask(question);
-            if (event.enteredKey) *event.enteredKey = std::move(question->key);
+            if (event.enteredKey && answer != rc::abortedByUser) *event.enteredKey = std::move(question->key);
             return finish(answer);
         }
         case BackupNews::fsRename:
@@ -305,75 +303,9 @@ Rc QzcTaskletStatus::started(const BackupEvent& event) {
 }
 
 void QzcTaskletStatus::committed(const BackupEvent& event) {
-    const auto addData = [&] {
-        counters_.bytesPreCompress += event.bytesPreCompress;
-        counters_.bytesPostCompress += event.bytesPostCompress;
-        for (std::size_t i = 0; i < event.dedup.size(); ++i) counters_.dedup[i] += event.dedup[i];
-        counters_.dedupExtents += event.dedupExtents;
-    };
     {
         const Lock lock(mutex_);
-        switch (event.action) {
-            case 1:
-            case 2:
-            case 4:
-            case 6:
-            case 21:
-            case 23:
-            case 24:
-            case 29:
-            case 31:
-                ++counters_.objectsSent;
-                addData();
-                for (std::size_t i = 0; i < event.lanFree.size(); ++i)
-                    counters_.lanFree[i] += event.lanFree[i];
-                counters_.subfileBaseBytes += event.bytesPreCompress;
-                if (event.subfile) {
-                    ++counters_.subfileObjects;
-                    counters_.subfileBaseBytes += event.fullSize - event.deltaSize;
-                }
-                if (event.encrypted) ++counters_.objectsEncrypted;
-                break;
-            case 5:
-                ++counters_.objectsExpired;
-                break;
-            case 7:
-            case 38:
-                ++counters_.objectsDeleted;
-                break;
-            case 8:
-                ++counters_.objectsRebound;
-                break;
-            case 9:
-            case 27:
-                ++counters_.objectsUpdated;
-                break;
-            case 25:
-            case 28:
-            case 32:  // the local file went after its archive copy was safe
-                if (event.localDelete.ok()) ++counters_.objectsDeleted;
-                break;
-            case 33:
-            case 42:
-                if (!event.uncounted) ++counters_.objectsSent;
-                addData();
-                counters_.lanFree[2] += event.lanFree[2];
-                if (event.requestType == 49) counters_.bytesInspected += event.size;
-                break;
-            case 34:
-            case 37:
-            case 40:
-                ++counters_.objectsSent;
-                break;
-            case 49:
-                counters_.objectsInspected += event.count;
-                counters_.bytesTransferred += event.bytesPostCompress;
-                addData();
-                counters_.lanFree[2] += event.lanFree[2];
-                break;
-            default:
-                break;
-        }
+        countCommitted(event, counters_);
     }
     const ObjectNames names = namesOf(event.spec);
     if (audits_ && !(isDirectory(event.objectType) && testFlag(TEST_ARVEXAUDITNODIR)))

@@ -104,7 +104,7 @@ private:
     // News without an answer; no message is made when nobody listens.
     template <class Message, class Fill>
     Rc tell(TaskletMsgId id, Fill fill);
-    // Waits for the answer.
+    // Waits for the answer. When that is rc::abortedByUser, somebody may still write into the question.
     Rc ask(const std::shared_ptr<QzcTaskletMsg>& question);
     Rc finish(Rc rc);
 
