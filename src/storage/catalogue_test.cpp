@@ -168,6 +168,50 @@ TEST(Catalogue, noVersionEndsBeforeItBegan) {
     EXPECT_EQ(catalogue.sql().value(rc, "SELECT max(ended) FROM versions"), ahead);
 }
 
+// What is removed can't be had again once the clock is right.
+TEST(Catalogue, noVersionGetsOldByAClockThatIsWrongForAWhile) {
+    constexpr Seconds day = 24 * 60 * 60;
+    TestProcess process;
+    TestStorageServer server;
+    StorageTestClient client;
+    ASSERT_EQ(client.open(server.commInfo()), Rc());
+    const std::uint32_t fs = client.addFileSpace(u"fs");
+    ObjectCatalogue catalogue;
+    ASSERT_EQ(catalogue.open(u"C:\\storage\\catalogue.db"), Rc());
+    const auto set = [&](std::string_view fact, Seconds value) {
+        EXPECT_EQ(catalogue.sql().run("INSERT OR REPLACE INTO facts VALUES(?, ?)", fact, value), Rc());
+    };
+    const auto store = [&](std::u16string_view name) { EXPECT_EQ(client.store(fs, u"\\", name, "new"), 0); };
+    const Seconds now = secondsNow(), old = now - 70 * day;
+    struct {
+        const char* clock;
+        Seconds last, doubtful;
+        int left;  // of two versions
+    } const cases[] = {
+        {"100 days ahead", now - 100 * day, 0, 2},
+        {"still so after an hour", now - 100 * day, now - 3600, 2},
+        {"ahead after it went back", now - 100 * day, now - 101 * day, 2},
+        {"still so after a week", now - 100 * day, now - 8 * day, 0},
+        {"back for a week", now + 100 * day, now - 8 * day, 0},
+        {"after a holiday", now - 20 * day, now - 20 * day, 0},
+    };
+    for (const auto& one : cases) {
+        for (const char16_t* const name : {u"a", u"a", u"b", u"b"}) store(name);
+        Rc rc = catalogue.sql().run("DELETE FROM versions WHERE ended = ?", old);
+        if (rc.ok()) rc = catalogue.sql().run("UPDATE versions SET ended = ? WHERE ended IS NOT NULL", old);
+        ASSERT_EQ(rc, Rc());
+        set("soundTime", one.last);
+        set("cleanedAt", one.last);
+        set("doubtfulTime", one.doubtful);
+        store(u"a");  // looks at the others of its name, the clean-up at all
+        EXPECT_EQ(server.server().cleanUp(std::chrono::minutes(10)), Rc());
+        EXPECT_EQ(
+            catalogue.sql().value(rc, "SELECT count(DISTINCT wholeName) FROM versions WHERE ended = ?", old),
+            one.left)
+            << one.clock;
+    }
+}
+
 // --- Management classes ---
 
 TEST(Catalogue, editedSettingsThinNothing) {

@@ -1,11 +1,13 @@
 #include "storage/maintenance.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <set>
 #include <utility>
 
 #include "base/threads.h"
 #include "storage/retelling.h"
+#include "storage/sound_time.h"
 #include "storage/store_repair.h"
 #include "storage/stored_places.h"
 #include "storage/thinned_versions.h"
@@ -147,9 +149,11 @@ Rc removeOld(ObjectStore& store, const PolicySet& policy, ServerProcesses::Runni
     Rc rc = store.catalogues.borrow(catalogue);
     if (rc.failed()) return rc;
     const Seconds now = secondsNow();
-    const Seconds last =
-        catalogue->sql().value(rc, "SELECT value FROM facts WHERE name = 'cleanedAt'").value_or(0);
-    if (rc.failed() || now - last < hour) return rc;
+    Seconds last = catalogue->sql().value(rc, "SELECT value FROM facts WHERE name = 'cleanedAt'").value_or(0);
+    if (rc.failed() || std::abs(now - last) < hour) return rc;
+    bool isSound = false;
+    if (rc = noteTime(catalogue->sql(), now, isSound); rc.failed() || !isSound) return rc;
+    if (last > now) last = 0;  // the clock was ahead
     running.state("removes versions whose days are over");
     rc = removeExpired(store, policy, last);
     if (rc.ok()) rc = removeOldArchives(store, policy);

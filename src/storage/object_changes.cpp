@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "storage/container_file.h"
+#include "storage/sound_time.h"
 #include "storage/thinned_versions.h"
 
 namespace zar {
@@ -313,11 +314,13 @@ Rc ObjectChanges::thin(std::int64_t directory, ByteView name) {
 // All versions of one object, newest first. The newest decides which rules hold.
 Rc ObjectChanges::thin(std::vector<Kept>& versions) {
     if (versions.size() < 2 && (versions.empty() || versions.front().ended == 0)) return {};
+    if (soundNow_ == 0)
+        if (const Rc rc = soundTime(sql_, now_, soundNow_); rc.failed()) return rc;
     const CopyGroup& rules = rulesOf(versions.front().mgmtClass);
     const bool exists = std::ranges::find(versions, 0, &Kept::ended) != versions.end();
     const std::uint16_t most = exists ? rules.versionsExists : rules.versionsDeleted;
     const auto over = [&](Seconds ended, std::uint16_t days) {
-        return days != noLimit && ended + days * day <= now_;
+        return days != noLimit && ended + days * day <= soundNow_;
     };
 
     std::size_t kept = 0;

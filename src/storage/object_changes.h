@@ -162,6 +162,7 @@ private:
     SqlDatabase& sql_;
     const PolicySet& policy_;
     const Seconds now_;
+    Seconds soundNow_ = 0;  // by which days are counted, once it was asked for
 
     std::uint64_t nextVersion_ = 0, firstNumber_ = 0, number_ = 0, inserted_ = 0;
     std::vector<std::uint64_t> changed_;  // versions to be described as they are in the end
