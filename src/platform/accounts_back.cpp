@@ -58,8 +58,8 @@ public:
         if (!isThere() || text == text_) return 0;
         struct stat facts;
         if (stat(path_.c_str(), &facts) != 0) return errorFromErrno(errno);
-        constexpr unsigned private_ = 0600;  // until it has its group
-        if (const DWORD error = replaceFile(path_, text, private_)) return error;
+        // Nothing for the group until it is the right one. Everybody needs `passwd` all the time.
+        if (const DWORD error = replaceFile(path_, text, facts.st_mode & 0707)) return error;
         const bool kept = chown(path_.c_str(), facts.st_uid, facts.st_gid) == 0 &&
                           chmod(path_.c_str(), facts.st_mode & 07777) == 0;
         return kept ? 0 : errorFromErrno(errno);

@@ -232,7 +232,7 @@ private:
     Descriptor writing_;
 };
 
-// The program's input as a file without a name: it reads at its own pace.
+// A file without a name: the program reads at its own pace.
 Descriptor inputFile(const std::string& text) {
     Descriptor file(memfd_create("input", MFD_CLOEXEC));
     for (std::size_t at = 0; file.open() && at < text.size();) {
@@ -242,6 +242,14 @@ Descriptor inputFile(const std::string& text) {
     }
     lseek(file.number(), 0, SEEK_SET);
     return file;
+}
+
+// `file` holds the program's input while it starts.
+bool giveInput(const Program& program, Streams& streams, Descriptor& file) {
+    if (!program.input) return true;
+    file = inputFile(*program.input);
+    streams[0] = file.number();
+    return file.open() || failWithErrno();
 }
 
 void end(Process& process) {
@@ -261,11 +269,7 @@ std::optional<ProgramResult> run(const Program& program, const std::stop_token& 
     using Output = Program::Output;
     Streams streams = {-1, -1, -1};
     Descriptor input;
-    if (program.input) {
-        input = inputFile(*program.input);
-        if (!input.open()) return failWithErrno(), std::nullopt;
-        streams[0] = input.number();
-    }
+    if (!giveInput(program, streams, input)) return std::nullopt;
     Capture output;
     Capture errors;
     const bool both = program.output == Output::capture;
@@ -305,7 +309,7 @@ std::optional<ProgramResult> run(const Program& program, const std::stop_token& 
 HANDLE start(const Program& program, DWORD* id) {
     Streams streams = {-1, -1, -1};
     Descriptor input;
-    if (program.input) streams[0] = (input = inputFile(*program.input)).number();
+    if (!giveInput(program, streams, input)) return nullptr;
     const std::shared_ptr<Process> process = launch(program, streams);
     if (!process) return nullptr;
     if (id) *id = static_cast<DWORD>(process->id());

@@ -53,7 +53,7 @@ DWORD exposeSnapshots(const SetRecord& record, std::u16string_view folder, std::
             if (!failed && &piece != holder && piece.at.size() > top.size() && isBelow(piece.at, top))
                 failed = show(piece, "", spot + piece.at.substr(top.size()));
     if (failed) {
-        while (unmount(spot) == 0) continue;
+        static_cast<void>(unmountAll(spot));
         if (made) rmdir(spot.c_str());
     }
     return failed;
@@ -62,8 +62,7 @@ DWORD exposeSnapshots(const SetRecord& record, std::u16string_view folder, std::
 DWORD unexposeSnapshots(std::u16string_view at) {
     const LinuxPath place(at);
     if (place.error()) return place.error();
-    // Makers may need one mount below the other; somebody may have been faster.
-    while (unmount(std::string(place.view())) == 0) continue;
+    static_cast<void>(unmountAll(std::string(place.view())));  // somebody may have been faster
     return rmdir(place.c_str()) == 0 || errno == ENOENT ? 0 : errorFromErrno(errno);
 }
 

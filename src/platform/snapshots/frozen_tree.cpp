@@ -112,6 +112,12 @@ DWORD unmount(const std::string& at) {
     return umount2(at.c_str(), MNT_DETACH | UMOUNT_NOFOLLOW) == 0 ? 0 : failed();
 }
 
+DWORD unmountAll(const std::string& at) {
+    const DWORD error = unmount(at);
+    while (!error && unmount(at) == 0) continue;
+    return error;
+}
+
 bool isReachedDirectly(const Descriptor& top, const std::string& folder) {
     open_how how = {};
     how.flags = O_PATH | O_DIRECTORY | O_CLOEXEC;

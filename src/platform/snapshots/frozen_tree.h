@@ -51,6 +51,8 @@ DWORD mountNew(const NewMount& mount, const std::string& at);
 Descriptor openNewMount(const NewMount& mount);
 
 DWORD unmount(const std::string& at);
+// What makers have placed there: some need one mount below the other. 87 when there was none.
+DWORD unmountAll(const std::string& at);
 
 // Whether a folder, "/srv/data", lies below a directory, with no link on the way that could lead out.
 bool isReachedDirectly(const Descriptor& top, const std::string& folder);

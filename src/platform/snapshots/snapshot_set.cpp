@@ -16,6 +16,7 @@
 #include <map>
 #include <mutex>
 #include <set>
+#include <utility>
 
 #include "platform/errors.h"
 #include "platform/machine.h"
@@ -318,6 +319,12 @@ DWORD SnapshotSet::take() {
     if (drives_.empty()) return ERROR_INVALID_PARAMETER;
     sweep();
     if (const DWORD error = store().add(record_, owner_, DeviceNames{record_})) return error;
+    const DWORD error = takeAll();
+    if (error && std::exchange(record_.keep, false)) static_cast<void>(store().write(record_));
+    return error;
+}
+
+DWORD SnapshotSet::takeAll() {
     if (const DWORD error = takePieces()) return error;
     for (std::size_t i = 0; i < drives_.size(); ++i) {
         snapshots_.push_back(describe(i));
@@ -485,7 +492,7 @@ DWORD SnapshotSet::discover(std::size_t& found) {
 DWORD SnapshotSet::expose(SetRecord record, std::size_t index, const std::string& directory) {
     VolumeRecord& volume = record.volumes[index];
     if (!volume.exposed.empty()) {
-        const DWORD error = unmount(volume.exposed);
+        const DWORD error = unmountAll(volume.exposed);
         if (error && error != ERROR_INVALID_PARAMETER) return error;  // the machine has started anew
     }
     volume.exposed = directory;
@@ -495,7 +502,7 @@ DWORD SnapshotSet::expose(SetRecord record, std::size_t index, const std::string
             if (!error && !copied.copy.empty())
                 error = mountLive(copied.copy, directory + copied.at.substr(volume.directory.size()));
         if (error) {
-            unmount(directory);
+            static_cast<void>(unmountAll(directory));
             return error;
         }
     }

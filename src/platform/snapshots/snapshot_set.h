@@ -124,6 +124,7 @@ private:
 
     enum class Kept { live, inPieces, atOneMoment };
     Kept isKept(std::size_t drive, const Component& component) const;
+    DWORD takeAll();
     DWORD takePieces();
     void copyComponents(std::size_t drive);
     Snapshot describe(std::size_t drive) const;

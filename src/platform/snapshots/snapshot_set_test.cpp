@@ -299,17 +299,19 @@ device    echo "$DISK.$ID"
     EXPECT_EQ(std::distance(begin(left), end(left)), 1);
 }
 
+void keepDrive() {
+    SnapshotSet set;
+    set.keep();
+    ASSERT_EQ(set.add(u"D:", {}), 0u);
+    ASSERT_EQ(set.take(), 0u);
+}
+
 TEST(Snapshots, aKeptOneCanBeReadLater) {
     TestDisk disk("btrfs");
     if (!disk.good()) GTEST_SKIP() << disk.needs();
     DiskMachine box(disk);
     box.write("file", "then");
-    {
-        SnapshotSet set;
-        set.keep();
-        ASSERT_EQ(set.add(u"D:", {}), 0u);
-        ASSERT_EQ(set.take(), 0u);
-    }
+    keepDrive();
     box.write("file", "now");
     SnapshotSet::sweep();
     const std::vector<SetRecord> kept = SnapshotSet::kept();
@@ -350,6 +352,39 @@ TEST(TextWriter, asksOnlyAboutProgramsThatHaveSomethingInWhatIsRead) {
     wanted.folders = {std::filesystem::read_symlink("/proc/self/exe").parent_path()};
     EXPECT_TRUE(writer.components(wanted).empty());
     EXPECT_NE(writer.error(), 0u) << "its list was not asked for";
+}
+
+TEST(Snapshots, aKeptOneIsShownToEverybodyUntilThatEnds) {
+    TestDisk disk("btrfs");
+    if (!disk.good()) GTEST_SKIP() << disk.needs();
+    DiskMachine box(disk);
+    box.write("file", "then");
+    keepDrive();
+    box.write("file", "now");
+    const std::string place = box.machine().linuxPath("shown");
+    std::filesystem::create_directory(place);
+    ASSERT_EQ(SnapshotSet::expose(SnapshotSet::kept().at(0), 0, place), 0u);
+    EXPECT_EQ(readPath(u"C:\\shown\\file"), "then");
+    EXPECT_EQ(SnapshotSet::expose(SnapshotSet::kept().at(0), 0, {}), 0u);
+    EXPECT_TRUE(std::filesystem::is_empty(place));
+    EXPECT_EQ(SnapshotSet::remove(SnapshotSet::kept().at(0)), 0u);
+}
+
+TEST(Snapshots, nothingIsKeptOfOneThatFailed) {
+    TestDisk disk("ext4");
+    if (!disk.good()) GTEST_SKIP() << disk.needs();
+    DiskMachine box(disk);
+    std::filesystem::create_directory(box.machine().machine().file("outside"));
+    std::ofstream(box.machine().machine().file("outside/array"))
+        << "provider  Array\ntype      hardware\ndisk      " << disk.device()
+        << "\ntake      exit 1\nremove    exit 0\n";
+    {
+        SnapshotSet set;
+        set.keep();
+        ASSERT_EQ(set.add(u"D:", {}), 0u);
+        EXPECT_EQ(set.take(), ERROR_GEN_FAILURE);
+    }
+    EXPECT_TRUE(SnapshotSet::kept().empty());
 }
 
 // Who takes them for gone would forget the versions that rest on them.
