@@ -117,6 +117,24 @@ Rc findMountWaitState(txnConCtx& ctx, TxnItem& item, funcSpecInfo& funcSpec) {
     return asks || ctx.mountAsked ? rc::proceed : tell(1);
 }
 
+Rc waitForVolumeOf(txnConCtx& ctx, TxnItem& item, funcSpecInfo& funcSpec) {
+    Rc answer;
+    {
+        // Who shares the session may go on while a person thinks.
+        const pkMutexPause whileWaiting(ctx.session->mutex());
+        answer = findMountWaitState(ctx, item, funcSpec);
+    }
+    if (answer == rc::skippedByUser) {
+        giveUp(item, answer);
+        return {};
+    }
+    if (answer != rc::proceed) return stopWith(item, answer);
+    item.status = {};
+    item.mountWait = 2;
+    item.state.sendAgain();
+    return {};
+}
+
 // The objects of a run that has not much room left: one that is larger than most may be
 // left out, but not many in a row.
 Rc findNoSpaceState(txnConCtx& ctx, TxnItem& item, Rc reason) {
@@ -154,6 +172,20 @@ Rc HandleAbortDuplicateObject(TxnItem& item, Rc reason) {
                                    fmGetRealFullName(renamed)));
     names->force = true;
     return {};
+}
+
+// The server does not know what the difference was made to.
+void sendWholeFile(TxnItem& item, Rc reason) {
+    SubfileState* const subfile = item.extras.find<SubfileState>();
+    item.state.sendAgain();
+    if (StubState* const stub = item.extras.find<StubState>()) stub->refused = true;
+    if (!subfile || !subfile->sent || !subfile->sent->isDelta()) return;  // it was another one
+    (void)errorLogWrite(
+        u"Invalid subfile recognition token encountered in transaction. "
+        u"Resending transaction using full file backup.");
+    item.status = reason;
+    subfile->sent->refused();
+    subfile->refused = true;
 }
 
 }  // namespace
@@ -215,37 +247,12 @@ Rc findAbortState(txnConCtx& ctx, const txnSpec& spec, TxnItem& item, std::uint1
                 return {};
             }
             return HandleAbortDuplicateObject(item, reason);
-        case OnAbort::wholeFile: {
-            SubfileState* const subfile = item.extras.find<SubfileState>();
-            item.state.sendAgain();
-            if (StubState* const stub = item.extras.find<StubState>()) stub->refused = true;
-            if (!subfile || !subfile->sent || !subfile->sent->isDelta()) return {};  // it was another one
-            (void)errorLogWrite(
-                u"Invalid subfile recognition token encountered in transaction. "
-                u"Resending transaction using full file backup.");
-            item.status = reason;
-            subfile->sent->refused();
-            subfile->refused = true;
+        case OnAbort::wholeFile:
+            sendWholeFile(item, reason);
             return {};
-        }
         case OnAbort::mountVolume:
-            break;
+            return waitForVolumeOf(ctx, item, *spec.funcSpec);
     }
-
-    Rc answer;
-    {
-        // Who shares the session may go on while a person thinks.
-        const pkMutexPause whileWaiting(ctx.session->mutex());
-        answer = findMountWaitState(ctx, item, *spec.funcSpec);
-    }
-    if (answer == rc::skippedByUser) {
-        giveUp(item, answer);
-        return {};
-    }
-    if (answer != rc::proceed) return stopWith(item, answer);
-    item.status = {};
-    item.mountWait = 2;
-    item.state.sendAgain();
     return {};
 }
 
