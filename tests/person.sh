@@ -19,7 +19,7 @@ holds() {
 }
 # ends STATUS ARGUMENTS...: zarc ends so; what it says stands in the file "said"
 ends() {
-    timeout 300 "$bin/zarc" "${@:2}" >said 2>&1 </dev/null
+    timeout 1200 "$bin/zarc" "${@:2}" >said 2>&1 </dev/null
     local status=$?
     [ $status = "$1" ] || echo "zarc ${*:2}: status $status, not $1" >>said
     [ $status = "$1" ]

@@ -40,12 +40,16 @@ private:
         changed_.notify_all();
     }
 
+    // Counts only seconds in which this program could run: the whole machine may stand still for minutes.
     void watch() {
         std::unique_lock lock(mutex_);
+        unsigned long turn = turn_;
+        std::chrono::seconds ran{0};
         while (!done_) {
-            const auto turn = turn_;
-            const bool moved = changed_.wait_for(lock, limit_, [&] { return done_ || turn_ != turn; });
-            if (!moved && !running_.empty()) {
+            if (changed_.wait_for(lock, std::chrono::seconds(1), [&] { return done_ || turn_ != turn; })) {
+                turn = turn_;
+                ran = {};
+            } else if (++ran >= limit_ && !running_.empty()) {
                 std::fprintf(stderr, "%s ran longer than %lld s\n", running_.c_str(),
                              static_cast<long long>(limit_.count()));
                 std::fflush(stderr);
