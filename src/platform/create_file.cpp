@@ -162,7 +162,7 @@ DWORD settle(const LinuxPath& path, const Wish& wish, std::span<const BYTE> prot
                    ? ERROR_ACCESS_DENIED
                    : 0;
     if (protection.empty()) return 0;
-    const DWORD failed = writeSecurity(object, everyPart, protection);
+    const DWORD failed = protectNew(object, protection);
     if (failed) unlink(path.c_str());
     return failed;
 }

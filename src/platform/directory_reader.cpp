@@ -17,7 +17,6 @@
 #include "platform/files.h"
 #include "platform/locked_folders.h"
 #include "platform/machine.h"
-#include "platform/mount_table.h"
 #include "platform/mounts.h"
 #include "platform/name_errors.h"
 #include "platform/path_map.h"
@@ -47,8 +46,7 @@ bool entersNetwork(const std::string& spelled, bool isMount, DirectoryReader::Ne
     Machine* const machine = current<Machine>();
     if (!machine || network == DirectoryReader::Network::read) return true;
     if (network == DirectoryReader::Network::begin) {
-        const std::vector<MountedFileSystem> mounts = mountsOf(spelled);
-        if (!mounts.empty()) machine->mounts().remember(mounts.front().directory);
+        machine->mounts().rememberMountOf(spelled);
         return true;
     }
     return !isMount || machine->mounts().knows(spelled);  // inside is only who has entered it

@@ -10,6 +10,7 @@
 
 #include "platform/descriptor.h"
 #include "platform/machine.h"
+#include "platform/mount_table.h"
 
 namespace zar {
 namespace {
@@ -166,6 +167,13 @@ void MountMemory::remember(std::string_view path) {
         if (isNew) paths.emplace_back(path);
         return isNew;
     });
+}
+
+void MountMemory::rememberMountOf(const std::string& directory) {
+    const Descriptor opened(::open(directory.c_str(), O_PATH | O_CLOEXEC));
+    if (!opened.open() || fileSystemKind(opened.number()) == FileSystemKind::passing) return;
+    const std::vector<MountedFileSystem> mounts = mountsOf(directory);
+    if (!mounts.empty() && !mounts.front().directory.empty()) remember(mounts.front().directory);
 }
 
 void MountMemory::forget(std::string_view path) {

@@ -32,6 +32,7 @@ public:
 
     // Paths are spelled as a walk spells them, without a slash at the end.
     void remember(std::string_view path);
+    void rememberMountOf(const std::string& directory);  // unless it lies on the root, or on one that passes
     void forget(std::string_view path);  // it is gone for good
     bool knows(std::string_view path) const;
     std::vector<std::string> namesIn(std::string_view directory) const;

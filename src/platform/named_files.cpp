@@ -78,7 +78,7 @@ BOOL CreateDirectoryW(const WCHAR* name, const SECURITY_ATTRIBUTES* security) {
     const bool guarded = security && !security->securityDescriptor.empty();
     if (mkdir(path.c_str(), guarded ? 0700 : 0777) != 0) return failWith(nameError(path, errno));
     if (!guarded) return TRUE;
-    const DWORD failed = writeSecurity(ObjectRef(path.c_str()), everyPart, security->securityDescriptor);
+    const DWORD failed = protectNew(ObjectRef(path.c_str()), security->securityDescriptor);
     if (failed) rmdir(path.c_str());
     return failed == 0 || failWith(failed);
 }

@@ -1,5 +1,6 @@
 #include "platform/posix_security.h"
 
+#include <sys/fsuid.h>
 #include <sys/stat.h>
 
 #include <cerrno>
@@ -221,6 +222,14 @@ DWORD writeSecurity(const ObjectRef& object, DWORD parts, SecurityBytes given) {
     if (!lost) return errorFromErrno(errno);
     if (!S_ISLNK(now.facts.mode)) noticeNoAttributes();
     return 0;
+}
+
+DWORD protectNew(const ObjectRef& object, SecurityBytes descriptor) {
+    struct statx made;
+    if (object.status(made) != 0) return errorFromErrno(errno);
+    const auto maker = static_cast<uid_t>(setfsuid(static_cast<uid_t>(-1)));  // asks, and sets nothing
+    const bool rightsAreKept = made.stx_uid == maker && (made.stx_mode & 077) == 0;
+    return rightsAreKept ? writeSecurity(object, everyPart, descriptor) : 0;
 }
 
 std::vector<BYTE> securityOf(const PosixFacts& facts) {

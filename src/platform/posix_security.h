@@ -15,4 +15,8 @@ inline constexpr DWORD everyPart = OWNER_SECURITY_INFORMATION | GROUP_SECURITY_I
 DWORD readSecurity(const ObjectRef& object, DWORD parts, std::vector<BYTE>& descriptor);
 DWORD writeSecurity(const ObjectRef& object, DWORD parts, SecurityBytes descriptor);
 
+// The same for an object that this thread has just made for its owner alone. On FAT
+// and its like everything belongs to whom the mount says: there it changes nothing.
+DWORD protectNew(const ObjectRef& object, SecurityBytes descriptor);
+
 }  // namespace zar

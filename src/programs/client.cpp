@@ -12,6 +12,8 @@
 #include "options/option_lines.h"
 #include "platform/files.h"
 #include "platform/home.h"
+#include "platform/machine.h"
+#include "platform/mounts.h"
 #include "platform/path_map.h"
 #include "platform/text.h"
 #include "programs/commands.h"
@@ -40,6 +42,12 @@ constexpr std::string_view firstOptions =
 
 std::string linesOfServer(const clientOptions& options) {
     return formatNarrow("TCPSERVERADDRESS %s\nTCPPORT %u\n", options.tcpServerAddress, options.tcpPort);
+}
+
+// New backups in the empty place of a disk would fill the one below, and hide when it comes back.
+bool isDiskMissing(const std::u16string& storage) {
+    return GetFileAttributesW((storage + u"\\data").c_str()) == INVALID_FILE_ATTRIBUTES &&
+           GetLastError() == ERROR_NOT_READY;
 }
 
 }  // namespace
@@ -134,6 +142,11 @@ Rc Client::startOwnServer(SessionObject& session) {
         return rc;
     }
     const std::string folder = typedPathOf(options->storage);
+    if (isDiskMissing(options->storage)) {
+        console_.fail("The disk with the backups is missing: nothing is mounted where " + folder +
+                      " was. Connect it, or let -storage name another folder.");
+        return rc::notFound;
+    }
     if (!onlyReads_ && !canKeepFiles(folder)) {
         console_.fail("Nothing can be changed in " + folder + ", where the backups are: that belongs to " +
                       ownerOf(folder) + ", or the disk can only be read.");
@@ -146,6 +159,7 @@ Rc Client::startOwnServer(SessionObject& session) {
     Secret password;
     if (Rc rc = localServerPassword(password); rc.failed()) return rc;
     if (Rc rc = server_->listenInProcess(); rc.failed()) return rc;
+    current<Machine>()->mounts().rememberMountOf(folder);
     return server_->registerNode(options->nodeName, password);
 }
 

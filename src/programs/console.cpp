@@ -143,7 +143,11 @@ std::optional<std::string> Console::readLine(bool echo) {
             std::fputc('\n', stdout);
             return line;
         }
-        if (*key == 3) return std::nullopt;  // Ctrl-C
+        const bool ends = *key == 3 || (*key == 4 && line.empty());  // Ctrl-C, Ctrl-D
+        if (ends) {
+            std::fputc('\n', stdout);
+            return std::nullopt;
+        }
         if (*key == 8 || *key == 127) {
             while (!line.empty() && (line.back() & 0xC0) == 0x80) line.pop_back();
             if (!line.empty()) line.pop_back();
