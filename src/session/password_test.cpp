@@ -6,6 +6,7 @@
 #include <mutex>
 #include <thread>
 
+#include "base/log_file.h"
 #include "base/strings.h"
 #include "base/thread_manager.h"
 #include "base/trace_flags.h"
@@ -374,6 +375,21 @@ TEST_F(Unattended, aWrongStoredPasswordIsAskedForAndReplaced) {
     EXPECT_EQ(stored(), Secret("changed elsewhere"));
     EXPECT_EQ(OpenSess(*peer_.session(options_)), Rc());
     EXPECT_EQ(people.asked, 2);
+}
+
+TEST_F(Unattended, aPasswordThatCannotBeSavedIsToldOf) {
+    Logs logs;
+    const Present<Logs> present(logs);
+    ASSERT_EQ(logs.error.open(u"C:\\error.log", {}), Rc());
+    const std::string registry = process_.machine.machine().file("registry");
+    std::filesystem::remove(registry);
+    std::filesystem::create_directory(registry);
+    TestPrompts people;
+    people.passwords = {peer_.password};
+    EXPECT_EQ(OpenSess(*peer_.session(options_)), Rc());
+    EXPECT_NE(process_.machine.read("error.log").find("password of node FRIDA could not be saved"),
+              std::string::npos);
+    EXPECT_EQ(logs.error.close(), Rc());
 }
 
 // --- People who change their passwords ---

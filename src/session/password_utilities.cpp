@@ -6,6 +6,8 @@
 #include <vector>
 
 #include "base/current.h"
+#include "base/format.h"
+#include "base/log_file.h"
 #include "base/trace.h"
 #include "base/words.h"
 #include "platform/process.h"
@@ -154,6 +156,9 @@ Rc pswdFStorePassword(SessionObject& session) {
         const KeyOwner names = storeNames(session);
         rc = current<PasswordFile>()->setPassword(names.node, names.server, attr.password);
         attr.storedPasswordRefused = false;
+        // Who signs on does so all the same; the next run without anybody there will fail.
+        if (rc.failed())
+            (void)errorLogWrite(formatText(u"The password of node %s could not be saved.", names.node));
     }
     attr.storePassword = false;
     if (attr.passwordFromStore) {
