@@ -42,6 +42,16 @@ ssize_t attributeNamesAt(int directory, const std::string& path, const char* nam
     return llistxattr((path + name).c_str(), names, size);
 }
 
+DWORD whyNotOpened(const LinuxPath& path, int reason) {
+    if (reason == ENOENT) {
+        const DWORD missing = nameError(path, ENOENT);
+        return missing == ERROR_FILE_NOT_FOUND ? ERROR_PATH_NOT_FOUND : missing;
+    }
+    struct stat ignored;
+    const bool otherKind = (reason == ENOTDIR || reason == ELOOP) && lstat(path.c_str(), &ignored) == 0;
+    return otherKind ? ERROR_DIRECTORY : errorFromErrno(reason);
+}
+
 bool entersNetwork(const std::string& spelled, bool isMount, DirectoryReader::Network network) {
     Machine* const machine = current<Machine>();
     if (!machine || network == DirectoryReader::Network::read) return true;
@@ -71,16 +81,7 @@ DWORD DirectoryReader::open(std::u16string_view name, Links links, Network netwo
     if (path.error()) return error_ = path.error();
     const int follow = links == Links::follow ? 0 : O_NOFOLLOW;
     directory_ = ::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC | O_NONBLOCK | follow);
-    if (directory_ < 0) {
-        const int reason = errno;
-        struct stat ignored;
-        if (reason == ENOENT) {
-            const DWORD missing = nameError(path, ENOENT);
-            return error_ = missing == ERROR_FILE_NOT_FOUND ? ERROR_PATH_NOT_FOUND : missing;
-        }
-        const bool otherKind = (reason == ENOTDIR || reason == ELOOP) && lstat(path.c_str(), &ignored) == 0;
-        return error_ = otherKind ? ERROR_DIRECTORY : errorFromErrno(reason);
-    }
+    if (directory_ < 0) return error_ = whyNotOpened(path, errno);
     struct statx facts;
     if (statx(directory_, "", AT_EMPTY_PATH, STATX_BASIC_STATS, &facts) != 0)
         return error_ = errorFromErrno(errno);

@@ -176,16 +176,15 @@ Rc RestoreNewsHandler::handle(RestoreNews news, std::uint64_t count, double elap
         case RestoreNews::finished:
             return tell(Id::finished, [&](auto& message) { message.value = value_; });
         case RestoreNews::progress:
-        case RestoreNews::remoteProgress:
-            if (news == RestoreNews::progress) {
-                progress(count, elapsed, kind);
-            } else {
-                const Lock lock(tasklet_.mutex_);
-                counters_.bytesTransferred = count;
-                tasklet_.currentBytes_ = count;
-                display_.percentage = info_.percentage;
-            }
+            progress(count, elapsed, kind);
             return rc::proceed;
+        case RestoreNews::remoteProgress: {
+            const Lock lock(tasklet_.mutex_);
+            counters_.bytesTransferred = count;
+            tasklet_.currentBytes_ = count;
+            display_.percentage = info_.percentage;
+            return rc::proceed;
+        }
         case RestoreNews::dataUnavailable:
         case RestoreNews::dataSkipped:
             return dataLost(news);

@@ -114,6 +114,11 @@ lqDbObjectDatabase::lqDbObjectDatabase(std::u16string path, std::u16string node,
 // Whoever had the file open may have stopped between the records of one change.
 Rc lqDbObjectDatabase::recount() {
     if (const Rc rc = adoptFileSpaces(); rc.failed()) return rc;
+    if (const Rc rc = countIds(); rc.failed()) return rc;
+    return summarizeAll();
+}
+
+Rc lqDbObjectDatabase::countIds() {
     counters_ = {};
     std::vector<std::u16string> lost;
     const Rc rc =
@@ -141,6 +146,10 @@ Rc lqDbObjectDatabase::recount() {
         if (const Rc deleted = erase(key); deleted.failed()) return deleted;
         --counters_.count;
     }
+    return {};
+}
+
+Rc lqDbObjectDatabase::summarizeAll() {
     std::vector<LqObjectName> objects;
     std::vector<std::u16string> twice;  // of a rename that was stopped
     LqObjectName last;

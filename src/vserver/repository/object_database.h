@@ -133,6 +133,8 @@ private:
     using Seen = std::set<std::uint64_t>;
 
     Rc recount() override;
+    Rc countIds();      // without those that lead to nothing
+    Rc summarizeAll();  // without objects that an id does not lead to
     Rc save(const LqVersion& version);
     Rc removeVersion(const LqVersion& version, Promote promote);
     // What the record about all versions says, from what there is.
