@@ -113,6 +113,8 @@ Rc Client::readOptions(const CommandLine& line, OptionInput& input) {
         if (setBy(OptionId::resourceUtilization) == 0) options.resourceUtilization = 5;
         // On a busy machine each verb waits for its turn.
         if (options.diskBuffSize == 0) options.diskBuffSize = 1023;
+        // Slower once, and afterwards no room for what has moved or changed in part.
+        if (setBy(OptionId::deduplication) == 0 && !options.subfileBackup) options.deduplication = true;
         return {};
     }
     const bool isOther = !machine_.empty() && !options.nodeNameGiven && machine_ != optComputerName();
