@@ -96,6 +96,11 @@ std::vector<Piece> CloneMaker::plan(const MountedFileSystem& mount, const Wanted
     return pieces;
 }
 
+bool CloneMaker::mayBeCopy(std::string_view copy) const {
+    const std::size_t folder = copy.rfind(snapshotStore);
+    return copy.starts_with('/') && folder != copy.npos && SnapshotMaker::mayBeCopy(copy.substr(folder + 1));
+}
+
 DWORD CloneMaker::take(const Piece& piece) {
     const std::string folder = folderOf(piece);
     std::error_code error;

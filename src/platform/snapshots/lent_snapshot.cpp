@@ -110,7 +110,8 @@ std::vector<std::string> LentSnapshot::disks() const {
 
 bool LentSnapshot::Contents::isSound() const {
     return !pieces.empty() && std::ranges::all_of(pieces, [&](const Piece& piece) {
-        return makerOf(makers, piece) && piece.part.empty() && staysInside(piece.copy) &&
+        const SnapshotMaker* const maker = makerOf(makers, piece);
+        return maker && maker->mayBeCopy(piece.copy) && staysInside(piece.copy) && piece.part.empty() &&
                staysInside(piece.at) && isBelow(piece.at, pieces.front().at);
     });
 }

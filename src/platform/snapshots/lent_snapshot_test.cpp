@@ -16,17 +16,24 @@ namespace {
 // The text comes from another machine: it must not lead to anything but the snapshot's disk.
 TEST(LentSnapshot, takesNoTextThatLeadsElsewhere) {
     TestMachine machine;
+    const std::string copy = ".zar-snapshots/01234567-89ab-4def-8123-456789abcdef/0";
     const struct {
         const char* what;
-        const char* text;
+        std::string text;
     } cases[] = {
         {"nothing", ""},
         {"a live directory", "piece\ndisk /dev/null\nof /\ncopy x\nat /srv\n"},
         {"a maker that nobody knows", "piece nobody\ndisk /dev/null\nof /\ncopy x\nat /srv\n"},
         {"a way out of the disk", "piece btrfs\ndisk /dev/null\nof /\ncopy ../../etc\nat /srv\n"},
-        {"a way out of the tree", "piece btrfs\ndisk /dev/null\nof /\ncopy x\nat /srv/../../etc\n"},
+        {"a way out of the tree",
+         "piece btrfs\ndisk /dev/null\nof /\ncopy " + copy + "\nat /srv/../../etc\n"},
         {"a directory that may be a link",
-         "piece btrfs\ndisk /dev/null\nof /\ncopy x\npart /link\nat /srv\n"},
+         "piece btrfs\ndisk /dev/null\nof /\ncopy " + copy + "\npart /link\nat /srv\n"},
+        {"what is no snapshot", "piece btrfs\ndisk /dev/null\nof /\ncopy home\nat /srv\n"},
+        {"a snapshot of somebody else",
+         "piece LVM\ndisk /dev/null\nof /dev/vg/data\ncopy daily-1 ext4 /\nat /srv\n"},
+        {"a folder in place of a clone",
+         "piece clones\ndisk /dev/null\nof /srv\ncopy /srv/secret\nat /srv\n"},
     };
     for (const auto& c : cases) {
         LentSnapshot snapshot(c.text);

@@ -101,6 +101,11 @@ DWORD ProviderMaker::run(std::string_view word, const Piece& piece, const std::s
     return error;
 }
 
+// Its first word is a part of names in the commands.
+bool ProviderMaker::mayBeCopy(std::string_view copy) const {
+    return isNumberInSet(copy.substr(0, copy.find(' ')), '-');
+}
+
 DWORD ProviderMaker::place(const Piece& piece, const std::string& at) {
     if (const DWORD error = run("place", piece, at)) return error;
     return piece.part.empty() ? 0 : mountLive(at + piece.part, at);

@@ -26,6 +26,7 @@ public:
 
     // The copy becomes what the disk holds, whose file system is not mounted meanwhile.
     DWORD bringBack(const Piece& piece) override;
+    bool mayBeCopy(std::string_view copy) const override;
     bool copiesDevices() const override { return true; }
     std::string deviceOf(const Piece& piece) override;
 

@@ -62,6 +62,8 @@ public:
     // What is read for a piece, as this machine reaches it: a device or a file. Nobody gets to see
     // anything else by it.
     virtual std::string diskOf(const Piece& piece) { return piece.of; }
+    // Whether a copy may be called so. Another machine has said it: nothing else may be meant by it.
+    virtual bool mayBeCopy(std::string_view copy) const;
     // The block device, or file, that holds the copy; empty when there is none.
     virtual bool copiesDevices() const { return false; }
     virtual std::string deviceOf(const Piece&) { return {}; }
@@ -86,5 +88,7 @@ SnapshotMaker* makerOf(const SnapshotMakers& makers, const Piece& piece);  // nu
 
 // 16 bytes as people read them, without braces.
 std::string guidText(const unsigned char* bytes);
+// The id of a set, this letter and a number: so are copies called.
+bool isNumberInSet(std::string_view name, char between);
 
 }  // namespace zar

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "platform/snapshot_view.h"
 #include "platform/snapshots/btrfs.h"
 #include "platform/snapshots/clones.h"
 #include "platform/snapshots/provider.h"
@@ -12,6 +13,20 @@ namespace zar {
 
 std::vector<SetRecord> SnapshotMaker::storedOn(const MountedFileSystem&) {
     return {};
+}
+
+bool SnapshotMaker::mayBeCopy(std::string_view copy) const {
+    const std::string folder = std::string(snapshotStore.substr(1)) + "/";
+    return copy.starts_with(folder) && isNumberInSet(copy.substr(folder.size()), '/');
+}
+
+bool isNumberInSet(std::string_view name, char between) {
+    constexpr std::string_view digits = "0123456789", hex = "0123456789abcdef";
+    constexpr std::string_view id = "00000000-0000-0000-0000-000000000000";
+    if (name.size() <= id.size() + 1 || name[id.size()] != between) return false;
+    for (std::size_t i = 0; i < id.size(); ++i)
+        if (id[i] == '-' ? name[i] != '-' : hex.find(name[i]) == hex.npos) return false;
+    return name.substr(id.size() + 1).find_first_not_of(digits) == name.npos;
 }
 
 SnapshotMakers snapshotMakers() {
