@@ -15,18 +15,47 @@ namespace {
 
 constexpr std::size_t deepest = 32, largest = std::size_t{1} << 30;
 
+// Bytes that form no character of XML stand as the last ones that there are, U+10FF00 and so on.
+constexpr unsigned hiddenByte = 0x10FF00;
+constexpr std::string_view firstHidden = "\xF4\x8F\xBC\x80";
+
+bool isXmlCharacter(std::string_view bytes) {
+    return isValidUtf8(bytes) && bytes < firstHidden && bytes != "\xEF\xBF\xBE" && bytes != "\xEF\xBF\xBF";
+}
+
+void appendValue(std::string& out, std::string_view value) {
+    constexpr std::string_view marks = "<>&\"\t\n\r";
+    while (!value.empty()) {
+        const auto first = static_cast<unsigned char>(value[0]);
+        const std::string_view one = value.substr(0, first < 0x80   ? 1
+                                                     : first < 0xE0 ? 2
+                                                     : first < 0xF0 ? 3
+                                                                    : 4);
+        const bool isMark = marks.find(value[0]) != marks.npos;
+        const bool isPlain = !isMark && first >= 0x20 && isXmlCharacter(one);
+        if (isPlain)
+            out += one;
+        else
+            out += "&#" + std::to_string(isMark ? first : hiddenByte + first) + ';';
+        value.remove_prefix(isPlain ? one.size() : 1);
+    }
+}
+
+std::string withHiddenBytes(std::string text) {
+    const std::string_view start = firstHidden.substr(0, 2);
+    for (std::size_t at = 0; (at = text.find(start, at)) != text.npos; ++at) {
+        const auto high = static_cast<unsigned char>(text[at + 2]),
+                   low = static_cast<unsigned char>(text[at + 3]);
+        if (high >= 0xBC) text.replace(at, 4, 1, static_cast<char>((high & 3) << 6 | (low & 0x3F)));
+    }
+    return text;
+}
+
 void append(std::string& out, const XmlElement& element, std::size_t depth) {
     out.append(2 * depth, ' ') += '<' + element.name;
     for (const auto& [name, value] : element.attributes) {
         out += ' ' + name + "=\"";
-        for (const char c : value) {
-            const bool plain =
-                c != '<' && c != '>' && c != '&' && c != '"' && static_cast<unsigned char>(c) >= 32;
-            if (plain)
-                out += c;
-            else
-                out += "&#" + std::to_string(static_cast<unsigned char>(c)) + ';';
-        }
+        appendValue(out, value);
         out += '"';
     }
     if (element.elements.empty()) {
@@ -68,7 +97,7 @@ bool take(const xmlNode* node, XmlElement& element, std::size_t depth) {
     element.name = textOf(node->name);
     for (const xmlAttr* one = node->properties; one; one = one->next)
         element.set(textOf(one->name),
-                    std::string_view(textOf(one->children ? one->children->content : nullptr)));
+                    withHiddenBytes(textOf(one->children ? one->children->content : nullptr)));
     for (const xmlNode* child = node->children; child; child = child->next)
         if (child->type == XML_ELEMENT_NODE && !take(child, element.elements.emplace_back(), depth + 1))
             return false;
@@ -115,8 +144,7 @@ std::optional<XmlElement> readXml(std::string_view text) {
         library.readMemory(text.data(), static_cast<int>(text.size()), nullptr, "UTF-8", quiet),
         library.freeDocument);
     // Ours have no definitions, and those of others could grow without end.
-    const xmlNode* const root =
-        document && !document->intSubset ? library.getRoot(document.get()) : nullptr;
+    const xmlNode* const root = document && !document->intSubset ? library.getRoot(document.get()) : nullptr;
     std::optional<XmlElement> element(std::in_place);
     if (!root || !take(root, *element, 0)) element.reset();
     return element;
