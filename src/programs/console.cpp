@@ -122,6 +122,8 @@ void Console::noteLeftOut() {
 }
 
 void Console::conclude(Rc rc) {
+    constexpr Rc volumeInUse{4153};  // is no failure of the run, but there is a way
+    if (rc.ok() && told_.contains(volumeInUse.number())) return say(adviceFor(volumeInUse));
     if (rc.ok() || failed_) return;
     if (told_.contains(rc::noServerSpace.number())) rc = rc::noServerSpace;  // which may have ended the run
     if (rc == rc::abortedByUser) return say("Stopped. What was finished is safe.");

@@ -272,8 +272,13 @@ std::int16_t cancel(std::uint32_t handle, std::uint32_t) {
 }
 
 std::int16_t getError(std::uint32_t handle, SnapErrorInfo* info) {
-    if (const std::shared_ptr<OneVolume> volume = provider().volume(handle))
-        putText(info->text, volume->error.substr(0, std::size(info->text) - 1));
+    const std::shared_ptr<OneVolume> volume = provider().volume(handle);
+    if (!volume) return good;
+    putText(info->text, volume->error.substr(0, std::size(info->text) - 1));
+    // Who backs up databases as wholes judges each by itself.
+    const std::vector<Snapshot>& taken = volume->set->snapshots.snapshots();
+    if (!volume->ofWriters && volume->index < taken.size() && !taken[volume->index].restless.empty())
+        info->code = failed;
     return good;
 }
 

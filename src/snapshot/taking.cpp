@@ -2,12 +2,14 @@
 
 #include "backup/backup_controller.h"
 #include "backup/object_news.h"
+#include "base/global_rc.h"
 #include "base/log_file.h"
 #include "base/messages.h"
 #include "base/threads.h"
 #include "base/trace.h"
 #include "filespace/client_corr_table.h"
 #include "object/file_names.h"
+#include "settings/current_options.h"
 #include "snapshot/filer_differences.h"
 #include "snapshot/local_backup.h"
 #include "snapshot/provider_types.h"
@@ -52,11 +54,25 @@ Rc BaWaitForVssWriters(baProducerCtx& ctx, SnapshotRequestor* requestor, const Q
     return rc.ok() ? rc : writersFailed;
 }
 
+// A backup that may be partly old and partly new: also who wants to hear of faults alone is told.
+void warn(baProducerCtx& ctx, std::u16string_view text) {
+    raiseGlobalRC(1830);
+    (void)errorLogWrite(text);
+    if (optGetCurrentOptions()->verbose)
+        baSendStatusText(ctx, text);
+    else
+        nlOutputMsg(Severity::W, std::u16string(text) + u'\n');
+}
+
 // What people shall know of the snapshots, once.
 void tellRemarks(baProducerCtx& ctx, const QzcPISnapshot& manager) {
     for (const SnapControlPtr& record : manager.records()) {
-        const std::u16string remark = manager.getSnapshotErrorInfo(record->snapHandle).text;
-        if (record->snapState != SnapState::none && !remark.empty()) baSendStatusText(ctx, remark);
+        const auto [rc, remark] = manager.getSnapshotErrorInfo(record->snapHandle);
+        if (record->snapState == SnapState::none || remark.empty()) continue;
+        if (rc.ok())
+            baSendStatusText(ctx, remark);
+        else
+            warn(ctx, remark);
     }
 }
 

@@ -16,6 +16,8 @@
 namespace zar {
 namespace {
 
+using namespace std::string_view_literals;
+
 constexpr std::uint64_t tenthOfMegabyte = 100'000;
 
 // Names with * and ?; without a pattern all.
@@ -93,6 +95,20 @@ Rc measure(ObjectCatalogue& catalogue, OccupancyOf& all) {
         place->bytes += versions.number<std::uint64_t>(2);
     }
     return versions.result();
+}
+
+// What deduplication keeps once for all versions of a node belongs to none of its file spaces.
+Rc addShared(ObjectCatalogue& catalogue, const AdminCommand& command, CommandAnswer& answer) {
+    const Pattern node(command.operand(0));
+    SqlRows rows = catalogue.sql().query(
+        "SELECT name, sum(taken) FROM pieces JOIN nodes ON nodes.id = node GROUP BY node ORDER BY name");
+    while (rows.next()) {
+        if (!node.matches(rows.text(0))) continue;
+        for (const std::string_view cell : {std::string_view(rows.text(0)), ""sv, "Shared"sv, ""sv, ""sv})
+            answer.text(cell);
+        answer.amount(rows.number<std::uint64_t>(1) / tenthOfMegabyte);
+    }
+    return rows.result();
 }
 
 // Names are not broken, as long as they leave room for other columns.
@@ -201,6 +217,7 @@ std::uint16_t occupancy(AdminQuestion& question, const AdminCommand& command) {
             answer.amount(here->second.bytes / tenthOfMegabyte);
         }
     });
+    if (found && rc.ok() && command.operand(1).empty()) rc = addShared(*catalogue, command, answer);
     if (found) answer.endTable();
     if (rc.failed()) return question.fail(rc);
     ULARGE_INTEGER left{}, room{};
