@@ -352,7 +352,8 @@ std::u16string textOf(ByteView name) {
 
 std::uint64_t restoredSize(const StoredVersion& version) {
     ObjectInfo info;
-    const bool isTold = (version.flags & StoredVersion::hasPieces) && info.read(version.info).ok();
+    constexpr std::uint16_t packed = StoredVersion::hasPieces | StoredVersion::isPacked;
+    const bool isTold = (version.flags & packed) && info.read(version.info).ok();
     return isTold ? info.fileSize : version.stream.length;
 }
 

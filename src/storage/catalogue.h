@@ -72,9 +72,10 @@ struct StoredVersion {
     std::uint16_t flags = 0;
 
     // Bits of `flags`; bits 4 to 7 are the type of the group that a leader leads. A version with
-    // hasOwnPiece has one piece, whose number comes behind its own, and no row that says so.
+    // hasOwnPiece has one piece, whose number comes behind its own, and no row that says so. Its stream is
+    // packed (packed_bytes.h) with isPacked, and always beside pieces.
     static constexpr std::uint16_t isLeader = 1, isMember = 2, hasExtras = 4, isDamaged = 8, hasPieces = 256,
-                                   hasOwnPiece = 512;
+                                   hasOwnPiece = 512, isPacked = 1024;
     static constexpr std::uint16_t leaderOf(std::uint8_t groupType) {
         return static_cast<std::uint16_t>(isLeader | (groupType & 0xF) << 4);
     }

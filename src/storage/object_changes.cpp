@@ -179,7 +179,8 @@ Rc ObjectChanges::insert(const NewVersion& version, std::uint64_t& id) {
     auto flags =
         static_cast<std::uint16_t>((version.leadsGroup ? StoredVersion::leaderOf(*version.leadsGroup) : 0) |
                                    (version.group ? StoredVersion::isMember : 0) |
-                                   (version.extras.empty() ? 0 : StoredVersion::hasExtras));
+                                   (version.extras.empty() ? 0 : StoredVersion::hasExtras) |
+                                   (version.stream.isPacked ? StoredVersion::isPacked : 0));
     Rc rc = usePieces(id, version.stream, flags);
     if (rc.failed()) return rc;
     const StoredStream& stream = version.stream;

@@ -8,9 +8,10 @@
 //     number   of bytes that are a copy; they stand in the sample or before this place
 //     number   where, as the distance from where the copy before would have gone on (folded)
 //
-// Attributes of files begin with 0xFE; then come their first two times, as differences to the third
-// (folded), and the rest like the above. 0xFD stands in front of any of these that have their checksum
-// behind them.
+// 0xFC in its place means a longer sample. Attributes of files begin with 0xFB, see attribute_differences.h;
+// unusual ones, and all that were stored by earlier versions, with 0xFE: then come their first two times, as
+// differences to the third (folded), and the rest like the above. 0xFD stands in front of any of these that
+// have their checksum behind them.
 #pragma once
 
 #include <cstdint>

@@ -15,6 +15,9 @@ namespace {
 // Far beyond what a transaction of the announced size takes.
 constexpr std::size_t mostVerbBytes = 64 << 20;
 constexpr std::size_t largestSmallPiece = 64 << 10;
+// Of a stream without chunks: a directory's, a link's, or that of a file of a few lines.
+constexpr std::uint64_t largestPacked = 1024;
+constexpr std::size_t longestShared = 256;
 
 }  // namespace
 
@@ -39,30 +42,43 @@ void PendingChanges::forget() {
     recorded_.clear();
     pieces_.clear();
     writer_.close();
-    lastStream_ = {};
+    lastPlace_ = {};
+    packed_.clear();
 }
 
 void PendingChanges::endStream() {
     if (!std::exchange(inObject_, false) || !writer_.open() || reason_ != 0) return;
     endPiece();
-    if (!std::exchange(inChunks_, false))
-        recorded_.back().stream = writer_.end();
-    else if (const Rc rc = keepBesideChunks(); rc.failed())
-        return fail(abortReason::of(rc));
-    recorded_.back().pieces = pieces_.size();
+    Recorded& object = recorded_.back();
+    object.pieces = pieces_.size();
+    object.isPacked = std::exchange(inChunks_, false);
+    Rc rc;
+    if (!object.isPacked) {
+        object.stream = writer_.end();
+        object.checksum = object.stream.crc;
+        object.isPacked = object.stream.length != 0 && object.stream.length <= largestPacked;
+        if (object.isPacked) rc = writer_.takeBack(besideChunks_);
+    }
+    if (rc.ok() && object.isPacked) rc = keepPacked();
+    if (rc.failed()) fail(abortReason::of(rc));
 }
 
-// Of most files it is the same as of the one before, and lies there once for all of them.
-Rc PendingChanges::keepBesideChunks() {
-    if (besideChunks_ != lastBesideChunks_ || lastStream_.length == 0) {
+// Most are the same as the one before.
+Rc PendingChanges::keepPacked() {
+    if (besideChunks_ != lastStream_ || lastPlace_.length == 0) {
         std::vector<std::uint8_t> packed;
         packChecked(besideChunks_, packed);
-        writer_.begin();
-        if (const Rc rc = writer_.append(packed); rc.failed()) return rc;
-        lastStream_ = writer_.end();
-        lastBesideChunks_.swap(besideChunks_);
+        StoredStream unshared;
+        StoredStream& place = packed.size() <= longestShared ? packed_[packed] : unshared;
+        if (place.length == 0) {
+            writer_.begin();
+            if (const Rc rc = writer_.append(packed); rc.failed()) return rc;
+            place = writer_.end();
+        }
+        lastPlace_ = place;
+        lastStream_.swap(besideChunks_);
     }
-    recorded_.back().stream = lastStream_;
+    recorded_.back().stream = lastPlace_;
     return {};
 }
 
@@ -195,7 +211,7 @@ Rc PendingChanges::markOf(Sha1Value& mark) const {
     ByteWriter writer(data);
     for (const Recorded& recorded : recorded_) {
         writer.u64(recorded.stream.length);
-        writer.u32(recorded.stream.crc);
+        writer.u32(recorded.checksum);
     }
     for (const SentPiece& piece : pieces_) writer.put(piece.chunk.digest);
     Digest digest(DigestType::sha1);
@@ -278,7 +294,7 @@ std::uint16_t PendingChanges::carryOut(std::uint64_t& leader) {
     for (const Recorded& recorded : recorded_) {
         const auto verb = VerbView::of(ByteView(verbs_).subspan(recorded.start));
         run.stream = {recorded.stream.length != 0 ? recorded.stream : end, context_.node,
-                      std::span(pieces_).subspan(pieces, recorded.pieces - pieces)};
+                      std::span(pieces_).subspan(pieces, recorded.pieces - pieces), recorded.isPacked};
         pieces = recorded.pieces;
         if (const std::uint16_t refused = recorded.row->change.carryOut(run, *verb)) return refused;
     }

@@ -9,6 +9,7 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <vector>
 
 #include "base/bytes.h"
@@ -76,6 +77,8 @@ private:
         const ChangeRow* row;
         StoredStream stream;
         std::size_t pieces = 0;  // of pieces_, where those of the next one begin
+        bool isPacked = false;
+        std::uint32_t checksum = 0;  // of the stream as it came
     };
 
     std::uint16_t carryOut(std::uint64_t& leader);
@@ -90,7 +93,7 @@ private:
     void endPiece();
     Rc appendBesideChunks(const VerbView& verb);
     bool isDigestOfPiece(const verb::EndDataStream& end);
-    Rc keepBesideChunks();
+    Rc keepPacked();
 
     ChangeContext context_;
     std::int64_t session_ = 0;  // once it has committed something
@@ -102,12 +105,16 @@ private:
 
     // An object in chunks: they go to the container, and what else it has behind them.
     bool inChunks_ = false, inPiece_ = false;
-    std::vector<std::uint8_t> besideChunks_, lastBesideChunks_;
-    StoredStream lastStream_;        // holds the last ones
+    std::vector<std::uint8_t> besideChunks_;
     std::vector<SentPiece> pieces_;  // of all objects
     ProofsBehind proofs_;
     bool isSmall_ = false;  // the object is a single piece so far, and this one
     std::vector<std::uint8_t> smallPiece_;
+
+    // Streams that are alike lie there once.
+    std::vector<std::uint8_t> lastStream_;
+    StoredStream lastPlace_;
+    std::map<std::vector<std::uint8_t>, StoredStream> packed_;
 };
 
 }  // namespace zar

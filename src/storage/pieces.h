@@ -37,6 +37,7 @@ struct SentPiece {
 struct SentStream : StoredStream {
     std::int64_t node = 0;  // whose pieces they are
     std::span<const SentPiece> pieces{};
+    bool isPacked = false;
 };
 
 struct StoredPiece {

@@ -69,7 +69,7 @@ public:
 private:
     struct Place {
         StoredStream stream;
-        bool hasExtras = false, hasPieces = false;
+        bool hasExtras = false, hasPieces = false, isPacked = false;
         std::size_t firstPiece = 0;
         Rc found;
     };
@@ -85,6 +85,7 @@ private:
         const auto flags = row.number<std::uint16_t>(5);
         place.hasExtras = flags & StoredVersion::hasExtras;
         place.hasPieces = flags & StoredVersion::hasPieces;
+        place.isPacked = flags & (StoredVersion::hasPieces | StoredVersion::isPacked);
         if (place.hasPieces) {
             std::vector<std::uint64_t> pieces;
             if (const Rc rc = piecesOf(catalogue_->sql(), id, pieces); rc.failed()) return rc;
@@ -193,10 +194,10 @@ private:
     // Verbs go out as they were stored, read straight into the buffer that is sent.
     Rc sendStream(const Place& place, bool& sound) {
         std::uint64_t length = place.stream.length;
-        if (place.hasPieces && !readBesideChunks(place, length)) return {};
+        if (place.isPacked && !readPacked(place, length)) return {};
         StoredVerbs verbs(length, [&](std::span<std::uint8_t> room) {
-            if (!place.hasPieces) return reader_.read(room);
-            std::copy_n(besideChunks_.end() - static_cast<std::ptrdiff_t>(length), room.size(), room.begin());
+            if (!place.isPacked) return reader_.read(room);
+            std::copy_n(unpacked_.end() - static_cast<std::ptrdiff_t>(length), room.size(), room.begin());
             length -= room.size();
             return rc::success;
         });
@@ -231,13 +232,14 @@ private:
         return {};
     }
 
-    bool readBesideChunks(const Place& place, std::uint64_t& length) {
+    bool readPacked(const Place& place, std::uint64_t& length) {
         std::vector<std::uint8_t> packed(static_cast<std::size_t>(std::min(length, mostBesideChunks)));
         const bool isRead = packed.size() == length && reader_.read(packed).ok() && reader_.sound() &&
-                            unpackBytes(packed, besideChunks_);
-        length = besideChunks_.size();
-        if (const PieceReader::Piece* const first = pieces_.take(catalogue_->sql(), place.firstPiece))
-            fillInSize(besideChunks_, first->stored.chunk.size);
+                            unpackBytes(packed, unpacked_);
+        length = unpacked_.size();
+        const PieceReader::Piece* const first =
+            place.hasPieces ? pieces_.take(catalogue_->sql(), place.firstPiece) : nullptr;
+        if (first) fillInSize(unpacked_, first->stored.chunk.size);
         return isRead;
     }
 
@@ -291,9 +293,9 @@ private:
     CataloguePool::Lease catalogue_;
     ContainerStore::Reader reader_;
     PieceReader pieces_{session_.store.containers};
-    std::vector<std::uint8_t> besideChunks_;  // of the object at hand
-    std::uint32_t fileSpace_ = 0;             // known to be the node's
-    ReadRights granted_;                      // of the last other node
+    std::vector<std::uint8_t> unpacked_;  // stream of the object at hand
+    std::uint32_t fileSpace_ = 0;         // known to be the node's
+    ReadRights granted_;                  // of the last other node
 };
 
 Rc retrieve(ClientSession& session, const ReceivedVerb& verb) {

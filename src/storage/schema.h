@@ -223,6 +223,9 @@ CREATE VIEW objects AS
 
     // 15. A piece that is not compressed takes as many bytes as it has, and its digest is its checksum.
     "ALTER TABLE pieces ADD COLUMN taken AS (CASE length WHEN 0 THEN size ELSE length END)",
+
+    // 16. More streams are packed, and attributes in fewer bytes, which older programs can't read.
+    "",
 };
 constexpr std::int64_t top = std::size(ladder);
 
