@@ -158,7 +158,7 @@ TEST_F(Lists, endWithAFailureWhenReadingFails) {
     const Present<ExcludeCache> present(failure);
     DirEntryList directories, files;
     const DirRequest request{.scan = {.directory = fmNewFileSpec(u"P:", u"\\", u"")}};
-    EXPECT_EQ(fioGetDirEntries(request, &directories, &files), rc::readFailed);
+    EXPECT_EQ(fioGetDirEntries(request, &directories, &files), rc::fileSystemUnusable);
     EXPECT_TRUE(failure.directory.hasFailed());
 }
 

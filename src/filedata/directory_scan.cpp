@@ -217,11 +217,12 @@ bool DirScan::advance() {
 Rc DirScan::next(DirEntry& entry) {
     while (end_.ok()) {
         if (!advance()) {
-            // Whatever is wrong now, names are missing.
-            end_ = reader_.error() ? rc::readFailed : rc::finished;
-            if (reader_.error())
+            const DWORD error = reader_.error();
+            // Whatever else is wrong now, names are missing.
+            end_ = !error ? rc::finished : error == ERROR_PATH_NOT_FOUND ? missingDirectory() : rc::readFailed;
+            if (error)
                 traceErrorMsg(TR_DIROPS, "fioScanDirEntry(): *** '%s' was not read to its end: Win32 RC=%u\n",
-                              std::u16string_view(path_).substr(0, base_), reader_.error());
+                              std::u16string_view(path_).substr(0, base_), error);
             break;
         }
         if (!isWanted()) continue;

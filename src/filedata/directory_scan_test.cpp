@@ -217,7 +217,7 @@ TEST_F(Scan, failsWhenTheFileSpaceIsGone) {
     EXPECT_EQ(scan({.directory = snapshot}).rc, rc::snapshotGone);
 }
 
-TEST_F(Scan, endsAtAReadErrorAndSaysSo) {
+TEST_F(Scan, endsWithTheFileSpaceAndSaysSo) {
     FailingDirectory failing(machine_);
     DirScanPtr scan;
     DirEntry entry;
@@ -226,8 +226,17 @@ TEST_F(Scan, endsAtAReadErrorAndSaysSo) {
     failing.fail();
     Rc rc;
     for (int calls = 0; rc.ok() && calls < 10000; ++calls) rc = fioScanDirEntry(*scan, entry);
-    EXPECT_EQ(rc, rc::readFailed);
-    EXPECT_EQ(fioScanDirEntry(*scan, entry), rc::readFailed);
+    EXPECT_EQ(rc, rc::fileSystemUnusable);
+    EXPECT_EQ(fioScanDirEntry(*scan, entry), rc::fileSystemUnusable);
+}
+
+TEST_F(Scan, tellsThatTheDirectoryWasRemovedMeanwhile) {
+    fs::create_directories(linux("t/removed"));
+    DirScanPtr scan;
+    DirEntry entry;
+    ASSERT_EQ(fioScanBegin({.directory = directory(u"C:\\t\\removed")}, scan), rc::success);
+    fs::remove(linux("t/removed"));
+    EXPECT_EQ(fioScanDirEntry(*scan, entry), rc::pathNotFound);
 }
 
 TEST_F(Scan, tellsNamesThatAreTooLong) {

@@ -126,7 +126,7 @@ bool DirectoryReader::fill() {
     names_.clear();
     at_ = 0;
     const ssize_t size = getdents64(directory_, buffer_.get(), bufferSize);
-    if (size < 0) error_ = errorFromErrno(errno);
+    if (size < 0) error_ = errno == ENOENT ? ERROR_PATH_NOT_FOUND : errorFromErrno(errno);  // it was removed
     if (size <= 0) return false;
     for (std::size_t at = 0; at < static_cast<std::size_t>(size);) {
         const char* record = buffer_.get() + at;

@@ -69,11 +69,12 @@ private:
         const auto links = entersLinks() ? DirectoryReader::Links::follow : DirectoryReader::Links::refuse;
         const auto network =
             depth_ == 0 ? DirectoryReader::Network::read : DirectoryReader::Network::comeAlong;
-        if (const DWORD error = reader.open(path_, links, network)) {
+        const auto end = [&](DWORD error) {
             const bool vanished = depth_ > 0 && (error == ERROR_PATH_NOT_FOUND || error == ERROR_DIRECTORY);
-            if (!vanished) noteUnread(error);
-            return {};
-        }
+            if (error && !vanished) noteUnread(error);
+            return Rc();
+        };
+        if (const DWORD error = reader.open(path_, links, network)) return end(error);
         const std::size_t length = path_.size();
         if (path_.back() != u'\\') path_ += u'\\';
         const std::size_t nameAt = path_.size();
@@ -89,8 +90,7 @@ private:
             if (const Rc rc = visit_(entry); rc.failed()) return rc;
         }
         path_.resize(length);
-        if (reader.error()) noteUnread(reader.error());
-        return {};
+        return end(reader.error());
     }
 
     bool leadsToDirectory() const {
