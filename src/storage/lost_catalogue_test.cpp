@@ -197,6 +197,13 @@ protected:
 TEST_F(LostCatalogue, containersAndKeyAreEnough) {
     makeSomething();
     changeEverything();
+    {
+        SqlDatabase sql;
+        Rc rc = sql.open(u"C:\\storage\\catalogue.db");
+        EXPECT_GT(sql.value(rc, "SELECT count(*) FROM versions WHERE flags & ? = ?",
+                            StoredVersion::isPacked | StoredVersion::hasPieces, StoredVersion::isPacked),
+                  0);
+    }
     for (const bool moved : {false, true}) {
         SCOPED_TRACE(moved);
         if (moved) removeDeleted();

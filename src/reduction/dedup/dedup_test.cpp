@@ -68,6 +68,18 @@ TEST(Chunking, anInsertionChangesOnlyTheChunksBesideIt) {
               5);
 }
 
+TEST(Chunking, findsWhatStayedInASmallFile) {
+    constexpr ChunkSizes sizes{0x1FFFF, 65536, 1 << 20};
+    const ChunkTiers tiers{sizes, sizes, sizes};
+    Bytes data = randomBytes(60'000);
+    const std::vector<Bytes> before = chunksOf(data, tiers.of(data.size()));
+    data.insert(data.begin() + 10, 'x');
+    const std::vector<Bytes> after = chunksOf(data, tiers.of(data.size()));
+    EXPECT_GT(before.size(), 3u);
+    EXPECT_EQ(before.back(), after.back());
+    EXPECT_EQ(chunksOf(randomBytes(8000), tiers.of(8000)).size(), 1u);  // not worth it
+}
+
 TEST(Chunking, refusesSizesThatNeverCut) {
     EXPECT_TRUE((ChunkSizes{0xFFF, 100, 10'000}.sound()));
     for (const ChunkSizes& sizes : {ChunkSizes{0xFFF, 100, 64}, ChunkSizes{0xFFF, 100, 100},
