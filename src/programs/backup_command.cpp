@@ -14,6 +14,7 @@
 #include "programs/client.h"
 #include "programs/commands.h"
 #include "programs/file_lists.h"
+#include "programs/folder_turn.h"
 #include "programs/remote_agent.h"
 #include "session/session.h"
 #include "settings/current_options.h"
@@ -122,6 +123,9 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
         return rc::invalidParameter;
     }
 
+    FolderTurn turn;
+    if (command.kind == RunKind::incremental)
+        if (const Rc rc = turn.take(console, client.store(), operands); rc.failed()) return rc;
     AgentSession agent;
     if (const Rc rc = meetOffloadAgent(console, *session, agent); rc.failed()) return rc;
     agent.close();

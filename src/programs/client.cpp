@@ -160,7 +160,10 @@ Rc Client::startOwnServer(SessionObject& session) {
     if (onlyReads_) return findBackups(session);
     Secret password;
     if (Rc rc = localServerPassword(password); rc.failed()) return rc;
-    if (Rc rc = server_->listenInProcess(); rc.failed()) return rc;
+    if (Rc rc = server_->listenInProcess(); rc.failed()) {
+        console_.fail(rc, options->storage);
+        return rc;
+    }
     current<Machine>()->mounts().rememberMountOf(folder);
     return server_->registerNode(options->nodeName, password);
 }

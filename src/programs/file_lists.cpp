@@ -17,9 +17,13 @@ std::u16string listedPath(std::u16string_view typed, bool literal) {
 Rc openFileList(Console& console, const CommandLine& line, std::shared_ptr<FileList>& list) {
     if (!line.options.has(u"FILELIST")) return {};
     const std::string name = line.options.value(u"FILELIST");
+    if (name.empty()) {
+        console.fail("Which list? -filelist=FILE, or -filelist=- for what comes on standard input.");
+        return rc::nameInvalid;
+    }
     const std::u16string path = enginePath(name == "-" ? "/dev/stdin" : name);
     list = std::make_shared<FileList>(listedPath);
-    const Rc rc = name.empty() ? rc::nameInvalid : list->open(path);
+    const Rc rc = list->open(path);
     if (rc.failed()) console.fail(failureText(rc, typedPathOf(path), Issue::shown));
     return rc;
 }
