@@ -122,16 +122,23 @@ files     /var/lib/dpkg
 files     /etc/apt
 export    native=$(here dpkg --print-architecture)
           here dpkg-query -W -f '${db:Status-Abbrev} ${Package} ${Architecture}\n' | awk -v native="$native" \
-              '$1 == "ii" { print $3 == native || $3 == "all" ? $2 : $2 ":" $3 }' | sort >"$TO/installed"
+              '$1 ~ /^.i$/ { print $3 == native || $3 == "all" ? $2 : $2 ":" $3 }' | sort >"$TO/installed"
           awk '$1 == "Package:" { name = $2 } $1 == "Auto-Installed:" && $2 { print name }' \
               "$ROOT/var/lib/apt/extended_states" 2>/dev/null | sort -u >"$TO/automatic"
+          here dpkg-query -W -f '${db:Status-Abbrev} ${Package}\n' | awk '$1 == "hi" { print $2 }' | sort >"$TO/held"
 activate  cp -a --no-clobber "$FROM/etc/apt/." "$ROOT/etc/apt/" 2>/dev/null
           cd "$SAID" || exit
           here dpkg-query -W -f '${db:Status-Abbrev} ${Package} ${Architecture}\n' | awk \
               -v native="$(here dpkg --print-architecture)" \
-              '$1 == "ii" { print $3 == native || $3 == "all" ? $2 : $2 ":" $3 }' | sort >present
+              '$1 ~ /^.i$/ { print $3 == native || $3 == "all" ? $2 : $2 ":" $3 }' | sort >present
           comm -23 installed present >missing
-          [ -s missing ] || exit 0
+          : >wanted
+          hold() {
+              [ -e held ] || return 0  # in older backups
+              set -- $(sort -u present wanted | comm -12 - held)
+              [ $# = 0 ] || here apt-mark -qq hold "$@" >log
+          }
+          [ -s missing ] || { hold; exit; }
           DEBIAN_FRONTEND=noninteractive
           export DEBIAN_FRONTEND
           here apt-get -qq update || exit
@@ -141,6 +148,7 @@ activate  cp -a --no-clobber "$FROM/etc/apt/." "$ROOT/etc/apt/" 2>/dev/null
               $(cat wanted) </dev/null >log 2>&1 || { tail log; exit 1; }
           comm -12 wanted automatic >marks
           [ ! -s marks ] || here apt-mark -qq auto $(cat marks) >log
+          hold
           comm -23 missing known >gone
           [ ! -s gone ] || { echo "No source has these any more:" $(cat gone); exit 1; }
 )text",

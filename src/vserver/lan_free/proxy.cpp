@@ -6,7 +6,10 @@
 #include "base/messages.h"
 #include "base/trace.h"
 #include "platform/text.h"
+#include "session/authentication.h"
+#include "session/authentication_exchange.h"
 #include "session/comm_info.h"
+#include "session/password_cipher.h"
 #include "session/proxy_nodes.h"
 #include "session/sign_on.h"
 #include "session/tcp_connect.h"
@@ -61,6 +64,17 @@ Rc sendCopy(CommObject& to, const ReceivedVerb& verb) {
     if (!buffer || buffer.room().size() < bytes.size()) return rc::commEnded;
     std::memcpy(buffer.room().data(), bytes.data(), bytes.size());
     return to.sendVerb(std::move(buffer));
+}
+
+// Empty for an object that has none.
+ByteView objectKeyIn(const ReceivedVerb& verb) {
+    verb::BackInsNormEnhanced backup;
+    if (verb.read(backup).ok()) return backup.clientEncrKey.bytes;
+    verb::ArchInsNorm archive;
+    if (verb.read(archive).ok()) return archive.clientEncrKey.bytes;
+    verb::BeginObjDataEnhanced object;
+    if (verb.read(object).ok()) return object.clientEncrKey.bytes;
+    return {};
 }
 
 }  // namespace
@@ -207,6 +221,10 @@ Rc QzcVsLanFreeProtocol::handle(ReceivedVerb& verb) {
             return forward(Destination::server, verb);
         case verb::SignOnEnhanced2::code:
             return DoSignOnEnhanced2(verb);
+        case verb::SignOnAuth::code:
+        case verb::SignOnAuthEx::code:
+            if (clientKey_.empty()) takeSessionKey(verb);
+            return forward(Destination::server, verb);
         case verb::ProxyNodeBegin::code:
             if (verb::ProxyNodeBegin begin; verb.read(begin).ok())
                 actsFor_ = begin.targetNode.text(client_.textRules());
@@ -403,6 +421,7 @@ void QzcVsLanFreeProtocol::closeAgent() {
 Rc QzcVsLanFreeProtocol::forward(Destination to, ReceivedVerb& verb) {
     const bool toAgent = to == Destination::agent;
     if (toAgent && !agent_) return rc::commEnded;
+    if (toAgent) passObjectKey(verb, true);
     CommObject& line = toAgent ? agent_->connection() : server_;
     Traffic& traffic = toAgent ? toAgent_ : toServer_;
     traffic.sent += verb.view().size();
@@ -419,6 +438,47 @@ Rc QzcVsLanFreeProtocol::forward(Destination to, ReceivedVerb& verb) {
     return (toAgent ? agentIsGone_ : serverIsGone_) ? rc::commEnded : rc::success;
 }
 
+// --- Keys of objects ---
+
+// The client chooses it, and tells it in its first proof of the password.
+void QzcVsLanFreeProtocol::takeSessionKey(const ReceivedVerb& verb) {
+    verb::SignOnAuth one;
+    verb::SignOnAuthEx two;
+    const ByteView proof = verb.read(two).ok()   ? two.authMsgNode
+                           : verb.read(one).ok() ? one.authMsg
+                                                 : ByteView();
+    const bool aes =
+        serverFunctions_.has(ServerFunction::aes) && serverFunctions_.has(ServerFunction::version6_3);
+    clientCipher_ = aes ? cipher::aes128 : cipher::des56;
+    Rc rc;
+    const std::unique_ptr<Crypto> crypto = new_Crypto(clientCipher_, rc);
+    Secret key;
+    if (!crypto ||
+        passwordKey(*crypto, password_, server_.text.serverCharSet, KeyType::authentication, key).failed())
+        return;
+    AuthServer exchange;
+    std::vector<std::uint8_t> answer;  // is the server's to give
+    if (exchange.answer(clientCipher_, key, proof, answer).ok()) clientKey_ = exchange.sessionKey();
+}
+
+// What can't be read goes on as it is: whom it is for refuses it.
+void QzcVsLanFreeProtocol::passObjectKey(ReceivedVerb& verb, bool toAgent) const {
+    const ByteView field = objectKeyIn(verb);
+    if (field.empty() || clientKey_.empty()) return;
+    Secret clear, again;
+    Rc rc = toAgent ? sessionCipher(CipherMode::decrypt, clientCipher_, clientKey_, field, clear)
+                    : sessDecryptField(*agent_, field, clear);
+    if (rc.ok())
+        rc = toAgent
+                 ? sessEncryptField(*agent_, clear.revealBytes(), again)
+                 : sessionCipher(CipherMode::encrypt, clientCipher_, clientKey_, clear.revealBytes(), again);
+    if (rc.failed() || again.size() != field.size()) return;
+    const auto at = field.data() - verb.view().bytes().data();
+    BufferLease buffer = verb.take();
+    std::ranges::copy(again.revealBytes(), buffer.room().begin() + at);
+    (void)verb.hold(buffer);
+}
+
 // --- What comes back ---
 
 Rc QzcVsLanFreeProtocol::listen(CommObject& from, Destination who) {
@@ -431,6 +491,7 @@ Rc QzcVsLanFreeProtocol::listen(CommObject& from, Destination who) {
         traffic.received += verb.view().size();
         if (isOneOf(verb, data)) traffic.dataReceived += verb.view().body().size();
         isAgent ? noteEnd(verb) : takePolicy(verb);
+        if (isAgent) passObjectKey(verb, false);
         clientSpeaks = isOneOf(verb, verdicts);
         if (rc = toClient(verb); rc.failed()) break;
     }

@@ -60,6 +60,10 @@ private:
     void closeAgent();
     Rc forward(Destination to, ReceivedVerb& verb);
 
+    // --- Keys of objects, which travel enciphered for one session each ---
+    void takeSessionKey(const ReceivedVerb& verb);
+    void passObjectKey(ReceivedVerb& verb, bool toAgent) const;
+
     // --- What comes back, each on a thread of its own ---
     Rc listen(CommObject& from, Destination who);
     void noteEnd(const ReceivedVerb& verb);
@@ -74,6 +78,8 @@ private:
     LanFreeOptions options_;
     Secret password_;
     std::u16string node_, actsFor_, agentName_;
+    Secret clientKey_;  // of the client's session with the server
+    std::uint8_t clientCipher_ = 0;
 
     CommObject server_;
     ServerFunctions serverFunctions_;
