@@ -129,6 +129,19 @@ TEST_F(SystemState, returnsOntoTheMachineInOrder) {
               "anna:x:1001:1000::/home/anna:/bin/sh\n");
 }
 
+TEST_F(SystemState, asksOnlyProgramsWhoseFilesItReads) {
+    machine.write("srv/ledger", "1 pear");
+    std::ofstream books(machine.machine().file("outside/books"));
+    books << "writer  Books\n";
+    for (const char* file : {"etc/app", "srv/ledger"})
+        books << "component  " << file << "\nfiles  " << machine.linuxPath(file) << "\ncopy  cp -a "
+              << machine.linuxPath(file) << " \"$TO\"; touch " << machine.linuxPath(file) << ".copied\n";
+    books.close();
+    backUp();
+    EXPECT_TRUE(machine.exists("etc/app.copied"));
+    EXPECT_FALSE(machine.exists("srv/ledger.copied"));
+}
+
 TEST_F(SystemState, hasTheDatabaseOfACluster) {
     EXPECT_FALSE(backUp().contains(u"CLUSTERDB"));
     std::ofstream(machine.machine().file("outside/harbour")) << R"(cluster   Harbour

@@ -13,7 +13,6 @@
 #include "filespace/client_corr_table.h"
 #include "object/file_names.h"
 #include "options/include_exclude.h"
-#include "platform/path_map.h"
 #include "platform/snapshots/snapshot_set.h"
 #include "snapshot/snapshot_control.h"
 #include "system/path_parsing.h"
@@ -71,11 +70,10 @@ bool BaIsSnapshotFeatureReady(SnapshotProvider provider, const baSpec& spec, Rc&
     reason = psQuerySnapshotProviderForFeature(SnapshotFeature::openFiles, provider, answer);
     if (reason.failed() || answer.provider != provider) return false;
     if (provider != SnapshotProvider::vss) return true;
-    const LinuxPath folder(readFolder(spec));
-    const std::string path(folder.view() == "/" ? "" : folder.view());
+    const std::vector<std::string> places = linuxPathsOf(readPlaces(spec));
     SnapshotSet trial;
     if (isLocal(spec.extras.find<SnapshotRequest>()->destination)) trial.keep(newVersion);
-    return folder.error() == 0 && trial.add(fmGetRealVolume(spec.fileSpec), {path}) == 0;
+    return !places.empty() && trial.add(fmGetRealVolume(spec.fileSpec), places) == 0;
 }
 
 // Requests that can only run over the differences of a filer's snapshots.

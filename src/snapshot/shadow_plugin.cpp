@@ -12,12 +12,12 @@
 #include "base/strings.h"
 #include "disks/snapshot_volumes.h"
 #include "platform/errors.h"
-#include "platform/path_map.h"
 #include "platform/snapshots/provider_id.h"
 #include "platform/snapshots/snapshot_set.h"
 #include "platform/text.h"
 #include "snapshot/difference_book.h"
 #include "snapshot/plugin_records.h"
+#include "snapshot/snapshot_control.h"
 #include "system/commands.h"
 #include "system/plugins.h"
 
@@ -73,20 +73,6 @@ Provider& provider() {
 
 std::u16string textOf(const char16_t* text) {
     return text ? std::u16string(text) : std::u16string();
-}
-
-// The folders that will be read, one a line.
-std::vector<std::string> foldersOf(const char16_t* lines) {
-    std::vector<std::string> folders;
-    const std::u16string all = textOf(lines);
-    for (std::u16string_view rest = all; !rest.empty();) {
-        const std::size_t end = std::min(rest.find(u'\n'), rest.size());
-        const LinuxPath path(rest.substr(0, end));
-        if (path.error()) return {};
-        folders.emplace_back(path.view() == "/" ? "" : path.view());
-        rest.remove_prefix(std::min(end + 1, rest.size()));
-    }
-    return folders;
 }
 
 void query(const void*, void* out) {
@@ -150,7 +136,7 @@ std::int16_t initialize(SnapVolumeRecord* volume, SnapOptionsRecord* options, st
     } else {
         if (volume->value16) set->snapshots.keep(keptFor(volume->value16));
         if (options && options->systemProviderOnly) set->snapshots.withoutHardware();
-        const DWORD error = set->snapshots.add(drive, foldersOf(volume->auxName));
+        const DWORD error = set->snapshots.add(drive, linuxPathsOf(textOf(volume->auxName)));
         if (error) return error == ERROR_NOT_SUPPORTED ? notSupported : failed;
         made->index = set->snapshots.volumes() - 1;
     }
@@ -202,8 +188,9 @@ std::u16string remarkOn(const Snapshot& snapshot, bool ofWriters) {
     std::string live;
     for (const std::string& type : types) live += (live.empty() ? "" : " and ") + type;
     if (!live.empty() && !ofWriters)
-        text += formatText(u"%sOther files are read one after another: %s has no snapshots.\n",
-                           snapshot.copied > 0 ? u"Databases in use are backed up whole. " : u"", live);
+        text += formatText(u"%sOther files are read one after another: %s %s no snapshots.\n",
+                           snapshot.copied > 0 ? u"Databases in use are backed up whole. " : u"", live,
+                           types.size() == 1 ? u"has" : u"have");
     if (!text.empty()) text.pop_back();
     return text;
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "backup/groups/component_files.h"
 #include "backup/request_preparation.h"
 #include "base/log_file.h"
 #include "base/messages.h"
@@ -14,6 +15,7 @@
 #include "object/file_names.h"
 #include "options/include_exclude.h"
 #include "platform/errors.h"
+#include "platform/path_map.h"
 #include "platform/text.h"
 #include "platform/volumes.h"
 #include "session/password_utilities.h"
@@ -168,7 +170,7 @@ Rc BaPrepareSnapshotControl(const baSpec& spec, const snapVolEntry& entry, SnapC
     const SnapshotRequest& own = *spec.extras.find<SnapshotRequest>();
     if (const Rc rc = BaPrepareSnapshotVolumeInfo(entry, own.provider, record.volume); rc.failed()) return rc;
     if (own.provider != filerProvider && record.volume.auxName.empty())
-        record.volume.auxName = readFolder(spec);
+        record.volume.auxName = readPlaces(spec);
     const auto* const differences = spec.extras.find<DifferenceRequest>();
     record.volume.value16 = isLocal(own.destination) ? keptAsVersion : differences ? keptForDifferences : 0;
     if (differences) record.volume.snapshotName = toUtf16(differences->existing);
@@ -185,6 +187,31 @@ std::u16string readFolder(const baSpec& spec) {
     if (spec.fileSpec.hl.size() > 1) folder += spec.fileSpec.hl.view();
     if (folder.size() == 2) folder += u'\\';
     return folder;
+}
+
+std::u16string readPlaces(const baSpec& spec) {
+    const auto* const request = spec.extras.find<ObjEnumRequest>();
+    if (!request) return readFolder(spec);
+    const std::u16string drive = fmGetRealVolume(spec.fileSpec);
+    std::u16string places;
+    for (const objEnum& component : request->components)
+        for (const objEnumFileSpec& files : component.fileList) {
+            fileSpec_t place;
+            if (!component.fromSnapshot || placeOf(files, place).failed() || fmGetRealVolume(place) != drive)
+                continue;
+            places += (places.empty() ? u"" : u"\n") + fmGetRealFullName(place);
+        }
+    return places.empty() ? readFolder(spec) : places;
+}
+
+std::vector<std::string> linuxPathsOf(std::u16string_view places) {
+    std::vector<std::string> paths;
+    while (const auto place = StrTok(places, u"\n")) {
+        const LinuxPath path(*place);
+        if (path.error()) return {};
+        paths.emplace_back(path.view() == "/" ? "" : path.view());
+    }
+    return paths;
 }
 
 }  // namespace zar

@@ -37,4 +37,9 @@ Rc psHandleMountPoint(std::u16string_view path, krvSnapVolumeList_t& node);
 // "C:\docs" when that is all that the request reads.
 std::u16string readFolder(const baSpec& spec);
 
+// All that it reads of its drive, a folder or file a line: components lie here and there.
+std::u16string readPlaces(const baSpec& spec);
+// Their Linux paths. None when one of them has none.
+std::vector<std::string> linuxPathsOf(std::u16string_view places);
+
 }  // namespace zar

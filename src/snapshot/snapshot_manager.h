@@ -93,7 +93,7 @@ public:
     // One user less; the last one ends the snapshot. Handle 0 is all of them. The lock is not held while
     // it waits for the status thread, nor may the caller hold it, or a session's.
     Rc shutdownSnapshot(std::uint32_t snapHandle, bool force, bool failed);
-    Rc cancelSnapshot(std::uint32_t snapHandle);  // the same for a user who gives up
+    Rc cancelSnapshot(std::uint32_t snapHandle);         // the same for a user who gives up
     Rc getSnapshotCBRc(std::uint32_t snapHandle) const;  // why it died meanwhile
 
     // What else a filer's plug-in does, with the request and response of the action: see
