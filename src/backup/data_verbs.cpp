@@ -6,6 +6,7 @@
 
 #include "backup/send_object.h"
 #include "base/instrumentation.h"
+#include "base/trace.h"
 #include "session/chunks.h"
 #include "verbs/backup_inserts.h"
 #include "wire/data_verbs.h"
@@ -84,6 +85,10 @@ Rc SentVerbs::findChunks(std::span<const ChunkId> chunks) {
         if (!context_.dedup->waitFor(storagePool_, chunk)) *other = Dedup::Found::no;
         if (const Rc rc = goOn(0); rc.failed()) return rc;
     }
+}
+
+bool SentVerbs::wants(std::size_t index) const {
+    return found_[index] == Dedup::Found::no || testFlag(TEST_SENDDUPLICATECHUNKS);
 }
 
 Rc SentVerbs::sendChunk(std::size_t index, const ChunkId& chunk, bool compressed) {

@@ -78,7 +78,7 @@ public:
     Crew* helpers() override;
     Rc findChunks(std::span<const ChunkId> chunks) override;
     void setFound(std::vector<Dedup::Found> found) override { foundBefore_ = std::move(found); }
-    bool wants(std::size_t index) const override { return found_[index] == Dedup::Found::no; }
+    bool wants(std::size_t index) const override;
     Rc sendChunk(std::size_t index, const ChunkId& chunk, bool compressed) override;
     Rc endChunks(const Md5Value& digest) override;
 
