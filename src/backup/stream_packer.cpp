@@ -27,7 +27,10 @@ bool travelsInChunks(const TxnItem& item, const PackingRules& rules) {
 
 Rc StreamPacker::pack() {
     if (travelsInChunks(item_, rules_)) {
-        ChunkReader reader(rules_, tools_, item_, source_, verbs_.helpers());
+        // For a small file it takes longer to call them than to do without.
+        constexpr std::uint64_t worthHelp = 1 << 20;
+        Crew* const helpers = item_.attrib.fileSize < worthHelp ? nullptr : verbs_.helpers();
+        ChunkReader reader(rules_, tools_, item_, source_, helpers);
         ChunkPacker packer(tools_, item_, reader, verbs_);
         const Rc rc = packer.pack();
         bytesRead_ = packer.bytesRead();
