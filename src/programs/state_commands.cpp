@@ -98,8 +98,18 @@ Rc querySystemState(Client& client, Console& console, const CommandLine& line) {
     return {};
 }
 
+// Two at once would take each other's files away.
+Rc waitForTurn(Console& console, SystemStateTurn& turn) {
+    Rc rc = turn.take(psLockFile::Wait::no);
+    if (rc == rc::fileInUse) console.say("This waits for another backup or restore of the system state.");
+    while (rc == rc::fileInUse) rc = turn.take(psLockFile::Wait::tenSeconds);
+    return rc;
+}
+
 Rc backUpSystemState(Client& client, Console& console, const CommandLine&) {
     if (!isRoot(console, "backup systemstate")) return rc::accessDenied;
+    SystemStateTurn turn;
+    if (const Rc rc = waitForTurn(console, turn); rc.failed()) return rc;
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
     RunOutput output(console, client.store());
@@ -138,6 +148,9 @@ Rc restoreSystemState(Client& client, Console& console, const CommandLine& line)
     std::vector<std::u16string> keywords;
     for (const std::string& typed : operands) keywords.push_back(toUtf16(typed));
     if (!folder && !isRoot(console, "restore systemstate")) return rc::accessDenied;
+    SystemStateTurn turn;
+    if (!folder)
+        if (const Rc rc = waitForTurn(console, turn); rc.failed()) return rc;
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
     SystemStateRestore restore(session);

@@ -180,6 +180,29 @@ std::u16string systemStateStaging() {
     return std::u16string(drive) + u"\\velk.sys";
 }
 
+namespace {
+
+std::u16string turnFile() {
+    return systemStateStaging() + u".lock";
+}
+
+}  // namespace
+
+Rc SystemStateTurn::take(psLockFile::Wait wait) {
+    while (!isTaken_) {
+        Rc rc = lock_.open(turnFile());
+        if (rc.ok()) rc = lock_.lock(wait);
+        if (rc.failed()) return rc;
+        isTaken_ = lock_.isAt(turnFile());
+        if (!isTaken_) lock_.close();  // who had it has taken the file away
+    }
+    return {};
+}
+
+SystemStateTurn::~SystemStateTurn() {
+    if (isTaken_) (void)psFileRemove(turnFile());
+}
+
 std::u16string SystemObjectJob::exported() const {
     return systemStateStaging() + u'\\' + object.keyword;
 }

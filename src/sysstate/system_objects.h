@@ -20,6 +20,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/lock_file.h"
 #include "base/rc.h"
 #include "platform/machine_state.h"
 #include "platform/shadow_copies.h"
@@ -67,5 +68,20 @@ std::vector<SystemObject> systemObjects();
 Rc beginExport(const SystemObjectJob& job);
 // Where objects export to while a backup runs.
 std::u16string systemStateStaging();
+
+// Held by who backs up the state, or brings it back: there is one such place for all of them.
+class SystemStateTurn {
+public:
+    SystemStateTurn() = default;
+    ~SystemStateTurn();
+    SystemStateTurn(const SystemStateTurn&) = delete;
+    SystemStateTurn& operator=(const SystemStateTurn&) = delete;
+
+    Rc take(psLockFile::Wait wait);  // rc::fileInUse while somebody else has it
+
+private:
+    psLockFile lock_;
+    bool isTaken_ = false;
+};
 
 }  // namespace zar

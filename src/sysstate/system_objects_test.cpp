@@ -63,5 +63,18 @@ TEST(SystemObjects, shareTheFilesOfTheSystem) {
     EXPECT_EQ(own->cleanUp(job), Rc());
 }
 
+TEST(SystemState, isNobodyElsesMeanwhile) {
+    TestMachine machine;
+    SystemStateTurn second;
+    {
+        SystemStateTurn first;
+        EXPECT_EQ(first.take(psLockFile::Wait::no), Rc());
+        EXPECT_EQ(second.take(psLockFile::Wait::no), rc::fileInUse);
+    }
+    EXPECT_EQ(second.take(psLockFile::Wait::no), Rc());
+    EXPECT_EQ(SystemStateTurn().take(psLockFile::Wait::no), rc::fileInUse);
+    EXPECT_TRUE(machine.exists("velk.sys.lock"));
+}
+
 }  // namespace
 }  // namespace zar
