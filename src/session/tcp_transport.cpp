@@ -4,6 +4,7 @@
 #include <array>
 #include <cstring>
 
+#include "base/log_file.h"
 #include "base/messages.h"
 #include "base/threads.h"
 #include "base/trace.h"
@@ -97,7 +98,8 @@ Rc TcpTransport::connect(const CommInfo& info) {
     deadline_.reset();
     if (rc.ok()) return {};
     if (aborted.stop_requested()) return ended();
-    (void)nlMsgTextLog(1579, "SSL_connect", rc, tls_->getErrorText());  // the code says enough to people
+    // The code says enough to people; and who finds another way has not failed.
+    (void)errorLogWrite(nlMsgText(1579, "SSL_connect", rc, tls_->getErrorText()));
     return rc;
 }
 
