@@ -30,7 +30,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto timeToHold = 1s;   // for all components of a set: a snapshot is good without, too
-constexpr auto timeToCopy = 10s;  // from here on what is not still is given up
+constexpr auto timeToCopy = 10s;  // is lost at most over what does not become still
 constexpr char16_t devicePrefix[] = u"\\\\?\\GLOBALROOT\\Device\\";
 constexpr std::string_view deviceName = "HarddiskVolumeShadowCopy";
 
@@ -270,7 +270,7 @@ DWORD SnapshotSet::takePieces() {
 
 void SnapshotSet::copyComponents(std::size_t index) {
     std::vector<Copied>& copies = record_.volumes[index].copies;
-    const Writer::Deadline until = std::chrono::steady_clock::now() + timeToCopy;
+    std::chrono::steady_clock::duration left = timeToCopy;
     const std::string folder = store().folder(record_.id);
     std::size_t number = 0;
     for (const auto& [writer, component, held] : drives_[index]->components) {
@@ -282,12 +282,14 @@ void SnapshotSet::copyComponents(std::size_t index) {
         std::error_code error;
         std::vector<Copied> made;
         DWORD failed = ERROR_DISK_FULL;
+        const auto begun = std::chrono::steady_clock::now();
         if (hasRoom(component, folder) && std::filesystem::create_directory(directory, error))
-            failed = writer->copy(component, directory, until, made);
+            failed = writer->copy(component, directory, begun + left, made);
         if (failed == 0) {
             std::ranges::move(made, std::back_inserter(copies));
             ++snapshots_[index].copied;
         } else {
+            left = std::max(left - (std::chrono::steady_clock::now() - begun), left.zero());
             std::filesystem::remove_all(directory, error);
             snapshots_[index].restless.push_back(component.files.front());
             const std::lock_guard lock(restlessFiles().mutex);
