@@ -14,7 +14,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr auto longestAnswer = 30s;  // of all writers together; each has its own limit below it
+constexpr auto longestAnswer = 100s;  // of all writers together; each has its own limit below it
 constexpr std::size_t mostRequests = 256;
 
 }  // namespace

@@ -30,7 +30,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr auto timeToHold = 1s;   // for all components of a set: a snapshot is good without, too
-constexpr auto timeToCopy = 10s;  // is lost at most over what does not become still
+constexpr auto timeToCopy = 30s;  // is lost at most over what does not become still
 constexpr char16_t devicePrefix[] = u"\\\\?\\GLOBALROOT\\Device\\";
 constexpr std::string_view deviceName = "HarddiskVolumeShadowCopy";
 

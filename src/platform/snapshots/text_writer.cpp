@@ -25,7 +25,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr auto longestList = 10s;  // unless the text says "within"
+constexpr auto longestList = 30s;  // unless the text says "within"
 constexpr auto longestStop = 600s;
 constexpr auto betweenLooks = 1ms;
 // Of files that are held.
