@@ -240,7 +240,7 @@ TEST_F(Groups, holdComponents) {
     piImgQueryResp image;
     ASSERT_EQ(GetVSSImageInfo(restObj, spec, image), Rc());
     EXPECT_EQ(std::u16string(image.ll), u"\\volume");
-    EXPECT_EQ(image.objIdLow, members[2].member);
+    EXPECT_EQ(image.objectId.value(), members[2].member);
 }
 
 // A list of files becomes a group, and comes back as one, to wherever its files were.

@@ -10,14 +10,14 @@
 #include "platform/crashes.h"
 #include "platform/errors.h"
 #include "platform/path_map.h"
+#include "platform/product_keys.h"
 #include "platform/registry.h"
 
 namespace zar {
 namespace {
 
 constexpr std::size_t longestPath = 4096, longestFolderName = 248;
-constexpr WCHAR registryKey[] = u"SOFTWARE\\OKV\\VELK\\CurrentVersion",
-                registryValue[] = u"ClientCrashDumpDir";
+constexpr WCHAR registryKey[] = ZAR_PRODUCT_KEY, registryValue[] = u"ClientCrashDumpDir";
 constexpr std::string_view separator =
     "--------------------------------------------------------------------------------\n";
 

@@ -5,6 +5,7 @@
 
 #include "base/files.h"
 #include "base/message_repository.h"
+#include "platform/product_keys.h"
 #include "platform/registry.h"
 #include "platform/system_info.h"
 #include "platform/text.h"
@@ -83,8 +84,7 @@ std::vector<InstalledLanguage> psGetRegistryLanguage() {
     std::vector<InstalledLanguage> installed;
     HKEY key;
     DWORD error = 0;
-    if (!RegOpenPathEx(HKEY_LOCAL_MACHINE, u"SOFTWARE\\OKV\\VELK\\CurrentVersion\\BackupClient\\Languages",
-                       key, error))
+    if (!RegOpenPathEx(HKEY_LOCAL_MACHINE, ZAR_PRODUCT_KEY u"\\BackupClient\\Languages", key, error))
         return installed;
     std::vector<RegValueNode> values;
     RegLoadValueNode(key, values);

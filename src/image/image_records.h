@@ -5,7 +5,8 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "image/plugin_fields.h"
+#include "restore/image_record.h"
+#include "restore/plugin_fields.h"
 #include "snapshot/plugin_records.h"
 
 namespace zar {
@@ -60,25 +61,6 @@ struct piImgQueryIn {
     char16_t origFsName[1025];
     char16_t secondName[1025];
     std::uint32_t objectSet, fsID;
-};
-
-struct piImgQueryResp {
-    std::uint16_t version;  // 2
-    std::uint8_t reserved1[10];
-    char16_t fsName[1025], hl[1025], ll[357];
-    WordPair objectId;
-    std::uint8_t isActive, reserved2;
-    HostDate date;
-    std::uint8_t reserved3[521];
-    std::uint16_t objectInfoLength;
-    std::uint8_t objectInfo[260];
-    std::uint32_t isFiltered;
-    WordPair firstSize;  // of what is stored of the volume
-    std::uint32_t fsType, reserved4[2];
-    WordPair secondSize;  // of the volume
-    std::uint8_t reserved5[1104];
-    std::uint32_t value;
-    std::uint32_t reserved6;
 };
 
 struct piImgQueryDiskIn {
@@ -209,13 +191,6 @@ static_assert(sizeof(piImgQueryIn) == 11696);
 ZAR_AT(piImgQueryIn, objectInfo, 4626); ZAR_AT(piImgQueryIn, state, 4882); ZAR_AT(piImgQueryIn, owner, 4884);
 ZAR_AT(piImgQueryIn, pitDate, 5014); ZAR_AT(piImgQueryIn, origFsName, 7588);
 ZAR_AT(piImgQueryIn, secondName, 9638); ZAR_AT(piImgQueryIn, objectSet, 11688);
-static_assert(sizeof(piImgQueryResp) == 6772);
-ZAR_AT(piImgQueryResp, fsName, 12); ZAR_AT(piImgQueryResp, hl, 2062); ZAR_AT(piImgQueryResp, ll, 4112);
-ZAR_AT(piImgQueryResp, objectId, 4828); ZAR_AT(piImgQueryResp, date, 4838);
-ZAR_AT(piImgQueryResp, objectInfoLength, 5366); ZAR_AT(piImgQueryResp, objectInfo, 5368);
-ZAR_AT(piImgQueryResp, isFiltered, 5628); ZAR_AT(piImgQueryResp, firstSize, 5632);
-ZAR_AT(piImgQueryResp, fsType, 5640); ZAR_AT(piImgQueryResp, secondSize, 5652);
-ZAR_AT(piImgQueryResp, value, 6764);
 static_assert(sizeof(piImgQueryDiskIn) == 2080 && sizeof(piImgQueryDiskOut) == 24);
 ZAR_AT(piImgQueryDiskIn, fsName, 24); ZAR_AT(piImgDisk, kind, 64); ZAR_AT(piImgDisk, value, 192);
 static_assert(sizeof(piImgSendIn) == 18216 && sizeof(piImgSendOut) == 204);

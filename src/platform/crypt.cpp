@@ -12,12 +12,13 @@
 
 #include "platform/errors.h"
 #include "platform/handles.h"
+#include "platform/product_keys.h"
 #include "platform/registry.h"
 
 namespace zar {
 namespace {
 
-constexpr std::u16string_view keySets = u"SOFTWARE\\OKV\\VELK\\CurrentVersion\\KeySets";
+constexpr std::u16string_view keySets = ZAR_PRODUCT_KEY u"\\KeySets";
 
 using Digest = std::array<BYTE, MD5_DIGEST_LENGTH>;
 

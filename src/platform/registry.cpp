@@ -12,6 +12,7 @@
 #include "platform/handles.h"
 #include "platform/machine.h"
 #include "platform/names_in.h"
+#include "platform/product_keys.h"
 #include "platform/registry_file.h"
 #include "platform/registry_hives.h"
 #include "platform/system_info.h"
@@ -121,7 +122,7 @@ private:
     }
 
     static constexpr std::u16string_view productKey =
-        u"HKEY_LOCAL_MACHINE\\SOFTWARE\\OKV\\VELK\\CurrentVersion\\BackupClient";
+        u"HKEY_LOCAL_MACHINE\\" ZAR_PRODUCT_KEY u"\\BackupClient";
     static constexpr std::u16string_view hiveListKey =
         u"HKEY_LOCAL_MACHINE\\SYSTEM\\CurrentControlSet\\Control\\hivelist";
     static constexpr std::u16string_view notToBackupKey =

@@ -73,7 +73,7 @@ private:
                 formatNarrow("%16s  %16s  %-19s  %s  %s", "Volume", "In use", "Backup date", "A/I", "Name"));
         console_.say(formatNarrow("%16s  %16s  %-19s  %s    %s", utFormatByteCount(image.secondSize.value()),
                                   utFormatByteCount(image.firstSize.value()), dateToString(date),
-                                  image.isActive ? "A" : "I",
+                                  image.objState == static_cast<std::uint8_t>(ObjState::active) ? "A" : "I",
                                   shownPath({textIn(image.fsName), textIn(image.hl), textIn(image.ll)})));
     }
 

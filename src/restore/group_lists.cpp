@@ -199,19 +199,6 @@ Rc addComponents(restoreObj& restObj, restoreSpec& spec,
     return {};
 }
 
-void putDate(std::uint8_t (&field)[8], const dsDate& date) {
-    const dsHostDate host = dateToHost(date);
-    const std::uint8_t bytes[8] = {static_cast<std::uint8_t>(host.year),
-                                   static_cast<std::uint8_t>(host.year >> 8),
-                                   host.month,
-                                   host.day,
-                                   host.hour,
-                                   host.minute,
-                                   host.second,
-                                   0};
-    std::ranges::copy(bytes, field);
-}
-
 template <std::size_t size>
 bool put(char16_t (&field)[size], std::u16string_view text) {
     if (text.size() >= size) return false;
@@ -298,27 +285,24 @@ Rc GetVSSImageInfo(restoreObj& restObj, const restoreSpec& spec, piImgQueryResp&
         if (!component.hasSubgroups) continue;
         const Rc rc =
             lists.each(component.groups.at(request.kind), ObjType::image, [&](BackupObject& object) -> Rc {
-                const std::uint64_t id = object.record.objId, size = object.attrib.fileSize;
                 image.version = 2;
                 image.kind = 1;
                 const std::u16string mgmtClass =
                     object.attrib.mgmtClass ? object.attrib.mgmtClass->name : u"";
                 if (!put(image.fsName, spec.srcFileSpec.fs) || !put(image.hl, object.hl) ||
                     !put(image.ll, object.ll) || !put(image.mgmtClass, mgmtClass) ||
-                    object.objInfo.size() > sizeof image.objInfo)
+                    object.objInfo.size() > sizeof image.objectInfo)
                     return rc::pathTooLong;
                 image.objState = static_cast<std::uint8_t>(object.record.objState);
                 image.copyGroup = object.attrib.cgNum;
-                image.objIdHigh = static_cast<std::uint32_t>(id >> 32);
-                image.objIdLow = static_cast<std::uint32_t>(id);
+                image.objectId.set(object.record.objId);
                 image.mediaClass = object.mediaClass;
-                putDate(image.backupDate, object.record.insDate);
+                putDate(image.date, object.record.insDate);
                 putDate(image.expirationDate, object.record.expDate);
-                image.objInfoLength = static_cast<std::uint16_t>(object.objInfo.size());
-                std::ranges::copy(object.objInfo, image.objInfo);
-                image.sizeHigh = static_cast<std::uint32_t>(size >> 32);
-                image.sizeLow = static_cast<std::uint32_t>(size);
-                image.isGroupLeader = object.isGroupLeader;
+                image.objectInfoLength = static_cast<std::uint16_t>(object.objInfo.size());
+                std::ranges::copy(object.objInfo, image.objectInfo);
+                image.firstSize.set(object.attrib.fileSize);
+                image.value = object.isGroupLeader;
                 return {};
             });
         if (rc.failed()) return rc;

@@ -5,45 +5,47 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "restore/plugin_fields.h"
+
 namespace zar {
 
-#pragma pack(push, 1)
 struct piImgQueryResp {
     std::uint16_t version;  // 2
     std::uint8_t reserved1[6];
     std::uint32_t kind;  // 1
     char16_t fsName[1025], hl[1025], ll[257];
     std::uint8_t reserved2;
-    std::uint8_t objState;
+    std::uint8_t objState;  // an ObjState
     std::uint8_t reserved3[4];
     std::uint32_t copyGroup;
     char16_t mgmtClass[96];
-    std::uint32_t objIdHigh, objIdLow;
-    std::uint8_t mediaClass;
-    std::uint8_t reserved4;
-    std::uint8_t backupDate[8], expirationDate[8];  // the year in the machine's order
-    std::uint8_t reserved5[512];
-    std::uint16_t objInfoLength;
-    std::uint8_t objInfo[260];
-    std::uint32_t listed;  // by a query with filters
-    std::uint32_t sizeHigh, sizeLow;
-    std::uint32_t fsTypeCode;  // 47: a volume without a file system
-    std::uint8_t reserved6[8];
-    std::uint32_t usedHigh, usedLow;
-    std::uint8_t reserved7[1104];
-    std::uint32_t isGroupLeader;
-    std::uint8_t reserved8[4];
+    WordPair objectId;
+    std::uint8_t mediaClass, reserved4;
+    HostDate date;
+    std::uint8_t reserved5;
+    HostDate expirationDate;
+    std::uint8_t reserved6[513];
+    std::uint16_t objectInfoLength;
+    std::uint8_t objectInfo[260];
+    std::uint32_t isFiltered;  // listed by a query with filters
+    WordPair firstSize;        // of what is stored of the volume
+    std::uint32_t fsType;      // 47: a volume without a file system
+    std::uint32_t reserved7[2];
+    WordPair secondSize;  // of the volume
+    std::uint8_t reserved8[1104];
+    std::uint32_t value;  // whether it leads a group
+    std::uint32_t reserved9;
 };
-#pragma pack(pop)
-static_assert(offsetof(piImgQueryResp, fsName) == 12 && offsetof(piImgQueryResp, hl) == 2062 &&
-              offsetof(piImgQueryResp, ll) == 4112 && offsetof(piImgQueryResp, objState) == 4627 &&
-              offsetof(piImgQueryResp, copyGroup) == 4632 && offsetof(piImgQueryResp, mgmtClass) == 4636 &&
-              offsetof(piImgQueryResp, objIdHigh) == 4828 && offsetof(piImgQueryResp, mediaClass) == 4836 &&
-              offsetof(piImgQueryResp, backupDate) == 4838 &&
-              offsetof(piImgQueryResp, expirationDate) == 4846 &&
-              offsetof(piImgQueryResp, objInfoLength) == 5366 && offsetof(piImgQueryResp, objInfo) == 5368 &&
-              offsetof(piImgQueryResp, listed) == 5628 && offsetof(piImgQueryResp, sizeHigh) == 5632 &&
-              offsetof(piImgQueryResp, fsTypeCode) == 5640 && offsetof(piImgQueryResp, usedHigh) == 5652 &&
-              offsetof(piImgQueryResp, isGroupLeader) == 6764 && sizeof(piImgQueryResp) == 6772);
+
+// clang-format off
+#define ZAR_AT(field, place) static_assert(offsetof(piImgQueryResp, field) == (place))
+static_assert(sizeof(piImgQueryResp) == 6772);
+ZAR_AT(fsName, 12); ZAR_AT(hl, 2062); ZAR_AT(ll, 4112); ZAR_AT(objState, 4627); ZAR_AT(copyGroup, 4632);
+ZAR_AT(mgmtClass, 4636); ZAR_AT(objectId, 4828); ZAR_AT(mediaClass, 4836); ZAR_AT(date, 4838);
+ZAR_AT(expirationDate, 4846); ZAR_AT(objectInfoLength, 5366); ZAR_AT(objectInfo, 5368);
+ZAR_AT(isFiltered, 5628); ZAR_AT(firstSize, 5632); ZAR_AT(fsType, 5640); ZAR_AT(secondSize, 5652);
+ZAR_AT(value, 6764);
+#undef ZAR_AT
+// clang-format on
 
 }  // namespace zar

@@ -11,6 +11,7 @@
 #include "base/trace.h"
 #include "options/node_name.h"
 #include "platform/files.h"
+#include "platform/product_keys.h"
 #include "platform/registry.h"
 #include "session/password_records.h"
 #include "session/prompts.h"
@@ -20,9 +21,8 @@
 namespace zar {
 namespace {
 
-#define PRODUCT u"SOFTWARE\\OKV\\VELK\\CurrentVersion"
-constexpr std::u16string_view nodes = PRODUCT u"\\Nodes";
-constexpr std::u16string_view oldNodes = PRODUCT u"\\BackupClient\\Nodes";
+constexpr std::u16string_view nodes = ZAR_PRODUCT_KEY u"\\Nodes";
+constexpr std::u16string_view oldNodes = ZAR_PRODUCT_KEY u"\\BackupClient\\Nodes";
 
 constexpr std::u16string_view password = u"Password", pending = u"PasswordPending", encrypt = u"Encrypt",
                               encryptOld = u"EncryptOld", userIdValue = u"UserID";

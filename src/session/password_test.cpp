@@ -11,6 +11,7 @@
 #include "base/thread_manager.h"
 #include "base/trace_flags.h"
 #include "options/node_name.h"
+#include "platform/product_keys.h"
 #include "platform/registry.h"
 #include "session/authentication_exchange.h"
 #include "session/password_change.h"
@@ -21,8 +22,6 @@
 
 namespace zar {
 namespace {
-
-#define PRODUCT u"SOFTWARE\\OKV\\VELK\\CurrentVersion"
 
 class Passwords : public testing::Test {
 protected:
@@ -76,20 +75,20 @@ TEST_F(Passwords, areKeptByNodeAndServer) {
 
 TEST_F(Passwords, areWorthNothingWithoutTheKey) {
     ASSERT_EQ(store_.setPassword(u"FRIDA", u"S1", Secret("one")), Rc());
-    const std::vector<BYTE> sealed = record(PRODUCT u"\\Nodes\\FRIDA\\S1\\Password");
+    const std::vector<BYTE> sealed = record(ZAR_PRODUCT_KEY u"\\Nodes\\FRIDA\\S1\\Password");
     ASSERT_FALSE(sealed.empty());
     EXPECT_EQ(sealed[0], 4);
 
     Secret found;
-    putRecord(PRODUCT u"\\Nodes\\DIEGO\\S1", u"Password", sealed);  // moved to another node
+    putRecord(ZAR_PRODUCT_KEY u"\\Nodes\\DIEGO\\S1", u"Password", sealed);  // moved to another node
     EXPECT_EQ(store_.getPassword(u"DIEGO", u"S1", found), rc::noPassword);
     for (std::size_t i = 0; i < sealed.size(); ++i) {
         std::vector<BYTE> damaged = sealed;
         damaged[i] ^= 0x40;
-        putRecord(PRODUCT u"\\Nodes\\FRIDA\\S1", u"Password", damaged);
+        putRecord(ZAR_PRODUCT_KEY u"\\Nodes\\FRIDA\\S1", u"Password", damaged);
         EXPECT_EQ(store_.getPassword(u"FRIDA", u"S1", found), rc::noPassword) << i;
     }
-    putRecord(PRODUCT u"\\Nodes\\FRIDA\\S1", u"Password", sealed);
+    putRecord(ZAR_PRODUCT_KEY u"\\Nodes\\FRIDA\\S1", u"Password", sealed);
     ASSERT_EQ(store_.getPassword(u"FRIDA", u"S1", found), Rc());
 
     PasswordFile foreign(u"C:\\other\\");
@@ -100,22 +99,22 @@ TEST_F(Passwords, areWorthNothingWithoutTheKey) {
 TEST_F(Passwords, oldRecordsAreReadAndWrittenAnew) {
     std::vector<BYTE> former = oldCipher(u"FRIDA", "former");
     former.insert(former.begin(), 3);
-    putRecord(PRODUCT u"\\Nodes\\FRIDA\\S1", u"Password", former);
+    putRecord(ZAR_PRODUCT_KEY u"\\Nodes\\FRIDA\\S1", u"Password", former);
     Secret found;
     ASSERT_EQ(store_.getPassword(u"FRIDA", u"S1", found), Rc());
     EXPECT_EQ(found, Secret("former"));
-    EXPECT_EQ(record(PRODUCT u"\\Nodes\\FRIDA\\S1\\Password")[0], 4);
+    EXPECT_EQ(record(ZAR_PRODUCT_KEY u"\\Nodes\\FRIDA\\S1\\Password")[0], 4);
 
     former[0] = 5;
-    putRecord(PRODUCT u"\\Nodes\\FRIDA\\S1", u"Password", former);
+    putRecord(ZAR_PRODUCT_KEY u"\\Nodes\\FRIDA\\S1", u"Password", former);
     EXPECT_EQ(store_.getPassword(u"FRIDA", u"S1", found), rc::noPassword);
 
     // The oldest stand elsewhere, for node and computer.
     const std::u16string owner = u"DIEGO@" + optComputerName();
-    putRecord(PRODUCT u"\\BackupClient\\Nodes\\DIEGO", u"Password", oldCipher(owner, "oldest"));
+    putRecord(ZAR_PRODUCT_KEY u"\\BackupClient\\Nodes\\DIEGO", u"Password", oldCipher(owner, "oldest"));
     ASSERT_EQ(store_.getPassword(u"DIEGO", u"S1", found), Rc());
     EXPECT_EQ(found, Secret("oldest"));
-    EXPECT_TRUE(record(PRODUCT u"\\BackupClient\\Nodes\\DIEGO\\Password").empty());
+    EXPECT_TRUE(record(ZAR_PRODUCT_KEY u"\\BackupClient\\Nodes\\DIEGO\\Password").empty());
     EXPECT_EQ(store_.getPassword(u"DIEGO", u"S1", found), Rc());
 }
 
@@ -128,7 +127,7 @@ TEST_F(Passwords, keysOfEveryServerAreFound) {
     EXPECT_EQ(keys, (std::vector<Secret>{Secret("s1"), Secret("a")}));
 
     const std::u16string owner = u"DIEGO@" + optComputerName();
-    putRecord(PRODUCT u"\\BackupClient\\Nodes\\DIEGO\\S1", u"Encrypt", oldCipher(owner, "moved"));
+    putRecord(ZAR_PRODUCT_KEY u"\\BackupClient\\Nodes\\DIEGO\\S1", u"Encrypt", oldCipher(owner, "moved"));
     EXPECT_EQ(store_.readEncryptKeys({u"DIEGO", u"S1"}, false, keys), rc::noPassword);
     ASSERT_EQ(store_.readEncryptKeys({u"DIEGO", u"S1"}, true, keys), Rc());
     EXPECT_EQ(keys, std::vector<Secret>{Secret("moved")});

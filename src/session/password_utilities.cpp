@@ -11,6 +11,7 @@
 #include "base/trace.h"
 #include "base/words.h"
 #include "platform/process.h"
+#include "platform/product_keys.h"
 #include "platform/registry.h"
 #include "platform/text.h"
 #include "reduction/cipher.h"
@@ -262,8 +263,7 @@ Rc useLocalPassword(SessionObject& session) {
 }
 
 Rc temporarySignOnPassword(Secret& password) {
-    if (const auto setting = registryText(
-            HKEY_LOCAL_MACHINE, u"SOFTWARE\\OKV\\VELK\\CurrentVersion\\BackupClient", u"SignOnPassword");
+    if (const auto setting = registryText(HKEY_LOCAL_MACHINE, clientKey, u"SignOnPassword");
         setting && !setting->empty()) {
         password = Secret(toUtf8(*setting));
         return {};

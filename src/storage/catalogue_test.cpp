@@ -16,6 +16,7 @@
 #include "storage/schema.h"
 #include "storage/test_client.h"
 #include "storage/test_server.h"
+#include "storage/test_store.h"
 
 namespace zar {
 namespace {
@@ -152,12 +153,7 @@ TEST(Catalogue, aKillOnTheLadderLeavesItOldOrNew) {
 // --- The clock ---
 
 // A version that ended in the past would be too old to be kept.
-TEST(Catalogue, noVersionEndsBeforeItBegan) {
-    TestProcess process;
-    TestStorageServer server;
-    StorageTestClient client;
-    ASSERT_EQ(client.open(server.commInfo()), Rc());
-    const std::uint32_t fs = client.addFileSpace(u"fs");
+TEST_F(ServedStore, noVersionEndsBeforeItBegan) {
     EXPECT_EQ(client.store(fs, u"\\", u"f", "stored while the clock was ahead"), 0);
     ObjectCatalogue catalogue;
     ASSERT_EQ(catalogue.open(u"C:\\storage\\catalogue.db"), Rc());
@@ -169,13 +165,8 @@ TEST(Catalogue, noVersionEndsBeforeItBegan) {
 }
 
 // What is removed can't be had again once the clock is right.
-TEST(Catalogue, noVersionGetsOldByAClockThatIsWrongForAWhile) {
+TEST_F(ServedStore, noVersionGetsOldByAClockThatIsWrongForAWhile) {
     constexpr Seconds day = 24 * 60 * 60;
-    TestProcess process;
-    TestStorageServer server;
-    StorageTestClient client;
-    ASSERT_EQ(client.open(server.commInfo()), Rc());
-    const std::uint32_t fs = client.addFileSpace(u"fs");
     ObjectCatalogue catalogue;
     ASSERT_EQ(catalogue.open(u"C:\\storage\\catalogue.db"), Rc());
     const auto set = [&](std::string_view fact, Seconds value) {

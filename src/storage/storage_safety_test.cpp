@@ -22,6 +22,7 @@
 #include "storage/pending_changes.h"
 #include "storage/test_client.h"
 #include "storage/test_server.h"
+#include "storage/test_store.h"
 #include "wire/random_verb.h"
 
 namespace zar {
@@ -147,12 +148,7 @@ TEST(StorageSafety, DISABLED_storeUntilKilled) {
 
 // --- Damage ---
 
-TEST(StorageSafety, aDamagedObjectIsNamedAndTheOthersComeBack) {
-    TestProcess process;
-    TestStorageServer server;
-    StorageTestClient client;
-    ASSERT_EQ(client.open(server.commInfo()), Rc());
-    const std::uint32_t fs = client.addFileSpace(u"fs");
+TEST_F(ServedStore, aDamagedObjectIsNamedAndTheOthersComeBack) {
     ASSERT_EQ(client.begin(), Rc());
     for (int i = 0; i < 20; ++i)
         ASSERT_EQ(client.insert(fs, u"\\dir\\", formatText(u"%02d", i),
@@ -374,12 +370,7 @@ TEST(StorageSafety, aFullDiskGetsTheRoomOfRemovedVersionsBack) {
 }
 
 // One damaged object stays; all others move, and their room comes back.
-TEST(StorageSafety, damageDoesNotStopTheCleanUp) {
-    TestProcess process;
-    TestStorageServer server;
-    StorageTestClient client;
-    ASSERT_EQ(client.open(server.commInfo()), Rc());
-    const std::uint32_t fs = client.addFileSpace(u"fs");
+TEST_F(ServedStore, damageDoesNotStopTheCleanUp) {
     ASSERT_EQ(client.begin(), Rc());
     for (int i = 0; i < 200; ++i)
         ASSERT_EQ(client.insert(fs, u"\\", formatText(u"%03d", i), contentOf(i) + std::string(9000, 'c')),
@@ -467,12 +458,7 @@ TEST(StorageSafety, aStoreIsReadWhereNothingCanBeWritten) {
 
 // --- Hostile clients ---
 
-TEST(StorageSafety, aStreamedRestoreEndsWhenTheCatalogueFailsOnTheWay) {
-    TestProcess process;
-    TestStorageServer server;
-    StorageTestClient client;
-    ASSERT_EQ(client.open(server.commInfo()), Rc());
-    const std::uint32_t fs = client.addFileSpace(u"fs");
+TEST_F(ServedStore, aStreamedRestoreEndsWhenTheCatalogueFailsOnTheWay) {
     ASSERT_EQ(client.store(fs, u"\\", u"a", "content"), 0);
     {
         ObjectCatalogue catalogue;
@@ -492,12 +478,7 @@ TEST(StorageSafety, aStreamedRestoreEndsWhenTheCatalogueFailsOnTheWay) {
     EXPECT_EQ(end.abortReasonCode, abortReason::system);
 }
 
-TEST(StorageSafety, groupsOfGroupsGoWithTheirLeader) {
-    TestProcess process;
-    TestStorageServer server;
-    StorageTestClient client;
-    ASSERT_EQ(client.open(server.commInfo()), Rc());
-    const std::uint32_t fs = client.addFileSpace(u"fs");
+TEST_F(ServedStore, groupsOfGroupsGoWithTheirLeader) {
     ASSERT_EQ(client.begin(), Rc());
     for (int i = 0; i < 2000; ++i) ASSERT_EQ(client.insert(fs, u"\\", formatText(u"%05d", i), ""), Rc());
     ASSERT_EQ(client.end(), 0);

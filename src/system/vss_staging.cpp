@@ -6,6 +6,7 @@
 #include "base/long_path.h"
 #include "base/trace.h"
 #include "platform/errors.h"
+#include "platform/product_keys.h"
 #include "platform/registry.h"
 #include "platform/system_info.h"
 #include "system/sys_info.h"
@@ -13,7 +14,6 @@
 namespace zar {
 namespace {
 
-constexpr std::u16string_view clientKey = u"SOFTWARE\\OKV\\VELK\\CurrentVersion\\BackupClient";
 constexpr std::u16string_view rememberedValue = u"DefaultVssStagingDir";
 
 // The staging tree of former versions, on the system drive.

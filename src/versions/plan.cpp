@@ -8,6 +8,7 @@
 #include "base/dates.h"
 #include "base/format.h"
 #include "platform/text.h"
+#include "versions/version_files.h"
 
 namespace zar {
 namespace {
@@ -85,7 +86,7 @@ std::vector<std::u16string> planExpiry(const std::vector<CDataContainer>& contai
         const CDataContainer& container = *versions[place];
         const dsDate date = parseBackupDateString(container.getProperty(LM_BACKUP_DATE));
         if (date.isZero() || !container.getProperty(LM_EXPOSED_NAME).empty()) continue;
-        if (container.has(LM_PROVIDER_TYPE, u"11")) continue;  // its filer says how long it stays
+        if (isOnFiler(container)) continue;
         const bool tooOld =
             policy.days && dateDiffDays(today, date) > static_cast<std::int32_t>(*policy.days);
         if (place >= policy.versions || tooOld) expired.push_back(container.getDcId());

@@ -51,9 +51,13 @@ std::u16string versionFolder(const CDataContainer& version) {
     return folder + version.getProperty(LmProperty::LM_FOLDER);
 }
 
+bool isOnFiler(const CDataContainer& version) {
+    return version.has(LmProperty::LM_PROVIDER_TYPE, u"11");
+}
+
 std::u16string filersSnapshot(const CDataContainer& version) {
     const std::u16string& path = version.getProperty(LmProperty::LM_SNAPSHOTSET_ID);
-    if (path.empty() || !version.has(LmProperty::LM_PROVIDER_TYPE, u"11")) return {};
+    if (path.empty() || !isOnFiler(version)) return {};
     return versionFolder(version).substr(0, 2) + u"\\~snapshot\\" + path.substr(path.rfind(u'\\') + 1);
 }
 

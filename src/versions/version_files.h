@@ -18,6 +18,8 @@ namespace zar {
 // "C:\srv": what the version is of.
 std::u16string versionFolder(const CDataContainer& version);
 
+// A file server has taken it, and says how long it stays.
+bool isOnFiler(const CDataContainer& version);
 // Where the filer that keeps a version shows its snapshot, beside the files; empty for other versions.
 std::u16string filersSnapshot(const CDataContainer& version);
 

@@ -11,6 +11,7 @@
 #include "disks/nas_volumes.h"
 #include "disks/volume_map_file.h"
 #include "platform/path_map.h"
+#include "platform/product_keys.h"
 #include "platform/registry.h"
 #include "platform/text.h"
 #include "session/password_utilities.h"
@@ -42,9 +43,7 @@ enum class StorageKind : std::uint8_t {
 
 // As machines know it, unless the client's registry key has another name.
 std::u16string filerDisksHost() {
-    return registryText(HKEY_LOCAL_MACHINE, u"SOFTWARE\\OKV\\VELK\\CurrentVersion\\BackupClient",
-                        u"FilerDisksHost")
-        .value_or(u"filer");
+    return registryText(HKEY_LOCAL_MACHINE, clientKey, u"FilerDisksHost").value_or(u"filer");
 }
 
 bool putLogin(HWSnapProvider_t& connection, std::u16string_view server, std::u16string_view user,

@@ -4,7 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "image/plugin_fields.h"
+#include "restore/plugin_fields.h"
 #include "snapshot/plugin_records.h"
 
 namespace zar {

@@ -14,6 +14,7 @@
 #include "image/plugin_services.h"
 #include "platform/errors.h"
 #include "system/plugin_description.h"
+#include "wire/codes.h"
 
 #define ZAR_ENTRY extern "C" __attribute__((visibility("default")))
 
@@ -224,7 +225,7 @@ ZAR_ENTRY std::int16_t piImgGetQueryResp(const piImgNextIn* in, piImgQueryResp* 
     put(out->hl, answer.hl);
     put(out->ll, answer.ll);
     out->objectId.set(answer.object.id);
-    out->isActive = answer.object.isActive;
+    out->objState = static_cast<std::uint8_t>(answer.object.isActive ? ObjState::active : ObjState::inactive);
     std::copy(std::begin(answer.object.date), std::end(answer.object.date), out->date);
     out->objectInfoLength = sizeof answer.facts;
     std::memcpy(out->objectInfo, &answer.facts, sizeof answer.facts);
