@@ -5,6 +5,7 @@
 
 #include "base/strings.h"
 #include "base/words.h"
+#include "platform/home.h"
 #include "platform/path_map.h"
 
 namespace zar {
@@ -40,6 +41,11 @@ std::optional<std::int64_t> plainNumber(std::u16string_view text) {
         number = number * 10 + (unit - u'0');
     }
     return number;
+}
+
+std::u16string withHome(std::u16string_view text) {
+    const bool inHome = text.starts_with(u"~/");
+    return inHome ? toUtf16(homeOfUser()).append(text.substr(1)) : std::u16string(text);
 }
 
 }  // namespace
@@ -120,10 +126,15 @@ std::u16string optCommasToBlanks(std::u16string_view text) {
     return out;
 }
 
-std::u16string optTypedPath(std::u16string_view text) {
+bool optIsLinuxPath(std::u16string_view text) {
+    return text.starts_with(u'/') || text.starts_with(u"~/");
+}
+
+std::u16string optTypedPath(std::u16string_view typed) {
+    const std::u16string text = withHome(typed);
     // A Linux path that no drive holds stays as well: opening it will tell.
     const std::u16string path = text.starts_with(u'/') ? windowsPathOf(toUtf8(text)) : std::u16string();
-    return path.empty() ? std::u16string(text) : path;
+    return path.empty() ? text : path;
 }
 
 Rc optReadPath(std::u16string_view text, std::u16string& path) {
@@ -133,8 +144,9 @@ Rc optReadPath(std::u16string_view text, std::u16string& path) {
     return rc::success;
 }
 
-std::u16string optTypedPattern(std::u16string_view text) {
-    if (!text.starts_with(u'/')) return std::u16string(text);
+std::u16string optTypedPattern(std::u16string_view typed) {
+    const std::u16string text = withHome(typed);
+    if (!text.starts_with(u'/')) return text;
     const auto isPlain = [](std::u16string_view name) {
         return name != u"..." && name.find_first_of(u"*?[") == npos;
     };
@@ -155,7 +167,7 @@ std::u16string optTypedPattern(std::u16string_view text) {
         left.remove_prefix(end);
     }
     std::u16string path = windowsPathOf(directory.empty() ? "/" : toUtf8(directory));
-    if (path.empty()) return std::u16string(text);
+    if (path.empty()) return text;
     if (path.ends_with(u'\\')) path.pop_back();
     return path + rest;
 }

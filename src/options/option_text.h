@@ -47,6 +47,8 @@ std::u16string_view optUnquoted(std::u16string_view text);
 std::u16string optCommaToBlank(std::u16string_view text);
 std::u16string optCommasToBlanks(std::u16string_view text);
 
+// "/srv", or "~/documents": inside an option no shell puts the home there.
+bool optIsLinuxPath(std::u16string_view text);
 // A Linux path becomes the engine's; anything else stays.
 std::u16string optTypedPath(std::u16string_view text);
 // A value that is one path; blanks belong to it with and without quotes around them.

@@ -91,7 +91,7 @@ Rc Statement::readPattern() {
     if (pattern_.empty() || pattern_.size() > longestText) return rc::optionInvalid;
     if (isVolume() && pattern_.find(u'=') != npos) return rc::optionInvalid;  // no volume was named
     const bool isDrive = entry_.kind == IeKind::fs && pattern_.find_first_of(u"*?[") == npos;
-    if (isPath() && pattern_.starts_with(u'/'))
+    if (isPath() && optIsLinuxPath(pattern_))
         rewrite(isDrive ? optTypedPath(pattern_) : optTypedPattern(pattern_));
     // What is mounted below a drive is a part of its file space: it is left out as a folder.
     if (entry_.kind == IeKind::fs && !includes() && isBelowDrive(pattern_)) entry_.kind = IeKind::dir;

@@ -41,11 +41,16 @@ fs::path whatIsThere(const std::string& name) {
 
 }  // namespace
 
+std::string homeOfUser() {
+    if (const char* home = std::getenv("HOME"); isSet(home)) return home;
+    const User user(geteuid());
+    return isSet(user.home()) ? user.home() : "";
+}
+
 std::string homeDirectory() {
     if (const char* home = std::getenv("ZAR_HOME"); isSet(home)) return home;
-    if (const char* user = std::getenv("HOME"); isSet(user)) return std::string(user) + "/.zar";
-    const User user(geteuid());
-    return isSet(user.home()) ? std::string(user.home()) + "/.zar" : "/var/lib/zar";
+    const std::string user = homeOfUser();
+    return user.empty() ? "/var/lib/zar" : user + "/.zar";
 }
 
 bool canKeepFiles(const std::string& directory) {
@@ -57,6 +62,11 @@ std::string ownerOf(const std::string& path) {
     if (lstat(whatIsThere(path).c_str(), &found) != 0) return {};
     const User user(found.st_uid);
     return isSet(user.name()) ? user.name() : "user " + std::to_string(found.st_uid);
+}
+
+bool isOwn(const std::string& path) {
+    struct stat found {};
+    return lstat(path.c_str(), &found) == 0 && found.st_uid == geteuid();
 }
 
 void leaveToOwner(const std::string& directory) {

@@ -8,11 +8,17 @@ namespace zar {
 // ZAR_HOME, else ".zar" where the user is at home, else one of the whole machine.
 std::string homeDirectory();
 
+// What "~" means; empty for who is at home nowhere.
+std::string homeOfUser();
+
 // Whether files can be made there, also when the folder itself must be made first.
 bool canKeepFiles(const std::string& directory);
 
 // Who owns the file or folder, else the one above it; empty when that can't be told.
 std::string ownerOf(const std::string& path);
+
+// Whether the file or folder is there and belongs to whom this process works for.
+bool isOwn(const std::string& path);
 
 // What root has written into somebody's folder becomes that person's.
 void leaveToOwner(const std::string& directory);

@@ -1,5 +1,6 @@
 #include "programs/client.h"
 
+#include <filesystem>
 #include <fstream>
 #include <iterator>
 #include <system_error>
@@ -48,6 +49,17 @@ std::string linesOfServer(const clientOptions& options) {
 bool isDiskMissing(const std::u16string& storage) {
     return GetFileAttributesW((storage + u"\\data").c_str()) == INVALID_FILE_ATTRIBUTES &&
            GetLastError() == ERROR_NOT_READY;
+}
+
+// People name the disk, and the backups lie in a folder on it.
+std::string backupsBelow(const std::string& folder) {
+    std::error_code failed, ignored;
+    for (std::filesystem::directory_iterator entry(folder, failed), end; !failed && entry != end;
+         entry.increment(failed))
+        if (std::filesystem::exists(entry->path() / "data", ignored) &&
+            std::filesystem::exists(entry->path() / "catalogue.db", ignored))
+            return " There are some in " + entry->path().string() + ".";
+    return {};
 }
 
 }  // namespace
@@ -185,7 +197,7 @@ Rc Client::findBackups(SessionObject& session) {
         const std::string folder = typedPathOf(options->storage);
         console_.fail(GetLastError() == ERROR_ACCESS_DENIED
                           ? folder + " can't be read: it belongs to " + ownerOf(folder) + "."
-                          : "There are no backups in " + folder + ".");
+                          : "There are no backups in " + folder + "." + backupsBelow(folder));
         return rc::notFound;
     }
     std::u16string node;

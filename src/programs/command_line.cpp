@@ -8,6 +8,7 @@
 #include "options/option_lines.h"
 #include "options/option_names.h"
 #include "options/option_row.h"
+#include "options/option_text.h"
 #include "platform/files.h"
 #include "platform/links.h"
 #include "platform/path_map.h"
@@ -38,7 +39,8 @@ std::u16string valueOf(const OptionName* option, const std::string& typed) {
     const OptionRow* const row = option ? optGetOptionRow(option->id) : nullptr;
     if (row && typed.empty() && row->reading.form == OptionForm::yesNo) return u"YES";
     if (!row || typed.empty() || !row->reading.path) return toUtf16(typed);
-    const std::u16string path = windowsPathOf(typed);
+    const std::u16string wide = toUtf16(typed);
+    const std::u16string path = optIsLinuxPath(wide) ? optTypedPath(wide) : windowsPathOf(typed);
     return path.find(u' ') == path.npos ? path : u'"' + path + u'"';
 }
 

@@ -11,6 +11,7 @@
 #include "base/messages.h"
 #include "base/print.h"
 #include "platform/console.h"
+#include "platform/home.h"
 #include "platform/path_map.h"
 #include "platform/text.h"
 #include "programs/shown_names.h"
@@ -309,7 +310,13 @@ void RunOutput::tellFailure(Rc rc, const ObjectNames& names, std::uint32_t minut
     if (rc == specialFile && !named && detail_ != Detail::verbose) return;  // every home has some
     if (!told_.insert(path).second) return;
     if (named) raiseGlobalRC(rc == rc::excludedFromBackup ? notRestored : nothingFound);
-    // What keeps people from a folder's first file keeps them from the others.
+    tellReason(rc, path);
+    if (rc == rc::fileSpaceWaits && minutes != 0)
+        console_.say(formatNarrow("It will be in %u minutes.", minutes));
+}
+
+// What keeps people from a folder's first file keeps them from the others.
+void RunOutput::tellReason(Rc rc, const std::string& path) {
     constexpr Rc ofFolders[] = {rc::accessDenied, rc::readOnlyFileSystem, rc::directoryExpected,
                                 folderNotMade};
     const bool concernsFolder = std::ranges::find(ofFolders, rc) != std::end(ofFolders);
@@ -317,8 +324,6 @@ void RunOutput::tellFailure(Rc rc, const ObjectNames& names, std::uint32_t minut
         ++alsoDenied_;
     else
         console_.say(failureText(rc, path, Issue::shown));
-    if (rc == rc::fileSpaceWaits && minutes != 0)
-        console_.say(formatNarrow("It will be in %u minutes.", minutes));
 }
 
 Rc RunOutput::answerExisting(const QzcTaskletMsgFileError& question) {
@@ -355,8 +360,11 @@ Rc RunOutput::answerExisting(const QzcTaskletMsgFileError& question) {
 
 Rc RunOutput::answerDenied(const QzcTaskletMsgFileError& question) {
     const std::string name = typedPathOf(question.displayName);
+    // Replacing it was agreed to, and a file that its owner made read-only, as git does, is no
+    // reason to ask again.
+    if (isOwn(name) && forced_.insert(name).second) return restoreAnswer::retry;
     if (!console_.isAttended()) {
-        if (told_.insert(name).second) console_.say(failureText(rc::accessDenied, name, Issue::shown));
+        if (told_.insert(name).second) tellReason(rc::accessDenied, name);
         return restoreAnswer::skip;
     }
     while (true) {

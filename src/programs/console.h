@@ -81,6 +81,7 @@ public:
 
 private:
     void tellFailure(Rc rc, const ObjectNames& names, std::uint32_t minutes = 0);
+    void tellReason(Rc rc, const std::string& path);
     Rc answerExisting(const QzcTaskletMsgFileError& question);
     Rc answerDenied(const QzcTaskletMsgFileError& question);
     Rc answerKey(QzcTaskletMsgKey& question);
@@ -95,6 +96,7 @@ private:
     std::set<std::string> denied_;  // folders with a file that can't be read
     std::uint32_t alsoDenied_ = 0;  // the others in them
     std::set<std::string> told_;    // an object may fail twice, when it is read and when it is entered
+    std::set<std::string> forced_;  // files whose own protection gave way to a restore
     std::set<std::string> withoutRoom_;  // the first files for which the server had none
     std::atomic<bool> stopped_{false};
     bool noKey_ = false;  // the person has none, and is not asked again

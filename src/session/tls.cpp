@@ -276,9 +276,13 @@ Rc SSLsock::connect(const TlsSettings& settings, std::string_view serverAddress)
     }
 
     const Certificate shown(SSL_get1_peer_certificate(ssl));
-    if (known.holds(shown.get())) return {};
+    const std::string server = formatNarrow("%s:%d", serverAddress, settings.port);
+    if (known.holds(shown.get())) {
+        // A server that has moved is bound to its certificate at the new address, too.
+        if (known.meetsServers() && !known.hasMet(server)) static_cast<void>(known.meet(server, shown.get()));
+        return {};
+    }
     if (known.meetsServers()) {
-        const std::string server = formatNarrow("%s:%d", serverAddress, settings.port);
         const ServerMeeting meeting{server, fingerprintOf(shown.get()), known.hasMet(server)};
         const Rc rc = meet(known, meeting, shown.get());
         return rc.ok() ? rc : setError(rc, "Nobody vouches for the certificate " + meeting.fingerprint);
