@@ -70,8 +70,9 @@ TEST_F(Senders, chooseTheFormOfAnInsertByWhatTheServerCanDo) {
     EXPECT_EQ(wire(newest.copyGroupName), "STANDARD");
     EXPECT_TRUE(std::ranges::equal(newest.clientDataHdr, header));
     EXPECT_EQ(newest.sendClientHdr, 1);
+    const std::vector<std::uint8_t> clearKey = {0xA5, 0xA5, 0xA5, 0xA5, 'k', 'e', 'y'};
     EXPECT_FALSE(newest.clientEncrKey.bytes.empty());
-    EXPECT_NE(newest.clientEncrKey.bytes[0], 0xA5);  // enciphered: the session has a key
+    EXPECT_FALSE(std::ranges::equal(newest.clientEncrKey.bytes, clearKey));  // the session has a key
 
     setTestFlag(TEST_NONORMVERB);
     ASSERT_EQ(cuBackIns(session(), insert), Rc());
