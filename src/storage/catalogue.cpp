@@ -78,7 +78,10 @@ Rc ObjectCatalogue::create(std::u16string_view path) {
         // Nobody needs it half made, so it goes to the disk once, at the end.
         SqlDatabase sql;
         rc = sql.open(beside);
-        if (rc.ok()) rc = sql.execute("PRAGMA synchronous = OFF; PRAGMA journal_mode = OFF; BEGIN");
+        // Each table begins with a page of its own: small ones keep the store of a small folder small.
+        if (rc.ok())
+            rc = sql.execute("PRAGMA page_size = 2048; PRAGMA synchronous = OFF; "
+                             "PRAGMA journal_mode = OFF; BEGIN");
         if (rc.ok()) rc = schema::climb(sql, 0);
         if (rc.ok()) rc = sql.execute("PRAGMA application_id = 0x5A415243; COMMIT");
         if (rc.ok()) rc = sql.execute("PRAGMA journal_mode = WAL");

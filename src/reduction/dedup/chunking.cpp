@@ -61,7 +61,7 @@ bool ChunkSizes::sound() const {
 
 const ChunkSizes& ChunkTiers::of(std::uint64_t fileSize) const {
     // The server's chunks leave a text of some pages whole, and most of it stays as it is when it is edited.
-    static constexpr ChunkSizes ofSmallFile{8191, 4096, 64 << 10};
+    static constexpr ChunkSizes ofSmallFile{4095, 6144, 64 << 10};
     if (fileSize >= 2 * ofSmallFile.minimum && fileSize <= tier1.minimum) return ofSmallFile;
     return fileSize < tier2From ? tier1 : fileSize < tier3From ? tier2 : tier3;
 }
