@@ -312,7 +312,7 @@ std::string typedPathOf(std::u16string_view path) {
 std::string typedPathOf(std::u16string_view fileSpace, std::u16string_view directory,
                         std::u16string_view name) {
     std::u16string path(fileSpace == u":" ? u"" : fileSpace);
-    if (path.empty() && directory.size() + name.size() > 0) path = u"C:";
+    if (path.empty() && (directory.empty() ? name : directory).starts_with(u'\\')) path = u"C:";
     return typedPathOf(path.append(directory).append(name));
 }
 
