@@ -6,8 +6,8 @@
 #include <cstdint>
 
 #include "restore/image_record.h"
-#include "restore/plugin_fields.h"
 #include "snapshot/plugin_records.h"
+#include "system/plugin_fields.h"
 
 namespace zar {
 

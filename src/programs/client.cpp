@@ -15,6 +15,7 @@
 #include "platform/home.h"
 #include "platform/machine.h"
 #include "platform/mounts.h"
+#include "platform/names_in.h"
 #include "platform/path_map.h"
 #include "platform/text.h"
 #include "programs/commands.h"
@@ -53,12 +54,13 @@ bool isDiskMissing(const std::u16string& storage) {
 
 // People name the disk, and the backups lie in a folder on it.
 std::string backupsBelow(const std::string& folder) {
-    std::error_code failed, ignored;
-    for (std::filesystem::directory_iterator entry(folder, failed), end; !failed && entry != end;
-         entry.increment(failed))
-        if (std::filesystem::exists(entry->path() / "data", ignored) &&
-            std::filesystem::exists(entry->path() / "catalogue.db", ignored))
-            return " There are some in " + entry->path().string() + ".";
+    std::error_code ignored;
+    for (const std::string& name : namesIn(folder, ignored)) {
+        const std::filesystem::path below = std::filesystem::path(folder) / name;
+        if (std::filesystem::exists(below / "data", ignored) &&
+            std::filesystem::exists(below / "catalogue.db", ignored))
+            return " There are some in " + below.string() + ".";
+    }
     return {};
 }
 

@@ -5,7 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "restore/plugin_fields.h"
+#include "system/plugin_fields.h"
 
 namespace zar {
 

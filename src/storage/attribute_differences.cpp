@@ -10,8 +10,6 @@
 namespace zar {
 namespace {
 
-// Where the three times stand, and the last of them once more as old systems have it: in local time.
-constexpr std::size_t timesAt = 51;
 constexpr std::uint64_t second = 10'000'000, quarter = 15 * 60 * second;
 constexpr std::uint64_t latest = std::uint64_t{1} << 60;
 constexpr std::int64_t furthestZone = 4 * 24;
@@ -21,7 +19,7 @@ struct Times {
     std::uint16_t dosTime = 0, dosDate = 0;
 
     static Times of(ByteView attributes) {
-        ByteReader reader(attributes.subspan(timesAt));
+        ByteReader reader(attributes.subspan(timesInAttributes));
         Times times;
         times.created = reader.u64();
         times.accessed = reader.u64();
@@ -31,7 +29,7 @@ struct Times {
         return times;
     }
     void writeTo(std::span<std::uint8_t> attributes) const {
-        ByteWriter writer(attributes.subspan(timesAt));
+        ByteWriter writer(attributes.subspan(timesInAttributes));
         writer.u64(created);
         writer.u64(accessed);
         writer.u64(modified);

@@ -10,12 +10,16 @@
 //     number   of bytes that follow, and stand in their place
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <vector>
 
 #include "base/bytes.h"
 
 namespace zar {
+
+// Where the three times stand, and the last of them once more as old systems have it: in local time.
+inline constexpr std::size_t timesInAttributes = 51;
 
 // Behind what is there. False for attributes that are not like the sample; they need another form.
 bool putAttributeDifferences(ByteView attributes, ByteView sample, std::vector<std::uint8_t>& packed);

@@ -103,7 +103,7 @@ bool isMarked(ByteView bytes) {
 }
 
 // Of a file's attributes: three times, high byte first, which lie close to each other.
-constexpr std::size_t attributesInSample = 276, attributesSize = 191, timesAt = 51, timeSize = 8;
+constexpr std::size_t attributesInSample = 276, attributesSize = 191, timeSize = 8;
 
 struct Sample {
     ByteView bytes;
@@ -113,7 +113,7 @@ constexpr Sample oldSample{sample, 0}, wholeSample{bothSamples, 0};
 constexpr ByteView knownAttributes = ByteView(sample).subspan(attributesInSample, attributesSize);
 
 std::vector<std::uint8_t> withoutFirstTimes(ByteView bytes, std::size_t attributesAt) {
-    const auto times = bytes.begin() + static_cast<std::ptrdiff_t>(attributesAt + timesAt);
+    const auto times = bytes.begin() + static_cast<std::ptrdiff_t>(attributesAt + timesInAttributes);
     std::vector<std::uint8_t> others(bytes.begin(), times);
     others.insert(others.end(), times + 2 * timeSize, bytes.end());
     return others;
@@ -126,7 +126,7 @@ const Sample& attributesSample() {
 }
 
 std::uint64_t timeOf(ByteView attributes, std::size_t number) {
-    return ByteReader(attributes.subspan(timesAt + number * timeSize)).u64();
+    return ByteReader(attributes.subspan(timesInAttributes + number * timeSize)).u64();
 }
 
 // Places in the sample and the bytes behind it, by the four bytes that stand there.
@@ -218,7 +218,7 @@ bool takeCopies(ByteView packed, const Sample& known, std::vector<std::uint8_t>&
 bool unpackAttributes(ByteView packed, std::vector<std::uint8_t>& bytes, std::size_t most) {
     std::uint64_t created = 0, accessed = 0;
     if (!takeNumber(packed, created) || !takeNumber(packed, accessed)) return false;
-    if (!takeCopies(packed, attributesSample(), bytes, most) || bytes.size() < timesAt + timeSize ||
+    if (!takeCopies(packed, attributesSample(), bytes, most) || bytes.size() < timesInAttributes + timeSize ||
         bytes.size() + 2 * timeSize > most)
         return false;
     const std::uint64_t modified = timeOf(bytes, 0);
@@ -226,7 +226,7 @@ bool unpackAttributes(ByteView packed, std::vector<std::uint8_t>& bytes, std::si
     ByteWriter writer(others);
     writer.u64(modified + unfolded(created));
     writer.u64(modified + unfolded(accessed));
-    bytes.insert(bytes.begin() + timesAt, others.begin(), others.end());
+    bytes.insert(bytes.begin() + timesInAttributes, others.begin(), others.end());
     return true;
 }
 
@@ -241,7 +241,7 @@ void packBytes(ByteView bytes, std::vector<std::uint8_t>& packed) {
 void packAttributes(ByteView bytes, std::vector<std::uint8_t>& packed) {
     packed.assign(1, differencesMark);
     if (putAttributeDifferences(bytes, knownAttributes, packed)) return;
-    constexpr std::size_t behindTimes = timesAt + 3 * timeSize;
+    constexpr std::size_t behindTimes = timesInAttributes + 3 * timeSize;
     if (bytes.size() < behindTimes) return packBytes(bytes, packed);
     const std::uint64_t modified = timeOf(bytes, 2);
     packed.assign(1, attributesMark);

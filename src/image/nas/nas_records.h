@@ -4,8 +4,8 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "restore/plugin_fields.h"
 #include "snapshot/plugin_records.h"
+#include "system/plugin_fields.h"
 
 namespace zar {
 

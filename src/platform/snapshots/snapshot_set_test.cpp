@@ -299,20 +299,21 @@ device    echo "$DISK.$ID"
     EXPECT_EQ(std::distance(begin(left), end(left)), 1);
 }
 
-void keepDrive() {
+// What the file said then; it says something else now.
+void keepDrive(DiskMachine& box) {
+    box.write("file", "then");
     SnapshotSet set;
     set.keep();
     ASSERT_EQ(set.add(u"D:", {}), 0u);
     ASSERT_EQ(set.take(), 0u);
+    box.write("file", "now");
 }
 
 TEST(Snapshots, aKeptOneCanBeReadLater) {
     TestDisk disk("btrfs");
     if (!disk.good()) GTEST_SKIP() << disk.needs();
     DiskMachine box(disk);
-    box.write("file", "then");
-    keepDrive();
-    box.write("file", "now");
+    keepDrive(box);
     SnapshotSet::sweep();
     const std::vector<SetRecord> kept = SnapshotSet::kept();
     ASSERT_EQ(kept.size(), 1u);
@@ -358,9 +359,7 @@ TEST(Snapshots, aKeptOneIsShownToEverybodyUntilThatEnds) {
     TestDisk disk("btrfs");
     if (!disk.good()) GTEST_SKIP() << disk.needs();
     DiskMachine box(disk);
-    box.write("file", "then");
-    keepDrive();
-    box.write("file", "now");
+    keepDrive(box);
     const std::string place = box.machine().linuxPath("shown");
     std::filesystem::create_directory(place);
     ASSERT_EQ(SnapshotSet::expose(SnapshotSet::kept().at(0), 0, place), 0u);
