@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <chrono>
 #include <cstring>
 #include <utility>
 
@@ -27,17 +28,11 @@ Rc writeBehind(ContainerStore::Container& container, ByteView bytes) {
     container.reached = std::max(container.reached, container.written + bytes.size());
     if (const Rc rc = writeOn(container.file, container.written, bytes); rc.failed()) return rc;
     container.written += bytes.size();
+    container.unsure = container.written - container.kept;
     const std::uint64_t waiting = container.written - container.leaving;
     if (waiting < writeBackSize) return {};
     startWriteBack(container.file.get(), container.leaving, waiting);
     container.leaving = container.written;
-    return {};
-}
-
-// What was gathered goes to the file.
-Rc pour(ContainerStore::Container& container) {
-    if (const Rc rc = writeBehind(container, container.gathered); rc.failed()) return rc;
-    container.gathered.clear();
     return {};
 }
 
@@ -190,24 +185,50 @@ Rc ContainerStore::borrow(ObjectCatalogue& catalogue, Writer& writer) {
         if (const Rc rc = make(catalogue, writer.container_);
             rc.failed() && (rc != rc::fileInUse || tries == 10))
             return rc;
-    writer.store_ = this;
+    lend(writer);
     return {};
 }
 
 Rc ContainerStore::borrow(ObjectCatalogue& catalogue, std::uint32_t id, Writer& writer) {
     writer.close();
     const Rc rc = take(catalogue, id, writer.container_);
-    if (rc.ok()) writer.store_ = this;
+    if (rc.ok()) lend(writer);
     return rc;
+}
+
+void ContainerStore::lend(Writer& writer) {
+    writer.store_ = this;
+    std::lock_guard lock(mutex_);
+    lent_.push_back(writer.container_.get());
 }
 
 void ContainerStore::giveBack(std::unique_ptr<Container> container) {
     container->gathered.clear();
     // What was written in vain goes. A container that can't be cut is left to the next recovery.
-    if (container->reached > container->kept && cutAt(container->file, container->kept).failed()) return;
+    const bool inVain = container->reached > container->kept;
+    const bool sound = !inVain || cutAt(container->file, container->kept).ok();
     container->written = container->leaving = container->reached = container->kept;
-    std::lock_guard lock(mutex_);
-    if (container->kept < size_ && free_.size() < 8) free_.push_back(std::move(container));
+    container->unsure = 0;
+    {
+        std::lock_guard lock(mutex_);
+        std::erase(lent_, container.get());
+        if (inVain) ++returns_;
+        if (sound && container->kept < size_ && free_.size() < 8) free_.push_back(std::move(container));
+    }
+    ended_.notify_all();
+}
+
+bool ContainerStore::TriesForRoom::again() {
+    constexpr auto patience = std::chrono::minutes(1);  // with somebody who does not go on
+    const std::uint64_t mine = writer_.open() ? writer_.container_->unsure.load() : 0;
+    const auto hasMore = [&](const Container* other) { return other->unsure > mine; };
+    const auto isDecided = [&] {
+        return store_.returns_ != returns_ || std::ranges::none_of(store_.lent_, hasMore);
+    };
+    std::unique_lock lock(store_.mutex_);
+    (void)store_.ended_.wait_for(lock, patience, isDecided);
+    const std::uint64_t before = std::exchange(returns_, store_.returns_);
+    return returns_ != before;
 }
 
 Rc ContainerStore::remove(std::unique_ptr<Container> container) {
@@ -230,18 +251,31 @@ void ContainerStore::Writer::begin() {
     stream_ = {container_->id, container_->end(), 0, 0};
 }
 
+Rc ContainerStore::Writer::write(ByteView bytes) {
+    TriesForRoom tries(*store_, *this);
+    Rc rc;
+    do {
+        rc = writeBehind(*container_, bytes);
+    } while (rc == rc::diskFull && tries.again());
+    return rc;
+}
+
+// What was gathered goes to the file.
+Rc ContainerStore::Writer::pour() {
+    if (container_->gathered.empty()) return {};
+    const Rc rc = write(container_->gathered);
+    if (rc.ok()) container_->gathered.clear();
+    return rc;
+}
+
 Rc ContainerStore::Writer::append(ByteView bytes) {
     stream_.length += bytes.size();
     stream_.crc = streamChecksum(bytes, stream_.crc);
-    Container& container = *container_;
-    if (container.gathered.size() + bytes.size() > gatherSize) {
-        if (const Rc rc = pour(container); rc.failed()) return rc;
-    }
-    if (bytes.size() > gatherSize / 4 && container.gathered.empty()) {
-        if (const Rc rc = writeBehind(container, bytes); rc.failed()) return rc;
-    } else {
-        container.gathered.insert(container.gathered.end(), bytes.begin(), bytes.end());
-    }
+    std::vector<std::uint8_t>& gathered = container_->gathered;
+    if (gathered.size() + bytes.size() > gatherSize)
+        if (const Rc rc = pour(); rc.failed()) return rc;
+    if (bytes.size() > gatherSize / 4 && gathered.empty()) return write(bytes);
+    gathered.insert(gathered.end(), bytes.begin(), bytes.end());
     return {};
 }
 
@@ -262,9 +296,8 @@ Rc ContainerStore::Writer::takeBack(std::vector<std::uint8_t>& bytes) {
 }
 
 Rc ContainerStore::Writer::sync() {
-    Container& container = *container_;
-    if (const Rc rc = pour(container); rc.failed()) return rc;
-    return container.written == container.kept ? rc::success : psFileSync(container.file);
+    if (const Rc rc = pour(); rc.failed()) return rc;
+    return container_->written == container_->kept ? rc::success : psFileSync(container_->file);
 }
 
 void ContainerStore::Writer::keep(std::uint64_t number, ByteView facts) {
@@ -274,14 +307,13 @@ void ContainerStore::Writer::keep(std::uint64_t number, ByteView facts) {
     const std::uint64_t end = container.written + description.size();
     (void)writeBehind(container, description);
     container.kept = container.written = container.reached = end;
+    container.unsure = 0;
 }
 
 Rc ContainerStore::Writer::read(std::uint64_t position, std::span<std::uint8_t> room) {
-    Container& container = *container_;
-    if (position + room.size() > container.written) {
-        if (const Rc rc = pour(container); rc.failed()) return rc;
-    }
-    return readAt(container.file, position, room);
+    if (position + room.size() > container_->written)
+        if (const Rc rc = pour(); rc.failed()) return rc;
+    return readAt(container_->file, position, room);
 }
 
 // --- Reader ---

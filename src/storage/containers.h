@@ -14,6 +14,8 @@
 #pragma once
 
 #include <algorithm>
+#include <atomic>
+#include <condition_variable>
 #include <cstdint>
 #include <memory>
 #include <mutex>
@@ -61,6 +63,7 @@ public:
         std::uint64_t written = 0;             // in the file
         std::uint64_t leaving = 0;             // of them, on their way to the disk
         std::vector<std::uint8_t> gathered{};  // behind them
+        std::atomic<std::uint64_t> unsure{0};  // bytes in the file that may have to go again
         std::uint64_t end() const { return written + gathered.size(); }
     };
     // 933 while somebody has it, 104 when there is none, 224 when it holds transactions of which
@@ -94,11 +97,29 @@ public:
 
     private:
         friend class ContainerStore;
+        Rc write(ByteView bytes);
+        Rc pour();
+
         ContainerStore* store_ = nullptr;
         std::unique_ptr<Container> container_;
         StoredStream stream_;  // the last one
     };
     Rc borrow(ObjectCatalogue& catalogue, Writer& writer);
+
+    // Where several transactions find the disk full, the one that has written most gives way, and
+    // the others try again with the room that comes back.
+    class TriesForRoom {
+    public:
+        TriesForRoom(ContainerStore& store, const Writer& writer)
+            : store_(store), writer_(writer), returns_(store.returns_) {}
+        // After a try that found no room: waits while there is hope. False when there is none.
+        bool again();
+
+    private:
+        ContainerStore& store_;
+        const Writer& writer_;
+        std::uint64_t returns_;  // before the last try
+    };
     // Of this container; for other failures see take.
     Rc borrow(ObjectCatalogue& catalogue, std::uint32_t id, Writer& writer);
 
@@ -150,6 +171,7 @@ public:
     void close();
 
 private:
+    void lend(Writer& writer);
     void giveBack(std::unique_ptr<Container> container);
     Rc open(std::uint32_t id, DWORD disposition, Container& container) const;
     Rc make(ObjectCatalogue& catalogue, std::unique_ptr<Container>& container) const;
@@ -159,6 +181,9 @@ private:
     const KeyVault& vault_;
     std::mutex mutex_;
     std::vector<std::unique_ptr<Container>> free_;
+    std::vector<const Container*> lent_;
+    std::atomic<std::uint64_t> returns_{0};  // of room that a transaction had taken in vain
+    std::condition_variable ended_;
 };
 
 }  // namespace zar

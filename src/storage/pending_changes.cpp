@@ -60,7 +60,12 @@ void PendingChanges::endStream() {
         if (object.isPacked) rc = writer_.takeBack(besideChunks_);
     }
     if (rc.ok() && object.isPacked) rc = keepPacked();
-    if (rc.failed()) fail(abortReason::of(rc));
+    if (rc.failed()) giveUp(rc);
+}
+
+void PendingChanges::giveUp(Rc rc) {
+    fail(abortReason::of(rc));
+    writer_.close();  // others may wait for its room
 }
 
 // Most are the same as the one before.
@@ -94,9 +99,14 @@ void PendingChanges::record(const ChangeRow& row, const VerbView& verb) {
 
 Rc PendingChanges::openWriter() {
     if (writer_.open()) return {};
-    CataloguePool::Lease catalogue;
-    Rc rc = context_.store.catalogues.borrow(catalogue);
-    if (rc.ok()) rc = context_.store.containers.borrow(*catalogue, writer_);
+    ContainerStore& containers = context_.store.containers;
+    ContainerStore::TriesForRoom tries(containers, writer_);
+    Rc rc;
+    do {
+        CataloguePool::Lease catalogue;
+        rc = context_.store.catalogues.borrow(catalogue);
+        if (rc.ok()) rc = containers.borrow(*catalogue, writer_);
+    } while (rc == rc::diskFull && tries.again());
     if (rc.ok()) writer_.begin();
     return rc;
 }
@@ -106,7 +116,7 @@ Rc PendingChanges::data(const VerbView& verb) {
     if (reason_ != 0) return {};
     Rc rc = openWriter();
     if (rc.ok()) rc = append(verb);
-    if (rc.failed()) fail(abortReason::of(rc));
+    if (rc.failed()) giveUp(rc);
     return {};
 }
 
@@ -194,12 +204,17 @@ std::uint16_t PendingChanges::commit(std::uint64_t& leader) {
         forget();
         return reason;
     }
-    std::uint16_t reason = carryOut(leader);
+    ContainerStore::TriesForRoom tries(context_.store.containers, writer_);
     // On a full disk even this needs some room first.
     const auto removes = [](const Recorded& recorded) { return recorded.row->data == Data::goes; };
-    if (reason == abortReason::noSpace && std::ranges::all_of(recorded_, removes) &&
-        context_.store.giveUpCatalogueCopy())
+    const auto findsRoom = [&] {
+        return tries.again() ||
+               (std::ranges::all_of(recorded_, removes) && context_.store.giveUpCatalogueCopy());
+    };
+    std::uint16_t reason;
+    do {
         reason = carryOut(leader);
+    } while (reason == abortReason::noSpace && findsRoom());
     forget();
     return reason;
 }

@@ -86,6 +86,7 @@ private:
     Rc rememberCommit(SqlDatabase& sql, const Sha1Value& mark, const ChangeRun& run);
     Rc findLastTime(SqlDatabase& sql, const Sha1Value& mark, bool& found, std::uint64_t& leader);
     void endStream();
+    void giveUp(Rc rc);
     Rc openWriter();
     Rc append(const VerbView& verb);
     Rc checkDigest(const verb::EndDataStream& end);

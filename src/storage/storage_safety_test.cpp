@@ -8,6 +8,7 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <cstdlib>
 #include <filesystem>
@@ -332,6 +333,40 @@ TEST(StorageSafety, aFullDiskAbortsTheTransactionAndNothingElse) {
         ASSERT_EQ(found.size(), 1u);
         EXPECT_EQ(client.retrieve({found[0].id}), std::vector<std::string>{"third"});
         EXPECT_EQ(client.find(fs, u"\\many\\", u"*").size() % 1000, 0u);
+    }
+    EXPECT_EQ(umount(folder.c_str()), 0);
+}
+
+// Backups run side by side: what fits is not to fail because something larger was tried meanwhile.
+TEST(StorageSafety, theLargestTransactionGivesWayOnAFullDisk) {
+    TestProcess process;
+    const std::string folder = process.machine.linuxPath("storage");
+    std::filesystem::create_directory(folder);
+    if (mount("tmpfs", folder.c_str(), "tmpfs", 0, "size=8m") != 0) GTEST_SKIP() << "no right to mount";
+    {
+        TestStorageServer server;
+        StorageTestClient large, small;
+        ASSERT_EQ(large.open(server.commInfo()), Rc());
+        ASSERT_EQ(small.open(server.commInfo()), Rc());
+        const std::uint32_t fs = large.addFileSpace(u"fs");
+        const std::string megabyte(1'000'000, 'm');
+        ASSERT_EQ(large.begin(), Rc());
+        ASSERT_EQ(large.insert(fs, u"\\", u"large", ""), Rc());
+        for (int i = 0; i < 5; ++i) ASSERT_EQ(large.data(megabyte), Rc());
+
+        std::atomic<bool> ended{false};
+        std::thread beside([&] {
+            EXPECT_EQ(small.begin(), Rc());
+            EXPECT_EQ(small.insert(fs, u"\\", u"small", ""), Rc());
+            for (int i = 0; i < 4; ++i) EXPECT_EQ(small.data(megabyte), Rc());
+            EXPECT_EQ(small.end(), 0);
+            ended = true;
+        });
+        while (!ended && std::filesystem::space(folder).available > 0) std::this_thread::yield();
+        EXPECT_EQ(large.data(megabyte), Rc());
+        beside.join();
+        EXPECT_EQ(large.end(), 11);
+        EXPECT_EQ(small.find(fs, u"\\", u"*").size(), 1u);
     }
     EXPECT_EQ(umount(folder.c_str()), 0);
 }
