@@ -19,6 +19,7 @@
 #include "backup/backup_kind.h"
 #include "backup/backup_walks.h"
 #include "backup/commit_loop.h"
+#include "base/dates.h"
 #include "engine/test_engine.h"
 #include "filedata/test_objects.h"
 #include "platform/mounts.h"
@@ -659,18 +660,27 @@ TEST_F(Backup, runsWithoutAComparison) {
 // A backup that was broken off has sent less than it began with.
 TEST_F(Backup, byDateCountsFromTheLastOneThatWasCompleted) {
     const auto wholeDrive = [](baSpec& spec) { spec.fullFs = true; };
+    const std::string folder = machine().linuxPath("data");
+    const auto longAgo = fs::file_time_type::clock::now() - 24h;
     machine().write("data/a", "");
+    for (const std::string& old : {folder + "/a", folder}) fs::last_write_time(old, longAgo);
     ASSERT_EQ(backUp(u"C:\\", RequestType::incremental, wholeDrive).rc, Rc());
     EXPECT_EQ(backUp(u"C:\\data\\", RequestType::incrByDate).sent, 0U);
 
-    const std::string folder = machine().linuxPath("data");
-    const auto before = fs::last_write_time(folder);
+    const auto begins = [&](const dsDate& date) {
+        EXPECT_EQ(
+            cuFSUpdEnhanced(*session, {.fsID = 1, .actions = fsUpdate::backupStarts, .dateTimeStamp = date}),
+            Rc());
+    };
     machine().write("data/b", "");
-    fs::last_write_time(folder, before);
+    fs::last_write_time(folder, longAgo);
+    // Just after the last one began, so that it may have come too late for that.
+    begins(dateFromTime(dateToTime(dateGetCurrent()) - 3600));
+    fs::last_write_time(folder + "/b", fs::file_time_type::clock::now() - 1h);
+    EXPECT_EQ(backUp(u"C:\\data\\", RequestType::incrByDate).sent, 1U);
+
     fs::last_write_time(folder + "/b", fs::file_time_type::clock::now() + 2h);
-    const FileSpaceUpdate started{
-        .fsID = 1, .actions = fsUpdate::backupStarts, .dateTimeStamp = dsDate(2100, 1, 1)};
-    ASSERT_EQ(cuFSUpdEnhanced(*session, started), Rc());
+    begins(dsDate(2100, 1, 1));
     EXPECT_EQ(backUp(u"C:\\data\\", RequestType::incrByDate).sent, 1U);
 }
 

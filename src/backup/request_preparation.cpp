@@ -1,6 +1,7 @@
 #include "backup/request_preparation.h"
 
 #include "backup/backup_kind.h"
+#include "base/dates.h"
 #include "base/trace.h"
 #include "filespace/attribute_updates.h"
 #include "filespace/registration.h"
@@ -46,6 +47,16 @@ Rc baHandleFsRename(baProducerCtx& ctx, const baSpec& spec) {
     return fsUpdFilespace(session, spec.fileSpec, fileSpace.fsID, *spec.srvCorrTable, state);
 }
 
+// What changed since the last backup that came to its end, and while that one ran, is newer than this.
+// Dates of files are compared in steps of two seconds: in the first one a file may have changed after it
+// was read.
+dsDate beforeBackupOf(const FileSpaceRecord& atServer, SessionObject& session) {
+    constexpr std::int64_t step = 2;
+    const dsDate began =
+        ServerClock(session).toOurClock(std::min(atServer.backStartDate, atServer.backCompleteDate));
+    return began.isZero() ? began : dateFromTime(dateToTime(began) - step);
+}
+
 Rc prepareFileSpace(baProducerCtx& ctx, baSpec& spec) {
     SessionObject& session = *ctx.session;
     if (!spec.cliCorrTable) spec.cliCorrTable = std::make_shared<ClientCorrTable>();
@@ -61,10 +72,8 @@ Rc prepareFileSpace(baProducerCtx& ctx, baSpec& spec) {
     const ServerCorrEntryPtr atServer = spec.srvCorrTable->ctFindCorrItem(spec.fileSpec.fsID);
     if (!atServer) return rc::unknownFileSpace;
     if (atServer->failOverWriteDelay != 0) return rc::fileSpaceWaits;
-    // What changed since the last backup that came to its end, and while that one ran.
     if (spec.opType == RequestType::incrByDate && spec.dateSince.isZero())
-        spec.dateSince =
-            ServerClock(session).toOurClock(std::min(atServer->backStartDate, atServer->backCompleteDate));
+        spec.dateSince = beforeBackupOf(*atServer, session);
     if (isOneOf(spec.opType, RequestType::incremental, RequestType::incrByDate)) {
         const FsIntegrity integrity = spec.srvCorrTable->ctCheckFSIntegrity(session, atServer->fsName);
         spec.isIntegral = integrity == FsIntegrity::isIntegral;

@@ -9,6 +9,10 @@
 namespace zar {
 namespace {
 
+std::int64_t now() {
+    return dateToTime(dateGetCurrent());
+}
+
 TEST(ServerClock, turnsDatesOfOtherTimeZonesIntoOurs) {
     constexpr dsDate evening{2026, 12, 24, 20, 0, 5}, later{2026, 12, 25, 1, 30, 5};
     constexpr std::int64_t zones = 5 * 3600 + 1800;
@@ -20,10 +24,11 @@ TEST(ServerClock, turnsDatesOfOtherTimeZonesIntoOurs) {
                        {zones, dsDate(), dsDate()}, {zones, neverDate, neverDate}};
     TestProcess process;
     TestPeer peer;
-    std::int64_t ahead = 0;
-    peer.on<verb::TimeQry>([&ahead](TestPeer::Client& client, const ReceivedVerb&) {
+    std::int64_t ahead = 0, answered = 0;
+    peer.on<verb::TimeQry>([&](TestPeer::Client& client, const ReceivedVerb&) {
         verb::TimeQryResp answer;
-        answer.serverDate = dateFromTime(dateToTime(dateGetCurrent()) + ahead);
+        answered = now();
+        answer.serverDate = dateFromTime(answered + ahead);
         return send(client.connection, answer);
     });
     const std::shared_ptr<SessionObject> session = peer.session();
@@ -31,10 +36,14 @@ TEST(ServerClock, turnsDatesOfOtherTimeZonesIntoOurs) {
     for (const auto& c : cases) {
         SCOPED_TRACE(c.ahead);
         ahead = c.ahead;
+        const std::int64_t asked = now();
         const ServerClock clock(*session);
         EXPECT_EQ(clock.toTheirs(c.ours), c.theirs);
         EXPECT_EQ(clock.toOurs(c.theirs), c.ours);
-        EXPECT_NEAR(dateToTime(clock.toOurClock(later)), dateToTime(later) - ahead, 1);
+        // Never later than it was, and earlier only by the time that the question took.
+        const std::int64_t early = dateToTime(later) - ahead - dateToTime(clock.toOurClock(later));
+        EXPECT_GE(early, 0);
+        EXPECT_LE(early, answered - asked);
     }
 }
 
