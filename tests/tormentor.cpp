@@ -113,8 +113,12 @@ private:
             if (!now.contains(name)) since_[name].insert(absent);
     }
 
-    void changeFiles() {
+    // While a backup runs it may send each state on the way, so all of them are remembered and no file is
+    // ever there in part.
+    enum class During : bool { nothing, backup };
+    void changeFiles(During during = During::nothing) {
         for (unsigned changes = 1 + below(30); changes > 0; --changes) {
+            if (during == During::backup) remember();
             const fs::path folder = source() / std::to_string(below(6));
             const fs::path file = folder / ("file" + std::to_string(below(40)));
             fs::create_directories(folder);
@@ -141,7 +145,9 @@ private:
             std::string content;
             for (unsigned size = below(20) == 0 ? 3'000'000 : below(20'000); content.size() < size;)
                 content += piece;
-            std::ofstream(file, std::ios::binary) << content;
+            const fs::path written = during == During::backup ? top_ / "written" : file;
+            std::ofstream(written, std::ios::binary) << content;
+            if (written != file) fs::rename(written, file);
         }
         remember();
     }
@@ -290,15 +296,15 @@ private:
         waitpid(journal_, nullptr, 0);
         journal_ = 0;
     }
-    void restartJournal() {
+    void restartJournal(During during = During::nothing) {
         if (journal_ <= 0) return;
         stopJournal(below(3) == 0 ? SIGTERM : SIGKILL);
         if (below(3) == 0) {
             did("nobody watches for a while");
             close(std::exchange(watch_, -1));
-            changeFiles();
+            changeFiles(during);
         }
-        if (below(2) == 0) changeFiles();
+        if (below(2) == 0) changeFiles(during);
         startJournal();
     }
 
@@ -335,7 +341,7 @@ private:
                 return restartJournal();
             case 8:
                 did("the journal is killed within a backup");
-                zarc({"incremental", source()}, anyMoment(), [this] { restartJournal(); });
+                zarc({"incremental", source()}, anyMoment(), [this] { restartJournal(During::backup); });
                 return;
             case 1:
             case 2:

@@ -40,10 +40,14 @@ Rc JnlConnection::Responses::accept() {
     using namespace std::chrono;
     constexpr milliseconds betweenLooks = 100ms;
     const auto until = steady_clock::now() + PipeTransport::peekTime();
-    // Who was asked and is gone will not call back.
     Rc rc;
-    while ((rc = pipe_.accept(betweenLooks)).failed())
-        if (steady_clock::now() >= until || !session_.pipe_ || !session_.pipe_->isConnected()) return rc;
+    do {
+        // Who was asked and is gone will not call back, but may have done so before.
+        const bool isLast =
+            steady_clock::now() >= until || !session_.pipe_ || !session_.pipe_->isConnected();
+        rc = pipe_.accept(betweenLooks);
+        if (rc.failed() && isLast) return rc;
+    } while (rc.failed());
     return pipe_.isPartnerTrusted() ? Rc() : protocolViolation;
 }
 

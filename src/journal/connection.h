@@ -55,6 +55,7 @@ public:
     // breaks once more. -191 as well for a verb with a name that is too long.
     enum class Retry : bool { no, yes };
     Rc jnlWrite(const std::vector<std::uint8_t>& verb, Retry retry = Retry::yes);
+    // The answer also says that everything written before has been dealt with.
     bool jnlPing();
 
     // Counts up when the connection had to be made again: what the service knew of this one is gone.

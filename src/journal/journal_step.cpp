@@ -174,13 +174,15 @@ void JournalStep::noted(txnConCtx& ctx, const funcSpecInfo& funcSpec) {
                     {.event = JnlEventCode::successfulFilespaceIncr,
                      .name = journal->folder,
                      .objectTime = lastUseOf(atServer)});
+    (void)journal->connection->jnlPing();  // the next backup may begin at once, and relies on this one
 }
 
 void JournalStep::serverLoses(SessionObject& session) {
     const std::unique_ptr<JnlConnection> connection = JnlConnection::jnlSignon();
-    if (connection)
-        (void)JnlNotify(*connection, {session.attr.serverName, session.attr.names.node()},
-                        {.event = JnlEventCode::resetJournal, .name = {}});
+    if (!connection) return;
+    (void)JnlNotify(*connection, {session.attr.serverName, session.attr.names.node()},
+                    {.event = JnlEventCode::resetJournal, .name = {}});
+    (void)connection->jnlPing();  // before anything is lost
 }
 
 void JournalStep::failed(txnConCtx&, const funcSpecInfo& funcSpec, const TxnItem& item) {
