@@ -104,7 +104,9 @@ bool CloneMaker::mayBeCopy(std::string_view copy) const {
 DWORD CloneMaker::take(const Piece& piece) {
     const std::string folder = folderOf(piece);
     std::error_code error;
-    std::filesystem::create_directories(folder, error);
+    do {  // whoever removes the last set takes the directory with it
+        std::filesystem::create_directories(folder, error);
+    } while (error == std::errc::no_such_file_or_directory);
     // Others may not find their files here that were readable where they stood.
     if (error || chmod(std::filesystem::path(folder).parent_path().c_str(), 0700) != 0)
         return errorFromErrno(error ? error.value() : errno);

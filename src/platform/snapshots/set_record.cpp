@@ -23,7 +23,11 @@ constexpr char recordName[] = "/record";
 Descriptor lockDirectory(const std::string& directory) {
     Descriptor lock(::open(directory.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     while (lock.open() && flock(lock.number(), LOCK_EX) != 0)
-        if (errno != EINTR) lock.close();
+        if (errno != EINTR) return {};
+    struct stat facts;
+    if (!lock.open() || fstat(lock.number(), &facts) != 0 || facts.st_nlink > 0) return lock;
+    lock.close();
+    errno = ENOENT;  // somebody has removed it meanwhile
     return lock;
 }
 
@@ -100,13 +104,19 @@ SetRecord SetRecord::read(const std::string& id, std::string_view text) {
 
 DWORD RecordStore::add(SetRecord& record, Descriptor& lock,
                        const std::function<void(const std::vector<SetRecord>&)>& complete) {
-    std::error_code error;
-    std::filesystem::create_directories(directory_, error);
-    const Descriptor others = lockDirectory(directory_);
-    if (!others.open()) return errorFromErrno(errno);
-    if (complete) complete(all());
     const std::string folder = this->folder(record.id);
-    if (mkdir(folder.c_str(), 0700) != 0) return errorFromErrno(errno);
+    Descriptor others;
+    int failed = ENOENT;
+    // Whoever removes the last set takes the directory with it, at any moment before this one is there.
+    while (failed == ENOENT) {
+        std::error_code error;
+        std::filesystem::create_directories(directory_, error);
+        if (error) return errorFromErrno(error.value());
+        others = lockDirectory(directory_);
+        if (others.open() && complete) complete(all());
+        failed = others.open() && mkdir(folder.c_str(), 0700) == 0 ? 0 : errno;
+    }
+    if (failed) return errorFromErrno(failed);
     lock = Descriptor(::open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     if (!lock.open() || flock(lock.number(), LOCK_EX | LOCK_NB) != 0) return errorFromErrno(errno);
     return write(record);

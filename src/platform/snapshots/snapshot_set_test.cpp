@@ -386,6 +386,21 @@ TEST(Snapshots, nothingIsKeptOfOneThatFailed) {
     EXPECT_TRUE(SnapshotSet::kept().empty());
 }
 
+TEST(RecordStore, takesASetWhileAnotherProgramRemovesTheLastOne) {
+    const TestMachine machine;
+    const std::string directory = machine.folder() + "/sets";
+    int looks = 0;
+    SetRecord record;
+    record.id = "one";
+    Descriptor owner;
+    const auto removedMeanwhile = [&](const std::vector<SetRecord>&) {
+        if (++looks == 1) std::filesystem::remove(directory);
+    };
+    EXPECT_EQ(RecordStore(directory).add(record, owner, removedMeanwhile), 0u);
+    EXPECT_EQ(RecordStore(directory).all().size(), 1u);
+    EXPECT_EQ(looks, 2);
+}
+
 // Who takes them for gone would forget the versions that rest on them.
 TEST(RecordStore, saysWhenItsSetsCannotBeListed) {
     TestMachine machine;
