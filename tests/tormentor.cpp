@@ -60,8 +60,10 @@ public:
     }
     ~Tormentor() {
         stopServer(SIGTERM);
+        const std::vector<fs::path> left = filesOfJournal();
         stopJournal(SIGTERM);
         close(watch_);
+        for (const fs::path& file : left) fs::remove(file);
         if (!faults_.empty()) return;
         if (hasDisk_) umount2(disk().c_str(), MNT_DETACH);
         fs::remove_all(top_);
@@ -295,6 +297,15 @@ private:
         kill(journal_, signal);
         waitpid(journal_, nullptr, 0);
         journal_ = 0;
+    }
+    // It keeps them for the next one.
+    std::vector<fs::path> filesOfJournal() const {
+        std::vector<fs::path> files;
+        std::error_code ended;
+        for (const auto& file : fs::directory_iterator("/proc/" + std::to_string(journal_) + "/fd", ended))
+            if (const fs::path path = fs::read_symlink(file, ended); path.string().starts_with("/run/"))
+                files.push_back(path);
+        return files;
     }
     void restartJournal(During during = During::nothing) {
         if (journal_ <= 0) return;
