@@ -4,6 +4,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <array>
 #include <filesystem>
 #include <fstream>
 #include <thread>
@@ -74,15 +75,18 @@ TEST(CrashReports, haveNamesAndDates) {
         ReportText text;
         EXPECT_EQ(text.function(c.symbol).view(), c.name);
     }
-    const time_t now = time(nullptr);
-    tm local{};
-    localtime_r(&now, &local);
     SetUnhandledExceptionFilter([](EXCEPTION_POINTERS*) { return 0L; });
     SetUnhandledExceptionFilter(nullptr);
+    const auto today = [] {
+        const time_t now = time(nullptr);
+        tm local{};
+        localtime_r(&now, &local);
+        return std::array{local.tm_year + 1900, local.tm_mon + 1, local.tm_mday};
+    };
+    const std::array before = today();
     const CrashTime time = crashTime();
-    EXPECT_EQ(time.year, local.tm_year + 1900);
-    EXPECT_EQ(time.month, local.tm_mon + 1);
-    EXPECT_EQ(time.day, local.tm_mday);
+    const std::array crashed{time.year, time.month, time.day};
+    EXPECT_TRUE(crashed == before || crashed == today()) << time.day;  // midnight may pass meanwhile
 }
 
 class Inventory : public testing::Test {

@@ -17,11 +17,13 @@ using namespace std::chrono_literals;
 
 const auto self = static_cast<std::uint32_t>(getpid());
 
-// The listener takes its time to make its pipe.
+// The listener takes its time to make its pipe. After a machine stood still for seconds both sides have
+// given each other up.
 TraceReply ask(TraceRequest request, const std::vector<std::string>& items) {
     TraceReply reply;
     Rc rc;
-    while ((rc = askForTrace(self, request, items, reply)) == rc::notFound) std::this_thread::sleep_for(5ms);
+    while ((rc = askForTrace(self, request, items, reply)) == rc::notFound || rc == rc::timedOut)
+        std::this_thread::sleep_for(5ms);
     EXPECT_EQ(rc, Rc());
     return reply;
 }

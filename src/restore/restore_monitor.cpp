@@ -21,7 +21,9 @@ void QzcRestoreMonitor::Monitor() {
             controller_.dropRequests();
         }
         if (!controller_.shutdownMark_ && !controller_.isAborted()) continue;
-        if (controller_.consumers() == 0 && controller_.monQueue_->count() == 0) return;
+        // What the last consumer has just told may be more work for it.
+        if (controller_.monQueue_->count() > 0) continue;
+        if (controller_.consumers() == 0) return;
         controller_.stopConsumers();
     }
 }

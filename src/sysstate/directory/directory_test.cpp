@@ -2,10 +2,13 @@
 
 #include <algorithm>
 #include <chrono>
+#include <set>
+#include <sstream>
 #include <thread>
 
 #include "platform/handles.h"
 #include "platform/process.h"
+#include "platform/sockets.h"
 #include "platform/sync.h"
 #include "platform/system_info.h"
 #include "platform/test_machine.h"
@@ -56,6 +59,33 @@ TEST(MountedDirectory, needsItsProgram) {
     EXPECT_TRUE(said.starts_with("-dbpath " + machine.linuxPath("copy of ntds") + " -ldapPort ")) << said;
     std::filesystem::remove(machine.linuxPath("installed/ntdsmount.exe"));
     EXPECT_EQ(MountedDirectory().mount(u"C:\\copy"), Rc(5831));
+    SetEnvironmentVariableW(u"ZAR_DIR", nullptr);
+}
+
+TEST(MountedDirectory, takesAnotherPortWhenSomebodyWasQuicker) {
+    const TestMachine machine;
+    installMountProgram(machine, R"(own=$(dirname "$0")
+echo "$4" >>"$own/ports"
+until [ -e "$own/$4" ]; do sleep 0.01; done
+exit 1)");
+    const winsock::SOCKET quicker = winsock::socket(winsock::Family::ipv4);
+    std::jthread other([&](const std::stop_token& stop) {
+        std::set<int> seen;
+        while (!stop.stop_requested()) {
+            std::istringstream ports(machine.read("installed/ports"));
+            for (int port; ports >> port && ports.peek() == '\n';) {
+                if (!seen.insert(port).second) continue;
+                const auto place = winsock::Address::loopback(winsock::Family::ipv4, std::uint16_t(port));
+                if (seen.size() == 1 && winsock::bind(quicker, place) == 0) winsock::listen(quicker, 1);
+                machine.write("installed/" + std::to_string(port), "");
+            }
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+        EXPECT_GE(seen.size(), 2u);
+    });
+    EXPECT_EQ(MountedDirectory().mount(u"C:\\copy"), Rc(5831));
+    other = {};
+    winsock::closesocket(quicker);
     SetEnvironmentVariableW(u"ZAR_DIR", nullptr);
 }
 

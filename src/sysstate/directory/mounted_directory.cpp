@@ -1,6 +1,7 @@
 #include "sysstate/directory/mounted_directory.h"
 
 #include <string>
+#include <utility>
 
 #include "base/trace.h"
 #include "platform/errors.h"
@@ -17,13 +18,14 @@ namespace {
 constexpr Rc notMounted{5831};
 constexpr DWORD betweenTries = 5000;  // milliseconds
 constexpr DWORD triesInAMinute = 12;
+constexpr int mostPorts = 5;
 
-// 0 when there is none.
-std::uint16_t freePort() {
+// The wanted one, or any for 0. 0 when it is taken.
+std::uint16_t freePort(std::uint16_t wanted = 0) {
     using namespace winsock;
     const SOCKET socket = winsock::socket(Family::ipv4);
     if (socket == INVALID_SOCKET) return 0;
-    Address address = Address::loopback(Family::ipv4, 0);
+    Address address = Address::loopback(Family::ipv4, wanted);
     const bool isBound = bind(socket, address) == 0 && getsockname(socket, address) == 0;
     closesocket(socket);
     return isBound ? address.port : 0;
@@ -37,22 +39,36 @@ bool startsDirectly() {
 }  // namespace
 
 MountedDirectory::~MountedDirectory() {
-    if (input_) CloseHandle(input_);
-    if (!program_) return;
-    if (startsDirectly()) TerminateProcess(program_, 0);
-    CloseHandle(program_);
+    end();
 }
 
+void MountedDirectory::end() {
+    if (input_) CloseHandle(std::exchange(input_, nullptr));
+    if (!program_) return;
+    if (startsDirectly()) TerminateProcess(program_, 0);
+    CloseHandle(std::exchange(program_, nullptr));
+}
+
+// Somebody else may take a port that is free before the program does.
 Rc MountedDirectory::mount(std::u16string_view database) {
     const LinuxPath path(database);
     if (database.empty() || path.error()) return rc::invalidParameter;
-    const std::uint16_t port = freePort();
-    if (port == 0) return notMounted;
+    for (int ports = 0; ports < mostPorts; ++ports) {
+        const std::uint16_t port = freePort();
+        if (port == 0) break;
+        end();
+        const Rc rc = serve(toUtf16(path.view()), port);
+        if (rc != notMounted || freePort(port) == port) return rc;
+    }
+    return notMounted;
+}
+
+Rc MountedDirectory::serve(std::u16string_view database, std::uint16_t port) {
     const std::u16string number = toUtf16(std::to_string(port));
     const std::u16string own = psGetZarDir().value_or(u"");
     const std::u16string program = startsDirectly() ? u"dsamain.exe" : own + u"ntdsmount.exe";
-    program_ = startReader({.arguments = {program, u"-dbpath", toUtf16(path.view()), u"-ldapPort", number}},
-                           &input_);
+    program_ = startReader(
+        {.arguments = {program, u"-dbpath", std::u16string(database), u"-ldapPort", number}}, &input_);
     if (!program_) {
         ZAR_TRACE(TR_ACTIVEDIR, "ADAdaptor(): CreateProcess(%s) returned rc=%d\n", program, GetLastError());
         return notMounted;

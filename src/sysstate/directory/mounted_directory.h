@@ -6,6 +6,7 @@
 // copy as from any directory.
 #pragma once
 
+#include <cstdint>
 #include <string_view>
 
 #include "platform/types.h"
@@ -25,6 +26,9 @@ public:
     ADAdaptor& directory() { return directory_; }
 
 private:
+    Rc serve(std::u16string_view database, std::uint16_t port);
+    void end();
+
     ADAdaptor directory_;
     HANDLE program_ = nullptr, input_ = nullptr;
 };
