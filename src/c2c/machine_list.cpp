@@ -4,6 +4,7 @@
 #include <fstream>
 
 #include "base/file_replacement.h"
+#include "base/lock_file.h"
 #include "platform/home.h"
 #include "platform/path_map.h"
 
@@ -14,10 +15,20 @@ std::string fileOf(std::string_view name) {
     return homeDirectory() + "/machine/" + std::string(name);
 }
 
-Rc write(std::string_view name, const std::vector<std::string>& entries) {
+// Two programs that change a list wait for each other. `edit` answers whether anything is new.
+template <class Edit>
+Rc change(std::string_view name, Edit edit) {
+    const std::u16string path = windowsPathOf(fileOf(name));
+    psLockFile turn;
+    if (const Rc rc = turn.open(path + u".lock"); rc.failed()) return rc;
+    Rc rc = rc::fileInUse;
+    while (rc == rc::fileInUse) rc = turn.lock(psLockFile::Wait::tenSeconds);
+    if (rc.failed()) return rc;
+    std::vector<std::string> entries = readMachineList(name);
+    if (!edit(entries)) return {};
     std::string lines;
     for (const std::string& entry : entries) lines += entry + "\n";
-    return replaceFile(windowsPathOf(fileOf(name)), lines);
+    return replaceFile(path, lines);
 }
 
 }  // namespace
@@ -31,15 +42,15 @@ std::vector<std::string> readMachineList(std::string_view name) {
 }
 
 Rc addToMachineList(std::string_view name, const std::string& entry) {
-    std::vector<std::string> entries = readMachineList(name);
-    if (std::ranges::find(entries, entry) != entries.end()) return {};
-    entries.push_back(entry);
-    return write(name, entries);
+    return change(name, [&](std::vector<std::string>& entries) {
+        if (std::ranges::find(entries, entry) != entries.end()) return false;
+        entries.push_back(entry);
+        return true;
+    });
 }
 
 Rc removeFromMachineList(std::string_view name, const std::string& entry) {
-    std::vector<std::string> entries = readMachineList(name);
-    return std::erase(entries, entry) > 0 ? write(name, entries) : rc::success;
+    return change(name, [&](std::vector<std::string>& entries) { return std::erase(entries, entry) > 0; });
 }
 
 }  // namespace zar

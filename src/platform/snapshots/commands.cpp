@@ -13,9 +13,12 @@ namespace {
 
 constexpr int endedForTime = 124, killedForTime = 137;  // what `timeout` answers
 
-bool isSelf(const std::string& user) {
-    const passwd* const entry = getpwnam(user.c_str());
-    return entry && entry->pw_uid == geteuid();
+// Writers are asked side by side.
+bool isSelf(const std::string& name) {
+    passwd user, *found = nullptr;
+    char room[4096];
+    return getpwnam_r(name.c_str(), &user, room, sizeof room, &found) == 0 && found &&
+           user.pw_uid == geteuid();
 }
 
 }  // namespace
