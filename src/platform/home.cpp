@@ -1,11 +1,15 @@
 #include "platform/home.h"
 
+#include <fcntl.h>
 #include <pwd.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <cstdlib>
 #include <filesystem>
+
+#include "platform/descriptor.h"
 
 namespace zar {
 namespace {
@@ -55,6 +59,14 @@ std::string homeDirectory() {
 
 bool canKeepFiles(const std::string& directory) {
     return access(whatIsThere(directory).c_str(), W_OK | X_OK) == 0;
+}
+
+bool diskAnswers(const std::string& file) {
+    const Descriptor opened(open(file.c_str(), O_RDONLY | O_CLOEXEC));
+    if (!opened.open()) return errno == EACCES || errno == EMFILE || errno == ENFILE;
+    (void)posix_fadvise(opened.number(), 0, 0, POSIX_FADV_DONTNEED);
+    char first = 0;
+    return pread(opened.number(), &first, 1, 0) >= 0 && (fsync(opened.number()) == 0 || errno == EINVAL);
 }
 
 std::string ownerOf(const std::string& path) {

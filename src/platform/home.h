@@ -13,6 +13,9 @@ std::string homeOfUser();
 
 // Whether files can be made there, also when the folder itself must be made first.
 bool canKeepFiles(const std::string& directory);
+// Whether the disk itself still gives this file, and not only the memory of it. One that was
+// taken out does not.
+bool diskAnswers(const std::string& file);
 
 // Who owns the file or folder, else the one above it; empty when that can't be told.
 std::string ownerOf(const std::string& path);

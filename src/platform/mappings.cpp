@@ -212,3 +212,11 @@ BOOL UnmapViewOfFile(const void* view) {
     table.held.erase(found);
     return TRUE;
 }
+
+bool zar::canWriteMapped(void* start, std::size_t size) {
+    return madvise(start, size, MADV_POPULATE_WRITE) == 0 || errno != EFAULT;  // older kernels can't tell
+}
+
+void zar::keepMapped(const void* start, std::size_t size) {
+    (void)mlock(start, size);
+}

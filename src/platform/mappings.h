@@ -26,3 +26,13 @@ HANDLE OpenFileMappingW(DWORD access, BOOL inherit, const WCHAR* name);
 void* MapViewOfFile(HANDLE mapping, DWORD access, DWORD offsetHigh, DWORD offsetLow, std::size_t count);
 BOOL FlushViewOfFile(const void* view, std::size_t count);
 BOOL UnmapViewOfFile(const void* view);
+
+namespace zar {
+
+// For who has mapped a file by other means. Where its disk has failed, or has no room for what
+// changes, a write to such memory ends the process: false tells so before.
+bool canWriteMapped(void* start, std::size_t size);
+// From now on it can be read whatever becomes of the disk, as far as this user may keep memory.
+void keepMapped(const void* start, std::size_t size);
+
+}  // namespace zar

@@ -171,6 +171,7 @@ Rc Client::startOwnServer(SessionObject& session) {
     settings.authentication = !onlyReads_;
     if (!onlyReads_ && !psFileExists(options->storage + u"\\data")) tellOfServerBefore();
     server_.emplace(options->storage, std::move(settings));
+    console_.noteStore(folder);
     if (onlyReads_) return findBackups(session);
     Secret password;
     if (Rc rc = localServerPassword(password); rc.failed()) return rc;

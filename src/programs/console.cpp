@@ -99,6 +99,7 @@ void Console::say(std::u16string_view text) {
 }
 
 void Console::fail(Rc rc, std::u16string_view name) {
+    if (isStoreLost(rc)) return;
     failed_ = true;
     constexpr MessageNumber unknownError = 11574;
     const std::string text = failureText(rc, typedPathOf(name), Issue::logged);
@@ -117,6 +118,25 @@ void Console::failMissing(std::string_view text) {
     fail(text);
 }
 
+void Console::noteStore(std::string folder) {
+    const std::lock_guard lock(screen_);
+    store_ = std::move(folder);
+}
+
+bool Console::isStoreLost(Rc rc) {
+    constexpr Rc refused{1};  // the server's word for its own troubles
+    constexpr Rc ofStore[] = {refused,       rc::noServerSpace, rc::notFound,
+                              rc::ioFailure, rc::crcMismatch,   rc::dbCannotOpen};
+    const std::lock_guard lock(screen_);
+    if (storeLost_ || store_.empty() || std::ranges::find(ofStore, rc) == std::end(ofStore))
+        return storeLost_;
+    storeLost_ = !diskAnswers(store_ + "/key");
+    if (storeLost_)
+        fail("The disk with the backups has failed, or was taken out: " + store_ +
+             " can't be used any more.");
+    return storeLost_;
+}
+
 void Console::noteLeftOut() {
     constexpr MessageNumber objectLeftOut = 1413;
     raiseGlobalRC(objectLeftOut);
@@ -133,7 +153,7 @@ void Console::conclude(Rc rc) {
 }
 
 void Console::beginAnew() {
-    failed_ = false;
+    failed_ = storeLost_ = false;
     told_.clear();
 }
 
@@ -292,6 +312,10 @@ void RunOutput::tellObject(const ObjectNames& names) {
 void RunOutput::tellFailure(Rc rc, const ObjectNames& names, std::uint32_t minutes) {
     const std::string path = shownPath(names);
     console_.noteFailure(rc, names);
+    if (console_.isStoreLost(rc)) {
+        stopped_ = true;
+        return;
+    }
     if (rc == rc::noServerSpace) {  // smaller ones may fit; the run ends where they don't
         constexpr std::size_t enoughNames = 3;
         if (withoutRoom_.empty()) console_.say("No room is left for backups " + store_ + ".");

@@ -38,6 +38,10 @@ public:
     void conclude(Rc rc);
     void noteTold(Rc rc) { told_.insert(rc.number()); }
     virtual void noteFailure(Rc rc, const ObjectNames&) { noteTold(rc); }
+    // The backups lie in this folder, and not with a server.
+    void noteStore(std::string folder);
+    // After a failure that may come from there: whether the disk is gone. That is said once.
+    bool isStoreLost(Rc rc);
     // Another command follows in this process.
     void beginAnew();
     // Replaces the progress line. Nothing when the output is no terminal.
@@ -57,6 +61,8 @@ private:
     bool shown_ = false;           // the progress line
     bool failed_ = false;          // the program has said why
     std::set<std::int32_t> told_;  // codes of objects that failed
+    std::string store_;            // a folder
+    bool storeLost_ = false;
 };
 
 // How much a run tells: with QUIET problems only, with VERBOSE each object and all statistics.

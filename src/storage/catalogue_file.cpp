@@ -6,8 +6,10 @@
 #include <cstdint>
 #include <cstring>
 #include <new>
+#include <vector>
 
 #include "base/crc32.h"
+#include "platform/mappings.h"
 
 namespace zar::catalogueFile {
 namespace {
@@ -24,6 +26,11 @@ sqlite3_vfs* system() {
 struct CheckedFile {
     sqlite3_file base;
     bool hasChecks;
+    struct Region {
+        void* start;
+        std::size_t size;
+    };
+    std::vector<Region> index;  // of the log: memory that is a file, and that processes share
 
     sqlite3_file* real() { return reinterpret_cast<sqlite3_file*>(this + 1); }
     static CheckedFile& of(sqlite3_file* file) { return *reinterpret_cast<CheckedFile*>(file); }
@@ -81,6 +88,56 @@ int controlFile(sqlite3_file* file, int request, void* argument) {
     return SQLITE_OK;
 }
 
+int closeChecked(sqlite3_file* file) {
+    const int code = pass<&sqlite3_io_methods::xClose>(file);
+    CheckedFile::of(file).~CheckedFile();
+    return code;
+}
+
+// --- The log's index ---
+
+int mapIndex(sqlite3_file* file, int region, int size, int extend, void volatile** memory) try {
+    const int code = pass<&sqlite3_io_methods::xShmMap, int, int, int, void volatile**>(file, region, size,
+                                                                                        extend, memory);
+    if (code != SQLITE_OK || !*memory) return code;
+    const CheckedFile::Region mapped{const_cast<void*>(*memory), static_cast<std::size_t>(size)};
+    keepMapped(mapped.start, mapped.size);
+    CheckedFile::of(file).index.push_back(mapped);
+    return SQLITE_OK;
+} catch (const std::bad_alloc&) {
+    return SQLITE_NOMEM;
+}
+
+int unmapIndex(sqlite3_file* file, int remove) {
+    CheckedFile::of(file).index.clear();
+    return pass<&sqlite3_io_methods::xShmUnmap, int>(file, remove);
+}
+
+// SQLite expects no failure there. On btrfs a full disk has no room for changes either.
+bool canChangeIndex(sqlite3_file* file) {
+    return std::ranges::all_of(CheckedFile::of(file).index, [](const CheckedFile::Region& region) {
+        return canWriteMapped(region.start, region.size);
+    });
+}
+
+// Who has such a lock writes to the index.
+int lockIndex(sqlite3_file* file, int first, int count, int flags) {
+    constexpr int firstOfReaders = 3, taken = SQLITE_SHM_LOCK | SQLITE_SHM_EXCLUSIVE;
+    const int code = pass<&sqlite3_io_methods::xShmLock, int, int, int>(file, first, count, flags);
+    if (code != SQLITE_OK || flags != taken || canChangeIndex(file)) return code;
+    (void)pass<&sqlite3_io_methods::xShmLock, int, int, int>(file, first, count,
+                                                             SQLITE_SHM_UNLOCK | SQLITE_SHM_EXCLUSIVE);
+    if (first >= firstOfReaders) return SQLITE_BUSY;  // a reader does without a mark of its own
+    const int answer = pass<&sqlite3_io_methods::xSync, int>(file, SQLITE_SYNC_NORMAL);
+    return answer == SQLITE_OK ? SQLITE_IOERR_SHMSIZE : answer;  // full, or gone
+}
+
+// The last one to close writes to it as well, and need not.
+int lockFile(sqlite3_file* file, int level) {
+    if (level == SQLITE_LOCK_EXCLUSIVE && !canChangeIndex(file)) return SQLITE_BUSY;
+    return pass<&sqlite3_io_methods::xLock, int>(file, level);
+}
+
 void shareLog(sqlite3_file* file) {
     sqlite3_file* const real = CheckedFile::of(file).real();
     real->pMethods->xShmBarrier(real);
@@ -90,22 +147,22 @@ using Methods = sqlite3_io_methods;
 
 constexpr Methods sharedMethods = {
     .iVersion = 2,
-    .xClose = pass<&Methods::xClose>,
+    .xClose = closeChecked,
     .xRead = readPage,
     .xWrite = writePage,
     .xTruncate = pass<&Methods::xTruncate, sqlite3_int64>,
     .xSync = pass<&Methods::xSync, int>,
     .xFileSize = pass<&Methods::xFileSize, sqlite3_int64*>,
-    .xLock = pass<&Methods::xLock, int>,
+    .xLock = lockFile,
     .xUnlock = pass<&Methods::xUnlock, int>,
     .xCheckReservedLock = pass<&Methods::xCheckReservedLock, int*>,
     .xFileControl = controlFile,
     .xSectorSize = pass<&Methods::xSectorSize>,
     .xDeviceCharacteristics = pass<&Methods::xDeviceCharacteristics>,
-    .xShmMap = pass<&Methods::xShmMap, int, int, int, void volatile**>,
-    .xShmLock = pass<&Methods::xShmLock, int, int, int>,
+    .xShmMap = mapIndex,
+    .xShmLock = lockIndex,
     .xShmBarrier = shareLog,
-    .xShmUnmap = pass<&Methods::xShmUnmap, int>,
+    .xShmUnmap = unmapIndex,
     .xFetch = nullptr,
     .xUnfetch = nullptr,
 };
