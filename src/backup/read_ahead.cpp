@@ -213,9 +213,12 @@ bool ReadAhead::isReadAhead(const TxnItem& item) const {
 
 bool ReadAhead::isOfKind(const TxnItem& item) const {
     using enum AddCode;
-    const bool ofKind = item.kind == backupFile || item.kind == backupDirectory || item.kind == backupLink;
-    return ofKind && !psIsParvexStubFile(item.attrib) && item.state.isOpen() &&
-           fioCalcStreamSize(item.attrib) > 0 && !kind_.sourceOf(item);
+    static constexpr std::array kinds = {
+        backupFile,           backupDirectory,  backupLink,  archiveFile,
+        archiveFileAndDelete, archiveDirectory, archiveLink, archiveLinkAndDelete,
+    };
+    return std::ranges::find(kinds, item.kind) != kinds.end() && !psIsParvexStubFile(item.attrib) &&
+           item.state.isOpen() && fioCalcStreamSize(item.attrib) > 0 && !kind_.sourceOf(item);
 }
 
 // Keeps the crew busy with the files from `index` on.

@@ -97,6 +97,7 @@ TEST_F(ReadAheadTest, givesTheVerbsThatEachFileWouldBeSentIn) {
         items.push_back(fileItem("f" + std::to_string(i), someText(size, i)));
         items.back().compress = i % 3 == 0;
         items.back().dedup = i % 5 == 0;
+        if (i % 2 == 0) items.back().kind = AddCode::archiveFile;
         if (i % 4 == 0) items.back().encryption = {EncrAlg::aes128, true, {}};
     }
     std::size_t readBefore = 0, begunBefore = 0;
