@@ -30,6 +30,15 @@ struct StreamedRun {
     std::atomic<std::uint64_t> parts{0};      // that stand
     std::atomic<bool> repeats{false};         // objects may come that were restored before
     std::atomic<bool> hasDirectories{false};  // all of them: the server sends them first
+
+    // For a session that was lost: false for the last one. Two that are lost at once don't both
+    // leave the rest to the other.
+    bool leaveToOthers() {
+        int now = sessions;
+        while (now > 1)
+            if (sessions.compare_exchange_weak(now, now - 1)) return true;
+        return false;
+    }
 };
 struct StreamedRequest {
     std::shared_ptr<StreamedRun> run;

@@ -123,10 +123,7 @@ Rc nqrNoQryRestore(restoreObj& restObj, restoreSpec& spec) {
         if (run.parts != before) tries = 0;
         // The server gives to the other sessions what this one did not get.
         run.repeats = true;
-        if (run.sessions > 1) {
-            --run.sessions;
-            return {};
-        }
+        if (run.leaveToOthers()) return {};
         ZAR_TRACE(TR_RESTORE, "NoQryRestore: Restarting restore request, retry # %d\n", tries + 1);
         if (const Rc reopened = reopen(restObj); reopened.failed()) {
             if (reopened != rc::noRestart) rc = reopened;

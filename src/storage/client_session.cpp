@@ -42,7 +42,11 @@ void ClientSession::serve() {
             const StorageServer::Intervention intervention = watch_(verb, reason);
             if (intervention == StorageServer::Intervention::dropLine) return line.abort();
             if (intervention == StorageServer::Intervention::fail) changes_->fail(reason);
-            if (intervention == StorageServer::Intervention::loseAnswer) line.abort();
+            if (intervention == StorageServer::Intervention::loseAnswer) {
+                std::uint64_t leader = 0;
+                (void)changes_->commit(leader);
+                return line.abort();
+            }
         }
         if (const Rc rc = answer(verb); rc.failed()) {
             ZAR_TRACE(TR_SESSION, "storage server: session of '%s' ends, rc = %d", signedOnAs.client.node,

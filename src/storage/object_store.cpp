@@ -49,7 +49,8 @@ Rc ObjectStore::openCatalogue() {
     if (!psFileExists(database)) {
         std::vector<ContainerOnDisk> all;
         if (const Rc rc = containers.list(all); rc.failed()) return rc;
-        if (!all.empty()) {
+        // Another process may have made both meanwhile, the catalogue first.
+        if (!all.empty() && !psFileExists(database)) {
             (void)errorLogWrite(formatText(u"The storage server's catalogue '%s' is missing.\n", database));
             return rc::dbCorrupt;
         }

@@ -353,6 +353,8 @@ TEST(StorageSafety, theLargestTransactionGivesWayOnAFullDisk) {
         ASSERT_EQ(large.begin(), Rc());
         ASSERT_EQ(large.insert(fs, u"\\", u"large", ""), Rc());
         for (int i = 0; i < 5; ++i) ASSERT_EQ(large.data(megabyte), Rc());
+        Received<verb::ConfirmResp> allIsWritten;
+        ASSERT_EQ(ask(large.line, verb::Confirm(), allIsWritten), Rc());
 
         std::atomic<bool> ended{false};
         std::thread beside([&] {

@@ -92,7 +92,7 @@ public:
     enum class Intervention {
         none,
         dropLine,    // the connection ends, and the verb is not served
-        loseAnswer,  // the verb is served, but the connection ends before the answer
+        loseAnswer,  // the transaction is committed, and the connection ends instead of an answer
         fail,        // the transaction fails with `reason`, as if the server had found a fault
     };
     using Watch = std::function<Intervention(const ReceivedVerb& verb, std::uint16_t& reason)>;

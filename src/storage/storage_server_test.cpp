@@ -381,9 +381,15 @@ TEST_F(StorageServerTest, severalServersBeginTogether) {
         const u16string directory = formatText(u"C:\\fresh%d", round);
         std::vector<std::thread> processes;
         for (int i = 0; i < 6; ++i)
-            processes.emplace_back([&] {
+            processes.emplace_back([&, name = formatText(u"%d", i)] {
                 StorageServer one(directory);
                 EXPECT_EQ(one.registerNode(u"PC", Secret("x")), Rc());
+                EXPECT_EQ(one.listenInProcess(name), Rc());
+                CommInfo info = server.commInfo();
+                info.listenerName = name;
+                StorageTestClient first;
+                EXPECT_EQ(first.open(info, {u"PC", "x"}), Rc());
+                EXPECT_EQ(first.store(first.addFileSpace(name), u"\\", u"f", "data"), 0);
             });
         for (std::thread& process : processes) process.join();
     }
