@@ -27,11 +27,13 @@ ends() {
 # killed_with_snapshot ARGUMENTS...: a zarc that dies once it has its snapshot
 killed_with_snapshot() {
     rm -f taken
-    "$bin/zarc" "$@" "-postsnapshotcmd=touch '$top/taken'; sleep 30" >/dev/null 2>&1 &
+    "$bin/zarc" "$@" "-postsnapshotcmd=touch '$top/taken'; while [ -e '$top/taken' ]; do sleep 0.1; done" \
+        >/dev/null 2>&1 &
     local run=$!
     until [ -e taken ] || ! kill -0 $run 2>/dev/null; do sleep 0.05; done
     kill -KILL $run
     wait $run 2>/dev/null
+    rm -f taken
 }
 says() { [ "$(grep -c -- "$1" said)" = "${2:-1}" ]; }
 
@@ -43,7 +45,7 @@ serve() {
         "$bin/zarserver" "$@" -port=$port >served 2>&1 &
         server=$!
         to=(-tcpserveraddress=127.0.0.1 -tcpport=$port)
-        until [ -s served ] || ! kill -0 $server 2>/dev/null || [ $SECONDS -gt $limit ]; do sleep 0.05; done
+        until grep -qs Serving served || ! kill -0 $server 2>/dev/null || [ $SECONDS -gt $limit ]; do sleep 0.05; done
         grep -q Serving served && return
         grep -q "can't be used: another program" served || break  # a taken port is no failure
     done

@@ -40,8 +40,11 @@ bool Crew::lendHand() {
 
 void Crew::wait() {
     Lock lock(mutex_);
-    while (!jobs_.empty()) doNext(lock);
-    workEnded_.wait(lock, [this] { return underWay_ == 0; });
+    while (!jobs_.empty() || underWay_ > 0)
+        if (jobs_.empty())
+            workEnded_.wait(lock);
+        else  // perhaps one that a job gave, and whose thread was asked to stop
+            doNext(lock);
 }
 
 void Crew::addThread(Lock& lock) {
@@ -85,7 +88,7 @@ void Crew::doNext(Lock& lock) {
     job();
     job = nullptr;  // what it holds is gone before the owner learns that it is done
     lock.lock();
-    if (--underWay_ == 0 && jobs_.empty()) workEnded_.notify_all();
+    if (--underWay_ == 0) workEnded_.notify_all();
 }
 
 }  // namespace zar

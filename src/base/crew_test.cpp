@@ -5,7 +5,10 @@
 #include <algorithm>
 #include <atomic>
 #include <latch>
+#include <thread>
 #include <vector>
+
+#include "base/threads.h"
 
 namespace zar {
 namespace {
@@ -49,6 +52,23 @@ TEST_F(CrewTest, jobsOutliveAStopRequest) {
     for (int i = 0; i < 100; ++i) crew.run([&] { ++done; });
     crew.wait();
     EXPECT_EQ(done, 101);
+}
+
+TEST_F(CrewTest, whatAJobGivesIsDoneAlthoughItsThreadWasAskedToStop) {
+    for (int round = 0; round < 200; ++round) {
+        std::atomic<int> done = 0;
+        std::latch begun(1);
+        Crew crew(u"crew", 1);
+        crew.run([&] {
+            begun.count_down();
+            while (!threadStopRequested()) std::this_thread::yield();
+            crew.run([&] { ++done; });
+        });
+        begun.wait();
+        manager_.stopThreadsNamed(u"crew");
+        crew.wait();
+        EXPECT_EQ(done, 1);
+    }
 }
 
 }  // namespace

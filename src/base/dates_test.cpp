@@ -13,6 +13,15 @@
 namespace zar {
 namespace {
 
+class HandClock : public Clock {
+public:
+    std::uint64_t wall() override { return fromUnixSeconds(1452510000) + wall_; }
+    std::chrono::steady_clock::time_point steady() override { return steady_; }
+
+    std::uint64_t wall_ = 0;
+    std::chrono::steady_clock::time_point steady_{std::chrono::hours(5)};
+};
+
 // Central European time, where noon in winter is 11:00 UTC and in summer 10:00.
 class Dates : public testing::Test {
 protected:
@@ -77,6 +86,8 @@ TEST_F(Dates, acceptedAndRefusedDates) {
         EXPECT_EQ(dateParse(c.text, date) == DateParse::valid, !c.date.isZero()) << c.text;
         EXPECT_EQ(date, c.date) << c.text;
     }
+    HandClock clock;  // no midnight comes between
+    const Present<Clock> present(clock);
     dsDate week;
     EXPECT_EQ(dateParse("+7", week), DateParse::valid);
     EXPECT_EQ(dateDiffDays(week, dateGetCurrent()), 7);
@@ -146,15 +157,6 @@ TEST_F(Dates, textsOfUnusualDates) {
     EXPECT_FALSE(hostDateIsValid({2014, 2, 30, 1, 1, 1}));
     EXPECT_TRUE(hostDateIsValid({2014, 2, 28, 1, 1, 1}));
 }
-
-class HandClock : public Clock {
-public:
-    std::uint64_t wall() override { return fromUnixSeconds(1452510000) + wall_; }
-    std::chrono::steady_clock::time_point steady() override { return steady_; }
-
-    std::uint64_t wall_ = 0;
-    std::chrono::steady_clock::time_point steady_{std::chrono::hours(5)};
-};
 
 TEST(Timer, popsOnceAnIntervalWhateverTheSystemClockDoes) {
     HandClock clock;

@@ -29,7 +29,8 @@ Rc psLockFile::open(std::u16string_view path) {
 
 Rc psLockFile::lock(Wait wait) {
     if (held_) return {};
-    const auto until = std::chrono::steady_clock::now() + (wait == Wait::no ? patience - patience : patience);
+    // Only pauses count: the whole machine may stand still, and with it who has the lock.
+    std::chrono::milliseconds left = wait == Wait::no ? std::chrono::milliseconds(0) : patience;
     for (std::chrono::milliseconds pause = firstPause;; pause = std::min(pause * 2, longestPause)) {
         if (lockFirstByte(file_.get())) {
             held_ = true;
@@ -37,8 +38,9 @@ Rc psLockFile::lock(Wait wait) {
         }
         if (const DWORD error = GetLastError(); error != ERROR_LOCK_VIOLATION)
             return TransWin32RC(error, u"psLockFileLock");
-        if (std::chrono::steady_clock::now() >= until) return rc::fileInUse;
+        if (left <= std::chrono::milliseconds(0)) return rc::fileInUse;
         if (const Rc rc = psThreadDelay(pause); rc.failed()) return rc;
+        left -= pause;
     }
 }
 

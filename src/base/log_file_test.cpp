@@ -117,12 +117,12 @@ TEST_F(LogTest, wrapsInsideItsSizeAndChangesItWithoutLoss) {
 }
 
 TEST_F(LogTest, prunesWhatIsTooOld) {
-    const std::string old = dayBefore(6) + " old\n continued\n",
+    const std::string old = dayBefore(7) + " old\n continued\n",
                       recent = dayBefore(4) + " recent\n undated\n";
     machine_.write("logs/e.log", "undated\n" + old + recent);
     open(0);
     EXPECT_EQ(file(), "undated\n" + old + recent);
-    open(0, 5, true);
+    open(0, 6, true);  // a day may end meanwhile
     EXPECT_EQ(file(), recent);
     EXPECT_EQ(machine_.read("logs/zarerlog.pru"), "undated\n" + old);
     open(0, 4);

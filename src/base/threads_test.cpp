@@ -183,6 +183,10 @@ TEST_F(Threads, startAndEndInAnyOrder) {
                         static_cast<void>(BeginNamedThread(u"left alone", [&ran] { ++ran; }));
                     }).ok());
         if (round % 2) owned.join();
+        // Those that were left alone may all be late: never are there too many of them.
+        if (round % 25 == 0) {
+            EXPECT_TRUE(manager_.terminateAll(60s).empty());
+        }
     }
     EXPECT_TRUE(manager_.terminateAll(60s).empty());
     EXPECT_EQ(ran, 1000);

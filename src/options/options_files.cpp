@@ -94,15 +94,16 @@ bool OptionsFileLock::take(clientOptions& options, std::u16string_view path) {
         }
         return false;
     }
-    const auto giveUp = std::chrono::steady_clock::now() + longestWait;
+    // Only pauses count: the whole machine may stand still, and with it who has the lock.
+    std::chrono::milliseconds left = longestWait;
     for (std::chrono::milliseconds pause{1}; lock_.lock(psLockFile::Wait::no).failed();
          pause = std::min(pause * 2, longestPause)) {
         ZAR_TRACE(TR_CONFIG, "Options file '%s' is in use.", path);
-        const bool stopped = psThreadDelay(pause).failed();
-        if (stopped || std::chrono::steady_clock::now() > giveUp) {
+        if (left < pause || psThreadDelay(pause).failed()) {
             lock_.close();
             return false;
         }
+        left -= pause;
     }
     return true;
 }

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <pty.h>
+#include <signal.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -23,6 +24,8 @@ BOOL passOn(DWORD) {
 }
 
 TEST(Console, signalsBecomeEvents) {
+    // Shells start programs in the background so that some are ignored, and so they stay.
+    for (const int signal : {SIGINT, SIGQUIT, SIGHUP, SIGTERM}) ::signal(signal, SIG_DFL);
     ASSERT_TRUE(SetConsoleCtrlHandler(note, TRUE));
     ASSERT_TRUE(SetConsoleCtrlHandler(passOn, TRUE));
     for (const DWORD event : {CTRL_C_EVENT, CTRL_BREAK_EVENT, CTRL_CLOSE_EVENT, CTRL_SHUTDOWN_EVENT}) {

@@ -170,6 +170,20 @@ TEST(CreateFile, leavesAnExistingFileWholeWhenItIsBusy) {
     EXPECT_EQ(take(reader), "content");
 }
 
+// Linux gives the number of a file that is gone to the next one that is made.
+TEST(CreateFile, aNewFileIsNeverBusy) {
+    TestMachine box;
+    std::vector<std::thread> threads;
+    std::atomic<int> busy{0};
+    for (const char16_t own : {u'a', u'b', u'c', u'd'})
+        threads.emplace_back([&busy, name = std::u16string(u"C:\\") + own] {
+            for (int round = 0; round < 2000; ++round)
+                busy += !openPath(name, GENERIC_WRITE, CREATE_NEW, FILE_FLAG_DELETE_ON_CLOSE, 0).good();
+        });
+    for (std::thread& thread : threads) thread.join();
+    EXPECT_EQ(busy, 0);
+}
+
 TEST(CreateFile, replacesALinkInsteadOfWritingThroughIt) {
     TestMachine box;
     box.write("target", "precious");

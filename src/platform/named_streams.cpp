@@ -116,6 +116,7 @@ class NamedStreamFile : public OpenFile {
 public:
     NamedStreamFile(std::shared_ptr<DiskFile> file, std::string attribute)
         : file_(std::move(file)), attribute_(std::move(attribute)) {}
+    ~NamedStreamFile() override { sharing().leave(); }  // while the file is open: see DiskFile
 
     // What the stream holds now. 2 when there is none.
     DWORD load(bool writes);

@@ -10,7 +10,9 @@
 
 namespace zar {
 
+// The file's number may be another one's as soon as it is gone: its place among the handles goes first.
 DiskFile::~DiskFile() {
+    sharing().leave();
     if (!deletePath_.empty()) unlink(deletePath_.c_str());
 }
 
@@ -40,14 +42,15 @@ bool DiskFile::flush() {
 }
 
 DWORD DiskFile::lastClose() {
+    sharing().leave();
     return file_.close() ? 0 : GetLastError();
 }
 
 void DiskFile::become(Descriptor other, mode_t type) {
+    sharing().leave();
     file_ = std::move(other);
     pathOnly_ = true;
     type_ = type;
-    sharing().leave();
 }
 
 // The kernel lets one open file take a range twice; Windows does not.

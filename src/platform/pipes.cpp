@@ -141,6 +141,7 @@ public:
             if (until && now() >= *until) return failWith(ERROR_SEM_TIMEOUT);
             becomeFree();  // whoever took the end and never came is gone
         }
+        file_->state().word = 0;  // one who came late found it free again
         socket_ = Descriptor(accept4(listener_.number(), nullptr, nullptr, SOCK_CLOEXEC));
         if (!socket_.open()) return failWithErrno();
         BYTE byte;
