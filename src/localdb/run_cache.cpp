@@ -35,13 +35,12 @@ Rc RunCache::begin(std::u16string_view fsName, std::u16string_view cacheDirLoc) 
     Rc rc;
     // The caches name every object of a file space, also those in private directories.
     // Another run may take away the empty directory, or a file that nobody has locked yet.
-    const auto until = std::chrono::steady_clock::now() + 5s;
+    int triesLeft = 5000;
     do {
         rc = psCreatePrivateDir(directory_);
         if (rc == rc::accessDenied || rc == rc::diskFull) break;
         if (rc.ok()) rc = dbOpen(file, {.createNew = true});
-    } while (rc.failed() && rc != rc::dbDiskFull && std::chrono::steady_clock::now() < until &&
-             psThreadDelay(1ms).ok());
+    } while (rc.failed() && rc != rc::dbDiskFull && --triesLeft > 0 && psThreadDelay(1ms).ok());
     if (rc.failed()) {
         traceErrorMsg(TR_BACACHE, "%sInit(): '%s' can't be created, rc=%d.\n", name_, file, rc);
         return mapDBResult(rc);
