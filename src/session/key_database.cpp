@@ -9,6 +9,7 @@
 
 #include "base/file_replacement.h"
 #include "base/files.h"
+#include "base/lock_file.h"
 
 namespace zar {
 namespace {
@@ -67,6 +68,13 @@ Rc KeyDatabase::meet(std::string_view server, const X509* certificate) {
     if (!pem || PEM_write_bio_X509(pem.get(), certificate) != 1) return rc::tlsFailed;
     char* data = nullptr;
     const long size = BIO_get_mem_data(pem.get(), &data);
+    // Other programs may have met servers since it was read.
+    psLockFile turn;
+    Rc rc = turn.open(path_ + u".lock");
+    if (rc.ok()) rc = rc::fileInUse;
+    while (rc == rc::fileInUse) rc = turn.lock(psLockFile::Wait::tenSeconds);
+    if (rc.ok()) rc = read();
+    if (rc.failed() && rc != rc::keyDatabaseMissing) return rc;
     std::string text = text_;
     if (!text.empty() && text.back() != '\n') text += '\n';
     text.append(met).append(server).append("\n").append(data, static_cast<std::size_t>(size));
