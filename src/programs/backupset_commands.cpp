@@ -141,7 +141,7 @@ Rc makeBackupSet(Client& client, Console& console, const CommandLine& line) {
             formatNarrow("The set would need more than %zu files, and was not made. A larger -size helps.",
                          BackupSetFile::mostVolumes));
     else if (rc.failed() && rc != rc::abortedByUser)
-        console.fail(rc, path);
+        console.fail(rc, rc == rc::alreadyExists ? set.nextVolume() : path);
     if (rc.failed()) return rc;
     for (const std::string& text : set.describe()) console.say(text);
     if (!set.isWhole()) console.noteLeftOut();

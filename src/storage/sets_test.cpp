@@ -124,6 +124,31 @@ TEST_F(BackupSets, haveNoMoreVolumesThanCanBeAskedFor) {
     CloseSess(*session_);
 }
 
+// Wherever its last verbs are cut.
+TEST_F(BackupSets, takeTheFilesOfAnOlderOneAway) {
+    TestStorageServer server;
+    StorageTestClient client;
+    ASSERT_EQ(client.open(server.commInfo()), Rc());
+    ASSERT_EQ(client.store(client.addFileSpace(fsName), u"\\", u"f", std::string(600, 'x')), 0);
+    ASSERT_EQ(OpenSess(*session_), Rc());
+    const fileSpec_t spec = everything();
+    const auto make = [&](std::uint64_t volumeSize) {
+        BackupSetFile set;
+        EXPECT_EQ(set.begin(u"C:\\set", volumeSize), Rc());
+        EXPECT_EQ(set.takeAll(*session_, std::span(&spec, 1)), Rc());
+        EXPECT_EQ(set.commit(), Rc());
+        return set.bytes();
+    };
+    const std::uint64_t size = make(0);
+    for (const std::uint64_t rest : {1, 20, 50, 100, 150, 200, 250, 300}) {
+        make(size - rest);
+        EXPECT_TRUE(psFileExists(u"C:\\set.2")) << rest;
+        make(0);
+        EXPECT_FALSE(psFileExists(u"C:\\set.2")) << rest;
+    }
+    CloseSess(*session_);
+}
+
 TEST_F(BackupSets, areReadWithoutTheServerThatMadeThem) {
     makeSet(u"C:\\one.set");
     std::map<std::u16string, std::string> found, wanted = contents_;

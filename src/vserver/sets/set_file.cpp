@@ -11,6 +11,7 @@
 #include "base/display_numbers.h"
 #include "base/files.h"
 #include "base/format.h"
+#include "base/long_path.h"
 #include "platform/files.h"
 #include "platform/path_map.h"
 #include "session/transaction.h"
@@ -18,6 +19,58 @@
 #include "wire/verb_writer.h"
 
 namespace zar {
+namespace {
+
+// At most so many bytes of a file, its first or its last ones.
+std::vector<std::uint8_t> bytesOf(std::u16string_view path, SeekFrom where, std::uint64_t fileSize) {
+    std::vector<std::uint8_t> bytes(std::min<std::uint64_t>(fileSize, longestField));
+    const std::int64_t offset = where == SeekFrom::end ? -static_cast<std::int64_t>(bytes.size()) : 0;
+    FileHandle file;
+    std::size_t size = 0;
+    if (psFileOpen(file, path, GENERIC_READ, FILE_SHARE_READ, OPEN_EXISTING).failed() ||
+        psFileSeekEx(file, offset, where).failed() || psFileReadFull(file, bytes, size).failed())
+        size = 0;
+    bytes.resize(size);
+    return bytes;
+}
+
+// A set's last verbs name it once more.
+bool endsSet(ByteView bytes, const verb::ObjectSetInsNorm& set) {
+    for (; !bytes.empty(); bytes = bytes.subspan(1)) {
+        const auto view = VerbView::of(bytes);
+        const auto last = view ? readVerb<verb::ObjectSetMTOC>(*view) : std::nullopt;
+        if (!last || last->generationDate != set.generationDate ||
+            !std::ranges::equal(last->nodeName.wire(), set.nodeName.wire()))
+            continue;
+        while (const auto next = VerbView::of(bytes)) bytes = bytes.subspan(next->size());
+        return bytes.empty();
+    }
+    return false;
+}
+
+// In how many files the set lies that begins in `first`: the last one ends as this set does, and all
+// before it are of one size. 0 when that is not certain.
+std::size_t countVolumes(std::u16string_view first) {
+    std::uint64_t size = 0, next = 0;
+    if (psFileGetFileSize(first, size).failed()) return 0;
+    const std::vector<std::uint8_t> start = bytesOf(first, SeekFrom::begin, size);
+    const auto view = VerbView::of(start);
+    const auto set = view ? readVerb<verb::ObjectSetInsNorm>(*view) : std::nullopt;
+    if (!set) return 0;
+    std::vector<std::uint8_t> end;
+    for (std::size_t number = 1; number <= BackupSetFile::mostVolumes; ++number) {
+        const std::u16string volume = volumeOfSet(first, number);
+        if (psFileGetFileSize(volume, next).failed() || next > size) break;
+        const std::vector<std::uint8_t> more = bytesOf(volume, SeekFrom::end, next);
+        end.insert(end.end(), more.begin(), more.end());  // the last verbs may begin in the file before
+        if (endsSet(end, *set)) return number;
+        if (next != size) break;
+        end = more;
+    }
+    return 0;
+}
+
+}  // namespace
 
 bool isBackupSet(std::u16string_view path) {
     FileHandle file;
@@ -52,9 +105,10 @@ Rc BackupSetFile::begin(std::u16string_view path, std::uint64_t volumeSize) {
 
 Rc BackupSetFile::beginVolume() {
     if (volumes_.size() == mostVolumes) return rc::limitReached;
-    const std::u16string path = volumeOfSet(path_, volumes_.size() + 1);
-    // Beside an older set such a file belongs to it; else it is somebody's.
-    if (!replaces_ && psFileExists(path)) return rc::alreadyExists;
+    const std::u16string path = nextVolume();
+    // Beside an older set such a file belongs to it, unless a set begins there; else it is somebody's.
+    const bool isIts = replaces_ && (volumes_.empty() || !isBackupSet(path));
+    if (!isIts && psFileExists(path)) return rc::alreadyExists;
     room_ = volumeSize_ ? volumeSize_ : std::numeric_limits<std::uint64_t>::max();
     return volumes_.emplace_back().begin(path, FileReplacement::Readers::owner);
 }
@@ -101,6 +155,8 @@ std::vector<std::string> BackupSetFile::describe() const {
         lines.push_back(formatNarrow("It goes on in %s to %s, which belong beside it.",
                                      typedPathOf(volumeOfSet(path_, 2)),
                                      typedPathOf(volumeOfSet(path_, volumes_.size()))));
+    if (const std::u16string next = nextVolume(); psFileExists(next))
+        lines.push_back(typedPathOf(next) + " does not belong to it.");
     if (damaged_ > 0)
         lines.push_back(
             formatNarrow("%s files are damaged in the backups, and in the set as well. 'check' "
@@ -114,11 +170,14 @@ std::vector<std::string> BackupSetFile::describe() const {
     return lines;
 }
 
-// The first one last: where it is, the others are.
+// The first one last: where it is, the others are. Then what an older, larger set has besides goes.
 Rc BackupSetFile::commit() {
     Rc rc = flush();
+    std::size_t older = rc.ok() && replaces_ ? countVolumes(path_) : 0;
     for (auto volume = volumes_.rbegin(); rc.ok() && volume != volumes_.rend(); ++volume)
         rc = volume->commit();
+    for (DWORD ignored = 0; rc.ok() && older > volumes_.size(); --older)
+        uc_DeleteFile(volumeOfSet(path_, older), ignored);
     return rc;
 }
 

@@ -47,6 +47,8 @@ public:
     // What the server sends for one request. A set begins with file spaces, then directories.
     Rc add(SessionObject& session, ObjectSetRestoreRequest request);
     Rc commit();
+    // The file behind its last one; rc::alreadyExists is about it.
+    std::u16string nextVolume() const { return volumeOfSet(path_, volumes_.size() + 1); }
 
     std::function<Rc()> written = {};  // now and then; a failure ends the work
 
