@@ -60,6 +60,7 @@ std::size_t countVolumes(std::u16string_view first) {
     std::vector<std::uint8_t> end;
     for (std::size_t number = 1; number <= BackupSetFile::mostVolumes; ++number) {
         const std::u16string volume = volumeOfSet(first, number);
+        if (number > 1 && isBackupSet(volume)) break;  // another one, maybe of the same second
         if (psFileGetFileSize(volume, next).failed() || next > size) break;
         const std::vector<std::uint8_t> more = bytesOf(volume, SeekFrom::end, next);
         end.insert(end.end(), more.begin(), more.end());  // the last verbs may begin in the file before
