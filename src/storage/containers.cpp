@@ -221,7 +221,11 @@ void ContainerStore::giveBack(std::unique_ptr<Container> container) {
 bool ContainerStore::TriesForRoom::again() {
     constexpr auto patience = std::chrono::minutes(1);  // with somebody who does not go on
     const std::uint64_t mine = writer_.open() ? writer_.container_->unsure.load() : 0;
-    const auto hasMore = [&](const Container* other) { return other->unsure > mine; };
+    // Of two that have as much, one gives way.
+    const auto hasMore = [&](const Container* other) {
+        const std::uint64_t its = other->unsure;
+        return its > mine || (its == mine && mine > 0 && other->id > writer_.container_->id);
+    };
     const auto isDecided = [&] {
         return store_.returns_ != returns_ || std::ranges::none_of(store_.lent_, hasMore);
     };

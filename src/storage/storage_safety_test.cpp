@@ -373,6 +373,38 @@ TEST(StorageSafety, theLargestTransactionGivesWayOnAFullDisk) {
     EXPECT_EQ(umount(folder.c_str()), 0);
 }
 
+TEST(StorageSafety, oneOfTwoThatAreAlikeFitsOnAFullDisk) {
+    TestProcess process;
+    const std::string folder = process.machine.linuxPath("storage");
+    std::filesystem::create_directory(folder);
+    if (mount("tmpfs", folder.c_str(), "tmpfs", 0, "size=8m") != 0) GTEST_SKIP() << "no right to mount";
+    {
+        TestStorageServer server;
+        StorageTestClient clients[2];
+        const std::string megabyte(1'000'000, 'm');
+        for (StorageTestClient& client : clients) {
+            ASSERT_EQ(client.open(server.commInfo()), Rc());
+            const std::uint32_t fs = client.addFileSpace(formatText(u"fs%d", &client - clients));
+            ASSERT_EQ(client.begin(), Rc());
+            ASSERT_EQ(client.insert(fs, u"\\", u"f", ""), Rc());
+            for (int i = 0; i < 4; ++i) ASSERT_EQ(client.data(megabyte), Rc());
+            Received<verb::ConfirmResp> allIsWritten;
+            ASSERT_EQ(ask(client.line, verb::Confirm(), allIsWritten), Rc());
+        }
+        int reasons[2] = {};
+        const auto finish = [&](int which) {
+            EXPECT_EQ(clients[which].data(megabyte), Rc());
+            reasons[which] = clients[which].end();
+        };
+        std::thread beside(finish, 1);
+        finish(0);
+        beside.join();
+        EXPECT_EQ(std::min(reasons[0], reasons[1]), 0);
+        EXPECT_EQ(std::max(reasons[0], reasons[1]), 11);
+    }
+    EXPECT_EQ(umount(folder.c_str()), 0);
+}
+
 // Compaction would need room first.
 TEST(StorageSafety, aFullDiskGetsTheRoomOfRemovedVersionsBack) {
     TestProcess process;
