@@ -118,6 +118,12 @@ private:
 // How the terminal was while keys are read from it.
 std::mutex terminalMutex;
 std::optional<termios> terminalBefore;
+bool terminalStays = false;
+
+void restoreTerminal() {
+    if (const auto before = std::exchange(terminalBefore, std::nullopt))
+        tcsetattr(STDIN_FILENO, TCSANOW, &*before);
+}
 
 struct KeySequence {
     std::string_view text;
@@ -168,10 +174,9 @@ KeyInput::KeyInput() {
     termios settings;
     if (tcgetattr(STDIN_FILENO, &settings) != 0) return;
     isTerminal_ = true;
-    {
-        const std::lock_guard lock(terminalMutex);
-        terminalBefore = settings;
-    }
+    const std::lock_guard lock(terminalMutex);
+    if (terminalStays) return;
+    terminalBefore = settings;
     settings.c_lflag &= ~static_cast<tcflag_t>(ICANON | ECHO | ISIG);
     settings.c_cc[VMIN] = 1;
     settings.c_cc[VTIME] = 0;
@@ -179,13 +184,14 @@ KeyInput::KeyInput() {
 }
 
 KeyInput::~KeyInput() {
-    giveTerminalBack();
+    const std::lock_guard lock(terminalMutex);
+    restoreTerminal();
 }
 
 void KeyInput::giveTerminalBack() {
     const std::lock_guard lock(terminalMutex);
-    if (const auto before = std::exchange(terminalBefore, std::nullopt))
-        tcsetattr(STDIN_FILENO, TCSANOW, &*before);
+    terminalStays = true;
+    restoreTerminal();
 }
 
 bool KeyInput::waiting() const {

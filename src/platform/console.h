@@ -57,7 +57,8 @@ public:
     // The same for who edits a line: an EditKey comes as its number.
     std::optional<char32_t> nextOrEditKey();
 
-    // For who ends the process while another thread waits for a key: the terminal is as it was.
+    // For who ends the process while another thread waits for a key, or is about to: the terminal is
+    // as it was, and stays so.
     static void giveTerminalBack();
 
 private:
