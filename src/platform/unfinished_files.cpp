@@ -38,7 +38,13 @@ pid_t ownerOf(std::string_view name) {
     return static_cast<pid_t>(parts[0]);
 }
 
+std::string ownBeginning() {
+    static const std::time_t start = std::time(nullptr);
+    return std::string(beginning) + std::to_string(getpid()) + '-' + std::to_string(start) + '-';
+}
+
 bool hasLivingOwner(int directory, const char* name) {
+    if (std::string_view(name).starts_with(ownBeginning())) return true;  // another thread writes it
     const pid_t owner = ownerOf(name);
     // A number comes again, and in a container it is always the same.
     if (owner != getpid() && (kill(owner, 0) == 0 || errno != ESRCH)) return true;
@@ -49,10 +55,8 @@ bool hasLivingOwner(int directory, const char* name) {
 }  // namespace
 
 std::string unfinishedFileName() {
-    static const std::time_t start = std::time(nullptr);
     static std::atomic<unsigned> number{0};
-    return std::string(beginning) + std::to_string(getpid()) + '-' + std::to_string(start) + '-' +
-           std::to_string(++number);
+    return ownBeginning() + std::to_string(++number);
 }
 
 void holdUnfinishedFile(HANDLE file) {
