@@ -10,6 +10,7 @@
 
 #include "base/file_replacement.h"
 #include "base/win32_rc.h"
+#include "session/key_database.h"
 #include "session/tcp_connect.h"
 #include "session/test_server.h"
 #include "wire/data_verbs.h"
@@ -365,6 +366,17 @@ TEST_F(Tls, aCertificateInTheKeyDatabaseIsGoodForAnyAddress) {
     own.writeTo(trust_);
     EXPECT_EQ(connect(own), Rc());
     EXPECT_EQ(connect(sameName), rc::certificateUnknown);
+}
+
+TEST_F(Tls, serversThatTwoProgramsMeetAtOnceAreBothKnown) {
+    const Issued one{{}}, other{{}};
+    KeyDatabase ofOne(trust_), ofOther(trust_), later(trust_);
+    EXPECT_EQ(ofOne.read(), rc::keyDatabaseMissing);
+    EXPECT_EQ(ofOther.read(), rc::keyDatabaseMissing);
+    EXPECT_EQ(ofOne.meet("one:1500", one.certificate.get()), Rc());
+    EXPECT_EQ(ofOther.meet("other:1500", other.certificate.get()), Rc());
+    EXPECT_EQ(later.read(), Rc());
+    EXPECT_TRUE(later.hasMet("one:1500") && later.hasMet("other:1500"));
 }
 
 TEST_F(Tls, theKeyDatabaseMustBeThere) {
