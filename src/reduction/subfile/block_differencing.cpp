@@ -48,19 +48,27 @@ Rc compareBlocks(const Checksums& base, const FileHandle& file, DeltaWriter& del
     const std::size_t blockSize = base.blockSize();
     std::vector<std::uint8_t> room(std::max(blockSize, atOnce / blockSize * blockSize));
     std::uint64_t offset = 0;
+    std::uint32_t same = 0;  // bytes in front of it, for one record
+    const auto copySame = [&] {
+        if (same > 0) delta.dcEmitCopy(offset - same, same);
+        same = 0;
+    };
     for (std::size_t count = room.size(); count == room.size();) {
         if (const Rc rc = psFileReadFull(file, room, count); rc.failed()) return rc;
         for (ByteView left = ByteView(room).first(count); !left.empty();) {
             const ByteView block = left.first(std::min(blockSize, left.size()));
             if (offset + block.size() > 0xFFFFFFFF) return rc::subfileTooLarge;
-            if (base.isSame(offset, block))
-                delta.dcEmitCopy(offset, static_cast<std::uint32_t>(block.size()));
+            const bool isSame = base.isSame(offset, block);
+            if (!isSame || same + block.size() > longestCopy) copySame();
+            if (isSame)
+                same += static_cast<std::uint32_t>(block.size());
             else
                 delta.dcEmitAdd(block);
             offset += block.size();
             left = left.subspan(block.size());
         }
     }
+    copySame();
     return {};
 }
 

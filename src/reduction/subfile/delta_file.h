@@ -28,6 +28,7 @@ namespace zar {
 
 inline constexpr std::array<std::uint8_t, 2> deltaHeader{0xC5, 0x01};
 inline constexpr std::uint8_t deltaEnd = 0, longestAdd = 0x7F, copyRecord = 0x80;
+inline constexpr std::uint32_t longestCopy = (1 << 29) - 1;
 
 // Writes one. Without finish nothing of it remains.
 class DeltaWriter {
@@ -38,7 +39,7 @@ public:
     Rc create(std::u16string_view path);
 
     void dcEmitAdd(ByteView bytes);
-    void dcEmitCopy(std::uint64_t offset, std::uint32_t length);  // below 4 GiB and 512 MiB
+    void dcEmitCopy(std::uint64_t offset, std::uint32_t length);  // from below 4 GiB, up to longestCopy
 
     // Answers the first failure of all.
     Rc finish(std::uint64_t& size);

@@ -137,10 +137,10 @@ TEST_F(Deltas, holdTheBlocksThatHaveChanged) {
     std::string now = old;
     now[0] ^= 1;
     now[500000] ^= 1;
-    const std::uint64_t twoBlocks = 2 * 4096 + 2 * 33;
-    EXPECT_LE(deltaFor(old, now, 4096), twoBlocks + 245 * 8);
-    EXPECT_LE(deltaFor(old, now + "more", 4096), 3 * 4096 + 3 * 33 + 245 * 8);
-    EXPECT_LE(deltaFor(old, now.substr(0, 600000), 4096), 3 * 4096 + 3 * 33 + 147 * 8);
+    constexpr std::uint64_t block = 4096 + 33, others = 3 + 2 * 8;  // one record for all between two
+    EXPECT_LE(deltaFor(old, now, 4096), 2 * block + others);
+    EXPECT_LE(deltaFor(old, now + "more", 4096), 3 * block + others);
+    EXPECT_LE(deltaFor(old, now.substr(0, 600000), 4096), 3 * block + others);
 }
 
 TEST_F(Deltas, takeTheShortestRecords) {
