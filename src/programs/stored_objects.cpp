@@ -73,6 +73,8 @@ Rc showNamed(SessionObject& session, Console& console, const CommandLine& line,
     if (const Rc rc = server.load(); rc.failed()) return rc;
 
     const bool subdir = optGetCurrentOptions()->subdir;
+    const bool olderToo = line.options.has(u"INACTIVE");
+    const bool archived = question.repository == Repository::archive;
     const auto show = [&](const std::u16string& named) -> Rc {
         std::u16string path = pathAtNode(table, named, question.node);
         fileSpec_t spec;
@@ -87,15 +89,15 @@ Rc showNamed(SessionObject& session, Console& console, const CommandLine& line,
             spec.hl = (spec.hl == u"\\" ? u"" : spec.hl.str()) + u"\\*";
             rc = list.show(spec);
         }
-        if (rc.failed() || isFolder || list.shown_ > before) return rc;
+        if (rc.failed() || list.shown_ > before) return rc;
         const std::string name = typedPathOf(named);
-        if (question.repository == Repository::archive) {
-            console.failMissing("There is no such archive. (" + name + ")");
-        } else {
-            const bool olderToo = line.options.has(u"INACTIVE");
-            console.failMissing("There is no such backup. (" + name + ")" +
-                                (olderToo ? "" : " -inactive shows deleted files, too."));
+        const std::string advice = archived || olderToo ? "" : " -inactive shows deleted files, too.";
+        if (isFolder) {
+            console.say(name + " is empty there." + advice);
+            return rc;
         }
+        console.failMissing(std::string("There is no such ") + (archived ? "archive" : "backup") + ". (" +
+                            name + ")" + advice);
         return Rc(abortNoMatch);
     };
     FirstFailure failure;

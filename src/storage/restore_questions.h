@@ -25,6 +25,7 @@ public:
         filter.at = secondsOf(request.pitRestDate);
         filter.state = filter.at ? ObjState::any : ObjState::active;
         if (request.includeTopDir != 0) addPath(filter);
+        above_ = std::max<std::size_t>(questions_.size(), 1) - 1;
         if (request.objType != ObjType::file) add(filter, ObjType::directory);
         directories_ = questions_.size();
         if (request.objType != ObjType::directory) add(filter, ObjType::file);
@@ -32,6 +33,8 @@ public:
 
     std::span<const ObjectFilter> all() const { return questions_; }
     std::size_t directories() const { return directories_; }
+    // One about the directory that is wanted or what it holds, not about those above it.
+    bool isWanted(std::size_t question) const { return question >= above_; }
 
 private:
     void add(ObjectFilter filter, ObjType type) {
@@ -62,7 +65,7 @@ private:
 
     std::deque<std::vector<std::uint8_t>> texts_;
     std::vector<ObjectFilter> questions_;
-    std::size_t directories_ = 0;
+    std::size_t above_ = 0, directories_ = 0;
 };
 
 }  // namespace zar

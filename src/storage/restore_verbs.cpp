@@ -28,7 +28,7 @@ public:
           request_(request),
           questions_(questions),
           restore_(restore),
-          sender_(std::move(restore), questions.all()),
+          sender_(std::move(restore), questions),
           bytes_(std::max<std::uint64_t>(request.maxTxnByteLimit, 1024) * 1024) {}
 
     // A failure is one of the connection.

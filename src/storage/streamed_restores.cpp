@@ -1,6 +1,7 @@
 #include "storage/streamed_restores.h"
 
 #include <algorithm>
+#include <span>
 
 #include "base/trace.h"
 #include "storage/facts.h"
@@ -134,8 +135,7 @@ void StreamedRestore::save(ObjectCatalogue& catalogue, When when) {
 
 // --- One session ---
 
-RestoreSender::RestoreSender(std::shared_ptr<StreamedRestore> restore,
-                             std::span<const ObjectFilter> questions)
+RestoreSender::RestoreSender(std::shared_ptr<StreamedRestore> restore, const RestoreQuestions& questions)
     : restore_(std::move(restore)), questions_(questions) {
     const std::lock_guard lock(restore_->mutex_);
     ++restore_->senders_;
@@ -179,7 +179,7 @@ void RestoreSender::keep(const RestorePart& part, const std::vector<StoredVersio
         mine->second.until = last;
         if (!part.until || last < *part.until)
             restore_->waiting_.push_front({part.question, last, part.until});
-        restore_->found_ = true;
+        restore_->found_ |= questions_.isWanted(part.question);
     }
     restore_->changed_.notify_all();
 }
@@ -196,9 +196,9 @@ void RestoreSender::giveBackLast() {
 
 Rc RestoreSender::read(ObjectCatalogue& catalogue, const RestorePart& part, std::uint64_t bytes,
                        std::vector<StoredVersion>& versions) {
-    if (part.question >= questions_.size()) return rc::systemError;
+    if (part.question >= questions_.all().size()) return rc::systemError;
     question_ = part.question;
-    query_.emplace(catalogue, questions_[part.question]);
+    query_.emplace(catalogue, questions_.all()[part.question]);
     if (part.after)
         if (const Rc rc = query_->goOnBehind(*part.after); rc.failed()) return rc;
     versions = query_->nextPage();

@@ -18,7 +18,6 @@
 #include <memory>
 #include <mutex>
 #include <optional>
-#include <span>
 #include <utility>
 #include <vector>
 
@@ -26,6 +25,7 @@
 #include "base/rc.h"
 #include "storage/catalogue.h"
 #include "storage/object_query.h"
+#include "storage/restore_questions.h"
 
 namespace zar {
 
@@ -73,7 +73,7 @@ private:
 // One session's share.
 class RestoreSender {
 public:
-    RestoreSender(std::shared_ptr<StreamedRestore> restore, std::span<const ObjectFilter> questions);
+    RestoreSender(std::shared_ptr<StreamedRestore> restore, const RestoreQuestions& questions);
     ~RestoreSender();  // what the client did not get goes to others
     RestoreSender(const RestoreSender&) = delete;
     RestoreSender& operator=(const RestoreSender&) = delete;
@@ -94,7 +94,7 @@ private:
     void giveBackLast();
 
     const std::shared_ptr<StreamedRestore> restore_;
-    const std::span<const ObjectFilter> questions_;
+    const RestoreQuestions& questions_;
     std::optional<ObjectQuery> query_;  // holds the versions' texts
     std::size_t question_ = 0;
 };
