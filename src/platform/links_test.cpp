@@ -1,6 +1,7 @@
 #include "platform/links.h"
 
 #include <sys/stat.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -84,6 +85,20 @@ TEST(SymbolicLinks, areReadSetAndTakenAway) {
         DeviceIoControl(full, FSCTL_GET_REPARSE_POINT, nullptr, 0, block, sizeof block, &size, nullptr));
     EXPECT_EQ(GetLastError(), ERROR_NOT_A_REPARSE_POINT);
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(box.linuxPath("")), {}), 4);
+}
+
+TEST(SymbolicLinks, keepTheAttributesThatLinksCanHave) {
+    TestMachine box;
+    box.write("f", "");
+    const std::string path = box.linuxPath("f");
+    if (setxattr(path.c_str(), "trusted.note", "kept", 4, 0) != 0) GTEST_SKIP() << "needs root";
+    ASSERT_EQ(setxattr(path.c_str(), "user.note", "lost", 4, 0), 0);
+    std::vector<BYTE> block = reparseBlockOf("target");
+    const Handle file = openPath(u"C:\\f", GENERIC_READ | GENERIC_WRITE, OPEN_EXISTING, onObject);
+    ASSERT_TRUE(DeviceIoControl(file, FSCTL_SET_REPARSE_POINT, block.data(), static_cast<DWORD>(block.size()),
+                                nullptr, 0, nullptr, nullptr));
+    char value[8];
+    EXPECT_EQ(lgetxattr(path.c_str(), "trusted.note", value, sizeof value), 4);
 }
 
 TEST(SymbolicLinks, areFollowedAsFarAsThePathExists) {

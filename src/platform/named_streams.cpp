@@ -422,6 +422,18 @@ DWORD removeNamedStreams(const ObjectRef& object) {
     return error;
 }
 
+void copyNamedStreams(const ObjectRef& from, const ObjectRef& to) {
+    std::string names;
+    if (readAttributeNames(from, names) != 0) return;
+    std::vector<BYTE> value;
+    for (std::string_view rest = names; !rest.empty();) {
+        const std::string name(rest.substr(0, rest.find('\0')));
+        rest.remove_prefix(std::min(name.size() + 1, rest.size()));
+        if (isStream(name) && readAttribute(from, name, value) == 0)
+            static_cast<void>(to.setAttribute(name.c_str(), value.data(), value.size()));
+    }
+}
+
 std::vector<std::string> ownedStreamFiles(const ObjectRef& object, std::string_view names) {
     std::vector<std::string> files;
     for (std::string_view rest = names; !rest.empty();) {

@@ -26,6 +26,9 @@ std::shared_ptr<OpenFile> openNamedStream(std::shared_ptr<DiskFile> file, std::u
 DWORD removeNamedStream(const ObjectRef& object, std::u16string_view name);
 DWORD removeNamedStreams(const ObjectRef& object);
 
+// Into an object of another kind, which may not take all of them.
+void copyNamedStreams(const ObjectRef& from, const ObjectRef& to);
+
 // The parts in the machine directory that the object owns. Taken before the object
 // goes, given back after it went.
 std::vector<std::string> ownedStreamFiles(const ObjectRef& object, std::string_view attributeNames);

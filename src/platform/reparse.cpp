@@ -11,6 +11,7 @@
 #include "platform/errors.h"
 #include "platform/file_facts.h"
 #include "platform/links.h"
+#include "platform/named_streams.h"
 #include "platform/path_map.h"
 #include "platform/unfinished_files.h"
 
@@ -54,6 +55,7 @@ DWORD replace(DiskFile& file, mode_t type, Make&& make) {
     const ObjectRef made(beside.c_str());
     const timespec times[2] = {timespecOf(stepsOf(old.stx_atime)), timespecOf(stepsOf(old.stx_mtime))};
     if (made.setOwner(old.stx_uid, old.stx_gid) != 0 && errno != EPERM) failed = errno;
+    copyNamedStreams(file.object(), made);
     if (!failed && made.setTimes(times) != 0) failed = errno;
     if (!failed && S_ISDIR(old.stx_mode) && rmdir(path.c_str()) != 0) failed = errno;
     if (!failed && rename(beside.c_str(), path.c_str()) != 0) failed = errno;
