@@ -3,6 +3,7 @@
 #include <limits.h>
 #include <sys/statvfs.h>
 #include <sys/xattr.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
@@ -81,7 +82,7 @@ BOOL GetDiskFreeSpaceExW(const WCHAR* directory, ULARGE_INTEGER* freeForCaller, 
     struct statvfs facts;
     if (statvfs(path.c_str(), &facts) != 0) return failWithErrno();
     const std::uint64_t block = facts.f_frsize;
-    if (freeForCaller) freeForCaller->QuadPart = facts.f_bavail * block;
+    if (freeForCaller) freeForCaller->QuadPart = (geteuid() == 0 ? facts.f_bfree : facts.f_bavail) * block;
     if (total) total->QuadPart = facts.f_blocks * block;
     if (free) free->QuadPart = facts.f_bfree * block;
     return TRUE;

@@ -5,6 +5,7 @@
 
 #include "base/crc32.h"
 #include "base/win32_rc.h"
+#include "platform/device_control.h"
 #include "platform/files.h"
 
 namespace zar {
@@ -68,6 +69,13 @@ Rc cutAt(const FileHandle& file, std::uint64_t size) {
 std::uint64_t sizeOf(const FileHandle& file) {
     LARGE_INTEGER size{};
     return GetFileSizeEx(file.get(), &size) ? static_cast<std::uint64_t>(size.QuadPart) : 0;
+}
+
+bool freePart(const FileHandle& file, std::uint64_t start, std::uint64_t end) {
+    const FILE_ZERO_DATA_INFORMATION part{{static_cast<LONGLONG>(start)}, {static_cast<LONGLONG>(end)}};
+    DWORD returned = 0;
+    return DeviceIoControl(file.get(), FSCTL_SET_ZERO_DATA, &part, sizeof part, nullptr, 0, &returned,
+                           nullptr);
 }
 
 // --- Descriptions ---

@@ -30,6 +30,8 @@ Rc readAt(const FileHandle& file, std::uint64_t position, std::span<std::uint8_t
 Rc writeOn(const FileHandle& file, std::uint64_t position, ByteView bytes);
 Rc cutAt(const FileHandle& file, std::uint64_t size);
 std::uint64_t sizeOf(const FileHandle& file);
+// The disk gets this part back. False where files can't have holes.
+bool freePart(const FileHandle& file, std::uint64_t start, std::uint64_t end);
 
 struct DescriptionPlace {
     std::uint64_t number = 0;

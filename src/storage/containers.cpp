@@ -4,6 +4,7 @@
 #include <charconv>
 #include <chrono>
 #include <cstring>
+#include <limits>
 #include <utility>
 
 #include "base/crc32.h"
@@ -11,6 +12,7 @@
 #include "base/win32_rc.h"
 #include "platform/directory_reader.h"
 #include "platform/files.h"
+#include "platform/volumes.h"
 #include "platform/write_back.h"
 
 namespace zar {
@@ -61,6 +63,9 @@ Rc ContainerStore::open(std::uint32_t id, DWORD disposition, Container& containe
     // It may have been removed before the lock was taken.
     if (!psFileExists(pathOf(id))) return rc::notFound;
     container.id = id;
+    // Without holes it gives room back only as a whole, and what counts of it has to find some first.
+    const std::uint64_t end = sizeOf(container.file);
+    container.full = freePart(container.file, end, end + 1) ? size_ : std::min(size_, room().reserve);
     return vault_.mark(id, container.mark);
 }
 
@@ -71,6 +76,14 @@ Rc ContainerStore::list(std::vector<ContainerOnDisk>& containers) const {
     while (reader.next(entry))
         if (const std::uint32_t id = numberOf(entry.name)) containers.push_back({id, entry.size});
     return reader.error() == 0 ? rc::success : TransWin32RC(reader.error(), u"containers");
+}
+
+ContainerStore::Room ContainerStore::room() const {
+    constexpr std::uint64_t most = 64 << 20;
+    ULARGE_INTEGER left{}, all{};
+    const bool isKnown = GetDiskFreeSpaceExW(directory_.c_str(), &left, &all, nullptr) && all.QuadPart != 0;
+    if (!isKnown) return {std::numeric_limits<std::int64_t>::max(), most};
+    return {left.QuadPart, std::min(all.QuadPart / 50, most)};
 }
 
 Rc ContainerStore::openToRead(std::uint32_t id, FileHandle& file, ContainerMark& mark) const {
@@ -177,7 +190,7 @@ Rc ContainerStore::borrow(ObjectCatalogue& catalogue, Writer& writer) {
     }
     for (const std::uint32_t id : unfilled) {
         const Rc rc = take(catalogue, id, writer.container_);
-        if (rc.ok()) break;
+        if (rc.ok() && writer.container_->kept < writer.container_->full) break;
         writer.container_.reset();
     }
     // Another process that looks for an unfilled one may be quicker with the new one, too.
@@ -213,7 +226,8 @@ void ContainerStore::giveBack(std::unique_ptr<Container> container) {
         std::lock_guard lock(mutex_);
         std::erase(lent_, container.get());
         if (inVain) ++returns_;
-        if (sound && container->kept < size_ && free_.size() < 8) free_.push_back(std::move(container));
+        if (sound && container->kept < container->full && free_.size() < 8)
+            free_.push_back(std::move(container));
     }
     ended_.notify_all();
 }
@@ -257,9 +271,15 @@ void ContainerStore::Writer::begin() {
 
 Rc ContainerStore::Writer::write(ByteView bytes) {
     TriesForRoom tries(*store_, *this);
+    const auto isFull = [&] {
+        if (usesReserve_ || container_->leaving != container_->written)
+            return false;  // now and then is enough
+        const Room room = store_->room();
+        return room.left < room.reserve;
+    };
     Rc rc;
     do {
-        rc = writeBehind(*container_, bytes);
+        rc = isFull() ? rc::diskFull : writeBehind(*container_, bytes);
     } while (rc == rc::diskFull && tries.again());
     return rc;
 }

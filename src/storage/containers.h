@@ -53,11 +53,18 @@ public:
     Rc openToRead(std::uint32_t id, FileHandle& file, ContainerMark& mark) const;
     Rc openToChange(std::uint32_t id, FileHandle& file) const;
 
+    // On the disk. Clients leave the reserve alone: even who removes something needs some room first.
+    struct Room {
+        std::uint64_t left, reserve;
+    };
+    Room room() const;
+
     // A container that nobody else writes to while this object lives.
     struct Container {
         std::uint32_t id = 0;
         FileHandle file;
         ContainerMark mark{};
+        std::uint64_t full = 0;                // from this size on it gets no more
         std::uint64_t kept = 0;                // bytes that count
         std::uint64_t reached = 0;             // the furthest that anything was written
         std::uint64_t written = 0;             // in the file
@@ -87,6 +94,7 @@ public:
         // For an object without data: where it is described.
         StoredStream place() const { return {container_->id, container_->end(), 0, 0}; }
         Rc sync();
+        void useReserve() { usesReserve_ = true; }
         // The catalogue has committed, and counts the description as well. Should that not come
         // to the disk, it is made again later.
         void keep(std::uint64_t number, ByteView facts);
@@ -103,6 +111,7 @@ public:
         ContainerStore* store_ = nullptr;
         std::unique_ptr<Container> container_;
         StoredStream stream_;  // the last one
+        bool usesReserve_ = false;
     };
     Rc borrow(ObjectCatalogue& catalogue, Writer& writer);
 

@@ -1,13 +1,12 @@
 // Room that removed versions have left. Large pieces of it go back to the disk where they are,
-// which needs no room itself; between many small ones what still counts moves to another
-// container. Nobody waits for more than one step, and a step needs the same memory in a store of
-// any size.
+// which needs no room itself; between many small ones, and where files can't have holes, what still
+// counts moves to another container. Nobody waits for more than one step, and a step needs the same
+// memory in a store of any size.
 #include <algorithm>
 #include <set>
 #include <utility>
 
 #include "base/threads.h"
-#include "platform/device_control.h"
 #include "storage/container_file.h"
 #include "storage/description.h"
 #include "storage/maintenance.h"
@@ -21,6 +20,7 @@ constexpr std::uint64_t stepBytes = 64 << 20;
 constexpr std::size_t stepFacts = 10'000;
 constexpr std::size_t copySize = 256 * 1024;
 constexpr std::uint64_t worthFreeing = 64 * 1024;
+constexpr std::uint64_t forCatalogue = 256 * 1024;
 
 // --- In its place ---
 
@@ -39,10 +39,7 @@ public:
 
 private:
     void free(std::uint64_t start, std::uint64_t end) {
-        const FILE_ZERO_DATA_INFORMATION range{{static_cast<LONGLONG>(start)}, {static_cast<LONGLONG>(end)}};
-        DWORD returned = 0;
-        if (DeviceIoControl(file_.get(), FSCTL_SET_ZERO_DATA, &range, sizeof range, nullptr, 0, &returned,
-                            nullptr))
+        if (freePart(file_, start, end))
             freed_ += end - start;
         else
             rc_ = rc::ioFailure;
@@ -120,6 +117,7 @@ private:
 
     Rc move(const std::vector<PlacedStream>& versions, PlacedStream& last, bool& damaged) {
         ContainerStore::Writer writer;
+        writer.useReserve();
         if (const Rc rc = store_.containers.borrow(catalogue_, writer); rc.failed()) return rc;
         std::vector<std::pair<PlacedStream, StoredStream>> moved;
         std::uint64_t bytes = 0;
@@ -201,12 +199,14 @@ private:
 struct Worst {
     std::uint32_t container = 0;
     std::uint64_t size = 0;
-    std::uint64_t dead = 0;
+    std::uint64_t needs = 0;  // room, to move
     bool empty = false;
 };
 
-// The container with the largest share of dead bytes; none when there is little to win.
-Rc findWorst(ObjectCatalogue& catalogue, const std::set<std::uint32_t>& passed, Worst& worst) {
+// The container with the largest share of dead bytes; none when there is little to win. Of those that
+// were freed in their place only one that fits into the room: half moved it would take room, and give none.
+Rc findWorst(ObjectCatalogue& catalogue, const std::set<std::uint32_t>& passed,
+             const std::set<std::uint32_t>& freed, std::uint64_t room, Worst& worst) {
     worst = {};
     std::uint64_t all = 0, dead = 0;
     double worstShare = 0;
@@ -218,16 +218,17 @@ Rc findWorst(ObjectCatalogue& catalogue, const std::set<std::uint32_t>& passed, 
         const double told =
             rows.number<double>(4) *
             (versions >= toldOf ? 1.0 : static_cast<double>(versions) / static_cast<double>(toldOf));
-        const std::uint64_t used =
-            rows.number<std::uint64_t>(2) + rows.number<std::uint64_t>(3) + static_cast<std::uint64_t>(told);
-        const std::uint64_t its = size - std::min(size, used);
+        const std::uint64_t counts = rows.number<std::uint64_t>(2) + static_cast<std::uint64_t>(told);
+        const std::uint64_t its = size - std::min(size, counts + rows.number<std::uint64_t>(3));
         all += size - std::min(size, rows.number<std::uint64_t>(3));
         dead += its;
         const double share = static_cast<double>(its) / static_cast<double>(size);
-        if (share <= worstShare || its < worthFreeing || passed.contains(rows.number<std::uint32_t>(0)))
-            continue;
+        const auto id = rows.number<std::uint32_t>(0);
+        if (share <= worstShare || its < worthFreeing || passed.contains(id)) continue;
+        const std::uint64_t needs = counts + counts / 8 + forCatalogue;
+        if (freed.contains(id) && needs > room) continue;
         worstShare = share;
-        worst = {rows.number<std::uint32_t>(0), size, its, versions == 0};
+        worst = {id, size, needs, versions == 0};
     }
     if (dead * 20 <= all) worst = {};
     return rows.result();
@@ -242,9 +243,14 @@ Rc reclaimSpace(ObjectStore& store, const PolicySet& policy) {
     std::set<std::uint32_t> freed, passed;  // passed: in use, or damaged
     while (!threadStopRequested()) {
         Worst worst;
-        if (const Rc rc = findWorst(*catalogue, passed, worst); rc.failed() || worst.container == 0)
+        const std::uint64_t room = store.containers.room().left;
+        std::uint64_t copy = 0;
+        (void)psFileGetFileSize(store.path(u"catalogue.copy"), copy);
+        if (const Rc rc = findWorst(*catalogue, passed, freed, room + copy, worst);
+            rc.failed() || worst.container == 0)
             return rc;
         const bool inPlace = !worst.empty && freed.insert(worst.container).second;
+        if (!inPlace && worst.needs > room) (void)store.giveUpCatalogueCopy();
         Rc rc =
             inPlace ? freeGaps(store, *catalogue, worst.container, worst.size) : mover.empty(worst.container);
         // What is damaged has stayed, and the rest has left room around it.

@@ -4,6 +4,7 @@
 #include <signal.h>
 #include <sys/mount.h>
 #include <sys/stat.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -25,6 +26,19 @@
 #include "storage/test_server.h"
 #include "storage/test_store.h"
 #include "wire/random_verb.h"
+
+namespace {
+
+std::atomic<bool> filesHaveHoles{true};
+
+}  // namespace
+
+// In place of the C library's: exFAT and others answer so.
+extern "C" int fallocate(int file, int mode, off_t offset, off_t length) {
+    if (filesHaveHoles) return static_cast<int>(syscall(SYS_fallocate, file, mode, offset, length));
+    errno = EOPNOTSUPP;
+    return -1;
+}
 
 namespace zar {
 namespace {
@@ -436,6 +450,52 @@ TEST(StorageSafety, aFullDiskGetsTheRoomOfRemovedVersionsBack) {
             EXPECT_EQ(client.retrieve({found[i].id}), std::vector<std::string>{megabyte});
     }
     EXPECT_EQ(umount(folder.c_str()), 0);
+}
+
+// What counts has to move first: into the room that clients have left, or that of the catalogue's copy.
+TEST(StorageSafety, aDiskFullOfBackupsGetsRoomBackWhereFilesHaveNoHoles) {
+    for (const bool othersTakeTheRest : {false, true}) {
+        SCOPED_TRACE(othersTakeTheRest);
+        TestProcess process;
+        const std::string folder = process.machine.linuxPath("storage");
+        std::filesystem::create_directory(folder);
+        if (mount("tmpfs", folder.c_str(), "tmpfs", 0, "size=60m") != 0) GTEST_SKIP() << "no right to mount";
+        filesHaveHoles = false;
+        {
+            StorageSettings settings;
+            settings.reclaimInterval = 0;
+            TestStorageServer server(settings);
+            StorageTestClient client;
+            ASSERT_EQ(client.open(server.commInfo()), Rc());
+            const std::uint32_t fs = client.addFileSpace(u"fs");
+            if (othersTakeTheRest) std::ofstream(folder + "/catalogue.copy") << std::string(2'000'000, 'c');
+            const std::string some(500'000, 'm');
+            int reason = 0;
+            for (int i = 0; reason == 0; ++i) reason = client.store(fs, u"\\", formatText(u"%03d", i), some);
+            EXPECT_EQ(reason, 11);
+
+            const std::vector<FoundObject> found = client.find(fs, u"\\", u"*");
+            std::vector<std::uint64_t> kept;
+            verb::ObjectDel del;
+            ASSERT_EQ(client.begin(), Rc());
+            for (const FoundObject& object : found) {
+                del.versId = object.id;
+                if (object.ll.ends_with(u'5'))
+                    kept.push_back(object.id);
+                else
+                    ASSERT_EQ(send(client.line, del), Rc());
+            }
+            ASSERT_EQ(client.end(), 0);
+            std::ofstream filler(folder + "/filler");
+            while (othersTakeTheRest && filler << std::string(4096, 'f') << std::flush) {
+            }
+            EXPECT_EQ(server.server().reclaim(), Rc());
+            EXPECT_GT(std::filesystem::space(folder).available, 45'000'000u);
+            EXPECT_EQ(client.retrieve(kept), std::vector<std::string>(kept.size(), some));
+        }
+        filesHaveHoles = true;
+        EXPECT_EQ(umount(folder.c_str()), 0);
+    }
 }
 
 // One damaged object stays; all others move, and their room comes back.
