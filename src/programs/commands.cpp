@@ -245,7 +245,7 @@ constexpr Command table[] = {
     {"delete image", "VOLUME...", "DELTYPE NOPROMPT PITDATE PITTIME FROMDATE FROMTIME TODATE TOTIME",
      "Removes images from the server: all of the volume, or those between two dates.\n"
      "  -deltype=inactive      only older ones\n"
-     "  zarc delete image /dev/sdb1 -todate=12/31/2025\n",
+     "  zarc delete image /dev/sdb1 -todate=2025-12-31\n",
      deleteImage},
     {"expire", "PATH...", "FILESONLY DIRSONLY FILELIST",
      "Lets the server treat files as if they were deleted here: their backups are kept\n"

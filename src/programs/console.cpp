@@ -341,6 +341,7 @@ void RunOutput::tellFailure(Rc rc, const ObjectNames& names, std::uint32_t minut
 
 // What keeps people from a folder's first file keeps them from the others.
 void RunOutput::tellReason(Rc rc, const std::string& path) {
+    if (rc == rc::objectHeld && !denied_.insert("").second) return;  // with all of its archive
     constexpr Rc ofFolders[] = {rc::accessDenied, rc::readOnlyFileSystem, rc::directoryExpected,
                                 folderNotMade};
     const bool concernsFolder = std::ranges::find(ofFolders, rc) != std::end(ofFolders);

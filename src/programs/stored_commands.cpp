@@ -12,14 +12,16 @@ namespace {
 
 // A deletion is for good, so somebody has to say yes.
 bool isConfirmed(Console& console, const CommandLine& line, std::string_view what) {
-    if (line.options.has(u"NOPROMPT")) return true;
+    const std::u16string_view named = line.options.has(u"FILELIST") ? u"FILELIST" : u"DESCRIPTION";
+    const bool namesNothing = line.operands.empty() && !line.options.has(named);  // which ends the command
+    if (line.options.has(u"NOPROMPT") || namesNothing) return true;
     if (!inputIsTerminal()) {
         console.fail("Nothing was deleted: nobody is here to say yes. -noprompt deletes without asking.");
         return false;
     }
     std::string names;
     for (const std::string& typed : line.operands) names += " " + typed;
-    if (names.empty()) names = " \"" + line.options.value(u"DESCRIPTION") + "\"";
+    if (names.empty()) names = " \"" + line.options.value(named) + "\"";
     const std::optional<std::string> answer =
         console.ask("Delete " + std::string(what) + names + " from the server for good? (yes, no)");
     if (answer && answer->starts_with('y')) return true;

@@ -73,7 +73,7 @@ Rc showNamed(SessionObject& session, Console& console, const CommandLine& line,
     if (const Rc rc = server.load(); rc.failed()) return rc;
 
     const bool subdir = optGetCurrentOptions()->subdir;
-    const bool olderToo = line.options.has(u"INACTIVE");
+    const bool olderToo = line.options.has(u"INACTIVE") || line.options.pitDate;
     const bool archived = question.repository == Repository::archive;
     const auto show = [&](const std::u16string& named) -> Rc {
         std::u16string path = pathAtNode(table, named, question.node);
