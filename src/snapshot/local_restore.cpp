@@ -96,6 +96,7 @@ Rc SnapshotQuery::look(const std::u16string& directory, bool below) {
             ++unreadable_;
             continue;
         }
+        if ((entry.attrib.type & objectType::kind) > 2) continue;  // devices, pipes and sockets
         constexpr std::uint32_t reparsePoint = 0x400;
         if (below && entry.isDirectory() && !(entry.attrib.dep.dwFileAttributes & reparsePoint))
             directories.push_back(directory + entry.name.str());
@@ -266,6 +267,10 @@ Rc LocalRestore::buildList(restoreObj& restObj, restoreSpec& spec) {
     if (directory.ends_with('/')) directory.pop_back();
     const Rc rc = folder.error() ? rc::pathNotFound : revert->run(directory);
     spec.objectsAdded = rc.ok();
+    if (rc.ok()) {
+        restObj.notifyInfo.source = {spec.srcFileSpec.fs.str(), spec.srcFileSpec.hl.str(), {}};
+        return restObj.report(RestoreNews::restored);
+    }
     constexpr Rc volumeBusy{164}, volumeUnfit{665};
     if (rc != volumeBusy && rc != volumeUnfit) return rc;
     const std::u16string told =
