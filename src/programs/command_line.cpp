@@ -65,6 +65,10 @@ std::string allowedValues(const OptionName& option) {
     return "needs another value";
 }
 
+std::string needsValue(const std::string& option) {
+    return "-" + option + " needs a value: -" + option + "=VALUE";
+}
+
 std::vector<std::string_view> wordsOf(std::string_view text) {
     std::vector<std::string_view> words;
     while (!text.empty()) {
@@ -100,6 +104,9 @@ public:
         for (const auto& [name, typed] : typed_)
             if (std::ranges::find(own, toUtf8(name)) == own.end())
                 line_.problem = "-" + typed + " does not belong to this command.";
+        // "$NAME" that nobody has set: without it all archives would be meant.
+        for (const std::u16string_view name : {u"DESCRIPTION", u"FROMNODE", u"DELTYPE"})
+            if (options_.has(name) && options_.value(name).empty()) line_.problem = needsValue(typed_[name]);
         complete(options_.pitDate, u"PITDATE", u"PITTIME", true);
         complete(options_.fromDate, u"FROMDATE", u"FROMTIME", false);
         complete(options_.toDate, u"TODATE", u"TOTIME", true);
@@ -197,11 +204,12 @@ CommandLine readCommandLine(const std::vector<std::string>& arguments) {
             words.push_back(option.name);
         } else if (option.name == "agent") {
             line.agent = option.value;
+            if (line.agent.empty()) line.problem = needsValue(option.name);
         } else if (!reader.read(option)) {
             line.settings.push_back(option);
         }
     }
-    if (words.empty() || wantsHelp) return line;
+    if (words.empty() || wantsHelp || !line.problem.empty()) return line;
     // "$FOLDER" that nobody has set: without it a restore would go to the old place.
     if (std::ranges::find(words, "") != words.end()) {
         line.problem = "One of the names is empty. Is a variable without its value?";
@@ -236,8 +244,7 @@ Rc applySettings(const std::vector<CommandLine::Setting>& settings, OptionInput&
         if (Rc rc = optSetOptionAnySource(input, name, value, optionSource::application); rc.failed()) {
             // Without the value: it may be a password.
             if (const OptionName* const option = optGetOptionName(name); option && setting.value.empty())
-                std::fprintf(stderr, "-%s needs a value: -%s=VALUE\n", setting.name.c_str(),
-                             setting.name.c_str());
+                std::fprintf(stderr, "%s\n", needsValue(setting.name).c_str());
             else if (option)
                 std::fprintf(stderr, "-%s %s.\n", setting.name.c_str(), allowedValues(*option).c_str());
             else
