@@ -6,6 +6,7 @@
 #include "base/current.h"
 #include "base/log_file.h"
 #include "base/messages.h"
+#include "base/print.h"
 #include "base/trace_diagnostics.h"
 #include "platform/console.h"
 #include "platform/errors.h"
@@ -80,7 +81,12 @@ bool ConsoleEventHandler(std::uint32_t event) {
         ZAR_TRACE(TR_GENERAL, "ConsoleEventHandler(): Process Detached.");
         return true;
     }
-    if (Shutdown* shutdown = current<Shutdown>(); shutdown && shutdown->askWork()) return true;
+    if (Shutdown* shutdown = current<Shutdown>(); shutdown && shutdown->askWork()) {
+        // Straight to the terminal: who shows the run may wait for a disk or a server that hangs.
+        if (event == CTRL_C_EVENT && outputIsTerminal())
+            psFputs("\r\033[KEnding when what is on its way is done. Ctrl-C again ends at once.\n", stdout);
+        return true;
+    }
     // Other threads are in the middle of their work: nothing is torn down.
     std::_Exit(interruptedExitCode);
 }

@@ -8,6 +8,7 @@
 
 #include <chrono>
 #include <optional>
+#include <string>
 #include <thread>
 
 #include "base/current.h"
@@ -71,6 +72,21 @@ TEST_F(ShutdownDeathTest, endsTheProcessWhereNothingIsLeftToAsk) {
     };
     EXPECT_EXIT(run(false), testing::ExitedWithCode(12), "");
     EXPECT_EXIT(run(true), testing::ExitedWithCode(12), "");
+}
+
+TEST_F(ShutdownDeathTest, answersTheFirstCtrlCAtOnce) {
+    const auto run = [] {
+        openTerminal();
+        dup2(open(ptsname(terminal_), O_RDWR), STDOUT_FILENO);
+        Shutdown shutdown;
+        const Present<Shutdown> present(shutdown);
+        const StopAtInterrupt deaf([] {});
+        ConsoleEventHandler(CTRL_C_EVENT);
+        std::string line;
+        for (char c = 0; c != '\n' && read(terminal_, &c, 1) == 1;) line += c;
+        _exit(line.find("Ctrl-C again") != line.npos ? 3 : 1);
+    };
+    EXPECT_EXIT(run(), testing::ExitedWithCode(3), "");
 }
 
 TEST(Shutdown, passesALogoffOver) {
