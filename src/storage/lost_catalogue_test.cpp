@@ -160,7 +160,7 @@ protected:
               "crc, flags, hex(info) FROM objects ORDER BY id",
               "SELECT id, name, hex(keys), platform FROM nodes ORDER BY id",
               "SELECT id, node, hex(name), hex(type), delimiter, codePage, "
-              "deletion FROM fileSpaces WHERE node IS "
+              "deletion > 0 FROM fileSpaces WHERE node IS "
               "NOT NULL ORDER BY id",
               "SELECT leader, member, type FROM members ORDER BY leader, member",
               "SELECT id, node, hex(digest), size, compressed, uses, damaged FROM pieces ORDER BY id",
@@ -218,6 +218,32 @@ TEST_F(LostCatalogue, containersAndKeyAreEnough) {
         EXPECT_EQ(everything(), before);
     }
     EXPECT_EQ(client()->store(fs, u"\\", u"next", "goes on"), 0);
+}
+
+// Also when the room of its last version was given back, in its place or with its container.
+TEST_F(LostCatalogue, whatWasDeletedStaysDeleted) {
+    process.machine.write("server.opt", "CLASS STANDARD 1 0 0 0");
+    StorageSettings settings;
+    std::u16string problem;
+    ASSERT_EQ(readStorageSettings(u"C:\\server.opt", settings, problem), Rc());
+    settings.containerSize = 100'000;
+    server.reset();
+    server = std::make_unique<TestStorageServer>(settings);
+    fs = client()->addFileSpace(u"fs");
+    for (const char16_t* name : {u"kept", u"in place", u"with its container"})
+        EXPECT_EQ(client()->store(fs, u"\\", name, "first"), 0);
+    for (const char16_t* name : {u"in place", u"with its container"})
+        EXPECT_EQ(client()->store(fs, u"\\", name, std::string(200'000, 's')), 0);
+    for (const char16_t* name : {u"in place", u"with its container"})
+        EXPECT_EQ(client()->change(named<verb::BackDel>(fs, name)), 0);
+    removeDeleted();
+    EXPECT_FALSE(files::exists(file("data/00000002")));
+    server.reset();
+    files::remove(file("catalogue.db"));
+    repaired();
+    const std::vector<FoundObject> found = client()->find(fs, u"*", u"*");
+    ASSERT_EQ(found.size(), 1u);
+    EXPECT_EQ(found[0].ll, u"kept");
 }
 
 TEST_F(LostCatalogue, anOlderOneLearnsWhatItMissed) {

@@ -153,6 +153,7 @@ Rc ObjectChanges::end(Kept& version) {
     if (version.ended != 0) return {};
     // On a clock that went back it would end in the past, and be too old to be kept at once.
     version.ended = std::max(now_, version.inserted);
+    description.ended(version.id, version.container, version.ended);
     return sql_.run("UPDATE versions SET ended = ? WHERE id = ?", version.ended, version.id);
 }
 
@@ -231,11 +232,8 @@ Rc ObjectChanges::expire(const ObjectKey& name) {
     std::int64_t directory = 0;
     std::uint64_t id = 0;
     if (const Rc rc = activeVersion(name, directory, id); rc.failed()) return rc;
-    for (Kept& version : versions_) {
-        if (version.ended != 0) continue;
+    for (Kept& version : versions_)
         if (const Rc rc = end(version); rc.failed()) return rc;
-        description.ended(version.id, version.container, version.ended);
-    }
     return thin(versions_);
 }
 
@@ -280,9 +278,8 @@ Rc ObjectChanges::rename(const ObjectKey& name, ByteView newHl, ByteView newLl, 
 
     const bool bringsActive = std::ranges::find(moved, 0, &Kept::ended) != moved.end();
     for (Kept& there : versions_) {
-        if (!bringsActive || there.ended != 0) continue;
+        if (!bringsActive) break;
         if (const Rc rc = end(there); rc.failed()) return rc;
-        description.ended(there.id, there.container, there.ended);
     }
     for (const Kept& version : moved) {
         const Rc rc = sql_.run("UPDATE versions SET directory = ?, name = ? WHERE id = ?", to,

@@ -88,6 +88,10 @@ public:
             return rc;
         if (const Rc rc = removeLostRows(sql_); rc.failed()) return rc;
         if (const Rc rc = settlePieces(); rc.failed()) return rc;
+        // With the catalogue other data may be lost, of which a journal knows nothing: the next backups look
+        // at everything.
+        if (const Rc rc = sql_.run("UPDATE fileSpaces SET deletion = ?", secondsNow()); rc.failed())
+            return rc;
         return countAll();
     }
 
@@ -236,11 +240,9 @@ private:
         const ObjectKey& name = version.name;
         const StoredStream& stream = version.stream;
         if (stream.container == container_) ++toldHere_;
-        if (stream.container == container_ && stream.length != 0 && hasHoles_ && isFreed(stream.start))
-            return remove(version.id);
         std::int64_t directory = 0;
         if (const Rc rc = directoryOf(name, directory); rc.failed()) return rc;
-        // Where a version was replaced only the new one is told.
+        // Older descriptions tell of a version that was replaced only by the new one.
         if (version.active() && name.repository == Repository::backup) {
             const Rc rc = sql_.run(
                 "UPDATE versions SET ended = ?1 WHERE directory = ?2 AND shortName = ?3 AND wholeName = ?9 "
@@ -250,6 +252,8 @@ private:
                 ObjType::delta, ObjType::base, name.ll);
             if (rc.failed()) return rc;
         }
+        if (stream.container == container_ && stream.length != 0 && hasHoles_ && isFreed(stream.start))
+            return remove(version.id);
         nextVersion_ = std::max(nextVersion_, version.id + 1);
         ++taken_.versions;
         return sql_.run(
