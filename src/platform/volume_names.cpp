@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 #include <sys/statfs.h>
 
+#include <cerrno>
 #include <cstdio>
 #include <cstring>
 
@@ -67,9 +68,12 @@ std::uint64_t fileSystemNumberOf(std::u16string_view directory) {
     const LinuxPath path(directory);
     if (path.error()) return 0;
     // A snapshot has another number each time, and a path that is shortened leads to its own place.
-    const std::string live = path.isShortened() ? std::string(path.view()) : liveSpelling(path);
+    std::string live = path.isShortened() ? std::string(path.view()) : liveSpelling(path);
     struct statfs system;
-    if (statfs(live.empty() ? "/" : live.c_str(), &system) != 0) return 0;
+    while (statfs(live.empty() ? "/" : live.c_str(), &system) != 0) {
+        if (live.empty() || (errno != ENOENT && errno != ENOTDIR)) return 0;
+        live.resize(live.rfind('/'));  // gone since the snapshot
+    }
     return mix(numberOf(system) + 0x9E3779B97F4A7C15);
 }
 

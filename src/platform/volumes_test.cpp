@@ -1,9 +1,11 @@
 #include "platform/volumes.h"
 
 #include "platform/device_control.h"
+#include "platform/snapshot_view.h"
 #include "platform/test_files.h"
 #include "platform/test_machine.h"
 #include "platform/text.h"
+#include "platform/volume_names.h"
 
 namespace zar {
 namespace {
@@ -58,6 +60,16 @@ TEST(Volumes, haveNamesThatArePathsToo) {
     ASSERT_TRUE(GetVolumePathNamesForVolumeNameW(name, names, needed, &needed));
     EXPECT_EQ(std::u16string_view(names, needed), std::u16string_view(u"C:\\\0E:\\\0\0", 9));
     EXPECT_FALSE(GetVolumeNameForVolumeMountPointW(u"C:\\none", name, 128));
+}
+
+TEST(Volumes, haveTheirNumberAlsoInASnapshotOfWhatIsGone) {
+    TestMachine box;
+    constexpr std::u16string_view snapshot = u"\\\\?\\GLOBALROOT\\Device\\Then";
+    box.machine().paths().mapVolume(snapshot, box.linuxPath("then"),
+                                    std::make_shared<SnapshotView>(box.folder()));
+    const std::uint64_t number = fileSystemNumberOf(u"C:\\");
+    EXPECT_NE(number, 0u);
+    EXPECT_EQ(fileSystemNumberOf(std::u16string(snapshot) + u"\\gone\\since\\"), number);
 }
 
 TEST(Volumes, areLockedByOneHandle) {
