@@ -60,8 +60,9 @@ void countCommitted(const BackupEvent& event, TaskletCounters& counters) {
     if (is(5)) ++counters.objectsExpired;
     if (is(8)) ++counters.objectsRebound;
     if (is(9, 27)) ++counters.objectsUpdated;
-    // Also the local file that went after its archive copy was safe.
-    if (is(7, 38) || (is(25, 28, 32) && event.localDelete.ok())) ++counters.objectsDeleted;
+    if (is(7, 38)) ++counters.objectsDeleted;
+    // The local file goes after its archive copy is safe, unless it can't.
+    if (is(25, 28, 32)) ++(event.localDelete.ok() ? counters.objectsDeleted : counters.objectsSent);
     if (ofGroup && event.requestType == 49) counters.bytesInspected += event.size;
     if (manyAtOnce) {
         counters.objectsInspected += event.count;
