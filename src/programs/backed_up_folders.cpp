@@ -66,7 +66,7 @@ private:
 };
 
 std::string forShell(const std::string& text) {
-    if (text.find_first_of(" '\"\\$&;()<>|*?[") == text.npos) return text;
+    if (text.find_first_of(" \t\n'\"`\\$&;()<>|*?[{~#!") == text.npos) return text;
     std::string quoted = "'";
     for (const char c : text) quoted += c == '\'' ? std::string("'\\''") : std::string(1, c);
     return quoted + "'";
