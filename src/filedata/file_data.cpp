@@ -92,7 +92,8 @@ Rc FileData::preallocate() {
     preallocated_ =
         SetFileInformationByHandle(object_.file.get(), FileAllocationInfo, &wanted, sizeof wanted);
     const DWORD error = preallocated_ ? ERROR_SUCCESS : GetLastError();
-    return error == ERROR_DISK_FULL ? TransWin32RC(error, u"FileOpen(): SetFileInformationByHandle") : Rc();
+    const bool neverFits = error == ERROR_DISK_FULL || error == ERROR_FILE_TOO_LARGE;
+    return neverFits ? TransWin32RC(error, u"FileOpen(): SetFileInformationByHandle") : Rc();
 }
 
 Rc FileData::put(ByteView bytes) {
@@ -104,7 +105,8 @@ Rc FileData::put(ByteView bytes) {
         return rc == rc::ioFailure ? rc::writeFailed : rc;
     }
     position_ += done;
-    return done == bytes.size() ? rc::success : rc::diskFull;
+    if (done == 0) return rc::diskFull;
+    return put(bytes.subspan(done));  // of a part that is left the system says why
 }
 
 Rc FileData::write(ByteView bytes) {

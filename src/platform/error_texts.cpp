@@ -63,6 +63,7 @@ constexpr Text texts[] = {
     {ERROR_ALREADY_EXISTS, "An object of this name exists."},
     {ERROR_ENVVAR_NOT_FOUND, "There is no such environment variable."},
     {ERROR_FILENAME_EXCED_RANGE, "The name is too long."},
+    {ERROR_FILE_TOO_LARGE, "The file system takes no file of this size."},
     {ERROR_BAD_PIPE, "The pipe is in another state."},
     {ERROR_PIPE_BUSY, "All instances of the pipe are in use."},
     {ERROR_NO_DATA, "The pipe is being closed."},

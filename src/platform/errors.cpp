@@ -54,8 +54,8 @@ DWORD errorFromErrno(int number) {
         case ECONNABORTED:  return ERROR_NETNAME_DELETED;
         case EPIPE:         return ERROR_BROKEN_PIPE;
         case ENOSPC:
-        case EDQUOT:
-        case EFBIG:         return ERROR_DISK_FULL;
+        case EDQUOT:        return ERROR_DISK_FULL;
+        case EFBIG:         return ERROR_FILE_TOO_LARGE;
         case EINVAL:        return ERROR_INVALID_NAME;
         case EEXIST:        return ERROR_ALREADY_EXISTS;
         case ENOTEMPTY:     return ERROR_DIR_NOT_EMPTY;

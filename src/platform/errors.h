@@ -54,6 +54,7 @@ inline constexpr DWORD ERROR_BUSY = 170;
 inline constexpr DWORD ERROR_ALREADY_EXISTS = 183;
 inline constexpr DWORD ERROR_ENVVAR_NOT_FOUND = 203;
 inline constexpr DWORD ERROR_FILENAME_EXCED_RANGE = 206;
+inline constexpr DWORD ERROR_FILE_TOO_LARGE = 223;
 inline constexpr DWORD ERROR_BAD_PIPE = 230;
 inline constexpr DWORD ERROR_PIPE_BUSY = 231;
 inline constexpr DWORD ERROR_NO_DATA = 232;

@@ -476,12 +476,16 @@ Rc RunOutput::ccOutputMsg(const QzcStatusBlock&, QzcTaskletMsg& message) {
         case TaskletMsgId::restoreKeyWanted:
             message.answer = answerKey(static_cast<QzcTaskletMsgKey&>(message));
             break;
-        case TaskletMsgId::diskFull:
-            console_.say("The disk is full: " +
-                         shownPath(static_cast<const QzcTaskletMsgFailedPrompt&>(message).names) +
-                         " could not be written. Make room and restore again.");
-            message.answer = rc::abortedByUser;
+        case TaskletMsgId::diskFull: {
+            const auto& failure = static_cast<const QzcTaskletMsgFailedPrompt&>(message);
+            const std::string path = shownPath(failure.names);
+            const bool othersFit = failure.failure == rc::fileTooLarge;
+            console_.say(othersFit ? failureText(failure.failure, path, Issue::shown)
+                                   : "The disk is full: " + path +
+                                         " could not be written. Make room and restore again.");
+            message.answer = othersFit ? restoreAnswer::skip : rc::abortedByUser;
             break;
+        }
         case TaskletMsgId::status: {
             const bool isDetail = message.statusKind == static_cast<std::uint16_t>(StatusKind::journalBackup);
             if (!message.text.empty() && detail_ != Detail::quiet &&

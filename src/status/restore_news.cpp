@@ -168,7 +168,9 @@ Rc RestoreNewsHandler::handle(RestoreNews news, std::uint64_t count, double elap
         case RestoreNews::accessDenied:
             return accessDenied(news);
         case RestoreNews::diskFull:
-            return askAboutError(Id::diskFull, value_ == 431 ? MessageNumber(14997) : MessageNumber(14009));
+            return askAboutError(Id::diskFull, value_ == 431   ? MessageNumber(14997)
+                                               : value_ == 166 ? MessageNumber(14025)
+                                                               : MessageNumber(14009));
         case RestoreNews::tooManyLinks:
             return askAboutError(Id::tooManyLinks, 14137);
         case RestoreNews::mountVolume:

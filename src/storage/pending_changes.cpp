@@ -23,6 +23,7 @@ constexpr std::size_t longestShared = 256;
 
 std::uint16_t abortReason::of(Rc rc) {
     if (rc == rc::diskFull) return noSpace;
+    if (rc == rc::fileTooLarge) return tooLarge;
     if (rc == rc::notFound) return noSuchObject;
     if (rc == rc::crcMismatch) return damagedData;
     if (rc == rc::dedupRefused) return pieceMissing;
