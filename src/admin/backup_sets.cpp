@@ -59,7 +59,7 @@ Rc admMakeBackupSet(admState& state, std::string_view command) {
     std::vector<fileSpec_t> wanted;
     for (int n = 5; !wordOf(command, n).empty(); ++n) want(wordOf(command, n), wanted);
     if (wanted.empty()) {
-        wanted.push_back(fmNewFileSpec(u"*", u"\\*", u"\\*"));
+        wanted.push_back(fmNewFileSpec(u"\\\\*", u"\\*", u"\\*"));
         wanted.back().space.edit().fsCSType = 1;
     }
 

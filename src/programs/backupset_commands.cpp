@@ -18,6 +18,7 @@
 #include "programs/stored_objects.h"
 #include "programs/stored_run.h"
 #include "system/operands.h"
+#include "system/unc_names.h"
 #include "verbs/tables_of_contents.h"
 #include "vserver/sets/set_file.h"
 #include "vserver/sets/volume_devices.h"
@@ -78,6 +79,7 @@ Rc findWanted(SessionObject& session, Console& console, std::span<const std::str
     };
     if (typed.empty())
         for (const ServerCorrEntryPtr& entry : table.ctGetSortedItems()) {
+            if (!splitUncName(entry->fsName)) continue;  // databases, the state of a machine
             fileSpec_t spec;
             if (const Rc rc = parseRestOperand(u"{" + entry->fsName + u"}\\", server, spec); rc.failed())
                 return rc;
@@ -87,7 +89,8 @@ Rc findWanted(SessionObject& session, Console& console, std::span<const std::str
         std::u16string path = enginePath(name);
         fileSpec_t spec;
         if (const Rc rc = parseRestOperand(path, server, spec); rc.failed()) return rc;
-        const Stored stored = path.ends_with(u'\\') ? Stored::folder : storedAs(session, spec);
+        const bool isAll = spec.fsID != 0 && path.ends_with(u'\\');
+        const Stored stored = isAll ? Stored::folder : storedAs(session, spec);
         if (stored == Stored::nothing) {
             console.failMissing("There is no such backup. (" + name + ")");
             return Rc(abortNoMatch);

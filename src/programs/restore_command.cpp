@@ -20,6 +20,7 @@
 #include "session/session_functions.h"
 #include "settings/current_options.h"
 #include "system/operands.h"
+#include "system/unc_names.h"
 #include "verbs/archive_queries.h"
 
 namespace zar {
@@ -205,7 +206,7 @@ private:
         if (!paths_.empty()) return {};
         if (command_.set) {
             for (const ServerCorrEntryPtr& entry : table_->ctGetSortedItems())
-                paths_.push_back(u"{" + entry->fsName + u"}\\");
+                if (splitUncName(entry->fsName)) paths_.push_back(u"{" + entry->fsName + u"}\\");
         } else if (const Rc rc = findByDescription(*session_, options_, node_, paths_); rc.failed()) {
             return rc;
         }
