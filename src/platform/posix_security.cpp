@@ -130,7 +130,8 @@ int changeOwner(const ObjectRef& object, const PosixFacts& wanted) {
 // Brings the object from `now` to `wanted`. Answers 0 or a Win32 code.
 DWORD apply(const ObjectRef& object, const Protection& now, Protection wanted) {
     const auto failed = [](int number) {
-        return number == EPERM ? ERROR_PRIVILEGE_NOT_HELD : errorFromErrno(number);
+        const bool isRefused = number == EPERM || number == ENOSYS;  // some file systems have no protection
+        return isRefused ? ERROR_PRIVILEGE_NOT_HELD : errorFromErrno(number);
     };
     const bool moved = now.facts.owner != wanted.facts.owner || now.facts.group != wanted.facts.group;
     DWORD result = 0;

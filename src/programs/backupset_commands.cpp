@@ -145,6 +145,7 @@ Rc makeBackupSet(Client& client, Console& console, const CommandLine& line) {
                          BackupSetFile::mostVolumes));
     else if (rc.failed() && rc != rc::abortedByUser)
         console.fail(rc, rc == rc::alreadyExists ? set.nextVolume() : path);
+    if (rc == rc::fileTooLarge) console.say("-size=4G makes several files of it.");
     if (rc.failed()) return rc;
     for (const std::string& text : set.describe()) console.say(text);
     if (!set.isWhole()) console.noteLeftOut();

@@ -352,8 +352,10 @@ void RunOutput::tellReason(Rc rc, const std::string& path) {
 }
 
 Rc RunOutput::answerExisting(const QzcTaskletMsgFileError& question) {
-    const bool same = question.localSize == question.serverSize && question.localDate == question.serverDate;
-    if (same) return restoreAnswer::replace;
+    dsDate rounded = question.serverDate;  // as vfat keeps it
+    rounded.second -= rounded.second % 2;
+    const bool sameDate = question.localDate == question.serverDate || question.localDate == rounded;
+    if (sameDate && question.localSize == question.serverSize) return restoreAnswer::replace;
     const std::string name = typedPathOf(question.displayName);
     if (!console_.isAttended()) {
         console_.say(
