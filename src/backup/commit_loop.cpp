@@ -137,6 +137,8 @@ Rc CommitLoop::PrivFlush() {
         const Rc reopened = ReopenSess(session_, reopenNews(ctx_.tasklet));
         if (reopened == rc::noRestart) return rc;
         if (reopened.failed()) return reopened;
+        // The server has forgotten what chunks it got, and the line on which it is asked may be cut, too.
+        if (ctx_.dedup) ctx_.dedup = ConsumerDedup::of(ctx_.controller, session_);
         takeUpAgain();
         rc = PrivFlush2();
     }

@@ -435,6 +435,7 @@ protected:
             answer.chunkLength = question.chunkLength;
             answer.SHAvalue = question.SHAvalue;
             const std::lock_guard lock(server.mutex);
+            if (isCut(client)) return rc::connectionClosed;
             answer.found = stored.contains(Chunk(question.SHAvalue.begin(), question.SHAvalue.end()));
             return send(client.connection, answer);
         });
@@ -442,6 +443,7 @@ protected:
             verb::DistDedupChunk chunk;
             if (Rc rc = received.read(chunk); rc.failed()) return rc;
             const std::lock_guard lock(server.mutex);
+            if (isCut(client)) return rc::connectionClosed;
             open[&client.connection].chunks.emplace_back(Chunk(chunk.SHAvalue.begin(), chunk.SHAvalue.end()),
                                                          chunk.sendData != 0);
             return Rc();
@@ -467,6 +469,7 @@ protected:
         server.peer.functions.set(ServerFunction::streamMarkers);
         clientOptions options = server.peer.options();
         options.deduplication = true;
+        options.commRestartDuration = options.commRestartInterval = 1;
         session = server.peer.session(options);
         ASSERT_EQ(checkSession(*session, CheckFor::options), Rc());
         session->attr.txnGroupLimit = 5;
@@ -480,6 +483,12 @@ protected:
         return this->run(files, 1, run);
     }
 
+    bool isCut(TestPeer::Client& client) {
+        clients.insert(&client);
+        if (--chunksUntilCut == 0) lost = clients;
+        return lost.erase(&client) != 0;
+    }
+
     using Chunk = std::vector<std::uint8_t>;  // its digest
     struct Sent {
         std::vector<std::string> objects;
@@ -488,6 +497,8 @@ protected:
     std::function<std::uint16_t(const Sent&)> vote;  // 0, or the reason for an abort
     std::map<CommObject*, Sent> open;
     std::set<Chunk> stored;
+    int chunksUntilCut = 0;  // then every connection ends
+    std::set<TestPeer::Client*> clients, lost;
 };
 
 // It finds out that its pieces are in disorder while several consumers are sending some.
@@ -545,6 +556,31 @@ TEST_F(ChunkRun, sendsAChunkOnceThatSeveralConsumersMeet) {
     EXPECT_EQ(kept.size(), 3U);
     for (const auto& [chunk, times] : kept) EXPECT_EQ(times, 1);
     EXPECT_EQ(total.objectsFailed, 0U);
+}
+
+// Chunks of the lost transaction have to come again, and the session that asks about them is lost as well.
+TEST_F(ChunkRun, goesOnAfterAllItsLinesWereCut) {
+    std::set<std::string> objects;
+    std::size_t refused = 0;
+    vote = [&](const Sent& sent) -> std::uint16_t {
+        const std::lock_guard lock(server.mutex);
+        std::set<Chunk> here;
+        for (const auto& [chunk, hasData] : sent.chunks) {
+            if (hasData) here.insert(chunk);
+            if (hasData || stored.contains(chunk) || here.contains(chunk)) continue;
+            ++refused;
+            return 254;
+        }
+        stored.insert(here.begin(), here.end());
+        objects.insert(sent.objects.begin(), sent.objects.end());
+        return 0;
+    };
+    chunksUntilCut = 50;
+    Files files(process.machine, 40);
+    EXPECT_EQ(backUp(files), Rc());
+    EXPECT_TRUE(chunksUntilCut < 0);
+    EXPECT_EQ(objects.size(), 40U);
+    EXPECT_EQ(refused, 0U);
 }
 
 TEST_F(BackupRun, goesOnAfterTheLineWasCut) {
