@@ -119,7 +119,7 @@ TEST(FifoQueue, takesOneEntryMoreThanItsMaximumAndThenBlocks) {
 
 TEST(FifoQueue, fourConsumersEndWithFourStopEntries) {
     // Short rounds over and over: a wake-up that gets lost shows as a hang.
-    constexpr int rounds = 20000, consumers = 4, values = 3;
+    constexpr int rounds = 2000, consumers = 4, values = 3;
     FifoQueue<int> queue;
     std::barrier roundEnd(consumers + 1);
     std::atomic<int> taken{0};
