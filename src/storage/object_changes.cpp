@@ -548,6 +548,7 @@ Rc ObjectChanges::finishDescription(const StoredStream& place) {
 
 Rc ObjectChanges::finish(const StoredStream& place) {
     if (const Rc rc = writeNewRows(); rc.failed()) return rc;
+    if (const Rc rc = removeUnusedPieces(); rc.failed()) return rc;
     if (place.container != 0)
         if (const Rc rc = finishDescription(place); rc.failed()) return rc;
     if (nextVersion_ != 0)

@@ -129,6 +129,7 @@ private:
     Rc usePieces(std::uint64_t version, const SentStream& stream, std::uint16_t& flags);
     Rc usePiece(std::int64_t node, const SentPiece& sent, std::uint64_t& id);
     Rc releasePieces(std::uint64_t version);
+    Rc removeUnusedPieces();
     // Of versions and pieces.
     void countIn(std::uint64_t id, const StoredStream& stream);
     void countOut(const StoredStream& stream);
@@ -165,7 +166,8 @@ private:
     Seconds soundNow_ = 0;  // by which days are counted, once it was asked for
 
     std::uint64_t nextVersion_ = 0, firstNumber_ = 0, number_ = 0, inserted_ = 0;
-    std::vector<std::uint64_t> changed_;  // versions to be described as they are in the end
+    std::vector<std::uint64_t> changed_;   // versions to be described as they are in the end
+    std::vector<std::uint64_t> released_;  // pieces that nobody may use any more
     std::uint64_t toldHere_ = 0;
     std::uint32_t toldFileSpace_ = 0, toldClass_ = 0;
     bool tellsRemovals_ = false;

@@ -1,6 +1,8 @@
 // The part of ObjectChanges that knows of pieces: versions begin and end to use them.
 #include "storage/object_changes.h"
 
+#include <utility>
+
 namespace zar {
 
 Rc ObjectChanges::usePieces(std::uint64_t version, const SentStream& stream, std::uint16_t& flags) {
@@ -55,20 +57,21 @@ Rc ObjectChanges::releasePieces(std::uint64_t version) {
     Rc rc = piecesOf(sql_, version, pieces);
     if (rc.failed()) return rc == rc::notFound ? rc::success : rc;
     for (const std::uint64_t piece : pieces) {
-        StoredStream stream;
-        {
-            SqlRows gone =
-                sql_.query("DELETE FROM pieces WHERE id = ? AND uses <= 1 RETURNING container, taken", piece);
-            while (gone.next()) stream = {gone.number<std::uint32_t>(0), 0, gone.number<std::uint64_t>(1), 0};
-            rc = gone.result();
-        }
-        if (stream.container != 0)
-            countOut(stream);
-        else if (rc.ok())
-            rc = sql_.run("UPDATE pieces SET uses = uses - 1 WHERE id = ?", piece);
-        if (rc.failed()) return rc;
+        if (rc = sql_.run("UPDATE pieces SET uses = uses - 1 WHERE id = ?", piece); rc.failed()) return rc;
+        released_.push_back(piece);
     }
     return sql_.run("DELETE FROM streams WHERE version = ?", version);
+}
+
+// At the end: a client may have been told that they are known, and uses them in the same transaction.
+Rc ObjectChanges::removeUnusedPieces() {
+    for (const std::uint64_t piece : std::exchange(released_, {})) {
+        SqlRows gone =
+            sql_.query("DELETE FROM pieces WHERE id = ? AND uses <= 0 RETURNING container, taken", piece);
+        while (gone.next()) countOut({gone.number<std::uint32_t>(0), 0, gone.number<std::uint64_t>(1), 0});
+        if (gone.result().failed()) return gone.result();
+    }
+    return {};
 }
 
 Rc ObjectChanges::movePiece(std::uint64_t id, const StoredStream& from, const StoredStream& to) {

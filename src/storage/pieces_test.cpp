@@ -60,6 +60,31 @@ protected:
     }
 };
 
+// As rotated logs do; only one version of each is kept.
+TEST_F(Pieces, stayWhenFilesExchangeTheirContentsInOneTransaction) {
+    process.machine.write("server.opt", "CLASS STANDARD 1 0 0 0");
+    StorageSettings settings = server.server().settings();
+    std::u16string problem;
+    ASSERT_EQ(readStorageSettings(u"C:\\server.opt", settings, problem), Rc());
+    server.server().setSettings(settings);
+    StorageTestClient rotator;
+    ASSERT_EQ(rotator.open(server.commInfo()), Rc());
+    const std::string a(100'000, 'a'), b(70'000, 'b');
+    EXPECT_EQ(store(u"one", {a}), 0);
+    EXPECT_EQ(store(u"two", {b}), 0);
+    EXPECT_EQ(rotator.begin(), Rc());
+    EXPECT_EQ(rotator.insert(fs, u"\\", u"one", "head"), Rc());
+    EXPECT_EQ(rotator.chunk(chunkOf(b)), Rc());
+    EXPECT_EQ(rotator.insert(fs, u"\\", u"two", "head"), Rc());
+    EXPECT_EQ(rotator.chunk(chunkOf(a)), Rc());
+    EXPECT_EQ(rotator.end(), 0);
+    EXPECT_EQ(contentOf(u"one"), "head" + b);
+    EXPECT_EQ(contentOf(u"two"), "head" + a);
+    EXPECT_EQ(count("SELECT count(*) FROM pieces WHERE uses = 1"), 2);
+    remove(u"one");
+    EXPECT_EQ(count("SELECT count(*) FROM pieces"), 1);
+}
+
 TEST_F(Pieces, areStoredOnceAndGoWithTheLastWhoUsesThem) {
     const std::string a(100'000, 'a'), b(70'000, 'b'), c = "c";
     EXPECT_EQ(store(u"one", {a, b, a}), 0);
