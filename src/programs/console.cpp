@@ -125,8 +125,8 @@ void Console::noteStore(std::string folder) {
 
 bool Console::isStoreLost(Rc rc) {
     constexpr Rc refused{1};  // the server's word for its own troubles
-    constexpr Rc ofStore[] = {refused,       rc::noServerSpace, rc::notFound,
-                              rc::ioFailure, rc::crcMismatch,   rc::dbCannotOpen};
+    constexpr Rc ofStore[] = {refused,         rc::noServerSpace, rc::notFound, rc::ioFailure,
+                              rc::crcMismatch, rc::dbCannotOpen,  rc::dbCorrupt};
     const std::lock_guard lock(screen_);
     if (storeLost_ || store_.empty() || std::ranges::find(ofStore, rc) == std::end(ofStore))
         return storeLost_;
