@@ -44,6 +44,13 @@ Rc psLockFile::lock(Wait wait) {
     }
 }
 
+Rc psLockFile::lockToChange(std::u16string_view path) {
+    if (const Rc rc = open(std::u16string(path) + u".lock"); rc.failed()) return rc;
+    Rc rc = rc::fileInUse;
+    while (rc == rc::fileInUse) rc = lock(Wait::tenSeconds);
+    return rc;
+}
+
 void psLockFile::unlock() {
     if (!held_) return;
     OVERLAPPED begin;

@@ -21,6 +21,8 @@ public:
     enum class Wait { no, tenSeconds };
     // rc::fileInUse when another holder has it.
     Rc lock(Wait wait);
+    // For who reads a file, changes it and replaces it: others who do the same wait for each other.
+    Rc lockToChange(std::u16string_view path);
     void unlock();
     // Whether anybody has it, this object included.
     bool isLocked();

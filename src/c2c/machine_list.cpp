@@ -15,15 +15,12 @@ std::string fileOf(std::string_view name) {
     return homeDirectory() + "/machine/" + std::string(name);
 }
 
-// Two programs that change a list wait for each other. `edit` answers whether anything is new.
+// `edit` answers whether anything is new.
 template <class Edit>
 Rc change(std::string_view name, Edit edit) {
     const std::u16string path = windowsPathOf(fileOf(name));
     psLockFile turn;
-    if (const Rc rc = turn.open(path + u".lock"); rc.failed()) return rc;
-    Rc rc = rc::fileInUse;
-    while (rc == rc::fileInUse) rc = turn.lock(psLockFile::Wait::tenSeconds);
-    if (rc.failed()) return rc;
+    if (const Rc rc = turn.lockToChange(path); rc.failed()) return rc;
     std::vector<std::string> entries = readMachineList(name);
     if (!edit(entries)) return {};
     std::string lines;

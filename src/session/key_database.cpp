@@ -70,9 +70,7 @@ Rc KeyDatabase::meet(std::string_view server, const X509* certificate) {
     const long size = BIO_get_mem_data(pem.get(), &data);
     // Other programs may have met servers since it was read.
     psLockFile turn;
-    Rc rc = turn.open(path_ + u".lock");
-    if (rc.ok()) rc = rc::fileInUse;
-    while (rc == rc::fileInUse) rc = turn.lock(psLockFile::Wait::tenSeconds);
+    Rc rc = turn.lockToChange(path_);
     if (rc.ok()) rc = read();
     if (rc.failed() && rc != rc::keyDatabaseMissing) return rc;
     std::string text = text_;
