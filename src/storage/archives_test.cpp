@@ -130,13 +130,7 @@ struct StoredArchives : testing::Test {
         while (answers.next().ok()) came |= answers.verb().is<verb::ExtData>();
         return came;
     }
-    StorageSettings settings(std::string_view lines) {
-        process.machine.write("server.opt", lines);
-        StorageSettings settings;
-        std::u16string problem;
-        EXPECT_EQ(readStorageSettings(u"C:\\server.opt", settings, problem), Rc()) << toUtf8(problem);
-        return settings;
-    }
+    StorageSettings settings(std::string_view lines) { return settingsWith(process.machine, lines); }
 
     TestProcess process;
     TestStorageServer server;

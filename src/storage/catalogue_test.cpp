@@ -207,13 +207,7 @@ TEST_F(ServedStore, noVersionGetsOldByAClockThatIsWrongForAWhile) {
 
 TEST(Catalogue, editedSettingsThinNothing) {
     TestProcess process;
-    const auto settingsOf = [&](const char* lines) {
-        process.machine.write("server.opt", lines);
-        StorageSettings settings;
-        std::u16string problem;
-        EXPECT_EQ(readStorageSettings(u"C:\\server.opt", settings, problem), Rc()) << toUtf8(problem);
-        return settings;
-    };
+    const auto settingsOf = [&](std::string_view lines) { return settingsWith(process.machine, lines); };
     const char* const many = "CLASS MANY 9 9 NOLIMIT NOLIMIT\n";
     const char* const one = "CLASS ONE 1 1 NOLIMIT NOLIMIT\n";
     const std::string first = std::string(many) + one, swapped = std::string(one) + many;

@@ -88,11 +88,8 @@ TEST_F(StoredDeltas, keepTheirBaseUntilTheLastOneGoes) {
 }
 
 TEST_F(StoredDeltas, areThinnedLikeOtherVersions) {
-    process_.machine.write("server.opt", "CLASS STANDARD 2 0 0 0");
-    StorageSettings settings = server_.server().settings();
-    std::u16string problem;
-    EXPECT_EQ(readStorageSettings(u"C:\\server.opt", settings, problem), Rc());
-    server_.server().setSettings(settings);
+    server_.server().setSettings(
+        settingsWith(process_.machine, "CLASS STANDARD 2 0 0 0", server_.server().settings()));
     signOn();
 
     EXPECT_EQ(store("whole", ObjType::file, 1), 0);

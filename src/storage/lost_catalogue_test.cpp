@@ -222,10 +222,7 @@ TEST_F(LostCatalogue, containersAndKeyAreEnough) {
 
 // Also when the room of its last version was given back, in its place or with its container.
 TEST_F(LostCatalogue, whatWasDeletedStaysDeleted) {
-    process.machine.write("server.opt", "CLASS STANDARD 1 0 0 0");
-    StorageSettings settings;
-    std::u16string problem;
-    ASSERT_EQ(readStorageSettings(u"C:\\server.opt", settings, problem), Rc());
+    StorageSettings settings = settingsWith(process.machine, "CLASS STANDARD 1 0 0 0");
     settings.containerSize = 100'000;
     server.reset();
     server = std::make_unique<TestStorageServer>(settings);

@@ -62,11 +62,8 @@ protected:
 
 // As rotated logs do; only one version of each is kept.
 TEST_F(Pieces, stayWhenFilesExchangeTheirContentsInOneTransaction) {
-    process.machine.write("server.opt", "CLASS STANDARD 1 0 0 0");
-    StorageSettings settings = server.server().settings();
-    std::u16string problem;
-    ASSERT_EQ(readStorageSettings(u"C:\\server.opt", settings, problem), Rc());
-    server.server().setSettings(settings);
+    server.server().setSettings(
+        settingsWith(process.machine, "CLASS STANDARD 1 0 0 0", server.server().settings()));
     StorageTestClient rotator;
     ASSERT_EQ(rotator.open(server.commInfo()), Rc());
     const std::string a(100'000, 'a'), b(70'000, 'b');

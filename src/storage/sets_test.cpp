@@ -41,6 +41,14 @@ protected:
         return spec;
     }
 
+    // With a server that has one file.
+    void signOnTo(TestStorageServer& server) {
+        StorageTestClient client;
+        ASSERT_EQ(client.open(server.commInfo()), Rc());
+        ASSERT_EQ(client.store(client.addFileSpace(fsName), u"\\", u"f", std::string(600, 'x')), 0);
+        ASSERT_EQ(OpenSess(*session_), Rc());
+    }
+
     void makeSet(std::u16string_view path) {
         TestStorageServer server;
         StorageTestClient client;
@@ -111,10 +119,7 @@ protected:
 
 TEST_F(BackupSets, haveNoMoreVolumesThanCanBeAskedFor) {
     TestStorageServer server;
-    StorageTestClient client;
-    ASSERT_EQ(client.open(server.commInfo()), Rc());
-    ASSERT_EQ(client.store(client.addFileSpace(fsName), u"\\", u"f", std::string(600, 'x')), 0);
-    ASSERT_EQ(OpenSess(*session_), Rc());
+    signOnTo(server);
     const fileSpec_t spec = everything();
     BackupSetFile set;
     ASSERT_EQ(set.begin(u"C:\\small", 2), Rc());
@@ -127,10 +132,7 @@ TEST_F(BackupSets, haveNoMoreVolumesThanCanBeAskedFor) {
 // Wherever its last verbs are cut.
 TEST_F(BackupSets, takeTheFilesOfAnOlderOneAway) {
     TestStorageServer server;
-    StorageTestClient client;
-    ASSERT_EQ(client.open(server.commInfo()), Rc());
-    ASSERT_EQ(client.store(client.addFileSpace(fsName), u"\\", u"f", std::string(600, 'x')), 0);
-    ASSERT_EQ(OpenSess(*session_), Rc());
+    signOnTo(server);
     const fileSpec_t spec = everything();
     const auto make = [&](std::uint64_t volumeSize) {
         BackupSetFile set;

@@ -34,11 +34,8 @@ protected:
     }
     // For the class of the test clients' objects, from the next session on.
     void keepVersions(const char* howMany) {
-        process.machine.write("server.opt", std::string("CLASS STANDARD ") + howMany);
-        StorageSettings settings = server.server().settings();
-        std::u16string problem;
-        EXPECT_EQ(readStorageSettings(u"C:\\server.opt", settings, problem), Rc());
-        server.server().setSettings(settings);
+        server.server().setSettings(settingsWith(process.machine, std::string("CLASS STANDARD ") + howMany,
+                                                 server.server().settings()));
     }
     std::uint64_t containerBytes() const {
         std::uint64_t bytes = 0;

@@ -16,16 +16,28 @@
 #include <cstdint>
 #include <map>
 #include <mutex>
+#include <string>
 #include <string_view>
 #include <utility>
 #include <vector>
 
+#include "platform/test_machine.h"
+#include "platform/text.h"
 #include "session/buffer_lease.h"
 #include "session/comm_info.h"
 #include "storage/storage_server.h"
 #include "wire/transaction_verbs.h"
 
 namespace zar {
+
+// What a settings file with these lines makes of `settings`.
+inline StorageSettings settingsWith(const TestMachine& machine, std::string_view lines,
+                                    StorageSettings settings = {}) {
+    machine.write("server.opt", lines);
+    std::u16string problem;
+    EXPECT_EQ(readStorageSettings(u"C:\\server.opt", settings, problem), Rc()) << toUtf8(problem);
+    return settings;
+}
 
 class TestStorageServer {
 public:
