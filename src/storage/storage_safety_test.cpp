@@ -308,148 +308,155 @@ TEST(StorageSafety, onlyTheOwnerReadsWhatIsStored) {
 
 // --- A full disk ---
 
+// The server's folder is a disk of its own. To be declared before the server, for it goes after it.
+class SmallDisk {
+public:
+    SmallDisk(const TestProcess& process, const char* size)
+        : folder(process.machine.linuxPath("storage")),
+          isThere_(std::filesystem::create_directory(folder) &&
+                   mount("tmpfs", folder.c_str(), "tmpfs", 0, size) == 0) {}
+    ~SmallDisk() {
+        if (isThere_) {
+            EXPECT_EQ(umount(folder.c_str()), 0);
+        }
+    }
+    SmallDisk(const SmallDisk&) = delete;
+    SmallDisk& operator=(const SmallDisk&) = delete;
+
+    bool isThere() const { return isThere_; }
+
+    const std::string folder;
+
+private:
+    const bool isThere_;
+};
+
 TEST(StorageSafety, aFullDiskAbortsTheTransactionAndNothingElse) {
     TestProcess process;
-    const std::string folder = process.machine.linuxPath("storage");
-    std::filesystem::create_directory(folder);
-    if (mount("tmpfs", folder.c_str(), "tmpfs", 0, "size=6m") != 0) GTEST_SKIP() << "no right to mount";
-    {
-        TestStorageServer server;
-        StorageTestClient client;
-        ASSERT_EQ(client.open(server.commInfo()), Rc());
-        const std::uint32_t fs = client.addFileSpace(u"fs");
-        ASSERT_EQ(client.store(fs, u"\\", u"f", "first"), 0);
+    const SmallDisk disk(process, "size=6m");
+    if (!disk.isThere()) GTEST_SKIP() << "no right to mount";
+    TestStorageServer server;
+    StorageTestClient client;
+    ASSERT_EQ(client.open(server.commInfo()), Rc());
+    const std::uint32_t fs = client.addFileSpace(u"fs");
+    ASSERT_EQ(client.store(fs, u"\\", u"f", "first"), 0);
 
+    ASSERT_EQ(client.begin(), Rc());
+    ASSERT_EQ(client.insert(fs, u"\\", u"f", "second"), Rc());
+    ASSERT_EQ(client.insert(fs, u"\\", u"big", ""), Rc());
+    for (int i = 0; i < 10; ++i) ASSERT_EQ(client.data(std::string(900'000, 'b')), Rc());
+    Received<verb::ConfirmResp> confirm;
+    ASSERT_EQ(ask(client.line, verb::Confirm(), confirm), Rc());
+    EXPECT_EQ(confirm->resp, ConfirmAnswer::no);
+    EXPECT_EQ(client.end(), 11);
+
+    std::vector<FoundObject> found = client.find(fs, u"*", u"*");
+    ASSERT_EQ(found.size(), 1u);
+    EXPECT_EQ(client.retrieve({found[0].id}), std::vector<std::string>{"first"});
+    EXPECT_EQ(client.store(fs, u"\\", u"f", "third"), 0);  // there is room again
+
+    // The catalogue's turn: nothing but names, until they no longer fit.
+    int reason = 0;
+    for (int i = 0; reason == 0 && i < 100; ++i) {
         ASSERT_EQ(client.begin(), Rc());
-        ASSERT_EQ(client.insert(fs, u"\\", u"f", "second"), Rc());
-        ASSERT_EQ(client.insert(fs, u"\\", u"big", ""), Rc());
-        for (int i = 0; i < 10; ++i) ASSERT_EQ(client.data(std::string(900'000, 'b')), Rc());
-        Received<verb::ConfirmResp> confirm;
-        ASSERT_EQ(ask(client.line, verb::Confirm(), confirm), Rc());
-        EXPECT_EQ(confirm->resp, ConfirmAnswer::no);
-        EXPECT_EQ(client.end(), 11);
-
-        std::vector<FoundObject> found = client.find(fs, u"*", u"*");
-        ASSERT_EQ(found.size(), 1u);
-        EXPECT_EQ(client.retrieve({found[0].id}), std::vector<std::string>{"first"});
-        EXPECT_EQ(client.store(fs, u"\\", u"f", "third"), 0);  // there is room again
-
-        // The catalogue's turn: nothing but names, until they no longer fit.
-        int reason = 0;
-        for (int i = 0; reason == 0 && i < 100; ++i) {
-            ASSERT_EQ(client.begin(), Rc());
-            for (int j = 0; j < 1000; ++j)
-                ASSERT_EQ(client.insert(fs, u"\\many\\", formatText(u"%d-%d", i, j), ""), Rc());
-            reason = client.end();
-        }
-        EXPECT_EQ(reason, 11);
-        found = client.find(fs, u"\\", u"f");
-        ASSERT_EQ(found.size(), 1u);
-        EXPECT_EQ(client.retrieve({found[0].id}), std::vector<std::string>{"third"});
-        EXPECT_EQ(client.find(fs, u"\\many\\", u"*").size() % 1000, 0u);
+        for (int j = 0; j < 1000; ++j)
+            ASSERT_EQ(client.insert(fs, u"\\many\\", formatText(u"%d-%d", i, j), ""), Rc());
+        reason = client.end();
     }
-    EXPECT_EQ(umount(folder.c_str()), 0);
+    EXPECT_EQ(reason, 11);
+    found = client.find(fs, u"\\", u"f");
+    ASSERT_EQ(found.size(), 1u);
+    EXPECT_EQ(client.retrieve({found[0].id}), std::vector<std::string>{"third"});
+    EXPECT_EQ(client.find(fs, u"\\many\\", u"*").size() % 1000, 0u);
 }
 
 // Backups run side by side: what fits is not to fail because something larger was tried meanwhile.
 TEST(StorageSafety, theLargestTransactionGivesWayOnAFullDisk) {
     TestProcess process;
-    const std::string folder = process.machine.linuxPath("storage");
-    std::filesystem::create_directory(folder);
-    if (mount("tmpfs", folder.c_str(), "tmpfs", 0, "size=8m") != 0) GTEST_SKIP() << "no right to mount";
-    {
-        TestStorageServer server;
-        StorageTestClient large, small;
-        ASSERT_EQ(large.open(server.commInfo()), Rc());
-        ASSERT_EQ(small.open(server.commInfo()), Rc());
-        const std::uint32_t fs = large.addFileSpace(u"fs");
-        const std::string megabyte(1'000'000, 'm');
-        ASSERT_EQ(large.begin(), Rc());
-        ASSERT_EQ(large.insert(fs, u"\\", u"large", ""), Rc());
-        for (int i = 0; i < 5; ++i) ASSERT_EQ(large.data(megabyte), Rc());
-        Received<verb::ConfirmResp> allIsWritten;
-        ASSERT_EQ(ask(large.line, verb::Confirm(), allIsWritten), Rc());
+    const SmallDisk disk(process, "size=8m");
+    if (!disk.isThere()) GTEST_SKIP() << "no right to mount";
+    TestStorageServer server;
+    StorageTestClient large, small;
+    ASSERT_EQ(large.open(server.commInfo()), Rc());
+    ASSERT_EQ(small.open(server.commInfo()), Rc());
+    const std::uint32_t fs = large.addFileSpace(u"fs");
+    const std::string megabyte(1'000'000, 'm');
+    ASSERT_EQ(large.begin(), Rc());
+    ASSERT_EQ(large.insert(fs, u"\\", u"large", ""), Rc());
+    for (int i = 0; i < 5; ++i) ASSERT_EQ(large.data(megabyte), Rc());
+    Received<verb::ConfirmResp> allIsWritten;
+    ASSERT_EQ(ask(large.line, verb::Confirm(), allIsWritten), Rc());
 
-        std::atomic<bool> ended{false};
-        std::thread beside([&] {
-            EXPECT_EQ(small.begin(), Rc());
-            EXPECT_EQ(small.insert(fs, u"\\", u"small", ""), Rc());
-            for (int i = 0; i < 4; ++i) EXPECT_EQ(small.data(megabyte), Rc());
-            EXPECT_EQ(small.end(), 0);
-            ended = true;
-        });
-        while (!ended && std::filesystem::space(folder).available > 0) std::this_thread::yield();
-        EXPECT_EQ(large.data(megabyte), Rc());
-        beside.join();
-        EXPECT_EQ(large.end(), 11);
-        EXPECT_EQ(small.find(fs, u"\\", u"*").size(), 1u);
-    }
-    EXPECT_EQ(umount(folder.c_str()), 0);
+    std::atomic<bool> ended{false};
+    std::thread beside([&] {
+        EXPECT_EQ(small.begin(), Rc());
+        EXPECT_EQ(small.insert(fs, u"\\", u"small", ""), Rc());
+        for (int i = 0; i < 4; ++i) EXPECT_EQ(small.data(megabyte), Rc());
+        EXPECT_EQ(small.end(), 0);
+        ended = true;
+    });
+    while (!ended && std::filesystem::space(disk.folder).available > 0) std::this_thread::yield();
+    EXPECT_EQ(large.data(megabyte), Rc());
+    beside.join();
+    EXPECT_EQ(large.end(), 11);
+    EXPECT_EQ(small.find(fs, u"\\", u"*").size(), 1u);
 }
 
 TEST(StorageSafety, oneOfTwoThatAreAlikeFitsOnAFullDisk) {
     TestProcess process;
-    const std::string folder = process.machine.linuxPath("storage");
-    std::filesystem::create_directory(folder);
-    if (mount("tmpfs", folder.c_str(), "tmpfs", 0, "size=8m") != 0) GTEST_SKIP() << "no right to mount";
-    {
-        TestStorageServer server;
-        StorageTestClient clients[2];
-        const std::string megabyte(1'000'000, 'm');
-        for (StorageTestClient& client : clients) {
-            ASSERT_EQ(client.open(server.commInfo()), Rc());
-            const std::uint32_t fs = client.addFileSpace(formatText(u"fs%d", &client - clients));
-            ASSERT_EQ(client.begin(), Rc());
-            ASSERT_EQ(client.insert(fs, u"\\", u"f", ""), Rc());
-            for (int i = 0; i < 4; ++i) ASSERT_EQ(client.data(megabyte), Rc());
-            Received<verb::ConfirmResp> allIsWritten;
-            ASSERT_EQ(ask(client.line, verb::Confirm(), allIsWritten), Rc());
-        }
-        int reasons[2] = {};
-        const auto finish = [&](int which) {
-            EXPECT_EQ(clients[which].data(megabyte), Rc());
-            reasons[which] = clients[which].end();
-        };
-        std::thread beside(finish, 1);
-        finish(0);
-        beside.join();
-        EXPECT_EQ(std::min(reasons[0], reasons[1]), 0);
-        EXPECT_EQ(std::max(reasons[0], reasons[1]), 11);
+    const SmallDisk disk(process, "size=8m");
+    if (!disk.isThere()) GTEST_SKIP() << "no right to mount";
+    TestStorageServer server;
+    StorageTestClient clients[2];
+    const std::string megabyte(1'000'000, 'm');
+    for (StorageTestClient& client : clients) {
+        ASSERT_EQ(client.open(server.commInfo()), Rc());
+        const std::uint32_t fs = client.addFileSpace(formatText(u"fs%d", &client - clients));
+        ASSERT_EQ(client.begin(), Rc());
+        ASSERT_EQ(client.insert(fs, u"\\", u"f", ""), Rc());
+        for (int i = 0; i < 4; ++i) ASSERT_EQ(client.data(megabyte), Rc());
+        Received<verb::ConfirmResp> allIsWritten;
+        ASSERT_EQ(ask(client.line, verb::Confirm(), allIsWritten), Rc());
     }
-    EXPECT_EQ(umount(folder.c_str()), 0);
+    int reasons[2] = {};
+    const auto finish = [&](int which) {
+        EXPECT_EQ(clients[which].data(megabyte), Rc());
+        reasons[which] = clients[which].end();
+    };
+    std::thread beside(finish, 1);
+    finish(0);
+    beside.join();
+    EXPECT_EQ(std::min(reasons[0], reasons[1]), 0);
+    EXPECT_EQ(std::max(reasons[0], reasons[1]), 11);
 }
 
 // Compaction would need room first.
 TEST(StorageSafety, aFullDiskGetsTheRoomOfRemovedVersionsBack) {
     TestProcess process;
-    const std::string folder = process.machine.linuxPath("storage");
-    std::filesystem::create_directory(folder);
-    if (mount("tmpfs", folder.c_str(), "tmpfs", 0, "size=20m") != 0) GTEST_SKIP() << "no right to mount";
-    {
-        TestStorageServer server;
-        StorageTestClient client;
-        ASSERT_EQ(client.open(server.commInfo()), Rc());
-        const std::uint32_t fs = client.addFileSpace(u"fs");
-        const std::string megabyte(900'000, 'm');
-        for (int i = 0; i < 15; ++i) ASSERT_EQ(client.store(fs, u"\\", formatText(u"%02d", i), megabyte), 0);
-        const std::vector<FoundObject> found = client.find(fs, u"\\", u"*");
-        verb::ObjectDel del;
-        for (std::size_t i = 0; i < found.size(); i += 2) {
-            del.versId = found[i].id;
-            ASSERT_EQ(client.change(del), 0);
-        }
-        {
-            std::ofstream filler(folder + "/filler");
-            while (filler << std::string(4096, 'f') << std::flush) {
-            }
-        }
-        EXPECT_EQ(client.store(fs, u"\\", u"more", megabyte), 11);
-        EXPECT_EQ(server.server().cleanUp(std::chrono::minutes(10)), Rc());
-        for (int i = 0; i < 5; ++i) EXPECT_EQ(client.store(fs, u"\\", formatText(u"new %d", i), megabyte), 0);
-        for (std::size_t i = 1; i < found.size(); i += 2)
-            EXPECT_EQ(client.retrieve({found[i].id}), std::vector<std::string>{megabyte});
+    const SmallDisk disk(process, "size=20m");
+    if (!disk.isThere()) GTEST_SKIP() << "no right to mount";
+    TestStorageServer server;
+    StorageTestClient client;
+    ASSERT_EQ(client.open(server.commInfo()), Rc());
+    const std::uint32_t fs = client.addFileSpace(u"fs");
+    const std::string megabyte(900'000, 'm');
+    for (int i = 0; i < 15; ++i) ASSERT_EQ(client.store(fs, u"\\", formatText(u"%02d", i), megabyte), 0);
+    const std::vector<FoundObject> found = client.find(fs, u"\\", u"*");
+    verb::ObjectDel del;
+    for (std::size_t i = 0; i < found.size(); i += 2) {
+        del.versId = found[i].id;
+        ASSERT_EQ(client.change(del), 0);
     }
-    EXPECT_EQ(umount(folder.c_str()), 0);
+    {
+        std::ofstream filler(disk.folder + "/filler");
+        while (filler << std::string(4096, 'f') << std::flush) {
+        }
+    }
+    EXPECT_EQ(client.store(fs, u"\\", u"more", megabyte), 11);
+    EXPECT_EQ(server.server().cleanUp(std::chrono::minutes(10)), Rc());
+    for (int i = 0; i < 5; ++i) EXPECT_EQ(client.store(fs, u"\\", formatText(u"new %d", i), megabyte), 0);
+    for (std::size_t i = 1; i < found.size(); i += 2)
+        EXPECT_EQ(client.retrieve({found[i].id}), std::vector<std::string>{megabyte});
 }
 
 // What counts has to move first: into the room that clients have left, or that of the catalogue's copy.
@@ -457,9 +464,8 @@ TEST(StorageSafety, aDiskFullOfBackupsGetsRoomBackWhereFilesHaveNoHoles) {
     for (const bool othersTakeTheRest : {false, true}) {
         SCOPED_TRACE(othersTakeTheRest);
         TestProcess process;
-        const std::string folder = process.machine.linuxPath("storage");
-        std::filesystem::create_directory(folder);
-        if (mount("tmpfs", folder.c_str(), "tmpfs", 0, "size=60m") != 0) GTEST_SKIP() << "no right to mount";
+        const SmallDisk disk(process, "size=60m");
+        if (!disk.isThere()) GTEST_SKIP() << "no right to mount";
         filesHaveHoles = false;
         {
             StorageSettings settings;
@@ -468,7 +474,8 @@ TEST(StorageSafety, aDiskFullOfBackupsGetsRoomBackWhereFilesHaveNoHoles) {
             StorageTestClient client;
             ASSERT_EQ(client.open(server.commInfo()), Rc());
             const std::uint32_t fs = client.addFileSpace(u"fs");
-            if (othersTakeTheRest) std::ofstream(folder + "/catalogue.copy") << std::string(2'000'000, 'c');
+            if (othersTakeTheRest)
+                std::ofstream(disk.folder + "/catalogue.copy") << std::string(2'000'000, 'c');
             const std::string some(500'000, 'm');
             int reason = 0;
             for (int i = 0; reason == 0; ++i) reason = client.store(fs, u"\\", formatText(u"%03d", i), some);
@@ -486,15 +493,14 @@ TEST(StorageSafety, aDiskFullOfBackupsGetsRoomBackWhereFilesHaveNoHoles) {
                     ASSERT_EQ(send(client.line, del), Rc());
             }
             ASSERT_EQ(client.end(), 0);
-            std::ofstream filler(folder + "/filler");
+            std::ofstream filler(disk.folder + "/filler");
             while (othersTakeTheRest && filler << std::string(4096, 'f') << std::flush) {
             }
             EXPECT_EQ(server.server().reclaim(), Rc());
-            EXPECT_GT(std::filesystem::space(folder).available, 45'000'000u);
+            EXPECT_GT(std::filesystem::space(disk.folder).available, 45'000'000u);
             EXPECT_EQ(client.retrieve(kept), std::vector<std::string>(kept.size(), some));
         }
         filesHaveHoles = true;
-        EXPECT_EQ(umount(folder.c_str()), 0);
     }
 }
 
