@@ -9,13 +9,13 @@
 #include <random>
 #include <vector>
 
-#include "base/dates.h"
-#include "base/format.h"
 #include "base/linked_list.h"
 #include "base/memory.h"
 #include "base/memory_pool.h"
-#include "base/strings.h"
-#include "platform/unicode.h"
+#include "base/text/dates.h"
+#include "base/text/format.h"
+#include "base/text/strings.h"
+#include "platform/text/unicode.h"
 
 namespace zar {
 namespace {

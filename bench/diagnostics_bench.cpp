@@ -4,8 +4,8 @@
 #include <atomic>
 #include <cstdio>
 
-#include "base/message_repository.h"
-#include "base/trace.h"
+#include "base/messages/message_repository.h"
+#include "base/trace/trace.h"
 
 namespace {
 

@@ -12,8 +12,8 @@
 #include "base/current.h"
 #include "filedata/fio.h"
 #include "filedata/fs_types.h"
-#include "platform/directory_reader.h"
-#include "platform/files.h"
+#include "platform/files/directory_reader.h"
+#include "platform/files/files.h"
 #include "platform/machine.h"
 
 namespace {

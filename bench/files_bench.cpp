@@ -10,8 +10,8 @@
 #include <fstream>
 
 #include "platform/current.h"
-#include "platform/directory_reader.h"
-#include "platform/files.h"
+#include "platform/files/directory_reader.h"
+#include "platform/files/files.h"
 #include "platform/machine.h"
 
 namespace {

@@ -3,10 +3,10 @@
 #include <benchmark/benchmark.h>
 #include <malloc.h>
 
-#include "base/thread_manager.h"
+#include "base/threads/thread_manager.h"
 #include "platform/test_machine.h"
-#include "session/acceptor.h"
-#include "session/in_process.h"
+#include "session/transport/acceptor.h"
+#include "session/transport/in_process.h"
 #include "verbs/backup_queries.h"
 #include "verbs/directory_tree.h"
 #include "verbs/network_attributes.h"

@@ -11,10 +11,10 @@
 #include <fstream>
 #include <random>
 
-#include "base/format.h"
+#include "base/text/format.h"
 #include "localdb/cache_object.h"
-#include "platform/path_map.h"
-#include "platform/text.h"
+#include "platform/names/path_map.h"
+#include "platform/text/text.h"
 
 namespace {
 

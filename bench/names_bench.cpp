@@ -5,7 +5,7 @@
 
 #include "platform/machine.h"
 #include "settings/current_options.h"
-#include "system/path_parsing.h"
+#include "system/paths/path_parsing.h"
 
 namespace zar {
 namespace {

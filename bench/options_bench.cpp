@@ -8,10 +8,10 @@
 #include <fstream>
 #include <random>
 
-#include "base/config_lines.h"
-#include "options/option_lines.h"
-#include "options/option_processing.h"
-#include "options/policy_binding.h"
+#include "base/files/config_lines.h"
+#include "options/files/option_lines.h"
+#include "options/policy/policy_binding.h"
+#include "options/table/option_processing.h"
 #include "platform/test_machine.h"
 
 namespace zar {

@@ -8,12 +8,12 @@
 #include <thread>
 #include <vector>
 
-#include "base/thread_manager.h"
-#include "platform/sockets.h"
+#include "base/threads/thread_manager.h"
+#include "platform/network/sockets.h"
 #include "platform/test_machine.h"
-#include "session/acceptor.h"
-#include "session/in_process.h"
-#include "session/tls.h"
+#include "session/transport/acceptor.h"
+#include "session/transport/in_process.h"
+#include "session/transport/tls.h"
 #include "wire/server_verbs.h"
 
 namespace {

@@ -12,7 +12,7 @@
 #include <vector>
 
 #include "session/test_server.h"
-#include "storage/catalogue.h"
+#include "storage/catalogue/catalogue.h"
 #include "storage/test_client.h"
 #include "storage/test_server.h"
 

@@ -7,10 +7,10 @@
 #include <thread>
 #include <vector>
 
-#include "base/fifo_queue.h"
-#include "base/mutex.h"
-#include "base/thread_manager.h"
-#include "base/worker_pool.h"
+#include "base/threads/fifo_queue.h"
+#include "base/threads/mutex.h"
+#include "base/threads/thread_manager.h"
+#include "base/threads/worker_pool.h"
 
 namespace {
 

@@ -6,8 +6,8 @@
 #include <fstream>
 
 #include "platform/machine.h"
-#include "system/backup_copy.h"
-#include "system/directory_listing.h"
+#include "system/paths/backup_copy.h"
+#include "system/paths/directory_listing.h"
 
 namespace zar {
 namespace {

@@ -6,7 +6,7 @@
 
 #include <filesystem>
 
-#include "base/format.h"
+#include "base/text/format.h"
 #include "engine/test_engine.h"
 #include "object/file_names.h"
 #include "platform/test_machine.h"

@@ -10,8 +10,8 @@
 
 #include "filedata/directory_lists.h"
 #include "filedata/fs_types.h"
-#include "options/option_defaults.h"
-#include "options/option_lines.h"
+#include "options/files/option_lines.h"
+#include "options/table/option_defaults.h"
 #include "platform/machine.h"
 
 namespace zar {

@@ -14,7 +14,7 @@
 #include "restore/restore_controller.h"
 #include "session/session_check.h"
 #include "storage/test_server.h"
-#include "system/operands.h"
+#include "system/paths/operands.h"
 #include "verbs/file_space_verbs.h"
 #include "vss/component_groups.h"
 

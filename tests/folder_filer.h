@@ -12,8 +12,8 @@
 #include <vector>
 
 #include "image/nas/nas_images.h"
-#include "platform/libraries.h"
-#include "system/plugin_description.h"
+#include "platform/processes/libraries.h"
+#include "system/plugins/plugin_description.h"
 
 namespace zar {
 

@@ -10,7 +10,7 @@
 #include "runs.h"
 #include "session/session_check.h"
 #include "storage/test_server.h"
-#include "system/operands.h"
+#include "system/paths/operands.h"
 
 namespace zar {
 namespace {

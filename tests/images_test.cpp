@@ -10,13 +10,13 @@
 #include "filespace/known_names.h"
 #include "image/image_backup.h"
 #include "image/image_callback.h"
-#include "platform/libraries.h"
+#include "platform/processes/libraries.h"
 #include "runs.h"
 #include "session/session_check.h"
 #include "storage/test_server.h"
-#include "system/operands.h"
-#include "system/plugin_description.h"
-#include "system/sys_info.h"
+#include "system/machine/sys_info.h"
+#include "system/paths/operands.h"
+#include "system/plugins/plugin_description.h"
 
 namespace zar {
 namespace {

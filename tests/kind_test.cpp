@@ -15,12 +15,12 @@
 #include "engine/member.h"
 #include "engine/test_engine.h"
 #include "filespace/known_names.h"
-#include "options/policy_binding.h"
+#include "options/policy/policy_binding.h"
 #include "restore/restore_controller.h"
 #include "restore/restore_kind.h"
 #include "session/session_check.h"
 #include "storage/test_server.h"
-#include "system/operands.h"
+#include "system/paths/operands.h"
 
 namespace zar {
 namespace {

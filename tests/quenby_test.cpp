@@ -10,8 +10,8 @@
 #include "engine/test_engine.h"
 #include "image/quenby/quenby_backup.h"
 #include "image/quenby/quenby_scripts.h"
-#include "platform/registry.h"
-#include "session/password_utilities.h"
+#include "platform/registry/registry.h"
+#include "session/sign_on/password_utilities.h"
 #include "settings/current_options.h"
 
 namespace zar {

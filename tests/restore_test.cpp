@@ -16,8 +16,8 @@
 #include <vector>
 
 #include "backup/backup_controller.h"
-#include "base/dates.h"
-#include "base/trace_flags.h"
+#include "base/text/dates.h"
+#include "base/trace/trace_flags.h"
 #include "engine/test_engine.h"
 #include "filespace/known_names.h"
 #include "platform/test_speed.h"
@@ -26,11 +26,11 @@
 #include "restore/restore_controller.h"
 #include "restore/restore_kind.h"
 #include "restore/streamed_restore.h"
-#include "session/in_process.h"
 #include "session/prompts.h"
 #include "session/session_check.h"
+#include "session/transport/in_process.h"
 #include "storage/test_server.h"
-#include "system/operands.h"
+#include "system/paths/operands.h"
 #include "wire/restore_verbs.h"
 
 namespace zar {

@@ -9,7 +9,7 @@
 #include "platform/test_speed.h"
 #include "session/session_check.h"
 #include "storage/test_server.h"
-#include "system/operands.h"
+#include "system/paths/operands.h"
 
 namespace zar {
 namespace {

@@ -6,21 +6,21 @@
 #include <vector>
 
 #include "backup/backup_kind.h"
-#include "backup/file_kinds.h"
-#include "backup/migrated_files.h"
+#include "backup/walk/file_kinds.h"
+#include "backup/walk/migrated_files.h"
 #include "engine/test_engine.h"
-#include "filedata/attribute_reading.h"
+#include "filedata/attributes/attribute_reading.h"
 #include "filespace/known_names.h"
 #include "filespace/server_corr_table.h"
-#include "options/policy_binding.h"
-#include "platform/files.h"
-#include "platform/path_map.h"
+#include "options/policy/policy_binding.h"
+#include "platform/files/files.h"
+#include "platform/names/path_map.h"
 #include "runs.h"
 #include "session/session_check.h"
 #include "storage/test_server.h"
-#include "system/operands.h"
-#include "system/plugin_description.h"
-#include "system/plugins.h"
+#include "system/paths/operands.h"
+#include "system/plugins/plugin_description.h"
+#include "system/plugins/plugins.h"
 
 namespace zar {
 namespace {

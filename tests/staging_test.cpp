@@ -4,7 +4,7 @@
 #include <gtest/gtest.h>
 
 #include "base/current.h"
-#include "base/files.h"
+#include "base/files/files.h"
 #include "engine/test_engine.h"
 #include "filedata/directory_creation.h"
 

@@ -12,7 +12,7 @@
 #include "storage/test_server.h"
 #include "sysstate/state_backup.h"
 #include "sysstate/state_restore.h"
-#include "system/cluster.h"
+#include "system/machine/cluster.h"
 #include "wire/data_verbs.h"
 
 namespace zar {

@@ -6,14 +6,14 @@
 #include <filesystem>
 
 #include "backup/groups/group_leaders.h"
-#include "base/files.h"
+#include "base/files/files.h"
 #include "engine/test_engine.h"
 #include "filespace/server_corr_table.h"
 #include "object/file_names.h"
-#include "session/comm_object.h"
 #include "session/session_check.h"
+#include "session/transport/comm_object.h"
 #include "storage/test_server.h"
-#include "system/sys_info.h"
+#include "system/machine/sys_info.h"
 #include "verbs/backup_answers.h"
 #include "verbs/backup_queries.h"
 #include "verbs/file_space_verbs.h"

@@ -9,7 +9,7 @@
 #include "admin/response.h"
 #include "admin/sign_on.h"
 #include "base/product.h"
-#include "base/trace.h"
+#include "base/trace/trace.h"
 
 namespace zar {
 namespace {

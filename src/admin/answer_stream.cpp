@@ -6,7 +6,7 @@
 #include "admin/output.h"
 #include "admin/sign_on.h"
 #include "base/ebcdic.h"
-#include "session/admin_commands.h"
+#include "session/conversation/admin_commands.h"
 
 namespace zar {
 

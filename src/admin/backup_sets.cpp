@@ -7,8 +7,8 @@
 #include "admin/output.h"
 #include "admin/words.h"
 #include "object/file_names.h"
-#include "platform/path_map.h"
-#include "platform/text.h"
+#include "platform/names/path_map.h"
+#include "platform/text/text.h"
 #include "vserver/sets/set_file.h"
 
 namespace zar {

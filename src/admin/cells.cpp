@@ -3,9 +3,9 @@
 #include <algorithm>
 
 #include "admin/text_lines.h"
-#include "base/dates.h"
-#include "base/display_numbers.h"
-#include "platform/text.h"
+#include "base/text/dates.h"
+#include "base/text/display_numbers.h"
+#include "platform/text/text.h"
 
 namespace zar {
 namespace {

@@ -3,7 +3,7 @@
 #include "admin/console.h"
 #include "admin/output.h"
 #include "admin/words.h"
-#include "platform/text.h"
+#include "platform/text/text.h"
 
 namespace zar {
 namespace {

@@ -7,11 +7,11 @@
 #include <cstdlib>
 
 #include "admin/words.h"
-#include "base/message_repository.h"
-#include "base/messages.h"
-#include "base/strings.h"
-#include "base/trace_flags.h"
-#include "platform/text.h"
+#include "base/messages/message_repository.h"
+#include "base/messages/messages.h"
+#include "base/text/strings.h"
+#include "base/trace/trace_flags.h"
+#include "platform/text/text.h"
 
 namespace zar {
 namespace {

@@ -7,10 +7,10 @@
 #include <string>
 #include <string_view>
 
-#include "base/message_number.h"
+#include "base/messages/message_number.h"
 #include "base/rc.h"
 #include "base/secret.h"
-#include "platform/console.h"
+#include "platform/processes/console.h"
 
 namespace zar {
 

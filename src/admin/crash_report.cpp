@@ -5,13 +5,13 @@
 #include <iterator>
 #include <string>
 
-#include "base/private_files.h"
+#include "base/files/private_files.h"
 #include "base/product.h"
-#include "platform/crashes.h"
 #include "platform/errors.h"
-#include "platform/path_map.h"
-#include "platform/product_keys.h"
-#include "platform/registry.h"
+#include "platform/names/path_map.h"
+#include "platform/processes/crashes.h"
+#include "platform/registry/product_keys.h"
+#include "platform/registry/registry.h"
 
 namespace zar {
 namespace {

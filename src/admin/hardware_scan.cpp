@@ -4,19 +4,19 @@
 #include <chrono>
 #include <optional>
 
-#include "base/dates.h"
-#include "base/file_times.h"
-#include "base/files.h"
-#include "base/log_file.h"
-#include "base/messages.h"
-#include "base/threads.h"
-#include "base/trace.h"
-#include "platform/files.h"
-#include "platform/path_map.h"
-#include "platform/text.h"
+#include "base/files/file_times.h"
+#include "base/files/files.h"
+#include "base/files/log_file.h"
+#include "base/messages/messages.h"
+#include "base/text/dates.h"
+#include "base/threads/threads.h"
+#include "base/trace/trace.h"
+#include "platform/files/files.h"
+#include "platform/names/path_map.h"
+#include "platform/text/text.h"
 #include "settings/current_options.h"
-#include "system/commands.h"
-#include "system/installation.h"
+#include "system/machine/commands.h"
+#include "system/machine/installation.h"
 
 namespace zar {
 namespace {

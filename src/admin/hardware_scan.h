@@ -8,7 +8,7 @@
 #include <string>
 #include <string_view>
 
-#include "session/sign_on_exchange.h"
+#include "session/sign_on/sign_on_exchange.h"
 
 namespace zar {
 

@@ -5,13 +5,13 @@
 
 #include "admin/output.h"
 #include "admin/words.h"
-#include "base/trace.h"
-#include "options/chosen_store.h"
-#include "options/option_lines.h"
-#include "options/option_names.h"
-#include "options/option_row.h"
-#include "platform/path_map.h"
-#include "platform/text.h"
+#include "base/trace/trace.h"
+#include "options/files/chosen_store.h"
+#include "options/files/option_lines.h"
+#include "options/table/option_names.h"
+#include "options/table/option_row.h"
+#include "platform/names/path_map.h"
+#include "platform/text/text.h"
 
 namespace zar {
 namespace {

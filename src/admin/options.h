@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "admin/state.h"
-#include "options/option_engine.h"
+#include "options/table/option_engine.h"
 
 namespace zar {
 

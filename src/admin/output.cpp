@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "base/trace_console.h"
-#include "platform/console.h"
+#include "base/trace/trace_console.h"
+#include "platform/processes/console.h"
 #include "status/return_code_messages.h"
 
 namespace zar {

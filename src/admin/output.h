@@ -4,7 +4,7 @@
 #include <string_view>
 
 #include "admin/state.h"
-#include "base/messages.h"
+#include "base/messages/messages.h"
 
 namespace zar {
 

@@ -4,12 +4,12 @@
 #include <utility>
 
 #include "admin/console.h"
-#include "base/dates.h"
-#include "base/messages.h"
-#include "platform/text.h"
+#include "base/messages/messages.h"
+#include "base/text/dates.h"
+#include "platform/text/text.h"
 #include "session/session.h"
 #include "settings/current_options.h"
-#include "system/users.h"
+#include "system/machine/users.h"
 
 namespace zar {
 namespace {

@@ -11,7 +11,7 @@
 
 #include "admin/crash_report.h"
 #include "admin/hardware_scan.h"
-#include "platform/crashes.h"
+#include "platform/processes/crashes.h"
 #include "session/test_server.h"
 #include "settings/current_options.h"
 

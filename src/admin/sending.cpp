@@ -8,8 +8,8 @@
 #include "admin/sign_on.h"
 #include "admin/tables.h"
 #include "admin/words.h"
-#include "session/admin_commands.h"
-#include "session/server_questions.h"
+#include "session/conversation/admin_commands.h"
+#include "session/conversation/server_questions.h"
 
 namespace zar {
 namespace {

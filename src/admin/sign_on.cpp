@@ -4,9 +4,9 @@
 #include <cstdlib>
 
 #include "admin/output.h"
-#include "base/trace.h"
+#include "base/trace/trace.h"
 #include "session/session_check.h"
-#include "session/sign_on.h"
+#include "session/sign_on/sign_on.h"
 
 namespace zar {
 namespace {

@@ -11,7 +11,7 @@
 #include "admin/tables.h"
 #include "admin/text_lines.h"
 #include "admin/words.h"
-#include "base/national_formats.h"
+#include "base/text/national_formats.h"
 #include "session/test_server.h"
 #include "settings/current_options.h"
 

@@ -1,6 +1,6 @@
 #include "archive/archive_backup.h"
 
-#include "backup/operand_walk.h"
+#include "backup/walk/operand_walk.h"
 #include "verbs/archive_inserts.h"
 #include "verbs/archive_updates.h"
 

@@ -5,9 +5,9 @@
 #include <utility>
 #include <vector>
 
-#include "base/trace.h"
-#include "session/comm_object.h"
-#include "session/transaction.h"
+#include "base/trace/trace.h"
+#include "session/conversation/transaction.h"
+#include "session/transport/comm_object.h"
 
 namespace zar {
 namespace {

@@ -5,7 +5,7 @@
 
 #include "archive/listed_changes.h"
 #include "backup/backup_kind.h"
-#include "session/object_requests.h"
+#include "session/conversation/object_requests.h"
 #include "verbs/archive_queries.h"
 #include "verbs/archive_updates.h"
 #include "verbs/backup_updates.h"

@@ -5,9 +5,9 @@
 #include "backup/backup_kind.h"
 #include "backup/performance_monitor.h"
 #include "backup/request_completion.h"
-#include "backup/transaction_consumer.h"
-#include "backup/transaction_producer.h"
-#include "base/trace.h"
+#include "backup/transactions/transaction_consumer.h"
+#include "backup/transactions/transaction_producer.h"
+#include "base/trace/trace.h"
 #include "session/session_check.h"
 
 namespace zar {

@@ -23,13 +23,13 @@
 #include <optional>
 
 #include "backup/backup_spec.h"
-#include "backup/consumer_dedup.h"
 #include "backup/request_dispatcher.h"
 #include "backup/resource_utilization.h"
-#include "backup/subfile_stage.h"
-#include "backup/transaction_queues.h"
-#include "base/fifo_queue.h"
-#include "base/thread_manager.h"
+#include "backup/sending/consumer_dedup.h"
+#include "backup/sending/subfile_stage.h"
+#include "backup/transactions/transaction_queues.h"
+#include "base/threads/fifo_queue.h"
+#include "base/threads/thread_manager.h"
 #include "session/session.h"
 #include "session/session_functions.h"
 #include "status/task_status.h"

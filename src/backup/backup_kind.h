@@ -14,11 +14,11 @@
 #include <memory>
 #include <vector>
 
-#include "backup/consumer_context.h"
-#include "backup/object_source.h"
-#include "backup/producer_context.h"
-#include "backup/send_object.h"
-#include "backup/transaction_spec.h"
+#include "backup/sending/object_source.h"
+#include "backup/sending/send_object.h"
+#include "backup/transactions/consumer_context.h"
+#include "backup/transactions/producer_context.h"
+#include "backup/transactions/transaction_spec.h"
 
 namespace zar {
 

@@ -12,9 +12,9 @@
 #include <memory>
 #include <string>
 
-#include "base/ds_date.h"
 #include "base/extras.h"
 #include "base/rc.h"
+#include "base/text/ds_date.h"
 #include "object/attributes.h"
 #include "object/file_spec.h"
 

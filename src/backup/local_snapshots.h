@@ -7,8 +7,8 @@
 #include <string_view>
 #include <vector>
 
-#include "base/ds_date.h"
 #include "base/rc.h"
+#include "base/text/ds_date.h"
 #include "disks/snapshot_volumes.h"
 #include "object/file_spec.h"
 #include "session/session.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "backup/backup_kind.h"
-#include "base/trace.h"
+#include "base/trace/trace.h"
 
 namespace zar {
 namespace {

@@ -6,14 +6,14 @@
 
 #include "backup/backup_controller.h"
 #include "backup/backup_kind.h"
-#include "backup/object_news.h"
-#include "base/trace.h"
+#include "backup/walk/object_news.h"
+#include "base/trace/trace.h"
 #include "filespace/attribute_updates.h"
 #include "filespace/client_corr_table.h"
 #include "filespace/server_corr_table.h"
 #include "object/file_names.h"
+#include "session/conversation/transaction.h"
 #include "session/session_functions.h"
-#include "session/transaction.h"
 #include "verbs/backup_updates.h"
 #include "verbs/file_space_verbs.h"
 

@@ -2,8 +2,8 @@
 // the file space was backed up, the status how the request went.
 #pragma once
 
-#include "backup/consumer_context.h"
-#include "backup/transaction_spec.h"
+#include "backup/transactions/consumer_context.h"
+#include "backup/transactions/transaction_spec.h"
 
 namespace zar {
 

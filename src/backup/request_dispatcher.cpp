@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "base/trace.h"
+#include "base/trace/trace.h"
 
 namespace zar {
 

@@ -4,13 +4,13 @@
 
 #include "backup/backup_controller.h"
 #include "backup/backup_kind.h"
-#include "backup/listed_objects.h"
-#include "backup/object_news.h"
 #include "backup/request_preparation.h"
-#include "base/trace.h"
+#include "backup/walk/listed_objects.h"
+#include "backup/walk/object_news.h"
+#include "base/trace/trace.h"
 #include "filespace/attribute_updates.h"
 #include "object/file_names.h"
-#include "options/policy_object.h"
+#include "options/policy/policy_object.h"
 #include "session/session_check.h"
 
 namespace zar {

@@ -3,7 +3,7 @@
 
 #include <memory>
 
-#include "backup/producer_context.h"
+#include "backup/transactions/producer_context.h"
 
 namespace zar {
 

@@ -2,7 +2,7 @@
 // backed up last, and the options that hold for it.
 #pragma once
 
-#include "backup/producer_context.h"
+#include "backup/transactions/producer_context.h"
 #include "filedata/directory_scan.h"
 
 namespace zar {

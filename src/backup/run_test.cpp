@@ -11,7 +11,7 @@
 
 #include "backup/backup_controller.h"
 #include "backup/backup_kind.h"
-#include "base/trace_flags.h"
+#include "base/trace/trace_flags.h"
 #include "filedata/test_trees.h"
 #include "platform/test_speed.h"
 #include "session/session_check.h"

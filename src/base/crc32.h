@@ -5,7 +5,7 @@
 
 #include <cstdint>
 
-#include "base/bytes.h"
+#include "base/text/bytes.h"
 
 namespace zar {
 

@@ -1,6 +1,6 @@
 #include "base/environment.h"
 
-#include "base/trace.h"
+#include "base/trace/trace.h"
 #include "platform/system_info.h"
 
 namespace zar {

@@ -5,8 +5,8 @@
 #include <array>
 #include <string>
 
-#include "base/files.h"
-#include "platform/files.h"
+#include "base/files/files.h"
+#include "platform/files/files.h"
 
 namespace zar {
 namespace {

@@ -1,10 +1,10 @@
 #include "base/machine_guid.h"
 
-#include "base/bytes.h"
-#include "base/named_mutex.h"
-#include "base/uuid.h"
+#include "base/text/bytes.h"
+#include "base/text/uuid.h"
+#include "base/threads/named_mutex.h"
 #include "platform/errors.h"
-#include "platform/registry.h"
+#include "platform/registry/registry.h"
 
 namespace zar {
 namespace {

@@ -7,7 +7,7 @@
 #include <new>
 #include <utility>
 
-#include "base/trace_diagnostics.h"
+#include "base/trace/trace_diagnostics.h"
 
 namespace zar {
 namespace {

@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "base/current.h"
-#include "base/trace_diagnostics.h"
+#include "base/trace/trace_diagnostics.h"
 
 namespace zar {
 

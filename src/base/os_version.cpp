@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <iterator>
 
-#include "base/format.h"
-#include "platform/process.h"
+#include "base/text/format.h"
+#include "platform/processes/process.h"
 #include "platform/system_info.h"
 
 namespace zar {

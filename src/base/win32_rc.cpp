@@ -4,11 +4,11 @@
 #include <iterator>
 #include <source_location>
 
-#include "base/format.h"
-#include "base/messages.h"
-#include "base/trace.h"
-#include "platform/error_texts.h"
-#include "platform/unicode.h"
+#include "base/messages/messages.h"
+#include "base/text/format.h"
+#include "base/trace/trace.h"
+#include "platform/text/error_texts.h"
+#include "platform/text/unicode.h"
 
 namespace zar {
 

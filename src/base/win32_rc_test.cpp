@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "base/os_version.h"
-#include "base/trace_flags.h"
+#include "base/trace/trace_flags.h"
 
 namespace zar {
 namespace {

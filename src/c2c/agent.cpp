@@ -3,7 +3,7 @@
 #include <utility>
 
 #include "base/os_version.h"
-#include "base/trace.h"
+#include "base/trace/trace.h"
 #include "c2c/applications.h"
 #include "c2c/component_text.h"
 #include "c2c/file_transfer.h"
@@ -11,7 +11,7 @@
 #include "c2c/request_end.h"
 #include "options/node_name.h"
 #include "platform/snapshots/lent_snapshot.h"
-#include "platform/text.h"
+#include "platform/text/text.h"
 #include "settings/current_options.h"
 #include "wire/client_application_verbs.h"
 #include "wire/client_backup_verbs.h"

@@ -3,12 +3,12 @@
 #include <charconv>
 #include <vector>
 
-#include "base/threads.h"
-#include "base/trace.h"
+#include "base/threads/threads.h"
+#include "base/trace/trace.h"
 #include "object/product_levels.h"
-#include "platform/text.h"
-#include "session/authentication_exchange.h"
-#include "session/password_cipher.h"
+#include "platform/text/text.h"
+#include "session/sign_on/authentication_exchange.h"
+#include "session/sign_on/password_cipher.h"
 #include "settings/current_options.h"
 #include "wire/client_contact_verbs.h"
 

@@ -15,7 +15,7 @@
 
 #include "base/rc.h"
 #include "base/secret.h"
-#include "session/comm_object.h"
+#include "session/transport/comm_object.h"
 
 namespace zar {
 

@@ -1,9 +1,9 @@
 #include "c2c/applications.h"
 
 #include "c2c/request_end.h"
-#include "platform/text.h"
+#include "platform/text/text.h"
 #include "reduction/cipher.h"
-#include "session/password_cipher.h"
+#include "session/sign_on/password_cipher.h"
 
 namespace zar {
 namespace {

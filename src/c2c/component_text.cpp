@@ -2,9 +2,9 @@
 
 #include <charconv>
 
-#include "base/dates.h"
+#include "base/text/dates.h"
 #include "platform/snapshots/texts.h"
-#include "platform/text.h"
+#include "platform/text/text.h"
 
 namespace zar {
 namespace {

@@ -2,12 +2,12 @@
 
 #include <algorithm>
 
-#include "base/file_replacement.h"
+#include "base/files/file_replacement.h"
 #include "c2c/request_end.h"
-#include "platform/files.h"
-#include "platform/links.h"
-#include "platform/path_map.h"
-#include "platform/text.h"
+#include "platform/files/files.h"
+#include "platform/files/links.h"
+#include "platform/names/path_map.h"
+#include "platform/text/text.h"
 #include "wire/data_verbs.h"
 
 namespace zar {

@@ -7,7 +7,7 @@
 #include <string_view>
 
 #include "base/rc.h"
-#include "session/comm_object.h"
+#include "session/transport/comm_object.h"
 #include "wire/client_action_verbs.h"
 
 namespace zar {

@@ -3,13 +3,13 @@
 #include <charconv>
 #include <ranges>
 
-#include "base/strings.h"
+#include "base/text/strings.h"
 #include "c2c/machine_list.h"
 #include "options/node_name.h"
-#include "platform/text.h"
-#include "session/password_utilities.h"
+#include "platform/text/text.h"
+#include "session/sign_on/password_utilities.h"
 #include "settings/current_options.h"
-#include "system/users.h"
+#include "system/machine/users.h"
 
 namespace zar {
 namespace {

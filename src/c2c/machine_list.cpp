@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <fstream>
 
-#include "base/file_replacement.h"
-#include "base/lock_file.h"
-#include "platform/home.h"
-#include "platform/path_map.h"
+#include "base/files/file_replacement.h"
+#include "base/files/lock_file.h"
+#include "platform/files/home.h"
+#include "platform/names/path_map.h"
 
 namespace zar {
 namespace {

@@ -2,11 +2,11 @@
 
 #include <optional>
 
-#include "base/log_file.h"
-#include "base/messages.h"
-#include "base/trace.h"
+#include "base/files/log_file.h"
+#include "base/messages/messages.h"
+#include "base/trace/trace.h"
 #include "c2c/file_transfer.h"
-#include "platform/text.h"
+#include "platform/text/text.h"
 #include "session/session_check.h"
 
 namespace zar {

@@ -5,7 +5,7 @@
 #include "c2c/file_transfer.h"
 #include "c2c/known_agents.h"
 #include "c2c/remote_backup.h"
-#include "platform/text.h"
+#include "platform/text/text.h"
 
 namespace zar {
 namespace {

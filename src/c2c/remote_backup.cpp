@@ -4,7 +4,7 @@
 
 #include "c2c/component_text.h"
 #include "c2c/request_end.h"
-#include "platform/text.h"
+#include "platform/text/text.h"
 #include "wire/client_backup_verbs.h"
 #include "wire/client_contact_verbs.h"
 #include "wire/codes.h"

@@ -1,16 +1,16 @@
 #include "c2c/remote_files.h"
 
-#include "base/file_times.h"
-#include "base/files.h"
+#include "base/files/file_times.h"
+#include "base/files/files.h"
 #include "base/win32_rc.h"
 #include "c2c/file_transfer.h"
 #include "c2c/request_end.h"
-#include "platform/directory_reader.h"
-#include "platform/files.h"
-#include "platform/text.h"
+#include "platform/files/directory_reader.h"
+#include "platform/files/files.h"
+#include "platform/text/text.h"
 #include "reduction/cipher.h"
-#include "session/password_cipher.h"
-#include "system/users.h"
+#include "session/sign_on/password_cipher.h"
+#include "system/machine/users.h"
 
 namespace zar {
 namespace {

@@ -8,10 +8,10 @@
 #include <string>
 #include <string_view>
 
-#include "base/ds_date.h"
 #include "base/rc.h"
 #include "base/secret.h"
-#include "session/comm_object.h"
+#include "base/text/ds_date.h"
+#include "session/transport/comm_object.h"
 #include "wire/vm_file_verbs.h"
 
 namespace zar {

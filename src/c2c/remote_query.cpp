@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "c2c/remote_backup.h"
-#include "platform/text.h"
+#include "platform/text/text.h"
 #include "wire/client_contact_verbs.h"
 #include "wire/client_query_verbs.h"
 #include "wire/codes.h"

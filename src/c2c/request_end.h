@@ -3,7 +3,7 @@
 #pragma once
 
 #include "base/rc.h"
-#include "session/comm_object.h"
+#include "session/transport/comm_object.h"
 #include "wire/client_contact_verbs.h"
 
 namespace zar {

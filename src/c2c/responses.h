@@ -11,7 +11,7 @@
 #include <span>
 
 #include "c2c/sessions.h"
-#include "session/verb_party.h"
+#include "session/conversation/verb_party.h"
 
 namespace zar {
 

@@ -4,9 +4,9 @@
 #include <deque>
 #include <utility>
 
-#include "base/mutex.h"
-#include "base/thread_manager.h"
-#include "base/trace.h"
+#include "base/threads/mutex.h"
+#include "base/threads/thread_manager.h"
+#include "base/trace/trace.h"
 #include "wire/client_contact_verbs.h"
 
 namespace zar {

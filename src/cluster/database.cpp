@@ -1,18 +1,18 @@
 #include "cluster/database.h"
 
-#include "base/format.h"
-#include "base/log_file.h"
-#include "base/messages.h"
-#include "base/private_files.h"
-#include "base/trace.h"
+#include "base/files/log_file.h"
+#include "base/files/private_files.h"
+#include "base/messages/messages.h"
+#include "base/text/format.h"
+#include "base/trace/trace.h"
 #include "cluster/functions.h"
 #include "cluster/identity.h"
-#include "platform/files.h"
+#include "platform/files/files.h"
 #include "platform/system_info.h"
-#include "system/file_subsystem.h"
-#include "system/system_object_kinds.h"
-#include "system/system_state_names.h"
-#include "system/temporary_shares.h"
+#include "system/machine/file_subsystem.h"
+#include "system/machine/system_object_kinds.h"
+#include "system/machine/temporary_shares.h"
+#include "system/paths/system_state_names.h"
 
 namespace zar {
 namespace {

@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
-#include "base/failed_step.h"
-#include "base/format.h"
-#include "base/trace.h"
-#include "platform/disks/disk_table.h"
+#include "base/text/format.h"
+#include "base/trace/failed_step.h"
+#include "base/trace/trace.h"
+#include "platform/volumes/disks/disk_table.h"
 
 namespace zar {
 

@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
-#include "base/format.h"
-#include "base/strings.h"
-#include "base/trace.h"
+#include "base/text/format.h"
+#include "base/text/strings.h"
+#include "base/trace/trace.h"
 #include "platform/cluster/value_list.h"
-#include "platform/volumes.h"
+#include "platform/volumes/volumes.h"
 #include "settings/current_options.h"
 
 namespace zar {

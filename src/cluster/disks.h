@@ -7,7 +7,7 @@
 
 #include "cluster/functions.h"
 #include "disks/disk_mapper.h"
-#include "system/cluster.h"
+#include "system/machine/cluster.h"
 
 namespace zar {
 

@@ -4,7 +4,7 @@
 #include "base/current.h"
 #include "cluster/functions.h"
 #include "cluster/identity.h"
-#include "system/cluster.h"
+#include "system/machine/cluster.h"
 
 namespace zar {
 

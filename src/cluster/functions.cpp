@@ -1,7 +1,7 @@
 #include "cluster/functions.h"
 
 #include "base/current.h"
-#include "base/trace.h"
+#include "base/trace/trace.h"
 
 namespace zar {
 namespace {

@@ -18,7 +18,7 @@
 #include "base/os_version.h"
 #include "platform/cluster/cluster_api.h"
 #include "platform/errors.h"
-#include "platform/libraries.h"
+#include "platform/processes/libraries.h"
 
 namespace zar {
 

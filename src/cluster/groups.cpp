@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
-#include "base/strings.h"
-#include "base/trace.h"
+#include "base/text/strings.h"
+#include "base/trace/trace.h"
 #include "cluster/disks.h"
 #include "cluster/properties.h"
-#include "platform/registry.h"
+#include "platform/registry/registry.h"
 #include "platform/system_info.h"
 
 namespace zar {

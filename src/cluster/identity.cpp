@@ -1,12 +1,12 @@
 #include "cluster/identity.h"
 
-#include "base/files.h"
-#include "base/strings.h"
+#include "base/files/files.h"
+#include "base/text/strings.h"
 #include "platform/errors.h"
-#include "platform/files.h"
-#include "platform/services.h"
+#include "platform/files/files.h"
+#include "platform/processes/services.h"
 #include "platform/system_info.h"
-#include "platform/text.h"
+#include "platform/text/text.h"
 
 namespace zar {
 namespace {

@@ -5,7 +5,7 @@
 #include <string>
 
 #include "platform/types.h"
-#include "system/cluster.h"
+#include "system/machine/cluster.h"
 
 namespace zar {
 

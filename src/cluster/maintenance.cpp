@@ -3,13 +3,13 @@
 #include <algorithm>
 #include <cstring>
 
-#include "base/failed_step.h"
-#include "base/format.h"
-#include "base/messages.h"
-#include "base/trace.h"
+#include "base/messages/messages.h"
+#include "base/text/format.h"
+#include "base/trace/failed_step.h"
+#include "base/trace/trace.h"
 #include "cluster/properties.h"
 #include "cluster/waiting.h"
-#include "system/cluster.h"
+#include "system/machine/cluster.h"
 
 namespace zar {
 namespace {

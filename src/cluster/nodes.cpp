@@ -1,13 +1,13 @@
 #include "cluster/nodes.h"
 
-#include "base/format.h"
-#include "base/log_file.h"
-#include "base/messages.h"
-#include "base/strings.h"
-#include "base/trace.h"
+#include "base/files/log_file.h"
+#include "base/messages/messages.h"
+#include "base/text/format.h"
+#include "base/text/strings.h"
+#include "base/trace/trace.h"
 #include "cluster/functions.h"
 #include "cluster/waiting.h"
-#include "platform/services.h"
+#include "platform/processes/services.h"
 
 namespace zar {
 namespace {

@@ -5,7 +5,7 @@
 #include <cstring>
 #include <fstream>
 
-#include "base/threads.h"
+#include "base/threads/threads.h"
 #include "cluster/database.h"
 #include "cluster/disk_rescan.h"
 #include "cluster/groups.h"
@@ -19,9 +19,9 @@
 #include "cluster/virtual_machines.h"
 #include "cluster/waiting.h"
 #include "platform/cluster/described_cluster.h"
-#include "platform/mount_table.h"
-#include "platform/test_disk.h"
-#include "system/sys_info.h"
+#include "platform/volumes/mount_table.h"
+#include "platform/volumes/test_disk.h"
+#include "system/machine/sys_info.h"
 
 namespace zar {
 namespace {

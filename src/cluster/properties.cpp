@@ -1,6 +1,6 @@
 #include "cluster/properties.h"
 
-#include "base/strings.h"
+#include "base/text/strings.h"
 
 namespace zar {
 

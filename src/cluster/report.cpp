@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "base/current.h"
-#include "base/format.h"
+#include "base/text/format.h"
 #include "cluster/disks.h"
 #include "cluster/groups.h"
 #include "cluster/identity.h"

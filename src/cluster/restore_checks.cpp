@@ -1,6 +1,6 @@
 #include "cluster/restore_checks.h"
 
-#include "base/trace.h"
+#include "base/trace/trace.h"
 #include "cluster/identity.h"
 #include "cluster/maintenance.h"
 #include "cluster/nodes.h"

@@ -3,13 +3,13 @@
 #include <algorithm>
 
 #include "base/rc.h"
-#include "base/strings.h"
-#include "base/trace.h"
+#include "base/text/strings.h"
+#include "base/trace/trace.h"
 #include "cluster/groups.h"
 #include "cluster/properties.h"
 #include "cluster/waiting.h"
-#include "platform/path_map.h"
-#include "platform/registry.h"
+#include "platform/names/path_map.h"
+#include "platform/registry/registry.h"
 #include "platform/system_info.h"
 
 namespace zar {

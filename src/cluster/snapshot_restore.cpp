@@ -3,16 +3,16 @@
 #include <algorithm>
 #include <source_location>
 
-#include "base/failed_step.h"
-#include "base/format.h"
-#include "base/messages.h"
-#include "base/trace.h"
+#include "base/messages/messages.h"
+#include "base/text/format.h"
+#include "base/trace/failed_step.h"
+#include "base/trace/trace.h"
 #include "cluster/disk_rescan.h"
 #include "cluster/unwatched_disks.h"
 #include "cluster/waiting.h"
-#include "platform/files.h"
-#include "system/cluster.h"
-#include "system/sys_info.h"
+#include "platform/files/files.h"
+#include "system/machine/cluster.h"
+#include "system/machine/sys_info.h"
 
 namespace zar {
 namespace {

@@ -13,10 +13,10 @@
 #include <string_view>
 #include <vector>
 
-#include "base/files.h"
+#include "base/files/files.h"
 #include "base/rc.h"
 #include "disks/disk_mapper.h"
-#include "system/file_space_list.h"
+#include "system/paths/file_space_list.h"
 
 namespace zar {
 

@@ -7,13 +7,13 @@
 #include <optional>
 #include <string>
 
-#include "base/trace_flags.h"
+#include "base/trace/trace_flags.h"
 #include "cluster/failover_cluster.h"
 #include "platform/system_info.h"
-#include "platform/text.h"
-#include "platform/volumes.h"
-#include "system/cluster.h"
-#include "system/test_network.h"
+#include "platform/text/text.h"
+#include "platform/volumes/volumes.h"
+#include "system/machine/cluster.h"
+#include "system/machine/test_network.h"
 
 namespace zar {
 

@@ -1,10 +1,10 @@
 #include "cluster/unwatched_disks.h"
 
-#include "base/failed_step.h"
-#include "base/format.h"
-#include "base/trace.h"
+#include "base/text/format.h"
+#include "base/trace/failed_step.h"
+#include "base/trace/trace.h"
 #include "cluster/disks.h"
-#include "system/cluster.h"
+#include "system/machine/cluster.h"
 
 namespace zar {
 

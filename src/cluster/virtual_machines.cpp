@@ -2,12 +2,12 @@
 
 #include <algorithm>
 
-#include "base/format.h"
-#include "base/strings.h"
-#include "base/trace.h"
+#include "base/text/format.h"
+#include "base/text/strings.h"
+#include "base/trace/trace.h"
 #include "cluster/properties.h"
 #include "cluster/waiting.h"
-#include "platform/volumes.h"
+#include "platform/volumes/volumes.h"
 
 namespace zar {
 namespace {

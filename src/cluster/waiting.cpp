@@ -1,7 +1,7 @@
 #include "cluster/waiting.h"
 
 #include "base/current.h"
-#include "base/threads.h"
+#include "base/threads/threads.h"
 
 namespace zar {
 

@@ -1,16 +1,16 @@
 // What the mapper changes around the restore of a snapshot: identities of disks, what clusters keep of
 // them, flags and mounts of volumes.
-#include "base/log_file.h"
-#include "base/messages.h"
-#include "base/threads.h"
-#include "base/trace.h"
+#include "base/files/log_file.h"
+#include "base/messages/messages.h"
+#include "base/threads/threads.h"
+#include "base/trace/trace.h"
 #include "disks/disk_mapper.h"
 #include "disks/virtual_disks.h"
-#include "platform/device_control.h"
 #include "platform/errors.h"
-#include "platform/files.h"
-#include "platform/text.h"
-#include "platform/volumes.h"
+#include "platform/files/files.h"
+#include "platform/text/text.h"
+#include "platform/volumes/device_control.h"
+#include "platform/volumes/volumes.h"
 
 namespace zar {
 namespace {

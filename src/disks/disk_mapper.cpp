@@ -3,14 +3,14 @@
 
 #include <algorithm>
 
-#include "base/log_file.h"
-#include "base/trace.h"
+#include "base/files/log_file.h"
+#include "base/trace/trace.h"
 #include "disks/scsi_identity.h"
 #include "disks/virtual_disks.h"
 #include "platform/errors.h"
-#include "platform/files.h"
-#include "platform/text.h"
-#include "platform/volumes.h"
+#include "platform/files/files.h"
+#include "platform/text/text.h"
+#include "platform/volumes/volumes.h"
 
 namespace zar {
 namespace {

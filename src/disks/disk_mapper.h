@@ -17,7 +17,7 @@
 #include <vector>
 
 #include "base/rc.h"
-#include "platform/disks/disk_table.h"
+#include "platform/volumes/disks/disk_table.h"
 
 namespace zar {
 

@@ -10,10 +10,10 @@
 #include "disks/virtual_disks.h"
 #include "disks/volume_map_file.h"
 #include "platform/errors.h"
-#include "platform/network.h"
-#include "platform/test_disk.h"
+#include "platform/network/network.h"
 #include "platform/test_machine.h"
-#include "platform/text.h"
+#include "platform/text/text.h"
+#include "platform/volumes/test_disk.h"
 
 namespace zar {
 namespace {

@@ -1,13 +1,13 @@
 // Network drives, and what stands behind them.
 #include <algorithm>
 
-#include "base/messages.h"
-#include "base/strings.h"
-#include "base/trace.h"
+#include "base/messages/messages.h"
+#include "base/text/strings.h"
+#include "base/trace/trace.h"
 #include "disks/disk_mapper.h"
 #include "platform/errors.h"
-#include "platform/network.h"
-#include "platform/text.h"
+#include "platform/network/network.h"
+#include "platform/text/text.h"
 
 namespace zar {
 namespace {

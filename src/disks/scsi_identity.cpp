@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <string_view>
 
-#include "base/format.h"
+#include "base/text/format.h"
 
 namespace zar {
 namespace {

@@ -4,7 +4,7 @@
 
 #include <string>
 
-#include "platform/disks/disk_table.h"
+#include "platform/volumes/disks/disk_table.h"
 
 namespace zar {
 

@@ -2,7 +2,7 @@
 
 #include <iterator>
 
-#include "base/trace.h"
+#include "base/trace/trace.h"
 
 namespace zar {
 namespace {

@@ -5,10 +5,10 @@
 #include <string>
 
 #include "base/current.h"
-#include "base/strings.h"
+#include "base/text/strings.h"
 #include "disks/disk_mapper.h"
-#include "platform/path_map.h"
-#include "platform/volumes.h"
+#include "platform/names/path_map.h"
+#include "platform/volumes/volumes.h"
 
 namespace zar {
 namespace {

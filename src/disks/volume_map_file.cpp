@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
-#include "base/files.h"
-#include "base/strings.h"
-#include "platform/files.h"
-#include "platform/text.h"
+#include "base/files/files.h"
+#include "base/text/strings.h"
+#include "platform/files/files.h"
+#include "platform/text/text.h"
 
 namespace zar {
 namespace {

@@ -4,9 +4,9 @@
 #include <cstdio>
 #include <cstdlib>
 
-#include "base/log_file.h"
-#include "base/thread_manager.h"
-#include "base/trace.h"
+#include "base/files/log_file.h"
+#include "base/threads/thread_manager.h"
+#include "base/trace/trace.h"
 #include "engine/member.h"
 
 namespace zar {

@@ -17,10 +17,10 @@
 #include <string_view>
 #include <vector>
 
-#include "base/message_repository.h"
+#include "base/messages/message_repository.h"
 #include "base/program_type.h"
 #include "base/rc.h"
-#include "options/option_engine.h"
+#include "options/table/option_engine.h"
 
 namespace zar {
 

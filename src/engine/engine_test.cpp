@@ -10,16 +10,16 @@
 #include <iterator>
 #include <thread>
 
-#include "base/log_file.h"
-#include "base/messages.h"
-#include "base/mutex.h"
-#include "base/thread_manager.h"
-#include "base/trace.h"
+#include "base/files/log_file.h"
+#include "base/messages/messages.h"
+#include "base/threads/mutex.h"
+#include "base/threads/thread_manager.h"
+#include "base/trace/trace.h"
 #include "engine/start_options.h"
 #include "engine/test_engine.h"
-#include "platform/libraries.h"
+#include "platform/processes/libraries.h"
 #include "settings/current_options.h"
-#include "system/sys_info.h"
+#include "system/machine/sys_info.h"
 
 namespace zar {
 namespace {

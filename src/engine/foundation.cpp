@@ -1,13 +1,13 @@
 #include "engine/foundation.h"
 
-#include "base/thread_manager.h"
-#include "base/trace_console.h"
+#include "base/threads/thread_manager.h"
+#include "base/trace/trace_console.h"
 #include "base/win32_rc.h"
 #include "engine/start_options.h"
-#include "platform/files.h"
-#include "platform/home.h"
-#include "platform/links.h"
-#include "platform/registry_hives.h"
+#include "platform/files/files.h"
+#include "platform/files/home.h"
+#include "platform/files/links.h"
+#include "platform/registry/registry_hives.h"
 
 namespace zar {
 namespace {

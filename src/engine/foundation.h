@@ -5,12 +5,12 @@
 #include <optional>
 
 #include "base/environment.h"
-#include "base/global_rc.h"
-#include "base/trace.h"
+#include "base/messages/global_rc.h"
+#include "base/trace/trace.h"
 #include "engine/member.h"
 #include "platform/machine.h"
-#include "system/file_subsystem.h"
-#include "system/sys_info.h"
+#include "system/machine/file_subsystem.h"
+#include "system/machine/sys_info.h"
 
 namespace zar {
 

@@ -1,8 +1,8 @@
 // Measures where the run's time goes when the test flag INSTRUMENT wants it.
 #pragma once
 
-#include "base/instrumentation.h"
-#include "base/trace_flags.h"
+#include "base/trace/instrumentation.h"
+#include "base/trace/trace_flags.h"
 #include "engine/member.h"
 
 namespace zar {

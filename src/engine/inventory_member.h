@@ -2,7 +2,7 @@
 #pragma once
 
 #include "admin/hardware_scan.h"
-#include "base/trace_flags.h"
+#include "base/trace/trace_flags.h"
 #include "engine/member.h"
 
 namespace zar {

@@ -1,14 +1,14 @@
 #include "engine/log_members.h"
 
-#include "base/messages.h"
+#include "base/messages/messages.h"
 #include "base/product.h"
-#include "base/trace.h"
+#include "base/trace/trace.h"
 #include "base/win32_rc.h"
-#include "options/option_messages.h"
-#include "options/option_processing.h"
+#include "options/table/option_messages.h"
+#include "options/table/option_processing.h"
 #include "platform/errors.h"
-#include "system/file_subsystem.h"
-#include "system/installation.h"
+#include "system/machine/file_subsystem.h"
+#include "system/machine/installation.h"
 
 namespace zar {
 namespace {

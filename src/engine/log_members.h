@@ -1,7 +1,7 @@
 // The logs, and what they are told when the engine starts.
 #pragma once
 
-#include "base/log_file.h"
+#include "base/files/log_file.h"
 #include "engine/member.h"
 #include "platform/machine.h"
 

@@ -2,19 +2,19 @@
 
 #include <algorithm>
 
-#include "base/file_replacement.h"
-#include "base/files.h"
-#include "base/trace.h"
+#include "base/files/file_replacement.h"
+#include "base/files/files.h"
+#include "base/trace/trace.h"
 #include "engine/start_options.h"
-#include "options/default_names.h"
-#include "options/option_defaults.h"
-#include "options/option_messages.h"
-#include "options/options_files.h"
-#include "platform/files.h"
+#include "options/files/default_names.h"
+#include "options/files/options_files.h"
+#include "options/table/option_defaults.h"
+#include "options/table/option_messages.h"
+#include "platform/files/files.h"
 #include "platform/machine.h"
-#include "system/directory_overrides.h"
-#include "system/file_subsystem.h"
-#include "system/sys_info.h"
+#include "system/machine/directory_overrides.h"
+#include "system/machine/file_subsystem.h"
+#include "system/machine/sys_info.h"
 
 namespace zar {
 namespace {

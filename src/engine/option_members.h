@@ -3,7 +3,7 @@
 #pragma once
 
 #include "engine/member.h"
-#include "options/option_processing.h"
+#include "options/table/option_processing.h"
 #include "settings/current_options.h"
 
 namespace zar {

@@ -3,7 +3,7 @@
 
 #include "base/environment.h"
 #include "engine/member.h"
-#include "session/password_file.h"
+#include "session/sign_on/password_file.h"
 
 namespace zar {
 

@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
-#include "base/messages.h"
-#include "base/strings.h"
-#include "options/option_lines.h"
-#include "platform/path_map.h"
-#include "platform/text.h"
+#include "base/messages/messages.h"
+#include "base/text/strings.h"
+#include "options/files/option_lines.h"
+#include "platform/names/path_map.h"
+#include "platform/text/text.h"
 
 namespace zar {
 namespace {

@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "options/option_engine.h"
+#include "options/table/option_engine.h"
 
 namespace zar {
 

@@ -17,7 +17,7 @@
 
 #include "engine/engine.h"
 #include "platform/test_machine.h"
-#include "platform/text.h"
+#include "platform/text/text.h"
 
 namespace zar {
 

@@ -3,18 +3,18 @@
 #include <charconv>
 #include <stop_token>
 
-#include "base/messages.h"
-#include "base/trace.h"
-#include "base/trace_output.h"
+#include "base/messages/messages.h"
+#include "base/trace/trace.h"
+#include "base/trace/trace_output.h"
 #include "engine/trace_verbs.h"
-#include "options/option_names.h"
-#include "options/option_text.h"
+#include "options/table/option_names.h"
+#include "options/table/option_text.h"
 #include "platform/errors.h"
-#include "platform/files.h"
-#include "platform/handles.h"
-#include "platform/pipes.h"
-#include "platform/process.h"
-#include "platform/text.h"
+#include "platform/files/files.h"
+#include "platform/network/pipes.h"
+#include "platform/processes/handles.h"
+#include "platform/processes/process.h"
+#include "platform/text/text.h"
 #include "settings/current_options.h"
 #include "status/return_code_messages.h"
 

@@ -2,7 +2,7 @@
 // waits for them on a named pipe; nothing in the engine ever waits for that thread's work.
 #pragma once
 
-#include "base/thread_manager.h"
+#include "base/threads/thread_manager.h"
 #include "engine/member.h"
 
 namespace zar {

@@ -6,7 +6,7 @@
 #include <filesystem>
 #include <thread>
 
-#include "base/trace.h"
+#include "base/trace/trace.h"
 #include "engine/test_engine.h"
 #include "engine/trace_request.h"
 

@@ -1,7 +1,7 @@
 #include "engine/trace_request.h"
 
 #include "platform/errors.h"
-#include "platform/pipes.h"
+#include "platform/network/pipes.h"
 
 namespace zar {
 namespace {

@@ -1,6 +1,6 @@
 #include "engine/trace_verbs.h"
 
-#include "base/format.h"
+#include "base/text/format.h"
 
 namespace zar {
 

@@ -8,8 +8,8 @@
 #include <string>
 #include <vector>
 
-#include "base/dates.h"
-#include "session/pipe_transport.h"
+#include "base/text/dates.h"
+#include "session/transport/pipe_transport.h"
 #include "wire/codes.h"
 #include "wire/verb_reader.h"
 #include "wire/verb_writer.h"

@@ -9,12 +9,12 @@
 #include <string_view>
 #include <vector>
 
-#include "base/files.h"
+#include "base/files/files.h"
 #include "base/rc.h"
 #include "base/win32_rc.h"
+#include "filedata/blocks/sparse_ranges.h"
 #include "filedata/fio.h"
 #include "filedata/fs_types.h"
-#include "filedata/sparse_ranges.h"
 #include "object/attributes.h"
 #include "object/file_spec.h"
 #include "settings/current_options.h"

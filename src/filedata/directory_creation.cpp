@@ -2,14 +2,14 @@
 
 #include <vector>
 
-#include "base/long_path.h"
-#include "base/trace_diagnostics.h"
+#include "base/files/long_path.h"
+#include "base/trace/trace_diagnostics.h"
 #include "base/win32_rc.h"
 #include "filedata/object_access.h"
 #include "object/file_names.h"
-#include "platform/files.h"
-#include "platform/security.h"
-#include "system/path_parsing.h"
+#include "platform/files/files.h"
+#include "platform/security/security.h"
+#include "system/paths/path_parsing.h"
 
 namespace zar {
 namespace {

@@ -3,13 +3,13 @@
 #include <algorithm>
 #include <new>
 
-#include "base/global_rc.h"
-#include "base/log_file.h"
-#include "base/messages.h"
-#include "base/trace.h"
+#include "base/files/log_file.h"
+#include "base/messages/global_rc.h"
+#include "base/messages/messages.h"
+#include "base/trace/trace.h"
 #include "filedata/object_names.h"
 #include "object/file_names.h"
-#include "system/file_subsystem.h"
+#include "system/machine/file_subsystem.h"
 
 namespace zar {
 namespace {

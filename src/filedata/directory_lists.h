@@ -12,12 +12,12 @@
 #include <optional>
 #include <vector>
 
-#include "base/event_collector.h"
 #include "base/rc.h"
+#include "base/trace/event_collector.h"
 #include "filedata/directory_scan.h"
 #include "localdb/fs_statistics.h"
 #include "object/file_spec.h"
-#include "options/policy_binding.h"
+#include "options/policy/policy_binding.h"
 
 namespace zar {
 

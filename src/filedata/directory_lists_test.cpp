@@ -3,14 +3,14 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
-#include "base/test_messages.h"
-#include "base/trace_flags.h"
+#include "base/messages/test_messages.h"
+#include "base/trace/trace_flags.h"
 #include "filedata/test_failing_directory.h"
 #include "filedata/test_objects.h"
-#include "options/option_defaults.h"
-#include "options/option_lines.h"
+#include "options/files/option_lines.h"
+#include "options/table/option_defaults.h"
 #include "platform/test_files.h"
-#include "system/file_subsystem.h"
+#include "system/machine/file_subsystem.h"
 
 namespace zar {
 namespace {

@@ -3,21 +3,21 @@
 #include <string>
 
 #include "base/current.h"
-#include "base/long_path.h"
-#include "base/strings.h"
-#include "base/trace_diagnostics.h"
-#include "filedata/attribute_record.h"
-#include "filedata/encrypted_files.h"
+#include "base/files/long_path.h"
+#include "base/text/strings.h"
+#include "base/trace/trace_diagnostics.h"
+#include "filedata/attributes/attribute_record.h"
+#include "filedata/blocks/encrypted_files.h"
 #include "filedata/object_access.h"
 #include "filedata/object_names.h"
 #include "object/file_names.h"
-#include "platform/directory_reader.h"
-#include "platform/files.h"
+#include "platform/files/directory_reader.h"
+#include "platform/files/files.h"
 #include "platform/machine.h"
-#include "platform/path_map.h"
-#include "platform/text.h"
+#include "platform/names/path_map.h"
+#include "platform/text/text.h"
 #include "settings/current_options.h"
-#include "system/path_parsing.h"
+#include "system/paths/path_parsing.h"
 
 namespace zar {
 namespace {

@@ -16,10 +16,10 @@
 #include <string_view>
 
 #include "base/rc.h"
-#include "base/shared_text.h"
+#include "base/text/shared_text.h"
 #include "object/attributes.h"
 #include "object/file_spec.h"
-#include "system/directory_listing.h"
+#include "system/paths/directory_listing.h"
 
 namespace zar {
 

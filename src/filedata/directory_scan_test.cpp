@@ -6,14 +6,14 @@
 
 #include <map>
 
-#include "base/test_messages.h"
-#include "filedata/attribute_comparison.h"
-#include "filedata/attribute_reading.h"
-#include "filedata/named_stream_list.h"
-#include "filedata/security_access.h"
+#include "base/messages/test_messages.h"
+#include "filedata/attributes/attribute_comparison.h"
+#include "filedata/attributes/attribute_reading.h"
+#include "filedata/blocks/named_stream_list.h"
+#include "filedata/blocks/security_access.h"
 #include "filedata/test_failing_directory.h"
 #include "filedata/test_objects.h"
-#include "platform/path_map.h"
+#include "platform/names/path_map.h"
 #include "platform/test_files.h"
 
 namespace zar {

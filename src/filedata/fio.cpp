@@ -6,13 +6,13 @@
 #include <vector>
 
 #include "base/crc32.h"
-#include "base/instrumentation.h"
-#include "base/trace_diagnostics.h"
-#include "filedata/attribute_reading.h"
+#include "base/trace/instrumentation.h"
+#include "base/trace/trace_diagnostics.h"
+#include "filedata/attributes/attribute_reading.h"
 #include "filedata/data_handle.h"
 #include "filedata/stream_reader.h"
 #include "filedata/stream_writer.h"
-#include "platform/files.h"
+#include "platform/files/files.h"
 #include "platform/time.h"
 
 namespace zar {

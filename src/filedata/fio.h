@@ -23,9 +23,9 @@
 #include <memory>
 #include <span>
 
-#include "base/bytes.h"
-#include "base/files.h"
+#include "base/files/files.h"
 #include "base/rc.h"
+#include "base/text/bytes.h"
 #include "filedata/backup_stream.h"
 #include "filedata/restore_run.h"
 #include "object/attributes.h"

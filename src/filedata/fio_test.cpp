@@ -6,10 +6,10 @@
 
 #include <functional>
 
-#include "base/trace_flags.h"
+#include "base/trace/trace_flags.h"
 #include "filedata/test_objects.h"
 #include "filedata/test_trees.h"
-#include "system/file_subsystem.h"
+#include "system/machine/file_subsystem.h"
 
 namespace zar {
 namespace {

@@ -3,9 +3,9 @@
 #include <mutex>
 
 #include "base/current.h"
-#include "base/strings.h"
-#include "base/trace.h"
-#include "system/file_systems.h"
+#include "base/text/strings.h"
+#include "base/trace/trace.h"
+#include "system/volumes/file_systems.h"
 
 namespace zar {
 namespace {

@@ -1,15 +1,15 @@
 #include "filedata/object_access.h"
 
-#include "base/files.h"
-#include "base/long_path.h"
-#include "base/trace.h"
+#include "base/files/files.h"
+#include "base/files/long_path.h"
+#include "base/trace/trace.h"
 #include "base/win32_rc.h"
 #include "filedata/object_names.h"
 #include "object/file_names.h"
-#include "platform/directory_reader.h"
-#include "platform/files.h"
-#include "platform/volumes.h"
-#include "system/path_parsing.h"
+#include "platform/files/directory_reader.h"
+#include "platform/files/files.h"
+#include "platform/volumes/volumes.h"
+#include "system/paths/path_parsing.h"
 
 namespace zar {
 namespace {

@@ -3,15 +3,15 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
-#include "base/test_messages.h"
-#include "base/trace_flags.h"
-#include "filedata/attribute_reading.h"
-#include "filedata/attribute_setting.h"
+#include "base/messages/test_messages.h"
+#include "base/trace/trace_flags.h"
+#include "filedata/attributes/attribute_reading.h"
+#include "filedata/attributes/attribute_setting.h"
 #include "filedata/directory_creation.h"
 #include "filedata/object_names.h"
 #include "filedata/test_objects.h"
 #include "platform/test_files.h"
-#include "system/file_subsystem.h"
+#include "system/machine/file_subsystem.h"
 
 namespace zar {
 namespace {

@@ -4,14 +4,14 @@
 #include <optional>
 #include <utility>
 
-#include "base/file_replacement.h"
-#include "base/log_file.h"
-#include "base/messages.h"
-#include "base/print.h"
-#include "base/strings.h"
-#include "base/trace.h"
-#include "platform/text.h"
-#include "system/unc_names.h"
+#include "base/files/file_replacement.h"
+#include "base/files/log_file.h"
+#include "base/messages/messages.h"
+#include "base/messages/print.h"
+#include "base/text/strings.h"
+#include "base/trace/trace.h"
+#include "platform/text/text.h"
+#include "system/paths/unc_names.h"
 
 namespace zar {
 namespace {

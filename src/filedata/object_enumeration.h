@@ -14,8 +14,8 @@
 #include <vector>
 
 #include "base/rc.h"
-#include "options/patterns.h"
-#include "system/directory_listing.h"
+#include "options/statements/patterns.h"
+#include "system/paths/directory_listing.h"
 
 namespace zar {
 

@@ -5,7 +5,7 @@
 #include <set>
 
 #include "platform/test_machine.h"
-#include "platform/text.h"
+#include "platform/text/text.h"
 
 namespace zar {
 namespace {

@@ -1,14 +1,14 @@
 #include "filedata/object_names.h"
 
-#include "base/long_path.h"
-#include "base/strings.h"
-#include "base/trace.h"
+#include "base/files/long_path.h"
+#include "base/text/strings.h"
+#include "base/trace/trace.h"
 #include "base/win32_rc.h"
-#include "filedata/attribute_record.h"
+#include "filedata/attributes/attribute_record.h"
 #include "object/file_names.h"
-#include "platform/directory_reader.h"
 #include "platform/errors.h"
-#include "system/file_subsystem.h"
+#include "platform/files/directory_reader.h"
+#include "system/machine/file_subsystem.h"
 
 namespace zar {
 

@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <functional>
 
-#include "base/files.h"
-#include "base/long_path.h"
-#include "base/trace.h"
-#include "filedata/security_access.h"
-#include "platform/links.h"
-#include "platform/unfinished_files.h"
+#include "base/files/files.h"
+#include "base/files/long_path.h"
+#include "base/trace/trace.h"
+#include "filedata/blocks/security_access.h"
+#include "platform/files/links.h"
+#include "platform/files/unfinished_files.h"
 
 namespace zar {
 namespace {

@@ -6,9 +6,9 @@
 
 #include <thread>
 
-#include "base/trace_flags.h"
+#include "base/trace/trace_flags.h"
+#include "filedata/blocks/hard_links.h"
 #include "filedata/fio.h"
-#include "filedata/hard_links.h"
 #include "filedata/test_objects.h"
 #include "filedata/test_trees.h"
 #include "platform/test_files.h"

@@ -7,8 +7,8 @@
 #include <string_view>
 
 #include "platform/errors.h"
-#include "platform/files.h"
-#include "platform/streams.h"
+#include "platform/files/files.h"
+#include "platform/streams/streams.h"
 
 #define EXPORTED [[gnu::visibility("default")]]
 

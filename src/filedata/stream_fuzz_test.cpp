@@ -4,9 +4,9 @@
 
 #include <random>
 
-#include "base/trace_flags.h"
+#include "base/trace/trace_flags.h"
+#include "filedata/blocks/sdb_vector.h"
 #include "filedata/fio.h"
-#include "filedata/sdb_vector.h"
 #include "filedata/test_objects.h"
 #include "filedata/test_trees.h"
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "base/trace_diagnostics.h"
+#include "base/trace/trace_diagnostics.h"
 
 namespace zar {
 namespace {

@@ -8,9 +8,9 @@
 #include <utility>
 
 #include "filedata/backup_stream.h"
+#include "filedata/blocks/mechanism.h"
+#include "filedata/blocks/sdb_vector.h"
 #include "filedata/data_handle.h"
-#include "filedata/mechanism.h"
-#include "filedata/sdb_vector.h"
 
 namespace zar {
 

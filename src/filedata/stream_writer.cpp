@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <cstring>
 
-#include "base/log_file.h"
-#include "base/messages.h"
-#include "base/trace_diagnostics.h"
+#include "base/files/log_file.h"
+#include "base/messages/messages.h"
+#include "base/trace/trace_diagnostics.h"
 #include "object/stubs.h"
-#include "platform/files.h"
+#include "platform/files/files.h"
 
 namespace zar {
 namespace {

@@ -6,10 +6,10 @@
 #include <cstdint>
 #include <memory>
 
-#include "base/bytes.h"
+#include "base/text/bytes.h"
+#include "filedata/blocks/mechanism.h"
+#include "filedata/blocks/sdb_vector.h"
 #include "filedata/data_handle.h"
-#include "filedata/mechanism.h"
-#include "filedata/sdb_vector.h"
 
 namespace zar {
 

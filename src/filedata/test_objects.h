@@ -8,14 +8,14 @@
 #include <string_view>
 #include <vector>
 
-#include "filedata/attribute_reading.h"
+#include "filedata/attributes/attribute_reading.h"
 #include "filedata/fio.h"
 #include "filedata/fs_types.h"
 #include "object/file_names.h"
-#include "platform/directory_reader.h"
-#include "platform/files.h"
+#include "platform/files/directory_reader.h"
+#include "platform/files/files.h"
 #include "platform/test_machine.h"
-#include "platform/text.h"
+#include "platform/text/text.h"
 
 namespace zar {
 

@@ -17,7 +17,7 @@
 
 #include "filedata/fs_types.h"
 #include "filedata/test_objects.h"
-#include "platform/path_map.h"
+#include "platform/names/path_map.h"
 #include "platform/test_machine.h"
 
 namespace zar {

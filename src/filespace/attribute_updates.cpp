@@ -4,8 +4,8 @@
 #include <array>
 #include <utility>
 
-#include "base/strings.h"
-#include "base/trace.h"
+#include "base/text/strings.h"
+#include "base/trace/trace.h"
 #include "session/session_functions.h"
 #include "wire/names.h"
 

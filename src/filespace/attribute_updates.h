@@ -4,8 +4,8 @@
 #include <cstdint>
 #include <string_view>
 
-#include "base/ds_date.h"
 #include "base/rc.h"
+#include "base/text/ds_date.h"
 #include "session/session.h"
 #include "verbs/file_space_verbs.h"
 

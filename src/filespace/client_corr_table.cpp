@@ -2,13 +2,13 @@
 
 #include <algorithm>
 
-#include "base/messages.h"
-#include "base/strings.h"
-#include "base/trace.h"
+#include "base/messages/messages.h"
+#include "base/text/strings.h"
+#include "base/trace/trace.h"
 #include "disks/nas_volumes.h"
 #include "filespace/registration.h"
 #include "object/file_names.h"
-#include "system/cluster.h"
+#include "system/machine/cluster.h"
 
 namespace zar {
 namespace {

@@ -19,8 +19,8 @@
 
 #include "base/rc.h"
 #include "object/file_spec.h"
-#include "system/file_space_list.h"
-#include "system/file_systems.h"
+#include "system/paths/file_space_list.h"
+#include "system/volumes/file_systems.h"
 
 namespace zar {
 

@@ -1,8 +1,8 @@
 #include "filespace/known_names.h"
 #include "filespace/test_file_space_server.h"
 #include "filespace/unicode_rename.h"
-#include "options/policy_object.h"
-#include "platform/text.h"
+#include "options/policy/policy_object.h"
+#include "platform/text/text.h"
 
 namespace zar {
 namespace {

@@ -1,8 +1,8 @@
 #include "filespace/known_names.h"
 
 #include "base/current.h"
-#include "system/system_objects.h"
-#include "system/unc_names.h"
+#include "system/machine/system_objects.h"
+#include "system/paths/unc_names.h"
 
 namespace zar {
 

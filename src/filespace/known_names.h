@@ -8,8 +8,8 @@
 
 #include "filespace/client_corr_table.h"
 #include "filespace/server_corr_table.h"
-#include "options/domain_names.h"
-#include "system/known_file_spaces.h"
+#include "options/statements/domain_names.h"
+#include "system/paths/known_file_spaces.h"
 
 namespace zar {
 

@@ -5,14 +5,14 @@
 #include <string_view>
 #include <vector>
 
-#include "base/log_file.h"
-#include "base/messages.h"
-#include "base/strings.h"
-#include "base/trace.h"
+#include "base/files/log_file.h"
+#include "base/messages/messages.h"
+#include "base/text/strings.h"
+#include "base/trace/trace.h"
 #include "filespace/attribute_updates.h"
 #include "filespace/server_corr_table.h"
-#include "session/server_events.h"
-#include "system/system_state_names.h"
+#include "session/conversation/server_events.h"
+#include "system/paths/system_state_names.h"
 
 namespace zar {
 namespace {

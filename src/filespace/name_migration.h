@@ -4,7 +4,7 @@
 
 #include "base/rc.h"
 #include "session/session.h"
-#include "system/file_systems.h"
+#include "system/volumes/file_systems.h"
 
 namespace zar {
 

@@ -3,16 +3,16 @@
 #include <array>
 #include <utility>
 
-#include "base/messages.h"
-#include "base/trace.h"
+#include "base/messages/messages.h"
+#include "base/trace/trace.h"
 #include "filespace/attribute_updates.h"
 #include "filespace/name_migration.h"
 #include "object/file_names.h"
 #include "platform/system_info.h"
 #include "session/session_functions.h"
-#include "system/cluster.h"
-#include "system/path_parsing.h"
-#include "system/system_state_names.h"
+#include "system/machine/cluster.h"
+#include "system/paths/path_parsing.h"
+#include "system/paths/system_state_names.h"
 
 namespace zar {
 namespace {

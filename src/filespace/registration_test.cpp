@@ -3,7 +3,7 @@
 #include "filespace/attribute_updates.h"
 #include "filespace/name_migration.h"
 #include "filespace/test_file_space_server.h"
-#include "platform/text.h"
+#include "platform/text/text.h"
 
 namespace zar {
 namespace {

@@ -3,16 +3,16 @@
 #include <algorithm>
 #include <utility>
 
-#include "base/dates.h"
-#include "base/messages.h"
-#include "base/strings.h"
-#include "base/trace.h"
+#include "base/messages/messages.h"
+#include "base/text/dates.h"
+#include "base/text/strings.h"
+#include "base/trace/trace.h"
 #include "filespace/registration.h"
 #include "object/file_names.h"
-#include "options/policy_object.h"
-#include "system/file_space_list.h"
-#include "system/path_parsing.h"
-#include "system/system_state_names.h"
+#include "options/policy/policy_object.h"
+#include "system/paths/file_space_list.h"
+#include "system/paths/path_parsing.h"
+#include "system/paths/system_state_names.h"
 
 namespace zar {
 namespace {

@@ -21,7 +21,7 @@
 #include "localdb/node_replication_table.h"
 #include "object/file_spec.h"
 #include "session/session.h"
-#include "system/file_space_info.h"
+#include "system/paths/file_space_info.h"
 #include "verbs/file_space_verbs.h"
 #include "verbs/object_sets.h"
 

@@ -2,12 +2,12 @@
 
 #include <algorithm>
 
-#include "base/dates.h"
-#include "base/files.h"
-#include "base/trace_diagnostics.h"
+#include "base/files/files.h"
+#include "base/text/dates.h"
+#include "base/trace/trace_diagnostics.h"
 #include "object/attributes.h"
-#include "platform/process.h"
-#include "platform/text.h"
+#include "platform/processes/process.h"
+#include "platform/text/text.h"
 
 namespace zar {
 

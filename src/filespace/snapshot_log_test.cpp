@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "base/format.h"
-#include "base/trace_flags.h"
+#include "base/text/format.h"
+#include "base/trace/trace_flags.h"
 #include "filespace/snapshot_report.h"
 #include "object/attributes.h"
 #include "platform/test_machine.h"

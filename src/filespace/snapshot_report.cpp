@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
-#include "base/dates.h"
-#include "base/format.h"
-#include "base/trace_flags.h"
-#include "platform/run_time_files.h"
+#include "base/text/dates.h"
+#include "base/text/format.h"
+#include "base/trace/trace_flags.h"
+#include "platform/files/run_time_files.h"
 
 namespace zar {
 

@@ -11,9 +11,9 @@
 #include <utility>
 #include <vector>
 
-#include "base/trace_flags.h"
+#include "base/trace/trace_flags.h"
 #include "filespace/server_corr_table.h"
-#include "session/sign_on.h"
+#include "session/sign_on/sign_on.h"
 #include "session/test_peer.h"
 #include "wire/filespace_verbs.h"
 

@@ -1,10 +1,10 @@
 #include "filespace/unicode_rename.h"
 
-#include "base/format.h"
-#include "base/trace.h"
+#include "base/text/format.h"
+#include "base/trace/trace.h"
 #include "object/file_names.h"
 #include "session/session_functions.h"
-#include "system/cluster.h"
+#include "system/machine/cluster.h"
 
 namespace zar {
 namespace {

@@ -2,19 +2,19 @@
 
 #include <algorithm>
 
-#include "backup/abort_handling.h"
-#include "backup/object_news.h"
-#include "base/log_file.h"
-#include "base/messages.h"
-#include "base/trace.h"
+#include "backup/transactions/abort_handling.h"
+#include "backup/walk/object_news.h"
+#include "base/files/log_file.h"
+#include "base/messages/messages.h"
+#include "base/trace/trace.h"
 #include "base/win32_rc.h"
 #include "image/image_callback.h"
 #include "object/file_names.h"
-#include "options/policy_binding.h"
-#include "options/statement_matching.h"
-#include "platform/disks/raw_volume.h"
+#include "options/policy/policy_binding.h"
+#include "options/statements/statement_matching.h"
 #include "platform/errors.h"
-#include "platform/path_map.h"
+#include "platform/names/path_map.h"
+#include "platform/volumes/disks/raw_volume.h"
 #include "session/session_functions.h"
 
 namespace zar {

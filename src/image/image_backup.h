@@ -12,7 +12,7 @@
 #include "backup/backup_kind.h"
 #include "image/image_object.h"
 #include "image/volume_snapshot.h"
-#include "options/include_exclude.h"
+#include "options/statements/include_exclude.h"
 
 namespace zar {
 

@@ -1,9 +1,9 @@
 #include "image/image_callback.h"
 
 #include "backup/backup_controller.h"
-#include "backup/object_news.h"
-#include "base/global_rc.h"
-#include "base/trace.h"
+#include "backup/walk/object_news.h"
+#include "base/messages/global_rc.h"
+#include "base/trace/trace.h"
 #include "filespace/attribute_updates.h"
 #include "image/image_object.h"
 #include "session/session_check.h"

@@ -1,8 +1,8 @@
 // The news of image plug-ins, as people hear them.
 #pragma once
 
-#include "backup/consumer_context.h"
-#include "backup/transaction_spec.h"
+#include "backup/transactions/consumer_context.h"
+#include "backup/transactions/transaction_spec.h"
 #include "image/image_records.h"
 #include "restore/restore_object.h"
 

@@ -4,8 +4,8 @@
 #include "base/current.h"
 #include "image/quenby/quenby_backup.h"
 #include "session/session_functions.h"
-#include "system/installation.h"
-#include "system/plugins.h"
+#include "system/machine/installation.h"
+#include "system/plugins/plugins.h"
 
 namespace zar {
 namespace {

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "base/trace.h"
+#include "base/trace/trace.h"
 #include "object/file_names.h"
 #include "session/session_functions.h"
 #include "verbs/backup_queries.h"

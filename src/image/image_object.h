@@ -18,15 +18,15 @@
 #include <string>
 #include <vector>
 
-#include "base/ds_date.h"
 #include "base/rc.h"
-#include "base/trace_flags.h"
+#include "base/text/ds_date.h"
+#include "base/trace/trace_flags.h"
 #include "image/image_records.h"
 #include "image/plugin_server.h"
 #include "image/plugin_start.h"
 #include "object/file_spec.h"
 #include "session/session.h"
-#include "system/plugins.h"
+#include "system/plugins/plugins.h"
 #include "verbs/backup_answers.h"
 
 namespace zar {

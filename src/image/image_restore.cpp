@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
-#include "base/trace.h"
+#include "base/trace/trace.h"
 #include "image/image_callback.h"
 #include "object/file_names.h"
-#include "platform/disks/raw_volume.h"
-#include "platform/path_map.h"
+#include "platform/names/path_map.h"
+#include "platform/volumes/disks/raw_volume.h"
 #include "restore/batches.h"
 #include "restore/list_building.h"
 

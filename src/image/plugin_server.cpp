@@ -4,7 +4,7 @@
 #include <new>
 
 #include "base/win32_rc.h"
-#include "platform/path_map.h"
+#include "platform/names/path_map.h"
 
 namespace zar {
 namespace {

@@ -3,8 +3,8 @@
 #include <source_location>
 
 #include "base/current.h"
-#include "base/log_file.h"
-#include "base/messages.h"
+#include "base/files/log_file.h"
+#include "base/messages/messages.h"
 
 namespace zar {
 namespace {

@@ -14,9 +14,9 @@
 #include "base/rc.h"
 #include "session/session.h"
 #include "snapshot/plugin_records.h"
-#include "system/installation.h"
-#include "system/plugins.h"
-#include "system/sys_info.h"
+#include "system/machine/installation.h"
+#include "system/machine/sys_info.h"
+#include "system/plugins/plugins.h"
 
 namespace zar {
 

@@ -1,11 +1,11 @@
 #include "image/volume_snapshot.h"
 
-#include "base/trace.h"
-#include "platform/disks/raw_volume.h"
+#include "base/trace/trace.h"
 #include "platform/errors.h"
-#include "platform/path_map.h"
+#include "platform/names/path_map.h"
 #include "platform/snapshots/snapshot_set.h"
-#include "system/commands.h"
+#include "platform/volumes/disks/raw_volume.h"
+#include "system/machine/commands.h"
 
 namespace zar {
 namespace {

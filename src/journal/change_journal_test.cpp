@@ -6,7 +6,7 @@
 #include <filesystem>
 #include <fstream>
 
-#include "platform/text.h"
+#include "platform/text/text.h"
 
 namespace zar {
 namespace {

@@ -2,10 +2,10 @@
 
 #include <chrono>
 
-#include "base/log_file.h"
-#include "base/threads.h"
-#include "base/trace.h"
-#include "platform/process.h"
+#include "base/files/log_file.h"
+#include "base/threads/threads.h"
+#include "base/trace/trace.h"
+#include "platform/processes/process.h"
 #include "settings/current_options.h"
 
 namespace zar {

@@ -15,7 +15,7 @@
 #include <vector>
 
 #include "journal/verbs.h"
-#include "session/pipe_transport.h"
+#include "session/transport/pipe_transport.h"
 
 namespace zar {
 

@@ -11,7 +11,7 @@
 #include <string_view>
 #include <type_traits>
 
-#include "base/bytes.h"
+#include "base/text/bytes.h"
 
 namespace zar {
 

@@ -4,18 +4,18 @@
 #include <mutex>
 #include <set>
 
-#include "backup/changed_objects.h"
-#include "backup/earlier_backups.h"
-#include "backup/object_news.h"
-#include "base/dates.h"
-#include "base/messages.h"
-#include "base/trace.h"
+#include "backup/walk/changed_objects.h"
+#include "backup/walk/earlier_backups.h"
+#include "backup/walk/object_news.h"
+#include "base/messages/messages.h"
+#include "base/text/dates.h"
+#include "base/trace/trace.h"
 #include "filespace/attribute_updates.h"
 #include "filespace/server_corr_table.h"
 #include "journal/operations.h"
 #include "object/file_names.h"
 #include "platform/changes/changed_paths.h"
-#include "platform/path_map.h"
+#include "platform/names/path_map.h"
 #include "session/session_functions.h"
 
 namespace zar {

@@ -2,8 +2,8 @@
 
 #include <ctime>
 
-#include "base/log_file.h"
-#include "base/trace.h"
+#include "base/files/log_file.h"
+#include "base/trace/trace.h"
 
 namespace zar {
 namespace {

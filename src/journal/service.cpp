@@ -4,9 +4,9 @@
 #include <map>
 #include <optional>
 
-#include "base/format.h"
-#include "platform/process.h"
-#include "system/journaled_paths.h"
+#include "base/text/format.h"
+#include "platform/processes/process.h"
+#include "system/paths/journaled_paths.h"
 
 namespace zar {
 namespace {

@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "journal/change_journal.h"
-#include "session/pipe_transport.h"
+#include "session/transport/pipe_transport.h"
 
 namespace zar {
 

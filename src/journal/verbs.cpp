@@ -2,8 +2,8 @@
 
 #include <array>
 
-#include "base/format.h"
-#include "base/log_file.h"
+#include "base/files/log_file.h"
+#include "base/text/format.h"
 
 namespace zar {
 namespace {

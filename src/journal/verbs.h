@@ -16,7 +16,7 @@
 #include <string_view>
 #include <vector>
 
-#include "base/bytes.h"
+#include "base/text/bytes.h"
 
 namespace zar {
 

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "base/trace_diagnostics.h"
+#include "base/trace/trace_diagnostics.h"
 
 namespace zar {
 

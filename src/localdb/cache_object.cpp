@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "base/instrumentation.h"
-#include "base/threads.h"
-#include "base/trace_diagnostics.h"
+#include "base/threads/threads.h"
+#include "base/trace/instrumentation.h"
+#include "base/trace/trace_diagnostics.h"
 #include "localdb/btree.h"
 
 namespace zar {

@@ -18,9 +18,9 @@
 #include <string_view>
 #include <vector>
 
-#include "base/bytes.h"
-#include "base/mutex.h"
 #include "base/rc.h"
+#include "base/text/bytes.h"
+#include "base/threads/mutex.h"
 #include "localdb/db_disk.h"
 #include "localdb/format.h"
 #include "localdb/record.h"

@@ -5,7 +5,7 @@
 #include <atomic>
 #include <thread>
 
-#include "base/format.h"
+#include "base/text/format.h"
 #include "localdb/test_disk.h"
 
 namespace zar {

@@ -5,7 +5,7 @@
 #include <map>
 #include <random>
 
-#include "base/format.h"
+#include "base/text/format.h"
 #include "localdb/btree.h"
 #include "localdb/test_disk.h"
 

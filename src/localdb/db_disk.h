@@ -6,8 +6,8 @@
 #include <memory>
 #include <string_view>
 
-#include "base/bytes.h"
 #include "base/rc.h"
+#include "base/text/bytes.h"
 
 namespace zar {
 

@@ -17,7 +17,7 @@
 #include <array>
 #include <cstdint>
 
-#include "base/bytes.h"
+#include "base/text/bytes.h"
 #include "localdb/record.h"
 
 namespace zar {

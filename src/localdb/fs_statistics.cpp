@@ -6,11 +6,11 @@
 #include <mutex>
 
 #include "base/environment.h"
-#include "base/files.h"
-#include "base/format.h"
-#include "base/stanza_values.h"
-#include "platform/path_map.h"
-#include "platform/text.h"
+#include "base/files/files.h"
+#include "base/files/stanza_values.h"
+#include "base/text/format.h"
+#include "platform/names/path_map.h"
+#include "platform/text/text.h"
 
 namespace zar {
 

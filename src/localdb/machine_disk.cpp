@@ -1,8 +1,8 @@
 #include <algorithm>
 
-#include "base/files.h"
+#include "base/files/files.h"
 #include "localdb/db_disk.h"
-#include "platform/files.h"
+#include "platform/files/files.h"
 
 namespace zar {
 

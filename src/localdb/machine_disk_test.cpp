@@ -7,7 +7,7 @@
 #include <random>
 #include <thread>
 
-#include "base/format.h"
+#include "base/text/format.h"
 #include "localdb/cache_object.h"
 #include "platform/test_machine.h"
 

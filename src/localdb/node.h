@@ -8,7 +8,7 @@
 #include <string_view>
 #include <vector>
 
-#include "base/bytes.h"
+#include "base/text/bytes.h"
 #include "localdb/format.h"
 
 namespace zar {

@@ -3,12 +3,12 @@
 #include <algorithm>
 #include <mutex>
 
-#include "base/dates.h"
-#include "base/file_replacement.h"
-#include "base/files.h"
-#include "base/trace_diagnostics.h"
+#include "base/files/file_replacement.h"
+#include "base/files/files.h"
+#include "base/text/dates.h"
+#include "base/trace/trace_diagnostics.h"
 #include "localdb/cache_object.h"
-#include "platform/text.h"
+#include "platform/text/text.h"
 #include "settings/current_options.h"
 
 namespace zar::NodeReplicationTable {

@@ -10,7 +10,7 @@
 #include <cstdint>
 #include <string_view>
 
-#include "base/ds_date.h"
+#include "base/text/ds_date.h"
 
 namespace zar::NodeReplicationTable {
 

@@ -27,8 +27,8 @@
 #include <string_view>
 #include <type_traits>
 
-#include "base/bytes.h"
-#include "base/ds_date.h"
+#include "base/text/bytes.h"
+#include "base/text/ds_date.h"
 
 namespace zar {
 

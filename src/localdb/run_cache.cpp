@@ -2,14 +2,14 @@
 
 #include <chrono>
 
-#include "base/files.h"
-#include "base/format.h"
-#include "base/private_files.h"
-#include "base/threads.h"
-#include "base/trace_diagnostics.h"
-#include "platform/directory_reader.h"
-#include "platform/files.h"
-#include "platform/process.h"
+#include "base/files/files.h"
+#include "base/files/private_files.h"
+#include "base/text/format.h"
+#include "base/threads/threads.h"
+#include "base/trace/trace_diagnostics.h"
+#include "platform/files/directory_reader.h"
+#include "platform/files/files.h"
+#include "platform/processes/process.h"
 
 namespace zar {
 

@@ -1,8 +1,8 @@
 #include "object/attributes.h"
 
-#include "base/file_times.h"
-#include "base/trace_flags.h"
-#include "platform/files.h"
+#include "base/files/file_times.h"
+#include "base/trace/trace_flags.h"
+#include "platform/files/files.h"
 
 namespace zar {
 namespace {

@@ -11,7 +11,7 @@
 #include <string>
 #include <vector>
 
-#include "base/ds_date.h"
+#include "base/text/ds_date.h"
 
 namespace zar {
 

@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "base/dates.h"
-#include "base/trace_flags.h"
+#include "base/text/dates.h"
+#include "base/trace/trace_flags.h"
 
 namespace zar {
 namespace {

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <utility>
 
-#include "base/strings.h"
-#include "base/trace.h"
+#include "base/text/strings.h"
+#include "base/trace/trace.h"
 
 namespace zar {
 namespace {

@@ -1,7 +1,7 @@
 #include "object/file_spec.h"
 
-#include "base/trace.h"
-#include "platform/text.h"
+#include "base/trace/trace.h"
+#include "platform/text/text.h"
 
 namespace zar {
 namespace {

@@ -18,7 +18,7 @@
 
 #include "base/copy_on_write.h"
 #include "base/secret.h"
-#include "base/shared_text.h"
+#include "base/text/shared_text.h"
 
 namespace zar {
 

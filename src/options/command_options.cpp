@@ -1,7 +1,7 @@
 // The commands that run before and after scheduled work and snapshots.
-#include "base/strings.h"
-#include "base/trace.h"
-#include "options/option_callbacks.h"
+#include "base/text/strings.h"
+#include "base/trace/trace.h"
+#include "options/table/option_callbacks.h"
 
 namespace zar {
 namespace {

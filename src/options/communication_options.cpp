@@ -1,12 +1,12 @@
 // The options of the way to the server: method and buffer sizes, web ports.
 #include <algorithm>
 
-#include "base/log_file.h"
-#include "base/messages.h"
-#include "base/strings.h"
-#include "base/trace.h"
-#include "base/words.h"
-#include "options/option_callbacks.h"
+#include "base/files/log_file.h"
+#include "base/messages/messages.h"
+#include "base/text/strings.h"
+#include "base/text/words.h"
+#include "base/trace/trace.h"
+#include "options/table/option_callbacks.h"
 
 namespace zar {
 namespace {

@@ -1,11 +1,11 @@
 // The options of logs, traces, languages and formats. They take effect at once,
 // so that what follows is reported the way the user wants it.
-#include "base/messages.h"
-#include "base/national_formats.h"
-#include "base/strings.h"
-#include "base/trace.h"
-#include "base/words.h"
-#include "options/option_callbacks.h"
+#include "base/messages/messages.h"
+#include "base/text/national_formats.h"
+#include "base/text/strings.h"
+#include "base/text/words.h"
+#include "base/trace/trace.h"
+#include "options/table/option_callbacks.h"
 
 namespace zar {
 

@@ -1,12 +1,12 @@
 // The options that name file systems and virtual machines.
-#include "base/display_names.h"
 #include "base/os_version.h"
-#include "base/strings.h"
-#include "base/trace.h"
-#include "base/words.h"
-#include "options/domain_names.h"
-#include "options/option_callbacks.h"
-#include "system/unc_names.h"
+#include "base/text/display_names.h"
+#include "base/text/strings.h"
+#include "base/text/words.h"
+#include "base/trace/trace.h"
+#include "options/statements/domain_names.h"
+#include "options/table/option_callbacks.h"
+#include "system/paths/unc_names.h"
 
 namespace zar {
 namespace {

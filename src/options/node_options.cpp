@@ -2,9 +2,9 @@
 #include <algorithm>
 #include <array>
 
-#include "base/strings.h"
+#include "base/text/strings.h"
 #include "options/node_name.h"
-#include "options/option_callbacks.h"
+#include "options/table/option_callbacks.h"
 #include "platform/system_info.h"
 
 namespace zar {

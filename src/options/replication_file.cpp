@@ -15,14 +15,14 @@
 #include <algorithm>
 #include <array>
 
-#include "base/bytes.h"
-#include "base/file_replacement.h"
-#include "base/log_file.h"
-#include "base/messages.h"
-#include "base/strings.h"
-#include "base/trace.h"
-#include "options/option_lines.h"
-#include "options/options_files.h"
+#include "base/files/file_replacement.h"
+#include "base/files/log_file.h"
+#include "base/messages/messages.h"
+#include "base/text/bytes.h"
+#include "base/text/strings.h"
+#include "base/trace/trace.h"
+#include "options/files/option_lines.h"
+#include "options/files/options_files.h"
 #include "options/replication.h"
 
 namespace zar {

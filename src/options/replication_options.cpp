@@ -2,10 +2,10 @@
 // options fill it, MYREPLICATIONSERVER chooses one of the list.
 #include <algorithm>
 
-#include "base/strings.h"
-#include "base/trace.h"
-#include "options/option_callbacks.h"
+#include "base/text/strings.h"
+#include "base/trace/trace.h"
 #include "options/replication.h"
+#include "options/table/option_callbacks.h"
 
 namespace zar {
 namespace {

@@ -3,15 +3,15 @@
 #include <utility>
 
 #include "base/ebcdic.h"
-#include "base/messages.h"
-#include "base/national_formats.h"
-#include "base/strings.h"
-#include "base/trace.h"
-#include "options/include_exclude.h"
-#include "options/option_callbacks.h"
-#include "options/option_lines.h"
-#include "options/statement_display.h"
-#include "platform/text.h"
+#include "base/messages/messages.h"
+#include "base/text/national_formats.h"
+#include "base/text/strings.h"
+#include "base/trace/trace.h"
+#include "options/files/option_lines.h"
+#include "options/statements/include_exclude.h"
+#include "options/statements/statement_display.h"
+#include "options/table/option_callbacks.h"
+#include "platform/text/text.h"
 
 namespace zar {
 namespace {

@@ -11,8 +11,8 @@
 #include <string>
 #include <vector>
 
-#include "base/bytes.h"
-#include "options/option_engine.h"
+#include "base/text/bytes.h"
+#include "options/table/option_engine.h"
 #include "settings/current_options.h"
 
 namespace zar {

@@ -8,8 +8,8 @@
 #include <cerrno>
 
 #include "platform/errors.h"
-#include "platform/mounts.h"
-#include "platform/text.h"
+#include "platform/text/text.h"
+#include "platform/volumes/mounts.h"
 
 namespace zar {
 namespace {

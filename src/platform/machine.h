@@ -19,7 +19,7 @@
 #include <unordered_set>
 
 #include "platform/current.h"
-#include "platform/path_map.h"
+#include "platform/names/path_map.h"
 #include "platform/types.h"
 
 namespace zar {

@@ -5,10 +5,10 @@
 #include <algorithm>
 
 #include "platform/errors.h"
-#include "platform/path_map.h"
+#include "platform/names/path_map.h"
 #include "platform/snapshots/commands.h"
 #include "platform/snapshots/writer.h"
-#include "platform/text.h"
+#include "platform/text/text.h"
 
 namespace zar {
 namespace {

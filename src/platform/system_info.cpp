@@ -9,11 +9,11 @@
 #include <cstdlib>
 #include <thread>
 
-#include "platform/buffers.h"
 #include "platform/errors.h"
-#include "platform/libraries.h"
 #include "platform/machine.h"
-#include "platform/text.h"
+#include "platform/processes/libraries.h"
+#include "platform/text/buffers.h"
+#include "platform/text/text.h"
 
 namespace zar {
 namespace {

@@ -7,11 +7,11 @@
 #include <cmath>
 #include <filesystem>
 
-#include "platform/accounts.h"
 #include "platform/errors.h"
-#include "platform/libraries.h"
+#include "platform/processes/libraries.h"
+#include "platform/security/accounts.h"
 #include "platform/test_machine.h"
-#include "platform/unicode.h"
+#include "platform/text/unicode.h"
 
 namespace zar {
 namespace {

@@ -11,7 +11,7 @@
 #include <string_view>
 #include <utility>
 
-#include "platform/files.h"
+#include "platform/files/files.h"
 
 namespace zar {
 

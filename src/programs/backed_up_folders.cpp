@@ -4,12 +4,12 @@
 
 #include "filespace/known_names.h"
 #include "filespace/server_corr_table.h"
-#include "options/option_engine.h"
-#include "options/option_names.h"
-#include "platform/path_map.h"
-#include "platform/text.h"
+#include "options/table/option_engine.h"
+#include "options/table/option_names.h"
+#include "platform/names/path_map.h"
+#include "platform/text/text.h"
 #include "programs/client.h"
-#include "system/operands.h"
+#include "system/paths/operands.h"
 #include "verbs/backup_answers.h"
 #include "verbs/backup_queries.h"
 

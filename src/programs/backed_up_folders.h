@@ -1,7 +1,7 @@
 // What there is to restore or to list, for who does not know it by heart.
 #pragma once
 
-#include "programs/commands.h"
+#include "programs/commands/commands.h"
 
 namespace zar {
 

@@ -8,7 +8,7 @@
 #include "backup/backup_controller.h"
 #include "backup/backup_spec.h"
 #include "backup/local_snapshots.h"
-#include "programs/commands.h"
+#include "programs/commands/commands.h"
 #include "programs/console.h"
 #include "status/task_status.h"
 

@@ -13,7 +13,7 @@
 #include "admin/crash_report.h"
 #include "base/current.h"
 #include "engine/engine.h"
-#include "platform/home.h"
+#include "platform/files/home.h"
 #include "programs/command_line.h"
 #include "programs/console.h"
 #include "session/session.h"

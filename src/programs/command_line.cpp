@@ -3,17 +3,17 @@
 #include <algorithm>
 #include <cstdio>
 
-#include "base/dates.h"
-#include "base/format.h"
-#include "options/option_lines.h"
-#include "options/option_names.h"
-#include "options/option_row.h"
-#include "options/option_text.h"
-#include "platform/files.h"
-#include "platform/links.h"
-#include "platform/path_map.h"
-#include "platform/text.h"
-#include "programs/commands.h"
+#include "base/text/dates.h"
+#include "base/text/format.h"
+#include "options/files/option_lines.h"
+#include "options/table/option_names.h"
+#include "options/table/option_row.h"
+#include "options/table/option_text.h"
+#include "platform/files/files.h"
+#include "platform/files/links.h"
+#include "platform/names/path_map.h"
+#include "platform/text/text.h"
+#include "programs/commands/commands.h"
 #include "programs/lost_machine.h"
 
 namespace zar {

@@ -10,9 +10,9 @@
 #include <string_view>
 #include <vector>
 
-#include "base/ds_date.h"
 #include "base/rc.h"
-#include "options/option_engine.h"
+#include "base/text/ds_date.h"
+#include "options/table/option_engine.h"
 
 namespace zar {
 

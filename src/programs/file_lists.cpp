@@ -1,7 +1,7 @@
 #include "programs/file_lists.h"
 
-#include "platform/path_map.h"
-#include "platform/text.h"
+#include "platform/names/path_map.h"
+#include "platform/text/text.h"
 #include "programs/shown_names.h"
 
 namespace zar {

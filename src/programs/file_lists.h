@@ -5,7 +5,7 @@
 
 #include "programs/command_line.h"
 #include "programs/console.h"
-#include "system/file_list.h"
+#include "system/paths/file_list.h"
 
 namespace zar {
 

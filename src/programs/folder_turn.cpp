@@ -4,9 +4,9 @@
 #include <atomic>
 
 #include "base/crc32.h"
-#include "base/format.h"
-#include "base/shutdown.h"
-#include "platform/path_map.h"
+#include "base/text/format.h"
+#include "base/threads/shutdown.h"
+#include "platform/names/path_map.h"
 
 namespace zar {
 

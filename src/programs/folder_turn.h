@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "base/named_mutex.h"
+#include "base/threads/named_mutex.h"
 #include "programs/console.h"
 
 namespace zar {

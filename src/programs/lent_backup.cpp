@@ -5,12 +5,12 @@
 
 #include "base/win32_rc.h"
 #include "object/file_names.h"
-#include "options/option_lines.h"
+#include "options/files/option_lines.h"
 #include "platform/snapshots/lent_snapshot.h"
 #include "programs/backup_run.h"
 #include "settings/current_options.h"
-#include "system/operands.h"
-#include "system/path_parsing.h"
+#include "system/paths/operands.h"
+#include "system/paths/path_parsing.h"
 
 namespace zar {
 namespace {

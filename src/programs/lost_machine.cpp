@@ -2,13 +2,13 @@
 
 #include <algorithm>
 
-#include "base/dates.h"
-#include "base/format.h"
-#include "base/strings.h"
+#include "base/text/dates.h"
+#include "base/text/format.h"
+#include "base/text/strings.h"
 #include "platform/machine.h"
 #include "platform/system_info.h"
-#include "platform/text.h"
-#include "system/unc_names.h"
+#include "platform/text/text.h"
+#include "system/paths/unc_names.h"
 
 namespace zar {
 namespace {

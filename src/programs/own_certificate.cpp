@@ -2,10 +2,10 @@
 
 #include <vector>
 
-#include "base/files.h"
-#include "platform/path_map.h"
+#include "base/files/files.h"
+#include "platform/names/path_map.h"
 #include "platform/system_info.h"
-#include "platform/text.h"
+#include "platform/text/text.h"
 
 namespace zar {
 

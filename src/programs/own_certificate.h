@@ -4,7 +4,7 @@
 #include <memory>
 #include <string>
 
-#include "session/tls.h"
+#include "session/transport/tls.h"
 
 namespace zar {
 

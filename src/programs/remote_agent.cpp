@@ -1,9 +1,9 @@
 #include "programs/remote_agent.h"
 
-#include "base/format.h"
+#include "base/text/format.h"
 #include "c2c/known_agents.h"
-#include "options/option_names.h"
-#include "platform/text.h"
+#include "options/table/option_names.h"
+#include "platform/text/text.h"
 
 namespace zar {
 namespace {

@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
-#include "base/messages.h"
-#include "filedata/encrypted_files.h"
-#include "platform/home.h"
-#include "platform/path_map.h"
+#include "base/messages/messages.h"
+#include "filedata/blocks/encrypted_files.h"
+#include "platform/files/home.h"
+#include "platform/names/path_map.h"
 #include "settings/current_options.h"
 #include "status/return_code_messages.h"
 

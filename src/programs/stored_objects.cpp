@@ -1,10 +1,10 @@
 #include "programs/stored_objects.h"
 
 #include "filespace/known_names.h"
-#include "platform/path_map.h"
+#include "platform/names/path_map.h"
 #include "programs/file_lists.h"
 #include "settings/current_options.h"
-#include "system/operands.h"
+#include "system/paths/operands.h"
 #include "verbs/archive_queries.h"
 #include "verbs/backup_answers.h"
 #include "verbs/backup_queries.h"

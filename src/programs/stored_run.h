@@ -5,7 +5,7 @@
 #include <functional>
 #include <optional>
 
-#include "programs/commands.h"
+#include "programs/commands/commands.h"
 #include "programs/console.h"
 #include "restore/restore_controller.h"
 #include "restore/restore_spec.h"

@@ -4,9 +4,9 @@
 
 #include "admin/options.h"
 #include "base/product.h"
-#include "platform/console.h"
+#include "platform/processes/console.h"
 #include "programs/client.h"
-#include "programs/commands.h"
+#include "programs/commands/commands.h"
 
 namespace {
 

@@ -6,11 +6,11 @@
 #include <string_view>
 
 #include "base/current.h"
-#include "base/shutdown.h"
+#include "base/threads/shutdown.h"
 #include "journal/service.h"
-#include "platform/service_folder.h"
-#include "platform/service_manager.h"
-#include "platform/text.h"
+#include "platform/processes/service_folder.h"
+#include "platform/processes/service_manager.h"
+#include "platform/text/text.h"
 
 namespace {
 

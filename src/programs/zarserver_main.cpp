@@ -1,9 +1,9 @@
 // The storage server as a program: zarserver DIRECTORY [-port=N]
 #include <cstdio>
 
-#include "platform/console.h"
-#include "platform/home.h"
-#include "programs/server_command.h"
+#include "platform/files/home.h"
+#include "platform/processes/console.h"
+#include "programs/commands/server_command.h"
 
 int main(int argc, char** argv) {
     zar::openStandardStreams();

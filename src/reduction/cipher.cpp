@@ -5,8 +5,8 @@
 #include <string_view>
 #include <vector>
 
-#include "base/hex_text.h"
-#include "base/trace.h"
+#include "base/text/hex_text.h"
+#include "base/trace/trace.h"
 #include "reduction/aes_cipher.h"
 #include "reduction/crypto_library.h"
 #include "reduction/des_cipher.h"

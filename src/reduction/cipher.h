@@ -18,9 +18,9 @@
 #include <memory>
 #include <span>
 
-#include "base/bytes.h"
 #include "base/rc.h"
 #include "base/secret.h"
+#include "base/text/bytes.h"
 
 namespace zar {
 

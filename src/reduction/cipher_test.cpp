@@ -7,8 +7,8 @@
 #include <string>
 #include <vector>
 
-#include "base/hex_text.h"
-#include "base/trace.h"
+#include "base/text/hex_text.h"
+#include "base/trace/trace.h"
 #include "platform/test_machine.h"
 #include "reduction/crypto_library.h"
 #include "reduction/des.h"

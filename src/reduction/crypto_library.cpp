@@ -3,8 +3,8 @@
 #include <openssl/err.h>
 #include <openssl/rand.h>
 
-#include "base/messages.h"
-#include "base/trace.h"
+#include "base/messages/messages.h"
+#include "base/trace/trace.h"
 #include "reduction/cipher.h"
 
 namespace zar {

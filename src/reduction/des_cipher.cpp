@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "base/trace_flags.h"
+#include "base/trace/trace_flags.h"
 
 namespace zar {
 namespace {

@@ -2,7 +2,7 @@
 
 #include <openssl/evp.h>
 
-#include "base/trace.h"
+#include "base/trace/trace.h"
 #include "reduction/crypto_library.h"
 
 namespace zar {

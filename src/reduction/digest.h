@@ -12,8 +12,8 @@
 #include <memory>
 #include <span>
 
-#include "base/bytes.h"
 #include "base/rc.h"
+#include "base/text/bytes.h"
 
 struct evp_md_ctx_st;
 struct evp_md_st;

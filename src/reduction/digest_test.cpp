@@ -4,8 +4,8 @@
 
 #include <vector>
 
-#include "base/hex_text.h"
-#include "base/trace_flags.h"
+#include "base/text/hex_text.h"
+#include "base/trace/trace_flags.h"
 #include "reduction/key_derivation.h"
 
 namespace zar {

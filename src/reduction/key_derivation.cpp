@@ -1,6 +1,6 @@
 #include "reduction/key_derivation.h"
 
-#include "base/trace.h"
+#include "base/trace/trace.h"
 
 namespace zar {
 

@@ -1,8 +1,8 @@
 // How a password becomes the key of AES-256.
 #pragma once
 
-#include "base/bytes.h"
 #include "base/rc.h"
+#include "base/text/bytes.h"
 #include "reduction/digest.h"
 
 namespace zar {

@@ -15,9 +15,9 @@
 #include <vector>
 
 #include "base/current.h"
-#include "base/mutex.h"
 #include "base/rc.h"
 #include "base/secret.h"
+#include "base/threads/mutex.h"
 
 namespace zar {
 

@@ -31,8 +31,8 @@
 #include <memory>
 #include <span>
 
-#include "base/bytes.h"
 #include "base/rc.h"
+#include "base/text/bytes.h"
 
 namespace zar {
 

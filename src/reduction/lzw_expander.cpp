@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "base/trace.h"
+#include "base/trace/trace.h"
 #include "reduction/lzw.h"
 #include "reduction/lzw_format.h"
 

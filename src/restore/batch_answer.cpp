@@ -2,12 +2,12 @@
 
 #include <utility>
 
-#include "base/format.h"
-#include "base/log_file.h"
-#include "base/trace.h"
+#include "base/files/log_file.h"
+#include "base/text/format.h"
+#include "base/trace/trace.h"
 #include "restore/object_questions.h"
-#include "session/answer_loop.h"
-#include "session/transaction.h"
+#include "session/conversation/answer_loop.h"
+#include "session/conversation/transaction.h"
 #include "verbs/object_keys.h"
 #include "wire/catalogue.h"
 #include "wire/data_verbs.h"

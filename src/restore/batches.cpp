@@ -3,16 +3,16 @@
 #include <span>
 #include <vector>
 
-#include "base/trace.h"
+#include "base/trace/trace.h"
 #include "object/file_names.h"
 #include "restore/batch_answer.h"
 #include "restore/next_batch.h"
 #include "restore/object_questions.h"
 #include "restore/restored_directories.h"
-#include "session/object_requests.h"
-#include "session/server_questions.h"
+#include "session/conversation/object_requests.h"
+#include "session/conversation/server_questions.h"
+#include "session/conversation/transaction.h"
 #include "session/session_check.h"
-#include "session/transaction.h"
 
 namespace zar {
 namespace {

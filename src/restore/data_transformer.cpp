@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <utility>
 
-#include "base/instrumentation.h"
-#include "base/trace.h"
+#include "base/trace/instrumentation.h"
+#include "base/trace/trace.h"
 
 namespace zar {
 

@@ -25,9 +25,9 @@
 #include <memory>
 #include <vector>
 
-#include "base/bytes.h"
 #include "base/rc.h"
 #include "base/secret.h"
+#include "base/text/bytes.h"
 #include "reduction/cipher.h"
 #include "restore/decryption_key.h"
 #include "restore/restore_object.h"

@@ -5,9 +5,9 @@
 #include <cstdint>
 #include <optional>
 
-#include "base/bytes.h"
 #include "base/rc.h"
 #include "base/secret.h"
+#include "base/text/bytes.h"
 #include "reduction/cipher.h"
 #include "reduction/key_ring.h"
 #include "restore/restore_object.h"

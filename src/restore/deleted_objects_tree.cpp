@@ -1,11 +1,11 @@
 #include "restore/deleted_objects_tree.h"
 
-#include "base/dates.h"
-#include "base/messages.h"
-#include "base/print.h"
-#include "base/strings.h"
-#include "base/trace.h"
-#include "system/file_subsystem.h"
+#include "base/messages/messages.h"
+#include "base/messages/print.h"
+#include "base/text/dates.h"
+#include "base/text/strings.h"
+#include "base/trace/trace.h"
+#include "system/machine/file_subsystem.h"
 
 namespace zar {
 namespace {

@@ -15,8 +15,8 @@
 #include <variant>
 #include <vector>
 
-#include "base/ds_date.h"
 #include "base/rc.h"
+#include "base/text/ds_date.h"
 
 namespace zar {
 

@@ -3,10 +3,10 @@
 #include <set>
 #include <utility>
 
-#include "base/trace.h"
+#include "base/trace/trace.h"
 #include "object/stubs.h"
-#include "platform/text.h"
-#include "platform/unfinished_files.h"
+#include "platform/files/unfinished_files.h"
+#include "platform/text/text.h"
 #include "reduction/subfile/delta_file.h"
 #include "restore/object_questions.h"
 #include "restore/stub_place.h"

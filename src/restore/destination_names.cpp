@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "base/trace.h"
+#include "base/trace/trace.h"
 #include "filedata/directory_creation.h"
 #include "filedata/object_names.h"
 

@@ -9,9 +9,9 @@
 #include <cstdint>
 #include <vector>
 
-#include "base/blocks_behind.h"
-#include "base/bytes.h"
 #include "base/rc.h"
+#include "base/text/bytes.h"
+#include "base/threads/blocks_behind.h"
 #include "reduction/digest.h"
 
 namespace zar {

@@ -1,7 +1,7 @@
 #include "restore/earlier_runs.h"
 
-#include "filedata/attribute_reading.h"
-#include "filedata/hard_links.h"
+#include "filedata/attributes/attribute_reading.h"
+#include "filedata/blocks/hard_links.h"
 #include "restore/object_choice.h"
 #include "restore/restore_controller.h"
 #include "restore/restore_kind.h"

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "base/trace.h"
-#include "session/comm_object.h"
+#include "base/trace/trace.h"
+#include "session/transport/comm_object.h"
 
 namespace zar {
 namespace {

@@ -4,14 +4,14 @@
 #include <functional>
 #include <unordered_set>
 
-#include "base/dates.h"
-#include "base/messages.h"
-#include "base/strings.h"
-#include "base/trace.h"
+#include "base/messages/messages.h"
+#include "base/text/dates.h"
+#include "base/text/strings.h"
+#include "base/trace/trace.h"
 #include "object/file_names.h"
 #include "restore/image_record.h"
 #include "restore/object_choice.h"
-#include "system/operands.h"
+#include "system/paths/operands.h"
 #include "verbs/backup_answers.h"
 #include "verbs/backup_queries.h"
 #include "verbs/group_queries.h"

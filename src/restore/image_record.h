@@ -5,7 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "system/plugin_fields.h"
+#include "system/plugins/plugin_fields.h"
 
 namespace zar {
 

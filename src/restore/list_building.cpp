@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "base/trace.h"
+#include "base/trace/trace.h"
 #include "filedata/object_access.h"
 #include "filedata/object_names.h"
 #include "object/file_names.h"

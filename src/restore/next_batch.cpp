@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "filedata/attribute_reading.h"
+#include "filedata/attributes/attribute_reading.h"
 #include "filedata/object_access.h"
 #include "restore/object_questions.h"
 

@@ -2,13 +2,13 @@
 
 #include <utility>
 
-#include "filedata/attribute_reading.h"
+#include "filedata/attributes/attribute_reading.h"
 #include "filedata/object_names.h"
 #include "object/file_names.h"
 #include "object/stubs.h"
-#include "options/statement_matching.h"
+#include "options/statements/statement_matching.h"
 #include "restore/stub_place.h"
-#include "system/unc_names.h"
+#include "system/paths/unc_names.h"
 
 namespace zar {
 

@@ -11,7 +11,7 @@
 #include <optional>
 
 #include "base/rc.h"
-#include "options/include_exclude.h"
+#include "options/statements/include_exclude.h"
 #include "restore/destination_names.h"
 #include "restore/restore_list.h"
 #include "restore/restore_object.h"

@@ -15,8 +15,8 @@
 #include <memory>
 #include <utility>
 
-#include "base/bytes.h"
 #include "base/rc.h"
+#include "base/text/bytes.h"
 #include "filedata/fio.h"
 #include "restore/restore_list.h"
 

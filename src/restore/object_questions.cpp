@@ -1,9 +1,9 @@
 #include "restore/object_questions.h"
 
-#include "filedata/attribute_reading.h"
+#include "filedata/attributes/attribute_reading.h"
 #include "object/file_names.h"
-#include "platform/directory_reader.h"
 #include "platform/errors.h"
+#include "platform/files/directory_reader.h"
 
 namespace zar {
 

@@ -17,9 +17,9 @@
 #include <memory>
 #include <optional>
 
-#include "base/bytes.h"
 #include "base/rc.h"
 #include "base/secret.h"
+#include "base/text/bytes.h"
 #include "reduction/digest.h"
 #include "restore/data_transformer.h"
 #include "restore/digest_behind.h"

@@ -2,7 +2,7 @@
 
 #include "object/file_spec.h"
 #include "restore/restore_kind.h"
-#include "system/operands.h"
+#include "system/paths/operands.h"
 #include "verbs/archive_queries.h"
 #include "verbs/backup_answers.h"
 #include "verbs/backup_queries.h"

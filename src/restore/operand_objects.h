@@ -6,7 +6,7 @@
 
 #include "base/rc.h"
 #include "session/session.h"
-#include "system/known_file_spaces.h"
+#include "system/paths/known_file_spaces.h"
 #include "wire/codes.h"
 
 namespace zar {

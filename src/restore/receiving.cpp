@@ -5,7 +5,7 @@
 #include <optional>
 #include <utility>
 
-#include "base/trace.h"
+#include "base/trace/trace.h"
 #include "restore/object_sink.h"
 #include "wire/data_verbs.h"
 #include "wire/dedup_verbs.h"

@@ -8,7 +8,7 @@
 #include "reduction/cipher.h"
 #include "reduction/digest.h"
 #include "restore/batches.h"
-#include "session/object_requests.h"
+#include "session/conversation/object_requests.h"
 #include "verbs/test_conversation.h"
 #include "wire/dedup_verbs.h"
 

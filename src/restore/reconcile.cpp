@@ -4,7 +4,7 @@
 #include <utility>
 #include <vector>
 
-#include "base/trace.h"
+#include "base/trace/trace.h"
 #include "filedata/directory_creation.h"
 #include "filedata/object_access.h"
 #include "object/file_names.h"

@@ -2,8 +2,8 @@
 // and what changed comes back.
 #pragma once
 
-#include "base/ds_date.h"
 #include "base/rc.h"
+#include "base/text/ds_date.h"
 #include "object/file_spec.h"
 #include "restore/restore_object.h"
 

@@ -2,11 +2,11 @@
 
 #include <utility>
 
-#include "base/bytes.h"
-#include "base/trace.h"
-#include "base/utf16_bytes.h"
+#include "base/text/bytes.h"
+#include "base/text/utf16_bytes.h"
+#include "base/trace/trace.h"
 #include "object/file_names.h"
-#include "system/operands.h"
+#include "system/paths/operands.h"
 
 namespace zar {
 namespace {

@@ -12,7 +12,7 @@
 #include "base/rc.h"
 #include "restore/global_data.h"
 #include "restore/restore_spec.h"
-#include "system/known_file_spaces.h"
+#include "system/paths/known_file_spaces.h"
 #include "verbs/restore_queries.h"
 
 namespace zar {

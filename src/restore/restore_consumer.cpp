@@ -2,7 +2,7 @@
 
 #include <new>
 
-#include "base/trace.h"
+#include "base/trace/trace.h"
 #include "restore/restore_kind.h"
 #include "session/session_check.h"
 #include "wire/codes.h"

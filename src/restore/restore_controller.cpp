@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "base/trace.h"
+#include "base/trace/trace.h"
 #include "object/file_names.h"
 #include "restore/restore_consumer.h"
 #include "restore/restore_monitor.h"

@@ -24,8 +24,8 @@
 #include <mutex>
 #include <optional>
 
-#include "base/fifo_queue.h"
-#include "base/thread_manager.h"
+#include "base/threads/fifo_queue.h"
+#include "base/threads/thread_manager.h"
 #include "restore/restore_object.h"
 #include "restore/restore_spec.h"
 #include "session/session.h"

@@ -6,10 +6,10 @@
 #include <set>
 #include <span>
 
-#include "base/trace.h"
+#include "base/trace/trace.h"
 #include "filedata/object_names.h"
 #include "restore/destination_names.h"
-#include "system/path_parsing.h"
+#include "system/paths/path_parsing.h"
 
 namespace zar {
 namespace {

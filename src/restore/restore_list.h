@@ -18,7 +18,7 @@
 
 #include "base/memory_pool.h"
 #include "base/rc.h"
-#include "base/string_table.h"
+#include "base/text/string_table.h"
 #include "object/attributes.h"
 #include "object/packed_attributes.h"
 #include "restore/restore_spec.h"

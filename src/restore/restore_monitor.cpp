@@ -1,7 +1,7 @@
 #include "restore/restore_monitor.h"
 
-#include "base/threads.h"
-#include "base/trace.h"
+#include "base/threads/threads.h"
+#include "base/trace/trace.h"
 
 namespace zar {
 

@@ -8,8 +8,8 @@
 #include <string_view>
 #include <vector>
 
-#include "base/crew.h"
 #include "base/rc.h"
+#include "base/threads/crew.h"
 #include "filespace/server_corr_table.h"
 #include "reduction/key_ring.h"
 #include "reduction/lzw.h"

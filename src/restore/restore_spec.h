@@ -17,9 +17,9 @@
 #include <string>
 #include <vector>
 
-#include "base/ds_date.h"
 #include "base/extras.h"
 #include "base/rc.h"
+#include "base/text/ds_date.h"
 #include "filedata/restore_run.h"
 #include "filespace/server_corr_table.h"
 #include "object/file_spec.h"

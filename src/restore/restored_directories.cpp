@@ -1,7 +1,7 @@
 #include "restore/restored_directories.h"
 
-#include "base/trace.h"
-#include "filedata/attribute_setting.h"
+#include "base/trace/trace.h"
+#include "filedata/attributes/attribute_setting.h"
 #include "object/file_names.h"
 
 namespace zar {

@@ -2,17 +2,17 @@
 
 #include <utility>
 
-#include "base/format.h"
-#include "base/log_file.h"
-#include "base/trace.h"
-#include "filedata/hard_links.h"
+#include "base/files/log_file.h"
+#include "base/text/format.h"
+#include "base/trace/trace.h"
+#include "filedata/blocks/hard_links.h"
 #include "filedata/object_access.h"
 #include "restore/earlier_runs.h"
 #include "restore/failure_actions.h"
 #include "restore/object_questions.h"
 #include "restore/restore_controller.h"
-#include "session/comm_object.h"
-#include "session/transaction.h"
+#include "session/conversation/transaction.h"
+#include "session/transport/comm_object.h"
 #include "verbs/network_attributes.h"
 #include "verbs/object_keys.h"
 #include "wire/backup_verbs.h"

@@ -16,7 +16,7 @@
 #include <unordered_map>
 #include <vector>
 
-#include "base/ds_date.h"
+#include "base/text/ds_date.h"
 #include "restore/object_choice.h"
 #include "restore/receiving.h"
 #include "restore/restored_directories.h"

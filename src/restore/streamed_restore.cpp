@@ -2,8 +2,8 @@
 
 #include <utility>
 
-#include "base/name_tests.h"
-#include "base/trace.h"
+#include "base/text/name_tests.h"
+#include "base/trace/trace.h"
 #include "restore/batches.h"
 #include "restore/earlier_runs.h"
 #include "restore/restart_list.h"

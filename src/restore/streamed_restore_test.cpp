@@ -7,7 +7,7 @@
 #include <vector>
 
 #include "restore/stream_answer.h"
-#include "system/operands.h"
+#include "system/paths/operands.h"
 #include "verbs/test_conversation.h"
 
 namespace zar {

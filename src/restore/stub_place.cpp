@@ -3,18 +3,18 @@
 #include <vector>
 
 #include "base/current.h"
-#include "base/messages.h"
-#include "base/trace.h"
-#include "filedata/attribute_setting.h"
+#include "base/messages/messages.h"
+#include "base/trace/trace.h"
+#include "filedata/attributes/attribute_setting.h"
 #include "filedata/fs_types.h"
 #include "object/file_names.h"
 #include "object/stubs.h"
-#include "platform/data_copy.h"
-#include "platform/device_control.h"
-#include "platform/files.h"
+#include "platform/files/data_copy.h"
+#include "platform/files/files.h"
+#include "platform/volumes/device_control.h"
 #include "restore/object_questions.h"
-#include "system/reparse_points.h"
-#include "system/space_manager.h"
+#include "system/paths/reparse_points.h"
+#include "system/plugins/space_manager.h"
 
 namespace zar {
 namespace {

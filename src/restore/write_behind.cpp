@@ -3,7 +3,7 @@
 #include <functional>
 #include <new>
 
-#include "base/trace.h"
+#include "base/trace/trace.h"
 #include "restore/object_questions.h"
 
 namespace zar {

@@ -25,8 +25,8 @@
 #include <utility>
 #include <vector>
 
-#include "base/crew.h"
 #include "base/rc.h"
+#include "base/threads/crew.h"
 #include "reduction/digest.h"
 #include "reduction/lzw.h"
 #include "restore/global_data.h"

@@ -8,10 +8,10 @@
 #include <string>
 #include <string_view>
 
-#include "base/ds_date.h"
 #include "base/rc.h"
 #include "base/secret.h"
-#include "session/session_attributes.h"
+#include "base/text/ds_date.h"
+#include "session/sign_on/session_attributes.h"
 
 namespace zar {
 

@@ -4,13 +4,13 @@
 #include <array>
 
 #include "base/current.h"
-#include "base/format.h"
-#include "base/log_file.h"
-#include "base/messages.h"
+#include "base/files/log_file.h"
+#include "base/messages/messages.h"
 #include "base/os_version.h"
-#include "base/trace.h"
-#include "options/option_lines.h"
-#include "platform/text.h"
+#include "base/text/format.h"
+#include "base/trace/trace.h"
+#include "options/files/option_lines.h"
+#include "platform/text/text.h"
 #include "session/session_functions.h"
 #include "wire/sign_on_verbs.h"
 

@@ -20,11 +20,11 @@
 #include <string_view>
 #include <vector>
 
-#include "base/mutex.h"
 #include "base/rc.h"
-#include "session/comm_object.h"
-#include "session/session_attributes.h"
-#include "session/verb_party.h"
+#include "base/threads/mutex.h"
+#include "session/conversation/verb_party.h"
+#include "session/sign_on/session_attributes.h"
+#include "session/transport/comm_object.h"
 #include "settings/current_options.h"
 
 namespace zar {

@@ -3,19 +3,19 @@
 #include <algorithm>
 
 #include "base/current.h"
-#include "base/global_rc.h"
-#include "base/log_file.h"
-#include "base/messages.h"
-#include "base/strings.h"
-#include "base/trace.h"
+#include "base/files/log_file.h"
+#include "base/messages/global_rc.h"
+#include "base/messages/messages.h"
+#include "base/text/strings.h"
+#include "base/trace/trace.h"
 #include "options/server_options.h"
+#include "session/conversation/server_events.h"
+#include "session/conversation/server_questions.h"
+#include "session/conversation/server_settings.h"
 #include "session/prompts.h"
-#include "session/proxy_nodes.h"
-#include "session/server_events.h"
-#include "session/server_questions.h"
-#include "session/server_settings.h"
 #include "session/session_functions.h"
-#include "session/sign_on.h"
+#include "session/sign_on/proxy_nodes.h"
+#include "session/sign_on/sign_on.h"
 
 namespace zar {
 namespace {

@@ -5,12 +5,12 @@
 #include <chrono>
 #include <thread>
 
-#include "base/trace_flags.h"
-#include "options/policy_object.h"
-#include "session/server_events.h"
-#include "session/server_questions.h"
+#include "base/trace/trace_flags.h"
+#include "options/policy/policy_object.h"
+#include "session/conversation/server_events.h"
+#include "session/conversation/server_questions.h"
 #include "session/session_functions.h"
-#include "session/sign_on.h"
+#include "session/sign_on/sign_on.h"
 #include "session/test_peer.h"
 #include "wire/dedup_verbs.h"
 #include "wire/proxy_verbs.h"

@@ -3,12 +3,12 @@
 #include <atomic>
 #include <utility>
 
-#include "base/format.h"
-#include "base/log_file.h"
-#include "base/messages.h"
-#include "base/strings.h"
-#include "base/trace.h"
-#include "options/option_display.h"
+#include "base/files/log_file.h"
+#include "base/messages/messages.h"
+#include "base/text/format.h"
+#include "base/text/strings.h"
+#include "base/trace/trace.h"
+#include "options/table/option_display.h"
 
 namespace zar {
 namespace {

@@ -1,9 +1,9 @@
 // What people are shown of a session.
-#include "base/dates.h"
-#include "base/messages.h"
+#include "base/messages/messages.h"
+#include "base/text/dates.h"
 #include "session/prompts.h"
 #include "session/session_functions.h"
-#include "session/sign_on.h"
+#include "session/sign_on/sign_on.h"
 
 namespace zar {
 namespace {

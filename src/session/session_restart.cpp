@@ -2,16 +2,16 @@
 #include <algorithm>
 
 #include "base/current.h"
-#include "base/log_file.h"
-#include "base/messages.h"
-#include "base/threads.h"
-#include "base/timers.h"
-#include "base/trace.h"
-#include "options/policy_object.h"
-#include "session/proxy_nodes.h"
-#include "session/server_questions.h"
+#include "base/files/log_file.h"
+#include "base/messages/messages.h"
+#include "base/threads/threads.h"
+#include "base/threads/timers.h"
+#include "base/trace/trace.h"
+#include "options/policy/policy_object.h"
+#include "session/conversation/server_questions.h"
 #include "session/session_check.h"
-#include "session/sign_on.h"
+#include "session/sign_on/proxy_nodes.h"
+#include "session/sign_on/sign_on.h"
 
 namespace zar {
 namespace {

@@ -5,10 +5,10 @@
 #include <atomic>
 #include <thread>
 
-#include "base/trace_flags.h"
-#include "platform/text.h"
-#include "session/attribute_ids.h"
+#include "base/trace/trace_flags.h"
+#include "platform/text/text.h"
 #include "session/session_functions.h"
+#include "session/sign_on/attribute_ids.h"
 #include "session/test_server.h"
 #include "wire/server_verbs.h"
 #include "wire/sign_on_verbs.h"

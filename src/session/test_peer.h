@@ -22,11 +22,11 @@
 #include <string>
 #include <vector>
 
-#include "options/policy_set.h"
-#include "session/authentication_exchange.h"
-#include "session/password_cipher.h"
+#include "options/policy/policy_set.h"
 #include "session/prompts.h"
 #include "session/session.h"
+#include "session/sign_on/authentication_exchange.h"
+#include "session/sign_on/password_cipher.h"
 #include "session/test_server.h"
 #include "wire/authentication_verbs.h"
 #include "wire/catalogue.h"

@@ -15,13 +15,13 @@
 #include <vector>
 
 #include "base/current.h"
-#include "base/test_messages.h"
-#include "base/thread_manager.h"
+#include "base/messages/test_messages.h"
+#include "base/threads/thread_manager.h"
 #include "platform/test_machine.h"
-#include "session/acceptor.h"
-#include "session/comm_object.h"
-#include "session/in_process.h"
-#include "session/tls.h"
+#include "session/transport/acceptor.h"
+#include "session/transport/comm_object.h"
+#include "session/transport/in_process.h"
+#include "session/transport/tls.h"
 
 namespace zar {
 

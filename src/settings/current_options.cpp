@@ -3,7 +3,7 @@
 #include <utility>
 
 #include "base/current.h"
-#include "base/thread_data.h"
+#include "base/threads/thread_data.h"
 
 namespace zar {
 

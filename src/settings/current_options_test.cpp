@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "base/current.h"
-#include "base/thread_manager.h"
+#include "base/threads/thread_manager.h"
 
 namespace zar {
 namespace {

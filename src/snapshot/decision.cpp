@@ -2,21 +2,21 @@
 
 #include <algorithm>
 
-#include "backup/earlier_backups.h"
-#include "backup/open_databases.h"
 #include "backup/request_preparation.h"
-#include "base/log_file.h"
-#include "base/messages.h"
-#include "base/strings.h"
-#include "base/trace.h"
+#include "backup/walk/earlier_backups.h"
+#include "backup/walk/open_databases.h"
+#include "base/files/log_file.h"
+#include "base/messages/messages.h"
+#include "base/text/strings.h"
+#include "base/trace/trace.h"
 #include "disks/nas_volumes.h"
 #include "filespace/client_corr_table.h"
 #include "object/file_names.h"
-#include "options/include_exclude.h"
+#include "options/statements/include_exclude.h"
 #include "platform/snapshots/snapshot_set.h"
 #include "snapshot/snapshot_control.h"
-#include "system/path_parsing.h"
-#include "system/snapshot_providers.h"
+#include "system/paths/path_parsing.h"
+#include "system/plugins/snapshot_providers.h"
 
 namespace zar {
 namespace {

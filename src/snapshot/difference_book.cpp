@@ -4,12 +4,12 @@
 #include <cerrno>
 #include <cstdlib>
 
-#include "platform/descriptor.h"
 #include "platform/errors.h"
+#include "platform/files/descriptor.h"
 #include "platform/machine.h"
 #include "platform/snapshots/snapshot_set.h"
 #include "platform/snapshots/texts.h"
-#include "platform/text.h"
+#include "platform/text/text.h"
 #include "versions/policy_manager.h"
 #include "versions/version_files.h"
 

@@ -2,7 +2,7 @@
 // base, whose name the server keeps with the file space; each later backup's is the base of the next.
 #pragma once
 
-#include "backup/producer_context.h"
+#include "backup/transactions/producer_context.h"
 #include "snapshot/request_snapshot.h"
 
 namespace zar {

@@ -12,8 +12,8 @@
 #include "filespace/client_corr_table.h"
 #include "filespace/snapshot_log.h"
 #include "restore/restore_kind.h"
-#include "session/password_utilities.h"
 #include "session/session_check.h"
+#include "session/sign_on/password_utilities.h"
 #include "session/test_server.h"
 #include "settings/current_options.h"
 #include "snapshot/difference_step.h"
@@ -22,7 +22,7 @@
 #include "status/status_output.h"
 #include "status/tasklet_messages.h"
 #include "storage/test_server.h"
-#include "system/operands.h"
+#include "system/paths/operands.h"
 #include "versions/policy_manager.h"
 #include "wire/backup_verbs.h"
 

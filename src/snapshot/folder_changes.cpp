@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
-#include "backup/earlier_backups.h"
+#include "backup/walk/earlier_backups.h"
 #include "platform/machine.h"
-#include "platform/path_map.h"
-#include "platform/text.h"
+#include "platform/names/path_map.h"
+#include "platform/text/text.h"
 
 namespace zar {
 namespace {

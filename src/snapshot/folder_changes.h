@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-#include "backup/changed_objects.h"
+#include "backup/walk/changed_objects.h"
 #include "filespace/snapshot_log.h"
 #include "snapshot/difference_book.h"
 

@@ -3,17 +3,17 @@
 #include <chrono>
 
 #include "base/current.h"
-#include "base/format.h"
-#include "base/strings.h"
+#include "base/text/format.h"
+#include "base/text/strings.h"
 #include "disks/disk_mapper.h"
 #include "disks/volume_map_file.h"
 #include "object/file_names.h"
 #include "platform/snapshots/snapshot_set.h"
-#include "platform/text.h"
-#include "system/directory_listing.h"
-#include "system/file_removal.h"
-#include "system/operands.h"
-#include "system/vss_staging.h"
+#include "platform/text/text.h"
+#include "system/paths/directory_listing.h"
+#include "system/paths/file_removal.h"
+#include "system/paths/operands.h"
+#include "system/volumes/vss_staging.h"
 
 namespace zar {
 namespace {

@@ -5,13 +5,13 @@
 #include <optional>
 #include <vector>
 
-#include "base/log_file.h"
-#include "base/messages.h"
-#include "base/strings.h"
+#include "base/files/log_file.h"
+#include "base/messages/messages.h"
+#include "base/text/strings.h"
 #include "filedata/directory_scan.h"
 #include "filedata/object_names.h"
 #include "object/file_names.h"
-#include "platform/path_map.h"
+#include "platform/names/path_map.h"
 #include "restore/failure_actions.h"
 #include "restore/group_lists.h"
 #include "restore/next_batch.h"
@@ -19,7 +19,7 @@
 #include "restore/restored_directories.h"
 #include "restore/write_behind.h"
 #include "snapshot/volume_revert.h"
-#include "system/path_parsing.h"
+#include "system/paths/path_parsing.h"
 #include "wire/codes.h"
 
 namespace zar {

@@ -5,9 +5,9 @@
 
 #include <map>
 
-#include "base/thread_manager.h"
+#include "base/threads/thread_manager.h"
 #include "filedata/test_objects.h"
-#include "platform/test_disk.h"
+#include "platform/volumes/test_disk.h"
 #include "restore/request_steps.h"
 #include "snapshot/test_snapshot.h"
 #include "snapshot/volume_revert.h"

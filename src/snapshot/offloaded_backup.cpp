@@ -2,18 +2,18 @@
 
 #include <algorithm>
 
-#include "backup/listed_objects.h"
-#include "backup/object_news.h"
+#include "backup/walk/listed_objects.h"
+#include "backup/walk/object_news.h"
 #include "base/current.h"
-#include "base/log_file.h"
-#include "base/messages.h"
+#include "base/files/log_file.h"
+#include "base/messages/messages.h"
 #include "base/win32_rc.h"
 #include "object/file_names.h"
-#include "options/statement_display.h"
+#include "options/statements/statement_display.h"
 #include "platform/errors.h"
-#include "platform/path_map.h"
+#include "platform/names/path_map.h"
 #include "platform/snapshots/lent_snapshot.h"
-#include "platform/text.h"
+#include "platform/text/text.h"
 #include "snapshot/request_snapshot.h"
 #include "snapshot/snapshot_control.h"
 

@@ -6,10 +6,10 @@
 #include <string_view>
 #include <vector>
 
-#include "base/mutex.h"
+#include "base/threads/mutex.h"
 #include "session/session.h"
 #include "status/task_status.h"
-#include "system/plugins.h"
+#include "system/plugins/plugins.h"
 
 namespace zar {
 

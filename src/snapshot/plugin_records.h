@@ -11,7 +11,7 @@
 #include <type_traits>
 
 #include "base/secret.h"
-#include "platform/text.h"
+#include "platform/text/text.h"
 
 namespace zar {
 

@@ -3,12 +3,12 @@
 #include <cstdlib>
 #include <string>
 
-#include "base/config_lines.h"
-#include "base/trace.h"
+#include "base/files/config_lines.h"
+#include "base/trace/trace.h"
 #include "cluster/snapshot_restore.h"
 #include "platform/snapshots/provider_id.h"
-#include "platform/text.h"
-#include "system/file_subsystem.h"
+#include "platform/text/text.h"
+#include "system/machine/file_subsystem.h"
 
 namespace zar {
 namespace {

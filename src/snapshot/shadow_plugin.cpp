@@ -8,18 +8,18 @@
 #include <optional>
 #include <set>
 
-#include "base/format.h"
-#include "base/strings.h"
+#include "base/text/format.h"
+#include "base/text/strings.h"
 #include "disks/snapshot_volumes.h"
 #include "platform/errors.h"
 #include "platform/snapshots/provider_id.h"
 #include "platform/snapshots/snapshot_set.h"
-#include "platform/text.h"
+#include "platform/text/text.h"
 #include "snapshot/difference_book.h"
 #include "snapshot/plugin_records.h"
 #include "snapshot/snapshot_control.h"
-#include "system/commands.h"
-#include "system/plugins.h"
+#include "system/machine/commands.h"
+#include "system/plugins/plugins.h"
 
 namespace zar {
 namespace {

@@ -4,7 +4,7 @@
 
 #include <span>
 
-#include "platform/libraries.h"
+#include "platform/processes/libraries.h"
 
 namespace zar {
 

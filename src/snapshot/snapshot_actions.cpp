@@ -1,7 +1,7 @@
 // QzcPISnapshot: what filers do besides snapshots.
-#include "base/log_file.h"
-#include "base/messages.h"
-#include "base/trace.h"
+#include "base/files/log_file.h"
+#include "base/messages/messages.h"
+#include "base/trace/trace.h"
 #include "snapshot/snapshot_manager.h"
 
 namespace zar {

@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
-#include "base/log_file.h"
-#include "base/messages.h"
-#include "base/strings.h"
-#include "base/thread_manager.h"
-#include "base/trace.h"
+#include "base/files/log_file.h"
+#include "base/messages/messages.h"
+#include "base/text/strings.h"
+#include "base/threads/thread_manager.h"
+#include "base/trace/trace.h"
 
 namespace zar {
 namespace {

@@ -5,8 +5,8 @@
 #include <array>
 
 #include "base/current.h"
-#include "base/trace_flags.h"
-#include "platform/libraries.h"
+#include "base/trace/trace_flags.h"
+#include "platform/processes/libraries.h"
 #include "snapshot/test_plugin.h"
 
 namespace zar {

@@ -2,8 +2,8 @@
 #include <algorithm>
 #include <vector>
 
-#include "base/thread_manager.h"
-#include "base/trace.h"
+#include "base/threads/thread_manager.h"
+#include "base/trace/trace.h"
 #include "object/file_spec.h"
 #include "session/session_check.h"
 #include "snapshot/snapshot_manager.h"

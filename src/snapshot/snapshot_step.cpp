@@ -1,8 +1,8 @@
 #include "snapshot/snapshot_step.h"
 
-#include "backup/consumer_context.h"
 #include "backup/local_snapshots.h"
-#include "backup/object_news.h"
+#include "backup/transactions/consumer_context.h"
+#include "backup/walk/object_news.h"
 #include "base/current.h"
 #include "snapshot/decision.h"
 #include "snapshot/local_backup.h"

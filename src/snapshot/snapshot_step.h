@@ -7,7 +7,7 @@
 #include <mutex>
 
 #include "backup/backup_kind.h"
-#include "platform/libraries.h"
+#include "platform/processes/libraries.h"
 #include "snapshot/request_snapshot.h"
 
 namespace zar {

@@ -1,12 +1,12 @@
 #include "snapshot/taking.h"
 
 #include "backup/backup_controller.h"
-#include "backup/object_news.h"
-#include "base/global_rc.h"
-#include "base/log_file.h"
-#include "base/messages.h"
-#include "base/threads.h"
-#include "base/trace.h"
+#include "backup/walk/object_news.h"
+#include "base/files/log_file.h"
+#include "base/messages/global_rc.h"
+#include "base/messages/messages.h"
+#include "base/threads/threads.h"
+#include "base/trace/trace.h"
 #include "filespace/client_corr_table.h"
 #include "object/file_names.h"
 #include "settings/current_options.h"
@@ -15,8 +15,8 @@
 #include "snapshot/provider_types.h"
 #include "snapshot/snapshot_control.h"
 #include "status/return_code_messages.h"
-#include "system/commands.h"
-#include "system/path_parsing.h"
+#include "system/machine/commands.h"
+#include "system/paths/path_parsing.h"
 
 namespace zar {
 namespace {

@@ -2,8 +2,8 @@
 // the volume alias, let go when the last of them is done.
 #pragma once
 
-#include "backup/consumer_context.h"
-#include "backup/producer_context.h"
+#include "backup/transactions/consumer_context.h"
+#include "backup/transactions/producer_context.h"
 #include "snapshot/request_snapshot.h"
 
 namespace zar {

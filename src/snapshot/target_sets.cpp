@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <deque>
 
-#include "base/format.h"
-#include "base/log_file.h"
-#include "base/messages.h"
-#include "base/strings.h"
-#include "base/trace.h"
+#include "base/files/log_file.h"
+#include "base/messages/messages.h"
+#include "base/text/format.h"
+#include "base/text/strings.h"
+#include "base/trace/trace.h"
 #include "snapshot/plugin_records.h"
 #include "versions/records.h"
 

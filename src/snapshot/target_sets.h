@@ -15,7 +15,7 @@
 #include <vector>
 
 #include "disks/snapshot_volumes.h"
-#include "system/copy_services.h"
+#include "system/plugins/copy_services.h"
 #include "versions/lsm_result.h"
 
 namespace zar {

@@ -9,13 +9,13 @@
 #include <set>
 
 #include "base/current.h"
-#include "base/format.h"
-#include "base/test_messages.h"
-#include "platform/libraries.h"
+#include "base/messages/test_messages.h"
+#include "base/text/format.h"
+#include "platform/processes/libraries.h"
 #include "platform/test_machine.h"
 #include "snapshot/plugin_records.h"
-#include "system/plugin_description.h"
-#include "system/plugins.h"
+#include "system/plugins/plugin_description.h"
+#include "system/plugins/plugins.h"
 
 namespace zar {
 namespace {

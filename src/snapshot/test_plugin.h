@@ -3,7 +3,7 @@
 
 #include <cstring>
 
-#include "system/plugins.h"
+#include "system/plugins/plugins.h"
 
 namespace zar {
 

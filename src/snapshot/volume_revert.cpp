@@ -5,15 +5,15 @@
 #include <utility>
 #include <vector>
 
-#include "base/trace.h"
+#include "base/trace/trace.h"
 #include "base/win32_rc.h"
 #include "cluster/unwatched_disks.h"
 #include "platform/errors.h"
-#include "platform/mount_table.h"
-#include "platform/path_map.h"
-#include "platform/remount.h"
+#include "platform/names/path_map.h"
 #include "platform/snapshots/snapshot_set.h"
 #include "platform/snapshots/writer.h"
+#include "platform/volumes/mount_table.h"
+#include "platform/volumes/remount.h"
 
 namespace zar {
 namespace {

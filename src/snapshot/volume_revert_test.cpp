@@ -5,8 +5,8 @@
 #include <algorithm>
 
 #include "platform/snapshots/snapshot_set.h"
-#include "platform/test_disk.h"
 #include "platform/test_machine.h"
+#include "platform/volumes/test_disk.h"
 #include "snapshot/test_snapshot.h"
 
 namespace zar {

@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <string>
 
-#include "base/ds_date.h"
+#include "base/text/ds_date.h"
 
 namespace zar {
 

@@ -2,14 +2,14 @@
 #include <algorithm>
 #include <optional>
 
-#include "base/display_names.h"
-#include "base/file_times.h"
-#include "base/messages.h"
-#include "base/trace.h"
-#include "session/server_events.h"
+#include "base/files/file_times.h"
+#include "base/messages/messages.h"
+#include "base/text/display_names.h"
+#include "base/trace/trace.h"
+#include "session/conversation/server_events.h"
 #include "status/messages_of.h"
 #include "status/return_code_messages.h"
-#include "system/unc_names.h"
+#include "system/paths/unc_names.h"
 
 namespace zar {
 namespace {

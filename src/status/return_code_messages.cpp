@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <iterator>
 
-#include "base/messages.h"
-#include "base/trace.h"
+#include "base/messages/messages.h"
+#include "base/trace/trace.h"
 #include "settings/current_options.h"
 
 namespace zar {

@@ -1,7 +1,7 @@
 // Which message tells people what an internal return code means.
 #pragma once
 
-#include "base/message_number.h"
+#include "base/messages/message_number.h"
 #include "base/rc.h"
 
 namespace zar {

@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
-#include "base/dates.h"
-#include "base/display_numbers.h"
-#include "base/messages.h"
-#include "platform/text.h"
+#include "base/messages/messages.h"
+#include "base/text/dates.h"
+#include "base/text/display_numbers.h"
+#include "platform/text/text.h"
 
 namespace zar {
 namespace {

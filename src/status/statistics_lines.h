@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "base/message_number.h"
+#include "base/messages/message_number.h"
 #include "status/status_block.h"
 
 namespace zar {

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <cmath>
 
-#include "base/display_names.h"
-#include "base/display_numbers.h"
-#include "base/messages.h"
+#include "base/messages/messages.h"
+#include "base/text/display_names.h"
+#include "base/text/display_numbers.h"
 
 namespace zar {
 namespace {

@@ -9,7 +9,7 @@
 #include <string_view>
 #include <vector>
 
-#include "base/message_number.h"
+#include "base/messages/message_number.h"
 #include "base/rc.h"
 #include "settings/option_values.h"
 #include "status/tasklet_messages.h"

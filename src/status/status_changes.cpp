@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "base/messages.h"
+#include "base/messages/messages.h"
 #include "status/messages_of.h"
 
 namespace zar {

@@ -1,11 +1,11 @@
 #include "status/status_report.h"
 
-#include "base/dates.h"
-#include "base/display_numbers.h"
-#include "base/file_replacement.h"
-#include "base/messages.h"
-#include "base/trace.h"
-#include "platform/text.h"
+#include "base/files/file_replacement.h"
+#include "base/messages/messages.h"
+#include "base/text/dates.h"
+#include "base/text/display_numbers.h"
+#include "base/trace/trace.h"
+#include "platform/text/text.h"
 
 namespace zar {
 namespace {

@@ -5,7 +5,7 @@
 #include <thread>
 #include <vector>
 
-#include "base/test_messages.h"
+#include "base/messages/test_messages.h"
 #include "platform/test_machine.h"
 #include "status/return_code_messages.h"
 #include "status/statistics_lines.h"

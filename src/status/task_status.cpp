@@ -4,12 +4,12 @@
 #include <chrono>
 #include <utility>
 
-#include "base/messages.h"
-#include "base/shutdown.h"
-#include "base/trace.h"
+#include "base/messages/messages.h"
+#include "base/threads/shutdown.h"
+#include "base/trace/trace.h"
 #include "session/session.h"
 #include "settings/current_options.h"
-#include "system/performance_counters.h"
+#include "system/machine/performance_counters.h"
 
 namespace zar {
 namespace {

@@ -18,8 +18,8 @@
 #include <string_view>
 #include <vector>
 
-#include "base/fifo_queue.h"
-#include "base/mutex.h"
+#include "base/threads/fifo_queue.h"
+#include "base/threads/mutex.h"
 #include "status/status_block.h"
 #include "status/status_output.h"
 #include "status/tasklet_status.h"

@@ -10,9 +10,9 @@
 #include <string>
 #include <utility>
 
-#include "base/ds_date.h"
 #include "base/rc.h"
 #include "base/secret.h"
+#include "base/text/ds_date.h"
 #include "status/remote_operation.h"
 
 namespace zar {

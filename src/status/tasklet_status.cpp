@@ -2,13 +2,13 @@
 
 #include <algorithm>
 
-#include "base/display_names.h"
-#include "base/global_rc.h"
-#include "base/log_file.h"
-#include "base/messages.h"
-#include "base/threads.h"
-#include "base/trace.h"
-#include "session/server_events.h"
+#include "base/files/log_file.h"
+#include "base/messages/global_rc.h"
+#include "base/messages/messages.h"
+#include "base/text/display_names.h"
+#include "base/threads/threads.h"
+#include "base/trace/trace.h"
+#include "session/conversation/server_events.h"
 #include "session/session.h"
 #include "settings/current_options.h"
 #include "status/messages_of.h"

@@ -5,12 +5,12 @@
 #include <set>
 #include <utility>
 
-#include "base/threads.h"
-#include "storage/retelling.h"
-#include "storage/sound_time.h"
-#include "storage/store_repair.h"
-#include "storage/stored_places.h"
-#include "storage/thinned_versions.h"
+#include "base/threads/threads.h"
+#include "storage/catalogue/thinned_versions.h"
+#include "storage/containers/retelling.h"
+#include "storage/containers/store_repair.h"
+#include "storage/containers/stored_places.h"
+#include "storage/settings/sound_time.h"
 
 namespace zar {
 namespace {

@@ -5,7 +5,7 @@
 #pragma once
 
 #include "base/rc.h"
-#include "options/policy_set.h"
+#include "options/policy/policy_set.h"
 #include "storage/object_store.h"
 
 namespace zar {

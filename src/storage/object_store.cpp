@@ -1,10 +1,10 @@
 #include "storage/object_store.h"
 
-#include "base/format.h"
-#include "base/log_file.h"
-#include "base/private_files.h"
-#include "platform/files.h"
-#include "storage/take_in.h"
+#include "base/files/log_file.h"
+#include "base/files/private_files.h"
+#include "base/text/format.h"
+#include "platform/files/files.h"
+#include "storage/containers/take_in.h"
 
 namespace zar {
 

@@ -12,13 +12,13 @@
 #include <string>
 #include <string_view>
 
-#include "base/files.h"
+#include "base/files/files.h"
 #include "base/rc.h"
-#include "storage/catalogue.h"
-#include "storage/containers.h"
-#include "storage/key_vault.h"
+#include "storage/catalogue/catalogue.h"
+#include "storage/catalogue/key_vault.h"
+#include "storage/containers/containers.h"
 #include "storage/server_processes.h"
-#include "storage/streamed_restores.h"
+#include "storage/verbs/streamed_restores.h"
 
 namespace zar {
 

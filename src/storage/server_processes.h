@@ -11,7 +11,7 @@
 #include <utility>
 #include <vector>
 
-#include "storage/catalogue.h"
+#include "storage/catalogue/catalogue.h"
 
 namespace zar {
 

@@ -6,19 +6,19 @@
 #include <mutex>
 #include <utility>
 
-#include "base/format.h"
-#include "base/log_file.h"
-#include "base/thread_manager.h"
-#include "base/threads.h"
+#include "base/files/log_file.h"
+#include "base/text/format.h"
+#include "base/threads/thread_manager.h"
+#include "base/threads/threads.h"
 #include "options/node_name.h"
-#include "platform/text.h"
+#include "platform/text/text.h"
 #include "reduction/cipher.h"
-#include "session/acceptor.h"
-#include "storage/client_session.h"
+#include "session/transport/acceptor.h"
+#include "storage/containers/store_repair.h"
 #include "storage/maintenance.h"
 #include "storage/object_store.h"
-#include "storage/settings_in_force.h"
-#include "storage/store_repair.h"
+#include "storage/settings/settings_in_force.h"
+#include "storage/verbs/client_session.h"
 
 namespace zar {
 

@@ -23,8 +23,8 @@
 
 #include "base/rc.h"
 #include "base/secret.h"
-#include "storage/storage_settings.h"
-#include "storage/store_check.h"
+#include "storage/containers/store_check.h"
+#include "storage/settings/storage_settings.h"
 
 namespace zar {
 

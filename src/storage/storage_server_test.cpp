@@ -10,10 +10,10 @@
 #include <map>
 #include <thread>
 
-#include "base/dates.h"
-#include "base/format.h"
+#include "base/text/dates.h"
+#include "base/text/format.h"
 #include "session/test_server.h"
-#include "storage/catalogue.h"
+#include "storage/catalogue/catalogue.h"
 #include "storage/test_client.h"
 #include "storage/test_server.h"
 

@@ -16,9 +16,9 @@
 #include "reduction/cipher.h"
 #include "reduction/dedup/chunking.h"
 #include "reduction/digest.h"
-#include "session/authentication_exchange.h"
-#include "session/comm_object.h"
-#include "session/password_cipher.h"
+#include "session/sign_on/authentication_exchange.h"
+#include "session/sign_on/password_cipher.h"
+#include "session/transport/comm_object.h"
 #include "wire/all_verbs.h"
 
 namespace zar {

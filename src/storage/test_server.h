@@ -22,9 +22,9 @@
 #include <vector>
 
 #include "platform/test_machine.h"
-#include "platform/text.h"
-#include "session/buffer_lease.h"
-#include "session/comm_info.h"
+#include "platform/text/text.h"
+#include "session/conversation/buffer_lease.h"
+#include "session/transport/comm_info.h"
 #include "storage/storage_server.h"
 #include "wire/transaction_verbs.h"
 

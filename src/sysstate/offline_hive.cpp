@@ -3,15 +3,15 @@
 #include <algorithm>
 #include <array>
 
-#include "base/files.h"
-#include "base/messages.h"
-#include "base/strings.h"
-#include "base/trace.h"
+#include "base/files/files.h"
+#include "base/messages/messages.h"
+#include "base/text/strings.h"
+#include "base/trace/trace.h"
 #include "base/win32_rc.h"
 #include "platform/errors.h"
-#include "system/file_removal.h"
-#include "system/renaming.h"
-#include "system/system_libraries.h"
+#include "system/machine/system_libraries.h"
+#include "system/paths/file_removal.h"
+#include "system/paths/renaming.h"
 
 namespace zar {
 namespace {

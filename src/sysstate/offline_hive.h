@@ -10,8 +10,8 @@
 #include <string_view>
 
 #include "base/rc.h"
-#include "platform/hives/offline_registry.h"
-#include "platform/libraries.h"
+#include "platform/processes/libraries.h"
+#include "platform/registry/hives/offline_registry.h"
 
 namespace zar {
 

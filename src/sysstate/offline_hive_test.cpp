@@ -2,7 +2,7 @@
 
 #include <gtest/gtest.h>
 
-#include "base/test_messages.h"
+#include "base/messages/test_messages.h"
 #include "platform/test_machine.h"
 
 namespace zar {

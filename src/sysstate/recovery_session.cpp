@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <array>
 
-#include "base/config_lines.h"
-#include "base/log_file.h"
-#include "base/messages.h"
-#include "platform/registry.h"
+#include "base/files/config_lines.h"
+#include "base/files/log_file.h"
+#include "base/messages/messages.h"
+#include "platform/registry/registry.h"
 
 namespace zar {
 namespace {

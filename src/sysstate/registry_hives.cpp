@@ -3,20 +3,20 @@
 #include <algorithm>
 #include <iterator>
 
-#include "base/files.h"
-#include "base/format.h"
-#include "base/log_file.h"
-#include "base/messages.h"
-#include "base/private_files.h"
-#include "base/strings.h"
-#include "base/trace.h"
-#include "base/trace_flags.h"
+#include "base/files/files.h"
+#include "base/files/log_file.h"
+#include "base/files/private_files.h"
+#include "base/messages/messages.h"
+#include "base/text/format.h"
+#include "base/text/strings.h"
+#include "base/trace/trace.h"
+#include "base/trace/trace_flags.h"
 #include "base/win32_rc.h"
 #include "platform/errors.h"
-#include "platform/registry_hives.h"
-#include "platform/registry_merge.h"
-#include "system/directory_listing.h"
-#include "system/file_removal.h"
+#include "platform/registry/registry_hives.h"
+#include "platform/registry/registry_merge.h"
+#include "system/paths/directory_listing.h"
+#include "system/paths/file_removal.h"
 
 namespace zar {
 namespace {

@@ -11,7 +11,7 @@
 #include <string_view>
 
 #include "base/rc.h"
-#include "platform/registry.h"
+#include "platform/registry/registry.h"
 
 namespace zar {
 

@@ -3,9 +3,9 @@
 #include <gtest/gtest.h>
 #include <sys/stat.h>
 
-#include "platform/registry_hives.h"
+#include "platform/registry/registry_hives.h"
 #include "platform/test_machine.h"
-#include "platform/text.h"
+#include "platform/text/text.h"
 
 namespace zar {
 namespace {

@@ -2,16 +2,16 @@
 
 #include <algorithm>
 
-#include "base/dates.h"
-#include "base/private_files.h"
+#include "base/files/private_files.h"
+#include "base/text/dates.h"
 #include "filespace/client_corr_table.h"
 #include "filespace/registration.h"
 #include "filespace/server_corr_table.h"
-#include "options/policy_binding.h"
+#include "options/policy/policy_binding.h"
 #include "session/session_check.h"
-#include "system/file_removal.h"
-#include "system/operands.h"
-#include "system/system_state_names.h"
+#include "system/paths/file_removal.h"
+#include "system/paths/operands.h"
+#include "system/paths/system_state_names.h"
 
 namespace zar {
 namespace {

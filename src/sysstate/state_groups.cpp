@@ -7,7 +7,7 @@
 #include "backup/groups/vss_groups.h"
 #include "filespace/registration.h"
 #include "object/file_names.h"
-#include "system/system_state_names.h"
+#include "system/paths/system_state_names.h"
 #include "verbs/backup_answers.h"
 #include "verbs/backup_queries.h"
 

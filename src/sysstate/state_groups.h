@@ -12,7 +12,7 @@
 #include <vector>
 
 #include "backup/groups/group_leaders.h"
-#include "base/ds_date.h"
+#include "base/text/ds_date.h"
 #include "object/file_spec.h"
 #include "session/session.h"
 

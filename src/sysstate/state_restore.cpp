@@ -2,13 +2,13 @@
 
 #include <algorithm>
 
-#include "base/dates.h"
-#include "base/format.h"
-#include "base/private_files.h"
-#include "base/strings.h"
+#include "base/files/private_files.h"
+#include "base/text/dates.h"
+#include "base/text/format.h"
+#include "base/text/strings.h"
 #include "restore/group_lists.h"
-#include "system/file_removal.h"
-#include "system/operands.h"
+#include "system/paths/file_removal.h"
+#include "system/paths/operands.h"
 
 namespace zar {
 

@@ -3,18 +3,18 @@
 #include <algorithm>
 #include <iterator>
 
-#include "base/private_files.h"
+#include "base/files/private_files.h"
 #include "base/win32_rc.h"
-#include "platform/files.h"
-#include "platform/files_back.h"
-#include "platform/text.h"
+#include "platform/files/files.h"
+#include "platform/files/files_back.h"
+#include "platform/text/text.h"
 #include "sysstate/databases/database_objects.h"
 #include "sysstate/directory/object_restore.h"
 #include "sysstate/registry_hives.h"
-#include "system/file_removal.h"
-#include "system/system_object_kinds.h"
-#include "system/system_objects.h"
-#include "system/system_state_names.h"
+#include "system/machine/system_object_kinds.h"
+#include "system/machine/system_objects.h"
+#include "system/paths/file_removal.h"
+#include "system/paths/system_state_names.h"
 
 namespace zar {
 namespace {

@@ -20,10 +20,10 @@
 #include <string_view>
 #include <vector>
 
-#include "base/lock_file.h"
+#include "base/files/lock_file.h"
 #include "base/rc.h"
 #include "platform/machine_state.h"
-#include "platform/shadow_copies.h"
+#include "platform/snapshots/shadow_copies.h"
 
 namespace zar {
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "platform/test_machine.h"
-#include "platform/text.h"
+#include "platform/text/text.h"
 #include "sysstate/system_objects.h"
 
 namespace zar {

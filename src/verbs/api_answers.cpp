@@ -1,7 +1,7 @@
 #include "verbs/api_answers.h"
 
-#include "base/trace.h"
-#include "options/policy_object.h"
+#include "base/trace/trace.h"
+#include "options/policy/policy_object.h"
 #include "session/session_functions.h"
 #include "verbs/answer_records.h"
 #include "verbs/server_names.h"

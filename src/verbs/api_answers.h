@@ -8,10 +8,10 @@
 #include <string>
 #include <vector>
 
-#include "base/bytes.h"
 #include "base/rc.h"
+#include "base/text/bytes.h"
 #include "object/attributes.h"
-#include "session/answer_loop.h"
+#include "session/conversation/answer_loop.h"
 #include "session/session.h"
 #include "verbs/backup_answers.h"
 

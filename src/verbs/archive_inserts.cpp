@@ -1,8 +1,8 @@
 #include "verbs/archive_inserts.h"
 
-#include "base/strings.h"
-#include "base/trace.h"
-#include "options/policy_object.h"
+#include "base/text/strings.h"
+#include "base/trace/trace.h"
+#include "options/policy/policy_object.h"
 #include "session/session_functions.h"
 #include "verbs/object_keys.h"
 #include "verbs/server_names.h"

@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "base/trace.h"
+#include "base/trace/trace.h"
+#include "session/conversation/transaction.h"
 #include "session/session_functions.h"
-#include "session/transaction.h"
 #include "verbs/server_names.h"
 #include "wire/archive_verbs.h"
 

@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <utility>
 
-#include "base/format.h"
-#include "base/log_file.h"
-#include "base/trace_diagnostics.h"
+#include "base/files/log_file.h"
+#include "base/text/format.h"
+#include "base/trace/trace_diagnostics.h"
 #include "verbs/answer_records.h"
 #include "verbs/network_attributes.h"
 #include "wire/archive_verbs.h"

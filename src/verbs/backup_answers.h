@@ -18,12 +18,12 @@
 #include <string>
 #include <vector>
 
-#include "base/bytes.h"
-#include "base/ds_date.h"
 #include "base/rc.h"
+#include "base/text/bytes.h"
+#include "base/text/ds_date.h"
 #include "object/attributes.h"
-#include "options/policy_object.h"
-#include "session/answer_loop.h"
+#include "options/policy/policy_object.h"
+#include "session/conversation/answer_loop.h"
 #include "session/session.h"
 #include "wire/codes.h"
 #include "wire/fields.h"

@@ -4,7 +4,7 @@
 
 #include <random>
 
-#include "base/case_map.h"
+#include "base/text/case_map.h"
 #include "filedata/fs_types.h"
 #include "verbs/backup_queries.h"
 #include "verbs/high_level_queries.h"

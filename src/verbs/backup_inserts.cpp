@@ -5,10 +5,10 @@
 #include <string>
 #include <vector>
 
-#include "base/case_map.h"
-#include "base/trace.h"
-#include "options/policy_object.h"
-#include "platform/text.h"
+#include "base/text/case_map.h"
+#include "base/trace/trace.h"
+#include "options/policy/policy_object.h"
+#include "platform/text/text.h"
 #include "session/session_functions.h"
 #include "verbs/object_keys.h"
 #include "verbs/server_names.h"

@@ -5,8 +5,8 @@
 #include <cstdint>
 #include <string_view>
 
-#include "base/bytes.h"
 #include "base/rc.h"
+#include "base/text/bytes.h"
 #include "filedata/backup_stream.h"
 #include "object/file_spec.h"
 #include "session/session.h"

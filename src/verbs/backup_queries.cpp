@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "base/trace.h"
+#include "base/trace/trace.h"
 #include "session/session_functions.h"
 #include "verbs/query_transaction.h"
 #include "verbs/server_names.h"

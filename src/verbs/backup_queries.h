@@ -6,8 +6,8 @@
 #include <cstdint>
 #include <string_view>
 
-#include "base/ds_date.h"
 #include "base/rc.h"
+#include "base/text/ds_date.h"
 #include "object/file_spec.h"
 #include "session/session.h"
 #include "wire/codes.h"

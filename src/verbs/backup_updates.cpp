@@ -1,6 +1,6 @@
 #include "verbs/backup_updates.h"
 
-#include "base/trace.h"
+#include "base/trace/trace.h"
 #include "session/session_functions.h"
 #include "verbs/server_names.h"
 #include "wire/backup_verbs.h"

@@ -7,8 +7,8 @@
 #include <span>
 #include <string_view>
 
-#include "base/bytes.h"
 #include "base/rc.h"
+#include "base/text/bytes.h"
 #include "object/file_spec.h"
 #include "session/session.h"
 #include "wire/codes.h"

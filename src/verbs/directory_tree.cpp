@@ -5,7 +5,7 @@
 #include <new>
 #include <utility>
 
-#include "base/trace.h"
+#include "base/trace/trace.h"
 #include "object/file_names.h"
 
 namespace zar {

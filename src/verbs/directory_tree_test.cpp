@@ -4,8 +4,8 @@
 
 #include <malloc.h>
 
-#include "base/trace_flags.h"
-#include "platform/text.h"
+#include "base/trace/trace_flags.h"
+#include "platform/text/text.h"
 
 namespace zar {
 namespace {

@@ -5,10 +5,10 @@
 #include <string>
 
 #include "base/crc32.h"
-#include "base/strings.h"
-#include "base/trace_diagnostics.h"
-#include "filedata/attribute_reading.h"
-#include "platform/text.h"
+#include "base/text/strings.h"
+#include "base/trace/trace_diagnostics.h"
+#include "filedata/attributes/attribute_reading.h"
+#include "platform/text/text.h"
 #include "verbs/backup_queries.h"
 
 namespace zar {

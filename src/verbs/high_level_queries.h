@@ -9,8 +9,8 @@
 #include <string>
 #include <string_view>
 
-#include "base/ds_date.h"
 #include "base/rc.h"
+#include "base/text/ds_date.h"
 #include "filedata/directory_lists.h"
 #include "object/attributes.h"
 #include "object/file_spec.h"

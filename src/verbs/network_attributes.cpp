@@ -1,9 +1,9 @@
 #include "verbs/network_attributes.h"
 
-#include "base/case_map.h"
-#include "base/trace.h"
-#include "filedata/attribute_block.h"
-#include "platform/text.h"
+#include "base/text/case_map.h"
+#include "base/trace/trace.h"
+#include "filedata/attributes/attribute_block.h"
+#include "platform/text/text.h"
 #include "settings/current_options.h"
 #include "wire/object_info.h"
 

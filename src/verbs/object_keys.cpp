@@ -4,9 +4,9 @@
 #include <array>
 #include <string>
 
-#include "base/trace.h"
+#include "base/trace/trace.h"
 #include "reduction/key_ring.h"
-#include "session/authentication.h"
+#include "session/sign_on/authentication.h"
 
 namespace zar {
 

@@ -2,9 +2,9 @@
 // password behind four marks, enciphered for the session.
 #pragma once
 
-#include "base/bytes.h"
 #include "base/rc.h"
 #include "base/secret.h"
+#include "base/text/bytes.h"
 #include "session/session.h"
 
 namespace zar {

@@ -5,8 +5,8 @@
 #include <utility>
 
 #include "base/rc.h"
-#include "session/transaction.h"
-#include "session/verb_party.h"
+#include "session/conversation/transaction.h"
+#include "session/conversation/verb_party.h"
 
 namespace zar {
 

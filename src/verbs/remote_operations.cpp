@@ -1,8 +1,8 @@
 #include "verbs/remote_operations.h"
 
-#include "base/format.h"
-#include "base/log_file.h"
-#include "base/trace.h"
+#include "base/files/log_file.h"
+#include "base/text/format.h"
+#include "base/trace/trace.h"
 #include "session/session_functions.h"
 #include "verbs/query_transaction.h"
 #include "verbs/server_names.h"

@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <limits>
 
-#include "base/format.h"
-#include "base/log_file.h"
-#include "base/trace_diagnostics.h"
+#include "base/files/log_file.h"
+#include "base/text/format.h"
+#include "base/trace/trace_diagnostics.h"
+#include "session/conversation/transaction.h"
 #include "session/session_functions.h"
-#include "session/transaction.h"
 #include "verbs/query_transaction.h"
 #include "verbs/server_names.h"
 #include "wire/restore_verbs.h"

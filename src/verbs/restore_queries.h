@@ -8,11 +8,11 @@
 #include <string_view>
 #include <vector>
 
-#include "base/bytes.h"
-#include "base/ds_date.h"
 #include "base/rc.h"
+#include "base/text/bytes.h"
+#include "base/text/ds_date.h"
 #include "object/file_spec.h"
-#include "session/answer_loop.h"
+#include "session/conversation/answer_loop.h"
 #include "session/session.h"
 #include "wire/codes.h"
 

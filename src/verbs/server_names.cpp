@@ -1,10 +1,10 @@
 #include "verbs/server_names.h"
 
-#include "base/format.h"
-#include "base/log_file.h"
-#include "base/strings.h"
+#include "base/files/log_file.h"
+#include "base/text/format.h"
+#include "base/text/strings.h"
 #include "object/file_names.h"
-#include "platform/text.h"
+#include "platform/text/text.h"
 #include "wire/catalogue.h"
 
 namespace zar {

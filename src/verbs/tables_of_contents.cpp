@@ -1,7 +1,7 @@
 #include "verbs/tables_of_contents.h"
 
-#include "base/threads.h"
-#include "base/trace.h"
+#include "base/threads/threads.h"
+#include "base/trace/trace.h"
 #include "verbs/network_attributes.h"
 #include "verbs/server_names.h"
 #include "wire/object_set_verbs.h"

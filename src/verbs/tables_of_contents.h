@@ -8,7 +8,7 @@
 #include <string_view>
 
 #include "base/rc.h"
-#include "session/answer_loop.h"
+#include "session/conversation/answer_loop.h"
 #include "session/session.h"
 #include "verbs/backup_answers.h"
 #include "wire/codes.h"

@@ -11,10 +11,10 @@
 #include <utility>
 #include <vector>
 
-#include "base/format.h"
-#include "base/trace_flags.h"
+#include "base/text/format.h"
+#include "base/trace/trace_flags.h"
 #include "session/session_check.h"
-#include "session/sign_on.h"
+#include "session/sign_on/sign_on.h"
 #include "session/test_peer.h"
 #include "wire/archive_verbs.h"
 #include "wire/backup_verbs.h"

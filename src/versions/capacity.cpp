@@ -2,12 +2,12 @@
 
 #include <algorithm>
 
-#include "base/trace.h"
+#include "base/trace/trace.h"
 #include "base/win32_rc.h"
 #include "platform/errors.h"
-#include "platform/mount_table.h"
-#include "platform/path_map.h"
-#include "platform/volumes.h"
+#include "platform/names/path_map.h"
+#include "platform/volumes/mount_table.h"
+#include "platform/volumes/volumes.h"
 
 namespace zar {
 namespace {

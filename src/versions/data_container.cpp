@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <charconv>
 
-#include "base/dates.h"
-#include "base/format.h"
-#include "platform/text.h"
+#include "base/text/dates.h"
+#include "base/text/format.h"
+#include "platform/text/text.h"
 
 namespace zar {
 

@@ -7,7 +7,7 @@
 #include <string>
 #include <string_view>
 
-#include "base/ds_date.h"
+#include "base/text/ds_date.h"
 #include "disks/snapshot_volumes.h"
 
 namespace zar {

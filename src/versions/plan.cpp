@@ -5,9 +5,9 @@
 #include <map>
 #include <set>
 
-#include "base/dates.h"
-#include "base/format.h"
-#include "platform/text.h"
+#include "base/text/dates.h"
+#include "base/text/format.h"
+#include "platform/text/text.h"
 #include "versions/version_files.h"
 
 namespace zar {

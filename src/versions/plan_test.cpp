@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <random>
 
-#include "base/format.h"
+#include "base/text/format.h"
 #include "versions/capacity.h"
 
 namespace zar {

@@ -2,19 +2,19 @@
 
 #include <algorithm>
 
-#include "base/dates.h"
-#include "base/files.h"
-#include "base/format.h"
-#include "base/log_file.h"
-#include "base/messages.h"
-#include "base/trace.h"
+#include "base/files/files.h"
+#include "base/files/log_file.h"
+#include "base/messages/messages.h"
+#include "base/text/dates.h"
+#include "base/text/format.h"
+#include "base/trace/trace.h"
 #include "filespace/client_corr_table.h"
 #include "object/file_names.h"
-#include "options/policy_binding.h"
+#include "options/policy/policy_binding.h"
 #include "platform/snapshots/exposure.h"
 #include "settings/current_options.h"
-#include "system/sys_info.h"
-#include "system/vss_staging.h"
+#include "system/machine/sys_info.h"
+#include "system/volumes/vss_staging.h"
 #include "versions/server_versions.h"
 #include "versions/version_files.h"
 

@@ -3,14 +3,14 @@
 #include <algorithm>
 #include <array>
 
-#include "base/file_replacement.h"
-#include "base/files.h"
-#include "base/log_file.h"
-#include "base/long_path.h"
-#include "base/messages.h"
-#include "base/strings.h"
-#include "platform/files.h"
-#include "platform/text.h"
+#include "base/files/file_replacement.h"
+#include "base/files/files.h"
+#include "base/files/log_file.h"
+#include "base/files/long_path.h"
+#include "base/messages/messages.h"
+#include "base/text/strings.h"
+#include "platform/files/files.h"
+#include "platform/text/text.h"
 
 namespace zar {
 namespace {

@@ -4,12 +4,12 @@
 #include <map>
 #include <set>
 
-#include "base/files.h"
-#include "base/format.h"
-#include "base/log_file.h"
-#include "base/messages.h"
-#include "base/trace.h"
-#include "platform/volumes.h"
+#include "base/files/files.h"
+#include "base/files/log_file.h"
+#include "base/messages/messages.h"
+#include "base/text/format.h"
+#include "base/trace/trace.h"
+#include "platform/volumes/volumes.h"
 #include "versions/records.h"
 
 namespace zar {

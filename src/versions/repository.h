@@ -14,7 +14,7 @@
 #include <string_view>
 #include <vector>
 
-#include "base/lock_file.h"
+#include "base/files/lock_file.h"
 #include "versions/data_container.h"
 #include "versions/lsm_result.h"
 

@@ -10,7 +10,7 @@
 #include <functional>
 #include <set>
 
-#include "base/test_messages.h"
+#include "base/messages/test_messages.h"
 #include "platform/test_machine.h"
 #include "versions/records.h"
 #include "versions/version_files.h"

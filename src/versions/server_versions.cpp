@@ -3,12 +3,12 @@
 #include <algorithm>
 
 #include "backup/groups/group_leaders.h"
-#include "base/format.h"
+#include "base/text/format.h"
 #include "object/file_names.h"
-#include "options/policy_binding.h"
-#include "session/comm_object.h"
+#include "options/policy/policy_binding.h"
+#include "session/transport/comm_object.h"
 #include "settings/current_options.h"
-#include "system/path_parsing.h"
+#include "system/paths/path_parsing.h"
 #include "verbs/backup_answers.h"
 #include "verbs/backup_queries.h"
 

@@ -4,7 +4,7 @@
 
 #include "base/win32_rc.h"
 #include "platform/snapshots/snapshot_set.h"
-#include "platform/text.h"
+#include "platform/text/text.h"
 
 namespace zar {
 namespace {

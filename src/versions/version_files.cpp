@@ -3,14 +3,14 @@
 #include <algorithm>
 #include <optional>
 
-#include "base/files.h"
+#include "base/files/files.h"
 #include "base/win32_rc.h"
 #include "platform/errors.h"
-#include "platform/path_map.h"
+#include "platform/names/path_map.h"
 #include "platform/snapshots/exposure.h"
-#include "platform/text.h"
-#include "system/path_parsing.h"
-#include "system/unc_names.h"
+#include "platform/text/text.h"
+#include "system/paths/path_parsing.h"
+#include "system/paths/unc_names.h"
 #include "versions/policy_manager.h"
 
 namespace zar {

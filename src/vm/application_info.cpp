@@ -4,8 +4,8 @@
 
 #include "platform/errors.h"
 #include "platform/machine.h"
-#include "platform/path_map.h"
-#include "platform/xml.h"
+#include "platform/names/path_map.h"
+#include "platform/text/xml.h"
 
 namespace zar {
 namespace {

@@ -2,13 +2,13 @@
 
 #include <algorithm>
 
-#include "base/files.h"
-#include "base/log_file.h"
-#include "base/messages.h"
-#include "base/strings.h"
-#include "platform/text.h"
+#include "base/files/files.h"
+#include "base/files/log_file.h"
+#include "base/messages/messages.h"
+#include "base/text/strings.h"
+#include "platform/text/text.h"
 #include "restore/restore_kind.h"
-#include "system/operands.h"
+#include "system/paths/operands.h"
 #include "vm/application_info.h"
 #include "vm/mount_agent.h"
 

@@ -5,9 +5,9 @@
 
 #include <filesystem>
 
-#include "base/test_messages.h"
-#include "base/thread_manager.h"
-#include "platform/registry.h"
+#include "base/messages/test_messages.h"
+#include "base/threads/thread_manager.h"
+#include "platform/registry/registry.h"
 #include "platform/test_machine.h"
 #include "restore/request_steps.h"
 #include "settings/current_options.h"

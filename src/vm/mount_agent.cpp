@@ -4,14 +4,14 @@
 #include <array>
 #include <vector>
 
-#include "base/files.h"
-#include "base/format.h"
-#include "base/log_file.h"
-#include "base/messages.h"
-#include "base/trace.h"
-#include "platform/registry.h"
-#include "platform/text.h"
-#include "system/commands.h"
+#include "base/files/files.h"
+#include "base/files/log_file.h"
+#include "base/messages/messages.h"
+#include "base/text/format.h"
+#include "base/trace/trace.h"
+#include "platform/registry/registry.h"
+#include "platform/text/text.h"
+#include "system/machine/commands.h"
 
 namespace zar {
 namespace {

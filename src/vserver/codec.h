@@ -23,7 +23,7 @@
 #include <string>
 
 #include "base/rc.h"
-#include "session/verb_party.h"
+#include "session/conversation/verb_party.h"
 #include "vserver/virtual_session.h"
 #include "wire/names.h"
 

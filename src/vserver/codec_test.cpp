@@ -5,8 +5,8 @@
 #include <limits>
 #include <vector>
 
-#include "session/in_process.h"
 #include "session/test_server.h"
+#include "session/transport/in_process.h"
 #include "vserver/lan_free_codec.h"
 #include "vserver/object_set_codec.h"
 #include "vserver/sign_on_codec.h"

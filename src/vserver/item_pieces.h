@@ -3,8 +3,8 @@
 
 #include <cstddef>
 
-#include "base/bytes.h"
 #include "base/rc.h"
+#include "base/text/bytes.h"
 
 namespace zar {
 

@@ -5,7 +5,7 @@
 #include <limits>
 #include <vector>
 
-#include "base/trace.h"
+#include "base/trace/trace.h"
 #include "wire/archive_verbs.h"
 #include "wire/backup_verbs.h"
 #include "wire/catalogue.h"

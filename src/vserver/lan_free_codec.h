@@ -7,9 +7,9 @@
 #include <string>
 #include <string_view>
 
-#include "base/ds_date.h"
 #include "base/secret.h"
-#include "options/policy_set.h"
+#include "base/text/ds_date.h"
+#include "options/policy/policy_set.h"
 #include "vserver/codec.h"
 #include "wire/lan_free_options.h"
 #include "wire/policy_verbs.h"

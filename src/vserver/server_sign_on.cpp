@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "session/authentication_exchange.h"
+#include "session/sign_on/authentication_exchange.h"
 #include "wire/authentication_verbs.h"
 #include "wire/names.h"
 #include "wire/server_verbs.h"

@@ -10,11 +10,11 @@
 #include <cstdint>
 #include <string>
 
-#include "base/ds_date.h"
 #include "base/rc.h"
 #include "base/secret.h"
-#include "session/comm_object.h"
-#include "session/session_attributes.h"
+#include "base/text/ds_date.h"
+#include "session/sign_on/session_attributes.h"
+#include "session/transport/comm_object.h"
 #include "wire/function_map.h"
 #include "wire/policy_verbs.h"
 #include "wire/sign_on_verbs.h"

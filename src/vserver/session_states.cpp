@@ -2,9 +2,9 @@
 
 #include <utility>
 
-#include "base/format.h"
-#include "base/log_file.h"
-#include "base/trace.h"
+#include "base/files/log_file.h"
+#include "base/text/format.h"
+#include "base/trace/trace.h"
 
 namespace zar {
 namespace {

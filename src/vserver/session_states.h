@@ -14,8 +14,8 @@
 #include <cstdint>
 
 #include "base/rc.h"
-#include "session/comm_object.h"
 #include "session/session.h"  // SessState
+#include "session/transport/comm_object.h"
 
 namespace zar {
 

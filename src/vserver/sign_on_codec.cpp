@@ -3,10 +3,10 @@
 #include <span>
 #include <vector>
 
-#include "base/dates.h"
-#include "base/trace.h"
-#include "platform/text.h"
-#include "session/password_cipher.h"
+#include "base/text/dates.h"
+#include "base/trace/trace.h"
+#include "platform/text/text.h"
+#include "session/sign_on/password_cipher.h"
 #include "wire/command_answer.h"
 
 namespace zar {

@@ -5,9 +5,9 @@
 #include <string>
 #include <string_view>
 
-#include "base/ds_date.h"
 #include "base/secret.h"
-#include "session/authentication.h"
+#include "base/text/ds_date.h"
+#include "session/sign_on/authentication.h"
 #include "vserver/codec.h"
 #include "wire/authentication_verbs.h"
 #include "wire/server_verbs.h"

@@ -4,8 +4,8 @@
 #include <chrono>
 #include <utility>
 
-#include "base/format.h"
-#include "base/log_file.h"
+#include "base/files/log_file.h"
+#include "base/text/format.h"
 #include "vserver/repository/context.h"
 
 namespace zar {

@@ -17,9 +17,9 @@
 
 #include "base/current.h"
 #include "base/rc.h"
-#include "options/policy_set.h"
-#include "session/acceptor.h"
-#include "session/in_process.h"
+#include "options/policy/policy_set.h"
+#include "session/transport/acceptor.h"
+#include "session/transport/in_process.h"
 #include "vserver/virtual_session.h"
 
 namespace zar {

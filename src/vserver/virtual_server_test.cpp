@@ -9,10 +9,10 @@
 #include <thread>
 #include <vector>
 
-#include "base/hex_text.h"
-#include "base/trace.h"
-#include "session/password_cipher.h"
-#include "session/sign_on.h"
+#include "base/text/hex_text.h"
+#include "base/trace/trace.h"
+#include "session/sign_on/password_cipher.h"
+#include "session/sign_on/sign_on.h"
 #include "session/test_server.h"
 #include "vserver/lan_free_codec.h"
 #include "vserver/object_set_codec.h"

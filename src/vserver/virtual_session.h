@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "base/secret.h"
-#include "options/policy_set.h"
+#include "options/policy/policy_set.h"
 #include "vserver/server_sign_on.h"
 #include "vserver/session_states.h"
 #include "wire/function_map.h"

@@ -4,8 +4,8 @@
 #include <functional>
 #include <tuple>
 
-#include "base/format.h"
-#include "base/strings.h"
+#include "base/text/format.h"
+#include "base/text/strings.h"
 #include "filespace/server_corr_table.h"
 #include "verbs/backup_answers.h"
 #include "verbs/backup_queries.h"

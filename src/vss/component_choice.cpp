@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <set>
 
-#include "base/strings.h"
-#include "base/trace.h"
+#include "base/text/strings.h"
+#include "base/trace/trace.h"
 #include "settings/current_options.h"
-#include "system/installation.h"
+#include "system/machine/installation.h"
 #include "vss/setup_checks.h"
 #include "vss/vss_texts.h"
 

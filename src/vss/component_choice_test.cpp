@@ -5,7 +5,7 @@
 #include <filesystem>
 #include <fstream>
 
-#include "base/test_messages.h"
+#include "base/messages/test_messages.h"
 #include "platform/test_machine.h"
 
 namespace zar {

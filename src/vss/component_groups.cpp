@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
-#include "base/format.h"
-#include "base/strings.h"
-#include "base/trace.h"
-#include "session/server_events.h"
-#include "session/transaction.h"
+#include "base/text/format.h"
+#include "base/text/strings.h"
+#include "base/trace/trace.h"
+#include "session/conversation/server_events.h"
+#include "session/conversation/transaction.h"
 #include "verbs/backup_answers.h"
 #include "verbs/backup_queries.h"
 #include "verbs/backup_updates.h"

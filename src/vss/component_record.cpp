@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <iterator>
 
-#include "base/format.h"
-#include "base/name_tests.h"
-#include "base/strings.h"
+#include "base/text/format.h"
+#include "base/text/name_tests.h"
+#include "base/text/strings.h"
 #include "vss/vss_texts.h"
 
 namespace zar {

@@ -10,9 +10,9 @@
 #include <vector>
 
 #include "backup/local_snapshots.h"
-#include "base/ds_date.h"
 #include "base/rc.h"
-#include "platform/shadow_copies.h"
+#include "base/text/ds_date.h"
+#include "platform/snapshots/shadow_copies.h"
 
 namespace zar {
 

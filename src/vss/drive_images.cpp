@@ -2,9 +2,9 @@
 
 #include <filesystem>
 
-#include "platform/mount_table.h"
-#include "platform/path_map.h"
-#include "system/operands.h"
+#include "platform/names/path_map.h"
+#include "platform/volumes/mount_table.h"
+#include "system/paths/operands.h"
 
 namespace zar {
 namespace {

@@ -6,12 +6,12 @@
 #include <span>
 
 #include "base/current.h"
-#include "base/format.h"
-#include "base/log_file.h"
-#include "base/messages.h"
-#include "base/trace.h"
-#include "platform/services.h"
-#include "platform/text.h"
+#include "base/files/log_file.h"
+#include "base/messages/messages.h"
+#include "base/text/format.h"
+#include "base/trace/trace.h"
+#include "platform/processes/services.h"
+#include "platform/text/text.h"
 #include "snapshot/provider_types.h"
 #include "vss/shadow_copy_service.h"
 #include "vss/vss_texts.h"

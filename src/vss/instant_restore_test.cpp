@@ -6,8 +6,8 @@
 #include <fstream>
 
 #include "base/current.h"
-#include "base/test_messages.h"
-#include "base/trace.h"
+#include "base/messages/test_messages.h"
+#include "base/trace/trace.h"
 #include "platform/test_machine.h"
 #include "vss/test_storage.h"
 

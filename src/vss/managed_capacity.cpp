@@ -3,14 +3,14 @@
 #include <algorithm>
 #include <charconv>
 
-#include "base/format.h"
-#include "base/strings.h"
-#include "base/trace.h"
+#include "base/text/format.h"
+#include "base/text/strings.h"
+#include "base/trace/trace.h"
 #include "filespace/server_corr_table.h"
-#include "platform/text.h"
+#include "platform/text/text.h"
 #include "session/session_check.h"
 #include "settings/current_options.h"
-#include "system/sys_info.h"
+#include "system/machine/sys_info.h"
 #include "verbs/backup_answers.h"
 #include "verbs/backup_queries.h"
 #include "versions/policy_manager.h"

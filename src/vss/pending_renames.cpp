@@ -1,9 +1,9 @@
 #include "vss/pending_renames.h"
 
-#include "base/format.h"
+#include "base/text/format.h"
 #include "base/win32_rc.h"
 #include "platform/errors.h"
-#include "platform/registry.h"
+#include "platform/registry/registry.h"
 #include "vss/vss_texts.h"
 
 namespace zar {

@@ -1,11 +1,11 @@
 // From what a request names to the components of this machine's writers.
 #include <algorithm>
 
-#include "base/event_log.h"
-#include "base/format.h"
-#include "base/messages.h"
-#include "base/strings.h"
-#include "base/trace.h"
+#include "base/messages/messages.h"
+#include "base/text/format.h"
+#include "base/text/strings.h"
+#include "base/trace/event_log.h"
+#include "base/trace/trace.h"
 #include "vss/requestor.h"
 #include "vss/vss_texts.h"
 

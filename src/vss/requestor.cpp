@@ -3,9 +3,9 @@
 #include <array>
 #include <limits>
 
-#include "base/format.h"
-#include "base/trace.h"
-#include "system/file_removal.h"
+#include "base/text/format.h"
+#include "base/trace/trace.h"
+#include "system/paths/file_removal.h"
 #include "vss/pending_renames.h"
 #include "vss/vss_texts.h"
 

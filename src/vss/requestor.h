@@ -22,10 +22,10 @@
 #include <vector>
 
 #include "backup/local_snapshots.h"
-#include "base/ds_date.h"
-#include "base/pause.h"
 #include "base/rc.h"
-#include "platform/shadow_copies.h"
+#include "base/text/ds_date.h"
+#include "base/threads/pause.h"
+#include "platform/snapshots/shadow_copies.h"
 #include "session/session.h"
 #include "sysstate/recovery_session.h"
 #include "vss/component_record.h"

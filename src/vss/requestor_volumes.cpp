@@ -1,11 +1,11 @@
 #include <algorithm>
 
-#include "base/format.h"
-#include "base/strings.h"
-#include "base/trace.h"
+#include "base/text/format.h"
+#include "base/text/strings.h"
+#include "base/trace/trace.h"
 #include "platform/snapshots/provider_id.h"
 #include "settings/current_options.h"
-#include "system/unc_names.h"
+#include "system/paths/unc_names.h"
 #include "vss/requestor.h"
 #include "vss/shadow_copy_service.h"
 #include "vss/vss_texts.h"

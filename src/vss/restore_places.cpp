@@ -2,13 +2,13 @@
 
 #include <optional>
 
-#include "base/format.h"
-#include "base/strings.h"
-#include "base/trace.h"
-#include "options/patterns.h"
-#include "platform/registry.h"
+#include "base/text/format.h"
+#include "base/text/strings.h"
+#include "base/trace/trace.h"
+#include "options/statements/patterns.h"
+#include "platform/registry/registry.h"
 #include "settings/current_options.h"
-#include "system/commands.h"
+#include "system/machine/commands.h"
 #include "vss/vss_texts.h"
 
 namespace zar {

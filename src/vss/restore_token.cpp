@@ -2,10 +2,10 @@
 
 #include <charconv>
 
-#include "base/dates.h"
-#include "base/format.h"
-#include "base/strings.h"
-#include "platform/text.h"
+#include "base/text/dates.h"
+#include "base/text/format.h"
+#include "base/text/strings.h"
+#include "platform/text/text.h"
 #include "vss/requestor.h"
 #include "vss/vss_texts.h"
 #include "vss/writer_selection.h"

@@ -10,8 +10,8 @@
 #include <string_view>
 #include <vector>
 
-#include "base/ds_date.h"
 #include "base/rc.h"
+#include "base/text/ds_date.h"
 #include "vss/component_record.h"
 
 namespace zar {

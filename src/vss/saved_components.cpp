@@ -1,7 +1,7 @@
 #include "vss/saved_components.h"
 
-#include "base/dates.h"
-#include "base/files.h"
+#include "base/files/files.h"
+#include "base/text/dates.h"
 #include "vss/backup_catalogue.h"
 #include "vss/requestor.h"
 #include "vss/writer_selection.h"

@@ -3,16 +3,16 @@
 #include <algorithm>
 
 #include "base/current.h"
-#include "base/event_log.h"
-#include "base/format.h"
-#include "base/log_file.h"
-#include "base/messages.h"
-#include "base/strings.h"
-#include "base/trace.h"
-#include "base/trace_flags.h"
+#include "base/files/log_file.h"
+#include "base/messages/messages.h"
+#include "base/text/format.h"
+#include "base/text/strings.h"
+#include "base/trace/event_log.h"
+#include "base/trace/trace.h"
+#include "base/trace/trace_flags.h"
 #include "c2c/remote_query.h"
 #include "platform/system_info.h"
-#include "system/plugins.h"
+#include "system/plugins/plugins.h"
 #include "vss/vss_texts.h"
 
 namespace zar {

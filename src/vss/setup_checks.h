@@ -8,7 +8,7 @@
 
 #include "base/rc.h"
 #include "c2c/agent_sign_on.h"
-#include "options/policy_set.h"
+#include "options/policy/policy_set.h"
 #include "vss/requestor.h"
 
 namespace zar {

@@ -3,19 +3,19 @@
 #include <algorithm>
 #include <array>
 
-#include "base/files.h"
-#include "base/format.h"
-#include "base/log_file.h"
-#include "base/messages.h"
-#include "base/strings.h"
-#include "base/trace.h"
+#include "base/files/files.h"
+#include "base/files/log_file.h"
+#include "base/messages/messages.h"
+#include "base/text/format.h"
+#include "base/text/strings.h"
+#include "base/trace/trace.h"
 #include "platform/errors.h"
-#include "platform/libraries.h"
-#include "platform/path_map.h"
-#include "platform/registry.h"
+#include "platform/names/path_map.h"
+#include "platform/processes/libraries.h"
+#include "platform/registry/registry.h"
 #include "platform/snapshots/snapshot_set.h"
-#include "platform/volumes.h"
-#include "system/installation.h"
+#include "platform/volumes/volumes.h"
+#include "system/machine/installation.h"
 #include "vss/vss_texts.h"
 
 namespace zar {

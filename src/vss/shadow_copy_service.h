@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "base/rc.h"
-#include "platform/shadow_copies.h"
+#include "platform/snapshots/shadow_copies.h"
 
 namespace zar {
 

@@ -5,20 +5,20 @@
 #include <optional>
 
 #include "base/current.h"
-#include "base/test_messages.h"
+#include "base/messages/test_messages.h"
 #include "disks/volume_map_file.h"
 #include "platform/errors.h"
-#include "platform/libraries.h"
-#include "platform/network.h"
-#include "platform/registry.h"
+#include "platform/network/network.h"
+#include "platform/processes/libraries.h"
+#include "platform/registry/registry.h"
 #include "platform/test_machine.h"
-#include "platform/text.h"
-#include "session/password_utilities.h"
+#include "platform/text/text.h"
+#include "session/sign_on/password_utilities.h"
 #include "settings/current_options.h"
 #include "snapshot/local_backup.h"
 #include "snapshot/plugin_records.h"
 #include "snapshot/provider_types.h"
-#include "system/plugin_description.h"
+#include "system/plugins/plugin_description.h"
 #include "vss/test_storage.h"
 
 namespace zar {

@@ -4,11 +4,11 @@
 #include <iterator>
 #include <span>
 
-#include "base/failed_step.h"
-#include "base/format.h"
-#include "base/log_file.h"
-#include "base/strings.h"
-#include "base/trace.h"
+#include "base/files/log_file.h"
+#include "base/text/format.h"
+#include "base/text/strings.h"
+#include "base/trace/failed_step.h"
+#include "base/trace/trace.h"
 
 namespace zar {
 namespace {

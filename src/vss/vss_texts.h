@@ -7,7 +7,7 @@
 #include <string_view>
 
 #include "base/rc.h"
-#include "platform/shadow_copies.h"
+#include "platform/snapshots/shadow_copies.h"
 
 namespace zar {
 

@@ -2,14 +2,14 @@
 #include <tuple>
 #include <unordered_map>
 
-#include "base/format.h"
-#include "base/messages.h"
-#include "base/strings.h"
-#include "base/trace.h"
-#include "base/trace_flags.h"
-#include "platform/text.h"
-#include "platform/volumes.h"
-#include "system/writer_names.h"
+#include "base/messages/messages.h"
+#include "base/text/format.h"
+#include "base/text/strings.h"
+#include "base/trace/trace.h"
+#include "base/trace/trace_flags.h"
+#include "platform/text/text.h"
+#include "platform/volumes/volumes.h"
+#include "system/machine/writer_names.h"
 #include "vss/requestor.h"
 #include "vss/vss_texts.h"
 

@@ -3,16 +3,16 @@
 #include <algorithm>
 #include <vector>
 
-#include "base/format.h"
-#include "base/messages.h"
-#include "base/name_tests.h"
-#include "base/strings.h"
-#include "base/trace_flags.h"
-#include "options/statement_matching.h"
+#include "base/messages/messages.h"
+#include "base/text/format.h"
+#include "base/text/name_tests.h"
+#include "base/text/strings.h"
+#include "base/trace/trace_flags.h"
+#include "options/statements/statement_matching.h"
 #include "platform/system_info.h"
 #include "settings/current_options.h"
-#include "system/sys_info.h"
-#include "system/writer_names.h"
+#include "system/machine/sys_info.h"
+#include "system/machine/writer_names.h"
 
 namespace zar {
 namespace {

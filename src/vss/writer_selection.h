@@ -6,7 +6,7 @@
 #include <string>
 #include <string_view>
 
-#include "platform/shadow_copies.h"
+#include "platform/snapshots/shadow_copies.h"
 #include "vss/component_record.h"
 
 namespace zar {

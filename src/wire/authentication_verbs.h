@@ -4,7 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "base/ds_date.h"
+#include "base/text/ds_date.h"
 #include "wire/fields.h"
 
 namespace zar::verb {

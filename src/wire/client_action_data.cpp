@@ -5,7 +5,7 @@
 #include <concepts>
 #include <utility>
 
-#include "base/trace_diagnostics.h"
+#include "base/trace/trace_diagnostics.h"
 #include "wire/names.h"
 
 namespace zar {

@@ -23,9 +23,9 @@
 #include <string>
 #include <vector>
 
-#include "base/bytes.h"
 #include "base/rc.h"
 #include "base/secret.h"
+#include "base/text/bytes.h"
 
 namespace zar {
 namespace verb {

@@ -13,8 +13,8 @@
 #include <string_view>
 #include <vector>
 
-#include "base/bytes.h"
 #include "base/secret.h"
+#include "base/text/bytes.h"
 #include "wire/header.h"
 #include "wire/names.h"
 

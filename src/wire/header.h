@@ -14,7 +14,7 @@
 #include <optional>
 #include <span>
 
-#include "base/bytes.h"
+#include "base/text/bytes.h"
 
 namespace zar {
 

@@ -8,8 +8,8 @@
 #include <cstdint>
 #include <string>
 
-#include "base/bytes.h"
 #include "base/rc.h"
+#include "base/text/bytes.h"
 
 namespace zar {
 

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
-#include "base/trace_diagnostics.h"
-#include "platform/text.h"
+#include "base/trace/trace_diagnostics.h"
+#include "platform/text/text.h"
 
 namespace zar {
 namespace {

@@ -11,9 +11,9 @@
 #include <string>
 #include <string_view>
 
-#include "base/bytes.h"
 #include "base/ebcdic.h"  // CS_ASCII, CS_EBCDIC
 #include "base/rc.h"
+#include "base/text/bytes.h"
 
 namespace zar {
 

@@ -2,8 +2,8 @@
 
 #include <gtest/gtest.h>
 
-#include "base/trace_flags.h"
-#include "platform/unicode.h"
+#include "base/trace/trace_flags.h"
+#include "platform/text/unicode.h"
 #include "wire/lan_free_options.h"
 #include "wire/object_info.h"
 

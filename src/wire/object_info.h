@@ -17,8 +17,8 @@
 #include <cstdint>
 #include <span>
 
-#include "base/bytes.h"
 #include "base/rc.h"
+#include "base/text/bytes.h"
 
 namespace zar {
 

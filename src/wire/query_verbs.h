@@ -5,7 +5,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "base/ds_date.h"
+#include "base/text/ds_date.h"
 #include "wire/codes.h"
 #include "wire/fields.h"
 

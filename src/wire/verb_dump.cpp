@@ -3,10 +3,10 @@
 #include <algorithm>
 #include <cstring>
 
-#include "base/dates.h"
-#include "base/format.h"
-#include "base/hex_text.h"
-#include "base/trace.h"
+#include "base/text/dates.h"
+#include "base/text/format.h"
+#include "base/text/hex_text.h"
+#include "base/trace/trace.h"
 #include "wire/all_verbs.h"
 #include "wire/catalogue.h"
 

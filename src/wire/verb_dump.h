@@ -11,7 +11,7 @@
 #include <type_traits>
 #include <vector>
 
-#include "base/bytes.h"
+#include "base/text/bytes.h"
 #include "wire/verb_reader.h"
 
 namespace zar {

@@ -1,6 +1,6 @@
 #include "wire/verb_reader.h"
 
-#include "base/trace_diagnostics.h"
+#include "base/trace/trace_diagnostics.h"
 
 namespace zar {
 

@@ -16,9 +16,9 @@
 #include <optional>
 #include <type_traits>
 
-#include "base/bytes.h"
-#include "base/ds_date.h"
 #include "base/rc.h"
+#include "base/text/bytes.h"
+#include "base/text/ds_date.h"
 #include "wire/fields.h"
 #include "wire/function_map.h"
 #include "wire/header.h"

@@ -17,8 +17,8 @@
 #include <string_view>
 #include <vector>
 
-#include "backup/file_kinds.h"
-#include "base/ds_date.h"
+#include "backup/walk/file_kinds.h"
+#include "base/text/ds_date.h"
 
 namespace zar {
 

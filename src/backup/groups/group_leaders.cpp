@@ -2,13 +2,13 @@
 
 #include <algorithm>
 
-#include "backup/sent_attributes.h"
-#include "base/messages.h"
-#include "base/trace.h"
+#include "backup/sending/sent_attributes.h"
+#include "base/messages/messages.h"
+#include "base/trace/trace.h"
 #include "object/file_names.h"
-#include "session/object_requests.h"
+#include "session/conversation/object_requests.h"
+#include "session/conversation/transaction.h"
 #include "session/session_check.h"
-#include "session/transaction.h"
 #include "verbs/backup_answers.h"
 #include "verbs/backup_inserts.h"
 #include "verbs/backup_updates.h"

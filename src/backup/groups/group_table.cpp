@@ -4,14 +4,14 @@
 #include <utility>
 
 #include "backup/groups/group_request.h"
-#include "base/strings.h"
-#include "base/trace.h"
-#include "base/trace_diagnostics.h"
-#include "filedata/attribute_comparison.h"
-#include "filedata/attribute_reading.h"
+#include "base/text/strings.h"
+#include "base/trace/trace.h"
+#include "base/trace/trace_diagnostics.h"
+#include "filedata/attributes/attribute_comparison.h"
+#include "filedata/attributes/attribute_reading.h"
 #include "filespace/registration.h"
 #include "object/file_names.h"
-#include "system/operands.h"
+#include "system/paths/operands.h"
 
 namespace zar {
 

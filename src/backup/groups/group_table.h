@@ -20,7 +20,7 @@
 #include "backup/backup_spec.h"
 #include "backup/groups/group_leaders.h"
 #include "base/rc.h"
-#include "system/file_list.h"
+#include "system/paths/file_list.h"
 
 namespace zar {
 

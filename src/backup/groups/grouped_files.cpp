@@ -3,8 +3,8 @@
 #include "backup/backup_controller.h"
 #include "backup/groups/group_request.h"
 #include "backup/groups/group_table.h"
-#include "base/trace.h"
-#include "filedata/attribute_reading.h"
+#include "base/trace/trace.h"
+#include "filedata/attributes/attribute_reading.h"
 #include "object/file_names.h"
 
 namespace zar {

@@ -14,10 +14,10 @@
 #include <vector>
 
 #include "backup/groups/group_leaders.h"
-#include "base/format.h"
-#include "base/trace.h"
+#include "base/text/format.h"
+#include "base/trace/trace.h"
 #include "filespace/registration.h"
-#include "platform/text.h"
+#include "platform/text/text.h"
 #include "verbs/backup_answers.h"
 #include "verbs/backup_queries.h"
 

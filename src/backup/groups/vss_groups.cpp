@@ -6,8 +6,8 @@
 #include <utility>
 #include <vector>
 
-#include "base/bytes.h"
-#include "base/trace.h"
+#include "base/text/bytes.h"
+#include "base/trace/trace.h"
 
 namespace zar {
 

@@ -5,7 +5,7 @@
 #include <optional>
 
 #include "backup/local_snapshots.h"
-#include "base/ds_date.h"
+#include "base/text/ds_date.h"
 #include "object/attributes.h"
 
 namespace zar {

@@ -4,7 +4,7 @@
 #include <charconv>
 #include <optional>
 
-#include "base/message_file.h"
+#include "base/messages/message_file.h"
 
 namespace zar {
 namespace {

@@ -4,8 +4,8 @@
 
 #include <random>
 
-#include "base/message_file.h"
-#include "platform/text.h"
+#include "base/messages/message_file.h"
+#include "platform/text/text.h"
 
 namespace zar {
 namespace {

@@ -1,11 +1,11 @@
 #include "image/groupware/groupware_kinds.h"
 
-#include "backup/abort_handling.h"
 #include "backup/backup_controller.h"
-#include "backup/object_news.h"
-#include "base/log_file.h"
-#include "base/messages.h"
-#include "base/trace.h"
+#include "backup/transactions/abort_handling.h"
+#include "backup/walk/object_news.h"
+#include "base/files/log_file.h"
+#include "base/messages/messages.h"
+#include "base/trace/trace.h"
 #include "restore/restore_controller.h"
 #include "wire/codes.h"
 

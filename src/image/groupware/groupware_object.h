@@ -18,8 +18,8 @@
 #include <string>
 #include <string_view>
 
-#include "base/ds_date.h"
 #include "base/rc.h"
+#include "base/text/ds_date.h"
 #include "image/groupware/groupware_records.h"
 #include "image/image_records.h"
 #include "image/plugin_start.h"

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "base/strings.h"
-#include "base/trace.h"
+#include "base/text/strings.h"
+#include "base/trace/trace.h"
 
 namespace zar {
 namespace {

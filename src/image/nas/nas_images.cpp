@@ -2,9 +2,9 @@
 
 #include <algorithm>
 
-#include "backup/abort_handling.h"
-#include "backup/object_news.h"
-#include "base/trace.h"
+#include "backup/transactions/abort_handling.h"
+#include "backup/walk/object_news.h"
+#include "base/trace/trace.h"
 #include "restore/restore_controller.h"
 #include "wire/codes.h"
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <span>
 
-#include "base/trace.h"
+#include "base/trace/trace.h"
 #include "session/session_functions.h"
 
 namespace zar {

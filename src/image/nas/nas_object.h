@@ -17,9 +17,9 @@
 #include <string>
 #include <vector>
 
-#include "base/ds_date.h"
 #include "base/rc.h"
 #include "base/secret.h"
+#include "base/text/ds_date.h"
 #include "image/image_records.h"
 #include "image/nas/nas_records.h"
 #include "image/plugin_start.h"

@@ -5,9 +5,9 @@
 #include <utility>
 
 #include "backup/backup_controller.h"
-#include "backup/object_news.h"
+#include "backup/walk/object_news.h"
 #include "base/current.h"
-#include "base/trace.h"
+#include "base/trace/trace.h"
 #include "restore/restore_controller.h"
 
 namespace zar {

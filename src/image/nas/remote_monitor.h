@@ -10,9 +10,9 @@
 #include <optional>
 #include <vector>
 
-#include "backup/consumer_context.h"
-#include "backup/transaction_spec.h"
-#include "base/pause.h"
+#include "backup/transactions/consumer_context.h"
+#include "backup/transactions/transaction_spec.h"
+#include "base/threads/pause.h"
 #include "restore/restore_object.h"
 #include "verbs/remote_operations.h"
 

@@ -18,7 +18,7 @@
 #include <span>
 #include <vector>
 
-#include "platform/disks/raw_volume.h"
+#include "platform/volumes/disks/raw_volume.h"
 
 namespace zar {
 

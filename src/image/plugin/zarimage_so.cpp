@@ -13,7 +13,7 @@
 #include "image/plugin/volume_stream.h"
 #include "image/plugin_services.h"
 #include "platform/errors.h"
-#include "system/plugin_description.h"
+#include "system/plugins/plugin_description.h"
 #include "wire/codes.h"
 
 #define ZAR_ENTRY extern "C" __attribute__((visibility("default")))

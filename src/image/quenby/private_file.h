@@ -4,8 +4,8 @@
 #include <string>
 #include <string_view>
 
-#include "base/files.h"
-#include "system/file_removal.h"
+#include "base/files/files.h"
+#include "system/paths/file_removal.h"
 
 namespace zar {
 

@@ -2,16 +2,16 @@
 
 #include <algorithm>
 
-#include "base/log_file.h"
-#include "base/messages.h"
-#include "base/strings.h"
-#include "base/trace.h"
-#include "platform/sockets.h"
+#include "base/files/log_file.h"
+#include "base/messages/messages.h"
+#include "base/text/strings.h"
+#include "base/trace/trace.h"
+#include "platform/network/sockets.h"
 #include "platform/system_info.h"
-#include "platform/text.h"
+#include "platform/text/text.h"
 #include "settings/current_options.h"
-#include "system/companion_products.h"
-#include "system/directory_listing.h"
+#include "system/machine/companion_products.h"
+#include "system/paths/directory_listing.h"
 #include "wire/codes.h"
 
 namespace zar {

@@ -4,20 +4,20 @@
 #include <chrono>
 
 #include "backup/staging.h"
-#include "base/config_lines.h"
-#include "base/files.h"
-#include "base/format.h"
-#include "base/log_file.h"
-#include "base/strings.h"
-#include "base/trace.h"
+#include "base/files/config_lines.h"
+#include "base/files/files.h"
+#include "base/files/log_file.h"
+#include "base/text/format.h"
+#include "base/text/strings.h"
+#include "base/trace/trace.h"
 #include "image/quenby/private_file.h"
-#include "platform/files.h"
-#include "platform/text.h"
-#include "session/password_utilities.h"
+#include "platform/files/files.h"
+#include "platform/text/text.h"
+#include "session/sign_on/password_utilities.h"
 #include "settings/current_options.h"
-#include "system/companion_products.h"
-#include "system/directory_listing.h"
-#include "system/machine_names.h"
+#include "system/machine/companion_products.h"
+#include "system/machine/machine_names.h"
+#include "system/paths/directory_listing.h"
 
 namespace zar {
 namespace {

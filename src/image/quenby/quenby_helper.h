@@ -14,7 +14,7 @@
 
 #include "base/rc.h"
 #include "base/secret.h"
-#include "system/commands.h"
+#include "system/machine/commands.h"
 
 namespace zar {
 

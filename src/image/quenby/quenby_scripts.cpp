@@ -6,14 +6,14 @@
 #include <utility>
 #include <vector>
 
-#include "base/format.h"
-#include "base/strings.h"
-#include "base/trace.h"
+#include "base/text/format.h"
+#include "base/text/strings.h"
+#include "base/trace/trace.h"
 #include "image/quenby/private_file.h"
-#include "platform/files.h"
-#include "platform/path_map.h"
-#include "platform/text.h"
-#include "system/companion_products.h"
+#include "platform/files/files.h"
+#include "platform/names/path_map.h"
+#include "platform/text/text.h"
+#include "system/machine/companion_products.h"
 
 namespace zar {
 namespace {

@@ -12,7 +12,7 @@
 #include <string>
 #include <string_view>
 
-#include "platform/descriptor.h"
+#include "platform/files/descriptor.h"
 
 namespace zar {
 

@@ -15,9 +15,9 @@
 #include <set>
 #include <unordered_map>
 
-#include "platform/mount_table.h"
-#include "platform/mounts.h"
-#include "platform/path_map.h"
+#include "platform/names/path_map.h"
+#include "platform/volumes/mount_table.h"
+#include "platform/volumes/mounts.h"
 
 namespace zar {
 namespace {

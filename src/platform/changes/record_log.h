@@ -10,7 +10,7 @@
 #include <functional>
 #include <string>
 
-#include "platform/descriptor.h"
+#include "platform/files/descriptor.h"
 
 namespace zar {
 

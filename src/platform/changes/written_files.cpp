@@ -10,9 +10,9 @@
 #include <string_view>
 
 #include "platform/changes/change_watch.h"
-#include "platform/descriptor.h"
-#include "platform/each_program.h"
+#include "platform/files/descriptor.h"
 #include "platform/machine.h"
+#include "platform/processes/each_program.h"
 
 namespace zar {
 namespace {

@@ -1,16 +1,16 @@
 // The functions of "clusapi.dll" and "resutils.dll", answered from the text of a cluster.
 #include <algorithm>
 
-#include "platform/buffers.h"
 #include "platform/cluster/described_cluster.h"
 #include "platform/cluster/value_list.h"
 #include "platform/errors.h"
-#include "platform/handles.h"
-#include "platform/network.h"
-#include "platform/path_map.h"
-#include "platform/shadow_copies.h"
+#include "platform/names/path_map.h"
+#include "platform/network/network.h"
+#include "platform/processes/handles.h"
+#include "platform/snapshots/shadow_copies.h"
 #include "platform/system_info.h"
-#include "platform/text.h"
+#include "platform/text/buffers.h"
+#include "platform/text/text.h"
 
 namespace zar {
 namespace {

@@ -8,11 +8,11 @@
 #include "platform/cluster/value_list.h"
 #include "platform/errors.h"
 #include "platform/machine.h"
-#include "platform/registry.h"
-#include "platform/services.h"
+#include "platform/processes/services.h"
+#include "platform/registry/registry.h"
 #include "platform/snapshots/commands.h"
 #include "platform/system_info.h"
-#include "platform/text.h"
+#include "platform/text/text.h"
 
 namespace zar {
 namespace {

@@ -36,7 +36,7 @@
 #include <vector>
 
 #include "platform/cluster/cluster_api.h"
-#include "platform/libraries.h"
+#include "platform/processes/libraries.h"
 #include "platform/snapshots/texts.h"
 
 namespace zar {

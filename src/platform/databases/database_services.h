@@ -20,7 +20,7 @@
 #include <span>
 #include <string_view>
 
-#include "platform/libraries.h"
+#include "platform/processes/libraries.h"
 #include "platform/types.h"
 
 namespace databaseFile {

@@ -7,11 +7,11 @@
 
 #include "platform/databases/database_services.h"
 #include "platform/errors.h"
-#include "platform/handles.h"
 #include "platform/machine.h"
-#include "platform/path_map.h"
+#include "platform/names/path_map.h"
+#include "platform/processes/handles.h"
 #include "platform/snapshots/commands.h"
-#include "platform/text.h"
+#include "platform/text/text.h"
 
 namespace zar {
 namespace {

@@ -1,10 +1,10 @@
 #include "platform/databases/replica_sets.h"
 
-#include "platform/buffers.h"
 #include "platform/errors.h"
-#include "platform/handles.h"
-#include "platform/path_map.h"
+#include "platform/names/path_map.h"
+#include "platform/processes/handles.h"
 #include "platform/snapshots/commands.h"
+#include "platform/text/buffers.h"
 
 namespace zar {
 namespace {

@@ -11,7 +11,7 @@
 
 #include <span>
 
-#include "platform/libraries.h"
+#include "platform/processes/libraries.h"
 #include "platform/types.h"
 
 namespace replicaFlags {

@@ -10,15 +10,15 @@
 #include <map>
 #include <set>
 
-#include "platform/disks/btrfs_tree.h"
 #include "platform/errors.h"
-#include "platform/names_in.h"
-#include "platform/snapshot_view.h"
+#include "platform/files/names_in.h"
 #include "platform/snapshots/btrfs_differences.h"
 #include "platform/snapshots/btrfs_revert.h"
 #include "platform/snapshots/btrfs_subvolumes.h"
 #include "platform/snapshots/frozen_tree.h"
 #include "platform/snapshots/set_record.h"
+#include "platform/snapshots/snapshot_view.h"
+#include "platform/volumes/disks/btrfs_tree.h"
 
 namespace zar {
 namespace {

@@ -2,7 +2,7 @@
 // `.zar-snapshots` at the top of their file system, each set with its record beside it.
 #pragma once
 
-#include "platform/descriptor.h"
+#include "platform/files/descriptor.h"
 #include "platform/snapshots/snapshot_maker.h"
 
 namespace zar {

@@ -9,11 +9,11 @@
 #include <map>
 #include <unordered_map>
 
-#include "platform/disks/btrfs_tree.h"
 #include "platform/errors.h"
-#include "platform/mount_table.h"
-#include "platform/snapshot_view.h"
 #include "platform/snapshots/frozen_tree.h"
+#include "platform/snapshots/snapshot_view.h"
+#include "platform/volumes/disks/btrfs_tree.h"
+#include "platform/volumes/mount_table.h"
 
 namespace zar {
 namespace {

@@ -5,7 +5,7 @@
 #include <string>
 #include <vector>
 
-#include "platform/descriptor.h"
+#include "platform/files/descriptor.h"
 #include "platform/snapshots/snapshot_maker.h"
 
 namespace zar {

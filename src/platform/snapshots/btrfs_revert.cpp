@@ -12,9 +12,9 @@
 #include <vector>
 
 #include "platform/errors.h"
-#include "platform/mount_table.h"
-#include "platform/remount.h"
 #include "platform/snapshots/btrfs_subvolumes.h"
+#include "platform/volumes/mount_table.h"
+#include "platform/volumes/remount.h"
 
 namespace zar {
 namespace {

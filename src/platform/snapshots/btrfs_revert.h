@@ -4,7 +4,7 @@
 
 #include <string>
 
-#include "platform/descriptor.h"
+#include "platform/files/descriptor.h"
 #include "platform/types.h"
 
 namespace zar {

@@ -5,8 +5,8 @@
 #include <cerrno>
 #include <map>
 
-#include "platform/disks/btrfs_tree.h"
 #include "platform/errors.h"
+#include "platform/volumes/disks/btrfs_tree.h"
 
 namespace zar {
 namespace {

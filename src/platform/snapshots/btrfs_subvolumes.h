@@ -7,7 +7,7 @@
 #include <string_view>
 #include <vector>
 
-#include "platform/descriptor.h"
+#include "platform/files/descriptor.h"
 #include "platform/types.h"
 
 namespace zar {

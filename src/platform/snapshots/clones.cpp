@@ -12,13 +12,13 @@
 #include <filesystem>
 #include <optional>
 
-#include "platform/descriptor.h"
 #include "platform/errors.h"
-#include "platform/names_in.h"
-#include "platform/process.h"
-#include "platform/snapshot_view.h"
+#include "platform/files/descriptor.h"
+#include "platform/files/names_in.h"
+#include "platform/processes/process.h"
 #include "platform/snapshots/frozen_tree.h"
-#include "platform/text.h"
+#include "platform/snapshots/snapshot_view.h"
+#include "platform/text/text.h"
 
 namespace zar {
 namespace {

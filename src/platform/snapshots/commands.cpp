@@ -5,8 +5,8 @@
 
 #include "platform/errors.h"
 #include "platform/machine.h"
-#include "platform/process.h"
-#include "platform/text.h"
+#include "platform/processes/process.h"
+#include "platform/text/text.h"
 
 namespace zar {
 namespace {

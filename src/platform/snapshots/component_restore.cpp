@@ -4,7 +4,7 @@
 #include <filesystem>
 
 #include "platform/errors.h"
-#include "platform/names_in.h"
+#include "platform/files/names_in.h"
 
 namespace zar {
 namespace {

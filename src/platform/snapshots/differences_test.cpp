@@ -10,11 +10,11 @@
 #include <map>
 #include <random>
 
-#include "platform/path_map.h"
+#include "platform/names/path_map.h"
 #include "platform/snapshots/snapshot_set.h"
-#include "platform/test_disk.h"
 #include "platform/test_files.h"
 #include "platform/test_machine.h"
+#include "platform/volumes/test_disk.h"
 
 namespace zar {
 namespace {

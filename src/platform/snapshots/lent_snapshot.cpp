@@ -12,10 +12,10 @@
 #include <optional>
 
 #include "platform/machine.h"
-#include "platform/path_map.h"
+#include "platform/names/path_map.h"
 #include "platform/snapshots/snapshot_set.h"
 #include "platform/snapshots/texts.h"
-#include "platform/text.h"
+#include "platform/text/text.h"
 
 namespace zar {
 namespace {

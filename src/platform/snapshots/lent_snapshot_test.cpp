@@ -7,8 +7,8 @@
 
 #include "platform/errors.h"
 #include "platform/snapshots/snapshot_set.h"
-#include "platform/test_disk.h"
 #include "platform/test_machine.h"
+#include "platform/volumes/test_disk.h"
 
 namespace zar {
 namespace {

@@ -10,8 +10,8 @@
 #include <set>
 #include <utility>
 
-#include "platform/descriptor.h"
-#include "platform/each_program.h"
+#include "platform/files/descriptor.h"
+#include "platform/processes/each_program.h"
 
 namespace zar {
 namespace {

@@ -9,10 +9,10 @@
 
 #include "platform/errors.h"
 #include "platform/machine.h"
-#include "platform/remount.h"
 #include "platform/snapshots/commands.h"
 #include "platform/snapshots/frozen_tree.h"
-#include "platform/text.h"
+#include "platform/text/text.h"
+#include "platform/volumes/remount.h"
 
 namespace zar {
 namespace {

@@ -4,7 +4,7 @@
 #include <string>
 #include <string_view>
 
-#include "platform/shadow_copies.h"
+#include "platform/snapshots/shadow_copies.h"
 
 namespace zar {
 

@@ -3,9 +3,9 @@
 
 #include "platform/errors.h"
 #include "platform/snapshots/snapshot_set.h"
-#include "platform/test_disk.h"
 #include "platform/test_files.h"
 #include "platform/test_machine.h"
+#include "platform/volumes/test_disk.h"
 
 namespace zar {
 namespace {

@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "platform/errors.h"
-#include "platform/mount_table.h"
 #include "platform/snapshots/snapshot_set.h"
+#include "platform/volumes/mount_table.h"
 
 namespace zar {
 namespace {

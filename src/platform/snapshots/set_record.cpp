@@ -10,8 +10,8 @@
 #include <filesystem>
 
 #include "platform/errors.h"
+#include "platform/files/names_in.h"
 #include "platform/machine.h"
-#include "platform/names_in.h"
 #include "platform/snapshots/texts.h"
 
 namespace zar {

@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "platform/descriptor.h"
+#include "platform/files/descriptor.h"
 #include "platform/snapshots/snapshot_maker.h"
 #include "platform/snapshots/texts.h"
 #include "platform/snapshots/writer.h"

@@ -9,9 +9,9 @@
 #include <vector>
 
 #include "platform/errors.h"
-#include "platform/mount_table.h"
 #include "platform/snapshots/difference.h"
 #include "platform/types.h"
+#include "platform/volumes/mount_table.h"
 
 namespace zar {
 

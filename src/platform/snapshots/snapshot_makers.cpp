@@ -3,11 +3,11 @@
 #include <algorithm>
 #include <iterator>
 
-#include "platform/snapshot_view.h"
 #include "platform/snapshots/btrfs.h"
 #include "platform/snapshots/clones.h"
 #include "platform/snapshots/provider.h"
 #include "platform/snapshots/set_record.h"
+#include "platform/snapshots/snapshot_view.h"
 
 namespace zar {
 

@@ -20,9 +20,9 @@
 
 #include "platform/errors.h"
 #include "platform/machine.h"
-#include "platform/mounts.h"
-#include "platform/snapshot_view.h"
-#include "platform/text.h"
+#include "platform/snapshots/snapshot_view.h"
+#include "platform/text/text.h"
+#include "platform/volumes/mounts.h"
 
 namespace zar {
 namespace {

@@ -7,12 +7,12 @@
 
 #include <algorithm>
 
-#include "platform/directory_reader.h"
+#include "platform/files/directory_reader.h"
 #include "platform/snapshots/text_writer.h"
-#include "platform/test_disk.h"
 #include "platform/test_files.h"
 #include "platform/test_machine.h"
-#include "platform/text.h"
+#include "platform/text/text.h"
+#include "platform/volumes/test_disk.h"
 
 namespace zar {
 namespace {

@@ -18,11 +18,11 @@
 #include <thread>
 #include <utility>
 
-#include "platform/descriptor.h"
 #include "platform/errors.h"
-#include "platform/object_ref.h"
+#include "platform/files/descriptor.h"
+#include "platform/files/object_ref.h"
+#include "platform/files/whole_copy.h"
 #include "platform/snapshots/open_files.h"
-#include "platform/whole_copy.h"
 
 namespace zar {
 namespace {

@@ -11,13 +11,13 @@
 #include <filesystem>
 #include <thread>
 
-#include "platform/descriptor.h"
-#include "platform/each_program.h"
 #include "platform/errors.h"
-#include "platform/handles.h"
+#include "platform/files/descriptor.h"
+#include "platform/files/names_in.h"
 #include "platform/machine.h"
-#include "platform/names_in.h"
-#include "platform/process.h"
+#include "platform/processes/each_program.h"
+#include "platform/processes/handles.h"
+#include "platform/processes/process.h"
 #include "platform/snapshots/commands.h"
 
 namespace zar {

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
+#include "platform/files/names_in.h"
 #include "platform/machine.h"
-#include "platform/names_in.h"
 
 namespace zar {
 namespace {

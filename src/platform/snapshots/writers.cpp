@@ -1,11 +1,11 @@
 #include <filesystem>
 
 #include "platform/errors.h"
-#include "platform/path_map.h"
+#include "platform/names/path_map.h"
 #include "platform/snapshots/sqlite_writer.h"
 #include "platform/snapshots/text_writer.h"
 #include "platform/snapshots/writer.h"
-#include "platform/text.h"
+#include "platform/text/text.h"
 
 namespace zar {
 namespace {

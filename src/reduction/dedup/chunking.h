@@ -8,7 +8,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "base/bytes.h"
+#include "base/text/bytes.h"
 #include "reduction/digest.h"
 
 namespace zar {

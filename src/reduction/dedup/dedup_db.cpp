@@ -2,11 +2,11 @@
 
 #include <chrono>
 
-#include "base/dates.h"
-#include "base/files.h"
-#include "base/hex_text.h"
-#include "base/messages.h"
-#include "base/trace_diagnostics.h"
+#include "base/files/files.h"
+#include "base/messages/messages.h"
+#include "base/text/dates.h"
+#include "base/text/hex_text.h"
+#include "base/trace/trace_diagnostics.h"
 
 namespace zar {
 namespace {

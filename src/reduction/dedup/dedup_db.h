@@ -8,8 +8,8 @@
 #include <string>
 #include <string_view>
 
-#include "base/ds_date.h"
 #include "base/rc.h"
+#include "base/text/ds_date.h"
 #include "localdb/cache_object.h"
 #include "localdb/record.h"
 #include "reduction/dedup/chunking.h"

@@ -4,8 +4,8 @@
 #include <array>
 #include <vector>
 
-#include "base/files.h"
-#include "base/trace.h"
+#include "base/files/files.h"
+#include "base/trace/trace.h"
 #include "reduction/subfile/cache_files.h"
 
 namespace zar {

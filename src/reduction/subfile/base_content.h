@@ -11,8 +11,8 @@
 #include <functional>
 #include <string_view>
 
-#include "base/bytes.h"
 #include "base/rc.h"
+#include "base/text/bytes.h"
 #include "reduction/subfile/subfile_hash.h"
 
 namespace zar {

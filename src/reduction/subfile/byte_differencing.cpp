@@ -5,9 +5,9 @@
 #include <utility>
 #include <vector>
 
-#include "base/files.h"
-#include "base/trace.h"
-#include "platform/files.h"
+#include "base/files/files.h"
+#include "base/trace/trace.h"
+#include "platform/files/files.h"
 #include "reduction/subfile/delta_file.h"
 #include "reduction/subfile/differencing.h"
 

@@ -2,10 +2,10 @@
 
 #include <vector>
 
-#include "base/long_path.h"
-#include "base/trace.h"
+#include "base/files/long_path.h"
+#include "base/trace/trace.h"
 #include "base/win32_rc.h"
-#include "platform/security.h"
+#include "platform/security/security.h"
 
 namespace zar {
 

@@ -5,9 +5,9 @@
 #include <cstdint>
 #include <string_view>
 
-#include "base/files.h"
+#include "base/files/files.h"
 #include "base/rc.h"
-#include "platform/files.h"
+#include "platform/files/files.h"
 
 namespace zar {
 

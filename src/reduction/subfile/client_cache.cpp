@@ -4,11 +4,11 @@
 #include <iterator>
 #include <utility>
 
-#include "base/file_replacement.h"
-#include "base/format.h"
-#include "base/private_files.h"
-#include "base/trace.h"
-#include "platform/directory_reader.h"
+#include "base/files/file_replacement.h"
+#include "base/files/private_files.h"
+#include "base/text/format.h"
+#include "base/trace/trace.h"
+#include "platform/files/directory_reader.h"
 #include "reduction/subfile/cache_files.h"
 
 namespace zar {

@@ -24,7 +24,7 @@
 #include <string_view>
 #include <vector>
 
-#include "base/lock_file.h"
+#include "base/files/lock_file.h"
 #include "base/rc.h"
 #include "localdb/record.h"
 #include "reduction/subfile/subfile_hash.h"

@@ -20,9 +20,9 @@
 #include <string_view>
 #include <vector>
 
-#include "base/bytes.h"
-#include "base/files.h"
+#include "base/files/files.h"
 #include "base/rc.h"
+#include "base/text/bytes.h"
 
 namespace zar {
 

@@ -4,10 +4,10 @@
 #include <bit>
 #include <vector>
 
-#include "base/trace.h"
+#include "base/trace/trace.h"
 #include "reduction/subfile/cache_files.h"
 #include "reduction/subfile/differencing.h"
-#include "system/installation.h"
+#include "system/machine/installation.h"
 
 namespace zar {
 namespace {

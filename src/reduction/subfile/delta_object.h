@@ -17,8 +17,8 @@
 #include <optional>
 #include <string>
 
-#include "base/bytes.h"
 #include "base/rc.h"
+#include "base/text/bytes.h"
 #include "reduction/subfile/base_content.h"
 #include "reduction/subfile/client_cache.h"
 

@@ -7,10 +7,10 @@
 #include <optional>
 #include <random>
 
-#include "base/trace_flags.h"
-#include "platform/files.h"
+#include "base/trace/trace_flags.h"
+#include "platform/files/files.h"
 #include "platform/test_machine.h"
-#include "platform/text.h"
+#include "platform/text/text.h"
 #include "reduction/subfile/delta_file.h"
 
 namespace zar {

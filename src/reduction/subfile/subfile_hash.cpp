@@ -4,8 +4,8 @@
 #include <cstring>
 #include <vector>
 
-#include "base/files.h"
-#include "platform/files.h"
+#include "base/files/files.h"
+#include "platform/files/files.h"
 
 namespace zar {
 

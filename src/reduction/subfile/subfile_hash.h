@@ -11,8 +11,8 @@
 #include <cstdint>
 #include <string_view>
 
-#include "base/bytes.h"
 #include "base/rc.h"
+#include "base/text/bytes.h"
 
 namespace zar {
 

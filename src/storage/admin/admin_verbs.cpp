@@ -1,8 +1,8 @@
 // Commands of administrators, who sign on as such.
-#include "session/password_cipher.h"
+#include "session/sign_on/password_cipher.h"
 #include "storage/admin/administration.h"
-#include "storage/client_session.h"
-#include "storage/verb_families.h"
+#include "storage/verbs/client_session.h"
+#include "storage/verbs/verb_families.h"
 #include "wire/server_verbs.h"
 
 namespace zar {

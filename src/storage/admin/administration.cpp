@@ -2,8 +2,8 @@
 
 #include <utility>
 
-#include "base/format.h"
-#include "storage/stored_places.h"
+#include "base/text/format.h"
+#include "storage/containers/stored_places.h"
 
 namespace zar {
 namespace {

@@ -9,12 +9,12 @@
 #include <vector>
 
 #include "base/secret.h"
-#include "options/policy_set.h"
+#include "options/policy/policy_set.h"
 #include "storage/admin/command.h"
 #include "storage/admin/command_answer.h"
-#include "storage/object_changes.h"
+#include "storage/catalogue/object_changes.h"
 #include "storage/object_store.h"
-#include "storage/settings_in_force.h"
+#include "storage/settings/settings_in_force.h"
 
 namespace zar {
 

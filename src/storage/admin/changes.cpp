@@ -3,13 +3,13 @@
 #include <algorithm>
 #include <charconv>
 
-#include "base/format.h"
-#include "base/strings.h"
-#include "base/words.h"
+#include "base/text/format.h"
+#include "base/text/strings.h"
+#include "base/text/words.h"
 #include "options/node_name.h"
-#include "platform/text.h"
+#include "platform/text/text.h"
 #include "storage/admin/questions.h"
-#include "storage/deleted_file_spaces.h"
+#include "storage/catalogue/deleted_file_spaces.h"
 
 namespace zar::change {
 namespace {

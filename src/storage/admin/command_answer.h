@@ -13,8 +13,8 @@
 #include <vector>
 
 #include "base/rc.h"
-#include "session/comm_object.h"
-#include "storage/catalogue.h"
+#include "session/transport/comm_object.h"
+#include "storage/catalogue/catalogue.h"
 #include "wire/command_answer.h"
 
 namespace zar {

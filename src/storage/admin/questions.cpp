@@ -5,13 +5,13 @@
 #include <map>
 #include <unordered_map>
 
-#include "base/format.h"
-#include "base/strings.h"
-#include "base/words.h"
-#include "platform/path_map.h"
-#include "platform/text.h"
-#include "platform/volumes.h"
-#include "storage/store_check.h"
+#include "base/text/format.h"
+#include "base/text/strings.h"
+#include "base/text/words.h"
+#include "platform/names/path_map.h"
+#include "platform/text/text.h"
+#include "platform/volumes/volumes.h"
+#include "storage/containers/store_check.h"
 
 namespace zar {
 namespace {

@@ -3,24 +3,24 @@
 #include <algorithm>
 #include <array>
 
-#include "base/file_replacement.h"
-#include "base/messages.h"
-#include "base/private_files.h"
+#include "base/files/file_replacement.h"
+#include "base/files/private_files.h"
+#include "base/messages/messages.h"
 #include "base/win32_rc.h"
 #include "platform/databases/exported_lists.h"
-#include "platform/files.h"
-#include "platform/files_back.h"
-#include "platform/network.h"
-#include "platform/services.h"
+#include "platform/files/files.h"
+#include "platform/files/files_back.h"
+#include "platform/network/network.h"
+#include "platform/processes/services.h"
 #include "platform/system_info.h"
-#include "platform/text.h"
+#include "platform/text/text.h"
 #include "settings/current_options.h"
 #include "sysstate/databases/replica_backup.h"
 #include "sysstate/databases/service_database.h"
-#include "system/directory_listing.h"
-#include "system/file_removal.h"
-#include "system/file_subsystem.h"
-#include "system/system_object_kinds.h"
+#include "system/machine/file_subsystem.h"
+#include "system/machine/system_object_kinds.h"
+#include "system/paths/directory_listing.h"
+#include "system/paths/file_removal.h"
 
 namespace zar {
 namespace {

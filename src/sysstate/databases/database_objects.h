@@ -4,7 +4,7 @@
 #pragma once
 
 #include "sysstate/system_objects.h"
-#include "system/system_objects.h"
+#include "system/machine/system_objects.h"
 
 namespace zar {
 

@@ -3,13 +3,13 @@
 #include <algorithm>
 #include <array>
 
-#include "base/test_messages.h"
+#include "base/messages/test_messages.h"
 #include "platform/databases/exported_lists.h"
 #include "platform/test_machine.h"
-#include "platform/text.h"
+#include "platform/text/text.h"
 #include "settings/current_options.h"
 #include "sysstate/databases/database_objects.h"
-#include "system/file_subsystem.h"
+#include "system/machine/file_subsystem.h"
 
 namespace zar {
 namespace {

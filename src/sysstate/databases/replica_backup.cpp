@@ -2,10 +2,10 @@
 
 #include <array>
 
-#include "base/format.h"
-#include "base/log_file.h"
+#include "base/files/log_file.h"
+#include "base/text/format.h"
 #include "platform/errors.h"
-#include "system/file_subsystem.h"
+#include "system/machine/file_subsystem.h"
 
 namespace zar {
 namespace {

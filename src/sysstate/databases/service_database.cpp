@@ -4,17 +4,17 @@
 #include <chrono>
 #include <thread>
 
-#include "base/files.h"
-#include "base/messages.h"
-#include "base/private_files.h"
-#include "base/trace.h"
+#include "base/files/files.h"
+#include "base/files/private_files.h"
+#include "base/messages/messages.h"
+#include "base/trace/trace.h"
 #include "base/win32_rc.h"
 #include "platform/errors.h"
-#include "platform/files.h"
-#include "system/file_subsystem.h"
-#include "system/machine_names.h"
-#include "system/system_object_kinds.h"
-#include "system/system_objects.h"
+#include "platform/files/files.h"
+#include "system/machine/file_subsystem.h"
+#include "system/machine/machine_names.h"
+#include "system/machine/system_object_kinds.h"
+#include "system/machine/system_objects.h"
 
 namespace zar {
 

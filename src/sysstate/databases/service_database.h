@@ -15,7 +15,7 @@
 
 #include "base/rc.h"
 #include "platform/databases/database_services.h"
-#include "system/system_libraries.h"
+#include "system/machine/system_libraries.h"
 
 namespace zar {
 

@@ -5,12 +5,12 @@
 #include <ctime>
 #include <set>
 
-#include "base/dates.h"
-#include "base/format.h"
-#include "base/log_file.h"
-#include "base/messages.h"
-#include "base/trace.h"
-#include "platform/text.h"
+#include "base/files/log_file.h"
+#include "base/messages/messages.h"
+#include "base/text/dates.h"
+#include "base/text/format.h"
+#include "base/trace/trace.h"
+#include "platform/text/text.h"
 #include "sysstate/directory/names.h"
 
 namespace zar {

@@ -17,10 +17,10 @@
 #include <string_view>
 #include <vector>
 
-#include "base/ds_date.h"
 #include "base/rc.h"
 #include "base/secret.h"
-#include "platform/ldap_client.h"
+#include "base/text/ds_date.h"
+#include "platform/network/ldap_client.h"
 
 namespace zar {
 

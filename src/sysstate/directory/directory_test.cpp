@@ -6,13 +6,13 @@
 #include <sstream>
 #include <thread>
 
-#include "platform/handles.h"
-#include "platform/process.h"
-#include "platform/sockets.h"
-#include "platform/sync.h"
+#include "platform/network/sockets.h"
+#include "platform/processes/handles.h"
+#include "platform/processes/process.h"
+#include "platform/processes/sync.h"
 #include "platform/system_info.h"
 #include "platform/test_machine.h"
-#include "platform/text.h"
+#include "platform/text/text.h"
 #include "sysstate/directory/adaptor.h"
 #include "sysstate/directory/mounted_directory.h"
 #include "sysstate/directory/names.h"

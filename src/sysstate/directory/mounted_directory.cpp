@@ -3,14 +3,14 @@
 #include <string>
 #include <utility>
 
-#include "base/trace.h"
+#include "base/trace/trace.h"
 #include "platform/errors.h"
-#include "platform/handles.h"
-#include "platform/path_map.h"
-#include "platform/process.h"
-#include "platform/sockets.h"
-#include "platform/text.h"
-#include "system/installation.h"
+#include "platform/names/path_map.h"
+#include "platform/network/sockets.h"
+#include "platform/processes/handles.h"
+#include "platform/processes/process.h"
+#include "platform/text/text.h"
+#include "system/machine/installation.h"
 
 namespace zar {
 namespace {

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <vector>
 
-#include "base/strings.h"
-#include "platform/text.h"
+#include "base/text/strings.h"
+#include "platform/text/text.h"
 
 namespace zar {
 namespace {

@@ -6,7 +6,7 @@
 #include <string_view>
 
 #include "base/rc.h"
-#include "base/strings.h"
+#include "base/text/strings.h"
 
 namespace zar {
 

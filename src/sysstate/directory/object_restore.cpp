@@ -1,11 +1,11 @@
 #include "sysstate/directory/object_restore.h"
 
-#include "base/files.h"
-#include "base/trace.h"
-#include "platform/text.h"
+#include "base/files/files.h"
+#include "base/trace/trace.h"
+#include "platform/text/text.h"
 #include "sysstate/directory/mounted_directory.h"
 #include "sysstate/directory/names.h"
-#include "system/directory_listing.h"
+#include "system/paths/directory_listing.h"
 
 namespace zar {
 

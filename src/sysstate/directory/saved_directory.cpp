@@ -4,8 +4,8 @@
 
 #include <algorithm>
 
-#include "base/file_replacement.h"
-#include "platform/text.h"
+#include "base/files/file_replacement.h"
+#include "platform/text/text.h"
 #include "sysstate/directory/adaptor.h"
 #include "sysstate/directory/names.h"
 

@@ -12,8 +12,8 @@
 #include <string>
 #include <vector>
 
-#include "base/thread_manager.h"
-#include "options/policy_set.h"
+#include "base/threads/thread_manager.h"
+#include "options/policy/policy_set.h"
 #include "session/session.h"
 #include "vserver/virtual_server.h"
 #include "vserver/virtual_session.h"

@@ -4,14 +4,14 @@
 #include <cstdio>
 #include <vector>
 
-#include "base/dates.h"
-#include "base/files.h"
-#include "base/format.h"
-#include "base/strings.h"
-#include "base/trace.h"
-#include "base/words.h"
-#include "platform/files.h"
-#include "platform/text.h"
+#include "base/files/files.h"
+#include "base/text/dates.h"
+#include "base/text/format.h"
+#include "base/text/strings.h"
+#include "base/text/words.h"
+#include "base/trace/trace.h"
+#include "platform/files/files.h"
+#include "platform/text/text.h"
 #include "wire/names.h"
 
 namespace zar {

@@ -2,11 +2,11 @@
 
 #include <algorithm>
 
-#include "base/files.h"
-#include "base/format.h"
-#include "base/log_file.h"
-#include "platform/home.h"
-#include "platform/path_map.h"
+#include "base/files/files.h"
+#include "base/files/log_file.h"
+#include "base/text/format.h"
+#include "platform/files/home.h"
+#include "platform/names/path_map.h"
 #include "settings/current_options.h"
 
 namespace zar {

@@ -1,13 +1,13 @@
 #include "vserver/repository/database.h"
 
-#include "base/dates.h"
-#include "base/files.h"
-#include "base/format.h"
-#include "base/log_file.h"
-#include "base/messages.h"
-#include "base/trace.h"
-#include "platform/files.h"
-#include "platform/process.h"
+#include "base/files/files.h"
+#include "base/files/log_file.h"
+#include "base/messages/messages.h"
+#include "base/text/dates.h"
+#include "base/text/format.h"
+#include "base/trace/trace.h"
+#include "platform/files/files.h"
+#include "platform/processes/process.h"
 
 namespace zar {
 

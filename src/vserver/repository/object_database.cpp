@@ -3,9 +3,9 @@
 #include <algorithm>
 #include <map>
 
-#include "base/dates.h"
-#include "base/format.h"
-#include "platform/text.h"
+#include "base/text/dates.h"
+#include "base/text/format.h"
+#include "platform/text/text.h"
 #include "wire/names.h"
 
 namespace zar {

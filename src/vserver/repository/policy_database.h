@@ -9,7 +9,7 @@
 #include <utility>
 #include <vector>
 
-#include "options/policy_set.h"
+#include "options/policy/policy_set.h"
 #include "vserver/repository/database.h"
 
 namespace zar {

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "base/dates.h"
+#include "base/text/dates.h"
 
 namespace zar {
 

@@ -12,7 +12,7 @@
 #include <string_view>
 #include <vector>
 
-#include "base/ds_date.h"
+#include "base/text/ds_date.h"
 #include "localdb/record.h"
 
 namespace zar {

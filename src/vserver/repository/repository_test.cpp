@@ -5,8 +5,8 @@
 #include <fstream>
 
 #include "base/ebcdic.h"
-#include "platform/path_map.h"
-#include "platform/text.h"
+#include "platform/names/path_map.h"
+#include "platform/text/text.h"
 #include "session/test_server.h"
 #include "vserver/item_pieces.h"
 #include "vserver/repository/commands.h"

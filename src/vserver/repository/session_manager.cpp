@@ -2,13 +2,13 @@
 
 #include <algorithm>
 
-#include "base/dates.h"
-#include "base/format.h"
-#include "base/log_file.h"
-#include "base/trace.h"
-#include "session/password_cipher.h"
-#include "session/password_utilities.h"
+#include "base/files/log_file.h"
+#include "base/text/dates.h"
+#include "base/text/format.h"
+#include "base/trace/trace.h"
 #include "session/session_functions.h"
+#include "session/sign_on/password_cipher.h"
+#include "session/sign_on/password_utilities.h"
 #include "vserver/item_pieces.h"
 #include "vserver/lan_free_codec.h"
 #include "vserver/object_set_codec.h"

@@ -2,7 +2,7 @@
 // verb holds is copied, and what no record could keep is refused before anything is done.
 #include <algorithm>
 
-#include "base/dates.h"
+#include "base/text/dates.h"
 #include "vserver/repository/session_manager.h"
 #include "wire/all_verbs.h"
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <string>
 
-#include "base/trace.h"
+#include "base/trace/trace.h"
 #include "vserver/object_set_codec.h"
 #include "vserver/sets/volume_session.h"
 #include "vserver/sign_on_codec.h"

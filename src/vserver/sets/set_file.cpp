@@ -8,13 +8,13 @@
 #include <utility>
 
 #include "base/crc32.h"
-#include "base/display_numbers.h"
-#include "base/files.h"
-#include "base/format.h"
-#include "base/long_path.h"
-#include "platform/files.h"
-#include "platform/path_map.h"
-#include "session/transaction.h"
+#include "base/files/files.h"
+#include "base/files/long_path.h"
+#include "base/text/display_numbers.h"
+#include "base/text/format.h"
+#include "platform/files/files.h"
+#include "platform/names/path_map.h"
+#include "session/conversation/transaction.h"
 #include "wire/all_verbs.h"
 #include "wire/verb_writer.h"
 

@@ -16,9 +16,9 @@
 #include <string_view>
 #include <vector>
 
-#include "base/ds_date.h"
-#include "base/file_replacement.h"
+#include "base/files/file_replacement.h"
 #include "base/rc.h"
+#include "base/text/ds_date.h"
 #include "object/file_spec.h"
 #include "session/session.h"
 #include "verbs/restore_queries.h"

@@ -3,13 +3,13 @@
 #include <algorithm>
 
 #include "base/ebcdic.h"
-#include "base/format.h"
-#include "base/log_file.h"
-#include "base/messages.h"
-#include "base/trace.h"
+#include "base/files/log_file.h"
+#include "base/messages/messages.h"
+#include "base/text/format.h"
+#include "base/trace/trace.h"
 #include "platform/errors.h"
-#include "platform/files.h"
-#include "platform/tape.h"
+#include "platform/files/files.h"
+#include "platform/volumes/tape.h"
 
 namespace zar {
 namespace {

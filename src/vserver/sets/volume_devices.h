@@ -12,7 +12,7 @@
 #include <span>
 #include <string>
 
-#include "base/files.h"
+#include "base/files/files.h"
 #include "base/rc.h"
 
 namespace zar {

@@ -8,9 +8,9 @@
 #include <span>
 #include <vector>
 
-#include "base/fifo_queue.h"
 #include "base/rc.h"
-#include "base/thread_manager.h"
+#include "base/threads/fifo_queue.h"
+#include "base/threads/thread_manager.h"
 #include "vserver/sets/volume_devices.h"
 
 namespace zar {

@@ -6,7 +6,7 @@
 #include <optional>
 
 #include "base/crc32.h"
-#include "base/trace.h"
+#include "base/trace/trace.h"
 #include "vserver/object_set_codec.h"
 #include "wire/header.h"
 #include "wire/server_verbs.h"

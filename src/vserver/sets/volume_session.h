@@ -10,7 +10,7 @@
 #include <span>
 
 #include "base/rc.h"
-#include "session/buffer_lease.h"
+#include "session/conversation/buffer_lease.h"
 #include "vserver/sets/volume_reader.h"
 #include "vserver/virtual_session.h"
 

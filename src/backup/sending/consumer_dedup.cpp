@@ -1,0 +1,101 @@
+#include "backup/sending/consumer_dedup.h"
+
+#include "backup/backup_controller.h"
+#include "base/trace/trace.h"
+#include "session/conversation/chunks.h"
+#include "settings/current_options.h"
+
+namespace zar {
+namespace {
+
+ChunkSizes sizesOf(const DedupTier& tier) {
+    return {tier.rabinMask, tier.minChunkSize, tier.maxChunkSize};
+}
+
+ChunkTiers tiersOf(const SessionAttributes& attr) {
+    constexpr unsigned megabyte = 20;
+    ChunkTiers tiers{sizesOf(attr.dedupTier1), sizesOf(attr.dedupTier2), sizesOf(attr.dedupTier3)};
+    if (attr.dedupTier2FileSize != 0) tiers.tier2From = std::uint64_t{attr.dedupTier2FileSize} << megabyte;
+    if (attr.dedupTier3FileSize != 0) tiers.tier3From = std::uint64_t{attr.dedupTier3FileSize} << megabyte;
+    if (attr.dedupTier2FileSize == 0) tiers.tier2 = tiers.tier3 = tiers.tier1;
+    return tiers;
+}
+
+// All questions are on their way before the first answer is read.
+Rc askServer(SessionObject& session, std::u16string_view storagePool, std::span<const ChunkId> chunks,
+             std::vector<bool>& found) {
+    constexpr std::size_t atOnce = 256;
+    const SessionLock lock(session);
+    for (std::size_t begin = 0; begin < chunks.size(); begin += atOnce) {
+        const std::size_t end = std::min(begin + atOnce, chunks.size());
+        for (std::size_t i = begin; i < end; ++i)
+            if (const Rc rc = cuDedupChunkQry(session, {chunks[i].digest, chunks[i].size}, storagePool);
+                rc.failed())
+                return rc;
+        for (std::size_t i = begin; i < end; ++i) {
+            bool has = false;
+            if (const Rc rc = cuGetDedupChunkQryResp(session, {chunks[i].digest, chunks[i].size}, has);
+                rc.failed())
+                return rc;
+            found[i] = has;
+        }
+    }
+    return {};
+}
+
+// 7903 was told when another process has it: then the server is asked for every chunk.
+std::shared_ptr<DedupDB> openDatabase(const SessionObject& session) {
+    const Options options = session.options();
+    // A server in this process answers faster than a file.
+    if (!options->enableDedupCache || session.connection().inProcess()) return nullptr;
+    constexpr unsigned megabyte = 20;
+    auto database = std::make_shared<DedupDB>();
+    const std::u16string& directory =
+        options->dedupCachePath.empty() ? options->configDir : options->dedupCachePath;
+    const Rc rc = database->Initialize(directory, session.attr.serverName, session.attr.names.node(),
+                                       std::uint64_t{options->dedupCacheSize} << megabyte);
+    if (rc.ok()) return database;
+    ZAR_TRACE(TR_DEDUP, "The deduplication database can't be used; rc=%d\n", rc);
+    return nullptr;
+}
+
+}  // namespace
+
+ConsumerDedup::ConsumerDedup(RunDedup& run, const ChunkTiers& chunkTiers,
+                             std::shared_ptr<SessionObject> questions)
+    : tiers(chunkTiers),
+      run_(run),
+      engine_(run.underWay, run.database,
+              [questions = std::move(questions)](std::u16string_view storagePool,
+                                                 std::span<const ChunkId> chunks, std::vector<bool>& found) {
+                  return askServer(*questions, storagePool, chunks, found);
+              }) {}
+
+std::unique_ptr<ConsumerDedup> ConsumerDedup::of(QzcBackupController& controller, SessionObject& session) {
+    if (!session.options()->deduplication || session.attr.dedupAllowed == 0 ||
+        !sessTestFuncMap(session, ServerFunction::version6_2))
+        return nullptr;
+    const ChunkTiers tiers = tiersOf(session.attr);
+    if (!tiers.sound()) {
+        ZAR_TRACE(TR_DEDUP, "Nobody could cut chunks as the server wants them: data is sent whole.\n");
+        return nullptr;
+    }
+    std::shared_ptr<SessionObject> questions = controller.openQuestionSession();
+    if (!questions) return nullptr;
+    RunDedup& run = controller.dedup;
+    const std::lock_guard lock(run.mutex);
+    if (run.off) return nullptr;
+    if (!std::exchange(run.opened, true)) run.database = openDatabase(session);
+    return std::unique_ptr<ConsumerDedup>(new ConsumerDedup(run, tiers, std::move(questions)));
+}
+
+void ConsumerDedup::aborted(std::uint16_t reason) {
+    engine_.clearTxnChunkList();
+    const bool ends = reason == rc::dedupInconsistent || reason == rc::dedupOff;
+    if (!ends && reason != rc::dedupRefused) return;
+    const std::lock_guard lock(run_.mutex);
+    if (run_.database) (void)run_.database->Reset();
+    run_.off |= ends;
+}
+
+}  // namespace zar

@@ -1,0 +1,107 @@
+#include "backup/sending/data_verbs.h"
+
+#include <algorithm>
+#include <chrono>
+#include <utility>
+
+#include "backup/sending/send_object.h"
+#include "base/trace/instrumentation.h"
+#include "base/trace/trace.h"
+#include "session/conversation/chunks.h"
+#include "verbs/backup_inserts.h"
+#include "wire/data_verbs.h"
+#include "wire/header.h"
+
+namespace zar {
+namespace {
+
+using Clock = std::chrono::steady_clock;
+
+std::uint32_t codeFor(const SessionObject& session) {
+    return session.attr.largeVerbs ? verb::ExtData::code : verb::Data::code;
+}
+
+}  // namespace
+
+SentVerbs::SentVerbs(const SendContext& context, std::u16string_view storagePool)
+    : DataVerbs(capacityFor(*context.session)),
+      context_(context),
+      storagePool_(storagePool),
+      code_(codeFor(*context.session)),
+      headerSize_(verbHeaderSize(code_)) {}
+
+std::size_t SentVerbs::capacityFor(const SessionObject& session) {
+    constexpr std::size_t smallest = 4096;
+    const std::size_t wanted = std::size_t{session.options()->diskBuffSize} * 1024;
+    const std::size_t most =
+        (session.attr.largeVerbs ? longestVerb : longestSmallVerb) - verbHeaderSize(codeFor(session));
+    return wanted == 0 ? most : std::clamp(wanted, smallest, most);
+}
+
+Rc SentVerbs::getRoom(std::span<std::uint8_t>& room) {
+    if (!buffer_) buffer_ = context_.session->getBuffer();
+    if (!buffer_) return rc::commEnded;
+    room = buffer_.room().subspan(headerSize_ + filled_, capacity_ - filled_);
+    return {};
+}
+
+Rc SentVerbs::SendVerb() {
+    if (filled_ == 0) return {};
+    sentBytes_ += filled_;
+    const std::size_t size = headerSize_ + std::exchange(filled_, 0);
+    if (!putVerbHeader(buffer_.room(), code_, size)) return rc::systemError;
+    const auto start = Clock::now();
+    const InstrInterval timed(InstrCategory::dataVerb);
+    if (const Rc rc = context_.session->sendVerb(std::move(buffer_)); rc.failed()) return rc;
+
+    const std::chrono::duration<double, std::micro> time = Clock::now() - start;
+    const Rc answer = context_.tasklet.ccMsgTimer(
+        {.kind = Transfer::Kind::network, .ofObject = true, .bytes = size, .microseconds = time.count()});
+    if (answer != rc::proceed) return answer;
+    return context_.confirm.confirmWhenDue(*context_.session);
+}
+
+Rc SentVerbs::sendMarker(sendMarkerState& marker) {
+    return cuSendMarker(*context_.session, marker);
+}
+
+Rc SentVerbs::goOn(std::size_t bytesRead) {
+    const Rc answer = context_.tasklet.ccMsgTimer({.kind = Transfer::Kind::fileRead, .bytes = bytesRead});
+    if (answer != rc::proceed) return answer;
+    return context_.confirm.confirmWhenDue(*context_.session);
+}
+
+Crew* SentVerbs::helpers() {
+    return &context_.crew;
+}
+
+Rc SentVerbs::findChunks(std::span<const ChunkId> chunks) {
+    found_ = std::exchange(foundBefore_, {});
+    while (true) {
+        if (const Rc rc = context_.dedup->find(storagePool_, chunks, found_); rc.failed()) return rc;
+        const auto other = std::ranges::find(found_, Dedup::Found::underWay);
+        if (other == found_.end()) return {};
+        const ChunkId& chunk = chunks[static_cast<std::size_t>(other - found_.begin())];
+        if (!context_.dedup->waitFor(storagePool_, chunk)) *other = Dedup::Found::no;
+        if (const Rc rc = goOn(0); rc.failed()) return rc;
+    }
+}
+
+bool SentVerbs::wants(std::size_t index) const {
+    return found_[index] == Dedup::Found::no || testFlag(TEST_SENDDUPLICATECHUNKS);
+}
+
+Rc SentVerbs::sendChunk(std::size_t index, const ChunkId& chunk, bool compressed) {
+    const bool wanted = wants(index);
+    chunkBytes_ += chunk.size;
+    if (wanted) newBytes_ += chunk.size;
+    context_.dedup->sent(storagePool_, chunk);
+    return cuDistDedupChunk(*context_.session, {chunk.digest, chunk.size}, compressed && wanted, wanted,
+                            !wanted);
+}
+
+Rc SentVerbs::endChunks(const Md5Value& digest) {
+    return cuSendEndDataStream(*context_.session, digest);
+}
+
+}  // namespace zar

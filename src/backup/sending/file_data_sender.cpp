@@ -1,0 +1,76 @@
+#include "backup/sending/file_data_sender.h"
+
+#include "backup/backup_kind.h"
+#include "backup/sending/data_verbs.h"
+#include "backup/sending/send_decisions.h"
+#include "backup/sending/stream_packer.h"
+#include "base/trace/trace.h"
+#include "object/file_names.h"
+
+namespace zar {
+
+FileDataSender::FileDataSender(const SendContext& context, TxnItem& item, DataAhead ahead)
+    : context_(context),
+      item_(item),
+      ready_(std::move(ahead.ready)),
+      begun_(std::move(ahead.begun)),
+      own_(ready_ ? nullptr : context.kind.sourceOf(item)),
+      file_(context.packing.deltas) {}
+
+Rc FileDataSender::open() {
+    const Rc rc = ready_ ? Rc() : openSource();
+    if (const std::shared_ptr<SentSubfile>& subfile = ready_ ? ready_->subfile() : file_.subfile();
+        rc.ok() && subfile)
+        item_.extras.get<SubfileState>().sent = subfile;
+    return rc;
+}
+
+Rc FileDataSender::openSource() {
+    if (begun_ && begun_->isStill(item_)) return {};
+    begun_ = nullptr;
+    tools_ = context_.tools.borrow();
+    Rc rc;
+    static_cast<void>(tools_->cipherFor(item_, rc));  // it may not be there
+    if (rc.failed()) return rc;
+    return source().open(item_);
+}
+
+Rc FileDataSender::SendFileData() {
+    if (!ready_) return sendNow();
+    SentVerbs verbs(context_, storagePoolOf(item_));
+    const Rc rc = ready_->sendBy(verbs);
+    item_.bytesRead = ready_->bytesRead();
+    item_.bytesSent = verbs.sentBytes();
+    count(verbs);
+    return rc;
+}
+
+// What deduplication has saved.
+void FileDataSender::count(const SentVerbs& verbs) {
+    if (verbs.chunkBytes() == 0) return;
+    item_.extras.get<TransferCounters>().dedup = {1, verbs.chunkBytes(), verbs.newBytes(), item_.bytesRead,
+                                                  item_.bytesSent};
+}
+
+Rc FileDataSender::packNow(SentVerbs& verbs) {
+    StreamPacker packer(context_.packing, *tools_, item_, source(), verbs);
+    const Rc rc = packer.pack();
+    item_.bytesRead = packer.bytesRead();
+    item_.bytesSent = packer.bytesSent();
+    return rc;
+}
+
+Rc FileDataSender::sendNow() {
+    SentVerbs verbs(context_, storagePoolOf(item_));
+    const Rc sent = begun_ ? begun_->sendBy(verbs, item_) : packNow(verbs);
+    count(verbs);
+    bool changed = false;
+    const Rc closed = source().close(item_, changed);
+    if (sent.failed()) return sent;
+    if (closed.failed()) return closed;
+    ZAR_TRACE(TR_COMPRESS, "'%s': %llu bytes read, %llu sent\n", fmGetFullName(item_.fileSpec),
+              item_.bytesRead, item_.bytesSent);
+    return changed ? source().settleChange(item_) : Rc();
+}
+
+}  // namespace zar

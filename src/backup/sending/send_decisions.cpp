@@ -1,0 +1,127 @@
+#include "backup/sending/send_decisions.h"
+
+#include <algorithm>
+
+#include "backup/walk/object_news.h"
+#include "base/trace/trace.h"
+#include "object/file_names.h"
+#include "object/stubs.h"
+#include "options/statements/include_exclude.h"
+#include "options/statements/statement_matching.h"
+#include "reduction/cipher.h"
+#include "reduction/key_ring.h"
+#include "session/session_functions.h"
+
+namespace zar {
+namespace {
+
+constexpr std::uint64_t smallestToCompress = 1025;
+
+std::optional<IeMode> statementFor(const clientOptions& options, const fileSpec_t& fileSpec, IeKind kind,
+                                   IeSubType subType = 0) {
+    if (!options.inclExcl) return std::nullopt;
+    return mxMatchOptionList(*options.inclExcl, fmGetRealFullName(fileSpec), kind, matchCase(), subType);
+}
+
+// IEOBJTYPE of deduplication statements.
+IeSubType dedupTypeOf(const fileSpec_t& fileSpec) {
+    constexpr std::uint32_t asr = 2048, systemObjects = 2620384, systemState = 0x4000000 | 0x8000000;
+    if (fileSpec.objType == asr) return static_cast<IeSubType>(IeObjType::asr);
+    if ((fileSpec.objType & systemObjects) != 0) return static_cast<IeSubType>(IeObjType::systemObject);
+    if ((fileSpec.objType & systemState) != 0) return static_cast<IeSubType>(IeObjType::systemState);
+    return static_cast<IeSubType>(IeObjType::file);
+}
+
+EncrAlg algorithmOf(EncryptionType wanted) {
+    const std::uint32_t supported = cryptoSupportedTypes();
+    const auto has = [supported](EncrAlg algorithm) {
+        return (supported & static_cast<std::uint32_t>(algorithm)) != 0;
+    };
+    if (wanted == EncryptionType::aes128 && has(EncrAlg::aes128)) return EncrAlg::aes128;
+    if (wanted == EncryptionType::aes256 && has(EncrAlg::aes256)) return EncrAlg::aes256;
+    return EncrAlg::des56;
+}
+
+}  // namespace
+
+const CopyGroup* copyGroupOf(const attrib_t& attrib, AddCodeRow::Group group) {
+    if (!attrib.mgmtClass || group == AddCodeRow::Group::none) return nullptr;
+    const auto& found =
+        group == AddCodeRow::Group::archive ? attrib.mgmtClass->archive : attrib.mgmtClass->backup;
+    return found ? &*found : nullptr;
+}
+
+std::u16string_view storagePoolOf(const TxnItem& item) {
+    const CopyGroup* const group = copyGroupOf(item.attrib, rowOf(item.kind).copyGroup);
+    return group ? std::u16string_view(group->destination) : std::u16string_view();
+}
+
+std::uint64_t largeObjectSize(const SessionObject& session) {
+    constexpr std::uint64_t usual = 2048;
+    const std::uint64_t ofServer = session.attr.dedupMinFileSize;  // it may want to know smaller ones
+    const std::uint64_t least = ofServer != 0 ? std::min(ofServer, usual) : usual;
+    const std::int32_t kilobytes = testFlag(TEST_DEDUPMINSIZE) ? testFlagNumber(TEST_DEDUPMINSIZE) : 0;
+    return std::max(least, static_cast<std::uint64_t>(std::max(kilobytes, 0)) * 1024);
+}
+
+bool mayCompress(const clientOptions& options, const TxnItem& item, std::uint64_t size) {
+    if (!rowOf(item.kind).compressible || size < smallestToCompress) return false;
+    if ((item.attrib.flags & attribFlag::compressed) != 0) return false;  // by its file system
+    return statementFor(options, item.fileSpec, IeKind::compression) != IeMode::exclude;
+}
+
+Serialization serializationOf(const TxnItem& item) {
+    const CopyGroup* group = copyGroupOf(item.attrib, rowOf(item.kind).copyGroup);
+    if (!group) return Serialization::none;
+    const auto serialization = static_cast<Serialization>(std::min<std::uint8_t>(group->serialization, 4));
+    // A directory changes all the time.
+    return item.kind == AddCode::backupDirectory && serialization == Serialization::sharedStatic
+               ? Serialization::sharedDynamic
+               : serialization;
+}
+
+bool IsIncludedDistDedup(const SessionObject& session, const clientOptions& options,
+                         const fileSpec_t& fileSpec, const attrib_t& attrib, const CopyGroup* copyGroup,
+                         std::uint64_t size) {
+    if (!options.deduplication || session.attr.dedupAllowed == 0) return false;
+    if (!session.attr.serverFunctions.has(ServerFunction::version6_2)) return false;
+    if (!copyGroup || !copyGroup->deduplicate || fioAttribIsEncrypted(attrib) || psIsParvexStubFile(attrib))
+        return false;
+    if (size <= largeObjectSize(session) || size >= session.attr.dedupMaxTxnSize) return false;
+    return statementFor(options, fileSpec, IeKind::dedup, dedupTypeOf(fileSpec)) != IeMode::exclude &&
+           statementFor(options, fileSpec, IeKind::encryption) != IeMode::include;
+}
+
+Rc FulfillKeyPasswordNeeds(SessionObject& session, const clientOptions& options, QzcTaskletStatus& tasklet,
+                           TxnItem& item) {
+    item.encryption = {};
+    if (statementFor(options, item.fileSpec, IeKind::encryption) != IeMode::include) return {};
+    if (fioAttribIsEncrypted(item.attrib)) return {};  // by its file system
+
+    const EncrAlg algorithm = algorithmOf(options.encryptionType);
+    if (options.encryptKey == EncryptKey::generate) {
+        if (!sessTestFuncMap(session, ServerFunction::version5_5)) return rc::serverKeysMissing;
+        item.fileSpec.extras.edit().encrKeyPassword = session.attr.generatedKeyPassword;
+        item.encryption = {algorithm, true, {}};
+        return {};
+    }
+
+    const bool saved = options.encryptKey == EncryptKey::save;
+    if (saved && options.passwordAccess != PasswordAccess::generate) return rc::savedKeyNeedsGenerate;
+    keyRingObj ring({session.attr.names.authorizingNode(), session.attr.serverName},
+                    saved ? KeysSaved::yes : KeysSaved::no,
+                    options.runAsService ? MayPrompt::no : MayPrompt::yes);
+    Secret key = ring.keyGetKeyFromRing();
+    if (key.empty()) {
+        const auto ask = [&](Secret& entered) {
+            BackupEvent question = eventOf(item, nullptr);
+            question.enteredKey = &entered;
+            return tasklet.ccBackStatusCallbackRoutine(BackupNews::keyWanted, question);
+        };
+        if (const Rc rc = ring.keyAskForKey(ask, key); rc.failed()) return rc;
+    }
+    item.encryption = {algorithm, false, std::move(key)};
+    return {};
+}
+
+}  // namespace zar

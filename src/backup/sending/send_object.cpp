@@ -1,0 +1,161 @@
+#include "backup/sending/send_object.h"
+
+#include <optional>
+#include <utility>
+#include <vector>
+
+#include "backup/backup_kind.h"
+#include "backup/sending/file_data_sender.h"
+#include "backup/sending/sent_attributes.h"
+#include "backup/walk/migrated_files.h"
+#include "backup/walk/open_databases.h"
+#include "base/trace/trace.h"
+#include "filedata/object_names.h"
+#include "reduction/subfile/delta_object.h"
+#include "session/session_functions.h"
+#include "verbs/backup_inserts.h"
+#include "verbs/backup_updates.h"
+#include "verbs/server_names.h"
+
+namespace zar {
+namespace {
+
+bool isDirectory(const attrib_t& attrib) {
+    return (attrib.type & objectType::kind) == 2 &&
+           (attrib.type & objectType::linkKind) != objectType::symbolicLink;
+}
+
+ObjType objTypeOf(const TxnItem& item) {
+    constexpr std::uint8_t fileOrDirectory = 255;
+    if (item.attrib.type == fileOrDirectory) return ObjType::filesAndDirs;
+    if (isDirectory(item.attrib)) return ObjType::directory;
+    if (rowOf(item.kind).objectType == 0) return ObjType::file;
+    return static_cast<ObjType>(rowOf(item.kind).objectType);
+}
+
+// A file that was not read ahead may have changed since the walk. Found out only after the server has
+// heard of the object, that would cost the whole transaction.
+Rc refreshAttributes(const baSpec& request, TxnItem& item) {
+    const auto* const databases = request.extras.find<OpenDatabases>();
+    if (databases && (databases->isCopied(item) || OpenDatabases::isOne(item)) && databases->lead(item))
+        return rereadAttributes(item.fileSpec, item.attrib);
+    const bool mayChange =
+        item.serialization != Serialization::none && item.serialization != Serialization::dynamic;
+    const bool wanted = mayChange && !isDirectory(item.attrib) && fioCalcStreamSize(item.attrib) > 0 &&
+                        item.kind != AddCode::backupMigrated;
+    return wanted || testFlag(TEST_ENABLEGETFILSIZE) ? rereadAttributes(item.fileSpec, item.attrib) : Rc();
+}
+
+// What the server is told to expect, in whole kilobytes.
+std::uint64_t sizeEstimateOf(const TxnItem& item) {
+    constexpr std::uint64_t kilobyte = 1024, more = 102400;
+    const std::uint64_t size = fioCalcStreamSize(item.attrib);
+    if (size == 0 || testFlag(TEST_NODATA)) return 0;
+    return (size + kilobyte) / kilobyte * kilobyte + (item.estimateExceeded ? more : 0);
+}
+
+// A directory that is gone again goes as the walk saw it, without what would have to be read. What
+// lay in it may be on its way, and only in a directory that the server knows is it ever missed.
+bool isGoneDirectory(Rc opened, const TxnItem& item) {
+    return item.kind == AddCode::backupDirectory && (opened == rc::notFound || opened == rc::pathNotFound);
+}
+void leaveOutStreams(depAttrib_t& dep) {
+    depAttrib_t seen;
+    seen.dwFileAttributes = dep.dwFileAttributes;
+    seen.DOW_wr_time = dep.DOW_wr_time;
+    seen.DOW_wr_date = dep.DOW_wr_date;
+    seen.ftCreationTime = dep.ftCreationTime;
+    seen.ftLastAccessTime = dep.ftLastAccessTime;
+    seen.ftLastWriteTime = dep.ftLastWriteTime;
+    dep = std::move(seen);
+}
+
+// The server has the object by its old names, and gives it the new ones.
+Rc renameAtServer(SessionObject& session, const TxnItem& item, const fileSpec_t& names) {
+    const NewNames* const renamed = item.extras.find<NewNames>();
+    if (!renamed) return {};
+    const ObjectName from{names.hl, names.ll}, to{renamed->hl, renamed->ll};
+    const ObjType type = objTypeOf(item);
+    if (!renamed->force || !sessTestFuncMap(session, ServerFunction::version3_7_4))
+        return cuBackRename(session, names.fsID, type, from, to, unicodeOf(names));
+    return cuBackRenameEnhanced(session, {.fsID = names.fsID,
+                                          .objType = type,
+                                          .from = from,
+                                          .to = to,
+                                          .unicode = unicodeOf(names),
+                                          .merge = 1});
+}
+
+Rc sendAlone(const SendContext& context, TxnItem& item, DataAhead ahead) {
+    using Verb = AddCodeRow::Verb;
+    const AddCodeRow& row = rowOf(item.kind);
+    const bool describes = row.hasData || row.verb == Verb::backUpd || row.verb == Verb::archUpd;
+    std::optional<FileDataSender> data;
+    if (row.hasData) {
+        data.emplace(context, item, std::move(ahead));
+        if (data->readsFile())
+            if (const Rc rc = refreshAttributes(context.funcSpec.request, item); rc.failed()) return rc;
+    }
+    StubToSend stub(item);
+    if (row.hasData)
+        if (const Rc rc = stub.psParvexSendItRecallCheck(context); rc.failed()) return rc;
+    if (describes) markAttributes(item, travelsInChunks(item, context.packing));
+
+    fileSpec_t names = item.fileSpec;
+    ObjectHeader header{.names = names, .type = objTypeOf(item)};
+    if (row.hasData) {
+        header.sizeEstimate = sizeEstimateOf(item);
+        const Rc opened = header.sizeEstimate != 0 ? data->open() : Rc();
+        if (isGoneDirectory(opened, item)) {
+            leaveOutStreams(item.attrib.dep);
+            header.sizeEstimate = 0;
+        } else if (opened.failed()) {
+            return opened;
+        }
+        if (const auto* subfile = item.extras.find<SubfileState>(); subfile && subfile->sent) {
+            header.recogToken = subfile->sent->token();
+            if (subfile->sent->isDelta()) header.type = ObjType::delta;
+        }
+        if (stub.goesAlone()) header.type = ObjType::delta;
+    }
+    const std::vector<std::uint8_t> objInfo =
+        describes ? objInfoOf(item.attrib, names) : std::vector<std::uint8_t>();
+    header.objInfo = objInfo;
+    const Rc told = context.kind.tellServer(context, item, header);
+    item.verbSent = told.ok();
+    if (told.failed()) return told;
+    if (header.sizeEstimate != 0)
+        if (const Rc rc = data->SendFileData(); rc.failed()) return rc;
+    return renameAtServer(*context.session, item, names);
+}
+
+}  // namespace
+
+Rc sdSendObj(const SendContext& context, TxnItem& item, DataAhead ahead) {
+    const auto* const databases = context.funcSpec.request.extras.find<OpenDatabases>();
+    if (databases && databases->isCopied(item)) ahead = {};
+    if (const Rc rc = sendAlone(context, item, std::move(ahead)); rc.failed() || !databases) return rc;
+    for (TxnItem& belongs : databases->restOf(item))
+        if (const Rc rc = sendAlone(context, belongs, {}); rc.failed()) return rc;
+    return {};
+}
+
+Rc sdSendGroupLeader(const SendContext& context, const fileSpec_t& leader, const attrib_t& attrib,
+                     std::uint64_t groupSize) {
+    SessionObject& session = *context.session;
+    attrib_t ofGroup = attrib;
+    ofGroup.fileSize = groupSize;
+    fileSpec_t names = leader;
+    const std::vector<std::uint8_t> objInfo = objInfoOf(ofGroup, names);
+    if (const Rc rc = cuGroupHandler(session, GroupAction::close, groupType::peer); rc.failed()) return rc;
+    return cuBackIns(session, {.spec = names,
+                               .objType = ObjType::groupLeader,
+                               .mgmtClass = attrib.mcNum,
+                               .copyGroup = attrib.cgNum,
+                               .owner = session.attr.names.owner(),
+                               .objInfo = objInfo,
+                               .mountWait = 1,
+                               .leader = &leader});
+}
+
+}  // namespace zar

@@ -1,0 +1,104 @@
+// Puts an object's data stream into verbs: read, compressed and enciphered as the producer
+// decided.
+//
+// Metadata and data travel as two parts where the server knows markers. Each part begins with
+// a header that tells how its bytes were treated, and is a compressed and enciphered stream
+// of its own:
+//
+//      0  0x80                       6  check value of the encryption key: 4, or 0
+//      1  version: 5                10  0; 1 for deduplicated data
+//      2  1 when compressed
+//      3  cipher: 0x80 + its bit, or 0
+//      4  build and modification of the writer: 2 x 1
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <span>
+
+#include "backup/sending/data_verbs.h"
+#include "backup/sending/object_source.h"
+#include "backup/sending/packing_tools.h"
+#include "base/secret.h"
+#include "reduction/dedup/chunking.h"
+
+namespace zar {
+
+class dcObj;
+
+// What holds for all objects of a transaction.
+struct PackingRules {
+    sendMarkerState marker;                   // as every stream begins
+    std::size_t verbCapacity;                 // for data
+    bool compressAlways;                      // also what grows by it
+    const Secret& serversKey;                 // for objects that are enciphered without a key of their own
+    const ChunkTiers* chunks;                 // null: nothing is deduplicated
+    std::shared_ptr<dcObj> deltas = nullptr;  // null: all files go whole
+};
+PackingRules packingRulesFor(SessionObject& session, bool compressAlways, const ChunkTiers* chunks);
+
+// What is enciphered is never deduplicated.
+bool travelsInChunks(const TxnItem& item, const PackingRules& rules);
+
+// In front of each part.
+inline constexpr std::size_t dataHeaderSize = 11;
+void putDataHeader(std::span<std::uint8_t> room, bool compressed, const Crypto* cipher, bool inChunks);
+
+class StreamPacker {
+public:
+    // All of them outlive it. The source is open when it begins.
+    StreamPacker(const PackingRules& rules, PackingTools& tools, const TxnItem& item, ObjectSource& source,
+                 DataVerbs& verbs)
+        : rules_(rules), tools_(tools), item_(item), source_(source), verbs_(verbs), marker_(rules.marker) {}
+
+    // Once. rc::grewCompressed: the object is to be sent again, as it is.
+    Rc pack();
+
+    std::uint64_t bytesRead() const { return bytesRead_; }
+    std::uint64_t bytesSent() const { return bytesSent_; }
+
+private:
+    Rc packPlain();
+    Rc packTransformed();
+    Rc read(std::span<std::uint8_t> room, std::size_t& count) { return source_.read(room, count, marker_); }
+
+    // --- Parts ---
+    bool partBegins();
+    void putHeader(std::span<std::uint8_t> room) const {
+        putDataHeader(room, part_.compressed, cipher_, false);
+    }
+    Rc beginPart(bool compressed);
+    Rc endPart(bool isLast);
+
+    // --- Bytes of a part ---
+    // A block fits one verb, also when it does not get smaller.
+    std::size_t blockSize() const { return verbs_.capacity() - dataHeaderSize - 2 * largestCipherBlock; }
+    Rc put(ByteView bytes);
+    Rc compress(ByteView bytes);
+    Rc encipher(Piece piece, ByteView bytes);
+    Rc sendVerb();
+    bool hasGrown() const;  // by being compressed
+    Rc goOnUncompressed();
+
+    const PackingRules& rules_;
+    PackingTools& tools_;
+    const TxnItem& item_;
+    ObjectSource& source_;
+    DataVerbs& verbs_;
+    Crypto* cipher_ = nullptr;
+
+    sendMarkerState marker_;
+    bool begun_ = false;
+    std::uint64_t bytesRead_ = 0, bytesSent_ = 0;
+
+    std::span<std::uint8_t> compressed_;  // on its way to the cipher
+    ByteView block_;                      // that was read last
+    struct {
+        bool open = false, compressed = false, sent = false;
+        bool mayBeginAgain = true;
+        std::uint64_t read = 0, produced = 0;
+    } part_;
+};
+
+}  // namespace zar

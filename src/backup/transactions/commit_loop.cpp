@@ -1,0 +1,407 @@
+#include "backup/transactions/commit_loop.h"
+
+#include <algorithm>
+#include <new>
+
+#include "backup/backup_kind.h"
+#include "backup/sending/read_ahead.h"
+#include "backup/sending/send_object.h"
+#include "backup/transactions/abort_handling.h"
+#include "backup/walk/object_news.h"
+#include "base/trace/instrumentation.h"
+#include "base/trace/trace.h"
+#include "filedata/attributes/attribute_setting.h"
+#include "filedata/object_access.h"
+#include "reduction/subfile/delta_object.h"
+#include "session/conversation/server_questions.h"
+#include "session/conversation/transaction.h"
+#include "session/session_functions.h"
+#include "verbs/backup_updates.h"
+
+namespace zar {
+namespace {
+
+constexpr std::uint32_t triesBeforeAside = 2, mostTries = 4;
+constexpr std::uint16_t clientFailed = 3;  // our reason for an abort
+
+bool isFailure(Rc rc) {
+    return rc.failed() && rc != rc::proceed;
+}
+
+bool isCommunicationFailure(Rc rc) {
+    return rc.number() < -49;
+}
+
+void delayForTest(TestFlag flag) {
+    if (testFlag(flag)) (void)psThreadDelay(std::chrono::milliseconds(testFlagNumber(flag)));
+}
+
+// A file that changed while it was read counts as sent where its copy group lets it.
+bool mayKeepChanged(const txnConCtx& ctx, const TxnItem& item) {
+    return item.serialization == Serialization::dynamic ||
+           (item.serialization == Serialization::sharedDynamic &&
+            item.changeRetries > static_cast<std::uint32_t>(ctx.options->changingRetries));
+}
+
+bool mayNotTryAgain(const txnConCtx& ctx, const TxnItem& item) {
+    return item.serialization == Serialization::staticCopy ||
+           (item.serialization == Serialization::sharedStatic &&
+            item.changeRetries > static_cast<std::uint32_t>(ctx.options->changingRetries));
+}
+
+PackingRules rulesFor(const txnConCtx& ctx, const txnSpec& spec) {
+    PackingRules rules =
+        packingRulesFor(*ctx.session, spec.compressAlways, ctx.dedup ? &ctx.dedup->tiers : nullptr);
+    // Groups are whole without objects outside of them.
+    if (!spec.funcSpec->request.funcSpec.peerGroup && spec.groupLeaderId == 0) rules.deltas = ctx.deltas;
+    return rules;
+}
+
+class CommitLoop {
+public:
+    CommitLoop(txnConCtx& ctx, txnSpec& spec)
+        : ctx_(ctx),
+          spec_(spec),
+          funcSpec_(*spec.funcSpec),
+          kind_(*kindOf(funcSpec_.request.opType)),
+          session_(*ctx.session) {}
+
+    Rc PrivFlush();
+
+private:
+    // One server transaction.
+    struct Round {
+        Round(txnConCtx& ctx, const txnSpec& spec, BackupKind& kind)
+            : transaction(*ctx.session),
+              packing(rulesFor(ctx, spec)),
+              readAhead(ctx.readers, ctx.tools, packing, kind, ctx.dedup.get(), spec.items) {}
+        Transaction transaction;
+        const PackingRules packing;
+        ReadAhead readAhead;
+        std::uint32_t objects = 0;
+        std::uint64_t bytes = 0;
+        bool clientAborts = false;
+    };
+
+    Rc PrivFlush2();
+    void takeUpAgain();
+    Rc PFtxnListLoop(Round& round);
+    // A big transaction has more objects than the server takes at once. Its pieces stay below the limits,
+    // unless one object alone exceeds them.
+    bool isFull(const Round& round, const TxnItem& next) const {
+        return round.objects > 0 && (round.objects + 1 >= spec_.groupMax ||
+                                     round.bytes + fioCalcStreamSize(next.attrib) > spec_.byteLimit);
+    }
+    Rc begin(Round& round);
+    Rc sendIt(Round& round, TxnItem& item);
+    Rc settleSent(Round& round, TxnItem& item, bool& stopHere);
+    Rc giveUp(TxnItem& item);
+    Rc end(Round& round);
+    void committed(const Round& round);
+    void objectCommitted(TxnItem& item);
+    Rc aborted(const Round& round, std::uint16_t reason);
+
+    SendContext sendContext(const Round& round) const {
+        const auto& group = funcSpec_.request.funcSpec;
+        return {ctx_.session,     *ctx_.tasklet,
+                *ctx_.confirm,    funcSpec_,
+                round.packing,    ctx_.tools,
+                ctx_.readers,     kind_,
+                ctx_.dedup.get(), group.peerGroup ? group.leader.get() : nullptr};
+    }
+    Rc tell(BackupNews news, const TxnItem& item) {
+        return ctx_.tasklet->ccBackStatusCallbackRoutine(news, eventOf(item, &funcSpec_));
+    }
+
+    txnConCtx& ctx_;
+    txnSpec& spec_;
+    funcSpecInfo& funcSpec_;
+    BackupKind& kind_;
+    SessionObject& session_;
+    std::size_t open_ = 0;  // objects neither committed nor given up
+    // To ask how much took the way past the network takes longer than a small file: the last of several
+    // is asked for all.
+    static constexpr std::uint64_t enoughToCount = 1024 * 1024;
+    std::uint64_t uncounted_ = 0;
+};
+
+Rc CommitLoop::PrivFlush() {
+    Rc rc = PrivFlush2();
+    if (rc == rc::restorePending && ctx_.options->clientView == ClientView::express &&
+        sessTestFuncMap(session_, ServerFunction::express) &&
+        CancelPendingRestart(session_, funcSpec_.request.fileSpec)) {
+        takeUpAgain();
+        rc = PrivFlush2();
+    }
+    while (isCommunicationFailure(rc)) {
+        const Rc reopened = ReopenSess(session_, reopenNews(ctx_.tasklet));
+        if (reopened == rc::noRestart) return rc;
+        if (reopened.failed()) return reopened;
+        // The server has forgotten what chunks it got, and the line on which it is asked may be cut, too.
+        if (ctx_.dedup) ctx_.dedup = ConsumerDedup::of(ctx_.controller, session_);
+        takeUpAgain();
+        rc = PrivFlush2();
+    }
+    return rc;
+}
+
+// What is neither committed nor given up begins anew.
+void CommitLoop::takeUpAgain() {
+    for (TxnItem& item : spec_.items) {
+        if (!item.state.isOpen()) continue;
+        item.status = {};
+        item.state.sendAgain();
+    }
+}
+
+Rc CommitLoop::PrivFlush2() {
+    open_ = static_cast<std::size_t>(
+        std::ranges::count_if(spec_.items, [](const TxnItem& item) { return !item.state.isDone(); }));
+    ZAR_TRACE(TR_TXN, "PrivFlush2(): %u objects, %u left to complete, %llu bytes.", spec_.items.size(), open_,
+              spec_.byteTotal);
+    while (open_ > 0) {
+        const std::size_t before = open_;
+        for (TxnItem& item : spec_.items)  // what was not committed is to be sent anew
+            if (SubfileState* subfile = item.extras.find<SubfileState>()) subfile->sent = nullptr;
+        Round round(ctx_, spec_, kind_);
+        ctx_.confirm->startTransaction();
+        ctx_.mountAsked = false;
+        if (const Rc rc = PFtxnListLoop(round); isFailure(rc)) return rc;
+        if (round.transaction.isOpen()) {
+            if (const Rc rc = end(round); isFailure(rc)) return rc;
+        } else if (open_ == before) {
+            ZAR_TRACE(TR_TXN, "PrivFlush2(): nothing could be sent.");
+            return rc::systemError;
+        }
+    }
+    return rc::proceed;
+}
+
+// Fills one server transaction.
+Rc CommitLoop::PFtxnListLoop(Round& round) {
+    const InstrInterval timed(InstrCategory::transaction);
+    for (TxnItem& item : spec_.items) {
+        if (item.state.isDone()) continue;
+        if (spec_.bigTxn && isFull(round, item)) break;
+        if (item.state.isOpen()) {
+            if (round.objects > 0 && item.retries > triesBeforeAside) item.state.setAside();
+            if (round.objects > 0 && (item.state.isAlone() || item.state.isSetAside())) break;
+            if (item.status == rc::fileChanging && mayNotTryAgain(ctx_, item)) {
+                item.state.fail();
+            } else if (item.retries > mostTries) {
+                if (item.status.ok() || item.status == rc::notConfirmed) item.status = rc::triesSpent;
+                item.state.fail();
+            }
+        }
+        bool stopHere = false;
+        if (item.state.isOpen()) {
+            if (!round.transaction.isOpen())
+                if (const Rc rc = begin(round); rc.failed()) return rc;
+            const Rc answer = tell(BackupNews::started, item);
+            if (answer == rc::abortedByUser) return answer;
+            if (answer == rc::proceed) {
+                if (const Rc rc = settleSent(round, item, stopHere); rc.failed()) return rc;
+            } else {
+                item.status = answer;
+                item.state.fail();
+            }
+        }
+        if (item.state.isFailed())
+            if (const Rc rc = giveUp(item); isFailure(rc)) return rc;
+        if (stopHere || (item.state.awaitsVote() && item.state.isAlone())) break;
+    }
+    return rc::proceed;
+}
+
+Rc CommitLoop::begin(Round& round) {
+    const InstrInterval timed(InstrCategory::beginTxnVerb);
+    const bool enhanced = sessTestFuncMap(session_, ServerFunction::version3);
+    if (const Rc rc =
+            enhanced ? round.transaction.begin(spec_.byteTotal, spec_.sendMode) : round.transaction.begin();
+        rc.failed())
+        return rc;
+    if (spec_.firstCg.set && session_.attr.mode == SessionMode::lanFree)
+        if (const Rc rc = cuSendVsTxnMcSetting(session_, spec_.firstCg.mgmtClass, spec_.firstCg.copyGroup,
+                                               spec_.firstCg.archive);
+            rc.failed())
+            return rc;
+    if (spec_.groupLeaderId != 0)
+        return cuGroupHandler(session_, GroupAction::add, groupType::peer, spec_.groupLeaderId);
+    if (funcSpec_.request.funcSpec.peerGroup)
+        return cuGroupHandler(session_, GroupAction::open, groupType::peer);
+    return {};
+}
+
+// Sends the object and finds out where it stands then.
+Rc CommitLoop::settleSent(Round& round, TxnItem& item, bool& stopHere) {
+    item.verbSent = item.changedWhileRead = false;
+    item.bytesSent = item.bytesRead = 0;
+    item.status = sendIt(round, item);
+    ZAR_TRACE(TR_TXN, "sendIt(): %s%s%s, rc = %d", item.fileSpec.fs, item.fileSpec.hl, item.fileSpec.ll,
+              item.status);
+    if (item.status == rc::abortedByUser) return item.status;
+
+    if (item.status == rc::fileChanging) {
+        ++item.changeRetries;
+        if (mayKeepChanged(ctx_, item)) {
+            item.changedWhileRead = true;
+            item.status = {};
+        }
+    } else {
+        ++item.retries;
+    }
+    spec_.fsValue = item.fileSpec.fsID;
+    if (item.verbSent) {
+        ++round.objects;
+        round.bytes += item.bytesSent;
+        uncounted_ += item.bytesSent;
+        const bool isWorthIt = uncounted_ >= enoughToCount || &item == &spec_.items.back();
+        if (session_.attr.mode == SessionMode::lanFree && isWorthIt) {
+            uncounted_ = 0;
+            AgentTraffic traffic;
+            if (cuGetStats(session_, traffic).ok())
+                item.extras.get<TransferCounters>().lanFree = {traffic.bytesSent, traffic.bytesReceived,
+                                                               traffic.dataBytesSent,
+                                                               traffic.dataBytesReceived};
+        }
+    }
+    // For a single object the vote tells how it went.
+    if (item.status.failed() || (spec_.items.size() > 1 && !item.state.isAlone()))
+        if (tell(BackupNews::sent, item) == rc::abortedByUser) return rc::abortedByUser;
+
+    if (item.status.ok() || (item.status == rc::notConfirmed && item.verbSent)) {
+        item.state.sent();
+        stopHere = item.status.failed();  // the server says why when it is asked to commit
+        return {};
+    }
+    // What the server has of the object can only be taken back with the whole transaction.
+    stopHere = round.clientAborts = item.verbSent;
+    return findSendFailState(item);
+}
+
+Rc CommitLoop::sendIt(Round& round, TxnItem& item) {
+    if (rowOf(item.kind).verb == AddCodeRow::Verb::none) {
+        ZAR_TRACE(TR_TXN, "PrivFlush - Invalid kind %d", static_cast<int>(item.kind));
+        return rc::systemError;
+    }
+    return sdSendObj(sendContext(round), item, round.readAhead.take(item));
+}
+
+// Reports an object that failed. The object is done with that.
+Rc CommitLoop::giveUp(TxnItem& item) {
+    const Rc answer = tell(BackupNews::failed, item);
+    item.state.finish();
+    --open_;
+    for (ObjectFollower* follower : backupKinds().followers) follower->failed(ctx_, funcSpec_, item);
+    if (answer == rc::abortedByUser) return answer;
+    return funcSpec_.request.funcSpec.stopAtFailure ? item.status : Rc(rc::proceed);
+}
+
+Rc CommitLoop::end(Round& round) {
+    const InstrInterval timed(InstrCategory::endTxnVerb);
+    if (round.clientAborts) {
+        const Rc rc = round.transaction.abort(clientFailed);
+        if (isCommunicationFailure(rc)) return rc;
+        for (TxnItem& item : spec_.items) {
+            if (!item.state.awaitsVote()) continue;
+            item.state.notSent();
+            if (item.retries > 0) --item.retries;  // it was not at fault
+        }
+        if (ctx_.dedup) ctx_.dedup->aborted(clientFailed);
+        return {};
+    }
+
+    const auto& group = funcSpec_.request.funcSpec;
+    if (group.peerGroup && group.leader && group.leaderAttrib)
+        if (const Rc rc =
+                sdSendGroupLeader(sendContext(round), *group.leader, *group.leaderAttrib, round.bytes);
+            rc.failed())
+            return rc;
+    for (ObjectFollower* follower : backupKinds().followers)
+        if (const Rc rc = follower->beforeVote(ctx_, spec_); rc.failed()) return rc;
+
+    const bool abortsForTest = testFlag(TEST_ENDTXN);
+    const Rc rc = abortsForTest
+                      ? round.transaction.abort(static_cast<std::uint16_t>(testFlagNumber(TEST_ENDTXN)))
+                      : round.transaction.end();
+    ZAR_TRACE(TR_TXN, "PrivFlush2(): cuEndTxn(): rc=%d, %u objects, %llu bytes, %u confirms.", rc,
+              round.objects, round.bytes, ctx_.confirm->txnCount());
+    spec_.vote = round.transaction.answer();
+    if (!abortsForTest && rc != voteResult(spec_.vote.vote, spec_.vote.reason)) return rc;  // no vote came
+    delayForTest(TEST_TXNDELAY);
+    if (!abortsForTest && rc.ok()) {
+        committed(round);
+        return {};
+    }
+    return aborted(
+        round, abortsForTest ? static_cast<std::uint16_t>(testFlagNumber(TEST_ENDTXN)) : spec_.vote.reason);
+}
+
+void CommitLoop::committed(const Round&) {
+    delayForTest(TEST_TXNDELAYCOMMIT);
+    if (ctx_.dedup) ctx_.dedup->committed();
+    for (ObjectFollower* follower : backupKinds().followers) follower->afterCommit(ctx_, spec_);
+    for (TxnItem& item : spec_.items) {
+        if (!item.state.awaitsVote()) continue;
+        if (item.status == rc::notConfirmed) {
+            item.state.sendAgain();  // its data did not come to the end
+            continue;
+        }
+        objectCommitted(item);
+    }
+}
+
+void CommitLoop::objectCommitted(TxnItem& item) {
+    if (spec_.items.size() == 1 || item.state.isAlone()) (void)tell(BackupNews::sent, item);
+    item.state.finish();
+    --open_;
+
+    const AddCodeRow& row = rowOf(item.kind);
+    BackupEvent event = eventOf(item, &funcSpec_);
+    if (item.kind == AddCode::backupFile && funcSpec_.request.resetArchAttr)
+        fioResetArchiveAttribute(item.fileSpec, item.attrib);
+    for (ObjectFollower* follower : backupKinds().followers)
+        follower->committed(ctx_, funcSpec_, item, event);
+    (void)ctx_.tasklet->ccBackStatusCallbackRoutine(BackupNews::committed, event);
+    if (const SubfileState* subfile = item.extras.find<SubfileState>(); subfile && subfile->sent)
+        subfile->sent->committed();
+
+    if (row.countsBytes) {
+        ctx_.noSpace.committedBytes += item.attrib.fileSize;
+        ++ctx_.noSpace.committedObjects;
+    }
+    if (ctx_.noSpace.skips > 0) --ctx_.noSpace.skips;
+}
+
+Rc CommitLoop::aborted(const Round& round, std::uint16_t reason) {
+    ZAR_TRACE(TR_TXN, "PrivFlush2(): the server aborted the transaction, reason %u.", reason);
+    delayForTest(TEST_TXNDELAYABORT);
+    if (ctx_.dedup) ctx_.dedup->aborted(reason);
+    FirstFailure stop;
+    for (TxnItem& item : spec_.items) {
+        if (!item.state.awaitsVote()) continue;
+        if (isGoneAlready(item, reason, round.objects)) {
+            item.state.finish();
+            --open_;
+            continue;
+        }
+        if (spec_.items.size() == 1 || item.state.isAlone()) {
+            item.status = rc::notConfirmed;
+            (void)tell(BackupNews::sent, item);
+        }
+        item.status = {};
+        stop.note(findAbortState(ctx_, spec_, item, reason, round.objects));
+    }
+    return stop.result();
+}
+
+}  // namespace
+
+Rc tlFlushTxnSpec(txnConCtx& ctx, txnSpec& spec) try {
+    if (spec.items.empty()) return spec.result = rc::proceed;
+    return spec.result = CommitLoop(ctx, spec).PrivFlush();
+} catch (const std::bad_alloc&) {
+    return spec.result = rc::noMemory;
+}
+
+}  // namespace zar

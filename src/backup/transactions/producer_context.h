@@ -1,0 +1,25 @@
+// What a producer thread works with, handed to every step of a request.
+#pragma once
+
+#include <memory>
+
+#include "backup/transactions/transaction_list.h"
+#include "session/session.h"
+#include "status/tasklet_status.h"
+
+namespace zar {
+
+class QzcBackupController;
+
+struct baProducerCtx {
+    baProducerCtx(QzcBackupController& controller, std::shared_ptr<SessionObject> session,
+                  std::shared_ptr<QzcTaskletStatus> tasklet)
+        : controller(controller), session(session), tasklet(tasklet), list(session, tasklet) {}
+
+    QzcBackupController& controller;
+    const std::shared_ptr<SessionObject> session;
+    const std::shared_ptr<QzcTaskletStatus> tasklet;
+    txnList list;
+};
+
+}  // namespace zar

@@ -1,0 +1,231 @@
+#include "backup/transactions/transaction_consumer.h"
+
+#include "backup/backup_kind.h"
+#include "backup/request_completion.h"
+#include "backup/transactions/abort_handling.h"
+#include "backup/transactions/commit_loop.h"
+#include "backup/walk/object_news.h"
+#include "base/files/log_file.h"
+#include "base/messages/messages.h"
+#include "base/trace/instrumentation.h"
+#include "base/trace/trace.h"
+#include "object/file_names.h"
+#include "session/session_check.h"
+
+namespace zar {
+
+QzcTxnConsumer::QzcTxnConsumer(QzcBackupController& controller, TxnSlotPtr slot,
+                               std::shared_ptr<SessionObject> beside, bool share)
+    : controller_(controller),
+      queues_(controller.txnQueues_),
+      slot_(std::move(slot)),
+      beside_(std::move(beside)),
+      share_(share),
+      ctx_(controller, controller.status_->ccAddTasklet(beside_)) {
+    ZAR_TRACE(TR_THREAD, "====> Consumer Thread (%p) created", this);
+}
+
+QzcTxnConsumer::~QzcTxnConsumer() {
+    controller_.status_->ccDeleteTasklet(ctx_.tasklet);
+    ZAR_TRACE(TR_THREAD, "====> Consumer Thread (%p) destroyed", this);
+}
+
+void QzcTxnConsumer::Run() {
+    queues_.consumerStarted(*slot_);
+    while (slot_) {
+        const Next next = HandleQueue();
+        if (next == Next::stop) queues_.consumerLeft(*slot_);
+        const bool isFree = next == Next::queueEnded && !passesTo_;
+        if (passesTo_) queues_.producerLeft(*std::exchange(passesTo_, nullptr));
+        slot_ = isFree ? queues_.takeParked() : nullptr;
+    }
+    if (ctx_.noSpace.happened) controller_.bacSetRunRc(rc::noServerSpace, {});
+}
+
+QzcTxnConsumer::Next QzcTxnConsumer::HandleQueue() {
+    while (true) {
+        Entry entry;
+        std::optional<SessionLock> lock;
+        if (nextEntry(entry, lock).failed()) return Next::stop;
+        if (entry.isNone()) continue;
+        if (entry.isStop()) {
+            lock.reset();
+            if (queues_.mayLeave(*slot_)) return Next::queueEnded;
+            continue;
+        }
+        if (const Next next = handle(std::move(*entry), lock); next != Next::goOn) return next;
+    }
+}
+
+// Holds the session for the entry. While somebody else works with it, the entry is left to
+// consumers that have one of their own.
+Rc QzcTxnConsumer::nextEntry(Entry& entry, std::optional<SessionLock>& lock) {
+    TxnQueue::Turn turn;
+    {
+        const InstrInterval timed(InstrCategory::threadWait);
+        if (const Rc rc = slot_->queue.wait(turn); rc.failed()) return rc;
+    }
+    if (ctx_.session) {
+        lock.emplace(*ctx_.session, std::try_to_lock);
+        if (!lock->held()) {
+            turn.release();
+            lock.emplace(*ctx_.session);
+            entry = slot_->queue.flushing();
+            return {};
+        }
+    }
+    entry = turn.take();
+    return {};
+}
+
+QzcTxnConsumer::Next QzcTxnConsumer::handle(txnSpecPtr spec, std::optional<SessionLock>& lock) {
+    if (passesTo_) return passOn(std::move(spec));
+    if (!ctx_.session) {
+        // The end of a request that sent nothing needs no session of its own.
+        const bool empty = spec->items.empty() && spec->idList.empty() && beside_;
+        const Rc rc = empty ? Rc() : openSession();
+        if (rc.failed()) {
+            if (queues_.giveBack(*slot_, spec)) return Next::others;
+            spec->result = rc;
+            fail(std::move(spec));
+            return Next::goOn;
+        }
+        if (empty) {
+            const SessionLock borrowed(*beside_);
+            ctx_.session = beside_;
+            tlPostProcessTxnSpec(ctx_, std::move(spec), {});
+            ctx_.session = nullptr;
+            return Next::goOn;
+        }
+        lock.emplace(*ctx_.session);
+    }
+    if (controller_.bacIsAborted()) {
+        finishUnsent(std::move(spec));
+        return Next::goOn;
+    }
+    if (!spec->items.empty() || !spec->idList.empty()) {
+        if (const Rc rc = CheckSession2(*ctx_.session, reopenNews(ctx_.tasklet)); rc.failed()) {
+            spec->result = rc;
+            fail(std::move(spec));
+            return Next::goOn;
+        }
+    }
+    send(*spec);
+    return HandleRcPrivFlush(std::move(spec), lock);
+}
+
+// For the first time or again.
+void QzcTxnConsumer::send(txnSpec& spec) {
+    BackupKind* const kind = kindOf(spec.funcSpec->request.opType);
+    spec.result = kind && !spec.items.empty() ? kind->send(ctx_, spec) : rc::proceed;
+    if (spec.result == rc::proceed && !spec.idList.empty()) GroupAssign(ctx_, spec);
+}
+
+// What becomes of a transaction after it was sent, or was not.
+QzcTxnConsumer::Next QzcTxnConsumer::HandleRcPrivFlush(txnSpecPtr spec, std::optional<SessionLock>& lock) {
+    while (true) {
+        const TxnVerdict verdict = judge(*spec);
+        ZAR_TRACE(TR_TXN, "HandleRcPrivFlush(): rcPrivFlush %d", spec->result);
+        if (verdict.fate == TxnVerdict::Fate::later || verdict.fate == TxnVerdict::Fate::otherConsumer) {
+            const Rc before = spec->result;
+            const bool waits = controller_.triesLater(*spec->funcSpec, spec->result);
+            if (waits || verdict.fate == TxnVerdict::Fate::later || spec->result != before) {
+                const Rc rc = waits ? Rc() : spec->result;
+                if (rc.failed()) tlReportFailedObjects(ctx_, *spec, rc);
+                tlPostProcessTxnSpec(ctx_, std::move(spec), rc);
+                return Next::goOn;
+            }
+        }
+        switch (verdict.fate) {
+            case TxnVerdict::Fate::done:
+                tlPostProcessTxnSpec(ctx_, std::move(spec), {});
+                return Next::goOn;
+            case TxnVerdict::Fate::later:  // dealt with
+            case TxnVerdict::Fate::failed:
+                fail(std::move(spec));
+                return Next::goOn;
+            case TxnVerdict::Fate::otherConsumer:
+                if (const std::optional<Next> next = leaveToOthers(spec, lock)) return *next;
+                break;  // who had the drive may have left it just now
+            case TxnVerdict::Fate::otherSession:
+                break;
+        }
+        const bool spent = verdict.tries != 0 && ++spec->retries > verdict.tries;
+        if (spent || !renewSession(lock)) {
+            const Rc why = spent ? verdict.whenSpent : spec->result;
+            tlReportFailedObjects(ctx_, *spec, why);
+            tlPostProcessTxnSpec(ctx_, std::move(spec), why);
+            return Next::goOn;
+        }
+        send(*spec);
+    }
+}
+
+// The server has no drive for one more session. Nothing when there is nobody else.
+std::optional<QzcTxnConsumer::Next> QzcTxnConsumer::leaveToOthers(txnSpecPtr& spec,
+                                                                  std::optional<SessionLock>& lock) {
+    controller_.workerInError();  // no further workers are started
+    if (queues_.giveBack(*slot_, spec)) return Next::others;
+    if (controller_.run_.noMoreConsumers) {
+        if (queues_.park(slot_, spec)) return Next::others;
+    } else if (TxnSlotPtr other = queues_.passOn(*slot_)) {
+        passesTo_ = std::move(other);
+        lock.reset();
+        ctx_.use(nullptr);
+        return passOn(std::move(spec));
+    }
+    return std::nullopt;
+}
+
+QzcTxnConsumer::Next QzcTxnConsumer::passOn(txnSpecPtr spec) {
+    if (passesTo_->queue.insert(std::move(spec)).failed()) finishUnsent(std::move(spec));
+    return Next::goOn;
+}
+
+// A failure that concerns more than one object ends the run. The consumer stays until its
+// queue has ended, so that no producer waits for it in vain.
+void QzcTxnConsumer::fail(txnSpecPtr spec) {
+    const Rc rc = spec->result;
+    reportBlamed(ctx_, *spec);
+    controller_.workerInError();
+    controller_.bacSetRunRc(rc, spec->funcSpec->request.fileSpec);
+    controller_.bacAbortRun();
+    tlPostProcessTxnSpec(ctx_, std::move(spec), rc);
+}
+
+void QzcTxnConsumer::finishUnsent(txnSpecPtr spec) {
+    if (ctx_.options->enhancedAuditLogging && controller_.bacGetRunRc() == rc::noServerSpace) {
+        for (const TxnItem& item : spec->items) {
+            const std::u16string text = nlMsgTextW(2105, fmGetRealFullName(item.fileSpec));
+            (void)errorLogWrite(text);
+            auditLogWrite(text);
+        }
+    }
+    tlPostProcessTxnSpec(ctx_, std::move(spec), rc::runEnded);
+}
+
+// --- Its session ---
+
+Rc QzcTxnConsumer::openSession() {
+    const bool wantsOwn = !share_ || ctx_.options->deduplication;
+    std::shared_ptr<SessionObject> session;
+    Rc rc = wantsOwn ? controller_.openOwnSession(session) : Rc();
+    if (!session) session = beside_;
+    if (!session) return rc.failed() ? rc : rc::limitReached;
+    ctx_.use(session);
+    ctx_.dedup = ConsumerDedup::of(controller_, *session);
+    ctx_.deltas = controller_.subfile.deltas(*session);
+    return {};
+}
+
+// What the server holds of the old session must not meet the transaction again.
+bool QzcTxnConsumer::renewSession(std::optional<SessionLock>& lock) {
+    lock.reset();
+    ctx_.dedup.reset();
+    ctx_.use(nullptr);
+    if (openSession().failed()) return false;
+    lock.emplace(*ctx_.session);
+    return true;
+}
+
+}  // namespace zar

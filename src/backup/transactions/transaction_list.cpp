@@ -1,0 +1,399 @@
+#include "backup/transactions/transaction_list.h"
+
+#include <algorithm>
+#include <chrono>
+
+#include "backup/sending/send_decisions.h"
+#include "backup/sending/subfile_stage.h"
+#include "backup/walk/object_news.h"
+#include "base/trace/trace.h"
+#include "filedata/attributes/attribute_setting.h"
+#include "filedata/object_names.h"
+#include "object/file_names.h"
+#include "object/stubs.h"
+#include "options/policy/policy_binding.h"
+#include "session/session_functions.h"
+
+namespace zar {
+namespace {
+
+using Clock = std::chrono::steady_clock;
+
+// A session that was silent for so long may have been closed by the server.
+constexpr std::chrono::seconds longWait{59};
+
+// For servers that don't say how many objects they take in a transaction.
+constexpr std::uint32_t usualGroupMax = 256;
+
+constexpr std::uint64_t placeholderSize = 1025;
+
+// File spaces that are being moved to other names: each object is renamed at the server.
+bool isRenamed(const fileSpec_t& fileSpec) {
+    return fileSpec.space->fsState == 2 || fileSpec.space->fsState == 4;
+}
+
+}  // namespace
+
+txnList::txnList(std::shared_ptr<SessionObject> session, std::shared_ptr<QzcTaskletStatus> tasklet)
+    : session_(std::move(session)), tasklet_(std::move(tasklet)), options_(session_->options()) {
+    {
+        // Who shares the session may be signing on anew.
+        const SessionLock lock(*session_);
+        serverCompression_ = session_->attr.compression;
+        tlSetTxnLimits(options_->txnByteLimit, session_->attr.txnGroupLimit);
+    }
+    tlSetCompression(options_->compression, options_->compressAlways);
+}
+
+txnList::~txnList() {
+    tlDiscardList();
+    if (funcSpec_) (void)tlEndFuncSpec(false);
+}
+
+// --- The request ---
+
+void txnList::tlCreateFuncSpecInfo(std::shared_ptr<const baSpec> request) {
+    if (funcSpec_) (void)tlEndFuncSpec(false);
+    funcSpec_ = std::make_shared<funcSpecInfo>(std::move(request));
+}
+
+Rc txnList::tlGetFuncSpecRC() const {
+    return funcSpec_ ? funcSpec_->rc() : Rc();
+}
+
+void txnList::tlSetFuncSpecRC(Rc rc) {
+    if (funcSpec_) funcSpec_->setRc(rc);
+}
+
+void txnList::tlIncFuncSpecCount() {
+    if (funcSpec_) ++funcSpec_->failCount;
+}
+
+Rc txnList::tlEndFuncSpec(bool workDone) {
+    if (!funcSpec_) return {};
+    funcSpec_->workDone = workDone;
+    txnSpecPtr last = newSpec();
+    last->funcSpec = std::exchange(funcSpec_, nullptr);  // with the producer's share in it
+    return send(std::move(last));
+}
+
+// --- The list ---
+
+void txnList::tlBegin(const baSpec&) {
+    current_.reset();
+    of_ = {};
+    sendMode_ = 0;
+}
+
+Rc txnList::tlEnd(bool bigTxn) {
+    knownDirs_.clear();
+    if (!current_) return {};
+    if (!bigTxn) tlMakeListUnique();
+    current_->bigTxn = bigTxn;
+    return tlQueueCurrent();
+}
+
+void txnList::tlDiscardList() {
+    knownDirs_.clear();
+    current_.reset();
+    of_ = {};
+}
+
+Rc txnList::tlQueueCurrent() {
+    const Rc rc = QueueTransaction(std::move(current_));
+    return rc.ok() ? rc : failList(rc);
+}
+
+void txnList::tlSetCompression(bool compression, bool always) {
+    compress_ = serverCompression_ == 1 || (serverCompression_ != 2 && compression);
+    compressAlways_ = always;
+}
+
+void txnList::tlSetTxnFsName(std::u16string_view name, std::uint32_t value) {
+    txnFsName_ = name;
+    txnFsValue_ = value;
+}
+
+void txnList::tlSetTxnLimits(std::uint64_t bytes, std::uint32_t objects) {
+    byteLimit_ = bytes;
+    groupMax_ = objects != 0 ? objects : usualGroupMax;
+}
+
+bool txnList::isWhole() const {
+    return funcSpec_ &&
+           (funcSpec_->request.funcSpec.systemGroup != 0 || funcSpec_->request.funcSpec.peerGroup);
+}
+
+txnSpecPtr txnList::newSpec() const {
+    auto spec = std::make_unique<txnSpec>();
+    spec->listKind = listKind_;
+    spec->compressAlways = compressAlways_;
+    spec->sendMode = sendMode_;
+    spec->byteLimit = byteLimit_;
+    spec->groupMax = groupMax_;
+    spec->fsName = txnFsName_;
+    spec->fsValue = txnFsValue_;
+    spec->groupLeaderId = groupLeaderId_;
+    return spec;
+}
+
+Rc txnList::QueueTransaction(txnSpecPtr spec) {
+    of_ = {};
+    if (!spec || !funcSpec_) return {};
+    ZAR_TRACE(TR_TXN, "QueueTransaction(): %u objects, %llu bytes", spec->items.size(), spec->byteTotal);
+    spec->funcSpec = funcSpec_;
+    funcSpec_->addTransaction();
+    const Rc rc = send(std::move(spec));
+    if (rc.failed()) (void)funcSpec_->transactionDone();  // the producer's own share is left
+    return rc;
+}
+
+// While it waits for room in the queue, a consumer that shares the session may work.
+Rc txnList::send(txnSpecPtr spec) {
+    const auto start = Clock::now();
+    {
+        const pkMutexPause whileWaiting(session_->mutex());
+        if (const Rc rc = queue_->insert(std::move(spec)); rc.failed()) return rc;
+    }
+    if (Clock::now() - start < longWait) return {};
+    const SessionLock lock(*session_, std::try_to_lock);
+    return lock.held() ? SessionKeeper(session_, restartNotify()).ping() : Rc();
+}
+
+Rc txnList::failList(Rc rc) {
+    ZAR_TRACE(TR_TXN, "The list of objects is discarded: rc = %d", rc);
+    tlDiscardList();
+    return rc;
+}
+
+SessionLock txnList::tlLockSessionTimed() {
+    const auto start = Clock::now();
+    SessionLock lock(*session_);
+    const auto waited = std::chrono::duration_cast<std::chrono::milliseconds>(Clock::now() - start).count();
+    if (queue_ && waited > 0) queue_->changeWaitTime(-static_cast<std::int32_t>(waited));
+    return lock;
+}
+
+RestartNotify txnList::restartNotify() const {
+    return reopenNews(tasklet_);
+}
+
+// --- Objects ---
+
+// Null while the object still fits into the current transaction.
+const char* txnList::whyFull(const Addition& addition, const CopyGroup* group, std::uint64_t size,
+                             std::optional<bool> dedup) const {
+    if (!current_ || isWhole()) return nullptr;
+    std::uint64_t limit = byteLimit_;
+    if (const std::uint64_t most = session_->attr.dedupMaxTxnSize; options_->deduplication && most != 0)
+        limit = std::min(limit, most);
+    if (current_->byteTotal + size > limit && !current_->items.empty()) return "byte limit";
+    const std::uint32_t verbs = isRenamed(addition.fileSpec) ? 2 : 1;
+    if (of_.verbs != 0 && of_.verbs + verbs > groupMax_) return "group maximum";
+    if (addition.onlyCounts) return nullptr;
+    if (!addition.plain && of_.mgmtClass != 0 && addition.attrib.mcNum != 0 &&
+        of_.mgmtClass != addition.attrib.mcNum)
+        return "management class";
+    if (dedup && of_.largeDedup && *dedup != *of_.largeDedup) return "deduplication";
+    if (rowOf(addition.code).hasData && group && of_.destination && group->destination != *of_.destination)
+        return "destination";
+    return nullptr;
+}
+
+Rc txnList::policyRefusal(const Addition& addition, const CopyGroup* group) const {
+    if (!addition.checked) return {};
+    const bool archive = rowOf(addition.code).copyGroup == AddCodeRow::Group::archive;
+    if (listKind_ == ListKind::archive && isExcluded(pbDecision(addition.attrib)))
+        return rc::excludedFromBackup;
+    if (group) return {};
+    return archive ? rc::noArchiveGroup : rc::noBackupGroup;
+}
+
+Rc txnList::add(const Addition& addition, const Details& details) {
+    const AddCodeRow& row = rowOf(addition.code);
+    const CopyGroup* group = copyGroupOf(addition.attrib, row.copyGroup);
+    const std::uint64_t size = row.hasData ? fioCalcStreamSize(addition.attrib) : 0;
+    const bool dedup =
+        !addition.plain && row.hasData &&
+        IsIncludedDistDedup(*session_, *options_, addition.fileSpec, addition.attrib, group, size);
+    std::optional<bool> largeDedup;
+    if (options_->deduplication && size > largeObjectSize(*session_)) largeDedup = dedup;
+
+    if (const char* why = whyFull(addition, group, size, largeDedup)) {
+        ZAR_TRACE(TR_TXN, "The transaction is full: %s", why);
+        if (const Rc rc = tlQueueCurrent(); rc.failed()) return rc;
+    }
+
+    TxnItem item;
+    item.kind = addition.code;
+    item.fileSpec = addition.fileSpec;
+    item.attrib = addition.attrib;
+    item.mountWait = options_->tapePrompt ? 1 : 2;
+    item.dedup = dedup;
+    item.subfile = !addition.plain && mayGoAsDelta(*options_, item);
+    item.compress = compress_ && mayCompress(*options_, item, size);
+    item.serialization = serializationOf(item);
+    if (details) details(item);
+
+    if (const Rc why = policyRefusal(addition, group); why.failed())
+        return addition.quiet && why == rc::excludedFromBackup ? Rc() : refuse(item, why);
+    if (!addition.plain && row.hasData)
+        if (const Rc why = FulfillKeyPasswordNeeds(*session_, *options_, *tasklet_, item); why.failed())
+            return refuse(item, why);
+
+    if (!current_) current_ = newSpec();
+    current_->byteTotal += size;
+    tasklet_->plan(size);
+    of_.verbs += isRenamed(item.fileSpec) ? 2 : 1;
+    if (!addition.onlyCounts && item.attrib.mcNum != 0) of_.mgmtClass = item.attrib.mcNum;
+    if (largeDedup && !of_.largeDedup) of_.largeDedup = largeDedup;
+    if (row.hasData && group) {
+        if (!of_.destination) of_.destination = group->destination;
+        if (!current_->firstCg.set)
+            current_->firstCg = {true, item.attrib.mcNum, item.attrib.cgNum,
+                                 row.copyGroup == AddCodeRow::Group::archive};
+    }
+    current_->items.push_back(std::move(item));
+    return {};
+}
+
+// Reports an object that can't be sent. The walk goes on without it unless the answer is another.
+Rc txnList::refuse(TxnItem& item, Rc status) {
+    item.status = status;
+    const Rc answer = reportFailed(*tasklet_, funcSpec_.get(), item);
+    return answer == rc::proceed ? Rc() : failList(answer);
+}
+
+Rc txnList::tlBackObj(AddCode code, const baSpec& spec, const attrib_t& attrib, const fileSpec_t& fileSpec) {
+    if (testFlag(TEST_FINDEFSFILES)) {
+        fioCheckEFSFile(fileSpec, attrib);
+        return {};
+    }
+    if (code == AddCode::expire)
+        return add({.code = code, .fileSpec = fileSpec, .attrib = attrib, .plain = true, .checked = false});
+    if (const Rc rc = SolveSparseTree(spec, fileSpec); rc.failed()) return failList(rc);
+    return add({.code = code,
+                .fileSpec = fileSpec,
+                .attrib = attrib,
+                .quiet = spec.opType == RequestType::snapDiff});
+}
+
+Rc txnList::tlBackObjPlain(AddCode code, const baSpec& spec, const attrib_t& attrib,
+                           const fileSpec_t& fileSpec) {
+    if (const Rc rc = SolveSparseTree(spec, fileSpec); rc.failed()) return failList(rc);
+    return add({.code = code,
+                .fileSpec = fileSpec,
+                .attrib = attrib,
+                .plain = true,
+                .checked = listKind_ == ListKind::archive});
+}
+
+Rc txnList::tlArchObj(AddCode code, const baSpec& spec, const attrib_t& attrib, const fileSpec_t& fileSpec,
+                      std::uint64_t objectId) {
+    const bool filesOnly = sendMode_ == 1 && sessTestFuncMap(*session_, ServerFunction::version3_7_4);
+    if (!filesOnly) {
+        if (const Rc rc = SolveSparseTree(spec, fileSpec); rc.failed()) return failList(rc);
+    } else if (code == AddCode::archiveDirectory) {
+        return {};
+    }
+    return add({.code = code, .fileSpec = fileSpec, .attrib = attrib}, [&](TxnItem& item) {
+        item.extras.get<ArchiveRecord>() = {objectId, spec.archDesc};
+    });
+}
+
+Rc txnList::tlArchDelObj(const fileSpec_t& fileSpec, const attrib_t& attrib, std::uint64_t objectId) {
+    return addCounted(AddCode::deleteArchived, fileSpec, attrib,
+                      [&](TxnItem& item) { item.extras.get<ArchiveRecord>().objectId = objectId; });
+}
+
+Rc txnList::tlRebindObj(const fileSpec_t& fileSpec, const attrib_t& attrib, std::uint32_t newMgmtClass) {
+    return addCounted(AddCode::rebind, fileSpec, attrib,
+                      [&](TxnItem& item) { item.newMgmtClass = newMgmtClass; });
+}
+
+Rc txnList::tlHsmObj(const fileSpec_t& fileSpec, const attrib_t& attrib) {
+    return addCounted(AddCode::hsm, fileSpec, attrib);
+}
+
+Rc txnList::tlMigrObj(AddCode code, const fileSpec_t& fileSpec, const attrib_t& attrib, Rc* status) {
+    const bool whole = code == AddCode::migrate;  // one file is one transaction
+    if (whole && current_)
+        if (const Rc rc = tlQueueCurrent(); rc.failed()) return rc;
+    if (whole) {
+        constexpr std::uint8_t neverMigrated = 3;
+        const Decision decision = pbDecision(attrib);
+        Rc why;
+        if (attrib.mgmtClass && attrib.mgmtClass->spaceManagement == neverMigrated)
+            why = rc::migrationExcluded;
+        else if (psIsParvexStubFile(attrib))
+            why = rc::migratedAlready;
+        else if (decision == Decision::excluded)
+            why = rc::excludedFromBackup;
+        else if (decision == Decision::excludedBySpm)
+            why = rc::excludedBySpaceManagement;
+        if (status) *status = why;
+        if (why.failed()) {
+            TxnItem item;
+            item.kind = code;
+            item.fileSpec = fileSpec;
+            item.attrib = attrib;
+            return refuse(item, why);
+        }
+    }
+    if (const Rc rc = addCounted(code, fileSpec, attrib); rc.failed()) return rc;
+    return whole ? tlQueueCurrent() : Rc();
+}
+
+Rc txnList::tlBackImage(AddCode code) {
+    if (!funcSpec_) return rc::invalidParameter;
+    attrib_t attrib;
+    attrib.fileSize = placeholderSize;
+    if (const Rc rc = addCounted(code, funcSpec_->request.fileSpec, attrib); rc.failed()) return rc;
+    current_->items.back().compress = compress_;
+    return tlQueueCurrent();
+}
+
+void txnList::tlAddQueuedId(std::uint64_t objectId, std::uint64_t groupLeaderId) {
+    if (!current_) current_ = newSpec();
+    current_->idList.push_back(objectId);
+    current_->groupLeaderId = groupLeaderId;
+}
+
+// --- The current transaction's objects ---
+
+// The same object may have come by two operands. The last one counts. An object that changed
+// its type stands here twice, to be expired and to be sent.
+void txnList::tlMakeListUnique() {
+    std::vector<TxnItem>& items = current_->items;
+    if (items.size() < 2) return;
+    const auto keyOf = [](const TxnItem& item) {
+        fileSpec_t names = item.fileSpec;
+        if (!fioFsIsCaseSensitive(names)) fmUpperCaseNames(names);
+        std::u16string key = names.fs.str();
+        key.append(1, u'\0').append(names.hl.view()).append(names.ll.view());
+        key.append(1, static_cast<char16_t>(item.kind));
+        key.append(1, static_cast<char16_t>(item.attrib.type & objectType::kind));
+        return key;
+    };
+    std::unordered_set<std::u16string> seen;
+    std::vector<bool> isDouble(items.size());
+    for (std::size_t i = items.size(); i-- > 0;) isDouble[i] = !seen.insert(keyOf(items[i])).second;
+    std::size_t at = 0;
+    std::erase_if(items, [&](const TxnItem& item) {
+        if (!isDouble[at++]) return false;
+        ZAR_TRACE(TR_TXN, "tlMakeListUnique(): found duplicate entry '%s'", fmGetFullName(item.fileSpec));
+        (void)tasklet_->ccBackStatusCallbackRoutine(BackupNews::withdrawn, eventOf(item, funcSpec_.get()));
+        return true;
+    });
+}
+
+void txnList::tlRemoveDirEntries() {
+    if (!current_) return;
+    std::erase_if(current_->items, [this](const TxnItem& item) {
+        if ((item.attrib.type & objectType::kind) != 2) return false;
+        (void)tasklet_->ccBackStatusCallbackRoutine(BackupNews::withdrawn, eventOf(item, funcSpec_.get()));
+        return true;
+    });
+}
+
+}  // namespace zar

@@ -1,0 +1,84 @@
+#include "backup/transactions/transaction_producer.h"
+
+#include <algorithm>
+
+#include "backup/backup_kind.h"
+#include "backup/request_handler.h"
+#include "base/trace/trace.h"
+
+namespace zar {
+
+void QzcTxnProducer::Run() {
+    ZAR_TRACE(TR_THREAD, "====> Producer Thread (%p) created", this);
+    bool isNew = false;
+    TxnSlotPtr slot;
+    Rc rc = openSession();
+    if (rc.ok()) {
+        slot = controller_.txnQueues_.addProducer(isNew);
+        if (!slot) rc = rc::limitReached;
+    }
+    const bool shares = !controller_.run_.consumersOwnSession;
+    if (rc.ok() && isNew && !controller_.startConsumer(slot, session_, shares)) rc = rc::systemError;
+    controller_.producerStarted();
+    if (rc.failed()) {
+        ZAR_TRACE(TR_THREAD, "A producer could not start: rc = %d", rc);
+        if (slot) controller_.txnQueues_.producerLeft(*slot);
+        controller_.producerLeft(rc);
+        return;
+    }
+
+    const std::shared_ptr<QzcTaskletStatus> tasklet = controller_.status_->ccAddTasklet(session_);
+    {
+        baProducerCtx ctx(controller_, session_, tasklet);
+        ctx.list.tlSetTxnQueue(queueOf(slot));
+        HandleQueue(ctx);
+    }
+    controller_.status_->ccDeleteTasklet(tasklet);
+    controller_.txnQueues_.producerLeft(*slot);
+    session_.reset();
+    controller_.producerLeft({});
+    ZAR_TRACE(TR_THREAD, "====> Producer Thread (%p) destroyed", this);
+}
+
+Rc QzcTxnProducer::openSession() {
+    session_ = controller_.sessionForProducer();
+    if (session_) return {};
+    const Rc rc = controller_.openOwnSession(session_);
+    if (session_) return {};
+    // Without a session of its own the first producer works over the caller's.
+    if (!controller_.isOnlyProducer()) return rc.failed() ? rc : rc::limitReached;
+    session_ = controller_.run_.session;
+    return {};
+}
+
+void QzcTxnProducer::HandleQueue(baProducerCtx& ctx) {
+    while (true) {
+        QueueEntry<std::shared_ptr<baSpec>> entry;
+        if (controller_.baSpecQ_.get(entry).failed()) {  // the thread is asked to stop
+            return;
+        }
+        if (entry.isStop()) {
+            if (controller_.producerMayLeave()) return;
+            continue;
+        }
+        --controller_.waitingRequests_;
+        if (!controller_.bacIsAborted()) handle(ctx, std::move(*entry));
+    }
+}
+
+void QzcTxnProducer::handle(baProducerCtx& ctx, std::shared_ptr<baSpec> spec) {
+    if (std::ranges::any_of(backupKinds().steps, &RequestStep::wantsAllRequests))
+        controller_.waitForAllRequests();
+    if (!controller_.takesNow(*spec)) {
+        ++controller_.waitingRequests_;
+        (void)controller_.baSpecQ_.insert(std::move(spec));
+        return;
+    }
+    const Rc rc = baRequestHandler(ctx, spec);
+    ZAR_TRACE(TR_THREAD, "Producer: request %u ended with rc: %d", spec->specId, rc);
+    if (rc.ok()) return;
+    controller_.bacSetRunRc(rc, spec->fileSpec);
+    controller_.bacAbortRun();
+}
+
+}  // namespace zar

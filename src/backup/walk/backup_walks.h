@@ -1,0 +1,20 @@
+// The ways in which a request finds the objects that it queues. 0 also when single objects
+// failed, which was told; rc::proceed when there was nothing to walk, which was told as well.
+#pragma once
+
+#include "backup/transactions/producer_context.h"
+
+namespace zar {
+
+// What the client has against what the server has, directory by directory. New and changed
+// objects are sent, those that are gone from the client are expired.
+Rc baIncremental(baProducerCtx& ctx, baSpec& spec);
+
+// Incremental by date: sends what was written after `spec.dateSince`, without asking the server
+// what it has.
+Rc baPartIncremental(baProducerCtx& ctx, baSpec& spec);
+
+// Sends everything that the operand names.
+Rc baSelective(baProducerCtx& ctx, baSpec& spec);
+
+}  // namespace zar

@@ -1,0 +1,69 @@
+#include "backup/walk/earlier_backups.h"
+
+#include <algorithm>
+
+#include "base/text/dates.h"
+#include "base/text/format.h"
+#include "options/policy/policy_object.h"
+#include "options/statements/include_exclude.h"
+#include "platform/text/text.h"
+#include "reduction/digest.h"
+
+namespace zar {
+namespace {
+
+std::int64_t timeOf(const dsDate& date) {
+    return date.year() ? dateToTime(date) : 0;
+}
+
+}  // namespace
+
+bool coversFolder(const baSpec& spec) {
+    return spec.allNames && spec.subdirs && !spec.noFiles && !spec.noDirs && !spec.fileSpec.systemObject &&
+           !spec.funcSpec.peerGroup;
+}
+
+std::u16string rulesDigest(const clientOptions& options, SessionObject& session) {
+    std::u16string rules;
+    const auto add = [&](const auto& list) {
+        for (const auto& entry : list) {
+            if constexpr (requires { entry.mode; })
+                rules += formatText(u"%u %u %u ", static_cast<unsigned>(entry.mode),
+                                    static_cast<unsigned>(entry.kind), entry.systemObject) +
+                         entry.details().mgmtClass + formatText(u" %llu ", entry.details().size);
+            rules += entry.pattern.code + u'\n';
+        }
+    };
+    if (const auto statements = statementsOf(options)) {
+        add(statements->fileList);
+        add(statements->sizeList);
+        add(statements->dirList);
+    }
+    if (const PolicySetPtr policy = session.policy ? session.policy->psqGetPolicySet() : nullptr)
+        rules += formatText(u"policy %lld ", dateToTime(policy->activation));
+    const bool how[] = {options.skipNtPermissions,  options.skipNtSecurityCrc, options.skipAcl,
+                        options.skipAclUpdateCheck, options.followSymbolic,    options.checkReparseContent,
+                        options.updateCtime,        options.dfsBackupMntPnt,   options.afsBackupMntPnt};
+    for (const bool option : how) rules += option ? u'1' : u'0';
+    return shortDigest(rules + options.dirMc + u'\n' + options.backMc);
+}
+
+std::u16string shortDigest(std::u16string_view whole) {
+    Digest digest(DigestType::sha256);
+    Sha256Value value{};
+    const std::string bytes = toUtf8(whole);
+    if (digest.DigestInit().failed() ||
+        digest.DigestData({reinterpret_cast<const std::uint8_t*>(bytes.data()), bytes.size()}).failed() ||
+        digest.DigestFinal(value).failed())
+        return {};
+    std::u16string text;
+    for (std::size_t i = 0; i < 8; ++i) text += formatText(u"%02x", unsigned{value[i]});
+    return text;
+}
+
+std::int64_t lastUseOf(const FileSpaceRecord& atServer) {
+    return std::max(
+        {timeOf(atServer.lastBackOpDate), timeOf(atServer.backCompleteDate), timeOf(atServer.backStartDate)});
+}
+
+}  // namespace zar

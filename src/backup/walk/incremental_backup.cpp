@@ -1,0 +1,423 @@
+#include "backup/backup_controller.h"
+#include "backup/groups/group_request.h"
+#include "backup/sending/send_decisions.h"
+#include "backup/sending/sent_attributes.h"
+#include "backup/walk/backup_walks.h"
+#include "backup/walk/changed_objects.h"
+#include "backup/walk/object_news.h"
+#include "backup/walk/operand_walk.h"
+#include "backup/walk/server_inventory.h"
+#include "base/files/log_file.h"
+#include "base/messages/messages.h"
+#include "base/text/dates.h"
+#include "base/trace/instrumentation.h"
+#include "base/trace/trace.h"
+#include "filedata/attributes/attribute_comparison.h"
+#include "filedata/attributes/attribute_reading.h"
+#include "filedata/attributes/attribute_setting.h"
+#include "object/file_names.h"
+#include "verbs/high_level_queries.h"
+
+namespace zar {
+namespace {
+
+constexpr Rc notAtServer = 2;
+
+ServerObject objectOf(const DirFile& file) {
+    return {file.name(), &file.attrib, file.insDate, file.value};
+}
+// Of a directory that is only known from the paths of others the server has nothing itself.
+ServerObject objectOf(const DirNode& directory) {
+    return {directory.name(), directory.attrib(), directory.record() ? directory.record()->insDate : dsDate(),
+            directory.value()};
+}
+
+class IncrementalWalk final : public OperandWalk {
+public:
+    // With `changes` only over these.
+    IncrementalWalk(baProducerCtx& ctx, baSpec& spec, std::span<const ChangedObject> changes = {})
+        : OperandWalk(ctx, spec, groupToJoin(spec) ? OperationKind::groupOther : OperationKind::incremental),
+          group_(groupToJoin(spec)),
+          changes_(changes),
+          inventory_(ctx, spec),
+          order_(spec.fileSpec) {}
+
+    Rc baIncremental() { return run(ListKind::backup); }
+
+private:
+    Rc prepare() override;
+    Rc walkObjects() override;
+    Rc finish() override;
+    Rc compare(Listing& listing) override;
+    Rc compareAlone(DirEntry& directory) override;
+    Rc queueMigrated(DirEntry& stub) override { return baQueueObject(stub.attrib); }
+    void notRead(const fileSpec_t& directory) override;
+
+    template <class Server>
+    Rc ProcList(DirEntryList& local, std::span<const Server> server);
+    Rc lookUpList(DirEntryList& local);
+    Rc lookUp(DirEntry& entry);
+
+    // --- One object ---
+    Rc CompareIncr(DirEntry& entry, const ServerObject& server);
+    Rc queueNew(attrib_t& attrib);
+    Rc compareBoth(attrib_t& attrib, const CopyGroup& group, const ServerObject& server);
+    Rc rebindFromLostGroup(const attrib_t& attrib, const ServerObject& server);
+    Rc unchanged(const attrib_t& attrib, const ServerObject& server);
+
+    // --- What is known to have changed ---
+    Rc visitChanged(const ChangedObject& change);
+    Rc findHere(ObjType type, FoundVersion& version);
+    Rc expireFileHere();
+    Rc expireDirectoryHere();
+
+    // --- What is gone from the client ---
+    Rc gone(const DirFile& file);
+    Rc gone(const DirNode& directory);
+    Rc baExpireServerDir(const DirNode& directory);
+    Rc expire(std::u16string_view name, const attrib_t& attrib);
+
+    const GroupRequest* const group_;
+    const std::span<const ChangedObject> changes_;
+    ServerInventory inventory_;
+    const NameOrder order_;
+};
+
+Rc IncrementalWalk::prepare() {
+    if (isListed() || !changes_.empty()) {  // the server is asked for each object
+        sendMissingParents(true);
+        return {};
+    }
+    if (const Rc rc = inventory_.load(); rc.failed()) return rc;
+    // Else every directory on the way is compared by itself.
+    sendMissingParents(spec_.solveSparse && (!takesAllNames() || spec_.noDirs));
+    return {};
+}
+
+Rc IncrementalWalk::finish() {
+    if (!inventory_.isOnDisk()) return {};
+    return inventory_.forEachGone(
+        [this](std::u16string_view hl, std::u16string_view ll, const attrib_t& attrib) {
+            const bool isDirectory = (attrib.type & objectType::kind) == 2;
+            if (isDirectory ? spec_.noDirs : spec_.noFiles) return Rc();
+            directory_.hl = hl;
+            return expire(ll, attrib);
+        });
+}
+
+void IncrementalWalk::notRead(const fileSpec_t& directory) {
+    if (inventory_.isOnDisk()) inventory_.keep(directory.hl);
+}
+
+Rc IncrementalWalk::walkObjects() {
+    const InstrInterval timed(InstrCategory::processDirs);
+    if (changes_.empty()) return OperandWalk::walkObjects();
+    isAlone_ = true;
+    std::u16string walked;  // all below it was compared
+    for (const ChangedObject& change : changes_) {
+        const std::u16string path = change.hl + change.ll;
+        if (!walked.empty() && path.starts_with(walked) && path[walked.size()] == u'\\') continue;
+        directory_.hl = change.hl;
+        directory_.ll = change.ll;
+        if (const Rc rc = visitChanged(change); rc.failed()) return rc;
+        if (change.withAllBelow) walked = path;
+    }
+    return {};
+}
+
+// --- What is known to have changed ---
+
+Rc IncrementalWalk::visitChanged(const ChangedObject& change) {
+    DirEntry entry;
+    Rc rc = readAlone(entry);
+    if (liesInExcluded()) return {};  // the server never had it
+    if (rc.ok() && isExcluded(pbDecision(entry.attrib))) rc = rc::excludedFromBackup;
+    constexpr Rc specialFile{280};
+    const bool isAbsent =
+        rc == rc::notFound || rc == rc::pathNotFound || rc == rc::excludedFromBackup || rc == specialFile;
+    if (rc.failed() && !isAbsent) return fail(rc);
+    // The server may know something else by this name.
+    const SharedText hl = directory_.hl, ll = directory_.ll;
+    const auto backHere = [&] { directory_.hl = hl, directory_.ll = ll; };
+    if (isAbsent || (change.withAllBelow && entry.isDirectory()))
+        if (rc = expireFileHere(); rc.failed()) return rc;
+    backHere();
+    if (change.withAllBelow && (isAbsent || !entry.isDirectory()))
+        if (rc = expireDirectoryHere(); rc.failed()) return rc;
+    backHere();
+    if (isAbsent) return {};
+    if (rc = compareAlone(entry); rc.failed() || !change.withAllBelow || !entry.isDirectory()) return rc;
+    backHere();
+    DirNode* known = nullptr;
+    if (rc = inventory_.loadTree(directory_, known); rc.failed()) return rc;
+    return walkInto(entry);
+}
+
+Rc IncrementalWalk::findHere(ObjType type, FoundVersion& version) {
+    const VersionQuery query{.spec = directory_, .objType = type};
+    const Rc rc = keeper_.run([&] { return hlQryObjList(*ctx_.session, query, {}, version); });
+    return rc == notAtServer ? Rc() : rc;
+}
+
+Rc IncrementalWalk::expireFileHere() {
+    FoundVersion version;
+    const Rc rc = findHere(ObjType::file, version);
+    return rc.ok() && version.found() ? expire(directory_.ll.str(), version.attrib) : rc;
+}
+
+Rc IncrementalWalk::expireDirectoryHere() {
+    FoundVersion version;
+    if (const Rc rc = findHere(ObjType::directory, version); rc.failed() || !version.found()) return rc;
+    DirNode* known = nullptr;
+    if (const Rc rc = inventory_.loadTree(directory_, known); rc.failed() || !known) return rc;
+    return gone(*known);
+}
+
+// --- The objects of one directory ---
+
+Rc IncrementalWalk::compare(Listing& listing) {
+    if (inventory_.isOnDisk()) {
+        if (!spec_.noDirs)
+            if (const Rc rc = lookUpList(listing.directories); rc.failed()) return rc;
+        return spec_.noFiles ? Rc() : lookUpList(listing.files);
+    }
+    const std::u16string_view pattern = takesAllNames() ? std::u16string_view() : spec_.fileSpec.ll.view();
+    DirNode* node = nullptr;
+    const Rc asked = inventory_.findDirectory(
+        directory_, pattern, node, spec_.noFiles ? ServerInventory::Files::no : ServerInventory::Files::yes);
+    if (asked == rc::nameTooLong || asked == rc::invalidParameter) {  // its name can't travel
+        directory_.ll = SharedText();
+        return fail(asked);
+    }
+    if (asked.failed()) return asked;
+    if (node && node->attrib()) {
+        directory_.ll = SharedText();
+        noteKnownDirectory();
+    }
+
+    Rc rc;
+    if (!spec_.noDirs)
+        rc = ProcList(listing.directories, node ? node->directories() : std::span<const DirNodePtr>());
+    if (rc.ok() && !spec_.noFiles)
+        rc = ProcList(listing.files, node ? node->files() : std::span<const DirFilePtr>());
+    if (node) inventory_.leaveDirectory(*node);
+    return rc;
+}
+
+// Both lists are in the same order.
+template <class Server>
+Rc IncrementalWalk::ProcList(DirEntryList& local, std::span<const Server> server) {
+    auto entry = local.begin();
+    auto object = server.begin();
+    while (entry != local.end() || object != server.end()) {
+        const int next = entry == local.end()     ? 1
+                         : object == server.end() ? -1
+                                                  : order_.compare((*entry)->name, (*object)->name());
+        Rc rc;
+        if (next > 0)
+            rc = gone(**object++);
+        else if (next < 0)
+            rc = CompareIncr(**entry++, {});
+        else
+            rc = CompareIncr(**entry++, objectOf(**object++));
+        if (rc.failed()) return rc;
+    }
+    return {};
+}
+
+Rc IncrementalWalk::lookUpList(DirEntryList& local) {
+    for (const std::unique_ptr<DirEntry>& entry : local)
+        if (const Rc rc = lookUp(*entry); rc.failed()) return rc;
+    return {};
+}
+
+Rc IncrementalWalk::lookUp(DirEntry& entry) {
+    directory_.ll = entry.name;
+    if (entry.state != DirEntry::State::good) {
+        inventory_.keep(directory_.hl.str().append(entry.name));
+        return CompareIncr(entry, {});
+    }
+    InventoryEntry found;
+    bool isThere = false;
+    if (const Rc rc = inventory_.lookUp(directory_, entry.attrib, found, isThere); rc.failed()) return rc;
+    if (!isThere) return CompareIncr(entry, {});
+    return CompareIncr(entry, {entry.name, &found.attributes.attrib, insDateOf(found), 0});
+}
+
+Rc IncrementalWalk::compareAlone(DirEntry& directory) {
+    if (inventory_.isOnDisk()) return lookUp(directory);
+    if (!isListed() && changes_.empty() && fmIsRootName(directory_)) {
+        ServerObject root = objectOf(inventory_.root());
+        root.name = directory.name;
+        return CompareIncr(directory, root);
+    }
+    FoundVersion version;
+    const VersionQuery query{.spec = directory_,
+                             .objType = directory.isDirectory() ? ObjType::directory : ObjType::file};
+    const Rc rc =
+        keeper_.run([&] { return hlQryObjList(*ctx_.session, query, memberCheck(group_), version); });
+    if (rc == rc::inGroupAlready) return unchanged(directory.attrib, {{}, nullptr, {}, version.record.objId});
+    if (rc.failed() && rc != notAtServer) return rc;
+    ServerObject object;
+    if (rc.ok() && version.found())
+        object = {directory.name, &version.attrib, version.record.insDate, version.record.objId};
+    return CompareIncr(directory, object);
+}
+
+// --- One object ---
+
+Rc IncrementalWalk::CompareIncr(DirEntry& entry, const ServerObject& server) {
+    Rc rc;
+    if (isUnusable(entry, rc)) return rc;
+    if (rc = inspect(entry.name, entry.attrib); rc.failed()) return rc;
+    if (server.attrib && entry.isDirectory()) noteKnownDirectory();
+    if (server.attrib && !changes_.empty()) {  // then it has the directory above, too
+        fileSpec_t above = directory_;
+        above.ll = SharedText();
+        ctx_.list.tlAddKnownDir(above);
+    }
+    if (!baNameMatchesOperand(entry.name) || migrated_.leavesOut(entry.attrib)) return {};
+    if (!server.attrib) return queueNew(entry.attrib);
+    const CopyGroup* const group = copyGroupOf(entry.attrib, AddCodeRow::Group::backup);
+    if (!group) return rebindFromLostGroup(entry.attrib, server);
+    return compareBoth(entry.attrib, *group, server);
+}
+
+Rc IncrementalWalk::queueNew(attrib_t& attrib) {
+    if (psIsParvexStubFile(attrib))
+        if (const Rc rc = migrated_.psParvexCmpIncTriggerRecall(directory_, attrib); rc.failed())
+            return putOff(rc);
+    return baQueueObject(attrib);
+}
+
+Rc IncrementalWalk::compareBoth(attrib_t& attrib, const CopyGroup& group, const ServerObject& server) {
+    constexpr std::uint8_t absoluteMode = 2;
+    const bool isStub = psIsParvexStubFile(attrib);
+    bool contentChanged = false;
+    const bool mayBeRecalled = isStub || psIsParvexStubFile(*server.attrib);
+    AttribChange change = fioCmpAttribs(*server.attrib, attrib, mayBeRecalled ? &contentChanged : nullptr);
+    if (change == AttribChange::aclIncompat && fioGetLegacyAcl(directory_, attrib).ok())
+        change = fioCmpAttribs(*server.attrib, attrib);
+
+    const std::uint32_t nameType = directory_.space->nameType;
+    const bool changed = change == AttribChange::backup || change == AttribChange::aclIncompat ||
+                         nameType == 6 || nameType == 8 || nameType == 9 ||
+                         (change == AttribChange::update && (group_ || testFlag(TEST_DISABLEATTRIBUPDATE))) ||
+                         directory_.ll != server.name;  // in another spelling
+    const bool absolute = spec_.absolute || group.copyMode == absoluteMode;
+    const bool isDue = group.frequency == 0 ||
+                       dateDiffDays(ctx_.session->attr.serverDate, server.insDate) >= group.frequency;
+    bool isWanted = changed || absolute || testFlag(TEST_FULLINCR);
+    if (isStub && isDue &&
+        (isWanted || (psIsParvexStubFile(*server.attrib) && options_->checkReparseContent))) {
+        const Rc rc =
+            migrated_.psParvexCmpIncRecallCheck(directory_, *server.attrib, contentChanged, attrib, change);
+        if (rc.failed()) return putOff(rc);
+        isWanted |= change == AttribChange::backup;
+    }
+    if (isDue && isWanted) {
+        attrib.attrOnly = false;
+        return baQueueObject(attrib);
+    }
+    if (!isDue && (change != AttribChange::equal || absolute)) {
+        ZAR_TRACE(TR_INCR, "CompareIncr(): skip %s due to frequency %d > days since last incremental\n",
+                  directory_.ll, static_cast<int>(group.frequency));
+        noteLeftOut(ctx_.list.tlGetFuncSpecInfo().get(), directory_);
+    }
+    const bool updates = isDue && change == AttribChange::update;
+    const bool rebinds = !group_ && attrib.mcNum != server.attrib->mcNum;
+    if (updates) {
+        keepMarks(*server.attrib, attrib);
+        if (const Rc rc = ctx_.list.tlBackObj(AddCode::updateAttributes, spec_, attrib, directory_);
+            rc.failed())
+            return rc;
+    }
+    if (rebinds)
+        if (const Rc rc = ctx_.list.tlRebindObj(directory_, attrib, attrib.mcNum); rc.failed()) return rc;
+    if (spec_.resetArchAttr) fioResetArchiveAttribute(directory_, attrib);
+    return updates || rebinds ? rc::success : unchanged(attrib, server);
+}
+
+// Members of a group that need not be sent join it by their numbers.
+Rc IncrementalWalk::unchanged(const attrib_t& attrib, const ServerObject& server) {
+    if (group_) {
+        ctx_.list.tlAddQueuedId(server.objId, group_->handle);
+        BackupEvent event;
+        event.spec = &directory_;
+        event.objectType = attrib.type;
+        event.size = attrib.fileSize;
+        const Rc answer = ctx_.tasklet->ccBackStatusCallbackRoutine(BackupNews::assigned, event);
+        return answer == rc::proceed ? rc::success : answer;
+    }
+    if (options_->auditLogging >= AuditLogging::full)
+        auditLogWrite(nlMsgTextW(1661, fmGetRealFsName(directory_), directory_.hl, directory_.ll));
+    return {};
+}
+
+// Its class has no copy group for backups any more. What the server has is kept under the
+// default class, or for the grace period.
+Rc IncrementalWalk::rebindFromLostGroup(const attrib_t& attrib, const ServerObject& server) {
+    const PolicySetPtr policy = ctx_.session->policy->psqGetPolicySet();
+    if (!policy || server.attrib->mcNum == 0) return {};
+    const bool hasDefault = policy->defaultClass && policy->defaultClass->backup;
+    const std::uint32_t target = hasDefault ? policy->defaultClassNumber : policy->graceClassNumber;
+    if (server.attrib->mcNum == target) return {};
+    return ctx_.list.tlRebindObj(directory_, attrib, target);
+}
+
+// --- What is gone from the client ---
+
+Rc IncrementalWalk::gone(const DirFile& file) {
+    return baNameMatchesOperand(file.name()) ? expire(file.name(), file.attrib) : Rc();
+}
+
+Rc IncrementalWalk::gone(const DirNode& directory) {
+    if (!spec_.subdirs) {
+        if (!baNameMatchesOperand(directory.name())) return {};  // it was not looked for
+        fileSpec_t here = directory_;
+        here.hl = directory_.hl.str().append(directory.name());
+        const auto lock = ctx_.list.tlLockSessionTimed();
+        if (const Rc rc = keeper_.run([&] { return inventory_.loadBelow(here); }); rc.failed()) return rc;
+    }
+    if (const Rc rc = baExpireServerDir(directory); rc.failed()) return rc;
+    if (!directory.attrib() || !baNameMatchesOperand(directory.name())) return {};
+    return expire(directory.name(), *directory.attrib());
+}
+
+// All that is below it, also when only directories are compared: later backups don't look for
+// files in a directory that is gone.
+Rc IncrementalWalk::baExpireServerDir(const DirNode& directory) {
+    const SharedText path = directory_.hl;
+    directory_.hl = path.str().append(directory.name());
+    DirNode* node = nullptr;
+    Rc rc = inventory_.findDirectory(directory_, {}, node);
+    if (rc.ok() && node) {
+        for (const DirFilePtr& file : node->files())
+            if (rc.ok()) rc = expire(file->name(), file->attrib);
+        inventory_.leaveDirectory(*node);
+        for (const DirNodePtr& below : node->directories()) {
+            if (rc.ok()) rc = baExpireServerDir(*below);
+            if (rc.ok() && below->attrib()) rc = expire(below->name(), *below->attrib());
+        }
+    }
+    directory_.hl = path;
+    return rc;
+}
+
+Rc IncrementalWalk::expire(std::u16string_view name, const attrib_t& attrib) {
+    if (ctx_.controller.bacIsAborted()) return rc::abortedByUser;
+    directory_.ll = name;
+    return ctx_.list.tlBackObj(AddCode::expire, spec_, attrib, directory_);
+}
+
+}  // namespace
+
+Rc baIncremental(baProducerCtx& ctx, baSpec& spec) {
+    return IncrementalWalk(ctx, spec).baIncremental();
+}
+
+Rc baIncrementalOf(baProducerCtx& ctx, baSpec& spec, std::span<const ChangedObject> changes) {
+    return IncrementalWalk(ctx, spec, changes).baIncremental();
+}
+
+}  // namespace zar

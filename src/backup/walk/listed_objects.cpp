@@ -1,0 +1,68 @@
+#include "backup/walk/listed_objects.h"
+
+#include "backup/backup_kind.h"
+#include "backup/request_preparation.h"
+#include "backup/walk/object_news.h"
+#include "base/files/log_file.h"
+#include "base/messages/messages.h"
+#include "system/paths/operands.h"
+
+namespace zar {
+namespace {
+
+// What nobody looks at any more stands in the logs.
+void logRest(FileList& list) {
+    if (!optGetCurrentOptions()->enhancedAuditLogging) return;
+    while (const auto entry = list.next()) {
+        const std::u16string text = nlMsgTextLogW(2105, entry->text);
+        if (optGetCurrentOptions()->auditLogging != AuditLogging::off) auditLogWrite(text);
+    }
+}
+
+}  // namespace
+
+Rc ListedObjects::fail(const fileSpec_t& spec, Rc why) {
+    ++failed_;
+    const Rc answer = reportFailed(*ctx_.tasklet, ctx_.list.tlGetFuncSpecInfo().get(), spec, why);
+    return answer == rc::proceed ? rc::success : answer;
+}
+
+Rc ListedObjects::next() {
+    object_.reset();
+    while (const auto entry = list_.next()) {
+        fileSpec_t spec;
+        const Rc rc = entry->rc.ok() ? parseBackOperand(entry->path, spec) : entry->rc;
+        if (rc.ok()) {
+            spec.fileListEntry = true;
+            object_ = std::move(spec);
+            return {};
+        }
+        if (const Rc told = fail(fmNewFileSpec(u"", u"", entry->text), rc); told.failed()) return told;
+    }
+    return {};
+}
+
+Rc baWalkFileList(baProducerCtx& ctx, baSpec& spec, BackupKind& kind) {
+    FileList& list = *spec.extras.get<FileListRequest>().list;
+    spec.requestDone = true;
+    ListedObjects objects(ctx, list);
+    Rc rc = objects.next();
+    while (rc.ok() && objects.object()) {
+        baSpec part = spec;
+        part.fileSpec = *objects.object();
+        part.extras.get<ListedPart>().objects = &objects;
+        if (const Rc unprepared = baPrepareRequest(ctx, part, kind); unprepared.failed()) {
+            rc = objects.fail(part.fileSpec, unprepared);
+            if (rc.ok()) rc = objects.next();
+            continue;
+        }
+        rc = kind.walk(ctx, part);
+        spec.srvCorrTable = part.srvCorrTable;  // for the next part
+        spec.cliCorrTable = part.cliCorrTable;
+    }
+    if (objects.failed() != 0) (void)nlMsgTextLogW(2104, objects.failed());
+    if (rc.failed()) logRest(list);
+    return rc;
+}
+
+}  // namespace zar

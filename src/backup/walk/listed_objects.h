@@ -1,0 +1,54 @@
+// Backups of a list of files (system/file_list.h) in place of an operand, for every kind that
+// walks over files:
+//
+//     request.extras.get<FileListRequest>().list = list;
+//
+// The objects are taken in the order of the list. Those that follow each other on one file space
+// share transactions.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+
+#include "backup/transactions/producer_context.h"
+#include "object/file_spec.h"
+#include "system/paths/file_list.h"
+
+namespace zar {
+
+struct BackupKind;
+
+struct FileListRequest {
+    std::shared_ptr<FileList> list;  // opened
+};
+
+// The objects that a list names and that are there. Entries that name none are reported.
+class ListedObjects {
+public:
+    ListedObjects(baProducerCtx& ctx, FileList& list) : ctx_(ctx), list_(list) {}
+
+    // On to the next one. A failure is a reason to stop.
+    Rc next();
+    // Null at the end.
+    const fileSpec_t* object() const { return object_ ? &*object_ : nullptr; }
+
+    // Reports the object at hand, or an entry that is none.
+    Rc fail(const fileSpec_t& spec, Rc why);
+    std::uint32_t failed() const { return failed_; }
+
+private:
+    baProducerCtx& ctx_;
+    FileList& list_;
+    std::optional<fileSpec_t> object_;
+    std::uint32_t failed_ = 0;
+};
+
+// A part of a request: its walk visits these objects until one is on another file space.
+struct ListedPart {
+    ListedObjects* objects = nullptr;
+};
+
+Rc baWalkFileList(baProducerCtx& ctx, baSpec& spec, BackupKind& kind);
+
+}  // namespace zar

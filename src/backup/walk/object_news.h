@@ -1,0 +1,36 @@
+// What the status hears of the objects of a run.
+#pragma once
+
+#include <memory>
+
+#include "backup/transactions/func_spec_info.h"
+#include "backup/transactions/transaction_item.h"
+#include "session/session_check.h"
+#include "status/tasklet_status.h"
+
+namespace zar {
+
+BackupEvent eventOf(const TxnItem& item, funcSpecInfo* funcSpec);
+
+// It counts among those that were looked at.
+void reportInspected(QzcTaskletStatus& tasklet, const fileSpec_t& fileSpec, const attrib_t& attrib);
+
+// For an object that never came into a transaction.
+Rc reportFailed(QzcTaskletStatus& tasklet, funcSpecInfo* funcSpec, const fileSpec_t& fileSpec, Rc why,
+                const attrib_t* attrib = nullptr);
+
+// The same of an object that has come into a transaction, and can't be sent.
+Rc reportFailed(QzcTaskletStatus& tasklet, funcSpecInfo* funcSpec, const TxnItem& item);
+
+// Tells only those who follow the objects of a run. Without a request nothing.
+void noteLeftOut(const funcSpecInfo* funcSpec, const fileSpec_t& fileSpec, Rc why = {});
+
+// A text for people. `subCode`: what it is about, as StatusChange has it.
+inline constexpr std::uint32_t plainText = 11;
+Rc tellText(QzcTaskletStatus& tasklet, std::u16string_view text, const fileSpec_t* spec = nullptr,
+            std::uint32_t subCode = plainText);
+
+// Tells while a lost session is opened again.
+RestartNotify reopenNews(std::shared_ptr<QzcTaskletStatus> tasklet);
+
+}  // namespace zar

@@ -1,0 +1,49 @@
+// SQLite databases that programs have opened since the backup looked for those in use. What is sent
+// of them comes from one copy. A database and its journals are worth nothing to another state of each other:
+// they reach the server in one transaction. The request has this where open files matter.
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <vector>
+
+#include "backup/transactions/transaction_item.h"
+
+namespace zar {
+
+class SnapshotSet;
+
+class OpenDatabases {
+public:
+    // A file of a database, its journals included, that somebody may write to now.
+    static bool isOne(const TxnItem& item);
+
+    // Of one that was copied for this request: what was read of it before is of another state.
+    bool isCopied(const TxnItem& item) const;
+
+    // Lets the names of such an item lead to the copy. False when there can't be one: it is read as it is.
+    bool lead(TxnItem& item) const;
+
+    // What must be sent with an item that has come from a copy: with a database its journals, with a journal
+    // the database when somebody has changed that since the walk.
+    std::vector<TxnItem> restOf(const TxnItem& item) const;
+
+private:
+    static std::uint64_t fileTimeNow();
+    static std::string databaseOfItem(const TxnItem& item);
+
+    // A database and its journals belong together: they come from one copy, which stays to the end.
+    struct Copies {
+        const std::uint64_t since = fileTimeNow();  // before the walk
+        std::atomic<bool> any{false};
+        std::mutex mutex;
+        std::map<std::string, std::shared_ptr<SnapshotSet>> ofDatabase;
+    };
+    std::shared_ptr<Copies> copies_ = std::make_shared<Copies>();
+};
+
+}  // namespace zar

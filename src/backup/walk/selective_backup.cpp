@@ -1,0 +1,76 @@
+// The walks that don't ask the server what it has.
+
+#include "backup/sending/send_decisions.h"
+#include "backup/walk/backup_walks.h"
+#include "backup/walk/operand_walk.h"
+#include "filedata/attributes/attribute_comparison.h"
+
+namespace zar {
+namespace {
+
+OperationKind kindOf(RequestType type) {
+    switch (type) {
+        case RequestType::incrByDate:
+            return OperationKind::incremental;
+        case RequestType::groupSelective:
+            return OperationKind::group;
+        case RequestType::groupList:
+            return OperationKind::groupLast;
+        default:
+            return OperationKind::selective;
+    }
+}
+
+class UncomparedWalk final : public OperandWalk {
+public:
+    UncomparedWalk(baProducerCtx& ctx, baSpec& spec) : OperandWalk(ctx, spec, kindOf(spec.opType)) {}
+    Rc backUp() { return run(ListKind::backup); }
+
+private:
+    Rc prepare() override {
+        sendMissingParents(spec_.solveSparse);
+        return {};
+    }
+    Rc compare(Listing& listing) override {
+        if (!spec_.noDirs)
+            if (const Rc rc = ProcList(listing.directories); rc.failed()) return rc;
+        return spec_.noFiles ? Rc() : ProcList(listing.files);
+    }
+    Rc compareAlone(DirEntry& directory) override { return compareOne(directory); }
+    Rc queueMigrated(DirEntry& stub) override { return baQueueObject(stub.attrib); }
+
+    Rc ProcList(const DirEntryList& local) {
+        for (const std::unique_ptr<DirEntry>& entry : local)
+            if (const Rc rc = compareOne(*entry); rc.failed()) return rc;
+        return {};
+    }
+    Rc compareOne(const DirEntry& entry) {
+        Rc rc;
+        if (isUnusable(entry, rc)) return rc;
+        if (rc = inspect(entry.name, entry.attrib); rc.failed()) return rc;
+        const bool isWanted = spec_.opType != RequestType::incrByDate || isNew(entry.attrib);
+        if (!isWanted || !baNameMatchesOperand(entry.name) || migrated_.leavesOut(entry.attrib)) return {};
+        if (psIsParvexStubFile(entry.attrib))
+            if (rc = migrated_.psParvexTor(directory_); rc.failed()) return putOff(rc);
+        return baQueueObject(entry.attrib);
+    }
+
+    bool isNew(const attrib_t& attrib) const {
+        constexpr std::uint8_t absoluteMode = 2;
+        const CopyGroup* const group = copyGroupOf(attrib, AddCodeRow::Group::backup);
+        if (!group) return false;
+        return spec_.absolute || group->copyMode == absoluteMode || fioIsNewer(attrib, spec_.dateSince);
+    }
+};
+
+}  // namespace
+
+Rc baPartIncremental(baProducerCtx& ctx, baSpec& spec) {
+    return UncomparedWalk(ctx, spec).backUp();
+}
+
+Rc baSelective(baProducerCtx& ctx, baSpec& spec) {
+    return UncomparedWalk(ctx, spec).backUp();
+}
+
+}  // namespace zar

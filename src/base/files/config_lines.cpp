@@ -1,0 +1,90 @@
+#include "base/files/config_lines.h"
+
+#include <algorithm>
+#include <span>
+
+#include "base/files/files.h"
+#include "base/text/strings.h"
+#include "base/text/words.h"
+#include "platform/files/files.h"
+#include "platform/text/text.h"
+#include "platform/text/unicode.h"
+
+namespace zar {
+namespace {
+
+Rc readAll(std::u16string_view path, std::string& bytes) {
+    FileHandle file;
+    if (const Rc rc = psFileOpen(file, path, GENERIC_READ, FILE_SHARE_READ | FILE_SHARE_WRITE, OPEN_EXISTING);
+        rc.failed())
+        return rc;
+    std::uint64_t size = 0;
+    if (psFileSeekEx(file, 0, SeekFrom::end, &size).failed() || psFileSeekEx(file, 0).failed()) size = 0;
+    // What comes behind that size is read as well: a pipe has none, and files grow.
+    std::size_t room = static_cast<std::size_t>(size) + 1, read = 0, done = 0;
+    while (true) {
+        bytes.resize(read + room);
+        const std::span free(reinterpret_cast<std::uint8_t*>(bytes.data()) + read, room);
+        if (const Rc rc = psFileReadFull(file, free, done); rc.failed()) return rc;
+        read += done;
+        if (done < room) break;
+        room = 65536;
+    }
+    bytes.resize(read);
+    return {};
+}
+
+std::u16string fromUtf16(std::string_view bytes, bool bigEndian) {
+    std::u16string text;
+    text.reserve(bytes.size() / 2);
+    for (; bytes.size() >= 2; bytes.remove_prefix(2)) {
+        const auto first = static_cast<unsigned char>(bytes[0]),
+                   second = static_cast<unsigned char>(bytes[1]);
+        text += static_cast<char16_t>(bigEndian ? first << 8 | second : second << 8 | first);
+    }
+    return text;
+}
+
+}  // namespace
+
+Rc ConfigFile::open(std::u16string_view path) {
+    *this = {};
+    if (const Rc rc = readAll(path, bytes_); rc.failed()) return rc;
+    const std::string_view all = bytes_;
+    if (all.starts_with("\xEF\xBB\xBF")) bytesAt_ = 3;
+    if (all.starts_with("\xFF\xFE") || all.starts_with("\xFE\xFF")) {
+        text_ = fromUtf16(all.substr(2), all[0] == '\xFE');
+        bytes_.clear();
+    }
+    return {};
+}
+
+// A few lines at a time: they stay in the cache while they are read.
+bool ConfigFile::convertMore() {
+    constexpr std::size_t usual = 16384;
+    const std::string_view left = std::string_view(bytes_).substr(bytesAt_);
+    if (left.empty()) return false;
+    std::size_t end = left.size() > usual ? left.rfind('\n', usual) : npos;
+    if (end == npos) end = left.find('\n', usual);
+    const std::string_view lines = left.substr(0, end == npos ? npos : end + 1);
+    text_ = toUtf16(lines);
+    position_ = 0;
+    bytesAt_ += lines.size();
+    return true;
+}
+
+std::optional<std::u16string_view> ConfigFile::nextLine() {
+    while (position_ < text_.size() || convertMore()) {
+        const std::size_t end = std::min(StrFindAscii(text_, '\n', position_), text_.size());
+        std::u16string_view line = std::u16string_view(text_).substr(position_, end - position_);
+        position_ = end + 1;
+        ++lineNumber_;
+        if (line.ends_with(u'\r')) line.remove_suffix(1);
+        const auto isText = [](char16_t unit) { return (unit > u' ' && unit < 0x7F) || !CharIsSpace(unit); };
+        const auto first = std::ranges::find_if(line, isText);
+        if (first != line.end() && *first != u'*' && *first != u'#') return line;
+    }
+    return std::nullopt;
+}
+
+}  // namespace zar

@@ -1,0 +1,100 @@
+// The engine's three logs: errors, scheduled work, audited objects. Each line
+// begins with date and time. A log either wraps inside a maximum size or loses
+// its old entries when it is opened, or too long. Several processes may write one log.
+// Whatever happens while one is rebuilt, the file holds its old or its new
+// lines, never half of them.
+#pragma once
+
+#include <chrono>
+#include <cstdint>
+#include <mutex>
+#include <string>
+#include <string_view>
+
+#include "base/files/lock_file.h"
+#include "base/files/wrapping_file.h"
+#include "base/rc.h"
+#include "base/text/ds_date.h"
+
+namespace zar {
+
+// Writers. A log that is not open takes nothing and answers success.
+Rc errorLogWrite(std::string_view text);  // 621 when it could not be written
+Rc errorLogWrite(std::u16string_view text);
+void schedLogWrite(std::string_view text);  // a text without line end is continued by the next
+void schedLogWrite(std::u16string_view text);
+void auditLogWrite(std::string_view text);  // a failure ends audit logging, with message 2046
+void auditLogWrite(std::u16string_view text);
+
+// Switches writing to the error and the schedule log on or off.
+void nlLogEnable(bool on);
+
+inline constexpr std::uint32_t keepAllDays = 10000;
+
+struct LogSettings {
+    std::uint32_t maximumSize = 0;               // bytes; 0: the log does not wrap
+    std::uint32_t limit = 0;                     // bytes; one that does not wrap loses its older half there
+    std::uint32_t retentionDays = keepAllDays;   // older entries are pruned at opening
+    bool savePruned = false;                     // into the prune file
+    std::u16string pruneFile = u"zarerlog.pru";  // stands in the log's directory
+    bool unicode = false;                        // UTF-16 with byte-order mark; for the audit log
+    bool countsRepeated = false;                 // a line that comes again and again is written once a minute
+};
+
+class logFileObj {
+public:
+    // Opens the file, wrapping, unwrapping or pruning it as the settings ask.
+    Rc open(std::u16string_view name, const LogSettings& settings);
+    Rc close();
+
+    void enable(bool on);
+    bool isOpen() const;
+    std::u16string name() const;
+    dsDate lastEntry() const;  // date of the last entry of this run
+
+    enum class LineEnd {
+        ensure,   // one at the end of every entry
+        asGiven,  // the next text continues a line that has none
+    };
+    Rc write(std::string_view text, LineEnd lineEnd);
+
+private:
+    using Clock = std::chrono::steady_clock;
+
+    Rc attach();
+    HANDLE handle() const { return wrapping_.isOpen() ? wrapping_.handle() : file_.get(); }
+    Rc put(const std::string& entry);
+    Rc append(std::string_view text, LineEnd lineEnd);
+    bool repeats(std::string_view text);  // then it is counted
+    void tellRepeated();
+
+    mutable std::mutex mutex_;
+    std::u16string name_;
+    LogSettings settings_;
+    FileHandle file_;  // of a log that does not wrap
+    WrappingFile wrapping_;
+    dsDate lastEntry_;
+    bool enabled_ = false;
+    bool lineStart_ = true;
+    bool broken_ = false;  // the last line may lack its end
+    std::uint64_t longest_ = 0;  // bytes, before the older half goes
+    std::string lastText_;
+    Clock::time_point lastTextAt_;
+    std::uint32_t repeated_ = 0;  // how often it came since
+};
+
+// The logs of one engine, closed until utOpenLog.
+class Logs {
+public:
+    logFileObj error;
+    logFileObj schedule;
+    logFileObj audit;
+};
+
+// Opens a log and makes its directory. When that fails, message 1398 tells why.
+Rc utOpenLog(logFileObj& log, std::u16string_view name, const LogSettings& settings);
+
+// Creates every missing directory of a path; -1 when that cannot be done.
+Rc utBuildPath(std::u16string_view path);
+
+}  // namespace zar

@@ -1,0 +1,95 @@
+#include "base/messages/global_rc.h"
+
+#include <algorithm>
+
+#include "base/current.h"
+#include "base/messages/message_repository.h"
+#include "base/trace/trace.h"
+
+namespace zar {
+namespace {
+
+// Messages that say less than their severity, or more: they always give 4.
+constexpr MessageNumber mildMessages[] = {
+    326,   1086,  1115,  1136,  1147,  1154,  1159,  1228,  1242,  1243,  1269,  1413,  1469,  1753,
+    1754,  1802,  1803,  1804,  1830,  1946,  1947,  2838,  3008,  5154,  5279,  5823,  9085,  9098,
+    9101,  9134,  9137,  9256,  9288,  9289,  9290,  9294,  9733,  9951,  9958,  11487, 14005, 14007,
+    14008, 14017, 14018, 14025, 14037, 14042, 14044, 14045, 14051, 14077, 14084, 14973, 14987,
+};
+static_assert(std::size(mildMessages) == 55);
+
+constexpr MessageNumber internalError = 9999;
+constexpr MessageNumber auditLogFailed = 2046;
+
+std::int32_t codeOf(MessageNumber message) {
+    if (std::ranges::find(mildMessages, message) != std::end(mildMessages)) return 4;
+    if (message == internalError) return 12;
+    if (message == auditLogFailed) {
+        if (!testFlag(TEST_AUDITLOGRC)) return 12;
+        const std::int32_t wanted = testFlagNumber(TEST_AUDITLOGRC);
+        return wanted >= 1 ? wanted : 8;
+    }
+    switch (nlGetMsgSeverity(message).value_or(Severity::Z)) {
+        case Severity::K:
+        case Severity::E:
+        case Severity::S:
+            return 12;
+        case Severity::W:
+            return 8;
+        default:
+            return 0;
+    }
+}
+
+}  // namespace
+
+std::int32_t GlobalRC::get() const {
+    std::lock_guard lock(mutex_);
+    return rc_;
+}
+std::int32_t GlobalRC::getMacroMax() const {
+    std::lock_guard lock(mutex_);
+    return rcMacroMax_;
+}
+std::int32_t GlobalRC::getMax() const {
+    std::lock_guard lock(mutex_);
+    return rcMax_;
+}
+
+bool GlobalRC::set(MessageNumber message) {
+    const std::int32_t code = codeOf(message);  // asks the repository: not under the lock
+    std::int32_t before = 0;
+    {
+        std::lock_guard lock(mutex_);
+        if (code <= rc_) return false;
+        before = rc_;
+        rc_ = code;
+        rcMacroMax_ = std::max(rcMacroMax_, code);
+        rcMax_ = std::max(rcMax_, code);
+    }
+    ZAR_TRACE(TR_EXTRC, "msgNum = %d changed the Global RC. Old value: %d, new value: %d.", message.number(),
+              before, code);
+    return true;
+}
+
+void GlobalRC::overrideMaxRCs(std::int32_t code) {
+    std::lock_guard lock(mutex_);
+    rc_ = rcMacroMax_ = rcMax_ = code;
+}
+void GlobalRC::clearRC() {
+    std::lock_guard lock(mutex_);
+    rc_ = 0;
+}
+void GlobalRC::clearMacroRC() {
+    std::lock_guard lock(mutex_);
+    rc_ = rcMacroMax_ = 0;
+}
+void GlobalRC::clearAllRC() {
+    overrideMaxRCs(0);
+}
+
+void raiseGlobalRC(MessageNumber message) {
+    if (GlobalRC* global = current<GlobalRC>()) global->set(message);
+}
+
+}  // namespace zar

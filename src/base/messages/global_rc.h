@@ -1,0 +1,38 @@
+// The process return code: how badly the work has gone, as 0, 4, 8 or 12.
+// Every numbered message that is issued raises it; the program that runs the
+// engine reads the highest code at the end.
+#pragma once
+
+#include <cstdint>
+#include <mutex>
+
+#include "base/messages/message_number.h"
+
+namespace zar {
+
+// Any thread may call any operation.
+class GlobalRC {
+public:
+    std::int32_t get() const;          // of the current command
+    std::int32_t getMacroMax() const;  // highest since clearMacroRC
+    std::int32_t getMax() const;       // highest of the process
+
+    // Raises the codes to what the message stands for. True when get() rose.
+    bool set(MessageNumber message);
+
+    void overrideMaxRCs(std::int32_t code);
+    void clearRC();
+    void clearMacroRC();
+    void clearAllRC();
+
+private:
+    mutable std::mutex mutex_;
+    std::int32_t rc_ = 0;
+    std::int32_t rcMacroMax_ = 0;
+    std::int32_t rcMax_ = 0;
+};
+
+// Raises the return code of the running engine, when there is one.
+void raiseGlobalRC(MessageNumber message);
+
+}  // namespace zar

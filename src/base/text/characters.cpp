@@ -1,0 +1,198 @@
+// Single characters, and the changes of case that are made of them.
+#include <algorithm>
+
+#include "base/text/strings.h"
+#include "platform/text/text.h"
+
+namespace zar {
+namespace {
+
+constexpr bool isAscii(char byte) {
+    return static_cast<unsigned char>(byte) < 0x80;
+}
+// The wide character that a byte stands for, 0 for a part of one.
+char16_t unitOf(char byte) {
+    return isAscii(byte) ? static_cast<char16_t>(byte) : u'\0';
+}
+
+template <class Text, class Change>
+void changeAscii(Text& text, char from, char to, Change change) {
+    for (auto& unit : text)
+        if (unit >= from && unit <= to) unit = change(unit);
+}
+
+// Changes the letters of narrow text as wide ones: they may take another number of bytes.
+template <class Change>
+void changeWide(std::string& text, Change change) {
+    std::u16string wide = toUtf16(text);
+    change(wide);
+    text = toUtf8(wide);
+}
+
+bool isSpace(char16_t unit) {
+    if (unit > 0x20 && unit < 0x85) return false;  // most of all text
+    return (unit >= 9 && unit <= 13) || unit == 0x20 || unit == 0x85 || unit == 0xA0 || unit == 0x1680 ||
+           (unit >= 0x2000 && unit <= 0x200A) || unit == 0x2028 || unit == 0x2029 || unit == 0x202F ||
+           unit == 0x205F || unit == 0x3000;
+}
+
+}  // namespace
+
+std::size_t StrCharLen(std::string_view text) {
+    if (text.empty()) return 0;
+    if (isAscii(text[0])) return 1;
+    // The first beginning that converts to one character is that character.
+    for (std::size_t length = 2; length <= std::min<std::size_t>(text.size(), 4); ++length)
+        if (isValidUtf8(text.substr(0, length))) return length;
+    return 1;
+}
+
+std::size_t StrCharCount(std::string_view text) {
+    std::size_t count = 0;
+    for (; !text.empty(); ++count) text.remove_prefix(StrCharLen(text));
+    return count;
+}
+
+bool StrIsSingleByte(std::string_view text) {
+    return StrCharCount(text) == text.size();
+}
+
+std::string_view wholeCharacters(std::string_view text, std::size_t most) {
+    if (most >= text.size()) return text;
+    std::size_t end = most;
+    while (end > 0 && most - end < 4 && (static_cast<unsigned char>(text[end]) & 0xC0) == 0x80) --end;
+    return text.substr(0, StrCharLen(text.substr(end)) > most - end ? end : most);
+}
+
+std::u16string_view wholeCharacters(std::u16string_view text, std::size_t most) {
+    if (most >= text.size()) return text;
+    const bool splitsPair =
+        most > 0 && (text[most - 1] & 0xFC00) == 0xD800 && (text[most] & 0xFC00) == 0xDC00;
+    return text.substr(0, splitsPair ? most - 1 : most);
+}
+
+char16_t CharToUpper(char16_t unit) {
+    return upperCase(unit);
+}
+char16_t CharToLower(char16_t unit) {
+    return lowerCase(unit);
+}
+char CharToUpper(char byte) {
+    return byte >= 'a' && byte <= 'z' ? static_cast<char>(byte - 0x20) : byte;
+}
+char CharToLower(char byte) {
+    return byte >= 'A' && byte <= 'Z' ? static_cast<char>(byte + 0x20) : byte;
+}
+
+bool CharIsSpace(char16_t unit) {
+    return isSpace(unit);
+}
+bool CharIsDigit(char16_t unit) {
+    return unit >= u'0' && unit <= u'9';
+}
+bool CharIsAlpha(char16_t unit) {
+    return IsCharAlphaW(unit);
+}
+bool CharIsLower(char16_t unit) {
+    return IsCharLowerW(unit);
+}
+bool CharIsUpper(char16_t unit) {
+    return IsCharUpperW(unit);
+}
+bool CharIsAlnum(char16_t unit) {
+    return IsCharAlphaNumericW(unit);
+}
+bool CharIsCntrl(char16_t unit) {
+    return unit < 0x20 || (unit >= 0x7F && unit < 0xA0);
+}
+bool CharIsPrint(char16_t unit) {
+    return !CharIsCntrl(unit) && (unit < 0xD800 || unit > 0xDFFF) && unit != 0x2028 && unit != 0x2029 &&
+           unit < 0xFFFE;
+}
+bool CharIsGraph(char16_t unit) {
+    return CharIsPrint(unit) && !isSpace(unit);
+}
+
+bool CharIsSpace(char byte) {
+    return isAscii(byte) && isSpace(static_cast<char16_t>(byte));
+}
+bool CharIsDigit(char byte) {
+    return byte >= '0' && byte <= '9';
+}
+bool CharIsAlpha(char byte) {
+    return IsCharAlphaW(unitOf(byte));
+}
+bool CharIsLower(char byte) {
+    return IsCharLowerW(unitOf(byte));
+}
+bool CharIsUpper(char byte) {
+    return IsCharUpperW(unitOf(byte));
+}
+bool CharIsAlnum(char byte) {
+    return IsCharAlphaNumericW(unitOf(byte));
+}
+bool CharIsPrint(char byte) {
+    return byte >= 0x20 && byte < 0x7F;
+}
+bool CharIsCntrl(char byte) {
+    return isAscii(byte) && !CharIsPrint(byte);
+}
+bool CharIsGraph(char byte) {
+    return byte > 0x20 && byte < 0x7F;
+}
+
+void StrUpr(std::u16string& text) {
+    upperCase(text);
+}
+void StrLwr(std::u16string& text) {
+    lowerCase(text);
+}
+void StrUpr(std::string& text) {
+    changeWide(text, [](std::u16string& wide) { upperCase(wide); });
+}
+void StrLwr(std::string& text) {
+    changeWide(text, [](std::u16string& wide) { lowerCase(wide); });
+}
+void StrnUpr(std::u16string& text, std::size_t count) {
+    for (char16_t& unit : std::span(text).first(std::min(count, text.size()))) unit = upperCase(unit);
+}
+void StrnUpr(std::string& text, std::size_t count) {
+    changeWide(text, [count](std::u16string& wide) { StrnUpr(wide, count); });
+}
+
+void StrUprAscii(std::u16string& text) {
+    changeAscii(text, 'a', 'z', [](char16_t unit) { return static_cast<char16_t>(unit - 0x20); });
+}
+void StrUprAscii(std::string& text) {
+    changeAscii(text, 'a', 'z', [](char byte) { return static_cast<char>(byte - 0x20); });
+}
+void StrLwrAscii(std::u16string& text) {
+    changeAscii(text, 'A', 'Z', [](char16_t unit) { return static_cast<char16_t>(unit + 0x20); });
+}
+void StrLwrAscii(std::string& text) {
+    changeAscii(text, 'A', 'Z', [](char byte) { return static_cast<char>(byte + 0x20); });
+}
+
+bool StrIsLower(std::u16string_view text) {
+    return std::all_of(text.begin(), text.end(), [](char16_t unit) { return lowerCase(unit) == unit; });
+}
+bool StrIsLower(std::string_view text) {
+    return StrIsLower(toUtf16(text));
+}
+bool StrIsUpper(std::u16string_view text) {
+    return std::all_of(text.begin(), text.end(), [](char16_t unit) { return upperCase(unit) == unit; });
+}
+bool StrIsUpper(std::string_view text) {
+    return StrIsUpper(toUtf16(text));
+}
+
+void StrReplaceChar(std::u16string& text, char16_t old, char16_t with) {
+    std::replace(text.begin(), text.end(), old, with);
+}
+void StrReplaceChar(std::string& text, char old, char with) {
+    for (std::size_t at = 0, found; (found = StrChr(std::string_view(text).substr(at), old)) != npos;
+         at += found + 1)
+        text[at + found] = with;
+}
+
+}  // namespace zar

@@ -1,0 +1,41 @@
+#include "base/text/display_names.h"
+
+#include <gtest/gtest.h>
+
+namespace zar {
+namespace {
+
+TEST(DisplayNames, fileSpaceInFrontOfAPath) {
+    EXPECT_EQ(strFsDisplayName(u"\\\\host\\c$", u"\\dir"), u"\\\\host\\c$");
+    EXPECT_EQ(strFsDisplayName(u":", u"\\dir"), u"");
+    EXPECT_EQ(strFsDisplayName(u":"), u"");
+    EXPECT_EQ(strFsDisplayName(u":", u"dir"), u":");
+    EXPECT_EQ(strStrCmpFS(u"\\\\HOST\\C$", u"\\\\host\\c$"), 0);
+    EXPECT_EQ(strStrnCmpFS(u"C:\\data", u"c:", 2), 0);
+    EXPECT_NE(strStrnCmpFS(u"C:\\data", u"c:\\", 2), 0);
+}
+
+TEST(DisplayNames, longPathsLoseTheirMiddle) {
+    struct {
+        const char16_t* path;
+        std::size_t limit;
+        const char16_t* shown;
+    } const cases[] = {
+        {u"[store] a/b/c.vmdk", 80, u"[store] a/b/c.vmdk"},
+        {u"[store] folder/inner/disk.vmdk", 25, u"[store].../disk.vmdk"},
+        {u"[store] folder/in/disk.vmdk", 24, u"[store].../in/disk.vmdk"},
+        {u"/first/second/third/name", 5, u"/first/.../name"},
+        {u"nothing to cut here", 5, u"nothing to cut here"},
+        {u"/", 0, u"/"},
+    };
+    for (const auto& c : cases) EXPECT_EQ(utShortenPath(c.path, c.limit, u']', u'/'), c.shown);
+}
+
+TEST(DisplayNames, blanksBringQuotes) {
+    EXPECT_EQ(utQuoteIfBlank(u"a b"), u"\"a b\"");
+    EXPECT_EQ(utQuoteIfBlank(u"\"a b\""), u"\"a b\"");
+    EXPECT_EQ(utQuoteIfBlank(u"ab"), u"ab");
+}
+
+}  // namespace
+}  // namespace zar

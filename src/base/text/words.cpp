@@ -1,0 +1,146 @@
+#include "base/text/words.h"
+
+#include <algorithm>
+
+#include "base/text/strings.h"
+
+namespace zar {
+namespace {
+
+constexpr std::size_t longestToken = 6255;
+
+// Nearly every character is told without a call.
+template <class Char>
+bool isBlank(Char unit) {
+    return (unit <= ' ' || unit > '~') && CharIsSpace(unit);
+}
+
+template <class View>
+bool abbreviates(View word, View keyword, std::size_t minimum) {
+    return !word.empty() && word.size() >= minimum && keyword.starts_with(word);
+}
+
+template <class View>
+void skipBlanks(View& text) {
+    while (!text.empty() && isBlank(text[0])) text.remove_prefix(1);
+}
+
+template <class View>
+std::size_t wordLength(View text) {
+    std::size_t length = 0;
+    while (length < text.size() && !isBlank(text[length])) ++length;
+    return length;
+}
+
+template <class View>
+View takeToken(View& text, std::size_t most) {
+    skipBlanks(text);
+    const View whole = text.substr(0, wordLength(text));
+    View token = whole.size() <= most ? whole : wholeCharacters(whole, most);
+    if (token.empty()) token = whole;  // there is no room for even one character
+    text.remove_prefix(token.size());
+    return token;
+}
+
+// The index of the quote that closes a part whose content begins at `from`: the same
+// quote with a blank or the end behind it. In narrow text double quotes pair up
+// first, so a doubled one does not close. npos when it stays open.
+template <class View>
+std::size_t closingQuote(View text, std::size_t from, typename View::value_type quote) {
+    constexpr bool doubledStays = sizeof(text[0]) == 1;
+    std::size_t count = 1;
+    for (std::size_t at = from; at < text.size(); ++at) {
+        if (text[at] != quote) continue;
+        ++count;
+        const bool ends = at + 1 == text.size() || isBlank(text[at + 1]);
+        if (ends && (!doubledStays || quote != '"' || count % 2 == 0)) return at;
+    }
+    return npos;
+}
+
+std::size_t endOfQuoted(std::string_view text) {
+    return closingQuote(text, 1, text[0]);
+}
+// A wide word ends at the first such quote; with more behind it the quote is misplaced.
+std::size_t endOfQuoted(std::u16string_view text) {
+    return StrFindAscii(text, static_cast<char>(text[0]), 1);
+}
+
+template <class View>
+bool isQuote(View text, std::size_t at) {
+    return text[at] == '"' || text[at] == '\'';
+}
+
+template <class View>
+Rc takeQuotedToken(View& text, View& word) {
+    word = {};
+    skipBlanks(text);
+    if (text.empty()) return {};
+    View token;
+    std::size_t end = 0;  // of what the token took from the text
+    if (isQuote(text, 0)) {
+        const std::size_t close = endOfQuoted(text);
+        const bool ends = close != npos && (close + 1 == text.size() || isBlank(text[close + 1]));
+        if (!ends) return rc::unmatchedQuote;
+        token = text.substr(1, close - 1);
+        end = close + 1;
+    } else {
+        while (end < text.size() && !isBlank(text[end])) {
+            if (isQuote(text, end)) {
+                if (end > 0 && text[end - 1] == '=') {
+                    end = closingQuote(text, end + 1, text[end]);
+                    if (end == npos) return rc::unmatchedQuote;
+                } else if (end + 1 == text.size() || isBlank(text[end + 1])) {
+                    return rc::unmatchedQuote;
+                }
+            }
+            ++end;
+        }
+        token = text.substr(0, end);
+    }
+    if (token.size() > longestToken) return rc::tokenTooLong;
+    word = token;
+    text.remove_prefix(std::min(end + 1, text.size()));
+    return {};
+}
+
+constexpr std::u16string_view yes[] = {
+    u"YES", u"YE", u"Y",    u"YUP",         u"TRUE", u"T",   u"ON",        u"YOUBETCHA", u"OUI", u"SI",
+    u"JA",  u"1",  u"COOL", u"AFFIRMATIVE", u"10-4", u"WAY", u"EXCELLENT", u"BODACIOUS", u"SURE"};
+constexpr std::u16string_view no[] = {u"NO",  u"N",      u"NOPE",     u"FALSE", u"F",
+                                      u"OFF", u"OF",     u"NOWAYMAN", u"NON",   u"NEIN",
+                                      u"0",   u"UNCOOL", u"NEGATIVE", u"BOGUS"};
+
+}  // namespace
+
+bool StrAbbrevMatch(std::string_view word, std::string_view keyword, std::size_t minimum) {
+    return abbreviates(word, keyword, minimum);
+}
+bool StrAbbrevMatch(std::u16string_view word, std::u16string_view keyword, std::size_t minimum) {
+    return abbreviates(word, keyword, minimum);
+}
+
+std::string_view StrGetToken(std::string_view& text, std::size_t most) {
+    return takeToken(text, most);
+}
+std::u16string_view StrGetToken(std::u16string_view& text, std::size_t most) {
+    return takeToken(text, most);
+}
+
+Rc StrGetQuotedToken(std::string_view& text, std::string_view& word) {
+    return takeQuotedToken(text, word);
+}
+Rc StrGetQuotedToken(std::u16string_view& text, std::u16string_view& word) {
+    return takeQuotedToken(text, word);
+}
+
+std::optional<bool> StrIsYes(std::u16string_view word) {
+    const auto isWord = [word](std::u16string_view each) {
+        return word.size() == each.size() && StriCmp(word, each) == 0;
+    };
+    if (std::any_of(std::begin(yes), std::end(yes), isWord)) return true;
+    if (std::any_of(std::begin(no), std::end(no), isWord)) return false;
+    return std::nullopt;
+}
+
+}  // namespace zar

@@ -1,0 +1,63 @@
+// A few threads that do small jobs for one owner, who goes on meanwhile.
+//
+//     Crew crew(u"file writer", 4);
+//     for (...) crew.run([&file] { finish(file); });
+//     crew.wait();
+//
+// Jobs begin in the order in which they were given and end in any. One tells its owner
+// what became of it by what both know; it does not throw.
+#pragma once
+
+#include <condition_variable>
+#include <cstddef>
+#include <deque>
+#include <functional>
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/threads/thread_manager.h"
+
+namespace zar {
+
+class Crew {
+public:
+    using Job = std::function<void()>;
+
+    // Threads start when there is work for them, never more than `size`.
+    Crew(std::u16string_view name, std::size_t size);
+    ~Crew();  // waits
+    Crew(const Crew&) = delete;
+    Crew& operator=(const Crew&) = delete;
+
+    // By the owner, or inside a job. When the crew is far behind, or has no thread, the caller lends
+    // a hand before this returns.
+    void run(Job job);
+    // Does the next job that nobody has begun, for an owner who would only wait. False: there
+    // is none.
+    bool lendHand();
+    // Until every job is done; the owner does those that nobody has begun.
+    void wait();
+
+private:
+    using Lock = std::unique_lock<std::mutex>;
+
+    void work();
+    void doNext(Lock& lock);
+    void addThread(Lock& lock);
+
+    const std::u16string name_;
+    const std::size_t size_;
+
+    std::mutex mutex_;
+    std::condition_variable workCame_;
+    std::condition_variable workEnded_;
+    std::deque<Job> jobs_;
+    std::size_t underWay_ = 0;
+    std::size_t resting_ = 0, starting_ = 0;
+    bool ending_ = false;
+    std::vector<ManagedThread> threads_;
+};
+
+}  // namespace zar

@@ -1,0 +1,203 @@
+#include "filedata/attributes/attribute_record.h"
+
+#include <vector>
+
+#include "base/current.h"
+#include "base/files/long_path.h"
+#include "base/messages/messages.h"
+#include "base/text/strings.h"
+#include "base/trace/trace.h"
+#include "filedata/blocks/named_stream_list.h"
+#include "filedata/blocks/sparse_ranges.h"
+#include "object/file_names.h"
+#include "platform/files/files.h"
+#include "platform/names/volume_names.h"
+#include "platform/network/network.h"
+#include "platform/security/security.h"
+#include "platform/time.h"
+#include "settings/current_options.h"
+#include "system/machine/cluster_attributes.h"
+#include "system/machine/file_subsystem.h"
+#include "system/paths/reparse_points.h"
+#include "system/paths/system_state_names.h"
+
+namespace zar {
+namespace {
+
+constexpr std::uint16_t notDiskFile = 6;
+constexpr std::uint32_t objectsWithoutSecurity = 0x20 | systemObject::registry;
+
+// The letter of the drive; for a share the first one of its name.
+std::uint8_t driveOf(const fileSpec_t& spec) {
+    const std::u16string name = fmGetRealFullName(spec);
+    std::size_t at = 0;
+    if (name.starts_with(u"\\\\")) at = name.find(u'\\', 2) + 1;
+    return at < name.size() ? static_cast<std::uint8_t>(name[at]) : 0;
+}
+
+// What local time is ahead of UTC, today.
+std::uint64_t distanceToLocalTime() {
+    FILETIME now, local;
+    GetSystemTimeAsFileTime(&now);
+    return FileTimeToLocalFileTime(&now, &local) ? steps(local) - steps(now) : 0;
+}
+
+}  // namespace
+
+SnapshotErrors snapshotErrorsOf(const fileSpec_t& spec) {
+    return spec.volAliasInUse && !spec.bSnapshotRoot ? SnapshotErrors::yes : SnapshotErrors::no;
+}
+
+Rc RecordMaker::begin(const fileSpec_t& spec) {
+    if (const Rc rc = FioGetFsType(spec, fsType_); rc.failed()) {
+        ZAR_TRACE(TR_FILEOPS, "FioGetAttrib(): FioGetFsType failed, rc = %d\n", rc);
+        return rc;
+    }
+    const Options options = optGetCurrentOptions();
+    streamFormat_ = getFileSubsystemInfoHandle().ntBackupFormat;
+    wantsSecurity_ =
+        isNtfsLike(fsType_.code) && !options->skipNtPermissions && !(spec.objType & objectsWithoutSecurity);
+    isRoot_ = fmIsRootName(spec);
+    hasStreams_ = (isNtfsLike(fsType_.code) || streamFormat_) &&
+                  !(spec.objType & (systemObject::activeDirectory | systemObject::certServerDb));
+    wantsDfs_ = options->dfsBackupMntPnt && !spec.volAliasInUse && !streamFormat_;
+    hsmTag_ = options->hsmReparseTag;
+    drive_ = driveOf(spec);
+    toLocalTime_ = distanceToLocalTime();
+    lastSecurity_ = {};
+    return {};
+}
+
+Rc RecordMaker::make(std::u16string_view name, const DirectoryEntry& entry, attrib_t& attrib) {
+    attrib = {};
+    attrib.fs = fsType_.code;
+    setSizeAndTimes(entry, attrib);
+    const bool directory = entry.attributes & FILE_ATTRIBUTE_DIRECTORY;
+    attrib.type = directory ? objectType::directory : objectType::file;
+
+    depAttrib_t& dep = attrib.dep;
+    dep.dwFileAttributes = entry.attributes;
+    dep.bNTBackupFormat = streamFormat_;
+    dep.bContainsSecurity = wantsSecurity_;
+    dep.objDrive = drive_;
+    if (entry.attributes & FILE_ATTRIBUTE_DEVICE) {
+        attrib.type = notDiskFile;
+        return {};
+    }
+    if (!directory && entry.links > 1) dep.hardLinksHash = markOfLinkedFile(name, entry);
+
+    FirstFailure result;
+    if (wantsSecurity_ && !streamFormat_) result.note(readSecurity(name, entry, attrib));
+    if (fsType_.code == FsCode::vorrel || (directory && name.starts_with(u"\\\\")))
+        result.note(readOfFileSystem(name, attrib));
+    if (!entry.plain || (entry.attributes & (FILE_ATTRIBUTE_SPARSE_FILE | FILE_ATTRIBUTE_REPARSE_POINT)) ||
+        streamFormat_)
+        readStreams(name, entry, attrib);
+    return result.result();
+}
+
+// What only some file systems know.
+Rc RecordMaker::readOfFileSystem(std::u16string_view name, attrib_t& attrib) const {
+    DfsEntry entry;
+    if (wantsDfs_ && name.starts_with(u"\\\\") && NetDfsGetInfo(name, {}, {}, entry) == NERR_Success) {
+        constexpr std::size_t around = 4, each = 96;
+        attrib.dep.MSDfsSDBSize = static_cast<std::uint16_t>(around + each * entry.storages.size());
+        attrib.dep.bMSDfsJunction = 1;
+    }
+    auto* const cluster = fsType_.code == FsCode::vorrel ? current<ClusterAttributes>() : nullptr;
+    return cluster && cluster->loadVorrelFunctions()
+               ? cluster->getVorrelChangeTime(name, attrib.dep.vorrelChangeTime)
+               : Rc();
+}
+
+// All names of a file have the same mark, whichever of them a walk meets, and in which order. It
+// stays when names come and go.
+std::uint64_t RecordMaker::markOfLinkedFile(std::u16string_view name, const DirectoryEntry& entry) {
+    if (lastFileSystem_ == 0 || entry.volume != lastVolume_) {
+        const std::u16string_view directory = name.substr(0, name.rfind(u'\\') + 1);
+        lastFileSystem_ = fileSystemNumberOf(w32AddLongPathPrefix(directory));
+        lastVolume_ = entry.volume;
+    }
+    return markOfNames | (lastFileSystem_ ^ entry.fileIndex);
+}
+
+void RecordMaker::setSizeAndTimes(const DirectoryEntry& entry, attrib_t& attrib) const {
+    attrib.fileSize = entry.size;
+    depAttrib_t& dep = attrib.dep;
+    dep.ftCreationTime = steps(entry.creationTime);
+    dep.ftLastAccessTime = steps(entry.lastAccessTime);
+    dep.ftLastWriteTime = steps(entry.lastWriteTime);
+    const FILETIME localWrite = fileTime(dep.ftLastWriteTime + toLocalTime_);
+    if (!FileTimeToDosDateTime(&localWrite, &dep.DOW_wr_date, &dep.DOW_wr_time))
+        dep.DOW_wr_date = dep.DOW_wr_time = 0;
+}
+
+Rc RecordMaker::readSecurity(std::u16string_view name, const DirectoryEntry& entry, attrib_t& attrib) {
+    depAttrib_t& dep = attrib.dep;
+    if (testFlag(TEST_LEGACYNTSECURITY)) {
+        LegacySecurityFacts facts;
+        const Rc rc = GetFileSecurityInfo(name, facts);
+        dep.SDSizes = {facts.sizes[0], facts.sizes[1], facts.sizes[2], facts.sizes[3]};
+        dep.securityCRC = facts.crc;
+        return rc;
+    }
+    SecurityFacts facts;
+    if (entry.plainSecurity && !testFlag(TEST_SKIPNTSECURITYCHANGES)) {
+        if (!lastSecurity_.size || entry.posix != lastPosix_) {
+            lastSecurity_ = securityFactsOf(securityOf(entry.posix));
+            lastPosix_ = entry.posix;
+        }
+        facts = lastSecurity_;
+    } else if (const Rc rc = GetFileSecurityInfo(name, facts); rc.failed()) {
+        return rc;
+    }
+    dep.dwSecDescSize = facts.size;
+    dep.securityCRC = facts.crc;
+    return {};
+}
+
+// What takes a look at the object itself.
+void RecordMaker::readStreams(std::u16string_view name, const DirectoryEntry& entry, attrib_t& attrib) const {
+    depAttrib_t& dep = attrib.dep;
+    const bool stub = psAttribHasHSMReparseTag(entry.attributes, entry.reparseTag, hsmTag_);
+    if ((entry.attributes & FILE_ATTRIBUTE_SPARSE_FILE) && !streamFormat_ && !stub) {
+        constexpr std::uint32_t around = 6, each = 16;
+        std::vector<SparseRange> ranges;
+        if (QueryAllocatedRanges(name, ranges).ok()) {
+            attrib.flags |= attribFlag::sparseRanges;
+            dep.sparseSDBSize = static_cast<std::uint32_t>(ranges.size()) * each + around;
+        } else {
+            dep.dwFileAttributes &= ~FILE_ATTRIBUTE_SPARSE_FILE;
+        }
+    }
+    if (entry.attributes & FILE_ATTRIBUTE_REPARSE_POINT) {
+        ReparsePoint point;
+        if (GetReparsePoint(name, point).ok()) {
+            if (!streamFormat_) dep.repasrseSDBSize = static_cast<std::uint16_t>(point.data.size() + 4);
+            dep.bVolMountPoint = point.isLink;
+        }
+    }
+    constexpr std::uint32_t ofStubs = FILE_ATTRIBUTE_SPARSE_FILE | FILE_ATTRIBUTE_OFFLINE;
+    const bool ownStub = (entry.attributes & ofStubs) == ofStubs &&
+                         psAttribHasParvexReparseTag(entry.attributes, entry.reparseTag);
+    if (!hasStreams_) return;
+    if (ownStub) attrib.flags = (attrib.flags & ~attribFlag::migrState) | attribFlag::migrated;
+    if ((stub && !ownStub) || (entry.plain && !streamFormat_)) return;
+    BackupStreamInfo info;
+    const Rc rc = streamFormat_ ? GetBackupStreamInfo(name, isRoot_, info) : GetNamedStreamInfo(name, info);
+    if (rc == rc::notDiskFile) attrib.type = notDiskFile;
+    // Whoever sends the object asks for its streams again, and tells why they can't be read.
+    if (rc.failed() && !streamFormat_) dep.numberOfNamedStreams = 1;
+    if (rc.failed()) return;
+    if (streamFormat_) {
+        dep.totalBackupStreamSize = info.totalBytes;
+    } else {
+        dep.numberOfNamedStreams = static_cast<std::uint16_t>(info.streams.size());
+        dep.totalNamedStreamSize = info.namedStreamBytes;
+        // Another value of the same length changes neither size nor write time. This field, which
+        // few objects need for a share, makes one go to the server again, too.
+        dep.shareCRC = info.checksum;
+    }
+}
+
+}  // namespace zar

@@ -1,0 +1,98 @@
+#include "filedata/blocks/hard_links.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "base/files/long_path.h"
+#include "base/messages/messages.h"
+#include "base/trace/trace.h"
+#include "base/win32_rc.h"
+#include "filedata/data_handle.h"
+#include "object/file_names.h"
+#include "platform/files/directory_reader.h"
+#include "platform/files/links.h"
+#include "system/paths/path_parsing.h"
+#include "system/paths/unc_names.h"
+
+namespace zar {
+namespace {
+
+// How much of both names is the same at their ends, in whole components.
+std::size_t commonEnd(std::u16string_view a, std::u16string_view b) {
+    const auto differ = std::mismatch(a.rbegin(), a.rend(), b.rbegin(), b.rend());
+    const auto same = static_cast<std::size_t>(differ.first - a.rbegin());
+    if (same == a.size() && same == b.size()) return same;
+    const std::size_t component = a.find(u'\\', a.size() - same);
+    return component == a.npos ? 0 : a.size() - component;
+}
+
+DWORD replaceByLink(const std::u16string& name, const std::u16string& other) {
+    const std::u16string beside = freeNameBeside(name);
+    if (!CreateHardLinkW(w32AddLongPathPrefix(beside).c_str(), w32AddLongPathPrefix(other).c_str(), nullptr))
+        return GetLastError();
+    DWORD error = 0;
+    if (uc_MoveFileEx(beside, name, MOVEFILE_REPLACE_EXISTING, error)) return ERROR_SUCCESS;
+    // Somebody has the name open: it changes when the engine starts next.
+    if (error == ERROR_SHARING_VIOLATION && (error = moveAtRestart(beside, name)) == 0) return ERROR_SUCCESS;
+    DWORD ignored = 0;
+    uc_DeleteFile(beside, ignored);
+    return error;
+}
+
+// Under which this restore wrote the file already.
+std::optional<std::u16string> firstNameOf(const DataHandle& object, const std::u16string& now) {
+    if (object.attrib.dep.hardLinksHash & markOfNames) return object.run->noteLinked(now, object.attrib);
+    std::vector<std::u16string> others;  // as older backups have them
+    if (object.hardLinkNames.size() > 1)
+        others = followedNames(object.hardLinkNames[0], now, std::span(object.hardLinkNames).subspan(1));
+    return object.run->noteLinked(now, others);
+}
+
+}  // namespace
+
+std::vector<std::u16string> followedNames(std::u16string_view own, std::u16string_view now,
+                                          std::span<const std::u16string> others) {
+    const std::size_t same = commonEnd(own, now);
+    const std::u16string_view from = own.substr(0, own.size() - same), to = now.substr(0, now.size() - same);
+    const std::u16string_view volume = own.substr(0, 2);  // "C:"
+    std::vector<std::u16string> names;
+    for (const std::u16string& other : others) {
+        const std::u16string whole = std::u16string(volume) + other;
+        if (!other.starts_with(u'\\') || !whole.starts_with(from)) continue;
+        const std::u16string_view rest = std::u16string_view(whole).substr(from.size());
+        if (from.empty() || rest.starts_with(u'\\')) names.push_back(std::u16string(to).append(rest));
+    }
+    return names;
+}
+
+void linkToOtherName(const DataHandle& object) {
+    if (!object.run || object.attrib.dep.hardLinksHash == 0) return;
+    LocalName now;
+    if (psGetNonUncName(object.name, now).failed()) return;
+    const std::optional<std::u16string> other = firstNameOf(object, now.path);
+    if (!other) return;
+
+    DirectoryEntry mine, theirs;
+    if (readEntry(w32AddLongPathPrefix(now.path), mine) || readEntry(w32AddLongPathPrefix(*other), theirs))
+        return;
+    const bool joined = mine.fileIndex == theirs.fileIndex && mine.volume == theirs.volume;
+    const bool equal = mine.size == theirs.size && mine.lastWriteTime == theirs.lastWriteTime;
+    ZAR_TRACE(TR_FILELINK, "%s and %s: joined already %d, equal %d\n", now.path, *other, joined, equal);
+    if (joined || !equal) return;
+    if (const DWORD error = replaceByLink(now.path, *other))
+        static_cast<void>(nlMsgTextLogW(1707, now.path, *other, error, psGetErrorText(error)));
+}
+
+void linkWrittenBefore(const fileSpec_t& spec, const attrib_t& attrib, RestoreRun& run) {
+    if (!(attrib.dep.hardLinksHash & markOfNames)) return;
+    DataHandle object;
+    object.spec = spec;
+    fmResolveVolume(object.spec);
+    object.name = fmGetFullName(object.spec);
+    object.attrib = attrib;
+    object.run = &run;
+    run.clearUp(object.name);
+    linkToOtherName(object);
+}
+
+}  // namespace zar

@@ -1,0 +1,79 @@
+#include "filedata/blocks/named_stream_list.h"
+
+#include "base/crc32.h"
+#include "base/files/long_path.h"
+#include "base/trace/trace.h"
+#include "base/win32_rc.h"
+#include "filedata/stream_finder.h"
+#include "platform/files/files.h"
+#include "platform/streams/streams.h"
+
+namespace zar {
+namespace {
+
+// The system's own record of what is mounted where, on the top of a volume.
+constexpr std::u16string_view mountDatabase = u"$MountMgrRemoteDataBase";
+
+class Find {
+public:
+    Find(HANDLE file, BackupStreamHeader& header) : find_(FindFirstBackupStreamByHandle(file, &header)) {}
+    ~Find() { FindCloseBackupStream(find_); }
+    Find(const Find&) = delete;
+    Find& operator=(const Find&) = delete;
+
+    explicit operator bool() const { return find_ != nullptr; }
+    const BackupStreamFind* operator->() const { return find_; }
+    bool next(BackupStreamHeader& header) { return FindNextBackupStream(find_, &header); }
+
+private:
+    BackupStreamFind* find_;
+};
+
+}  // namespace
+
+Rc GetNamedStreamInfo(std::u16string_view name, BackupStreamInfo& info) {
+    info = {};
+    std::vector<NamedStream> streams;
+    if (const DWORD error = listNamedStreams(name, streams))
+        return TransWin32RC(error, u"GetNamedStreamInfo(): FindFirstStream");
+    for (NamedStream& stream : streams) {
+        info.namedStreamBytes += stream.size + stream.name.size() * sizeof(char16_t);
+        info.checksum = clmCalcCRC32(stream.value, info.checksum);
+        info.streams.push_back({std::move(stream.name), stream.size});
+    }
+    return {};
+}
+
+Rc GetBackupStreamInfo(std::u16string_view name, bool isRoot, BackupStreamInfo& info) {
+    info = {};
+    if (testFlag(TEST_FINDEFSFILES)) return GetNamedStreamInfo(name, info);
+
+    DWORD error = 0;
+    const HANDLE file = uc_CreateFile(name, READ_CONTROL, FILE_SHARE_READ | FILE_SHARE_WRITE, OPEN_EXISTING,
+                                      FILE_FLAG_BACKUP_SEMANTICS | FILE_FLAG_OPEN_REPARSE_POINT, error);
+    if (error) return TransWin32RC(error, u"GetBackupStreamInfo(): CreateFile");
+    if (GetFileType(file) != FILE_TYPE_DISK) {
+        CloseHandle(file);
+        return rc::notDiskFile;
+    }
+    BackupStreamHeader header;
+    Find find(file, header);
+    bool more = static_cast<bool>(find);
+    while (more) {
+        const std::u16string_view stream(find->name, find->nameLength / sizeof(char16_t));
+        const bool named = header.id == BACKUP_ALTERNATE_DATA;
+        if (!named || isRoot || stream != mountDatabase) {
+            info.totalBytes += std::uint64_t{find->recordHigh} << 32 | find->recordLow;
+            if (named) {
+                const std::uint64_t size = std::uint64_t{header.sizeHigh} << 32 | header.sizeLow;
+                info.streams.push_back({std::u16string(stream), size});
+                info.namedStreamBytes += size + find->nameLength;
+            }
+        }
+        more = find.next(header);
+    }
+    error = GetLastError();
+    return error == ERROR_NO_MORE_FILES ? Rc() : TransWin32RC(error, u"GetBackupStreamInfo()");
+}
+
+}  // namespace zar

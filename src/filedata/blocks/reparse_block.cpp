@@ -1,0 +1,68 @@
+// The block that tells what an object stands for, a symbolic link above all:
+//
+//   0  version: 3      1  length of the data, big-endian      3  the data
+//
+// Old blocks begin with two little-endian numbers of 16 bits, version (0 or 1) and length.
+#include "base/trace/trace.h"
+#include "base/win32_rc.h"
+#include "filedata/blocks/mechanism.h"
+#include "filedata/data_handle.h"
+#include "platform/files/files.h"
+#include "platform/volumes/device_control.h"
+
+namespace zar {
+namespace {
+
+constexpr std::uint8_t version = 3;
+constexpr std::size_t headerSize = 3;
+constexpr std::size_t largestData = 0xFFFF;
+constexpr std::uint32_t deduplicated = 0x80000013;  // its data travels in full
+
+class ReparseBlock : public MetadataBlock {
+public:
+    explicit ReparseBlock(DataHandle& object) : MetadataBlock(object, 4 + largestData) {}
+
+private:
+    Rc collect(std::vector<std::uint8_t>& block) override {
+        std::vector<std::uint8_t> data(largestData);
+        DWORD size = 0;
+        if (!DeviceIoControl(object_.file.get(), FSCTL_GET_REPARSE_POINT, nullptr, 0, data.data(),
+                             static_cast<DWORD>(data.size()), &size, nullptr)) {
+            const DWORD error = GetLastError();
+            // Something else took the link's place.
+            return error == ERROR_NOT_A_REPARSE_POINT
+                       ? rc::fileChanging
+                       : TransWin32RC(error, u"NTReparseRead(): DeviceIoControl");
+        }
+        block.resize(headerSize + size);
+        ByteWriter writer(block);
+        writer.u8(version);
+        writer.u16(static_cast<std::uint16_t>(size));
+        writer.put({data.data(), size});
+        return {};
+    }
+
+    Rc restore(ByteView block) override {
+        const bool old = !block.empty() && block[0] < 2;
+        ByteReader reader(block, old ? ByteOrder::little : ByteOrder::big);
+        reader.skip(old ? 2 : 1);
+        const ByteView data = reader.take(reader.u16());
+        if (!reader.ok()) return rc::attributesUnreadable;
+        if (!old && data.size() >= 4 && ByteReader(data, ByteOrder::little).u32() == deduplicated) {
+            ZAR_TRACE(TR_SDB, "NTReparseWrite(%s): File is a Windows deduplication reparse point.\n",
+                      object_.name);
+            return {};
+        }
+        object_.reparseData.assign(data.begin(), data.end());
+        return {};
+    }
+};
+
+}  // namespace
+
+std::unique_ptr<Mechanism> newReparseBlock(DataHandle& object) {
+    if (object.streamFormat || !object.has(FILE_ATTRIBUTE_REPARSE_POINT)) return nullptr;
+    return std::make_unique<ReparseBlock>(object);
+}
+
+}  // namespace zar

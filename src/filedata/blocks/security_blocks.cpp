@@ -1,0 +1,64 @@
+// The two blocks that carry an object's security descriptor. One is written, whole or in
+// the four parts of old backups; either is taken back.
+#include "base/trace/trace_flags.h"
+#include "base/win32_rc.h"
+#include "filedata/blocks/mechanism.h"
+#include "filedata/blocks/security_access.h"
+#include "filedata/data_handle.h"
+
+namespace zar {
+namespace {
+
+constexpr std::size_t largestDescriptor = 1 << 20;
+
+class SecurityDescriptorBlock : public MetadataBlock {
+public:
+    explicit SecurityDescriptorBlock(DataHandle& object) : MetadataBlock(object, largestDescriptor) {}
+
+private:
+    Rc collect(std::vector<std::uint8_t>& block) override {
+        if (testFlag(TEST_LEGACYNTSECURITY)) return {};
+        return TransWin32RC(readFileSecurity(object_.file.get(), block),
+                            u"NTSecurityReadV2(): GetSecurityInfo", object_.snapshotErrors());
+    }
+    Rc restore(ByteView block) override {
+        if (!IsValidSecurityDescriptor(block)) return rc::attributesUnreadable;
+        object_.security.assign(block.begin(), block.end());
+        return {};
+    }
+};
+
+class LegacySecurityBlock : public MetadataBlock {
+public:
+    explicit LegacySecurityBlock(DataHandle& object) : MetadataBlock(object, largestDescriptor) {}
+
+private:
+    Rc collect(std::vector<std::uint8_t>& block) override {
+        if (!testFlag(TEST_LEGACYNTSECURITY)) return {};
+        LegacySecurity security;
+        const Rc rc = readLegacySecurity(object_.file.get(), security);
+        if (rc.ok()) block = packSecuritySDB(security);
+        return rc;
+    }
+    Rc restore(ByteView block) override { return unpackSecuritySDB(block, object_.security); }
+};
+
+template <class Block>
+std::unique_ptr<Mechanism> make(DataHandle& object) {
+    if (!object.keepsSecurity) return nullptr;
+    return std::make_unique<Block>(object);
+}
+
+}  // namespace
+
+std::unique_ptr<Mechanism> newSecurityDescriptorBlock(DataHandle& object) {
+    return make<SecurityDescriptorBlock>(object);
+}
+
+std::unique_ptr<Mechanism> newLegacySecurityBlock(DataHandle& object) {
+    // Only NTFS takes this form back.
+    if (!object.reading() && object.fsType.code != FsCode::ntfs) return nullptr;
+    return make<LegacySecurityBlock>(object);
+}
+
+}  // namespace zar

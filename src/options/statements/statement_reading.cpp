@@ -1,0 +1,260 @@
+// INCLUDE and EXCLUDE statements as people write them, and the files that hold them:
+//
+//     KIND pattern [management class] [name=value ...]
+//     INCLUDE.VMDISK vm label [management class]
+//     INCLUDE.VMSNAPSHOTATTEMPTS vm attempts attempts-without-vss
+#include <algorithm>
+
+#include "base/files/config_lines.h"
+#include "base/messages/messages.h"
+#include "base/text/strings.h"
+#include "base/trace/trace.h"
+#include "options/files/file_lines.h"
+#include "options/statements/include_exclude.h"
+#include "options/statements/statement_display.h"
+#include "options/statements/statement_words.h"
+#include "options/table/option_callbacks.h"
+
+namespace zar {
+namespace {
+
+constexpr std::size_t longestText = 6000;
+
+class Statement {
+public:
+    explicit Statement(OptionValue& value) : value_(value), words_{value.input, entry_} {
+        entry_.mode = static_cast<IeMode>(value.row.reading.minimum);
+        entry_.kind = static_cast<IeKind>(value.row.reading.maximum);
+        entry_.sourceId = static_cast<std::uint32_t>(value.input.origin);
+        entry_.sourceBits = value.source;
+    }
+
+    Rc readPattern();
+    Rc readWords();
+    Rc add();
+
+private:
+    bool includes() const { return entry_.mode == IeMode::include; }
+    bool isVolume() const {
+        return entry_.kind == IeKind::image || (entry_.kind == IeKind::fs && includes());
+    }
+    // Names in place of paths.
+    bool isKeyword() const {
+        return entry_.kind == IeKind::systemObject || entry_.kind == IeKind::systemState ||
+               entry_.kind == IeKind::systemService || entry_.kind == IeKind::vmSystemService;
+    }
+    bool isPath() const {
+        return !isKeyword() && entry_.kind != IeKind::nas && entry_.kind != IeKind::krvVss &&
+               entry_.kind < IeKind::vmDisk;
+    }
+
+    Rc nextWord() { return optReadWord(rest_, word_); }
+    bool isOption() const { return word_.find(u'=') != npos; }
+    Rc readClass();
+    Rc readRetries();
+    Rc readOptions();
+    Rc splitVapp();
+    void nameWholeVolume();
+
+    // Most patterns stay as they were written, a part of the line.
+    void rewrite(std::u16string pattern) {
+        rewritten_ = std::move(pattern);
+        pattern_ = rewritten_;
+    }
+
+    OptionValue& value_;
+    ieEntry entry_;
+    StatementWords words_;
+    std::u16string_view rest_;
+    std::u16string_view word_;
+    std::u16string_view pattern_;
+    std::u16string rewritten_;
+};
+
+// The application hands some values over in quotes as a whole.
+std::u16string_view withoutOuterQuotes(const OptionValue& value) {
+    const bool own =
+        value.input.origin == StatementOrigin::system || value.input.origin == StatementOrigin::generated;
+    if (own) return value.text;
+    // Without quotes inside they belong to the pattern.
+    const std::u16string_view inner = optWithoutQuotes(value);
+    return inner.find_first_of(u"\"'") == npos ? value.text : inner;
+}
+
+bool isBelowDrive(std::u16string_view pattern) {
+    return pattern.size() > 3 && pattern[1] == u':' && pattern[2] == u'\\';
+}
+
+Rc Statement::readPattern() {
+    rest_ = withoutOuterQuotes(value_);
+    if (const Rc rc = optReadWord(rest_, pattern_); rc.failed()) return rc;
+    if (pattern_.empty() || pattern_.size() > longestText) return rc::optionInvalid;
+    if (isVolume() && pattern_.find(u'=') != npos) return rc::optionInvalid;  // no volume was named
+    const bool isDrive = entry_.kind == IeKind::fs && pattern_.find_first_of(u"*?[") == npos;
+    if (isPath() && optIsLinuxPath(pattern_))
+        rewrite(isDrive ? optTypedPath(pattern_) : optTypedPattern(pattern_));
+    // What is mounted below a drive is a part of its file space: it is left out as a folder.
+    if (entry_.kind == IeKind::fs && !includes() && isBelowDrive(pattern_)) entry_.kind = IeKind::dir;
+    // Objects are matched by their names, which have no backslash behind them.
+    if (isPath() && !isVolume() && pattern_.size() > 3 && pattern_.ends_with(u'\\'))
+        pattern_.remove_suffix(1);
+    return rc::success;
+}
+
+Rc Statement::readWords() {
+    if (entry_.kind == IeKind::dir || (entry_.kind == IeKind::fs && !includes())) return rc::success;
+    if (const Rc rc = nextWord(); rc.failed()) return rc;
+    if (entry_.kind == IeKind::snapshotRetry) return readRetries();
+    if (!isOption()) {
+        if (entry_.kind == IeKind::fs) return rc::optionInvalid;  // it takes options and no class
+        if (const Rc rc = readClass(); rc.failed()) return rc;
+    }
+    return readOptions();
+}
+
+Rc Statement::readClass() {
+    if (entry_.kind == IeKind::vmDisk) {
+        entry_.editDetails().name = word_;
+        if (const Rc rc = nextWord(); rc.failed()) return rc;
+    }
+    if (word_.empty()) return rc::success;
+    ieDetails& details = entry_.editDetails();
+    details.mgmtClass = word_;
+    StrUpr(details.mgmtClass);
+    details.lineNumber = value_.lineNumber;
+    return nextWord();
+}
+
+Rc Statement::readRetries() {
+    constexpr std::u16string_view names[] = {u"NUMVSSRETRY", u"NUMNONVSSRETRY"};
+    if (word_.empty()) return rc::success;
+    for (const std::u16string_view name : names) {
+        if (word_.empty()) return rc::invalidParameter;
+        if (const Rc rc = mxSetOptionValue(words_, name, word_); rc.failed()) return rc;
+        if (const Rc rc = nextWord(); rc.failed()) return rc;
+    }
+    return rc::success;
+}
+
+Rc Statement::readOptions() {
+    if (!mxOptionValueAllowed(entry_)) {
+        if (isOption())
+            ZAR_TRACE(TR_INCLEXCL, "mxIECallBack(): Found Option=Value; not supported; ignored.\n");
+        return rc::success;
+    }
+    while (!word_.empty()) {
+        if (const Rc rc = mxSetOptionWord(words_, word_); rc.failed()) {
+            ZAR_TRACE(TR_INCLEXCL, "mxIECallBack(): call to mxParseOptionValues() returned %d.\n", rc);
+            return rc;
+        }
+        if (const Rc rc = nextWord(); rc.failed()) return rc;
+    }
+    return rc::success;
+}
+
+// The three names of a virtual application lie on one level of the pattern.
+Rc Statement::splitVapp() {
+    std::u16string pattern(pattern_);
+    for (int separator = 0; separator < 2; ++separator) {
+        const std::size_t at = pattern.find(u"::");
+        if (at == npos) return rc::optionInvalid;
+        pattern.replace(at, 2, u"&&");
+        if (separator == 1 && at + 2 == pattern.size()) return rc::optionInvalid;
+    }
+    rewrite(std::move(pattern));
+    return rc::success;
+}
+
+Rc Statement::add() {
+    if (const Rc rc = mxVerifyFileInclExclEntry(entry_); rc.failed()) {
+        ZAR_TRACE(TR_INCLEXCL, "%s(): '%s' is not a valid entry", "mxIECallBack", value_.text);
+        return rc;
+    }
+    OptionInput& input = value_.input;
+    if (entry_.kind == IeKind::dir)
+        return mxAddDirEntry(input, pattern_, DirList::exclude, entry_.sourceId, entry_.sourceBits);
+    if (entry_.kind == IeKind::fs && !includes()) {
+        editStatements(input).fsList.add({entry_.sourceId, entry_.sourceBits, std::u16string(pattern_)});
+        return rc::success;
+    }
+    if (entry_.kind == IeKind::vapp)
+        if (const Rc rc = splitVapp(); rc.failed()) return rc;
+    if (isVolume()) nameWholeVolume();
+    TraceIEOptValue(TR_INCLEXCL, entry_);
+    return AddIncludeExcludeEntry(input, pattern_, std::move(entry_));
+}
+
+void Statement::nameWholeVolume() {
+    constexpr std::u16string_view everything = u"\\*\\*";
+    if (pattern_.ends_with(u'\\')) pattern_.remove_suffix(1);
+    const std::size_t at = pattern_.find(everything);
+    if (at == npos || at + everything.size() != pattern_.size())
+        rewrite(std::u16string(pattern_).append(everything));
+}
+
+// While a file is read its statements count as its own.
+class ReadingFile {
+public:
+    ReadingFile(OptionInput& input, std::size_t number)
+        : from_(input, optionFrom::inclExclFile), input_(input), before_(input.origin), error_(input.error) {
+        input.origin =
+            static_cast<StatementOrigin>(static_cast<std::size_t>(StatementOrigin::files) + number);
+    }
+    ~ReadingFile() { input_.origin = before_; }
+    ReadingFile(const ReadingFile&) = delete;
+    ReadingFile& operator=(const ReadingFile&) = delete;
+
+    void succeeded() { input_.error = error_; }
+
+private:
+    OptionsFrom from_;
+    OptionInput& input_;
+    StatementOrigin before_;
+    OptionError error_;
+};
+
+Rc mxReadInclExclFile(OptionInput& input, std::u16string_view path) {
+    ConfigFile file;
+    if (file.open(path).failed()) {
+        ZAR_TRACE(TR_CONFIG, "%s", nlMsgText(21302, path));
+        input.error.rc = rc::inclExclFileMissing;
+        return rc::optionInvalid;
+    }
+    input.error = {};
+    input.error.file = path;
+    while (const std::optional<FileLine> line = nextLine(file)) {
+        const OptionRow* row = line->row();
+        if (!row || !(row->sources & optionFrom::inclExclFile))
+            return refuseLine(input, *line, rc::optionInvalid);
+        if (const Rc rc = processLine(input, *line); rc.failed()) return rc;
+    }
+    return rc::success;
+}
+
+}  // namespace
+
+Rc mxIECallBack(OptionValue& value) {
+    Statement statement(value);
+    if (const Rc rc = statement.readPattern(); rc.failed() || !value.store()) return rc;
+    if (const Rc rc = statement.readWords(); rc.failed()) return rc;
+    return statement.add();
+}
+
+Rc mxInclExclFileCallBack(OptionValue& value) {
+    std::u16string path;
+    if (const Rc rc = optReadPath(value.text, path); rc.failed()) return rc;
+    if (path.empty()) return rc::invalidParameter;
+    if (!value.store()) return rc::success;
+
+    ieListAnchor& anchor = editStatements(value.input);
+    const bool known = std::ranges::find(anchor.inclExclFiles, path) != anchor.inclExclFiles.end();
+    if (known && !anchor.fileList.empty()) return rc::success;
+    anchor.inclExclFiles.push_back(path);
+
+    ReadingFile reading(value.input, anchor.inclExclFiles.size() - 1);
+    const Rc rc = mxReadInclExclFile(value.input, path);
+    if (rc.ok()) reading.succeeded();
+    return rc;
+}
+
+}  // namespace zar

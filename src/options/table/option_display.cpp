@@ -1,0 +1,404 @@
+#include "options/table/option_display.h"
+
+#include <array>
+#include <span>
+
+#include "base/messages/messages.h"
+#include "base/messages/print.h"
+#include "base/text/display_numbers.h"
+#include "base/text/strings.h"
+#include "base/trace/trace.h"
+#include "options/statements/domain_names.h"
+#include "options/table/option_callbacks.h"
+#include "platform/names/path_map.h"
+#include "platform/text/text.h"
+
+namespace zar {
+namespace {
+
+using enum OptionId;
+
+constexpr std::u16string_view notSpecified = u"not specified";
+
+// --- The sections: options in the order of their lines ---
+
+// clang-format off
+constexpr OptionId tcpipOptions[] = {
+    tcpServerAddress, tcpPort, tcpAdminPort, tcpBuffSize, tcpWindowSize, tcpClientAddress, tcpClientPort,
+    tcpDebug, tcpNoDelay, ssl, sslDisableLegacyTls,
+};
+constexpr OptionId scheduleOptions[] = {
+    offloadNodeName, postNScheduleCmd, postScheduleCmd, preNScheduleCmd, preScheduleCmd, querySchedPeriod,
+    method, retryPeriod, schedMode, schedLogName, schedLogRetention, schedLogMax, schedCmdDisabled,
+    schedCmdException, srvOptSetEncryptionDisabled, srvPrePostSchedDisabled, schedRestRetrDisabled,
+};
+constexpr OptionId backupOptions[] = {
+    activateKey, afsBackupMntPnt, archMc, archSymlinkAsFile, asNodeName, auditLogging, auditLogName,
+    autoFsRename, backupRegistry, caseSensitiveAware, changingRetries, clientView, clusterDisksOnly,
+    clusterNode, collocateByFilespec, compressAlways, compression, subfileBackup, subfileCachePath,
+    subfileCacheSize, commRestartDuration, commRestartInterval, dateFormat, efsDecrypt, dfsBackupMntPnt,
+    dirMc, diskBuffSize, diskCacheLocation, deduplication, enableDedupCache, dedupCachePath, dedupCacheSize,
+    editor, enableArchiveRetentionProtection, enable8dot3NameSupport, encryptKey, encryptionType,
+    errorLogMax, errorLogName, errorLogRetention, eventLogging, followSymbolic, frsPrimaryRestore, groups,
+    guiTreeviewAfterBackup, hsmReparseTag, incrThreshold, language, largeCommBuffers, makeSparseFile,
+    maxCmdRetries, mbObjRefreshThresh, mbPctRefreshThresh, memoryEfficientBackup, nasNodeName, nfsTimeout,
+    nodeName, numberFormat, optionFormat, passwordAccess, quotesAreLiteral, replace, resetArchiveAttribute,
+    resourceUtilization, schedLogMax, scrollLines, scrollPrompt, serverName, sessionInitiation, skipAcl,
+    skipAclUpdateCheck, skipNtPermissions, skipNtSecurityCrc, subdir, timeFormat, tapePrompt, traceMax,
+    traceSegSize, txnByteLimit,
+};
+constexpr OptionId moreBackupOptions[] = {useDirectory, users, verbose, vssAltStagingDir, wildcardsAreLiteral};
+constexpr OptionId spaceManagementOptions[] = {
+    checkForOrphans, checkThresholds, defaultServer, errorProg, failoverDisabled, kernelMessages,
+    maxRecallDaemons, maxReconcileProc, maxThresholdProc, minRecallDaemons, migFileExpiration, migrateServer,
+    minMigFileSize, maxMigrators, maxCandProcs, overlapRecall, reconcileInterval, candidatesInterval,
+    restoreMigState, skipMigrated, hsmDistributedRecall, afmSkipUncachedFiles, hsmMigZeroBlockFiles,
+    hsmMaxRecallTapeDrives,
+};
+constexpr OptionId webOptions[] = {httpPort, webPorts, managedServices, tcpCadAddress, preserveLastAccessDate};
+constexpr OptionId snapshotOptions[] = {
+    snapshotPolicy, preSnapshotCmd, postSnapshotCmd, snapshotCacheSize, snapshotCacheLocation,
+    snapshotFsIdleRetries, snapshotFsIdleWait,
+};
+// clang-format on
+
+std::u16string_view unitName(OptionUnit unit) {
+    switch (unit) {
+        case OptionUnit::kilobytes:
+            return u"KB";
+        case OptionUnit::megabytes:
+            return u"MB";
+        case OptionUnit::gigabytes:
+            return u"GB";
+        case OptionUnit::seconds:
+            return u"sec";
+        case OptionUnit::milliseconds:
+            return u"ms";
+        case OptionUnit::none:
+            break;
+    }
+    return u"??";
+}
+
+std::string_view sourceLabel(std::uint16_t setBy) {
+    switch (setBy) {
+        case 0:
+            return "Default";
+        case optionSource::file:
+            return "File   ";
+        case optionSource::server:
+            return "Server ";
+        case optionSource::serverForced:
+            return "SrvFrce";
+        case optionSource::application:
+            return "Appl   ";
+        case optionSource::editor:
+            return "Editor ";
+        case optionSource::userUpdate:
+            return "Upd Usr";
+        case optionSource::systemUpdate:
+            return "Upd Sys";
+        default:
+            return "Multi  ";
+    }
+}
+
+std::u16string number(std::int64_t value) {
+    return utInsertSeparators(std::to_string(value));
+}
+std::u16string_view yesNo(bool value) {
+    return value ? u"Yes" : u"No";
+}
+
+class Display {
+public:
+    Display(const clientOptions& options, bool withOrigin) : options_(options), withOrigin_(withOrigin) {}
+
+    void heading(MessageNumber message) {
+        if (!withOrigin_ && !first_) traceLine("\n");
+        first_ = false;
+        traceLine(formatNarrow("%s\n", nlMsgTextW(message)));
+    }
+
+    void option(OptionId id) { line(id, optShownValue(options_, id)); }
+    void options(std::span<const OptionId> ids) {
+        for (const OptionId id : ids) id == schedCmdException ? exceptions() : option(id);
+    }
+
+    // A value that no option of its own holds.
+    void value(std::string_view label, std::u16string_view shown) {
+        traceLine(formatNarrow("%21s %s\n", label, shown));
+    }
+
+private:
+    void line(OptionId id, std::u16string_view shown) {
+        const OptionName* entry = optNameEntryOfId(id);
+        std::u16string name(entry->name);
+        StrLwrAscii(name);
+        if (!withOrigin_) {
+            traceLine(formatNarrow("%21s %s\n", name, shown));
+            return;
+        }
+        const std::uint16_t setBy = options_.setBy[static_cast<std::size_t>(id)];
+        const char overridable = entry->kind == OptionName::Kind::server ? 'Y' : 'N';
+        traceLine(formatNarrow("SrvCanOvrRde(%c) Src(0x%02x=%s) %21s %s\n", overridable, setBy,
+                               sourceLabel(setBy), name, shown));
+    }
+
+    void exceptions() {
+        if (options_.schedCmdException.empty()) value("schedCmdException", notSpecified);
+        for (const std::u16string& command : options_.schedCmdException)
+            value("schedCmdException", u'\'' + command + u'\'');
+    }
+
+    const clientOptions& options_;
+    bool withOrigin_;
+    bool first_ = true;
+};
+
+void showCommunication(Display& display, CommMethod method) {
+    display.heading(9622);
+    display.option(commMethod);
+    if (method == CommMethod::tcpip || method == CommMethod::v6Tcpip) display.options(tcpipOptions);
+    if (method == CommMethod::namedPipes) display.option(namedPipeName);
+    if (method == CommMethod::sharedMem) {
+        display.option(shmPort);
+        display.option(shmQueueName);
+    }
+}
+
+void showRemoteAccess(Display& display, std::uint16_t access) {
+    display.heading(9621);
+    static constexpr std::u16string_view names[] = {u"ACCESS", u"OWNER", u"POLICY", u"SYSTEM"};
+    for (std::size_t bit = 0; bit < std::size(names); ++bit)
+        if (access >> bit & 1) display.value("access auth", names[bit]);
+    if (!(access & 0xF)) traceLine("   NONE\n");
+}
+
+void showLanFree(Display& display, const clientOptions& options) {
+    display.heading(11440);
+    display.option(enableLanFree);
+    display.option(lanFreeTcpServerAddress);
+    if (!options.enableLanFree) return;
+    display.option(lanFreeCommMethod);
+    if (options.lanFreeCommMethod == CommMethod::tcpip) {
+        display.option(lanFreeTcpPort);
+        display.option(lanFreeSsl);
+    }
+    if (options.lanFreeCommMethod == CommMethod::sharedMem) display.option(lanFreeShmPort);
+}
+
+void showSnapshots(Display& display, const clientOptions& options) {
+    display.heading(11442);
+    display.options(snapshotOptions);
+    const SnapshotFsIdleWait& idle = options.snapshotFsIdleWait;
+    display.value("SNAPSHOTFSIDLEWAITMIN", number(idle.minimum));
+    display.value("fsIdleWaitUnit", unitName(idle.unit));
+    display.value("fsIdleWaitMinUnit", unitName(idle.minimumUnit));
+    display.value("bSetfsIdleWaitMin", yesNo(idle.minimumGiven));
+    display.option(srvPrePostSnapDisabled);
+    display.option(imageGapSize);
+    display.value("imageGapSizeUnit", unitName(options.imageGapSizeUnit));
+    display.value("bSetImageGapSize", yesNo(options.imageGapSizeGiven));
+}
+
+constexpr struct {
+    std::uint32_t bit;
+    std::string_view name;
+} domainKeywords[] = {
+    {domainKeyword::allLocal, "ALL-LOCAL"},        {domainKeyword::allNfs, "ALL-NFS"},
+    {domainKeyword::allAutoNfs, "ALL-AUTO-NFS"},   {domainKeyword::allLofs, "ALL-LOFS"},
+    {domainKeyword::allAutoLofs, "ALL-AUTO-LOFS"}, {domainKeyword::allNas, "ALL-NAS"},
+};
+
+// Calls show(label, value) for each line of the domain lists.
+template <class Show>
+void forEachDomainLine(std::string_view label, const NameList& names, Show show) {
+    if (names.empty()) show(label, notSpecified);
+    for (const std::u16string& name : names) show(label, std::u16string_view(name));
+}
+
+// Names as they are typed, one after the other.
+void appendNames(std::u16string& list, std::span<const std::u16string> names, std::u16string_view before) {
+    for (const std::u16string& name : names) {
+        const std::u16string typed = toUtf16(typedPathOf(name));
+        const std::u16string_view quote = typed.find(u' ') == typed.npos ? u"" : u"\"";
+        if (!list.empty()) list += u' ';
+        list.append(before).append(quote).append(typed).append(quote);
+    }
+}
+
+std::u16string shownDomain(const clientOptions& options) {
+    const auto& domain = options.domain;
+    std::u16string list;
+    for (const auto& keyword : domainKeywords)
+        if (domain.keywords & keyword.bit) appendNames(list, std::array{toUtf16(keyword.name)}, u"");
+    appendNames(list, std::span(domain.names).first(domain.explicitNames), u"");
+    appendNames(list, domain.excluded, u"-");
+    return list;
+}
+
+std::u16string shownNames(std::span<const std::u16string> names) {
+    std::u16string list;
+    appendNames(list, names, u"");
+    return list;
+}
+
+// Of one of the options that together describe the replication servers.
+template <class Part>
+std::u16string shownServers(const clientOptions& options, Part part) {
+    std::vector<std::u16string> values;
+    for (const ReplServer& server : options.replServers) values.push_back(part(server));
+    return shownNames(values);
+}
+
+}  // namespace
+
+std::u16string optShownValue(const clientOptions& options, OptionId id) {
+    const OptionRow* row = optGetOptionRow(id);
+    switch (id) {
+        case commMethod:
+            return std::u16string(optCommMethodName(options.commMethod));
+        case lanFreeCommMethod:
+            return std::u16string(optCommMethodName(options.lanFreeCommMethod));
+        case tcpAdminPort:
+            return number(options.tcpAdminPort ? options.tcpAdminPort : options.tcpPort);
+        case dirMc:
+        case snapshotPolicy: {
+            std::u16string name = row->field->text(options);
+            return name.empty() ? u"DEFAULT" : name;
+        }
+        case groups:
+        case users:
+            return u"None";
+        case managedServices: {
+            std::u16string shown = options.managedServices & managedService::schedule ? u"schedule" : u"";
+            if (options.managedServices & managedService::webClient)
+                shown += shown.empty() ? u"web client" : u", web client";
+            return shown.empty() ? u"none" : shown;
+        }
+        case webPorts:
+            return number(options.webPorts[0]) + u' ' + number(options.webPorts[1]);
+        case quiet:  // is VERBOSE the other way round
+            return std::u16string(yesNo(!options.verbose));
+        case errorLogRetention:
+            return number(options.errorLogRetention.days);
+        case schedLogRetention:
+            return number(options.schedLogRetention.days);
+        case hsmLogRetention:
+            return number(options.hsmLogRetention.days);
+        case snapshotFsIdleWait:
+            return number(options.snapshotFsIdleWait.wait);
+        case OptionId::domain:
+            return shownDomain(options);
+        case domainImage:
+            return shownNames(options.domain.image);
+        case domainNas:
+            return shownNames(options.domain.nas);
+        case domainSnapshot:
+            return shownNames(options.domain.snapshot);
+        case replServerName:
+            return shownServers(options, [](const ReplServer& server) { return server.name; });
+        case replTcpServerAddress:
+            return shownServers(options, [](const ReplServer& server) { return server.address; });
+        case replTcpPort:
+            return shownServers(options, [](const ReplServer& server) { return number(server.tcpPort); });
+        case replSslPort:
+            return shownServers(options, [](const ReplServer& server) { return number(server.sslPort); });
+        case replServerGuid:
+            return shownServers(options, [](const ReplServer& server) { return server.guid; });
+        case myReplicationServer:
+            return shownNames(options.myReplicationServers);
+        default:
+            break;
+    }
+    if (!row) return {};
+    switch (row->field->kind) {
+        case OptionField::Kind::yesNo:
+            return std::u16string(yesNo(row->field->number(options)));
+        case OptionField::Kind::number:
+            return number(row->field->number(options));
+        case OptionField::Kind::keyword:
+            return std::u16string(optKeywordToName(row->reading.keywords, row->field->number(options)));
+        case OptionField::Kind::text:
+        case OptionField::Kind::secret:
+            return row->field->text(options);
+        case OptionField::Kind::special:
+            break;
+    }
+    return {};
+}
+
+void optShowOptions(const clientOptions& options) {
+    if (!traceOn(TR_CONFIG)) return;
+    const bool wasEnabled = trIsEnabled();
+    trEnable();
+    Display display(options, wasEnabled && options.appType != ProgramType::spaceManagement);
+    showCommunication(display, options.commMethod);
+    display.heading(9614);
+    display.options(scheduleOptions);
+    display.heading(9615);
+    display.options(backupOptions);
+    display.value("maxTxnByteLimitUnit", unitName(options.txnByteLimitUnit));
+    display.options(moreBackupOptions);
+    display.value("ds_dir", options.configDir);
+    display.heading(11439);
+    display.value("fileSpaceList", notSpecified);
+    optTraceDomains(options);
+    display.heading(9619);
+    display.options(spaceManagementOptions);
+    display.heading(9620);
+    display.options(webOptions);
+    showRemoteAccess(display, options.revokeRemoteAccess);
+    showLanFree(display, options);
+    showSnapshots(display, options);
+    display.option(snapshotProviderFs);
+    display.option(snapshotProviderImage);
+    display.option(disableNqr);
+    display.option(systemStateBackupMethod);
+    if (wasEnabled) {
+        trPrintEnabledClasses();
+        trPrintEnabledTestFlags();
+    } else {
+        trDisable();
+    }
+}
+
+void optTraceDomains(const clientOptions& options) {
+    const auto& domain = options.domain;
+    const auto show = [](std::string_view label, std::u16string_view value) {
+        traceLine(formatNarrow("%21s %s\n", label, value));
+    };
+    traceLine(formatNarrow("%s\n", nlMsgTextW(9617)));
+    if (!domain.keywords) show("domainKeywords", notSpecified);
+    for (const auto& keyword : domainKeywords)
+        if (domain.keywords & keyword.bit) show("domainKeywords", toUtf16(keyword.name));
+    forEachDomainLine("domain", domain.names, show);
+    forEachDomainLine("-domain", domain.excluded, show);
+    forEachDomainLine("domain.image", domain.image, show);
+    forEachDomainLine("domain.nas", domain.nas, show);
+}
+
+void optShowDomains(const clientOptions& options) {
+    clientOptions shown;  // the options in force keep their own lists
+    shown.domain = options.domain;
+    optExpandLocalDomains(shown, DomainKind::incremental);
+    optRemoveExcludedDomains(shown);
+    const auto& domain = shown.domain;
+
+    const auto print = [](std::string_view label, std::u16string_view value) {
+        pkWprintf(u"%-15s: %s\n", label, value);
+    };
+    pkWprintf(u"Domain specifications:\n");
+    if (!domain.keywords) pkWprintf(u"domain keywords: not specified\n");
+    for (const auto& keyword : domainKeywords)
+        if (domain.keywords & keyword.bit) pkWprintf(u"domain keywords: %s\n", keyword.name);
+    forEachDomainLine("-domain", domain.excluded, print);
+    pkWprintf(u"Domains in effect:\n");
+    forEachDomainLine("domain", domain.names, print);
+    forEachDomainLine("domain.image", domain.image, print);
+    forEachDomainLine("domain.nas", domain.nas, print);
+    forEachDomainLine("domain.snapshot", domain.snapshot, print);
+}
+
+}  // namespace zar

@@ -1,0 +1,169 @@
+// How the option table describes an option: the field that holds it, how its
+// value is read, and who may set it.
+#pragma once
+
+#include <concepts>
+#include <cstdint>
+#include <span>
+#include <string>
+#include <string_view>
+#include <type_traits>
+
+#include "base/rc.h"
+#include "platform/text/text.h"
+#include "settings/client_options.h"
+
+namespace zar {
+
+struct OptionValue;  // option_engine.h
+
+// Reads, checks and stores a value that the general forms below do not cover.
+using OptionCallback = Rc (*)(OptionValue& value);
+
+// --- The field ---
+
+// Reaches one field of clientOptions, whatever its type is.
+struct OptionField {
+    enum class Kind : std::uint8_t { yesNo, number, keyword, text, secret, special };
+
+    Kind kind = Kind::special;
+    void (*copy)(clientOptions& to, const clientOptions& from) = nullptr;
+    std::int64_t (*number)(const clientOptions&) = nullptr;  // yes/no, number, keyword
+    void (*setNumber)(clientOptions&, std::int64_t) = nullptr;
+    std::u16string (*text)(const clientOptions&) = nullptr;  // text, secret: "****"
+    void (*setText)(clientOptions&, std::u16string_view) = nullptr;
+};
+
+template <auto member>
+consteval OptionField makeOptionField() {
+    using T = std::remove_cvref_t<decltype(std::declval<clientOptions&>().*member)>;
+    OptionField field;
+    field.copy = [](clientOptions& to, const clientOptions& from) { to.*member = from.*member; };
+    if constexpr (std::integral<T> || std::is_enum_v<T>) {
+        field.kind = std::same_as<T, bool> ? OptionField::Kind::yesNo
+                     : std::integral<T>    ? OptionField::Kind::number
+                                           : OptionField::Kind::keyword;
+        field.number = [](const clientOptions& options) {
+            return static_cast<std::int64_t>(options.*member);
+        };
+        field.setNumber = [](clientOptions& options, std::int64_t value) {
+            options.*member = static_cast<T>(value);
+        };
+    } else if constexpr (std::same_as<T, std::u16string>) {
+        field.kind = OptionField::Kind::text;
+        field.text = [](const clientOptions& options) { return options.*member; };
+        field.setText = [](clientOptions& options, std::u16string_view value) { options.*member = value; };
+    } else if constexpr (std::same_as<T, Secret>) {
+        field.kind = OptionField::Kind::secret;
+        field.text = [](const clientOptions& options) {
+            return std::u16string((options.*member).empty() ? u"" : u"****");
+        };
+        field.setText = [](clientOptions& options, std::u16string_view value) {
+            std::string narrow = toUtf8(value);
+            options.*member = Secret(narrow);
+            wipe(narrow.data(), narrow.size());
+        };
+    }
+    return field;
+}
+
+template <auto member>
+inline constexpr OptionField fieldOf = makeOptionField<member>();
+
+// For options whose callback keeps the value in places of its own.
+inline constexpr OptionField noField;
+
+// --- The value ---
+
+// A keyword may be cut down to its minimum length.
+struct OptionKeyword {
+    std::u16string_view word;
+    std::uint8_t minimum;
+    std::int32_t value;
+};
+
+enum class OptionForm : std::uint8_t {
+    yesNo,
+    // Means `minimum` when it stands alone. Only the server says yes, which is
+    // the same, or no.
+    optionalYesNo,
+    number,     // decimal, 0x hexadecimal or 0 octal; stored times `unit`
+    size,       // decimal, in kilobytes or with K, M or G behind it; stored times `unit`
+    keyword,    // one of `keywords`
+    word,       // one word or quoted text, its length between minimum and maximum
+    directory,  // the same without backslashes at its end
+    slashText,  // begins with "/"
+    plainText,  // the value as it stands
+    given,      // takes no value, means yes
+    callback,
+    operand,  // stands in include and exclude statements only
+};
+
+struct OptionReading {
+    OptionForm form;
+    std::int64_t minimum = 0;
+    std::int64_t maximum = 0;
+    std::int64_t unit = 1;
+    bool upperCase = false;
+    bool path = false;  // may be typed as a Linux path
+    std::span<const OptionKeyword> keywords{};
+    OptionCallback callback = nullptr;
+};
+
+// --- Who may set it ---
+
+// Where values come from while a file or command line is read (OptionInput::from).
+namespace optionFrom {
+inline constexpr std::uint8_t userFile = 0x01;
+inline constexpr std::uint8_t systemFile = 0x02;
+inline constexpr std::uint8_t alternateFile = 0x04;
+inline constexpr std::uint8_t inclExclFile = 0x08;
+inline constexpr std::uint8_t anywhere = 0xFF;
+}  // namespace optionFrom
+
+enum class OptionNote : std::uint8_t {
+    none,
+    prescan,    // start-up needs it before everything else
+    elsewhere,  // for other platforms: accepted, and nothing happens
+};
+
+struct OptionRow {
+    OptionId id;
+    const OptionField* field;
+    OptionReading reading;
+    std::uint16_t applications;  // bits of applicationMask
+    std::uint8_t sources;        // bits of optionFrom; 0: never as an option
+    OptionNote note = OptionNote::none;
+};
+
+// Null for a number without an option.
+const OptionRow* optGetOptionRow(OptionId id);
+std::span<const OptionRow> optionTable();
+
+// The bit of a program in OptionRow::applications; 0 for one that has no options.
+constexpr std::uint16_t applicationMask(ProgramType type) {
+    switch (static_cast<int>(type)) {
+        case 0:
+            return 1;
+        case 1:
+            return 2;
+        case 2:
+            return 4;
+        case 3:
+            return 8;
+        case 4:
+            return 64;
+        case 5:
+            return 32;
+        case 6:
+            return 128;
+        case 7:
+            return 256;
+        case 12:
+            return 512;
+        default:
+            return 0;
+    }
+}
+
+}  // namespace zar

@@ -1,0 +1,190 @@
+#include "options/table/option_text.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "base/text/strings.h"
+#include "base/text/words.h"
+#include "platform/files/home.h"
+#include "platform/names/path_map.h"
+
+namespace zar {
+namespace {
+
+// The many words for yes and no that some keyword options take beside their own.
+// They are as long as they are, unless a minimum is given.
+constexpr OptionKeyword yesNoWords[] = {
+    {u"YUP", 3, 1},       {u"TRUE", 1, 1},      {u"ON", 2, 1},       {u"YOUBETCHA", 9, 1},
+    {u"OUI", 3, 1},       {u"SI", 2, 1},        {u"JA", 2, 1},       {u"1", 1, 1},
+    {u"COOL", 4, 1},      {u"10-4", 4, 1},      {u"WAY", 3, 1},      {u"AFFIRMATIVE", 11, 1},
+    {u"EXCELLENT", 9, 1}, {u"BODACIOUS", 9, 1}, {u"SURE", 4, 1},     {u"NOPE", 4, 0},
+    {u"FALSE", 1, 0},     {u"OFF", 2, 0},       {u"NOWAYMAN", 8, 0}, {u"NON", 3, 0},
+    {u"NEIN", 4, 0},      {u"0", 1, 0},         {u"UNCOOL", 6, 0},   {u"NEGATIVE", 8, 0},
+    {u"BOGUS", 5, 0},
+};
+
+struct Language {
+    std::string_view code, name;
+};
+constexpr Language languages[] = {
+    {"chs", "schinese"}, {"cht", "tchinese"},  {"enu", "ameng"},  {"fra", "french"},      {"deu", "german"},
+    {"ita", "italian"},  {"jpn", "japanese"},  {"kor", "korean"}, {"ptb", "bportuguese"}, {"esp", "spanish"},
+    {"csy", "czech"},    {"hun", "hungarian"}, {"plk", "polish"}, {"rus", "russian"},
+};
+
+// The usual number: a few decimal digits, and nothing else.
+std::optional<std::int64_t> plainNumber(std::u16string_view text) {
+    if (text.empty() || text.size() > 9 || text[0] == u'0') return std::nullopt;
+    std::int64_t number = 0;
+    for (const char16_t unit : text) {
+        if (unit < u'0' || unit > u'9') return std::nullopt;
+        number = number * 10 + (unit - u'0');
+    }
+    return number;
+}
+
+std::u16string withHome(std::u16string_view text) {
+    const bool inHome = text.starts_with(u"~/");
+    return inHome ? toUtf16(homeOfUser()).append(text.substr(1)) : std::u16string(text);
+}
+
+}  // namespace
+
+Rc optReadWord(std::u16string_view& text, std::u16string_view& word) {
+    return StrGetQuotedToken(text, word).failed() ? rc::optionQuote : rc::success;
+}
+Rc optReadWord(std::u16string_view& text, std::u16string& word) {
+    std::u16string_view read;
+    const Rc rc = optReadWord(text, read);
+    word = read;
+    return rc;
+}
+
+std::optional<std::int64_t> optReadNumber(std::u16string_view& text) {
+    if (const std::optional<std::int64_t> number = plainNumber(text)) {
+        text = {};
+        return number;
+    }
+    const std::u16string_view word = StrGetToken(text);
+    std::size_t end = 0;
+    const std::int64_t number = StrToI64(word, &end, 0);
+    if (end == 0 || end != word.size() || number == std::numeric_limits<std::int64_t>::max())
+        return std::nullopt;
+    return number;
+}
+
+Rc utParseSizeWithUnit(std::u16string_view text, std::uint64_t& bytes) {
+    constexpr std::u16string_view units = u"BKMGTPE";
+    constexpr std::uint64_t most = std::numeric_limits<std::uint64_t>::max();
+    std::size_t end = 0;
+    bytes = text.find(u'-') == npos ? StrToUI64(text, &end, 0) : 0;
+    if (end == 0 || bytes == most) return rc::invalidParameter;
+    const std::size_t unit = end == text.size() ? 0 : units.find(CharToUpper(text[end]));
+    if (unit == npos) return rc::invalidParameter;
+    if (bytes > most >> (10 * unit)) {
+        bytes = 0;
+        return rc::invalidParameter;
+    }
+    bytes <<= 10 * unit;
+    return rc::success;
+}
+
+std::optional<std::int64_t> optKeywordValue(std::span<const OptionKeyword> keywords,
+                                            std::u16string_view word) {
+    for (const OptionKeyword& keyword : keywords)
+        if (StrAbbrevMatch(word, keyword.word, keyword.minimum)) return keyword.value;
+    return std::nullopt;
+}
+
+std::optional<std::int64_t> optYesNoValue(std::u16string_view word) {
+    return optKeywordValue(yesNoWords, word);
+}
+
+std::u16string_view optUnquoted(std::u16string_view text) {
+    const bool quoted =
+        text.size() > 1 && (text.front() == u'"' || text.front() == u'\'') && text.back() == text.front();
+    return quoted ? text.substr(1, text.size() - 2) : text;
+}
+
+std::u16string optCommaToBlank(std::u16string_view text) {
+    std::u16string out(text);
+    if (const std::size_t comma = out.find(u','); comma != npos) out[comma] = u' ';
+    return out;
+}
+
+std::u16string optCommasToBlanks(std::u16string_view text) {
+    std::u16string out(text);
+    char16_t quote = 0;
+    for (char16_t& unit : out) {
+        if (quote)
+            quote = unit == quote ? u'\0' : quote;
+        else if (unit == u'"' || unit == u'\'')
+            quote = unit;
+        else if (unit == u',')
+            unit = u' ';
+    }
+    return out;
+}
+
+bool optIsLinuxPath(std::u16string_view text) {
+    return text.starts_with(u'/') || text.starts_with(u"~/");
+}
+
+std::u16string optTypedPath(std::u16string_view typed) {
+    const std::u16string text = withHome(typed);
+    // A Linux path that no drive holds stays as well: opening it will tell.
+    const std::u16string path = text.starts_with(u'/') ? windowsPathOf(toUtf8(text)) : std::u16string();
+    return path.empty() ? text : path;
+}
+
+Rc optReadPath(std::u16string_view text, std::u16string& path) {
+    const bool quoted = text.starts_with(u'"') || text.starts_with(u'\'');
+    if (const Rc rc = quoted ? optReadWord(text, path) : rc::success; rc.failed()) return rc;
+    path = optTypedPath(quoted ? std::u16string_view(path) : text);
+    return rc::success;
+}
+
+std::u16string optTypedPattern(std::u16string_view typed) {
+    const std::u16string text = withHome(typed);
+    if (!text.starts_with(u'/')) return text;
+    const auto isPlain = [](std::u16string_view name) {
+        return name != u"..." && name.find_first_of(u"*?[") == npos;
+    };
+    // The drive is that of the directory in front of the first wildcard.
+    std::u16string directory, rest;
+    for (std::u16string_view left = text; !left.empty();) {
+        const std::size_t end = std::min(left.find(u'/', 1), left.size());
+        const std::u16string_view name = left.substr(1, end - 1);
+        if (rest.empty() && isPlain(name) && end < left.size()) {
+            directory += left.substr(0, end);
+        } else {
+            rest += u'\\';
+            if (isPlain(name) && !name.empty())
+                appendWindowsName(rest, toUtf8(name));
+            else
+                rest += name;
+        }
+        left.remove_prefix(end);
+    }
+    std::u16string path = windowsPathOf(directory.empty() ? "/" : toUtf8(directory));
+    if (path.empty()) return text;
+    if (path.ends_with(u'\\')) path.pop_back();
+    return path + rest;
+}
+
+std::u16string optJoinPath(std::u16string_view directory, std::u16string_view name) {
+    std::u16string path(directory);
+    if (!path.empty() && path.back() != u'\\') path += u'\\';
+    path += name;
+    return path;
+}
+
+std::string_view optLookupLanguage(std::u16string_view name) {
+    std::string wanted = toUtf8(name);
+    StrLwrAscii(wanted);
+    for (const Language& language : languages)
+        if (wanted == language.name || wanted == language.code) return language.code;
+    return {};
+}
+
+}  // namespace zar

@@ -1,0 +1,237 @@
+#include "platform/files/directory_reader.h"
+
+#include <dirent.h>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <sys/syscall.h>
+#include <sys/xattr.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <atomic>
+#include <cerrno>
+#include <cstring>
+
+#include "platform/errors.h"
+#include "platform/files/file_facts.h"
+#include "platform/files/files.h"
+#include "platform/files/locked_folders.h"
+#include "platform/machine.h"
+#include "platform/names/name_errors.h"
+#include "platform/names/path_map.h"
+#include "platform/text/text.h"
+#include "platform/volumes/mounts.h"
+
+namespace zar {
+namespace {
+
+constexpr std::size_t bufferSize = 32768;
+
+// Linux 6.13 lists attributes relative to a directory, which spares the look-up of the
+// whole path. Older kernels answer ENOSYS once.
+constexpr long listAttributesAt = 465;
+
+ssize_t attributeNamesAt(int directory, const std::string& path, const char* name, char* names,
+                         std::size_t size) {
+    static std::atomic<bool> offered{true};
+    if (offered.load(std::memory_order_relaxed)) {
+        const long length = syscall(listAttributesAt, directory, name, AT_SYMLINK_NOFOLLOW, names, size);
+        if (length >= 0 || errno != ENOSYS) return length;
+        offered.store(false, std::memory_order_relaxed);
+    }
+    return llistxattr((path + name).c_str(), names, size);
+}
+
+DWORD whyNotOpened(const LinuxPath& path, int reason) {
+    if (reason == ENOENT) {
+        const DWORD missing = nameError(path, ENOENT);
+        return missing == ERROR_FILE_NOT_FOUND ? ERROR_PATH_NOT_FOUND : missing;
+    }
+    struct stat ignored;
+    const bool otherKind = (reason == ENOTDIR || reason == ELOOP) && lstat(path.c_str(), &ignored) == 0;
+    return otherKind ? ERROR_DIRECTORY : errorFromErrno(reason);
+}
+
+bool entersNetwork(const std::string& spelled, bool isMount, DirectoryReader::Network network) {
+    Machine* const machine = current<Machine>();
+    if (!machine || network == DirectoryReader::Network::read) return true;
+    if (network == DirectoryReader::Network::begin) {
+        machine->mounts().rememberMountOf(spelled);
+        return true;
+    }
+    return !isMount || machine->mounts().knows(spelled);  // inside is only who has entered it
+}
+
+}  // namespace
+
+DirectoryReader::~DirectoryReader() {
+    if (directory_ >= 0) ::close(directory_);
+}
+
+DWORD DirectoryReader::open(std::u16string_view name, Links links, Network network) {
+    if (directory_ >= 0) ::close(directory_);
+    directory_ = -1;
+    finished_ = empty_ = leavesOutNetwork_ = false;
+    names_.clear();
+    missingMounts_.clear();
+    copies_ = nullptr;
+    at_ = copiesTaken_ = 0;
+
+    const LinuxPath path(name);
+    if (path.error()) return error_ = path.error();
+    const int follow = links == Links::follow ? 0 : O_NOFOLLOW;
+    directory_ = ::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC | O_NONBLOCK | follow);
+    if (directory_ < 0) return error_ = whyNotOpened(path, errno);
+    struct statx facts;
+    if (statx(directory_, "", AT_EMPTY_PATH, STATX_BASIC_STATS, &facts) != 0)
+        return error_ = errorFromErrno(errno);
+    if (facts.stx_attributes & STATX_ATTR_ENCRYPTED && isLocked(directory_))
+        return error_ = ERROR_DECRYPTION_FAILED;
+
+    path_ = path.view();
+    const SnapshotView* const view = path.volume() ? path.volume()->view.get() : nullptr;
+    if (view && path.view().starts_with(path.volume()->directory))
+        copies_ = view->in(path.view().substr(path.volume()->directory.size()));
+    const bool isMount = facts.stx_attributes & STATX_ATTR_MOUNT_ROOT;
+    const FileSystemKind kind = fileSystemKind(directory_);
+    const std::string spelled = liveSpelling(path);
+    const bool isWalkedAlways = isWalked(directory_, path.volume());
+    leavesOutNetwork_ =
+        !isWalkedAlways && kind == FileSystemKind::network && !entersNetwork(spelled, isMount, network);
+    empty_ = path_.ends_with(snapshotStore) || leavesOutNetwork_ ||
+             (!isWalkedAlways && kind == FileSystemKind::pseudo);
+    if (Machine* machine = current<Machine>()) {
+        MountMemory& mounts = machine->mounts();
+        if (isMount && !empty_) {
+            // A snapshot is put together from mounts of its own.
+            const bool belongs = kind == FileSystemKind::local ||
+                                 (kind == FileSystemKind::network && network != Network::read);
+            if (!spelled.empty() && !view && belongs) mounts.remember(spelled);
+        } else if (mounts.knows(spelled)) {  // nothing is mounted, or another one that is not walked
+            machine->noticeOnce(u"A file system that was seen before is not mounted: " + toUtf16(spelled) +
+                                u"\nWhat was backed up of it stays. EXCLUDE.DIR takes it out for good.");
+            return error_ = ERROR_NOT_READY;
+        }
+        missingMounts_ = mounts.namesIn(spelled);
+    }
+    if (path.isShortened()) path_ = "/proc/self/fd/" + std::to_string(directory_);
+    if (path_.back() != '/') path_ += '/';
+    if (!buffer_) buffer_ = std::make_unique_for_overwrite<char[]>(bufferSize);
+    return error_ = 0;
+}
+
+// The next piece of the directory. Its objects are looked at in the order in which
+// they lie on the disk, not in the order of the names.
+bool DirectoryReader::fill() {
+    names_.clear();
+    at_ = 0;
+    const ssize_t size = getdents64(directory_, buffer_.get(), bufferSize);
+    if (size < 0) error_ = errno == ENOENT ? ERROR_PATH_NOT_FOUND : errorFromErrno(errno);  // it was removed
+    if (size <= 0) return false;
+    for (std::size_t at = 0; at < static_cast<std::size_t>(size);) {
+        const char* record = buffer_.get() + at;
+        std::uint64_t inode = 0;
+        std::uint16_t length = 0;
+        std::memcpy(&inode, record + offsetof(dirent64, d_ino), sizeof inode);
+        std::memcpy(&length, record + offsetof(dirent64, d_reclen), sizeof length);
+        const char* name = record + offsetof(dirent64, d_name);
+        const bool dots = name[0] == '.' && (name[1] == 0 || (name[1] == '.' && name[2] == 0));
+        if (!dots)
+            names_.push_back({inode, static_cast<std::uint32_t>(at + offsetof(dirent64, d_name)),
+                              static_cast<unsigned char>(record[offsetof(dirent64, d_type)])});
+        at += length;
+    }
+    std::sort(names_.begin(), names_.end(), [](const Name& a, const Name& b) { return a.inode < b.inode; });
+    return true;
+}
+
+bool DirectoryReader::next(DirectoryEntry& entry) {
+    if (directory_ < 0 || error_ || empty_) return false;
+    while (true) {
+        while (at_ == names_.size()) {
+            if (!finished_) finished_ = !fill();
+            if (finished_) return !error_ && (nextCopy(entry) || nextMissingMount(entry));
+        }
+        const Name& place = names_[at_++];
+        const char* name = buffer_.get() + place.offset;
+        if (!missingMounts_.empty()) std::erase(missingMounts_, name);
+        if (copies_ && isCopied(name)) continue;
+
+        struct statx facts;
+        Extras extras;
+        entry.plain = entry.plainSecurity = false;
+        entry.error = 0;
+        if (statx(directory_, name, AT_SYMLINK_NOFOLLOW | AT_NO_AUTOMOUNT, STATX_BASIC_STATS, &facts) == 0) {
+            char few[1024];
+            const ssize_t size = attributeNamesAt(directory_, path_, name, few, sizeof few);
+            if (size > 0) {
+                const AttributeSummary summary = summarizeAttributes({few, static_cast<std::size_t>(size)});
+                const std::string path = path_ + name;
+                if (summary.extras) extras = readExtras(ObjectRef(path.c_str()), S_ISLNK(facts.stx_mode));
+                entry.plainSecurity = !summary.protection;
+                entry.plain = entry.plainSecurity && !summary.streams;
+            } else if (size == 0 || errno == ENOTSUP) {
+                entry.plain = entry.plainSecurity = true;
+            } else if (errno == ERANGE) {
+                const std::string path = path_ + name;
+                extras = readExtras(ObjectRef(path.c_str()), S_ISLNK(facts.stx_mode));
+            }
+        } else if (errno == ENOENT) {
+            continue;  // removed since the directory was read
+        } else {
+            entry.error = errorFromErrno(errno);
+            facts = {};
+            facts.stx_mode = static_cast<std::uint16_t>(DTTOIF(place.type));
+        }
+        describe(facts, extras, entry);
+        entry.name.clear();
+        appendWindowsName(entry.name, name);
+        return true;
+    }
+}
+
+bool DirectoryReader::isCopied(const char* name) const {
+    return std::ranges::find(*copies_, name, &SnapshotView::Name::name) != copies_->end();
+}
+
+bool DirectoryReader::nextCopy(DirectoryEntry& entry) {
+    while (copies_ && copiesTaken_ < copies_->size()) {
+        const SnapshotView::Name& one = (*copies_)[copiesTaken_++];
+        const DWORD error = describe(ObjectRef(one.copy.c_str()), entry);
+        if (error == ERROR_FILE_NOT_FOUND) continue;  // the snapshot has no such object
+        entry.error = error;
+        entry.name.clear();
+        appendWindowsName(entry.name, one.name);
+        return true;
+    }
+    return false;
+}
+
+// A file system that was mounted on a directory which is gone, too: removable media.
+// The directory is listed as one that can't be read.
+bool DirectoryReader::nextMissingMount(DirectoryEntry& entry) {
+    if (missingMounts_.empty()) return false;
+    struct statx facts = {};
+    facts.stx_mode = S_IFDIR | 0755;
+    facts.stx_nlink = 1;
+    describe(facts, {}, entry);
+    entry.plain = entry.plainSecurity = false;
+    entry.error = ERROR_NOT_READY;
+    entry.name.clear();
+    appendWindowsName(entry.name, missingMounts_.back());
+    missingMounts_.pop_back();
+    return true;
+}
+
+DWORD readEntry(std::u16string_view name, DirectoryEntry& entry) {
+    const LinuxPath path(name);
+    if (path.error()) return path.error();
+    const std::size_t slash = path.view().rfind('/');
+    entry.name.clear();
+    appendWindowsName(entry.name, path.view().substr(slash == std::string_view::npos ? 0 : slash + 1));
+    entry.error = 0;
+    const DWORD error = describe(ObjectRef(path.c_str()), entry);
+    return error == ERROR_FILE_NOT_FOUND ? nameError(path, ENOENT) : error;
+}
+
+}  // namespace zar

@@ -1,0 +1,98 @@
+// Reads a directory as fast as the kernel gives it, with all that a backup
+// wants to know of each object. FindFirstFileW stands on this.
+#pragma once
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "platform/files/posix_facts.h"
+#include "platform/snapshots/snapshot_view.h"
+#include "platform/types.h"
+
+namespace zar {
+
+struct DirectoryEntry {
+    std::u16string name;  // of any length
+    DWORD attributes = 0;
+    DWORD reparseTag = 0;
+    FILETIME creationTime;
+    FILETIME lastAccessTime;
+    FILETIME lastWriteTime;
+    FILETIME changeTime;  // of the data or of anything known about it
+    std::uint64_t size = 0;
+    std::uint64_t allocated = 0;  // bytes on disk
+    std::uint32_t links = 0;
+    std::uint64_t fileIndex = 0;  // the same for all names of one file, together with the volume
+    std::uint64_t volume = 0;
+
+    // The object has no more protection than owner, group and mode: securityOf(posix), see
+    // security.h, is its descriptor.
+    bool plainSecurity = false;
+    // Nor has it a named stream: nobody needs to open it.
+    bool plain = false;
+    PosixFacts posix;
+
+    // Not 0: a Win32 code, and of all this only the name is known, and the kind when
+    // posix.mode is not 0.
+    DWORD error = 0;
+};
+
+class DirectoryReader {
+public:
+    DirectoryReader() = default;
+    ~DirectoryReader();
+    DirectoryReader(const DirectoryReader&) = delete;
+    DirectoryReader& operator=(const DirectoryReader&) = delete;
+
+    // Answers 0 or a Win32 code: 3 for a directory that is missing, 267 for another
+    // kind of object, 21 for a file system that was here once and is not mounted now.
+    // A link to a directory is either read as that directory or another kind of object.
+    enum class Links { follow, refuse };
+    // What a backup does with a network file system that is mounted on the directory. A walk that
+    // only comes along finds it empty, unless a walk has begun on it before: then it belongs to the
+    // drive. Everybody else reads what is there.
+    enum class Network { read, comeAlong, begin };
+    DWORD open(std::u16string_view directory, Links links = Links::follow, Network network = Network::read);
+
+    // The next entry; "." and ".." are left out. False at the end and after an error.
+    // The entry's memory is used again, so keep one entry for a whole walk.
+    bool next(DirectoryEntry& entry);
+
+    // A network file system stands here, and a walk that came along found it empty.
+    bool leavesOutNetwork() const { return leavesOutNetwork_; }
+
+    // 0 at the end of a directory that was read whole. Anything else: it was not.
+    DWORD error() const { return error_; }
+
+private:
+    struct Name {
+        std::uint64_t inode;
+        std::uint32_t offset;
+        unsigned char type;
+    };
+
+    bool fill();
+    bool nextMissingMount(DirectoryEntry& entry);
+    bool isCopied(const char* name) const;
+    bool nextCopy(DirectoryEntry& entry);
+
+    int directory_ = -1;
+    DWORD error_ = 0;
+    bool empty_ = false;  // what this is the root of is not walked
+    bool leavesOutNetwork_ = false;
+    bool finished_ = false;
+    std::string path_;  // Linux path with a slash at its end
+    std::uint64_t volume_ = 0;
+    std::unique_ptr<char[]> buffer_;
+    std::vector<Name> names_;  // of one buffer, in the order of the disk
+    std::size_t at_ = 0;
+    std::vector<std::string> missingMounts_;
+    const std::vector<SnapshotView::Name>* copies_ = nullptr;  // what a snapshot keeps elsewhere
+    std::size_t copiesTaken_ = 0;
+};
+
+// The same facts of one object. A link is not followed.
+DWORD readEntry(std::u16string_view name, DirectoryEntry& entry);
+
+}  // namespace zar

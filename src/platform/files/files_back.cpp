@@ -1,0 +1,141 @@
+#include "platform/files/files_back.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <filesystem>
+#include <system_error>
+
+#include "platform/errors.h"
+#include "platform/files/names_in.h"
+#include "platform/files/unfinished_files.h"
+#include "platform/files/whole_copy.h"
+#include "platform/names/path_map.h"
+#include "platform/text/text.h"
+
+namespace zar {
+namespace {
+
+namespace fs = std::filesystem;
+
+fs::path namedBelow(std::u16string_view name) {
+    std::string path = toUtf8(name);
+    std::ranges::replace(path, '\\', '/');
+    return path;
+}
+
+fs::path linuxPath(std::u16string_view path) {
+    return std::string(LinuxPath(path).view());
+}
+
+bool sameTime(const timespec& one, const timespec& other) {
+    constexpr long kept = 100;  // nanoseconds: backups keep no less
+    return one.tv_sec == other.tv_sec && one.tv_nsec / kept == other.tv_nsec / kept;
+}
+
+class Returning {
+public:
+    explicit Returning(FilesBack& back)
+        : back_(back), from_(linuxPath(back.from)), to_(linuxPath(back.to)), before_(linuxPath(back.before)) {
+        for (const std::u16string& name : back.except) except_.push_back(namedBelow(name));
+    }
+
+    void bring(const fs::path& name) {
+        struct stat facts, there;
+        if (std::ranges::find(except_, name) != except_.end()) return;
+        if (lstat((from_ / name).c_str(), &facts) != 0) return fail(name, errno);
+        const bool isThere = lstat((to_ / name).c_str(), &there) == 0;
+        if (S_ISDIR(facts.st_mode)) return bringDirectory(name, facts, isThere && S_ISDIR(there.st_mode));
+        if (isThere && isSame(name, facts, there)) return;
+        if (isThere && !keep(name, there)) return;
+        if (move(name)) ++back_.replaced;
+    }
+
+    DWORD error() const { return error_; }
+
+private:
+    void fail(const fs::path& name, int why) {
+        const DWORD error = errorFromErrno(why);
+        if (error_ == 0) error_ = error;
+        back_.problems +=
+            "/" + name.string() + ": " + std::error_code(why, std::generic_category()).message() + "\n";
+    }
+
+    bool isSame(const fs::path& name, const struct stat& facts, const struct stat& there) const {
+        if (facts.st_mode != there.st_mode || facts.st_uid != there.st_uid || facts.st_gid != there.st_gid ||
+            facts.st_size != there.st_size)
+            return false;
+        std::error_code error;
+        if (S_ISLNK(facts.st_mode))
+            return fs::read_symlink(from_ / name, error) == fs::read_symlink(to_ / name, error);
+        return sameTime(facts.st_mtim, there.st_mtim);
+    }
+
+    void bringDirectory(const fs::path& name, const struct stat& facts, bool isThere) {
+        const fs::path place = to_ / name;
+        struct stat there;
+        if (!isThere) {
+            if (lstat(place.c_str(), &there) == 0 && !keep(name, there)) return;
+            std::error_code error;
+            fs::remove(place, error);
+            fs::create_directories(place, error);
+            if (error) return fail(name, error.value());
+        }
+        if (chown(place.c_str(), facts.st_uid, facts.st_gid) != 0 ||
+            chmod(place.c_str(), facts.st_mode & 07777) != 0)
+            fail(name, errno);
+        std::error_code error;
+        const std::vector<std::string> names = namesIn(from_ / name, error);
+        if (error) fail(name, error.value());
+        for (const std::string& one : names) bring(name / one);
+    }
+
+    // What is there lies below `before` as well; a directory that is in a file's way goes there.
+    bool keep(const fs::path& name, const struct stat& there) {
+        const fs::path place = to_ / name, kept = before_ / name;
+        std::error_code error;
+        fs::create_directories(kept.parent_path(), error);
+        if (S_ISDIR(there.st_mode) ? rename(place.c_str(), kept.c_str()) == 0
+                                   : link(place.c_str(), kept.c_str()) == 0)
+            return true;
+        const int why = errno;
+        if (!S_ISDIR(there.st_mode) && copyWithAll(place.c_str(), kept.c_str()) == 0) return true;
+        fail(name, why);
+        return false;
+    }
+
+    bool move(const fs::path& name) {
+        const fs::path from = from_ / name, place = to_ / name;
+        std::error_code error;
+        fs::create_directories(place.parent_path(), error);
+        if (rename(from.c_str(), place.c_str()) == 0) return true;
+        if (errno == EXDEV) {
+            const fs::path beside = place.parent_path() / unfinishedFileName();
+            if (copyWithAll(from.c_str(), beside.c_str()) == 0 && rename(beside.c_str(), place.c_str()) == 0)
+                return true;
+            const int why = errno;
+            unlink(beside.c_str());
+            errno = why;
+        }
+        fail(name, errno);
+        return false;
+    }
+
+    FilesBack& back_;
+    const fs::path from_, to_, before_;
+    std::vector<fs::path> except_;
+    DWORD error_ = 0;
+};
+
+}  // namespace
+
+DWORD FilesBack::bring(std::u16string_view name) {
+    Returning returning(*this);
+    returning.bring(namedBelow(name));
+    return returning.error();
+}
+
+}  // namespace zar

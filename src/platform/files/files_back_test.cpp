@@ -1,0 +1,69 @@
+#include "platform/files/files_back.h"
+
+#include "platform/test_machine.h"
+
+namespace zar {
+namespace {
+
+TEST(FilesBack, replaceWhatDiffersAndKeepWhatWas) {
+    TestMachine machine;
+    for (const char* name : {"back/etc/app/conf", "back/etc/app/new", "back/etc/passwd", "back/etc/folder"})
+        machine.write(name, "then");
+    for (const char* name : {"etc/app/conf", "etc/app/later", "etc/passwd", "etc/folder/file"})
+        machine.write(name, "now, longer");
+    FilesBack back{u"C:\\back", u"C:\\", u"C:\\before", {u"etc\\passwd"}};
+    EXPECT_EQ(back.bring(u"etc"), 0u) << back.problems;
+    EXPECT_EQ(back.replaced, 3u);
+    const struct {
+        const char *name, *content;
+    } files[] = {{"etc/app/conf", "then"},
+                 {"etc/app/new", "then"},
+                 {"etc/app/later", "now, longer"},
+                 {"etc/passwd", "now, longer"},
+                 {"etc/folder", "then"},
+                 {"before/etc/app/conf", "now, longer"},
+                 {"before/etc/folder/file", "now, longer"}};
+    for (const auto& file : files) EXPECT_EQ(machine.read(file.name), file.content) << file.name;
+    EXPECT_FALSE(machine.exists("before/etc/app/new"));
+}
+
+TEST(AccountsBack, keepNumbersThatOwnFilesHere) {
+    TestMachine machine;
+    machine.write("back/etc/passwd",
+                  "root:x:0:0::/root:/bin/zsh\n"
+                  "anna:x:1000:1000::/home/anna:/bin/zsh\n"
+                  "berta:x:1001:1001::/home/berta:/bin/sh\n"
+                  "shop:x:107:112::/srv/shop:/bin/false\n"
+                  "old:x:108:112::/:/bin/false\n");
+    machine.write("back/etc/group",
+                  "root:x:0:\nanna:x:1000:\nberta:x:1001:\nsudo:x:27:anna\nshop:x:112:berta\n");
+    machine.write("back/etc/shadow",
+                  "root:then:1::::::\nanna:secret:1::::::\nberta:secret:1::::::\nshop:*:1::::::\n");
+    machine.write("etc/passwd",
+                  "root:x:0:0::/root:/bin/bash\n"
+                  "berta:x:1000:1000::/home/berta:/bin/bash\n"
+                  "shop:x:108:113::/srv/shop:/bin/false\n"
+                  "carla:x:1002:1002::/home/carla:/bin/sh\n"
+                  "+nis\n");
+    machine.write("etc/group", "root:x:0:\nberta:x:1000:\nsudo:x:27:carla\nshop:x:113:\n");
+    machine.write("etc/shadow", "root:now:1::::::\nberta:!:1::::::\nshop:*:2::::::\ncarla:!:1::::::\n");
+    std::string said;
+    ASSERT_EQ(bringAccountsBack(u"C:\\back\\etc", u"C:\\etc", said), 0u);
+    EXPECT_EQ(machine.read("etc/passwd"),
+              "root:x:0:0::/root:/bin/zsh\n"
+              "berta:x:1000:1000::/home/berta:/bin/sh\n"
+              "shop:x:108:113::/srv/shop:/bin/false\n"
+              "carla:x:1002:1002::/home/carla:/bin/sh\n"
+              "+nis\n"
+              "anna:x:1001:1001::/home/anna:/bin/zsh\n"
+              "old:x:999:113::/:/bin/false\n");
+    EXPECT_EQ(machine.read("etc/group"),
+              "root:x:0:\nberta:x:1000:\nsudo:x:27:carla,anna\nshop:x:113:berta\nanna:x:1001:\n");
+    EXPECT_EQ(
+        machine.read("etc/shadow"),
+        "root:then:1::::::\nberta:secret:1::::::\nshop:*:2::::::\ncarla:!:1::::::\nanna:secret:1::::::\n");
+    EXPECT_NE(said.find("user anna has the number 1001, not 1000 as before"), said.npos) << said;
+}
+
+}  // namespace
+}  // namespace zar

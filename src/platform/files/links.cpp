@@ -1,0 +1,91 @@
+#include "platform/files/links.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <filesystem>
+
+#include "platform/files/descriptor.h"
+#include "platform/names/name_errors.h"
+
+using namespace zar;
+
+BOOL CreateHardLinkW(const WCHAR* newName, const WCHAR* existing, const SECURITY_ATTRIBUTES*) {
+    const LinuxPath made(newName), old(existing);
+    if (made.error() || old.error()) return failWith(made.error() ? made.error() : old.error());
+    if (linkat(AT_FDCWD, old.c_str(), AT_FDCWD, made.c_str(), 0) == 0) return TRUE;
+    struct stat ignored;
+    if (errno == EXDEV) return failWith(ERROR_ACCESS_DENIED);
+    if (errno == ENOENT) return failWith(nameError(lstat(old.c_str(), &ignored) == 0 ? made : old, ENOENT));
+    return failWith(errorFromErrno(errno));
+}
+
+namespace zar {
+namespace {
+
+Descriptor openDirectory(const char* path, int from = AT_FDCWD) {
+    return Descriptor(openat(from, path, O_PATH | O_DIRECTORY | O_CLOEXEC));
+}
+
+// Whether a directory is the other one or lies in it, whatever names lead there.
+bool isWithin(Descriptor directory, const Descriptor& top) {
+    struct stat wanted, here, above;
+    if (fstat(top.number(), &wanted) != 0 || fstat(directory.number(), &here) != 0) return false;
+    const auto same = [](const struct stat& a, const struct stat& b) {
+        return a.st_dev == b.st_dev && a.st_ino == b.st_ino;
+    };
+    while (!same(here, wanted)) {
+        directory = openDirectory("..", directory.number());
+        if (!directory.open() || fstat(directory.number(), &above) != 0 || same(above, here)) return false;
+        here = above;
+    }
+    return true;
+}
+
+// The name of a path that lies below the directory; nothing for another one.
+std::u16string_view nameBelow(std::u16string_view base, std::u16string_view path) {
+    while (base.ends_with(u'\\')) base.remove_suffix(1);
+    const bool below = path.size() > base.size() + 1 && path.starts_with(base) && path[base.size()] == u'\\';
+    return below ? path.substr(base.size() + 1) : std::u16string_view();
+}
+
+}  // namespace
+
+bool staysBelow(std::u16string_view base, std::u16string_view path) {
+    const LinuxPath top(base);
+    if (top.error()) return false;
+    const std::u16string_view name = nameBelow(base, path);
+    if (name.empty()) return false;
+    if (top.view() == "/") return true;  // nothing leads out of the root
+    const Descriptor directory = openDirectory(top.c_str());
+    if (!directory.open()) return errno == ENOENT;  // nothing is there yet that could lead away
+    // Directories that are missing will be made; the deepest one that exists decides.
+    const std::size_t baseEnd = path.size() - name.size();
+    for (std::size_t end = path.rfind(u'\\'); end >= baseEnd; end = path.rfind(u'\\', end - 1)) {
+        const LinuxPath parent(path.substr(0, end));
+        if (parent.error() == ERROR_PATH_NOT_FOUND) continue;
+        if (parent.error()) return false;
+        if (Descriptor found = openDirectory(parent.c_str()); found.open())
+            return isWithin(std::move(found), directory);
+        struct stat link;
+        if (errno != ENOENT || lstat(parent.c_str(), &link) == 0) return false;
+    }
+    return true;
+}
+
+std::optional<std::u16string> realPathOf(std::u16string_view path) {
+    const LinuxPath typed(path);
+    if (typed.error() || typed.isShortened()) return std::nullopt;
+    std::error_code failed;
+    const std::filesystem::path real = std::filesystem::weakly_canonical(typed.view(), failed);
+    std::u16string found = failed ? std::u16string() : pathMap().toWindows(real.native());
+    return found.empty() ? std::nullopt : std::optional(std::move(found));
+}
+
+std::u16string followLinks(std::u16string_view path) {
+    return realPathOf(path).value_or(std::u16string(path));
+}
+
+}  // namespace zar

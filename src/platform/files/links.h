@@ -1,0 +1,31 @@
+// Hard links and symbolic links.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "platform/errors.h"
+#include "platform/processes/handles.h"
+#include "platform/types.h"
+
+inline constexpr DWORD IO_REPARSE_TAG_MOUNT_POINT = 0xA0000003;
+inline constexpr DWORD IO_REPARSE_TAG_SYMLINK = 0xA000000C;
+
+// 183 when the name exists.
+BOOL CreateHardLinkW(const WCHAR* newName, const WCHAR* existing, const SECURITY_ATTRIBUTES* security);
+
+namespace zar {
+
+// True when no directory between `base` and `path` leads out of `base`, through a
+// symbolic link or otherwise. The last component itself may be missing or a link.
+// Restores ask this before they write where outside names tell them to.
+bool staysBelow(std::u16string_view base, std::u16string_view path);
+
+// The path as it is without symbolic links, as far as it exists. Nothing when that can't be told, as for one
+// that is too long then.
+std::optional<std::u16string> realPathOf(std::u16string_view path);
+// The same for whom it does not matter.
+std::u16string followLinks(std::u16string_view path);
+
+}  // namespace zar

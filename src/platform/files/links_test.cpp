@@ -1,0 +1,149 @@
+#include "platform/files/links.h"
+
+#include <sys/stat.h>
+#include <sys/xattr.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <filesystem>
+
+#include "platform/files/directory_reader.h"
+#include "platform/streams/reparse.h"
+#include "platform/test_files.h"
+#include "platform/test_machine.h"
+#include "platform/text/text.h"
+#include "platform/volumes/device_control.h"
+
+namespace zar {
+namespace {
+
+TEST(HardLinks, areMadeWhereThereIsNothingYet) {
+    TestMachine box;
+    box.write("d/a", "x");
+    box.write("e/other", "x");
+    EXPECT_TRUE(CreateHardLinkW(u"C:\\e\\b", u"C:\\d\\a", nullptr));
+    EXPECT_FALSE(CreateHardLinkW(u"C:\\e\\b", u"C:\\d\\a", nullptr));
+    EXPECT_EQ(GetLastError(), ERROR_ALREADY_EXISTS);
+    EXPECT_FALSE(CreateHardLinkW(u"C:\\x\\b", u"C:\\d\\a", nullptr));
+    EXPECT_EQ(GetLastError(), ERROR_PATH_NOT_FOUND);
+}
+
+TEST(SymbolicLinks, comeBackByteForByte) {
+    const std::string targets[] = {
+        "f",
+        "../a/./b",
+        "/etc/passwd",
+        "//x//y/",
+        "with space. ",
+        "a\\b:c*",
+        "caf\xE9/\xC3\xBC",
+        "/",
+        "..",
+        ".",
+        "...",
+        std::string(4000, 'x').replace(200, 1, "/"),
+    };
+    for (const std::string& target : targets) {
+        std::string back;
+        EXPECT_EQ(linkTextOf(reparseBlockOf(target), back), 0u) << target;
+        EXPECT_EQ(back, target);
+    }
+    std::string text;
+    std::vector<BYTE> block = reparseBlockOf("some/target");
+    for (std::size_t size = 0; size < block.size(); ++size)
+        EXPECT_NE(linkTextOf(std::span(block).first(size), text), 0u) << size;
+}
+
+TEST(SymbolicLinks, areReadSetAndTakenAway) {
+    TestMachine box;
+    ASSERT_EQ(symlink("target", box.linuxPath("link").c_str()), 0);
+    box.write("plain", "");
+    box.write("full", "x");
+    ASSERT_TRUE(CreateDirectoryW(u"C:\\dir", nullptr));
+    BYTE block[16384];
+    DWORD size = 0;
+    const Handle link = openPath(u"C:\\link", FILE_READ_ATTRIBUTES, OPEN_EXISTING, onObject);
+    ASSERT_TRUE(
+        DeviceIoControl(link, FSCTL_GET_REPARSE_POINT, nullptr, 0, block, sizeof block, &size, nullptr));
+    EXPECT_EQ(block[0], 0x0C);
+    EXPECT_EQ(block[3], 0xA0);
+    const auto control = [&](const char16_t* name, DWORD code, DWORD length) {
+        const Handle file = openPath(name, GENERIC_READ | GENERIC_WRITE, OPEN_EXISTING, onObject);
+        return DeviceIoControl(file, code, block, length, nullptr, 0, nullptr, nullptr) ? 0 : GetLastError();
+    };
+    EXPECT_EQ(control(u"C:\\plain", FSCTL_SET_REPARSE_POINT, size), 0u);
+    EXPECT_EQ(control(u"C:\\dir", FSCTL_SET_REPARSE_POINT, size), 0u);
+    EXPECT_EQ(std::filesystem::read_symlink(box.linuxPath("plain")), "target");
+    EXPECT_EQ(std::filesystem::read_symlink(box.linuxPath("dir")), "target");
+    EXPECT_EQ(control(u"C:\\full", FSCTL_SET_REPARSE_POINT, size), ERROR_NOT_SUPPORTED);
+    EXPECT_EQ(box.read("full"), "x");
+    EXPECT_EQ(control(u"C:\\full", FSCTL_DELETE_REPARSE_POINT, 0), ERROR_NOT_A_REPARSE_POINT);
+    EXPECT_EQ(control(u"C:\\link", FSCTL_DELETE_REPARSE_POINT, 0), 0u);
+    EXPECT_TRUE(std::filesystem::is_regular_file(box.linuxPath("link")));
+    const Handle full = openPath(u"C:\\full");
+    EXPECT_FALSE(
+        DeviceIoControl(full, FSCTL_GET_REPARSE_POINT, nullptr, 0, block, sizeof block, &size, nullptr));
+    EXPECT_EQ(GetLastError(), ERROR_NOT_A_REPARSE_POINT);
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(box.linuxPath("")), {}), 4);
+}
+
+TEST(SymbolicLinks, keepTheAttributesThatLinksCanHave) {
+    TestMachine box;
+    box.write("f", "");
+    const std::string path = box.linuxPath("f");
+    if (setxattr(path.c_str(), "trusted.note", "kept", 4, 0) != 0) GTEST_SKIP() << "needs root";
+    ASSERT_EQ(setxattr(path.c_str(), "user.note", "lost", 4, 0), 0);
+    std::vector<BYTE> block = reparseBlockOf("target");
+    const Handle file = openPath(u"C:\\f", GENERIC_READ | GENERIC_WRITE, OPEN_EXISTING, onObject);
+    ASSERT_TRUE(DeviceIoControl(file, FSCTL_SET_REPARSE_POINT, block.data(), static_cast<DWORD>(block.size()),
+                                nullptr, 0, nullptr, nullptr));
+    char value[8];
+    EXPECT_EQ(lgetxattr(path.c_str(), "trusted.note", value, sizeof value), 4);
+}
+
+TEST(SymbolicLinks, areFollowedAsFarAsThePathExists) {
+    TestMachine machine;
+    machine.write("real/sub/file", "");
+    std::filesystem::create_directory_symlink("real", machine.linuxPath("link"));
+    const std::pair<std::u16string_view, std::u16string_view> cases[] = {
+        {u"C:\\link", u"C:\\real"},
+        {u"C:\\link\\sub", u"C:\\real\\sub"},
+        {u"C:\\link\\gone\\file", u"C:\\real\\gone\\file"},
+        {u"C:\\nowhere", u"C:\\nowhere"},
+        {u"C:\\", u"C:\\"},
+        {u"Q:\\x", u"Q:\\x"},
+    };
+    for (const auto& [typed, real] : cases) EXPECT_EQ(followLinks(typed), real) << toUtf8(typed);
+}
+
+TEST(SymbolicLinks, doNotLeadARestoreAway) {
+    TestMachine box;
+    box.write("dest/real/x", "");
+    ASSERT_EQ(symlink("/etc", box.linuxPath("dest/out").c_str()), 0);
+    ASSERT_EQ(symlink("real", box.linuxPath("dest/in").c_str()), 0);
+    ASSERT_EQ(symlink(box.linuxPath("dest/real").c_str(), box.linuxPath("dest/whole").c_str()), 0);
+    ASSERT_EQ(symlink("nowhere", box.linuxPath("dest/hanging").c_str()), 0);
+    struct {
+        const char16_t* path;
+        bool stays;
+    } const cases[] = {
+        {u"C:\\dest\\x", true},
+        {u"C:\\dest\\out", true},  // the link itself
+        {u"C:\\dest\\new\\deep\\x", true},
+        {u"C:\\dest\\real\\x", true},
+        {u"C:\\dest\\in\\x", true},
+        {u"C:\\dest\\whole\\new\\x", true},
+        {u"C:\\dest\\out\\x", false},
+        {u"C:\\dest\\out\\new\\x", false},
+        {u"C:\\dest\\hanging\\x", false},
+        {u"C:\\dest\\..\\x", false},
+        {u"C:\\destination", false},
+        {u"C:\\dest", false},
+    };
+    for (const auto& row : cases) EXPECT_EQ(staysBelow(u"C:\\dest", row.path), row.stays) << toUtf8(row.path);
+    EXPECT_TRUE(staysBelow(u"C:\\", u"C:\\dest\\x"));
+    EXPECT_TRUE(staysBelow(u"C:\\missing", u"C:\\missing\\x\\y"));
+}
+
+}  // namespace
+}  // namespace zar

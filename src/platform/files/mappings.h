@@ -1,0 +1,38 @@
+// Memory that is a file, and memory that processes share by name.
+#pragma once
+
+#include "platform/errors.h"
+#include "platform/processes/handles.h"
+#include "platform/types.h"
+
+inline constexpr DWORD PAGE_READONLY = 0x02;
+inline constexpr DWORD PAGE_READWRITE = 0x04;
+inline constexpr DWORD PAGE_WRITECOPY = 0x08;
+
+inline constexpr DWORD FILE_MAP_COPY = 1;
+inline constexpr DWORD FILE_MAP_WRITE = 2;
+inline constexpr DWORD FILE_MAP_READ = 4;
+inline constexpr DWORD FILE_MAP_ALL_ACCESS = 0xF001F;
+
+// Answers null on failure. Size 0 is the file's size; an empty file gives 1006. With
+// INVALID_HANDLE_VALUE the memory has no file: a name then lets other processes open
+// it, and last error 183 tells that it existed. It vanishes with its last handle.
+HANDLE CreateFileMappingW(HANDLE file, const SECURITY_ATTRIBUTES* security, DWORD protection, DWORD sizeHigh,
+                          DWORD sizeLow, const WCHAR* name);
+HANDLE OpenFileMappingW(DWORD access, BOOL inherit, const WCHAR* name);
+
+// The offset is a multiple of the allocation granularity (65536). Count 0 maps all
+// the rest. Where the file shrinks under a view, the view reads as zeros.
+void* MapViewOfFile(HANDLE mapping, DWORD access, DWORD offsetHigh, DWORD offsetLow, std::size_t count);
+BOOL FlushViewOfFile(const void* view, std::size_t count);
+BOOL UnmapViewOfFile(const void* view);
+
+namespace zar {
+
+// For who has mapped a file by other means. Where its disk has failed, or has no room for what
+// changes, a write to such memory ends the process: false tells so before.
+bool canWriteMapped(void* start, std::size_t size);
+// From now on it can be read whatever becomes of the disk, as far as this user may keep memory.
+void keepMapped(const void* start, std::size_t size);
+
+}  // namespace zar

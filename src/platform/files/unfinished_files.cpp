@@ -1,0 +1,77 @@
+#include "platform/files/unfinished_files.h"
+
+#include <dirent.h>
+#include <fcntl.h>
+#include <signal.h>
+#include <sys/file.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <cerrno>
+#include <charconv>
+#include <ctime>
+#include <memory>
+
+#include "platform/files/descriptor.h"
+#include "platform/files/open_file.h"
+#include "platform/names/path_map.h"
+
+namespace zar {
+namespace {
+
+constexpr std::string_view beginning = ".zar-";
+
+// ".zar-<process>-<second of its first such file>-<number>"; 0 for any other name.
+pid_t ownerOf(std::string_view name) {
+    if (!name.starts_with(beginning)) return 0;
+    name.remove_prefix(beginning.size());
+    long long parts[3] = {};
+    for (long long& part : parts) {
+        const auto [end, error] = std::from_chars(name.data(), name.data() + name.size(), part);
+        if (error != std::errc() || part <= 0) return 0;
+        name.remove_prefix(static_cast<std::size_t>(end - name.data()));
+        const bool last = &part == &parts[2];
+        if (last != name.empty() || (!last && name.front() != '-')) return 0;
+        if (!last) name.remove_prefix(1);
+    }
+    return static_cast<pid_t>(parts[0]);
+}
+
+std::string ownBeginning() {
+    static const std::time_t start = std::time(nullptr);
+    return std::string(beginning) + std::to_string(getpid()) + '-' + std::to_string(start) + '-';
+}
+
+bool hasLivingOwner(int directory, const char* name) {
+    if (std::string_view(name).starts_with(ownBeginning())) return true;  // another thread writes it
+    const pid_t owner = ownerOf(name);
+    // A number comes again, and in a container it is always the same.
+    if (owner != getpid() && (kill(owner, 0) == 0 || errno != ESRCH)) return true;
+    const Descriptor file(openat(directory, name, O_RDONLY | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC));
+    return file.open() && flock(file.number(), LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;
+}
+
+}  // namespace
+
+std::string unfinishedFileName() {
+    static std::atomic<unsigned> number{0};
+    return ownBeginning() + std::to_string(++number);
+}
+
+void holdUnfinishedFile(HANDLE file) {
+    if (const OpenFile* object = openFile(file)) flock(object->descriptor(), LOCK_EX | LOCK_NB);
+}
+
+void removeUnfinishedFiles(std::u16string_view directory) {
+    const LinuxPath path(directory);
+    if (path.error()) return;
+    const auto close = [](DIR* open) { closedir(open); };
+    const std::unique_ptr<DIR, decltype(close)> entries(opendir(path.c_str()), close);
+    if (!entries) return;
+    while (const dirent* entry = readdir(entries.get()))
+        if (ownerOf(entry->d_name) != 0 && !hasLivingOwner(dirfd(entries.get()), entry->d_name))
+            unlinkat(dirfd(entries.get()), entry->d_name, 0);
+}
+
+}  // namespace zar

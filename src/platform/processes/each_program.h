@@ -1,0 +1,33 @@
+// The processes that run programs. Those of the kernel have neither files nor memory, and are most of them.
+#pragma once
+
+#include <algorithm>
+#include <iterator>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "platform/processes/side_by_side.h"
+
+namespace zar {
+
+// Their numbers, this process's own among them; those of the kernel, too, where it does not tell.
+std::vector<std::string> runningPrograms();
+
+// How many threads are worth it to look at so many.
+std::size_t threadsForPrograms(std::size_t programs);
+
+// What `ask` answers of each, a vector, in one.
+template <class Ask>
+auto ofRunningPrograms(Ask ask) {
+    const std::vector<std::string> programs = runningPrograms();
+    using Answer = decltype(ask(programs.front()));
+    std::vector<Answer> answers(programs.size());
+    forEachIndex(programs.size(), threadsForPrograms(programs.size()),
+                 [&](std::size_t i) { answers[i] = ask(programs[i]); });
+    Answer all;
+    for (Answer& answer : answers) std::ranges::move(answer, std::back_inserter(all));
+    return all;
+}
+
+}  // namespace zar

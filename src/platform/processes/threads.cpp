@@ -1,0 +1,84 @@
+#include "platform/processes/threads.h"
+
+#include <sys/resource.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <mutex>
+#include <string>
+#include <system_error>
+#include <thread>
+#include <unordered_map>
+
+#include "platform/errors.h"
+#include "platform/files/names_in.h"
+#include "platform/processes/handles.h"
+
+namespace {
+
+// Kernel thread ids stay below 2^22.
+constexpr unsigned kernelIdBits = 22;
+
+DWORD newThreadId() {
+    static std::mutex mutex;
+    static auto* const seen = new std::unordered_map<DWORD, DWORD>;  // threads may start until the end
+    const auto id = static_cast<DWORD>(syscall(SYS_gettid));
+    const std::lock_guard lock(mutex);
+    return id | (*seen)[id]++ << kernelIdBits;
+}
+
+int niceness(DWORD priorityClass) {
+    switch (priorityClass) {
+        case IDLE_PRIORITY_CLASS:
+            return 19;
+        case BELOW_NORMAL_PRIORITY_CLASS:
+            return 10;
+        case NORMAL_PRIORITY_CLASS:
+            return 0;
+        case ABOVE_NORMAL_PRIORITY_CLASS:
+            return -5;
+        case HIGH_PRIORITY_CLASS:
+            return -10;
+        case REALTIME_PRIORITY_CLASS:
+            return -20;
+        default:
+            return 20;
+    }
+}
+
+}  // namespace
+
+DWORD GetCurrentThreadId() {
+    thread_local const DWORD id = newThreadId();
+    return id;
+}
+
+HANDLE GetCurrentThread() {
+    return reinterpret_cast<HANDLE>(~std::uintptr_t{1});
+}
+
+void Sleep(DWORD milliseconds) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
+}
+
+BOOL SetPriorityClass(HANDLE, DWORD priorityClass) {
+    const int nice = niceness(priorityClass);
+    if (nice > 19) return zar::failWith(ERROR_INVALID_PARAMETER);
+    // Linux keeps a priority for each thread; new ones take that of their creator.
+    std::error_code error;
+    for (const std::string& task : zar::namesIn("/proc/self/task", error)) {
+        const auto id = static_cast<id_t>(std::stoul(task));
+        if (setpriority(PRIO_PROCESS, id, nice) != 0 && errno != ESRCH)
+            return zar::failWith(ERROR_ACCESS_DENIED);
+    }
+    return TRUE;
+}
+
+BOOL SetThreadPriority(HANDLE thread, int priority) {
+    if (thread != GetCurrentThread()) return zar::failWith(ERROR_INVALID_HANDLE);
+    const int nice = std::clamp(-priority, -20, 19);
+    const auto id = static_cast<id_t>(syscall(SYS_gettid));
+    return setpriority(PRIO_PROCESS, id, nice) == 0 ? TRUE : zar::failWith(ERROR_ACCESS_DENIED);
+}

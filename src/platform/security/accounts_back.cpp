@@ -1,0 +1,241 @@
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <chrono>
+#include <cstdlib>
+#include <map>
+#include <set>
+#include <thread>
+
+#include "platform/errors.h"
+#include "platform/files/descriptor.h"
+#include "platform/files/files_back.h"
+#include "platform/machine.h"
+#include "platform/names/path_map.h"
+
+namespace zar {
+namespace {
+
+using Line = std::vector<std::string>;
+using Number = unsigned long;
+
+constexpr Number firstPerson = 1000, nobody = 65534;
+
+// One of the files, whose lines are fields between colons.
+class AccountFile {
+public:
+    // Lines with fewer fields are none of ours, and stay.
+    AccountFile(const std::string& folder, std::string_view name, std::size_t fields)
+        : path_(folder + "/" + std::string(name)) {
+        std::string text;
+        error_ = readWholeFile(path_, text);
+        while (!text.empty()) {
+            const std::size_t end = std::min(text.find('\n'), text.size());
+            Line line(1);
+            for (const char c : std::string_view(text).substr(0, end))
+                c == ':' ? void(line.emplace_back()) : line.back().push_back(c);
+            if (line.size() < fields || line[0].empty()) line = {text.substr(0, end)};
+            lines.push_back(std::move(line));
+            text.erase(0, end + 1);
+        }
+        text_ = joined();
+    }
+
+    DWORD error() const { return error_; }
+    bool isThere() const { return error_ == 0; }
+    Line* find(std::string_view name) {
+        const auto found =
+            std::ranges::find_if(lines, [&](const Line& line) { return line.size() > 1 && line[0] == name; });
+        return found == lines.end() ? nullptr : &*found;
+    }
+
+    // Owner and mode stay.
+    DWORD save() const {
+        const std::string text = joined();
+        if (!isThere() || text == text_) return 0;
+        struct stat facts;
+        if (stat(path_.c_str(), &facts) != 0) return errorFromErrno(errno);
+        // Nothing for the group until it is the right one. Everybody needs `passwd` all the time.
+        if (const DWORD error = replaceFile(path_, text, facts.st_mode & 0707)) return error;
+        const bool kept = chown(path_.c_str(), facts.st_uid, facts.st_gid) == 0 &&
+                          chmod(path_.c_str(), facts.st_mode & 07777) == 0;
+        return kept ? 0 : errorFromErrno(errno);
+    }
+
+    std::vector<Line> lines;
+
+private:
+    std::string joined() const {
+        std::string text;
+        for (const Line& line : lines) {
+            for (std::size_t i = 0; i < line.size(); ++i) (text += i ? ":" : "") += line[i];
+            text += '\n';
+        }
+        return text;
+    }
+
+    const std::string path_;
+    DWORD error_ = 0;
+    std::string text_;
+};
+
+Number numberIn(const Line& line, std::size_t field) {
+    return std::strtoul(line[field].c_str(), nullptr, 10);
+}
+
+bool isPerson(std::string_view name, Number number) {
+    return name == "root" || (number >= firstPerson && number < nobody);
+}
+
+// The names between commas of both, each once.
+std::string together(const std::string& one, const std::string& other) {
+    std::string all = one;
+    for (std::size_t at = 0; at < other.size();) {
+        const std::size_t end = std::min(other.find(',', at), other.size());
+        const std::string name = other.substr(at, end - at);
+        if (!name.empty() && ("," + all + ",").find("," + name + ",") == std::string::npos)
+            (all += all.empty() ? "" : ",") += name;
+        at = end + 1;
+    }
+    return all;
+}
+
+// Which numbers are taken.
+class Numbers {
+public:
+    void take(Number number) { taken_.insert(number); }
+    // Its own where that is free, else the next one of its kind.
+    Number give(Number wanted) {
+        Number number = wanted;
+        if (taken_.contains(wanted) && wanted < firstPerson) number = firstPerson - 1;
+        while (taken_.contains(number)) wanted < firstPerson ? --number : ++number;
+        take(number);
+        return number;
+    }
+
+private:
+    std::set<Number> taken_;
+};
+
+struct Accounts {
+    explicit Accounts(const std::string& folder)
+        : users(folder, "passwd", 7),
+          passwords(folder, "shadow", 9),
+          groups(folder, "group", 4),
+          groupPasswords(folder, "gshadow", 4),
+          userRanges(folder, "subuid", 3),
+          groupRanges(folder, "subgid", 3) {}
+
+    AccountFile users, passwords, groups, groupPasswords, userRanges, groupRanges;
+};
+
+class Merge {
+public:
+    Merge(Accounts& old, Accounts& now, std::string& said) : old_(old), now_(now), said_(said) {}
+
+    DWORD run() {
+        mergeGroups();
+        mergeUsers();
+        addMissing(old_.userRanges, now_.userRanges);
+        addMissing(old_.groupRanges, now_.groupRanges);
+        // Who is named must be there: groups before users, passwords last.
+        for (const AccountFile* file : {&now_.groups, &now_.groupPasswords, &now_.users, &now_.passwords,
+                                        &now_.userRanges, &now_.groupRanges})
+            if (const DWORD error = file->save()) return error;
+        return 0;
+    }
+
+private:
+    void tellNumber(const char* what, const Line& line, Number was, Number is) {
+        if (was != is)
+            said_ += std::string(what) + " " + line[0] + " has the number " + std::to_string(is) + ", not " +
+                     std::to_string(was) + " as before\n";
+    }
+
+    void mergeGroups() {
+        Numbers numbers;
+        for (const Line& line : now_.groups.lines)
+            if (line.size() > 1) numbers.take(numberIn(line, 2));
+        for (const Line& line : old_.groups.lines) {
+            if (line.size() < 2) continue;
+            const Number was = numberIn(line, 2);
+            if (Line* const here = now_.groups.find(line[0])) {
+                gids_[was] = numberIn(*here, 2);
+                (*here)[3] = together((*here)[3], line[3]);
+            } else {
+                Line added = line;
+                gids_[was] = numbers.give(was);
+                added[2] = std::to_string(gids_[was]);
+                now_.groups.lines.push_back(added);
+            }
+            tellNumber("group", line, was, gids_[was]);
+        }
+        for (const Line& line : old_.groupPasswords.lines) {
+            Line* const here = line.size() > 1 ? now_.groupPasswords.find(line[0]) : nullptr;
+            if (here) (*here)[3] = together((*here)[3], line[3]);
+        }
+        addMissing(old_.groupPasswords, now_.groupPasswords);
+    }
+
+    void mergeUsers() {
+        Numbers numbers;
+        for (const Line& line : now_.users.lines)
+            if (line.size() > 1) numbers.take(numberIn(line, 2));
+        for (Line line : old_.users.lines) {
+            if (line.size() < 2) continue;
+            const Number was = numberIn(line, 2);
+            Line* const here = now_.users.find(line[0]);
+            if (here && !isPerson(line[0], was)) continue;  // programs go on as they are
+            const Number is = here ? numberIn(*here, 2) : numbers.give(was);
+            line[2] = std::to_string(is);
+            if (const auto group = gids_.find(numberIn(line, 3)); group != gids_.end())
+                line[3] = std::to_string(group->second);
+            tellNumber("user", line, was, is);
+            const Line* const password = old_.passwords.find(line[0]);
+            Line* const passwordHere = now_.passwords.find(line[0]);
+            if (password && passwordHere) *passwordHere = *password;
+            here ? void(*here = line) : now_.users.lines.push_back(line);
+        }
+        addMissing(old_.passwords, now_.passwords);
+    }
+
+    static void addMissing(AccountFile& old, AccountFile& now) {
+        for (const Line& line : old.lines)
+            if (line.size() > 1 && !now.find(line[0])) now.lines.push_back(line);
+    }
+
+    Accounts &old_, &now_;
+    std::string& said_;
+    std::map<Number, Number> gids_;  // by what they were
+};
+
+// The lock of whoever changes these files, such as passwd and useradd.
+DWORD lockAccounts(const std::string& folder, Descriptor& lock) {
+    constexpr auto pause = std::chrono::milliseconds(100);
+    constexpr int rounds = 150;
+    lock = Descriptor(
+        ::open((folder + "/.pwd.lock").c_str(), O_CREAT | O_WRONLY | O_CLOEXEC | O_NOFOLLOW, 0600));
+    if (!lock.open()) return errorFromErrno(errno);
+    struct flock whole = {};
+    whole.l_type = F_WRLCK;
+    for (int i = 0; i < rounds; ++i, std::this_thread::sleep_for(pause))
+        if (fcntl(lock.number(), F_OFD_SETLK, &whole) == 0) return 0;
+    return ERROR_LOCK_VIOLATION;
+}
+
+}  // namespace
+
+DWORD bringAccountsBack(std::u16string_view from, std::u16string_view to, std::string& said) {
+    const std::string here(LinuxPath(to).view());
+    Descriptor lock;
+    if (const DWORD error = lockAccounts(here, lock)) return error;
+    Accounts old(std::string(LinuxPath(from).view())), now(here);
+    for (const AccountFile* file : {&old.users, &old.groups, &now.users, &now.groups})
+        if (file->error()) return file->error();
+    return Merge(old, now, said).run();
+}
+
+}  // namespace zar

@@ -1,0 +1,39 @@
+// How a mode and its ACLs are written as a Windows access control list, and what an
+// access control list from Windows means here.
+//
+// The list of a Linux object begins with an entry for S-1-22-3-MODE, which marks it
+// and holds all 12 bits. Then the entries of the ACL follow in the kernel's order:
+// owner, named users, group, named groups, the mask as S-1-22-4-RIGHTS, everyone; and
+// those that a directory hands down, with the flags for that.
+#pragma once
+
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "platform/files/posix_facts.h"
+#include "platform/security/access_list.h"
+#include "platform/security/posix_acl.h"
+
+namespace zar {
+
+struct Protection {
+    PosixFacts facts;
+    PosixAcl access;     // empty when the mode says it all
+    PosixAcl inherited;  // of directories
+
+    friend bool operator==(const Protection&, const Protection&) = default;
+};
+
+std::vector<BYTE> daclOf(const Protection& protection);
+
+// Mode and ACLs that the list asks for; owner and group are those of `now`. Nothing
+// when it is not a list of a Linux object.
+std::optional<Protection> exactMeaning(std::span<const AccessEntry> list, const Protection& now);
+
+// As near as Linux comes to a list from Windows. `owner` and `group` are the
+// descriptor's, which may be accounts that do not exist here.
+Protection nearestMeaning(std::span<const AccessEntry> list, const Sid& owner, const Sid& group,
+                          const Protection& now);
+
+}  // namespace zar

@@ -1,0 +1,297 @@
+#include "platform/security/posix_security.h"
+
+#include <sys/fsuid.h>
+#include <sys/stat.h>
+
+#include <cerrno>
+
+#include "platform/errors.h"
+#include "platform/files/extras.h"
+#include "platform/files/files.h"
+#include "platform/files/open_file.h"
+#include "platform/names/path_map.h"
+#include "platform/security/posix_dacl.h"
+#include "platform/streams/named_streams.h"
+
+namespace zar {
+namespace {
+
+int readProtection(const ObjectRef& object, Protection& protection, bool& stored) {
+    struct statx facts;
+    if (object.status(facts) != 0) return errno;
+    protection = {{facts.stx_uid, facts.stx_gid, facts.stx_mode}, {}, {}};
+    stored = false;
+    std::string names;
+    readAttributeNames(object, names);
+    if (!summarizeAttributes(names).protection) return 0;
+    stored = names.find(securityAttribute) != std::string::npos;
+    if (const int failed = readAcl(object, AclUse::access, protection.access)) return failed;
+    return S_ISDIR(facts.stx_mode) ? readAcl(object, AclUse::inherited, protection.inherited) : 0;
+}
+
+std::vector<BYTE> descriptorOf(const Protection& protection) {
+    const std::vector<BYTE> dacl = daclOf(protection);
+    return makeSecurityDescriptor(
+        {sidOfUser(protection.facts.owner), sidOfGroup(protection.facts.group), dacl, {}, 0});
+}
+
+// Tells whether owner, group, mode or ACLs changed since a descriptor was stored.
+std::vector<BYTE> fingerprintOf(const Protection& protection) {
+    std::vector<BYTE> out;
+    std::uint64_t hash = 0xCBF29CE484222325;
+    const auto append = [&](std::uint64_t value, std::size_t size) {
+        for (std::size_t i = 0; i < size; ++i) out.push_back(static_cast<BYTE>(value >> 8 * i));
+    };
+    for (const PosixAcl* acl : {&protection.access, &protection.inherited}) {
+        hash = (hash ^ acl->size()) * 0x100000001B3;
+        for (const PosixAclEntry& entry : *acl)
+            for (const std::uint32_t part :
+                 {std::uint32_t{entry.kind}, std::uint32_t{entry.allowed}, entry.id})
+                hash = (hash ^ part) * 0x100000001B3;
+    }
+    append(protection.facts.owner, 4);
+    append(protection.facts.group, 4);
+    append(protection.facts.mode & 07777, 4);
+    append(hash, 8);
+    return out;
+}
+
+// The stored descriptor while it still counts; empty otherwise.
+std::vector<BYTE> storedDescriptor(const ObjectRef& object, const Protection& protection) {
+    std::vector<BYTE> record(65536);
+    const ssize_t size = object.attribute(securityAttribute, record.data(), record.size());
+    const std::vector<BYTE> fingerprint = fingerprintOf(protection);
+    if (size < static_cast<ssize_t>(fingerprint.size())) return {};
+    record.resize(static_cast<std::size_t>(size));
+    if (!std::equal(fingerprint.begin(), fingerprint.end(), record.begin())) return {};
+    record.erase(record.begin(), record.begin() + static_cast<std::ptrdiff_t>(fingerprint.size()));
+    return IsValidSecurityDescriptor(record) ? record : std::vector<BYTE>();
+}
+
+struct TakenApart {
+    SecurityParts parts;
+    DWORD present = 0;
+    bool everybody = false;  // a list that is present and null: no restriction at all
+};
+
+TakenApart takeApart(SecurityBytes descriptor) {
+    TakenApart out;
+    BOOL dacl = FALSE, sacl = FALSE;
+    GetSecurityDescriptorOwner(descriptor, &out.parts.owner);
+    GetSecurityDescriptorGroup(descriptor, &out.parts.group);
+    GetSecurityDescriptorDacl(descriptor, &dacl, &out.parts.dacl);
+    GetSecurityDescriptorSacl(descriptor, &sacl, &out.parts.sacl);
+    out.parts.control = GetSecurityDescriptorControl(descriptor);
+    out.everybody = dacl && out.parts.dacl.empty();
+    out.present = (out.parts.owner.valid() ? OWNER_SECURITY_INFORMATION : 0) |
+                  (out.parts.group.valid() ? GROUP_SECURITY_INFORMATION : 0) |
+                  (dacl ? DACL_SECURITY_INFORMATION : 0) | (sacl ? SACL_SECURITY_INFORMATION : 0);
+    return out;
+}
+
+// Control flags that speak of a list; those that say only "present" are made anew.
+constexpr WORD daclFlags = 0x1508;
+constexpr WORD saclFlags = 0x2A20;
+
+// The descriptor with the chosen parts from one, the others from another.
+std::vector<BYTE> combine(DWORD parts, SecurityBytes chosen, SecurityBytes others) {
+    const TakenApart one = takeApart(chosen), two = takeApart(others);
+    const auto pick = [&](DWORD part) -> const SecurityParts& {
+        return parts & part ? one.parts : two.parts;
+    };
+    const SecurityParts& dacl = pick(DACL_SECURITY_INFORMATION);
+    const SecurityParts& sacl = pick(SACL_SECURITY_INFORMATION);
+    const WORD everybody =
+        (parts & DACL_SECURITY_INFORMATION ? one : two).everybody ? SE_DACL_PRESENT : WORD{0};
+    return makeSecurityDescriptor(
+        {pick(OWNER_SECURITY_INFORMATION).owner, pick(GROUP_SECURITY_INFORMATION).group, dacl.dacl, sacl.sacl,
+         static_cast<WORD>((dacl.control & daclFlags) | (sacl.control & saclFlags) | everybody)});
+}
+
+std::optional<std::uint32_t> userFor(const Sid& sid) {
+    if (sid == administrators() || sid == localSystem()) return 0;
+    return uidOf(sid);
+}
+
+std::optional<std::uint32_t> groupFor(const Sid& sid) {
+    if (sid == administrators() || sid == localSystem()) return 0;
+    return gidOf(sid);
+}
+
+// The kernel takes a program's capabilities away when its owner changes.
+int changeOwner(const ObjectRef& object, const PosixFacts& wanted) {
+    constexpr char name[] = "security.capability";
+    char value[64];
+    const ssize_t size = object.attribute(name, value, sizeof value);
+    if (object.setOwner(wanted.owner, wanted.group) != 0) return errno;
+    return size <= 0 || object.setAttribute(name, value, static_cast<std::size_t>(size)) == 0 ? 0 : errno;
+}
+
+// Brings the object from `now` to `wanted`. Answers 0 or a Win32 code.
+DWORD apply(const ObjectRef& object, const Protection& now, Protection wanted) {
+    const auto failed = [](int number) {
+        const bool isRefused = number == EPERM || number == ENOSYS;  // some file systems have no protection
+        return isRefused ? ERROR_PRIVILEGE_NOT_HELD : errorFromErrno(number);
+    };
+    const bool moved = now.facts.owner != wanted.facts.owner || now.facts.group != wanted.facts.group;
+    DWORD result = 0;
+    if (moved)
+        if (const int error = changeOwner(object, wanted.facts)) {
+            if (error != EPERM) return failed(error);
+            // Who may not give it away keeps it. Permissions hold, but nobody runs as him.
+            result = failed(error);
+            wanted.facts.mode &= ~static_cast<unsigned>(S_ISUID | S_ISGID);
+        }
+    if (S_ISLNK(now.facts.mode)) return result;
+
+    if (now.access != wanted.access) {
+        const int error = writeAcl(object, AclUse::access, wanted.access);
+        if (error == ENOTSUP) {
+            // Without its mask the group must not get what only named users may do.
+            for (const PosixAclEntry& entry : wanted.access)
+                if (entry.kind == PosixAclEntry::group)
+                    wanted.facts.mode &= ~070u | static_cast<unsigned>(entry.allowed << 3);
+            noticeNoAttributes();
+        } else if (error) {
+            return failed(error);
+        }
+    }
+    if (now.inherited != wanted.inherited) {
+        const int error = writeAcl(object, AclUse::inherited, wanted.inherited);
+        if (error && error != ENOTSUP) return failed(error);
+    }
+    // A change of owner or ACL may have taken bits away.
+    const bool same = !moved && now.access == wanted.access && now.facts.mode == wanted.facts.mode;
+    return same || object.setMode(wanted.facts.mode & 07777) == 0 ? result : failed(errno);
+}
+
+}  // namespace
+
+DWORD readSecurity(const ObjectRef& object, DWORD parts, std::vector<BYTE>& descriptor) {
+    Protection protection;
+    bool stored = false;
+    if (const int failed = readProtection(object, protection, stored)) return errorFromErrno(failed);
+    DWORD present = OWNER_SECURITY_INFORMATION | GROUP_SECURITY_INFORMATION | DACL_SECURITY_INFORMATION;
+    descriptor.clear();
+    if (stored) descriptor = storedDescriptor(object, protection);
+    if (descriptor.empty())
+        descriptor = descriptorOf(protection);
+    else
+        present = takeApart(descriptor).present;
+    if (present & ~parts) descriptor = combine(parts, descriptor, makeSecurityDescriptor({}));
+    return 0;
+}
+
+DWORD writeSecurity(const ObjectRef& object, DWORD parts, SecurityBytes given) {
+    if (!IsValidSecurityDescriptor(given)) return ERROR_INVALID_SECURITY_DESCR;
+    given = given.first(GetSecurityDescriptorLength(given));
+    Protection now;
+    bool stored = false;
+    if (const int failed = readProtection(object, now, stored)) return errorFromErrno(failed);
+    std::vector<BYTE> before = stored ? storedDescriptor(object, now) : std::vector<BYTE>();
+    if (before.empty()) before = descriptorOf(now);
+
+    const TakenApart wish = takeApart(given);
+    parts &= wish.present | SACL_SECURITY_INFORMATION;  // only a SACL is taken away by leaving it out
+    Protection wanted = now;
+    if (parts & OWNER_SECURITY_INFORMATION)
+        wanted.facts.owner = userFor(wish.parts.owner).value_or(now.facts.owner);
+    if (parts & GROUP_SECURITY_INFORMATION)
+        wanted.facts.group = groupFor(wish.parts.group).value_or(now.facts.group);
+    if (parts & DACL_SECURITY_INFORMATION && !wish.parts.dacl.empty()) {
+        const std::vector<AccessEntry> list =
+            readAccessList(wish.parts.dacl).value_or(std::vector<AccessEntry>());
+        const auto exact = exactMeaning(list, wanted);
+        wanted = exact ? *exact : nearestMeaning(list, wish.parts.owner, wish.parts.group, wanted);
+    }
+    if (const DWORD failed = apply(object, now, wanted)) return failed;
+
+    // What Linux could not take in whole is kept as it came.
+    Protection reached;
+    if (const int failed = readProtection(object, reached, stored)) return errorFromErrno(failed);
+    const bool whole = !(takeApart(before).present & ~parts);
+    const std::vector<BYTE> result =
+        whole ? std::vector<BYTE>(given.begin(), given.end()) : combine(parts, given, before);
+    if (result == descriptorOf(reached)) {
+        if (stored) object.removeAttribute(securityAttribute);
+        return 0;
+    }
+    std::vector<BYTE> record = fingerprintOf(reached);
+    record.insert(record.end(), result.begin(), result.end());
+    if (object.setAttribute(securityAttribute, record.data(), record.size()) == 0) return 0;
+    const bool lost = errno == ENOTSUP || errno == ENOSPC || errno == E2BIG || S_ISLNK(now.facts.mode);
+    if (!lost) return errorFromErrno(errno);
+    if (!S_ISLNK(now.facts.mode)) noticeNoAttributes();
+    return 0;
+}
+
+DWORD protectNew(const ObjectRef& object, SecurityBytes descriptor) {
+    struct statx made;
+    if (object.status(made) != 0) return errorFromErrno(errno);
+    const auto maker = static_cast<uid_t>(setfsuid(static_cast<uid_t>(-1)));  // asks, and sets nothing
+    const bool rightsAreKept = made.stx_uid == maker && (made.stx_mode & 077) == 0;
+    return rightsAreKept ? writeSecurity(object, everyPart, descriptor) : 0;
+}
+
+std::vector<BYTE> securityOf(const PosixFacts& facts) {
+    return descriptorOf({facts, {}, {}});
+}
+
+}  // namespace zar
+
+using namespace zar;
+
+namespace {
+
+BOOL answer(const ObjectRef& object, DWORD parts, std::span<BYTE> buffer, DWORD* needed) {
+    std::vector<BYTE> descriptor;
+    if (const DWORD error = readSecurity(object, parts, descriptor)) return failWith(error);
+    if (needed) *needed = static_cast<DWORD>(descriptor.size());
+    if (buffer.size() < descriptor.size()) return failWith(ERROR_INSUFFICIENT_BUFFER);
+    std::copy(descriptor.begin(), descriptor.end(), buffer.begin());
+    return TRUE;
+}
+
+std::vector<BYTE> build(const Sid& owner, const Sid& group, SecurityBytes dacl, SecurityBytes sacl) {
+    return makeSecurityDescriptor({owner, group, dacl, sacl, 0});
+}
+
+}  // namespace
+
+BOOL GetKernelObjectSecurity(HANDLE handle, SECURITY_INFORMATION parts, std::span<BYTE> buffer,
+                             DWORD* needed) {
+    OpenFile* file = openFile(handle);
+    return file && answer(file->object(), parts, buffer, needed);
+}
+
+BOOL SetKernelObjectSecurity(HANDLE handle, SECURITY_INFORMATION parts, SecurityBytes descriptor) {
+    OpenFile* file = openFile(handle);
+    if (!file) return FALSE;
+    const DWORD error = writeSecurity(file->object(), parts, descriptor);
+    return error == 0 || failWith(error);
+}
+
+BOOL GetFileSecurityW(const WCHAR* name, SECURITY_INFORMATION parts, std::span<BYTE> buffer, DWORD* needed) {
+    const LinuxPath path(name);
+    return path.error() ? failWith(path.error()) : answer(ObjectRef(path.c_str()), parts, buffer, needed);
+}
+
+BOOL SetFileSecurityW(const WCHAR* name, SECURITY_INFORMATION parts, SecurityBytes descriptor) {
+    const LinuxPath path(name);
+    const DWORD error =
+        path.error() ? path.error() : writeSecurity(ObjectRef(path.c_str()), parts, descriptor);
+    return error == 0 || failWith(error);
+}
+
+DWORD SetSecurityInfo(HANDLE handle, SE_OBJECT_TYPE, SECURITY_INFORMATION parts, const Sid& owner,
+                      const Sid& group, SecurityBytes dacl, SecurityBytes sacl) {
+    OpenFile* file = openFile(handle);
+    return file ? writeSecurity(file->object(), parts, build(owner, group, dacl, sacl)) : GetLastError();
+}
+
+DWORD SetNamedSecurityInfoW(const WCHAR* name, SE_OBJECT_TYPE, SECURITY_INFORMATION parts, const Sid& owner,
+                            const Sid& group, SecurityBytes dacl, SecurityBytes sacl) {
+    const LinuxPath path(name);
+    return path.error() ? path.error()
+                        : writeSecurity(ObjectRef(path.c_str()), parts, build(owner, group, dacl, sacl));
+}

@@ -1,0 +1,258 @@
+#include "platform/security/security.h"
+
+#include <sys/stat.h>
+#include <sys/xattr.h>
+#include <unistd.h>
+
+#include "platform/files/directory_reader.h"
+#include "platform/security/access_list.h"
+#include "platform/security/posix_acl.h"
+#include "platform/test_files.h"
+#include "platform/test_machine.h"
+#include "platform/text/text.h"
+
+namespace zar {
+namespace {
+
+constexpr DWORD withoutSacl = 7;
+
+std::vector<BYTE> securityAt(const std::u16string& name, DWORD parts = withoutSacl) {
+    DWORD needed = 0;
+    EXPECT_FALSE(GetFileSecurityW(name.c_str(), parts, {}, &needed));
+    EXPECT_EQ(GetLastError(), ERROR_INSUFFICIENT_BUFFER);
+    std::vector<BYTE> descriptor(needed);
+    EXPECT_TRUE(GetFileSecurityW(name.c_str(), parts, descriptor, &needed));
+    EXPECT_TRUE(IsValidSecurityDescriptor(descriptor));
+    EXPECT_EQ(GetSecurityDescriptorLength(descriptor), descriptor.size());
+    return descriptor;
+}
+
+PosixFacts factsAt(const TestMachine& box, const char* name) {
+    struct stat facts = {};
+    EXPECT_EQ(lstat(box.linuxPath(name).c_str(), &facts), 0);
+    return {facts.st_uid, facts.st_gid, facts.st_mode};
+}
+
+PosixAcl aclAt(const TestMachine& box, const char* name, AclUse use) {
+    PosixAcl acl;
+    const std::string path = box.linuxPath(name);
+    EXPECT_EQ(readAcl(ObjectRef(path.c_str()), use, acl), 0);
+    return acl;
+}
+
+bool hasAttributes(const TestMachine& box, const char* name) {
+    return llistxattr(box.linuxPath(name).c_str(), nullptr, 0) > 0;
+}
+
+// S-1-5-21-...: an account of some Windows machine.
+const Sid foreigner(5, {21, 1, 2, 3, 1001});
+
+std::vector<BYTE> fromWindows(std::vector<AccessEntry> list, const Sid& owner = foreigner) {
+    const std::vector<BYTE> dacl = makeAccessList(list);
+    return makeSecurityDescriptor({owner, Sid(5, {21, 1, 2, 3, 513}), dacl, {}, SE_DACL_PROTECTED});
+}
+
+TEST(Security, carriesOwnerModeAndListsExactly) {
+    if (geteuid() != 0) GTEST_SKIP() << "gives files away";
+    using E = PosixAclEntry;
+    const PosixAcl list = {{E::owner, 6, 0},       {E::user, 7, 0}, {E::user, 4, 1234}, {E::group, 5, 0},
+                           {E::namedGroup, 0, 77}, {E::mask, 5, 0}, {E::other, 1, 0}};
+    struct {
+        const char* what;
+        mode_t mode;
+        bool directory;
+        PosixAcl access, inherited;
+    } const cases[] = {
+        {"plain", 0644, false, {}, {}},        {"nothing allowed", 0000, false, {}, {}},
+        {"set-id bits", 06751, false, {}, {}}, {"sticky directory", 01777, true, {}, {}},
+        {"list", 0651, false, list, {}},       {"list handed down", 02755, true, {}, list},
+        {"both", 03651, true, list, list},
+    };
+    for (const auto& row : cases) {
+        TestMachine box;
+        for (const char* name : {"old", "new"}) {
+            if (row.directory) {
+                ASSERT_EQ(mkdir(box.linuxPath(name).c_str(), 0700), 0);
+            } else {
+                box.write(name, "");
+            }
+        }
+        const std::string path = box.linuxPath("old");
+        ASSERT_EQ(chown(path.c_str(), 1234, 4321), 0);
+        ASSERT_EQ(writeAcl(ObjectRef(path.c_str()), AclUse::access, row.access), 0);
+        ASSERT_EQ(writeAcl(ObjectRef(path.c_str()), AclUse::inherited, row.inherited), 0);
+        ASSERT_EQ(chmod(path.c_str(), row.mode), 0);
+
+        const std::vector<BYTE> descriptor = securityAt(u"C:\\old");
+        ASSERT_TRUE(SetFileSecurityW(u"C:\\new", withoutSacl, descriptor)) << row.what << GetLastError();
+        EXPECT_EQ(factsAt(box, "new"), factsAt(box, "old")) << row.what;
+        EXPECT_EQ(aclAt(box, "new", AclUse::access), aclAt(box, "old", AclUse::access)) << row.what;
+        EXPECT_EQ(aclAt(box, "new", AclUse::inherited), aclAt(box, "old", AclUse::inherited)) << row.what;
+        EXPECT_EQ(securityAt(u"C:\\new"), descriptor) << row.what;
+        EXPECT_EQ(getxattr(box.linuxPath("new").c_str(), "user.zar.security", nullptr, 0), -1) << row.what;
+
+        DirectoryEntry entry;
+        ASSERT_EQ(readEntry(u"C:\\old", entry), 0u);
+        EXPECT_EQ(entry.plain, row.access.empty() && row.inherited.empty()) << row.what;
+        EXPECT_EQ(securityOf(entry.posix) == descriptor, entry.plain) << row.what;
+    }
+}
+
+TEST(Security, aChangeOfOwnerLeavesCapabilities) {
+    if (geteuid() != 0) GTEST_SKIP() << "gives files away";
+    TestMachine box;
+    box.write("program", "");
+    const std::string path = box.linuxPath("program");
+    const unsigned char raw[20] = {1, 0, 0, 2, 0, 0x20};  // revision 2, permitted: raw sockets
+    ASSERT_EQ(setxattr(path.c_str(), "security.capability", raw, sizeof raw, 0), 0);
+    const auto descriptor = makeSecurityDescriptor({sidOfUser(1234), {}, {}, {}, 0});
+    ASSERT_TRUE(SetFileSecurityW(u"C:\\program", OWNER_SECURITY_INFORMATION, descriptor));
+    EXPECT_EQ(factsAt(box, "program").owner, 1234u);
+    EXPECT_EQ(getxattr(path.c_str(), "security.capability", nullptr, 0), 20);
+}
+
+TEST(Security, partsComeAndGoOneByOne) {
+    if (geteuid() != 0) GTEST_SKIP() << "gives files away";
+    TestMachine box;
+    box.write("old", "");
+    box.write("new", "");
+    ASSERT_EQ(chown(box.linuxPath("old").c_str(), 11, 22), 0);
+    ASSERT_EQ(chmod(box.linuxPath("old").c_str(), 0604), 0);
+    for (const DWORD part : {OWNER_SECURITY_INFORMATION, GROUP_SECURITY_INFORMATION,
+                             DACL_SECURITY_INFORMATION, SACL_SECURITY_INFORMATION}) {
+        const std::vector<BYTE> descriptor = securityAt(u"C:\\old", part);
+        Sid owner;
+        ASSERT_TRUE(GetSecurityDescriptorOwner(descriptor, &owner));
+        EXPECT_EQ(owner.valid(), part == OWNER_SECURITY_INFORMATION);
+        ASSERT_TRUE(SetFileSecurityW(u"C:\\new", part, descriptor)) << part;
+    }
+    EXPECT_EQ(factsAt(box, "new"), factsAt(box, "old"));
+    EXPECT_EQ(securityAt(u"C:\\new"), securityAt(u"C:\\old"));
+    EXPECT_FALSE(hasAttributes(box, "new"));
+}
+
+TEST(Security, keepsWhatWindowsSaidWhileNobodyChangesIt) {
+    TestMachine box;
+    box.write("f", "x");
+    const std::vector<BYTE> plain = securityAt(u"C:\\f");
+    const std::vector<BYTE> given = fromWindows({{AccessEntry::allow, 0, 0x1F01FF, foreigner, {}},
+                                                 {AccessEntry::allow, 0, 0x1200A9, Sid(5, {32, 545}), {}}});
+    ASSERT_TRUE(SetFileSecurityW(u"C:\\f", withoutSacl, given));
+    EXPECT_EQ(securityAt(u"C:\\f"), given);
+    EXPECT_EQ(securityAt(u"C:\\f", 15), given);
+    EXPECT_EQ(factsAt(box, "f").mode & 07777, 0644u);  // documents do not become programs
+    ASSERT_EQ(chmod(box.linuxPath("f").c_str(), 0600), 0);
+    EXPECT_NE(securityAt(u"C:\\f"), given);
+    ASSERT_TRUE(SetFileSecurityW(u"C:\\f", withoutSacl, plain));
+    EXPECT_EQ(securityAt(u"C:\\f"), plain);
+    EXPECT_FALSE(hasAttributes(box, "f"));
+}
+
+TEST(Security, aWindowsListOpensNothingThatItCloses) {
+    const Sid me = sidOfUser(geteuid());
+    struct {
+        const char* what;
+        std::vector<AccessEntry> list;
+        std::uint32_t file, directory;
+    } const cases[] = {
+        {"nobody", {}, 0000, 0000},
+        {"everyone may read", {{0, 0, 0x1200A9, everyone(), {}}}, 0444, 0555},
+        {"everyone may do all", {{0, 0, GENERIC_ALL, everyone(), {}}}, 0666, 0777},
+        {"only the owner", {{0, 0, 0x1F01FF, me, {}}}, 0600, 0700},
+        {"denied before allowed", {{1, 0, 2, everyone(), {}}, {0, 0, 0x1F01FF, everyone(), {}}}, 0444, 0555},
+        {"only for what comes later",
+         {{0, AccessEntry::forChildrenOnly, 0x1F01FF, everyone(), {}}},
+         0000,
+         0000},
+    };
+    for (const auto& row : cases) {
+        TestMachine box;
+        box.write("f", "");
+        box.write("d/f", "");
+        const std::vector<BYTE> given = fromWindows(row.list);
+        ASSERT_TRUE(SetFileSecurityW(u"C:\\f", DACL_SECURITY_INFORMATION, given)) << row.what;
+        ASSERT_TRUE(SetFileSecurityW(u"C:\\d", DACL_SECURITY_INFORMATION, given)) << row.what;
+        EXPECT_EQ(factsAt(box, "f").mode & 07777, row.file) << row.what;
+        EXPECT_EQ(factsAt(box, "d").mode & 07777, row.directory) << row.what;
+        chmod(box.linuxPath("d").c_str(), 0700);  // or nobody but root could remove it
+    }
+}
+
+TEST(Security, aNewDirectoryIsNeverOpenerThanItsDescriptor) {
+    TestMachine box;
+    const std::vector<BYTE> given = fromWindows({{0, 0, 0x1F01FF, administrators(), {}}}, administrators());
+    const SECURITY_ATTRIBUTES security{given, FALSE};
+    const bool made = CreateDirectoryW(u"C:\\secure", &security);
+    if (geteuid() == 0) {
+        ASSERT_TRUE(made) << GetLastError();
+        EXPECT_EQ(factsAt(box, "secure").mode & 0777, 0700u);
+    } else {
+        EXPECT_FALSE(made);
+        EXPECT_FALSE(box.exists("secure"));
+    }
+}
+
+TEST(Security, grantsOneAccountAccessAndTakesItBack) {
+    if (geteuid() != 0) GTEST_SKIP() << "needs a second account";
+    TestMachine box;
+    box.write("f", "");
+    ASSERT_EQ(chmod(box.linuxPath("f").c_str(), 0640), 0);
+    const std::vector<BYTE> before = securityAt(u"C:\\f", DACL_SECURITY_INFORMATION);
+    EXPLICIT_ACCESS_W access;
+    BuildExplicitAccessWithNameW(&access, u"nobody", 0xFFFF, SET_ACCESS, 0);
+    ASSERT_TRUE(access.sid.valid());
+    std::vector<BYTE> list;
+    ASSERT_EQ(SetEntriesInAclW({&access, 1}, {}, &list), ERROR_SUCCESS);
+    ASSERT_TRUE(
+        SetFileSecurityW(u"C:\\f", DACL_SECURITY_INFORMATION, makeSecurityDescriptor({{}, {}, list, {}, 0})));
+    EXPECT_EQ(aclAt(box, "f", AclUse::access).size(), 5u);
+    ASSERT_TRUE(SetFileSecurityW(u"C:\\f", DACL_SECURITY_INFORMATION, before));
+    EXPECT_EQ(securityAt(u"C:\\f", DACL_SECURITY_INFORMATION), before);
+    EXPECT_FALSE(hasAttributes(box, "f"));
+
+    BuildExplicitAccessWithNameW(&access, u"nobody-of-that-name", 1, SET_ACCESS, 0);
+    EXPECT_EQ(SetEntriesInAclW({&access, 1}, {}, &list), ERROR_NONE_MAPPED);
+}
+
+TEST(Security, aUserWithoutPrivilegesCannotGiveFilesAway) {
+    if (geteuid() != 0) GTEST_SKIP() << "needs a second account";
+    TestMachine box;
+    chmod(box.folder().c_str(), 0755);
+    chmod(box.linuxPath("").c_str(), 0777);
+    const int error = asNobody([] {
+        if (!writePath(u"C:\\mine", "x")) return 1;
+        const auto descriptor = makeSecurityDescriptor({sidOfUser(0), {}, {}, {}, 0});
+        return SetFileSecurityW(u"C:\\mine", OWNER_SECURITY_INFORMATION, descriptor) ? 0
+               : GetLastError() == ERROR_PRIVILEGE_NOT_HELD                          ? 2
+                                                                                     : 3;
+    });
+    EXPECT_EQ(error, 2);
+}
+
+TEST(Security, damagedDescriptorsAreRefused) {
+    TestMachine box;
+    box.write("f", "");
+    const std::vector<BYTE> good = fromWindows(
+        {{AccessEntry::allow, 0, 0x1F01FF, foreigner, {}}, {AccessEntry::deny, 3, 0x1200A9, everyone(), {}}});
+    for (std::size_t size = 0; size < good.size(); ++size)
+        EXPECT_FALSE(IsValidSecurityDescriptor(SecurityBytes(good).first(size))) << size;
+    std::uint32_t random = 1;
+    for (int round = 0; round < 20000; ++round) {
+        std::vector<BYTE> bad = good;
+        for (int changes = 0; changes < 2; ++changes) {
+            random = random * 1664525 + 1013904223;
+            bad[random / 7 % bad.size()] = static_cast<BYTE>(random >> 24);
+        }
+        Sid sid;
+        BOOL present = FALSE;
+        SecurityBytes list;
+        GetSecurityDescriptorOwner(bad, &sid);
+        if (GetSecurityDescriptorDacl(bad, &present, &list) && !list.empty()) readAccessList(list);
+    }
+    const std::vector<BYTE> half(good.begin(), good.end() - 5);
+    EXPECT_FALSE(SetFileSecurityW(u"C:\\f", withoutSacl, half));
+    EXPECT_EQ(GetLastError(), ERROR_INVALID_SECURITY_DESCR);
+}
+
+}  // namespace
+}  // namespace zar

@@ -1,0 +1,47 @@
+#include "platform/snapshots/snapshot_view.h"
+
+#include "platform/names/path_map.h"
+
+namespace zar {
+namespace {
+
+constexpr char nowhere[] = "/proc/self/nowhere";  // no process has that
+
+}  // namespace
+
+void SnapshotView::replace(std::string_view path, std::string copy) {
+    const std::size_t slash = path.rfind('/');
+    std::vector<Name>& names = directories_[std::string(path.substr(0, slash))];
+    const std::string_view name = path.substr(slash + 1);
+    std::erase_if(names, [&](const Name& one) { return one.name == name; });
+    names.push_back({std::string(name), copy.empty() ? nowhere : std::move(copy)});
+}
+
+const std::vector<SnapshotView::Name>* SnapshotView::in(std::string_view directory) const {
+    const auto found = directories_.find(directory);
+    return found == directories_.end() ? nullptr : &found->second;
+}
+
+bool SnapshotView::find(std::string_view path, std::string& where) const {
+    for (std::size_t end = path.size(); end > 0; end = path.rfind('/', end - 1)) {
+        const std::size_t slash = path.rfind('/', end - 1);
+        if (slash == path.npos) return false;
+        const std::vector<Name>* names = in(path.substr(0, slash));
+        if (!names) continue;
+        for (const Name& one : *names) {
+            if (one.name != path.substr(slash + 1, end - slash - 1)) continue;
+            where = one.copy + std::string(path.substr(end));
+            return true;
+        }
+    }
+    return false;
+}
+
+std::string liveSpelling(const LinuxPath& path) {
+    const std::string_view spelled = path.view() == "/" ? "" : path.view();
+    const Volume* volume = path.volume();
+    if (!volume || !volume->view || !spelled.starts_with(volume->directory)) return std::string(spelled);
+    return volume->view->live() + std::string(spelled.substr(volume->directory.size()));
+}
+
+}  // namespace zar

@@ -1,0 +1,160 @@
+#include "platform/streams/reparse.h"
+
+#include <fcntl.h>
+#include <limits.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+
+#include "platform/errors.h"
+#include "platform/files/file_facts.h"
+#include "platform/files/links.h"
+#include "platform/files/unfinished_files.h"
+#include "platform/names/path_map.h"
+#include "platform/streams/named_streams.h"
+
+namespace zar {
+namespace {
+
+//  0  tag, u32    4  length of what follows offset 8, u16    6  0, u16
+//  8  offset and length of the target, offset and length of its printable form, u16
+//     each, in bytes from offset 20    16  flags, u32: 1 for a text that no drive begins
+// 20  the texts, UTF-16
+constexpr std::size_t headerSize = 8;
+constexpr std::size_t textStart = 20;
+constexpr std::uint32_t relative = 1;
+
+void put(std::vector<BYTE>& out, std::uint32_t value, std::size_t size) {
+    for (std::size_t i = 0; i < size; ++i) out.push_back(static_cast<BYTE>(value >> 8 * i));
+}
+
+std::uint32_t get(std::span<const BYTE> bytes, std::size_t at, std::size_t size) {
+    std::uint32_t value = 0;
+    for (std::size_t i = size; i-- > 0;) value = value << 8 | bytes[at + i];
+    return value;
+}
+
+bool isStep(std::string_view name) {
+    return name.empty() || name == "." || name == "..";
+}
+
+// Puts a new object, made under a free name beside it, in the place of the open one.
+template <class Make>
+DWORD replace(DiskFile& file, mode_t type, Make&& make) {
+    const std::string path = file.object().currentPath();
+    struct statx old;
+    if (path.empty()) return ERROR_FILENAME_EXCED_RANGE;
+    if (file.object().status(old) != 0) return errorFromErrno(errno);
+
+    const std::string beside = path.substr(0, path.rfind('/') + 1) + unfinishedFileName();
+    if (!make(beside.c_str())) return errorFromErrno(errno);
+    int failed = 0;
+
+    const ObjectRef made(beside.c_str());
+    const timespec times[2] = {timespecOf(stepsOf(old.stx_atime)), timespecOf(stepsOf(old.stx_mtime))};
+    if (made.setOwner(old.stx_uid, old.stx_gid) != 0 && errno != EPERM) failed = errno;
+    copyNamedStreams(file.object(), made);
+    if (!failed && made.setTimes(times) != 0) failed = errno;
+    if (!failed && S_ISDIR(old.stx_mode) && rmdir(path.c_str()) != 0) failed = errno;
+    if (!failed && rename(beside.c_str(), path.c_str()) != 0) failed = errno;
+    if (failed) {
+        unlink(beside.c_str());
+        return errorFromErrno(failed);
+    }
+    Descriptor now(::open(path.c_str(), O_PATH | O_NOFOLLOW | O_CLOEXEC));
+    if (!now.open()) return errorFromErrno(errno);
+    file.become(std::move(now), type);
+    return 0;
+}
+
+}  // namespace
+
+std::vector<BYTE> reparseBlockOf(std::string_view linkText) {
+    std::u16string text;
+    while (true) {
+        const std::size_t end = std::min(linkText.find('/'), linkText.size());
+        const std::string_view name = linkText.substr(0, end);
+        if (isStep(name)) {
+            text.append(name.begin(), name.end());
+        } else {
+            appendWindowsName(text, name);
+        }
+        if (end == linkText.size()) break;
+        text += u'\\';
+        linkText.remove_prefix(end + 1);
+    }
+    const auto length = static_cast<std::uint32_t>(2 * text.size());
+    std::vector<BYTE> block;
+    put(block, IO_REPARSE_TAG_SYMLINK, 4);
+    put(block, static_cast<std::uint32_t>(textStart - headerSize) + length, 2);
+    put(block, 0, 2);
+    for (int form = 0; form < 2; ++form) {
+        put(block, 0, 2);
+        put(block, length, 2);
+    }
+    put(block, relative, 4);
+    for (const char16_t c : text) put(block, c, 2);
+    return block;
+}
+
+DWORD linkTextOf(std::span<const BYTE> block, std::string& out) {
+    if (block.size() < headerSize) return ERROR_INVALID_REPARSE_DATA;
+    if (get(block, 0, 4) != IO_REPARSE_TAG_SYMLINK) return ERROR_NOT_SUPPORTED;
+    if (block.size() < textStart) return ERROR_INVALID_REPARSE_DATA;
+    const std::size_t offset = textStart + get(block, 8, 2), length = get(block, 10, 2);
+    if (length % 2 != 0 || length == 0 || offset > block.size() || length > block.size() - offset)
+        return ERROR_INVALID_REPARSE_DATA;
+    std::u16string text;
+    for (std::size_t at = offset; at < offset + length; at += 2)
+        text += static_cast<char16_t>(get(block, at, 2));
+
+    out.clear();
+    constexpr std::u16string_view devicePrefix = u"\\??\\";
+    if (!(get(block, 16, 4) & relative)) {
+        // From a Windows machine: the target begins with a drive.
+        if (text.starts_with(devicePrefix)) text[1] = u'\\';
+        const LinuxPath path(text);
+        out = path.view();
+        return path.error() || path.isShortened() ? ERROR_INVALID_REPARSE_DATA : 0;
+    }
+    for (std::u16string_view rest = text;;) {
+        const std::size_t end = std::min(rest.find(u'\\'), rest.size());
+        const std::u16string_view name = rest.substr(0, end);
+        if (name.empty() || name == u"." || name == u"..") {
+            out.append(name.begin(), name.end());
+        } else if (!appendLinuxName(out, name)) {
+            return ERROR_INVALID_REPARSE_DATA;
+        }
+        if (end == rest.size()) break;
+        out += '/';
+        rest.remove_prefix(end + 1);
+    }
+    return 0;
+}
+
+DWORD readReparseBlock(const OpenFile& file, std::vector<BYTE>& block) {
+    if (file.type() != S_IFLNK) return ERROR_NOT_A_REPARSE_POINT;
+    char text[PATH_MAX];
+    const ssize_t length = readlinkat(file.descriptor(), "", text, sizeof text);
+    if (length < 0) return errorFromErrno(errno);
+    block = reparseBlockOf({text, static_cast<std::size_t>(length)});
+    return 0;
+}
+
+DWORD makeLink(DiskFile& file, std::span<const BYTE> block) {
+    std::string text;
+    if (const DWORD error = linkTextOf(block, text)) return error;
+    std::uint64_t size = 0;
+    // Windows keeps data under a reparse point. A link here has none, and none gets lost.
+    if (file.type() == S_IFREG && (!file.size(size) || size > 0)) return ERROR_NOT_SUPPORTED;
+    return replace(file, S_IFLNK, [&](const char* name) { return symlink(text.c_str(), name) == 0; });
+}
+
+DWORD unmakeLink(DiskFile& file) {
+    if (file.type() != S_IFLNK) return ERROR_NOT_A_REPARSE_POINT;
+    return replace(file, S_IFREG, [](const char* name) { return mknod(name, S_IFREG | 0666, 0) == 0; });
+}
+
+}  // namespace zar

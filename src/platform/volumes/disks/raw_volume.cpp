@@ -1,0 +1,190 @@
+#include "platform/volumes/disks/raw_volume.h"
+
+#include <fcntl.h>
+#include <linux/fs.h>
+#include <sys/ioctl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <array>
+#include <cerrno>
+#include <cstdio>
+#include <cstring>
+#include <string_view>
+
+#include "platform/errors.h"
+#include "platform/files/names_in.h"
+#include "platform/files/unfinished_files.h"
+#include "platform/machine.h"
+#include "platform/snapshots/frozen_tree.h"
+#include "platform/volumes/disks/loop_device.h"
+
+namespace zar {
+namespace {
+
+struct Signature {
+    std::uint64_t at;
+    std::string_view bytes;
+    const char* fileSystem;
+};
+constexpr Signature signatures[] = {
+    {1080, "\x53\xEF", "ext4"}, {0, "XFSB", "xfs"}, {65600, "_BHRfS_M", "btrfs"}};
+
+// A member of a pool has one of these somewhere in a ring of 128.
+constexpr std::uint64_t zfsRing = 131072, zfsStep = 1024, zfsEnd = 262144;
+constexpr std::string_view zfsSignature("\x0c\xb1\xba\x00", 4);
+
+// What the file system calls used when it is mounted unseen. The device stays as it is: one that would
+// have to be mended first is refused, for then its maps are not to be trusted.
+DWORD usedWhenMounted(int device, const std::string& type, std::vector<ByteRange>& used) {
+    std::string loopDevice;
+    const Descriptor loop = attachLoop(device, "zar: image", LoopUse::readOnly, loopDevice);
+    if (!loop.open()) return ERROR_NOT_SUPPORTED;
+    NewMount mount{.type = type, .source = loopDevice, .option = {}, .value = {}, .flags = {"ro"}};
+    if (type == "xfs") mount.flags.push_back("nouuid");  // a copy of it may be mounted
+    const Descriptor root = openNewMount(mount);
+    return root.open() ? usedSpace("/proc/self/fd/" + std::to_string(root.number()), used)
+                       : ERROR_NOT_SUPPORTED;
+}
+
+}  // namespace
+
+RawVolume::~RawVolume() {
+    if (!unfinished_.empty()) unlink(unfinished_.c_str());
+}
+
+DWORD RawVolume::open(const std::string& path, Access access) {
+    struct stat facts;
+    if (stat(path.c_str(), &facts) != 0) return errorFromErrno(errno);
+    if (S_ISDIR(facts.st_mode)) return ERROR_DIRECTORY;
+    if (!S_ISBLK(facts.st_mode) && !S_ISREG(facts.st_mode)) return ERROR_NOT_SUPPORTED;
+    isDevice_ = S_ISBLK(facts.st_mode);
+    const int alone = isDevice_ && access != Access::read ? O_EXCL : 0;
+    descriptor_ = Descriptor(
+        ::open(path.c_str(), (access == Access::writeAlone ? O_RDWR : O_RDONLY) | alone | O_CLOEXEC));
+    if (!descriptor_.open()) return errorFromErrno(errno);
+    if (!isDevice_) {
+        size_ = static_cast<std::uint64_t>(facts.st_size);
+        return access != Access::read && isAttached() ? ERROR_SHARING_VIOLATION : 0;
+    }
+    return ioctl(descriptor_.number(), BLKGETSIZE64, &size_) == 0 ? 0 : errorFromErrno(errno);
+}
+
+// A file can be in use as a device. That shows only in the list of such devices.
+bool RawVolume::isAttached() const {
+    struct stat own, other;
+    if (fstat(descriptor_.number(), &own) != 0) return true;
+    std::error_code error;
+    for (const std::string& device : namesIn("/sys/block", error)) {
+        std::string file;
+        if (readWholeFile("/sys/block/" + device + "/loop/backing_file", file) != 0) continue;
+        if (file.ends_with('\n')) file.pop_back();
+        if (stat(file.c_str(), &other) == 0 && other.st_dev == own.st_dev && other.st_ino == own.st_ino)
+            return true;
+    }
+    return false;
+}
+
+DWORD RawVolume::create(const std::string& path, std::uint64_t size) {
+    const std::size_t last = path.rfind('/');
+    const std::string folder = last == path.npos ? "." : path.substr(0, last + 1);
+    descriptor_ = Descriptor(::open(folder.c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, 0600));
+    if (!descriptor_.open() && (errno == EOPNOTSUPP || errno == EISDIR)) {  // sticks and shares
+        unfinished_ = folder + unfinishedFileName();
+        descriptor_ = Descriptor(::open(unfinished_.c_str(), O_CREAT | O_EXCL | O_RDWR | O_CLOEXEC, 0600));
+    }
+    if (!descriptor_.open()) return errorFromErrno(errno);
+    path_ = path;
+    size_ = size;
+    return descriptor_.resize(size) ? 0 : GetLastError();
+}
+
+std::string RawVolume::fileSystem() const {
+    std::array<char, 8> found;
+    const auto isAt = [&](std::uint64_t at, std::string_view bytes) {
+        return pread(descriptor_.number(), found.data(), bytes.size(), static_cast<off_t>(at)) ==
+                   static_cast<ssize_t>(bytes.size()) &&
+               std::equal(bytes.begin(), bytes.end(), found.begin());
+    };
+    for (const Signature& one : signatures)
+        if (isAt(one.at, one.bytes)) return one.fileSystem;
+    for (std::uint64_t at = zfsRing; at < zfsEnd; at += zfsStep)
+        if (isAt(at, zfsSignature)) return "zfs";
+    return {};
+}
+
+std::optional<MountedFileSystem> RawVolume::mount() const {
+    struct stat facts;
+    if (!isDevice_ || fstat(descriptor_.number(), &facts) != 0) return std::nullopt;
+    return mountOfDevice(facts.st_rdev);
+}
+
+void RawVolume::usedSpace(std::uint64_t gap, std::vector<ByteRange>& used) const {
+    const std::string type = fileSystem();
+    const std::optional<MountedFileSystem> live = mount();
+    DWORD error = ERROR_NOT_SUPPORTED;
+    if (live)
+        error = zar::usedSpace(live->directory, used);
+    else if (!type.empty() && type != "zfs")
+        error = usedWhenMounted(descriptor_.number(), type, used);
+    if (error) used = {{0, size_}};
+    used.push_back({0, 4096});  // a boot loader may lie in front of the file system
+    joinRanges(used, gap);
+    while (!used.empty() && used.back().start >= size_) used.pop_back();
+    if (!used.empty()) used.back().length = std::min(used.back().length, size_ - used.back().start);
+}
+
+void RawVolume::announce(const ByteRange& range) const {
+    posix_fadvise(descriptor_.number(), static_cast<off_t>(range.start), static_cast<off_t>(range.length),
+                  POSIX_FADV_WILLNEED);
+}
+
+DWORD RawVolume::read(std::uint64_t at, std::span<BYTE> room) const {
+    while (!room.empty()) {
+        DWORD count = 0;
+        if (!descriptor_.read(room, count, &at)) return GetLastError();
+        if (count == 0) return ERROR_HANDLE_EOF;
+        at += count;
+        room = room.subspan(count);
+    }
+    return 0;
+}
+
+DWORD RawVolume::write(std::uint64_t at, std::span<const BYTE> bytes) const {
+    DWORD count = 0;
+    return descriptor_.write(bytes, count, &at) ? 0 : GetLastError();
+}
+
+DWORD RawVolume::zero(const ByteRange& range) const {
+    if (!path_.empty()) return 0;  // a new file has nothing else
+    if (fallocate(descriptor_.number(), FALLOC_FL_ZERO_RANGE | FALLOC_FL_KEEP_SIZE,
+                  static_cast<off_t>(range.start), static_cast<off_t>(range.length)) == 0)
+        return 0;
+    static constexpr std::array<BYTE, 65536> zeros{};
+    for (std::uint64_t at = range.start; at < range.end(); at += zeros.size())
+        if (const DWORD error =
+                write(at, std::span(zeros).first(std::min<std::uint64_t>(zeros.size(), range.end() - at))))
+            return error;
+    return 0;
+}
+
+DWORD RawVolume::sync() const {
+    return fsync(descriptor_.number()) == 0 ? 0 : errorFromErrno(errno);
+}
+
+DWORD RawVolume::finish() {
+    if (const DWORD error = sync()) return error;
+    if (path_.empty()) return 0;
+    if (!unfinished_.empty()) {
+        if (rename(unfinished_.c_str(), path_.c_str()) != 0) return errorFromErrno(errno);
+        unfinished_.clear();
+        return 0;
+    }
+    const std::string unnamed = "/proc/self/fd/" + std::to_string(descriptor_.number());
+    return linkat(AT_FDCWD, unnamed.c_str(), AT_FDCWD, path_.c_str(), AT_SYMLINK_FOLLOW) == 0
+               ? 0
+               : errorFromErrno(errno);
+}
+
+}  // namespace zar

@@ -1,0 +1,60 @@
+// A volume below its file system: a block device, or a file that holds what a device would. Calls answer
+// 0 or a Win32 code.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "platform/files/descriptor.h"
+#include "platform/types.h"
+#include "platform/volumes/disks/used_space.h"
+#include "platform/volumes/mount_table.h"
+
+namespace zar {
+
+class RawVolume {
+public:
+    RawVolume() = default;
+    ~RawVolume();  // nothing is left of a new file that was not finished
+    RawVolume(const RawVolume&) = delete;
+    RawVolume& operator=(const RawVolume&) = delete;
+
+    // Alone: nobody has it mounted or otherwise in use, and nobody can while this object lives.
+    enum class Access : std::uint8_t { read, readAlone, writeAlone };
+    // 32 when somebody uses it, 267 for a directory, 50 for what is neither device nor file.
+    DWORD open(const std::string& path, Access access);
+    // A file that is not there yet, of this length. It has its name when `finish` is called.
+    DWORD create(const std::string& path, std::uint64_t size);
+
+    bool isDevice() const { return isDevice_; }
+    std::uint64_t size() const { return size_; }
+    // Where it is mounted, if it is a device.
+    std::optional<MountedFileSystem> mount() const;
+    // "ext4" (for its ancestors, too), "xfs", "btrfs", "zfs"; empty for others and for none.
+    std::string fileSystem() const;
+    // All that a copy needs. What the file system does not tell, or only after it was mended, is used, and
+    // so are gaps up to this size.
+    void usedSpace(std::uint64_t gap, std::vector<ByteRange>& used) const;
+
+    // The next bytes that will be read.
+    void announce(const ByteRange& range) const;
+    DWORD read(std::uint64_t at, std::span<BYTE> room) const;  // all of the room, or 38
+    DWORD write(std::uint64_t at, std::span<const BYTE> bytes) const;
+    DWORD zero(const ByteRange& range) const;
+    DWORD sync() const;  // what was written is on the disk
+    DWORD finish();      // all is written
+
+private:
+    bool isAttached() const;
+
+    Descriptor descriptor_;
+    std::string path_;        // of a new file
+    std::string unfinished_;  // its name until then, where it must have one
+    bool isDevice_ = false;
+    std::uint64_t size_ = 0;
+};
+
+}  // namespace zar

@@ -1,0 +1,115 @@
+#include "platform/volumes/mount_table.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <filesystem>
+
+#include "platform/machine.h"
+
+namespace zar {
+namespace {
+
+// Blanks and their like are written as "\040".
+std::string unescaped(std::string_view text) {
+    std::string out;
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        const bool octal = text[i] == '\\' && i + 3 < text.size();
+        out += octal
+                   ? static_cast<char>((text[i + 1] - '0') * 64 + (text[i + 2] - '0') * 8 + text[i + 3] - '0')
+                   : text[i];
+        if (octal) i += 3;
+    }
+    return out;
+}
+
+std::string withoutSlash(std::string path) {
+    while (!path.empty() && path.back() == '/') path.pop_back();
+    return path;
+}
+
+struct Line {
+    MountedFileSystem mount;
+    std::uint64_t id = 0;
+};
+
+// "36 35 98:0 /root /directory rw,noatime shared:1 - ext4 /dev/sda1 rw,errors=continue"
+bool read(std::string_view text, Line& line) {
+    std::vector<std::string_view> words;
+    while (!text.empty()) {
+        const std::size_t end = std::min(text.find(' '), text.size());
+        words.push_back(text.substr(0, end));
+        text.remove_prefix(std::min(end + 1, text.size()));
+    }
+    const auto dash = std::find(words.begin(), words.end(), "-");
+    if (words.size() < 7 || words.end() - dash < 4) return false;
+    line.id = std::strtoull(std::string(words[0]).c_str(), nullptr, 10);
+    line.mount.root = withoutSlash(unescaped(words[3]));
+    line.mount.directory = withoutSlash(unescaped(words[4]));
+    line.mount.type = dash[1];
+    line.mount.source = unescaped(dash[2]);
+    line.mount.readOnly = dash[3] == "ro" || dash[3].starts_with("ro,");
+    return true;
+}
+
+std::uint64_t mountIdOf(const std::string& path) {
+    struct statx facts;
+    const char* name = path.empty() ? "/" : path.c_str();
+    if (statx(AT_FDCWD, name, AT_NO_AUTOMOUNT, STATX_MNT_ID, &facts) != 0) return 0;
+    return facts.stx_mask & STATX_MNT_ID ? facts.stx_mnt_id : 0;
+}
+
+}  // namespace
+
+bool isBelow(std::string_view path, std::string_view directory) {
+    return path.starts_with(directory) && (path.size() == directory.size() || path[directory.size()] == '/');
+}
+
+std::string pathInside(const MountedFileSystem& mount, std::string_view path) {
+    return mount.root + std::string(path.substr(std::min(mount.directory.size(), path.size())));
+}
+
+std::vector<MountedFileSystem> mountsOf(std::string_view directory) {
+    while (!directory.empty() && directory.back() == '/') directory.remove_suffix(1);
+    std::string table;
+    if (readWholeFile("/proc/self/mountinfo", table) != 0) return {};
+    const std::uint64_t holder = mountIdOf(std::string(directory));
+    std::vector<MountedFileSystem> found;
+    for (std::string_view rest = table; !rest.empty();) {
+        const std::size_t end = std::min(rest.find('\n'), rest.size());
+        Line line;
+        const bool good = read(rest.substr(0, end), line);
+        rest.remove_prefix(std::min(end + 1, rest.size()));
+        if (!good) continue;
+        const bool below =
+            line.mount.directory.size() > directory.size() && isBelow(line.mount.directory, directory);
+        if (line.id == holder || (below && mountIdOf(line.mount.directory) == line.id))
+            found.push_back(std::move(line.mount));
+    }
+    std::ranges::stable_sort(found, {},
+                             [](const MountedFileSystem& mount) { return mount.directory.size(); });
+    return found;
+}
+
+std::string deviceMountedAt(const std::string& directory) {
+    std::error_code error;
+    std::string whole = std::filesystem::canonical(directory, error).string();
+    if (whole == "/") whole.clear();
+    const std::vector<MountedFileSystem> mounts = error ? std::vector<MountedFileSystem>() : mountsOf(whole);
+    const bool isMounted = !mounts.empty() && mounts.front().directory == whole;
+    return isMounted && mounts.front().source.starts_with("/dev/") ? mounts.front().source : std::string();
+}
+
+std::optional<MountedFileSystem> mountOfDevice(std::uint64_t number) {
+    for (MountedFileSystem& mount : mountsOf("")) {
+        struct stat facts;
+        if (mount.source.starts_with('/') && stat(mount.source.c_str(), &facts) == 0 &&
+            S_ISBLK(facts.st_mode) && facts.st_rdev == number)
+            return std::move(mount);
+    }
+    return std::nullopt;
+}
+
+}  // namespace zar

@@ -1,0 +1,210 @@
+#include "platform/volumes/mounts.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <sys/statfs.h>
+#include <sys/sysmacros.h>
+
+#include <algorithm>
+#include <cstdio>
+
+#include "platform/files/descriptor.h"
+#include "platform/machine.h"
+#include "platform/volumes/mount_table.h"
+
+namespace zar {
+namespace {
+
+constexpr unsigned long fuse = 0x65735546;
+constexpr unsigned long memory = 0x01021994;  // tmpfs, and the device directory
+
+FileSystemKind kindOfMagic(unsigned long magic) {
+    switch (magic) {
+        // clang-format off
+        case 0x9FA0:      // proc
+        case 0x62656572:  // sysfs
+        case 0x64626720:  // debugfs
+        case 0x74726163:  // tracefs
+        case 0x73636673:  // securityfs
+        case 0x27E0EB:    // cgroup
+        case 0x63677270:  // cgroup2
+        case 0xCAFE4A11:  // bpf
+        case 0x1CD1:      // devpts
+        case 0x62656570:  // configfs
+        case 0xDE5E81E4:  // efivarfs
+        case 0x65735543:  // fusectl
+        case 0x958458F6:  // hugetlbfs
+        case 0x19800202:  // mqueue
+        case 0x6165676C:  // pstore
+        case 0x42494E4D:  // binfmt_misc
+        case 0x0187:      // autofs
+        case 0x6E736673:  // nsfs
+        case 0x67596969:  // rpc_pipefs
+        case 0x6E667364:  // nfsd
+        case 0xF97CFF8C:  // selinux
+            return FileSystemKind::pseudo;
+        case 0x6969:      // nfs
+        case 0x517B:      // smb
+        case 0xFE534D42:  // smb2
+        case 0xFF534D42:  // cifs
+        case 0x00C36400:  // ceph
+        case 0x5346414F:  // afs
+        case 0x6B414653:  // kafs
+        case 0x01021997:  // 9p
+        case 0x73757245:  // coda
+        case 0x0BD00BD0:  // lustre
+            return FileSystemKind::network;
+        case memory:
+        case 0x858458F6:  // ramfs
+        case 0x794C7630:  // overlay
+        case 0x73717368:  // squashfs
+        case 0x9660:      // iso9660
+        case 0x15013346:  // udf
+            return FileSystemKind::passing;
+        default:
+            return FileSystemKind::local;
+            // clang-format on
+    }
+}
+
+// Only the table of mounts tells which program serves a FUSE file system.
+FileSystemKind kindOfFuse(dev_t device) {
+    thread_local dev_t lastDevice = 0;
+    thread_local FileSystemKind lastKind = FileSystemKind::network;
+    if (device == lastDevice) return lastKind;
+
+    std::string table;
+    FileSystemKind kind = FileSystemKind::network;
+    if (readWholeFile("/proc/self/mountinfo", table) == 0) {
+        char number[32];
+        std::snprintf(number, sizeof number, " %u:%u ", major(device), minor(device));
+        const std::size_t line = table.find(number);
+        const std::size_t end = std::min(table.find('\n', line), table.size());
+        const std::size_t type = line == std::string::npos ? line : table.find(" - ", line);
+        if (type < end && table.compare(type + 3, 8, "fuseblk ") == 0) kind = FileSystemKind::local;
+    }
+    lastDevice = device;
+    lastKind = kind;
+    return kind;
+}
+
+// The device directory says of itself that it is a tmpfs.
+bool isDeviceDirectory(dev_t device) {
+    static const dev_t devices = [] {
+        struct stat root, dev;
+        const bool own = stat("/", &root) == 0 && stat("/dev", &dev) == 0 && root.st_dev != dev.st_dev;
+        return own ? dev.st_dev : dev_t{0};
+    }();
+    return device == devices;
+}
+
+}  // namespace
+
+FileSystemKind fileSystemKind(int descriptor) {
+    struct statfs system;
+    if (fstatfs(descriptor, &system) != 0) return FileSystemKind::local;
+    const auto magic = static_cast<unsigned long>(system.f_type) & 0xFFFFFFFF;
+    if (magic != fuse && magic != memory) return kindOfMagic(magic);
+    struct stat facts;
+    if (fstat(descriptor, &facts) != 0) return FileSystemKind::local;
+    if (magic == fuse) return kindOfFuse(facts.st_dev);
+    return isDeviceDirectory(facts.st_dev) ? FileSystemKind::pseudo : FileSystemKind::passing;
+}
+
+bool isWalked(int descriptor, const Volume* volume) {
+    const FileSystemKind kind = fileSystemKind(descriptor);
+    if (kind == FileSystemKind::local || kind == FileSystemKind::passing) return true;
+    struct stat here, root;
+    return volume && fstat(descriptor, &here) == 0 &&
+           stat(volume->directory.empty() ? "/" : volume->directory.c_str(), &root) == 0 &&
+           here.st_dev == root.st_dev;
+}
+
+MountMemory::MountMemory(std::string file) : file_(std::move(file)), paths_(nullptr) {
+    use(read());
+}
+
+MountMemory::~MountMemory() = default;
+
+MountMemory::Paths MountMemory::read() const {
+    Paths paths;
+    std::string text;
+    if (readWholeFile(file_, text) != 0) return paths;
+    for (std::size_t at = 0; at < text.size();) {
+        const std::size_t end = std::min(text.find('\n', at), text.size());
+        if (end > at) paths.push_back(text.substr(at, end - at));
+        at = end + 1;
+    }
+    return paths;
+}
+
+void MountMemory::use(Paths paths) {
+    kept_.push_back(std::make_unique<Paths>(std::move(paths)));
+    paths_.store(kept_.back().get(), std::memory_order_release);
+}
+
+template <class Change>
+void MountMemory::change(Change change) {
+    const std::lock_guard lock(mutex_);
+    const Descriptor others = lockOf(file_);
+    Paths paths = read();
+    // What could not be written is known to this process only.
+    if (!stored_)
+        for (const std::string& path : *paths_.load())
+            if (std::ranges::find(paths, path) == paths.end()) paths.push_back(path);
+    if (change(paths)) {
+        std::string text;
+        for (const std::string& path : paths) (text += path) += '\n';
+        stored_ = replaceFile(file_, text) == 0;
+    }
+    use(std::move(paths));
+}
+
+void MountMemory::remember(std::string_view path) {
+    if (knows(path) || path.find('\n') != std::string_view::npos) return;
+    change([path](Paths& paths) {
+        const bool isNew = std::ranges::find(paths, path) == paths.end();
+        if (isNew) paths.emplace_back(path);
+        return isNew;
+    });
+}
+
+void MountMemory::rememberMountOf(const std::string& directory) {
+    const Descriptor opened(::open(directory.c_str(), O_PATH | O_CLOEXEC));
+    if (!opened.open() || fileSystemKind(opened.number()) == FileSystemKind::passing) return;
+    const std::vector<MountedFileSystem> mounts = mountsOf(directory);
+    if (!mounts.empty() && !mounts.front().directory.empty()) remember(mounts.front().directory);
+}
+
+void MountMemory::forget(std::string_view path) {
+    change([path](Paths& paths) { return std::erase(paths, path) > 0; });
+}
+
+bool MountMemory::knows(std::string_view path) const {
+    const Paths& paths = *paths_.load(std::memory_order_acquire);
+    return std::find(paths.begin(), paths.end(), path) != paths.end();
+}
+
+std::vector<std::string> MountMemory::namesIn(std::string_view directory) const {
+    std::vector<std::string> names;
+    for (const std::string& path : *paths_.load(std::memory_order_acquire)) {
+        const std::size_t slash = path.rfind('/');
+        if (slash != std::string::npos && std::string_view(path).substr(0, slash) == directory &&
+            slash + 1 < path.size())
+            names.push_back(path.substr(slash + 1));
+    }
+    return names;
+}
+
+bool MountMemory::isMissing(std::string_view path) const {
+    for (const std::string& mount : *paths_.load(std::memory_order_acquire)) {
+        if (!path.starts_with(mount) || (path.size() > mount.size() && path[mount.size()] != '/')) continue;
+        struct statx facts;
+        const bool mounted = statx(AT_FDCWD, mount.c_str(), 0, STATX_BASIC_STATS, &facts) == 0 &&
+                             facts.stx_attributes & STATX_ATTR_MOUNT_ROOT;
+        if (!mounted) return true;
+    }
+    return false;
+}
+
+}  // namespace zar

@@ -1,0 +1,60 @@
+// Which of the file systems mounted below a drive a walk enters, and which were
+// there once. Local ones belong to the drive, and network file systems from the day on
+// which a walk began on them. Others, and pseudo file systems, are empty directories for
+// a walk unless a drive letter leads into them. One that was seen and is gone can't be
+// read; it never looks empty.
+#pragma once
+
+#include <atomic>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "platform/names/path_map.h"
+#include "platform/types.h"
+
+namespace zar {
+
+// passing: local, and not expected back
+enum class FileSystemKind { local, passing, pseudo, network };
+
+FileSystemKind fileSystemKind(int descriptor);
+
+// Whether a walk that came from `volume` lists the directory behind the descriptor.
+bool isWalked(int descriptor, const Volume* volume);
+
+class MountMemory {
+public:
+    explicit MountMemory(std::string file);  // one path a line
+    ~MountMemory();
+
+    // Paths are spelled as a walk spells them, without a slash at the end.
+    void remember(std::string_view path);
+    void rememberMountOf(const std::string& directory);  // unless it lies on the root, or on one that passes
+    void forget(std::string_view path);  // it is gone for good
+    bool knows(std::string_view path) const;
+    std::vector<std::string> namesIn(std::string_view directory) const;
+
+    // Whether the path lies on, or below, a file system that is not mounted now.
+    bool isMissing(std::string_view path) const;
+
+private:
+    using Paths = std::vector<std::string>;
+
+    Paths read() const;
+    // Lets a function change what all processes of this machine have seen; when it answers
+    // true, that is kept.
+    template <class Change>
+    void change(Change change);
+    void use(Paths paths);  // under the mutex
+
+    const std::string file_;
+    std::mutex mutex_;
+    bool stored_ = true;  // the file holds all that this process has seen
+    std::atomic<const Paths*> paths_;
+    std::vector<std::unique_ptr<Paths>> kept_;  // readers take no lock
+};
+
+}  // namespace zar

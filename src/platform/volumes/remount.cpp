@@ -1,0 +1,87 @@
+#include "platform/volumes/remount.h"
+
+#include <fcntl.h>
+#include <linux/fs.h>
+#include <sys/ioctl.h>
+#include <sys/mount.h>
+#include <sys/stat.h>
+#include <sys/statvfs.h>
+
+#include <cerrno>
+#include <utility>
+#include <vector>
+
+#include "platform/errors.h"
+
+namespace zar {
+namespace {
+
+unsigned long flagsOf(const std::string& directory) {
+    struct statvfs facts;
+    if (statvfs(directory.c_str(), &facts) != 0) return 0;
+    constexpr std::pair<unsigned long, unsigned long> pairs[] = {
+        {ST_RDONLY, MS_RDONLY}, {ST_NOSUID, MS_NOSUID},   {ST_NODEV, MS_NODEV},
+        {ST_NOEXEC, MS_NOEXEC}, {ST_NOATIME, MS_NOATIME}, {ST_NODIRATIME, MS_NODIRATIME},
+    };
+    unsigned long flags = 0;
+    for (const auto& [seen, flag] : pairs)
+        if (facts.f_flag & seen) flags |= flag;
+    return flags;
+}
+
+bool isSameDevice(const std::string& one, const std::string& other) {
+    struct stat first, second;
+    return stat(one.c_str(), &first) == 0 && stat(other.c_str(), &second) == 0 && S_ISBLK(first.st_mode) &&
+           S_ISBLK(second.st_mode) && first.st_rdev == second.st_rdev;
+}
+
+// Also mounts that only other programs see have it.
+bool isInUse(const std::string& device) {
+    return !Descriptor(::open(device.c_str(), O_RDONLY | O_EXCL | O_CLOEXEC)).open() && errno == EBUSY;
+}
+
+// What was read of it before counts no more.
+void forgetContent(const std::string& device) {
+    const Descriptor opened(::open(device.c_str(), O_RDONLY | O_CLOEXEC));
+    if (opened.open()) static_cast<void>(ioctl(opened.number(), BLKFLSBUF, 0));
+}
+
+}  // namespace
+
+DWORD UnmountedFileSystem::unmount(const MountedFileSystem& mount) {
+    mount_ = mount;
+    if (mount_.directory.empty()) mount_.directory = "/";
+    flags_ = flagsOf(mount_.directory);
+    device_ = Descriptor(::open(mount_.source.c_str(), O_RDONLY | O_CLOEXEC));
+    gone_ = umount2(mount_.directory.c_str(), UMOUNT_NOFOLLOW) == 0;
+    return gone_ ? 0 : errno == EBUSY ? ERROR_BUSY : errorFromErrno(errno);
+}
+
+DWORD UnmountedFileSystem::mountAgain() {
+    if (!std::exchange(gone_, false)) return 0;
+    const Descriptor device = std::move(device_);
+    const std::string part = mount_.type == "btrfs" ? "subvol=/" + mount_.root : "";  // slashes may repeat
+    return ::mount(mount_.source.c_str(), mount_.directory.c_str(), mount_.type.c_str(), flags_,
+                   part.c_str()) == 0
+               ? 0
+               : errorFromErrno(errno);
+}
+
+DWORD whileUnmounted(const std::string& device, const std::function<DWORD()>& change) {
+    std::vector<MountedFileSystem> mounts = mountsOf("");
+    std::erase_if(mounts,
+                  [&](const MountedFileSystem& mount) { return !isSameDevice(mount.source, device); });
+    std::vector<UnmountedFileSystem> gone(mounts.size());
+    DWORD error = 0;
+    for (std::size_t i = mounts.size(); !error && i-- > 0;) error = gone[i].unmount(mounts[i]);
+    if (!error && isInUse(device)) error = ERROR_BUSY;
+    if (!error) {
+        error = change();
+        forgetContent(device);
+    }
+    for (UnmountedFileSystem& one : gone)
+        if (const DWORD lost = one.mountAgain(); !error) error = lost;
+    return error;
+}
+
+}  // namespace zar

@@ -1,0 +1,31 @@
+// Unmounts a file system and mounts it again at the same place, as it was.
+#pragma once
+
+#include <functional>
+#include <string>
+
+#include "platform/files/descriptor.h"
+#include "platform/types.h"
+#include "platform/volumes/mount_table.h"
+
+namespace zar {
+
+class UnmountedFileSystem {
+public:
+    // 170 while somebody works there: it stays mounted then.
+    DWORD unmount(const MountedFileSystem& mount);
+    // What has its place on the device now. 0 also when nothing was unmounted.
+    DWORD mountAgain();
+
+private:
+    MountedFileSystem mount_;
+    Descriptor device_;  // some devices go with their last user
+    unsigned long flags_ = 0;
+    bool gone_ = false;
+};
+
+// Runs what changes a device below its file system, which is mounted nowhere meanwhile. 170 while somebody
+// works there: then nothing runs.
+DWORD whileUnmounted(const std::string& device, const std::function<DWORD()>& change);
+
+}  // namespace zar

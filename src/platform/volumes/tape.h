@@ -1,0 +1,23 @@
+// Tapes: blocks of any length up to the drive's largest one, and marks between them. A read brings one
+// block. This machine has no drive; a file stands in for a tape, with each block between two copies of
+// its length (4 bytes, the lowest first), a byte 0 behind an odd one, and a length of 0 for a mark.
+#pragma once
+
+#include "platform/files/files.h"
+
+inline constexpr DWORD ERROR_END_OF_MEDIA = 1100;
+inline constexpr DWORD ERROR_FILEMARK_DETECTED = 1101;
+inline constexpr DWORD ERROR_MEDIA_CHANGED = 1110;
+inline constexpr DWORD ERROR_BUS_RESET = 1111;
+inline constexpr DWORD ERROR_NO_MEDIA_IN_DRIVE = 1112;
+
+namespace zar {
+
+// For ReadFile, which fails with 1101 at a mark, 232 behind the last one and 234 for a block longer than
+// the buffer. INVALID_HANDLE_VALUE for what holds no tape.
+HANDLE openTape(const char16_t* name);
+// 0, or why it failed.
+DWORD rewindTape(HANDLE tape);
+DWORD largestTapeBlock(HANDLE tape, DWORD& size);
+
+}  // namespace zar

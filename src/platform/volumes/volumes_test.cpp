@@ -1,0 +1,99 @@
+#include "platform/volumes/volumes.h"
+
+#include "platform/names/volume_names.h"
+#include "platform/snapshots/snapshot_view.h"
+#include "platform/test_files.h"
+#include "platform/test_machine.h"
+#include "platform/text/text.h"
+#include "platform/volumes/device_control.h"
+
+namespace zar {
+namespace {
+
+TEST(Volumes, answerForMappedDrivesOnly) {
+    TestMachine box;
+    box.machine().paths().mapDrive(u'D', box.folder() + "/machine");
+    box.write("dir/f", "");
+    EXPECT_EQ(GetDriveTypeW(u"C:\\"), DRIVE_FIXED);
+    EXPECT_EQ(GetDriveTypeW(u"E:\\"), DRIVE_NO_ROOT_DIR);
+    EXPECT_EQ(GetDriveTypeW(u"C:\\dir"), DRIVE_NO_ROOT_DIR);
+    EXPECT_EQ(GetLogicalDrives(), 0xCu);
+
+    WCHAR text[300], label[10];
+    DWORD serial = 0, longest = 0, flags = 0;
+    ASSERT_TRUE(GetVolumeInformationW(u"C:\\", label, 10, &serial, &longest, &flags, text, 300));
+    EXPECT_EQ(std::u16string(text), u"NTFS");
+    EXPECT_EQ(longest, 255u);
+    EXPECT_EQ(flags & (FILE_SUPPORTS_REPARSE_POINTS | FILE_PERSISTENT_ACLS | FILE_FILE_COMPRESSION), 0x88u);
+    EXPECT_FALSE(GetVolumeInformationW(u"C:\\dir", nullptr, 0, nullptr, nullptr, nullptr, nullptr, 0));
+    EXPECT_EQ(GetLastError(), ERROR_DIR_NOT_ROOT);
+
+    ULARGE_INTEGER available, total, free;
+    ASSERT_TRUE(GetDiskFreeSpaceExW(u"C:\\dir", &available, &total, &free));
+    EXPECT_LE(available.QuadPart, free.QuadPart);
+    EXPECT_LT(free.QuadPart, total.QuadPart);
+
+    ASSERT_TRUE(GetVolumePathNameW(u"C:\\dir\\f", text, 300));
+    EXPECT_EQ(std::u16string(text), u"C:\\");
+    EXPECT_EQ(FindFirstVolumeMountPointW(u"C:\\", text, 300), INVALID_HANDLE_VALUE);
+    EXPECT_EQ(GetLastError(), ERROR_NO_MORE_FILES);
+    EXPECT_GT(QueryDosDeviceW(u"C:", text, 300), 0u);
+    EXPECT_EQ(std::u16string(text), u"\\Device\\HarddiskVolume3");
+    EXPECT_EQ(QueryDosDeviceW(u"E:", text, 300), 0u);
+}
+
+TEST(Volumes, haveNamesThatArePathsToo) {
+    TestMachine box;
+    box.machine().paths().mapDrive(u'D', box.folder() + "/machine");
+    box.machine().paths().mapDrive(u'E', box.folder() + "/C");  // C: under another letter
+    box.write("f", "data");
+    WCHAR name[128], again[128], other[128], names[32];
+    ASSERT_TRUE(GetVolumeNameForVolumeMountPointW(u"C:\\", name, 128));
+    ASSERT_TRUE(GetVolumeNameForVolumeMountPointW(u"C:\\", again, 128));
+    ASSERT_TRUE(GetVolumeNameForVolumeMountPointW(u"D:\\", other, 128));
+    EXPECT_EQ(std::u16string(name), again);
+    EXPECT_NE(std::u16string(name), other);
+    EXPECT_EQ(readPath(name + std::u16string(u"f")), "data");
+    DWORD needed = 0;
+    EXPECT_FALSE(GetVolumePathNamesForVolumeNameW(name, names, 4, &needed));
+    EXPECT_EQ(GetLastError(), ERROR_MORE_DATA);
+    ASSERT_TRUE(GetVolumePathNamesForVolumeNameW(name, names, needed, &needed));
+    EXPECT_EQ(std::u16string_view(names, needed), std::u16string_view(u"C:\\\0E:\\\0\0", 9));
+    EXPECT_FALSE(GetVolumeNameForVolumeMountPointW(u"C:\\none", name, 128));
+}
+
+TEST(Volumes, haveTheirNumberAlsoInASnapshotOfWhatIsGone) {
+    TestMachine box;
+    constexpr std::u16string_view snapshot = u"\\\\?\\GLOBALROOT\\Device\\Then";
+    box.machine().paths().mapVolume(snapshot, box.linuxPath("then"),
+                                    std::make_shared<SnapshotView>(box.folder()));
+    const std::uint64_t number = fileSystemNumberOf(u"C:\\");
+    EXPECT_NE(number, 0u);
+    EXPECT_EQ(fileSystemNumberOf(std::u16string(snapshot) + u"\\gone\\since\\"), number);
+}
+
+TEST(Volumes, areLockedByOneHandle) {
+    TestMachine box;
+    const auto control = [](HANDLE volume, DWORD code) {
+        return DeviceIoControl(volume, code, nullptr, 0, nullptr, 0, nullptr, nullptr) ? 0 : GetLastError();
+    };
+    const Handle one = openPath(u"\\\\.\\C:", GENERIC_READ | GENERIC_WRITE);
+    const Handle two = openPath(u"\\\\.\\C:", GENERIC_READ | GENERIC_WRITE);
+    ASSERT_TRUE(one.good() && two.good());
+    EXPECT_EQ(control(one, FSCTL_LOCK_VOLUME), 0u);
+    EXPECT_EQ(control(two, FSCTL_LOCK_VOLUME), ERROR_ACCESS_DENIED);
+    EXPECT_EQ(control(one, FSCTL_UNLOCK_VOLUME), 0u);
+    EXPECT_EQ(control(two, FSCTL_LOCK_VOLUME), 0u);
+    EXPECT_EQ(control(two, IOCTL_VOLUME_ONLINE), 0u);
+    // A folder is no device: no length, and nothing is written under a file system.
+    LARGE_INTEGER length;
+    DWORD done = 0;
+    EXPECT_FALSE(
+        DeviceIoControl(one, IOCTL_DISK_GET_LENGTH_INFO, nullptr, 0, &length, sizeof length, &done, nullptr));
+    EXPECT_EQ(GetLastError(), ERROR_INVALID_FUNCTION);
+    EXPECT_FALSE(put(one, "x"));
+    EXPECT_FALSE(openPath(u"\\\\.\\E:").good());
+}
+
+}  // namespace
+}  // namespace zar

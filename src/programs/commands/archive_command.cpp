@@ -1,0 +1,27 @@
+#include "archive/archive_backup.h"
+#include "base/text/dates.h"
+#include "platform/text/text.h"
+#include "programs/backup_run.h"
+#include "programs/command_line.h"
+#include "programs/console.h"
+
+namespace zar {
+
+Rc archiveFiles(Client& client, Console& console, const CommandLine& line) {
+    std::u16string description = toUtf16(line.options.value(u"DESCRIPTION"));
+    if (description.empty())
+        description = u"Archive of " + toUtf16(dateToString(dateGetCurrent()).substr(0, 10));
+    if (line.operands.empty() && !line.options.has(u"FILELIST")) {
+        console.fail(
+            "Archive what? For example: zarc archive /home/anna/accounts -description=\"accounts 2026\"");
+        return rc::invalidParameter;
+    }
+    const auto choose = [&](baSpec& request) {
+        request.archDesc = description;
+        request.txnMode = line.options.has(u"V2ARCHIVE");
+        request.extras.get<ArchiveRequest>().deleteFiles = line.options.has(u"DELETEFILES");
+    };
+    return runBackup(client, console, line, {RequestType::archive, RunKind::archive, choose});
+}
+
+}  // namespace zar

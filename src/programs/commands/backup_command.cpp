@@ -1,0 +1,243 @@
+#include "backup/backup_controller.h"
+#include "backup/walk/listed_objects.h"
+#include "base/text/dates.h"
+#include "base/text/strings.h"
+#include "base/threads/shutdown.h"
+#include "base/win32_rc.h"
+#include "object/file_names.h"
+#include "options/statements/domain_names.h"
+#include "options/statements/statement_matching.h"
+#include "platform/files/files.h"
+#include "platform/names/path_map.h"
+#include "platform/text/text.h"
+#include "programs/backup_run.h"
+#include "programs/client.h"
+#include "programs/commands/commands.h"
+#include "programs/file_lists.h"
+#include "programs/folder_turn.h"
+#include "programs/remote_agent.h"
+#include "session/session.h"
+#include "settings/current_options.h"
+#include "snapshot/request_snapshot.h"
+#include "system/paths/operands.h"
+#include "vss/saved_components.h"
+
+namespace zar {
+namespace {
+
+// SUBDIR concerns what was typed: of a domain everything is wanted.
+bool wantsSubfolders(const clientOptions& options, bool typed, bool folder) {
+    const bool decided = options.setBy[static_cast<std::size_t>(OptionId::subdir)] != 0;
+    return decided && typed ? options.subdir : folder;
+}
+
+// "C:\\docs\\" and "C:\\docs", when that is a directory, mean all that it holds.
+Rc requestFor(std::u16string operand, bool typed, RequestType type, baSpec& request) {
+    const bool hasPattern = operand.find_first_of(u"*?") != operand.npos;
+    bool folder = operand.ends_with(u'\\');
+    if (!hasPattern) {
+        const DWORD attributes = GetFileAttributesW(operand.c_str());
+        if (attributes == INVALID_FILE_ATTRIBUTES) return TransWin32Err(GetLastError());
+        if ((attributes & FILE_ATTRIBUTE_DIRECTORY) && !folder) {
+            operand += u'\\';
+            folder = true;
+        }
+    }
+    fileSpec_t spec;
+    if (Rc rc = parseBackOperand(operand, spec); rc.failed()) return rc;
+    request = requestOf(std::move(spec), type, wantsSubfolders(*optGetCurrentOptions(), typed, folder));
+    return {};
+}
+
+// EXCLUDE.FS may say "C:" or "\\pc1\c$" for the same file space.
+bool isExcludedFromDomain(const clientOptions& options, const std::u16string& operand) {
+    fileSpec_t spec;
+    if (!options.inclExcl || parseBackOperand(operand, spec).failed()) return false;
+    return mxIsFsExcluded(*options.inclExcl, fmGetRealVolume(spec)) ||
+           mxIsFsExcluded(*options.inclExcl, fmGetRealFsName(spec));
+}
+
+std::vector<std::u16string> operandsOf(const CommandLine& line) {
+    std::vector<std::u16string> operands;
+    for (const std::string& typed : line.operands) operands.push_back(enginePath(typed));
+    if (!operands.empty()) return operands;
+    const Options options = optGetCurrentOptions();
+    for (std::u16string name : optBackupDomain(*options)) {
+        if (!name.ends_with(u'\\')) name += u'\\';
+        if (!isExcludedFromDomain(*options, name)) operands.push_back(std::move(name));
+    }
+    return operands;
+}
+
+// What was backed up as a whole need not go twice. Who names it gets it all the same.
+void leaveOutSaved(SessionObject& session, Console& console, const CommandLine& line,
+                   SavedComponents& saved) {
+    saved.find(session);
+    const std::vector<std::u16string> operands = operandsOf(line);
+    for (const SavedComponents::Saved& one : saved.all())
+        for (const std::u16string& operand : operands) {
+            const std::u16string folder = operand.ends_with(u'\\') ? operand : operand + u'\\';
+            if (!one.path.starts_with(folder)) continue;
+            console.say(typedPathOf(one.path) + " is left out: 'zarc backup writer' saved it at " +
+                        dateToString(one.time) + ".");
+            break;
+        }
+}
+
+}  // namespace
+
+baSpec requestOf(fileSpec_t spec, RequestType type, bool subfolders) {
+    baSpec request = baInitSpec(std::move(spec), type);
+    const fileSpec_t& names = request.fileSpec;
+    request.allNames = names.ll == u"\\*";
+    request.subPath = !names.hl.empty() && names.hl != u"\\";
+    request.subdirs = subfolders;
+    request.procRoot = !request.subPath && request.allNames;
+    request.fullFs = request.procRoot && request.subdirs &&
+                     isOneOf(type, RequestType::incremental, RequestType::incrByDate);
+    return request;
+}
+
+Rc beginBackup(QzcBackupController& controller, const std::shared_ptr<SessionObject>& session, RunKind kind,
+               RunOutput& output) {
+    controller.bacSetStatusOutput(&output, {.console = wantedDetail() == Detail::verbose});
+    QzcBackupController::Run run;
+    run.session = session;
+    // The walk asks the server over this session, while objects are sent over another one.
+    run.sharedSess = session;
+    run.consumersOwnSession = true;
+    run.kind = kind;
+    return controller.bacInit(run);
+}
+
+Rc runBackup(Client& client, Console& console, const CommandLine& line, const BackupCommand& command) {
+    std::shared_ptr<SessionObject> session;
+    if (Rc rc = client.openSession(session); rc.failed()) return rc;
+
+    std::shared_ptr<FileList> list;
+    if (Rc rc = openFileList(console, line, list); rc.failed()) return rc;
+    const bool isNamed = !command.requests.empty() || (list && line.operands.empty());
+    const std::vector<std::u16string> operands = isNamed ? std::vector<std::u16string>() : operandsOf(line);
+    if (operands.empty() && !isNamed) {
+        console.fail("Which folder? For example: zarc incremental ~/documents");
+        return rc::invalidParameter;
+    }
+
+    FolderTurn turn;
+    if (command.kind == RunKind::incremental)
+        if (const Rc rc = turn.take(console, client.store(), operands); rc.failed()) return rc;
+    AgentSession agent;
+    if (const Rc rc = meetOffloadAgent(console, *session, agent); rc.failed()) return rc;
+    agent.close();
+    if (command.prepare) command.prepare(*session);
+    RunOutput output(console, client.store());
+    for (const std::u16string& operand : operands) output.expect(operand);
+    const StopAtInterrupt interrupt([&] { output.stop(); });
+    QzcBackupController controller;
+    if (const Rc rc = beginBackup(controller, session, command.kind, output); rc.failed()) return rc;
+
+    FirstFailure failure;
+    const auto hand = [&](baSpec& request) {
+        request.noFiles = line.options.has(u"DIRSONLY");
+        request.noDirs = line.options.has(u"FILESONLY");
+        if (command.choose) command.choose(request);
+        return controller.bacRequestHandler(request);
+    };
+    if (list) {
+        const std::u16string name = toUtf16(line.options.value(u"FILELIST"));
+        baSpec request = baInitSpec(fmNewFileSpec(u"", u"", name), command.type);
+        request.extras.get<FileListRequest>().list = list;
+        failure.note(hand(request));
+    }
+    for (baSpec request : command.requests) failure.note(hand(request));
+    for (const std::u16string& operand : operands) {
+        baSpec request;
+        Rc rc = requestFor(operand, !line.operands.empty(), command.type, request);
+        if (rc.ok()) rc = hand(request);
+        if (rc.failed()) console.fail(rc, operand);
+        failure.note(rc);
+    }
+    controller.bacSetAllRequestsIn();
+    // Another machine that does the work tells how much it was.
+    const bool isOurs = optGetCurrentOptions()->offloadNodeName.empty() || list;
+    failure.note(controller.bacWaitTillComplete(command.statistics && isOurs));
+    return failure.result();
+}
+
+// Which snapshots -snapdiff is to compare.
+class WantedReader {
+public:
+    WantedReader(Console& console, const CommandOptions& options) : console_(console), options_(options) {}
+
+    Rc read(WantedSnapshots& wanted) {
+        const int newBase = number(u"CREATENEWBASE", {"no", "yes", "ignore", "migrate"});
+        const int difference = number(u"DIFFSNAPSHOT", {"create", "latest"});
+        const int https = number(u"SNAPDIFFHTTPS", {"no", "yes"});
+        wanted.createNewBase = static_cast<WantedSnapshots::NewBase>(newBase);
+        wanted.diffSnapshotName = text(u"DIFFSNAPSHOTNAME");
+        wanted.useLatest = difference == 2 || !wanted.diffSnapshotName.empty();
+        wanted.baseSnapshotName = text(u"BASESNAPSHOTNAME");
+        wanted.useExistingBase = options_.has(u"USEEXISTINGBASE") || !wanted.baseSnapshotName.empty();
+        wanted.enciphered = https == 2;
+        return isGood_ ? rc::success : rc::invalidParameter;
+    }
+
+private:
+    std::u16string text(std::u16string_view name) const { return toUtf16(options_.value(name)); }
+    // The word's place, from 1 on; 0 when the option was not given.
+    int number(std::u16string_view name, std::initializer_list<std::string_view> words) {
+        if (!options_.has(name)) return 0;
+        const std::string typed = options_.value(name);
+        std::string all;
+        int place = 0;
+        for (const std::string_view word : words) {
+            ++place;
+            if (StriCmp(typed, word) == 0) return place;
+            all.append(all.empty() ? "" : " or ").append(word);
+        }
+        std::string shown = toUtf8(name);
+        StrLwrAscii(shown);
+        console_.fail("-" + shown + " is " + all + ".");
+        isGood_ = false;
+        return 0;
+    }
+
+    Console& console_;
+    const CommandOptions& options_;
+    bool isGood_ = true;
+};
+
+Rc backUp(Client& client, Console& console, const CommandLine& line) {
+    const RequestType type =
+        line.options.has(u"INCRBYDATE") ? RequestType::incrByDate : RequestType::incremental;
+    WantedSnapshots wanted;
+    if (const Rc rc = WantedReader(console, line.options).read(wanted); rc.failed()) return rc;
+    const auto choose = [&](baSpec& request) {
+        request.absolute = line.options.has(u"ABSOLUTE");
+        request.journaled = !line.options.has(u"NOJOURNAL");
+        if (!line.options.has(u"SNAPDIFF")) return;
+        request.opType = RequestType::snapDiff;
+        request.extras.get<WantedSnapshots>() = wanted;
+    };
+    SavedComponents saved;
+    std::optional<Present<ExcludeCache>> present;
+    const auto prepare = [&](SessionObject& session) {
+        leaveOutSaved(session, console, line, saved);
+        if (!saved.all().empty()) present.emplace(saved);
+    };
+    const BackupCommand command{type, RunKind::incremental, choose, prepare};
+    if (!line.options.has(u"BACKUPDESTINATION")) return runBackup(client, console, line, command);
+    if (StriCmp(line.options.value(u"BACKUPDESTINATION"), "both") != 0) {
+        console.fail(
+            "-backupdestination=both keeps what is backed up on this machine, too. "
+            "'zarc backup local' keeps it here alone.");
+        return rc::invalidParameter;
+    }
+    return runBackupThatStays(client, console, line, command, BackupDest::both);
+}
+
+Rc backUpSelected(Client& client, Console& console, const CommandLine& line) {
+    return runBackup(client, console, line, {RequestType::selective, RunKind::selective});
+}
+
+}  // namespace zar

@@ -1,0 +1,194 @@
+// Backup sets: what a machine has backed up, in a file that is read without any server.
+#include <atomic>
+#include <charconv>
+#include <span>
+
+#include "base/files/files.h"
+#include "base/text/dates.h"
+#include "base/text/display_numbers.h"
+#include "base/text/format.h"
+#include "base/threads/shutdown.h"
+#include "filespace/known_names.h"
+#include "filespace/server_corr_table.h"
+#include "platform/names/path_map.h"
+#include "platform/text/text.h"
+#include "programs/client.h"
+#include "programs/commands/commands.h"
+#include "programs/shown_names.h"
+#include "programs/stored_objects.h"
+#include "programs/stored_run.h"
+#include "system/paths/operands.h"
+#include "system/paths/unc_names.h"
+#include "verbs/tables_of_contents.h"
+#include "vserver/sets/set_file.h"
+#include "vserver/sets/volume_devices.h"
+
+namespace zar {
+namespace {
+
+// What its first operand says.
+Rc openFile(Console& console, const CommandLine& line, SetVolumes& set) {
+    if (line.operands.empty()) {
+        console.fail("Which file? 'zarc help " + std::string(line.command->words) + "' tells more.");
+        return rc::invalidParameter;
+    }
+    set.name = enginePath(line.operands.front());
+    if (isBackupSet(set.name)) return {};
+    if (isLabelledTape(set.name)) {
+        set.media = SetVolumes::Media::tape;
+        return {};
+    }
+    const bool isThere = psFileExists(set.name);
+    console.failMissing(line.operands.front() + (isThere ? " is no backup set." : " is not there."));
+    return rc::notFound;
+}
+
+// A set may go on in files of the same name with a number behind it.
+void goOnBeside(Console& console, SetVolumes& set) {
+    const auto told = std::make_shared<bool>();
+    set.next = [&console, told, first = set.name](VolumeOrder, SetVolumes& volume) -> Rc {
+        volume.name = volumeOfSet(first, volume.number);
+        if (psFileExists(volume.name)) return {};
+        if (!std::exchange(*told, true))
+            console.fail(typedPathOf(first) + " ends in the middle: it was not copied whole, or " +
+                         typedPathOf(volume.name) + " is missing.");
+        return rc::abortedByUser;
+    };
+}
+
+// "4G" leaves room for what file systems with a limit of 4 GB can't hold any more.
+bool readSize(const std::string& typed, std::uint64_t& size) {
+    const char* const end = typed.data() + typed.size();
+    const auto [unit, error] = std::from_chars(typed.data(), end, size);
+    if (error != std::errc() || size == 0 || size > 100'000 || unit + 1 != end) return false;
+    if (*unit != 'M' && *unit != 'm' && *unit != 'G' && *unit != 'g') return false;
+    size *= *unit == 'M' || *unit == 'm' ? 1'000'000 : 1'000'000'000;
+    return true;
+}
+
+// The objects below what was typed; without anything those of all file spaces.
+Rc findWanted(SessionObject& session, Console& console, std::span<const std::string> typed,
+              std::vector<fileSpec_t>& wanted) {
+    ServerCorrTable table;
+    ServerFileSpaces server(table, session);
+    if (const Rc rc = server.load(); rc.failed()) return rc;
+    const auto add = [&](fileSpec_t spec, bool isFolder) {
+        spec.fs = table.ctFindCorrItem(spec.fsID)->fsName;
+        if (isFolder) spec.hl = (spec.hl == u"\\" ? u"" : spec.hl.str()) + u"\\*";
+        wanted.push_back(std::move(spec));
+    };
+    if (typed.empty())
+        for (const ServerCorrEntryPtr& entry : table.ctGetSortedItems()) {
+            if (!splitUncName(entry->fsName)) continue;  // databases, the state of a machine
+            fileSpec_t spec;
+            if (const Rc rc = parseRestOperand(u"{" + entry->fsName + u"}\\", server, spec); rc.failed())
+                return rc;
+            add(spec, true);
+        }
+    for (const std::string& name : typed) {
+        std::u16string path = enginePath(name);
+        fileSpec_t spec;
+        if (const Rc rc = parseRestOperand(path, server, spec); rc.failed()) return rc;
+        const bool isAll = spec.fsID != 0 && path.ends_with(u'\\');
+        const Stored stored = isAll ? Stored::folder : storedAs(session, spec);
+        if (stored == Stored::nothing) {
+            console.failMissing("There is no such backup. (" + name + ")");
+            return Rc(abortNoMatch);
+        }
+        if (stored == Stored::folder)
+            if (const Rc rc = parseRestOperand(path += u'\\', server, spec); rc.failed()) return rc;
+        add(spec, stored == Stored::folder);
+    }
+    if (!wanted.empty()) return {};
+    console.fail("Nothing has been backed up yet.");
+    return rc::notFound;
+}
+
+}  // namespace
+
+Rc makeBackupSet(Client& client, Console& console, const CommandLine& line) {
+    if (line.operands.empty()) {
+        console.fail("Into which file? For example: zarc make backupset /mnt/disk/may.set");
+        return rc::invalidParameter;
+    }
+    const std::u16string path = enginePath(line.operands.front());
+    if (const std::string why = BackupSetFile::refusal(path); !why.empty()) {
+        console.fail(why);
+        return rc::alreadyExists;
+    }
+    std::uint64_t volumeSize = 0;
+    if (line.options.has(u"SIZE") && !readSize(line.options.value(u"SIZE"), volumeSize)) {
+        console.fail("-size is a size: 700M or 4G.");
+        return rc::invalidParameter;
+    }
+    std::shared_ptr<SessionObject> session;
+    if (const Rc rc = client.openSession(session); rc.failed()) return rc;
+    std::vector<fileSpec_t> wanted;
+    if (const Rc rc = findWanted(*session, console, std::span(line.operands).subspan(1), wanted); rc.failed())
+        return rc;
+
+    const SessionLock lock(*session);
+    BackupSetFile set;
+    std::atomic<bool> stopped{false};
+    const StopAtInterrupt interrupt([&] { stopped = true; });
+    set.written = [&] {
+        console.progress(
+            formatNarrow("%s files, %s", utFormatUInt64(set.files()), utFormatByteCount(set.bytes())));
+        return stopped ? rc::abortedByUser : rc::success;
+    };
+    Rc rc = set.begin(path, volumeSize);
+    if (rc.ok()) rc = set.takeAll(*session, wanted);
+    if (rc.ok()) rc = set.commit();
+    if (rc == rc::limitReached)
+        console.fail(
+            formatNarrow("The set would need more than %zu files, and was not made. A larger -size helps.",
+                         BackupSetFile::mostVolumes));
+    else if (rc.failed() && rc != rc::abortedByUser)
+        console.fail(rc, rc == rc::alreadyExists ? set.nextVolume() : path);
+    if (rc == rc::fileTooLarge) console.say("-size=4G makes several files of it.");
+    if (rc.failed()) return rc;
+    for (const std::string& text : set.describe()) console.say(text);
+    if (!set.isWhole()) console.noteLeftOut();
+    return {};
+}
+
+Rc restoreBackupSet(Client& client, Console& console, const CommandLine& line) {
+    SetVolumes set;
+    if (const Rc rc = openFile(console, line, set); rc.failed()) return rc;
+    goOnBeside(console, set);
+    CommandLine rest = line;
+    rest.operands.erase(rest.operands.begin());
+    return runStored(client, console, rest, {.set = set});
+}
+
+Rc queryBackupSet(Client& client, Console& console, const CommandLine& line) {
+    SetVolumes set;
+    if (const Rc rc = openFile(console, line, set); rc.failed()) return rc;
+    goOnBeside(console, set);
+    std::shared_ptr<SessionObject> session;
+    if (const Rc rc = client.openBackupSet(set, session); rc.failed()) return rc;
+    const SessionLock lock(*session);
+    std::vector<ObjectSet> sets;
+    SetVolumes volume = set;
+    if (const Rc rc = hlQryBackupSet(*session, {}, volume, sets); rc.failed()) return rc;
+    for (const ObjectSet& found : sets)
+        console.say(formatNarrow("What %s had in its backups on %s:", found.nodeName,
+                                 dateToString(found.generationDate)));
+    fileSpec_t everything;
+    volume = set;
+    if (const Rc rc = cuObjectSetContentsQuery(*session, {.spec = everything}); rc.failed()) return rc;
+    AnswerLoop answers(*session, answeringVolumes(*session, volume));
+    console.say(formatNarrow("%14s  %-19s  %s", "Size", "Backup date", "Name"));
+    TocEntry entry;
+    Rc rc;
+    while ((rc = cuGetObjectSetTocResp(answers, *session, entry)).ok()) {
+        const BackupObject& object = entry.object;
+        const bool isFolder = (object.attrib.type & objectType::kind) == 2;
+        console.say(formatNarrow("%14s  %-19s  %s%s", utFormatByteCount(object.attrib.fileSize),
+                                 dateToString(object.record.insDate),
+                                 shownPath({entry.fsName, object.hl, object.ll}), isFolder ? "/" : ""));
+    }
+    return rc == rc::finished ? rc::success : rc;
+}
+
+}  // namespace zar

@@ -1,0 +1,98 @@
+// Whether the backups in a folder of this machine are whole; and their catalogue made anew.
+#include <atomic>
+#include <string>
+
+#include "base/current.h"
+#include "base/messages/global_rc.h"
+#include "base/text/format.h"
+#include "base/threads/shutdown.h"
+#include "platform/files/files.h"
+#include "platform/names/path_map.h"
+#include "programs/command_line.h"
+#include "programs/commands/commands.h"
+#include "programs/console.h"
+#include "settings/current_options.h"
+#include "storage/containers/store_repair.h"
+#include "storage/storage_server.h"
+
+namespace zar {
+namespace {
+
+Rc repair(StorageServer& server, Console& console) {
+    StoreRepair repair;
+    const Rc rc = server.repair(repair);
+    if (rc == rc::fileInUse)
+        console.fail("Somebody uses these backups. End zarserver and other runs of zarc first.");
+    else if (rc == rc::notFound)
+        console.fail("The file \"key\" is missing. Without it nothing can be made anew from the data.");
+    if (rc.failed()) return rc;
+    if (!repair.wasSound)
+        console.say(repair.fromCopy
+                        ? "The catalogue was damaged or missing. Its copy took its place."
+                        : "The catalogue was damaged or missing. It was made anew from the data.");
+    if (!repair.setAside.empty()) console.say("The damaged one is now " + typedPathOf(repair.setAside) + ".");
+    if (repair.taken.transactions > 0)
+        console.say(
+            formatNarrow("%llu objects of which it did not know were taken in.", repair.taken.versions));
+    return {};
+}
+
+Rc readAll(StorageServer& server, Console& console, const std::string& folder, bool quick, bool withNode) {
+    std::atomic<bool> stopped{false};
+    const StopAtInterrupt interrupt([&] { stopped = true; });
+    StoreCheck check;
+    check.quick = quick;
+    std::uint64_t shown = 0;
+    check.progress = [&](std::uint64_t done, std::uint64_t all) {
+        if (!quick && done - shown >= all / 1000 + 1'000'000) {
+            shown = done;
+            console.progress(describeProgress(done, all));
+        }
+        return !stopped;
+    };
+    std::uint64_t active = 0;
+    check.damaged = [&](const DamagedObject& object) {
+        active += object.active;
+        console.say(describe(object, withNode));
+    };
+    const Rc rc = server.check(check);
+    console.endProgress();
+    if (rc == rc::dbCorrupt) {
+        console.fail("The catalogue is damaged or missing. 'zarc check " + folder +
+                     " -repair' makes it anew; nothing is lost.");
+        return rc;
+    }
+    if (rc.failed()) return rc;
+    console.say(describe(check));
+    if (check.damages == 0) return {};
+    if (active > 0) console.say("The next backup sends again what still exists.");
+    const std::int32_t status = active > 0 ? 8 : 4;
+    if (auto* const highest = current<GlobalRC>(); highest && highest->getMax() < status)
+        highest->overrideMaxRCs(status);
+    return {};
+}
+
+}  // namespace
+
+Rc check(Client&, Console& console, const CommandLine& line) {
+    std::u16string folder;
+    if (!line.operands.empty()) {
+        folder = enginePath(line.operands.front());
+    } else if (const Options options = optGetCurrentOptions(); !options->tcpServerAddress.empty()) {
+        console.fail("The backups are on " + toUtf8(options->tcpServerAddress) +
+                     ". Type there 'zarc check FOLDER', with the folder of zarserver.");
+        return rc::notFound;
+    } else {
+        folder = options->storage;
+    }
+    if (GetFileAttributesW((folder + u"\\data").c_str()) == INVALID_FILE_ATTRIBUTES) {
+        console.fail("There are no backups in " + typedPathOf(folder) + ".");
+        return rc::notFound;
+    }
+    StorageServer server(folder);
+    if (line.options.has(u"REPAIR"))
+        if (const Rc rc = repair(server, console); rc.failed()) return rc;
+    return readAll(server, console, typedPathOf(folder), line.options.has(u"QUICK"), !line.operands.empty());
+}
+
+}  // namespace zar

@@ -1,0 +1,341 @@
+#include "programs/commands/commands.h"
+
+#include <algorithm>
+
+#include "base/current.h"
+#include "base/messages/global_rc.h"
+#include "programs/command_line.h"
+#include "programs/commands/remote_commands.h"
+#include "programs/console.h"
+
+namespace zar {
+namespace {
+
+constexpr Command table[] = {
+    {"incremental", "[PATH...]",
+     "FILESONLY DIRSONLY INCRBYDATE ABSOLUTE NOJOURNAL SNAPDIFF CREATENEWBASE DIFFSNAPSHOT DIFFSNAPSHOTNAME "
+     "USEEXISTINGBASE BASESNAPSHOTNAME SNAPDIFFHTTPS FILELIST BACKUPDESTINATION",
+     "Backs up what changed since the last backup, with all subfolders;\n"
+     "-subdir=no leaves them out. 'zarc backup PATH' means the same.\n"
+     "Without a path: the file systems of the option DOMAIN.\n"
+     "  -absolute              what did not change, too\n"
+     "  -nojournal             looks at everything, also where zarjournal knows what changed\n"
+     "  -snapdiff              lets btrfs tell what has changed, which takes a moment however\n"
+     "                         many files there are; it keeps a snapshot until the next one\n"
+     "  -diffsnapshot=latest   with -snapdiff: sends the last version that this machine keeps ('zarc\n"
+     "                         help backup local') in place of a new snapshot; or which one:\n"
+     "                         -diffsnapshotname=NUMBER. For the first such backup the same is\n"
+     "                         -useexistingbase and -basesnapshotname=NUMBER\n"
+     "  -createnewbase=yes     with -snapdiff: looks at everything once more and begins anew\n"
+     "  -backupdestination=both   a version stays on this machine, too: 'zarc help backup local'\n"
+     "  -offloadnodename=HOST  the agent of another machine does the work: it reads the folder from a\n"
+     "                         snapshot, on a disk that both can reach\n"
+     "  -incrbydate            files newer than the last backup of the whole file system,\n"
+     "                         without a look at what the server has: fast, and blind to\n"
+     "                         deletions and to files that only came from elsewhere\n"
+     "  zarc incremental /home/anna\n",
+     backUp},
+    {"selective", "PATH...", "FILESONLY DIRSONLY FILELIST",
+     "Backs up the named objects whether they changed or not.\n"
+     "  zarc selective \"/home/anna/letters/*.txt\"\n",
+     backUpSelected},
+    {"backup image", "VOLUME...", "DYNAMICIMAGE SNAPSHOTID",
+     "Saves a whole volume as one object: a device, the folder where it is mounted, or a file\n"
+     "that holds what a device would. Only used blocks are read (ext4, xfs, btrfs). One that is\n"
+     "mounted is read from a snapshot, where LVM can take one.\n"
+     "  -dynamicimage          reads a mounted volume as it is, while it changes\n"
+     "  -local=NUMBER          as a version on this machine has it, which LVM keeps\n"
+     "  zarc backup image /dev/sdb1\n",
+     backUpImage},
+    {"backup local", "[FOLDER...]", "",
+     "Keeps folders on this machine as they are at this moment, as a version: nothing is copied\n"
+     "and nothing sent. It needs root, and btrfs, LVM or a file system that can share data.\n"
+     "As many versions stay as the management class says, or 3 when it names no number.\n"
+     "  zarc backup local /srv\n",
+     backUpLocally},
+    {"backup writer", "WRITER [COMPONENT]", "BACKUPTYPE BACKUPDESTINATION",
+     "Backs up a database that runs, or what else a writer keeps, as a whole and in order:\n"
+     "'zarc query writers' lists what there is.\n"
+     "  -backuptype=incremental   sends only what changed since the last backup; each backup comes\n"
+     "                         back without any other\n"
+     "  -backuptype=differential  what changed since the last full one\n"
+     "  -backupdestination=both   it stays on this machine, too, and comes back from there at once;\n"
+     "                         =local: it does not go to the server ('zarc help backup local')\n"
+     "  -offloadnodename=HOST  the agent of another machine reads the files from a snapshot, on a disk\n"
+     "                         that both can reach, and sends them\n"
+     "  zarc backup writer postgresql\n"
+     "  zarc backup writer \"file system writer\" D:     a whole drive: the image of its volume\n",
+     backUpWriter},
+    {"backup systemstate", "", "",
+     "Backs up what a machine is besides its files: accounts, packages, services, configuration,\n"
+     "event logs, the registry. Only what has changed is sent. 'zarc query systemstate' shows it.\n"
+     "'zarc incremental' keeps /etc and the like as well: there single files come back from.\n",
+     backUpSystemState},
+    {"archive", "PATH...", "DESCRIPTION DELETEFILES FILESONLY DIRSONLY V2ARCHIVE FILELIST",
+     "Keeps files as they are now, under a description, until their own last day:\n"
+     "later backups and deletions don't touch them.\n"
+     "  -description=TEXT      to find them by\n"
+     "  -deletefiles           removes the files here once they are safe; one that\n"
+     "                         changed meanwhile stays\n"
+     "  -archmc=CLASS          the management class, which says how long\n"
+     "  zarc archive /home/anna/accounts -description=\"accounts 2026\"\n",
+     archiveFiles},
+    {"restore image", "VOLUME [DESTINATION]",
+     "LATEST INACTIVE PITDATE PITTIME FROMDATE FROMTIME TODATE TOTIME",
+     "Brings the image of a volume back: onto itself, another device, or into a new file.\n"
+     "A device that is in use, or too small, stays as it is.\n"
+     "  -pitdate=DATE -pittime=TIME   as the volume was then\n"
+     "  -replace=all           without asking about what the device holds now\n"
+     "  zarc restore image /dev/sdb1 /dev/sdc1\n",
+     restoreImage, true},
+    {"make backupset", "FILE [FOLDER...]", "SIZE",
+     "Writes what is in the backups now into one plain file, to be kept elsewhere: it needs no\n"
+     "server, no catalogue and no password to be read, so keep it where nobody else reads it.\n"
+     "Without a folder: everything that this machine has backed up.\n"
+     "  -size=4G               in several files of this size, for disks that take no larger ones\n"
+     "  zarc make backupset /mnt/disk/may.set\n"
+     "  zarc restore backupset /mnt/disk/may.set          # on any machine\n",
+     makeBackupSet},
+    {"restore backupset", "FILE [SOURCE...] [DESTINATION]", "IFNEWER FILESONLY DIRSONLY PRESERVEPATH",
+     "Brings back what is in a backup set, all or only files and folders that are named, to the\n"
+     "old places or below DESTINATION.\n"
+     "  zarc restore backupset /mnt/disk/may.set /tmp/all/\n"
+     "  zarc restore backupset /mnt/disk/may.set /home/anna/letters /tmp/old/\n",
+     restoreBackupSet, true},
+    {"restore writer", "WRITER [COMPONENT] [FOLDER/]", "PITDATE PITTIME BACKUPDESTINATION RMSLIST",
+     "Brings back what 'backup writer' has saved. A database that runs is stopped for it, and goes on\n"
+     "with the old state; when the restore fails, everything is as it was before.\n"
+     "  -pitdate=DATE -pittime=TIME   as it was then\n"
+     "  -replace=all           without asking about what is there now\n"
+     "  -backupdestination=server   not what was kept on this machine\n"
+     "  FOLDER/                below another folder, beside the one that runs\n"
+     "  -rmslist='1^/srv/db/.../*^/mnt/new/=2'   to a folder for each pattern that files fit; with =2\n"
+     "                         the last two names of their own path go along\n"
+     "  zarc restore writer postgresql -pitdate=2026-12-24\n"
+     "  zarc restore writer postgresql 15/main /srv/look/\n"
+     "  zarc restore writer \"file system writer\" D: /dev/sdc1\n",
+     restoreWriter, true},
+    {"restore systemstate", "[OBJECT...] [FOLDER]", "NOPROMPT PITDATE PITTIME",
+     "Makes this machine what it was: accounts, packages, services and configuration. All comes\n"
+     "first, and only then anything changes; what is replaced is kept. With a folder, which is\n"
+     "typed with a / at its end, the files go there and the machine stays as it is.\n"
+     "  -pitdate=DATE -pittime=TIME   as it was then\n"
+     "  -noprompt              without asking\n"
+     "  zarc restore systemstate /tmp/then/\n"
+     "  zarc restore systemstate accounts packages\n",
+     restoreSystemState, true},
+    {"restore adobjects", "OBJECT...", "NOPROMPT PITDATE PITTIME",
+     "Brings deleted or changed objects of the domain back, on its domain controller\n"
+     "(Samba): with their groups and all attributes from the last backup of the system state, or\n"
+     "without one with what the directory itself has kept of them.\n"
+     "  zarc restore adobjects \"CN=Anna,OU=Sales,DC=example,DC=org\"\n",
+     restoreDirectoryObjects, true},
+    {"restore", "[SOURCE... [DESTINATION]]",
+     "LATEST INACTIVE IFNEWER FILESONLY DIRSONLY PRESERVEPATH FROMNODE FILELIST "
+     "PITDATE PITTIME FROMDATE FROMTIME TODATE TOTIME SNAPSHOTID INSTANTRESTORE",
+     "Brings a file or a whole folder back, to its old place or below DESTINATION.\n"
+     "A destination that ends in a separator is a folder.\n"
+     "  -latest                deleted files too\n"
+     "  -pitdate=DATE -pittime=TIME   as everything was then\n"
+     "  -replace=yes|no|all    without asking about files that exist\n"
+     "  -ifnewer               replaces only older files\n"
+     "  -subdir=yes            looks for a pattern in all subfolders, too\n"
+     "  -local=NUMBER          from a version that this machine keeps: 'zarc query local'\n"
+     "  -instantrestore        with it: a btrfs subvolume, or a storage system's disk, becomes at once\n"
+     "                         what the version was, and loses all that came since\n"
+     "  -fromnode=NAME         another machine's files, which it lets this one read\n"
+     "  -storage=FOLDER        from the backups in this folder, of whatever machine;\n"
+     "                         MACHINE:/PATH says which when there are several\n"
+     "Without a source it lists what there is.\n"
+     "  zarc restore /home/anna/letters /tmp/old/\n"
+     "  zarc restore \"/home/anna/*.txt\" -subdir=yes -latest\n",
+     restore, true},
+    {"restart restore", "[NUMBER...]", "",
+     "Goes on with interrupted restores of whole folders, where they were.\n"
+     "Without a number: with all that 'zarc query restore' shows.\n",
+     restartRestore, true},
+    {"retrieve", "[SOURCE...] [DESTINATION]",
+     "DESCRIPTION IFNEWER FILESONLY DIRSONLY PRESERVEPATH FROMNODE FILELIST FROMDATE FROMTIME TODATE TOTIME",
+     "Brings archived files back, as restore does with backups. Of a file that was archived\n"
+     "several times the newest, unless the description or the dates say which.\n"
+     "  zarc retrieve -description=\"accounts 2026\"\n"
+     "  zarc retrieve /tmp/old/ -description=\"accounts 2026\"      # all of it, elsewhere\n"
+     "  zarc retrieve /home/anna/accounts /tmp/old/ -description=\"accounts 2026\"\n",
+     retrieve, true},
+    {"query backup", "[PATH...]",
+     "INACTIVE FILESONLY DIRSONLY FILELIST PITDATE PITTIME FROMDATE FROMTIME TODATE TOTIME",
+     "Lists what was backed up. Without a path: which folders.\n"
+     "  -inactive              older versions and deleted files too\n"
+     "  -subdir=yes            with all subfolders\n"
+     "  zarc query backup /home/anna/letters -inactive\n",
+     queryBackup, true},
+    {"query backupset", "FILE", "", "Lists what is in a backup set, and whose it is.\n", queryBackupSet,
+     true},
+    {"query image", "[VOLUME...]", "INACTIVE PITDATE PITTIME FROMDATE FROMTIME TODATE TOTIME",
+     "Lists images of volumes.\n"
+     "  -inactive              older ones, too\n",
+     queryImage, true},
+    {"query archive", "[PATH...]",
+     "DESCRIPTION FILESONLY DIRSONLY FILELIST FROMNODE FROMDATE FROMTIME TODATE TOTIME",
+     "Lists archived files, how long they are kept, and whether they are held.\n"
+     "Without a path and a description: the descriptions that there are.\n"
+     "  zarc query archive -description=\"accounts*\"\n",
+     queryArchive, true},
+    {"query capacity", "", "",
+     "Tells how much data the versions on this machine protect, and the size of all volumes that the\n"
+     "server knows to have versions, here and on other machines of the same name.\n",
+     queryCapacity},
+    {"query local", "", "", "Lists the versions that this machine keeps, with their numbers.\n", queryLocal},
+    {"query restore", "", "", "Lists interrupted restores that can go on. They are kept for a week.\n",
+     queryRestores, true},
+    {"query access", "", "", "Lists which other machines may read what, with the numbers for revoke.\n",
+     queryAccess, true},
+    {"query cluster", "", "DETAIL",
+     "Shows the cluster that this machine is a node of, with its groups and disks.\n"
+     "  -detail                also how the options see it, and its drives\n",
+     queryCluster},
+    {"query plugins", "", "DETAIL",
+     "Shows which libraries extend this program.\n"
+     "  -detail                also where others are looked for\n",
+     queryPlugins},
+    {"query running", "", "",
+     "Shows your backups and restores that run now, with the numbers that 'zarc trace' takes.\n",
+     queryRunning},
+    {"query filespace", "", "", "Lists what was backed up, and when.\n", queryFileSpaces, true},
+    {"query options", "", "", "Shows the options in force.\n", queryOptions},
+    {"query inclexcl", "", "DETAIL", "Shows what is included and excluded, in the order that counts.\n",
+     queryInclExcl},
+    {"query writers", "[WRITER]", "",
+     "Shows what is backed up in order as a whole, and its files:\n"
+     "databases that run, the system's own state, the drives. Others join by a text of a\n"
+     "few lines; see the README.\n",
+     queryWriters},
+    {"query adobjects", "[OBJECT]", "",
+     "Lists the objects that were deleted from the domain, on its domain controller.\n"
+     "  zarc query adobjects \"cn=anna*\"\n",
+     queryDirectoryObjects},
+    {"query systemstate", "", "INACTIVE",
+     "Shows the backups of the system state, and what it consists of on this machine.\n"
+     "  -inactive              older backups, too\n",
+     querySystemState, true},
+    {"query writerbackup", "[WRITER [COMPONENT]]", "INACTIVE PITDATE PITTIME",
+     "Lists what 'backup writer' has saved.\n"
+     "  -inactive              superseded backups, too\n",
+     queryWriterBackup, true},
+    {"check", "[FOLDER]", "QUICK REPAIR",
+     "Reads all backups and names what is damaged; the next backup sends it again.\n"
+     "FOLDER: that of a zarserver on this machine.\n"
+     "  -quick                 only whether everything is there\n"
+     "  -repair                first makes a catalogue anew that is damaged or missing\n",
+     check, true},
+    {"delete archive", "[PATH...]",
+     "DESCRIPTION NOPROMPT FILELIST FILESONLY DIRSONLY FROMDATE FROMTIME TODATE TOTIME",
+     "Removes archives from the server before their last day.\n"
+     "  -noprompt              without asking\n"
+     "  zarc delete archive -description=\"accounts 2016\"\n",
+     deleteArchive},
+    {"delete backup", "PATH...",
+     "DELTYPE NOPROMPT FILELIST FILESONLY DIRSONLY PITDATE PITTIME FROMDATE FROMTIME TODATE TOTIME",
+     "Removes backups from the server: all versions of the files that are named.\n"
+     "  -deltype=inactive      only older versions and deleted files\n"
+     "  -deltype=active        only the newest version\n"
+     "  -noprompt              without asking\n"
+     "  zarc delete backup /home/anna/secret.txt\n",
+     deleteBackup},
+    {"delete image", "VOLUME...", "DELTYPE NOPROMPT PITDATE PITTIME FROMDATE FROMTIME TODATE TOTIME",
+     "Removes images from the server: all of the volume, or those between two dates.\n"
+     "  -deltype=inactive      only older ones\n"
+     "  zarc delete image /dev/sdb1 -todate=2025-12-31\n",
+     deleteImage},
+    {"expire", "PATH...", "FILESONLY DIRSONLY FILELIST",
+     "Lets the server treat files as if they were deleted here: their backups are kept\n"
+     "as long as those of deleted files.\n",
+     expire},
+    {"hold archive", "[PATH...]", "DESCRIPTION FILESONLY DIRSONLY FILELIST",
+     "Nobody can delete these archives, and no last day ends them, until they are released.\n"
+     "  zarc hold archive -description=\"case 17\"\n",
+     holdArchive},
+    {"release archive", "[PATH...]", "DESCRIPTION FILESONLY DIRSONLY FILELIST", "Ends a hold.\n",
+     releaseArchive},
+    {"activate archive", "[PATH...]", "DESCRIPTION FILESONLY DIRSONLY FILELIST",
+     "Tells that what the archives waited for has happened: their days begin to count.\n", activateArchive},
+    {"expose local", "NUMBER DIRECTORY", "NODENAME",
+     "Shows a version to everybody on this machine, in a new or empty directory, until unexpose or\n"
+     "the next start of the machine. Nobody can change it.\n"
+     "  -node=NAME             another machine, which reads this one's disk, is to show it: the\n"
+     "                         directory gets two files that say what. The version stays until unexpose\n"
+     "  zarc expose local 2 /mnt/then\n"
+     "  zarc expose local 2 /net/share -node=BERTA\n"
+     "  zarc expose /net/share/BERTA_KRV_Backup /mnt/then     # there\n",
+     exposeLocal},
+    {"expose", "FILE DIRECTORY", "", "Shows the version of another machine that the file says.\n",
+     exposeForeign},
+    {"unexpose", "[DIRECTORY]", "NODENAME",
+     "Ends that; the directory goes, too.\n"
+     "  -node=NAME             that of versions which another machine shows\n",
+     unexpose},
+    {"agents", "", "", "Lists the other machines that this one has given work to, and what they do now.\n",
+     showAgents},
+    {"kill", "", "",
+     "Ends the backup that runs on another machine, whoever has started it.\n"
+     "  zarc -agent=anna-pc kill\n",
+     asksForAgent},
+    {"list", "FOLDER", "",
+     "Lists a folder of another machine, where its owner has said 'zaragent open /srv/exchange'.\n"
+     "  zarc -agent=anna-pc list /srv/exchange\n",
+     asksForAgent},
+    {"get", "FILE [DESTINATION]", "",
+     "Fetches a file from such a folder. One that is here already is replaced once the new one\n"
+     "has come whole.\n"
+     "  zarc -agent=anna-pc get /srv/exchange/report.pdf\n",
+     asksForAgent},
+    {"put", "FILE DESTINATION", "",
+     "Sends a file into such a folder.\n"
+     "  zarc -agent=anna-pc put report.pdf /srv/exchange/\n",
+     asksForAgent},
+    {"grant", "PATH...", "NODENAME",
+     "Lets another machine read backups and archives of yours.\n"
+     "  -node=NAME             the machine, as the server knows it; \"*\" is every one\n"
+     "  zarc grant /home/anna/shared -node=BERTA\n"
+     "  zarc restore /home/anna/shared /tmp/ -fromnode=ANNA     # there\n",
+     grantAccess},
+    {"revoke", "NUMBER...", "", "Ends such a right; 'zarc query access' shows the numbers.\n", revokeAccess},
+    {"set password", "[SERVER USER]", "TYPE",
+     "Gives this machine another password at the backup server. Or stores that of a user at a system that\n"
+     "backups ask; it is asked for and kept enciphered.\n"
+     "  -type=quenby           a Quenby server; \"DOMAIN:USER\" where users belong to domains\n"
+     "  -type=filer            a file server that compares snapshots\n",
+     setPassword},
+    {"trace", "PID [enable [FILE [CLASS...]] | disable]", "",
+     "Asks a zarc that runs, or is stuck, what it does; 'pgrep zarc' tells its number.\n"
+     "  zarc trace 4711 enable               from now on it writes down each step\n"
+     "  zarc trace 4711 enable /tmp/steps SESSION TXN   there, and only these\n"
+     "  zarc trace 4711 disable              it stops that\n"
+     "  zarc trace 4711                      what it writes down, and where\n",
+     traceProcess},
+    {"help", "[COMMAND]", "", "Tells what can be typed.\n", nullptr},
+    {"version", "", "", "Tells the version.\n", nullptr},
+};
+
+}  // namespace
+
+std::span<const Command> allCommands() {
+    return table;
+}
+
+// The process return code, which every message has raised. A failure of the whole command, or of
+// something that was named, is more than a warning; one without a message is an error.
+int carryOut(Client& client, Console& console, const CommandLine& line) {
+    return concludeWith(console, line.agent.empty() ? line.command->run(client, console, line)
+                                                    : carryOutThere(console, line));
+}
+
+int concludeWith(Console& console, Rc rc) {
+    console.conclude(rc);
+    const GlobalRC* global = current<GlobalRC>();
+    const int highest = global ? global->getMax() : 0;
+    if (rc.ok()) return highest;
+    return highest == 0 ? 12 : std::max(highest, 8);
+}
+
+}  // namespace zar

@@ -1,0 +1,129 @@
+// Images of whole volumes. People name a volume by its device, by a file that holds what a device would,
+// or by the folder where it is mounted.
+#include <filesystem>
+
+#include "base/text/dates.h"
+#include "base/text/display_numbers.h"
+#include "filespace/known_names.h"
+#include "image/image_backup.h"
+#include "platform/names/path_map.h"
+#include "platform/volumes/mount_table.h"
+#include "programs/backup_run.h"
+#include "programs/client.h"
+#include "programs/command_line.h"
+#include "programs/console.h"
+#include "programs/local_versions.h"
+#include "programs/shown_names.h"
+#include "programs/stored_objects.h"
+#include "programs/stored_run.h"
+#include "session/conversation/server_clock.h"
+
+namespace zar {
+namespace {
+
+// What is mounted in a folder is meant by it. Other names stay.
+Rc nameDevices(Console& console, CommandLine& line) {
+    for (std::string& typed : line.operands) {
+        const LinuxPath path(enginePath(typed));
+        const std::string named(path.view());
+        std::error_code error;
+        if (path.error() || !std::filesystem::is_directory(named, error)) continue;
+        const std::string device = deviceMountedAt(named);
+        if (device.empty()) {
+            console.fail("No device is mounted in " + typed + ".");
+            return rc::invalidParameter;
+        }
+        typed = device;
+    }
+    return {};
+}
+
+Rc askForVolume(Console& console, std::string_view example) {
+    console.fail("Which volume? For example: zarc " + std::string(example));
+    return rc::invalidParameter;
+}
+
+class ImageList : public StoredList {
+public:
+    ImageList(SessionObject& session, Console& console, const CommandOptions& options)
+        : session_(session), console_(console), options_(options), clock_(session) {}
+
+    Rc show(const fileSpec_t& spec) override {
+        Rc rc;
+        const std::unique_ptr<ImageObject> image = new_ImageObject(session_, ImageUse::query, 0, rc);
+        if (!image) return rc;
+        image->source = spec;
+        image->state = options_.has(u"INACTIVE") ? 255 : 1;
+        if (options_.pitDate) image->pitDate = clock_.toTheirs(*options_.pitDate);
+        std::vector<piImgQueryResp> images;
+        rc = image->imgOpen();
+        if (rc.ok()) rc = image->imgQueryImageList(images);
+        for (const piImgQueryResp& found : images) show(found);
+        return rc;
+    }
+    std::size_t shown() const { return shown_; }
+
+private:
+    void show(const piImgQueryResp& image) {
+        const dsDate date = clock_.toOurs(dateIn(image.date));
+        if ((options_.fromDate && date < *options_.fromDate) || (options_.toDate && date > *options_.toDate))
+            return;
+        if (shown_++ == 0)
+            console_.say(
+                formatNarrow("%16s  %16s  %-19s  %s  %s", "Volume", "In use", "Backup date", "A/I", "Name"));
+        console_.say(formatNarrow("%16s  %16s  %-19s  %s    %s", utFormatByteCount(image.secondSize.value()),
+                                  utFormatByteCount(image.firstSize.value()), dateToString(date),
+                                  image.objState == static_cast<std::uint8_t>(ObjState::active) ? "A" : "I",
+                                  shownPath({textIn(image.fsName), textIn(image.hl), textIn(image.ll)})));
+    }
+
+    SessionObject& session_;
+    Console& console_;
+    const CommandOptions& options_;
+    const ServerClock clock_;
+};
+
+}  // namespace
+
+Rc backUpImage(Client& client, Console& console, const CommandLine& line) {
+    if (line.operands.empty()) return askForVolume(console, "backup image /dev/sdb1");
+    CommandLine named = line;
+    if (const Rc rc = nameDevices(console, named); rc.failed()) return rc;
+    KeptVolume kept;
+    if (line.options.has(u"SNAPSHOTID"))
+        if (const Rc rc = openKeptVolume(console, named, kept); rc.failed()) return rc;
+    const auto choose = [&](baSpec& request) {
+        ImageRequest& image = request.extras.get<ImageRequest>();
+        image.dynamic =
+            line.options.has(u"DYNAMICIMAGE") && !line.options.value(u"DYNAMICIMAGE").starts_with('n');
+        image.snapshotVolume = kept.volume;
+    };
+    return runBackup(client, console, named, {RequestType::image, RunKind::selective, choose});
+}
+
+Rc restoreImage(Client& client, Console& console, const CommandLine& line) {
+    if (line.operands.empty()) return askForVolume(console, "restore image /dev/sdb1 /dev/sdc1");
+    if (line.operands.size() > 2) {
+        console.fail("One image at a time: name it, and where it goes.");
+        return rc::invalidParameter;
+    }
+    CommandLine named = line;
+    if (const Rc rc = nameDevices(console, named); rc.failed()) return rc;
+    return runStored(client, console, named, {.func = RestoreFunc::image, .isSingle = true});
+}
+
+Rc queryImage(Client& client, Console& console, const CommandLine& line) {
+    std::shared_ptr<SessionObject> session;
+    if (const Rc rc = client.openSession(session); rc.failed()) return rc;
+    const SessionLock lock(*session);
+    ImageList list(*session, console, line.options);
+    CommandLine named = line;
+    if (const Rc rc = nameDevices(console, named); rc.failed()) return rc;
+    if (!named.operands.empty()) return showNamed(*session, console, named, {}, list);
+
+    const Rc rc = showAll(*session, {}, list);
+    if (list.shown() == 0 && rc.ok()) console.say("No volume has been backed up as an image yet.");
+    return rc;
+}
+
+}  // namespace zar

@@ -1,0 +1,314 @@
+// Versions that this machine keeps: taken, listed, looked into, brought back. Only who takes one, or wants to
+// know how much is protected, needs the server.
+#include <algorithm>
+#include <charconv>
+
+#include "base/text/dates.h"
+#include "base/text/display_numbers.h"
+#include "base/text/format.h"
+#include "base/text/name_tests.h"
+#include "platform/files/files.h"
+#include "platform/names/path_map.h"
+#include "platform/processes/console.h"
+#include "platform/text/text.h"
+#include "programs/backup_run.h"
+#include "programs/client.h"
+#include "programs/command_line.h"
+#include "programs/commands/commands.h"
+#include "programs/console.h"
+#include "programs/local_versions.h"
+#include "programs/stored_run.h"
+#include "restore/restore_kind.h"
+#include "settings/current_options.h"
+#include "snapshot/request_snapshot.h"
+#include "snapshot/volume_revert.h"
+#include "system/paths/operands.h"
+#include "versions/policy_manager.h"
+#include "versions/version_files.h"
+#include "vss/managed_capacity.h"
+#include "vss/remote_exposure.h"
+#include "vss/storage_restore.h"
+
+namespace zar {
+namespace {
+
+constexpr Rc volumeBusy{164}, volumeUnfit{665};
+
+std::string takenAt(const CDataContainer& version) {
+    return dateToString(parseBackupDateString(version.getProperty(LmProperty::LM_BACKUP_DATE)));
+}
+
+std::u16string withoutSlash(std::u16string path) {
+    if (path.size() > 3 && path.ends_with(u'\\')) path.pop_back();
+    return path;
+}
+
+// What a typed name means in a version: an object, all that is in a folder, or a pattern.
+Rc findInVersion(const VersionFiles& files, const std::string& typed, restoreSpec& request) {
+    std::u16string path = withoutSlash(enginePath(typed));
+    const std::u16string volume = files.volumeOf(path);
+    if (volume.empty()) return rc::notFound;
+    if (!clmHasWildcards(path)) {
+        const DWORD attributes = GetFileAttributesW((volume + path.substr(2)).c_str());
+        if (attributes == INVALID_FILE_ATTRIBUTES) return rc::notFound;
+        const bool isFolder =
+            attributes & FILE_ATTRIBUTE_DIRECTORY && !(attributes & FILE_ATTRIBUTE_REPARSE_POINT);
+        if (isFolder) path += u'\\';
+        request.subdir |= isFolder;
+    }
+    request.extras.get<LocalSource>().volume = volume;
+    return parseBackOperand(path, request.srcFileSpec, OperandParsing::lite);
+}
+
+// Whole volumes change places with their snapshot, and what came since is lost.
+bool mayRevert(Console& console, const CDataContainer& version) {
+    if (optGetCurrentOptions()->replace == Replace::all) return true;
+    const std::optional<std::string> answer =
+        console.ask("All that has changed or come since " + takenAt(version) + " is lost. Go on? (yes, no)");
+    if (!answer)
+        console.fail("All that has changed or come since " + takenAt(version) +
+                     " would be lost. With -replace=all nobody is asked.");
+    return answer && answer->starts_with('y');
+}
+
+Rc tellNotExposed(Console& console, Rc rc, const std::u16string& place) {
+    if (rc == rc::alreadyExists)
+        console.fail(typedPathOf(place) + " is not empty. Name a new directory.");
+    else
+        console.fail(rc, place);
+    return rc;
+}
+
+// "  (seen at /mnt/then)"
+std::string seenAt(const CDataContainer& version) {
+    const std::u16string& shown = version.getProperty(LmProperty::LM_EXPOSED_NAME);
+    if (shown.empty()) return {};
+    return shown.starts_with(forRemoteServer)
+               ? formatNarrow("  (%s shows it)", shown.substr(forRemoteServer.size()))
+               : formatNarrow("  (seen at %s)", typedPathOf(shown));
+}
+
+}  // namespace
+
+Rc findVersion(Console& console, const std::string& typed, CDataContainer& version) {
+    std::vector<CDataContainer> versions;
+    if (const Rc rc = CLocalPolicyManager().lpmQuery(versions); rc.failed()) return rc;
+    int number = 0;
+    const auto read = std::from_chars(typed.data(), typed.data() + typed.size(), number);
+    const bool good = read.ec == std::errc() && read.ptr == typed.data() + typed.size();
+    const auto found = std::ranges::find(versions, number, &CDataContainer::number);
+    if (!good || found == versions.end()) {
+        console.failMissing("There is no local version \"" + typed +
+                            "\". 'zarc query local' lists those that there are.");
+        return rc::notFound;
+    }
+    version = *found;
+    return {};
+}
+
+Rc openKeptVolume(Console& console, const CommandLine& line, KeptVolume& kept) {
+    CDataContainer found;
+    if (const Rc rc = findVersion(console, line.options.value(u"SNAPSHOTID"), found); rc.failed()) return rc;
+    const auto version = std::make_shared<VersionFiles>();
+    if (const Rc rc = version->open(found); rc.failed()) return rc;
+    if (line.operands.size() == 1) kept = {version->deviceOf(enginePath(line.operands.front())), version};
+    if (!kept.volume.empty()) return {};
+    console.fail(formatNarrow("Version %d has no snapshot of the whole of %s, as LVM takes them.",
+                              found.number(), line.operands.front()));
+    return rc::notFound;
+}
+
+Rc backUpLocally(Client& client, Console& console, const CommandLine& line) {
+    return runBackupThatStays(
+        client, console, line,
+        {.type = RequestType::selective, .kind = RunKind::selective, .statistics = false}, BackupDest::local);
+}
+
+Rc runBackupThatStays(Client& client, Console& console, const CommandLine& line, BackupCommand command,
+                      BackupDest destination) {
+    CLocalPolicyManager manager;
+    std::vector<CDataContainer> before, after;
+    if (const Rc rc = manager.lpmQuery(before); rc.failed()) return rc;
+    command.choose = [choose = std::move(command.choose), destination](baSpec& request) {
+        if (choose) choose(request);
+        request.extras.get<SnapshotRequest>().destination = destination;
+    };
+    const Rc result = runBackup(client, console, line, command);
+    if (result == volumeUnfit) console.say(std::string(whereVersionsStay));
+    if (const Rc rc = manager.lpmQuery(after); rc.failed()) return result.failed() ? result : rc;
+    const auto isNew = [&](const CDataContainer& version) {
+        return std::ranges::none_of(before, [&](const CDataContainer& old) {
+            return old.getProperty(LmProperty::LM_SNAPSHOTSET_ID) ==
+                   version.getProperty(LmProperty::LM_SNAPSHOTSET_ID);
+        });
+    };
+    for (const CDataContainer& version : after)
+        if (isNew(version))
+            console.say(formatNarrow("%s is kept here as version %d, of %s.",
+                                     typedPathOf(versionFolder(version)), version.number(),
+                                     takenAt(version)));
+    return result;
+}
+
+Rc queryLocal(Client&, Console& console, const CommandLine&) {
+    std::vector<CDataContainer> versions;
+    if (const Rc rc = CLocalPolicyManager().lpmQuery(versions); rc.failed()) return rc;
+    if (versions.empty()) {
+        console.say("This machine keeps no versions. 'zarc backup local FOLDER' makes one.");
+        return {};
+    }
+    console.say(formatNarrow("%7s  %-19s  %s", "Version", "Taken", "Folder"));
+    for (const CDataContainer& version : versions)
+        console.say(formatNarrow("%7d  %-19s  %s%s", version.number(), takenAt(version),
+                                 typedPathOf(versionFolder(version)), seenAt(version)));
+    return {};
+}
+
+Rc queryCapacity(Client& client, Console& console, const CommandLine&) {
+    std::shared_ptr<SessionObject> session;
+    if (const Rc rc = client.openSession(session); rc.failed()) return rc;
+    VssCapacity capacity;
+    if (const Rc rc = vssGetCapacityInfo(*session, protectedVolumes, {}, capacity); rc.failed()) return rc;
+    const auto size = [](std::uint64_t megabytes) { return utFormatByteCount(megabytes << 20); };
+    const LocalCapacity& local = capacity.local;
+    console.say(formatNarrow("%-15s  %7s  %8s  %10s", "", "Volumes", "Versions", "Size"));
+    console.say(formatNarrow("%-15s  %7llu  %8llu  %10s", "Data kept here", local.volumes, local.versions,
+                             size(local.frontEnd)));
+    console.say(formatNarrow("%-15s  %7llu  %8s  %10s", "Server knows of", capacity.serverVolumes, "",
+                             size(capacity.serverCapacity)));
+    return {};
+}
+
+Rc restoreLocal(Client& client, Console& console, const CommandLine& line) {
+    std::vector<std::string> sources = line.operands;
+    std::u16string destination;
+    if (sources.size() > 1 && isFolderHere(sources.back())) {
+        destination = withoutSlash(enginePath(sources.back())) + u'\\';
+        sources.pop_back();
+    }
+    if (sources.empty()) {
+        console.fail("Which files? For example: zarc restore /srv/file -local=2");
+        return rc::invalidParameter;
+    }
+    CDataContainer version;
+    if (const Rc rc = findVersion(console, line.options.value(u"SNAPSHOTID"), version); rc.failed())
+        return rc;
+    VersionFiles files;
+    if (const Rc rc = files.open(version); rc.failed()) return rc;
+    std::shared_ptr<VolumeRevert> revert;
+    if (line.options.has(u"INSTANTRESTORE")) {
+        if (!mayRevert(console, version)) return rc::abortedByUser;
+        revert = std::make_shared<VolumeRevert>(toUtf8(version.getProperty(LmProperty::LM_SNAPSHOTSET_ID)),
+                                                storageRevertOf(version));
+    }
+    const std::shared_ptr<SessionObject> session = client.newSession();
+    if (!session) return rc::noMemory;
+    RunOutput output(console,
+                     formatNarrow("version %d on this machine, of %s", version.number(), takenAt(version)),
+                     destination.empty() ? "" : typedPathOf(destination));
+    FirstFailure failure;
+    std::vector<std::shared_ptr<restoreSpec>> requests;
+    for (const std::string& typed : sources) {
+        auto request = std::make_shared<restoreSpec>();
+        request->initSpec(*session, {}, {}, RestoreFunc::restore);
+        chooseObjects(line.options, *request);
+        Rc rc = findInVersion(files, typed, *request);
+        if (rc.ok() && !destination.empty())
+            rc = parseDestOperand(destination, &request->srcFileSpec, request->destFileSpec.emplace());
+        failure.note(rc);
+        if (rc == rc::notFound) {
+            console.failMissing(formatNarrow("%s is not in version %d, which is of %s. Nothing was restored.",
+                                             typed, version.number(), typedPathOf(versionFolder(version))));
+        } else if (rc.failed()) {
+            console.fail(rc, enginePath(typed));
+        } else {
+            request->extras.get<LocalSource>().revert = revert;
+            requests.push_back(std::move(request));
+        }
+    }
+    if (failure.result().failed()) return failure.result();
+    const Rc result = runRequests(output, {.session = session, .noServer = true}, [&](auto& controller) {
+        FirstFailure added;
+        for (std::shared_ptr<restoreSpec>& request : requests)
+            added.note(controller.addRequest(std::move(request), LastOfUnit::no));
+        return added.result();
+    });
+    if (revert && result == volumeBusy) console.noteFailure(volumeBusy, {});
+    return result;
+}
+
+Rc exposeLocal(Client&, Console& console, const CommandLine& line) {
+    if (line.operands.size() != 2) {
+        console.fail("Which version, and where? For example: zarc expose local 2 /mnt/then");
+        return rc::invalidParameter;
+    }
+    CDataContainer version;
+    if (const Rc rc = findVersion(console, line.operands[0], version); rc.failed()) return rc;
+    const std::u16string place = withoutSlash(enginePath(line.operands[1]));
+    if (const std::u16string node = toUtf16(line.options.value(u"NODENAME")); !node.empty()) {
+        const Rc rc = exposeSnapshotForRemoteServer(version, node, place);
+        if (rc.failed()) {
+            console.fail(
+                formatNarrow("Version %d can't be shown to another machine while it is seen somewhere.",
+                             version.number()));
+            return rc;
+        }
+        console.say(
+            formatNarrow("%s can show it now, by the files in %s. 'zarc unexpose -node=%s' ends that.", node,
+                         typedPathOf(place), node));
+        return rc;
+    }
+    std::u16string missing;
+    const Rc rc = exposeSnapshot(version, place, missing);
+    if (!missing.empty())
+        console.fail(formatNarrow("Version %d can't be seen: its part of %s is lost.", version.number(),
+                                  typedPathOf(missing)));
+    else if (rc.failed())
+        return tellNotExposed(console, rc, place);
+    if (rc.failed()) return rc;
+    console.say(formatNarrow("%s as it was at %s is seen at %s. 'zarc unexpose %s' ends that.",
+                             typedPathOf(versionFolder(version)), takenAt(version), typedPathOf(place),
+                             typedPathOf(place)));
+    return {};
+}
+
+Rc exposeForeign(Client&, Console& console, const CommandLine& line) {
+    if (line.operands.size() != 2) {
+        console.fail("Which file, and where? For example: zarc expose /net/share/BERTA_KRV_Backup /mnt/then");
+        return rc::invalidParameter;
+    }
+    const std::u16string document = enginePath(line.operands[0]),
+                         place = withoutSlash(enginePath(line.operands[1]));
+    const Rc rc = exposeTransportableSnapshot(document, place);
+    if (rc == rc::snapshotGone)
+        console.fail("The disk with the version of " + typedPathOf(document) + " is not mounted here.");
+    else if (rc.failed())
+        return tellNotExposed(console, rc, rc == rc::alreadyExists ? place : document);
+    else
+        console.say(formatNarrow("It is seen at %s. 'zarc unexpose %s' ends that.", typedPathOf(place),
+                                 typedPathOf(place)));
+    return rc;
+}
+
+Rc unexpose(Client&, Console& console, const CommandLine& line) {
+    const std::string node = line.options.value(u"NODENAME");
+    if (line.operands.size() != (node.empty() ? 1 : 0)) {
+        console.fail("What is no more to be seen? For example: zarc unexpose /mnt/then");
+        return rc::invalidParameter;
+    }
+    if (!node.empty()) {
+        const Rc rc = unexposeSnapshotForRemoteServer(toUtf16(node));
+        if (rc.failed()) console.failMissing("No version is shown to " + node + ".");
+        return rc;
+    }
+    const std::u16string place = withoutSlash(enginePath(line.operands[0]));
+    Rc rc = unexposeSnapshot(place);
+    if (rc == rc::notFound) rc = unexposeTransportableSnapshot(place);
+    if (rc == rc::notFound)
+        console.failMissing("No version is seen at " + typedPathOf(place) + ".");
+    else if (rc.failed())
+        console.fail(rc, place);
+    return rc;
+}
+
+}  // namespace zar

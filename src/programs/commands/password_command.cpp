@@ -1,0 +1,65 @@
+// Passwords that this machine keeps: its own at the server, and those of other systems that it asks.
+#include "base/text/strings.h"
+#include "platform/text/text.h"
+#include "programs/client.h"
+#include "programs/command_line.h"
+#include "programs/commands/commands.h"
+#include "programs/console.h"
+#include "session/sign_on/password_change.h"
+#include "session/sign_on/password_utilities.h"
+
+namespace zar {
+namespace {
+
+struct OtherSystem {
+    std::u16string_view type;
+    StoredKind kind;
+};
+constexpr OtherSystem otherSystems[] = {{u"QUENBY", StoredKind::snapshotServer},
+                                        {u"FILER", StoredKind::filer}};
+
+Rc setOwnPassword(Client& client, Console& console) {
+    std::shared_ptr<SessionObject> session;
+    if (const Rc rc = client.openSession(session); rc.failed()) return rc;
+    const SessionLock lock(*session);
+    if (usesLocalServer(*session)) {
+        console.fail("The backups lie on this machine: there is no password to change.");
+        return rc::invalidParameter;
+    }
+    const std::string name = toUtf8(session->attr.names.authorizingNode());
+    const std::optional<Secret> typed = console.askNewSecret("New password of " + name + ":");
+    if (!typed && !console.isAttended()) console.fail("Nobody is here to type it: run this in a terminal.");
+    if (!typed) return rc::abortedByUser;
+    Rc rc = pswdFGetPassword(*session);  // the old one, as it is stored
+    const Secret old = session->attr.password;
+    if (rc.ok()) rc = scChangePassword(*session, old, *typed);
+    if (rc.ok()) console.say("Keep it for the day when this machine is lost.");
+    return rc;
+}
+
+}  // namespace
+
+Rc setPassword(Client& client, Console& console, const CommandLine& line) {
+    const std::string type = line.options.value(u"TYPE");
+    if (type.empty() && line.operands.empty()) return setOwnPassword(client, console);
+    const OtherSystem* system = nullptr;
+    for (const OtherSystem& one : otherSystems)
+        if (StriCmp(toUtf16(type), one.type) == 0) system = &one;
+    if (!system || line.operands.size() < 2 || line.operands.size() > 3) {
+        console.fail("Whose password? For example: zarc set password -type=quenby SERVER USER");
+        return rc::invalidParameter;
+    }
+    std::u16string host = toUtf16(line.operands[0]);
+    if (system->kind == StoredKind::snapshotServer) StrUpr(host);
+    std::optional<Secret> password;
+    if (line.operands.size() == 3)
+        password = Secret(line.operands[2]);
+    else
+        password = console.askNewSecret("Password of " + line.operands[1] + " at " + line.operands[0] + ":");
+    if (!password) return rc::abortedByUser;
+    const Rc rc = pswdFSetOtherPswd(system->kind, host, {toUtf16(line.operands[1]), *password});
+    if (rc.failed()) console.fail("The password could not be stored.");
+    return rc;
+}
+
+}  // namespace zar

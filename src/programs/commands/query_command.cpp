@@ -1,0 +1,93 @@
+#include <algorithm>
+
+#include "base/text/dates.h"
+#include "filespace/server_corr_table.h"
+#include "options/statements/statement_display.h"
+#include "options/table/option_display.h"
+#include "options/table/option_names.h"
+#include "platform/names/path_map.h"
+#include "platform/text/text.h"
+#include "programs/backed_up_folders.h"
+#include "programs/client.h"
+#include "programs/commands/backup_list.h"
+#include "programs/commands/commands.h"
+#include "session/conversation/server_clock.h"
+#include "settings/current_options.h"
+
+namespace zar {
+namespace {
+
+dsDate lastBackupOf(const ServerCorrEntry& entry) {
+    return std::max({entry.lastBackOpDate, entry.backCompleteDate, entry.incrImageDate});
+}
+
+std::string shownDate(const ServerClock& clock, const dsDate& date) {
+    return date.isZero() ? "-" : dateToString(clock.toOurs(date));
+}
+
+// Signed on, for one question after the other.
+class Questions {
+public:
+    explicit Questions(Client& client) : opened_(client.openSession(session_)) {
+        if (opened_.ok()) lock_.emplace(*session_);
+    }
+    Rc opened() const { return opened_; }
+    SessionObject& session() const { return *session_; }
+
+private:
+    std::shared_ptr<SessionObject> session_;
+    const Rc opened_;
+    std::optional<SessionLock> lock_;
+};
+
+}  // namespace
+
+Rc queryBackup(Client& client, Console& console, const CommandLine& line) {
+    if (line.operands.empty() && !line.options.has(u"FILELIST"))
+        return tellWhatThereIs(client, console, line);
+    const Questions questions(client);
+    if (questions.opened().failed()) return questions.opened();
+    BackupLines lines(console);
+    return listBackups(questions.session(), console, line, [&](const FoundBackup& backup) {
+        lines.show(backup);
+        return Rc();
+    });
+}
+
+Rc queryFileSpaces(Client& client, Console& console, const CommandLine&) {
+    const Questions questions(client);
+    if (questions.opened().failed()) return questions.opened();
+    SessionObject& session = questions.session();
+    ServerCorrTable table;
+    if (Rc rc = table.ctGetTable(session); rc.failed()) return rc;
+    if (table.ctGetCount() == 0) {
+        console.say("Nothing has been backed up yet.");
+        return {};
+    }
+    const ServerClock clock(session);
+    const std::string machine = client.whose().empty() ? "" : toUtf8(client.whose()) + ":";
+    console.say("Last backup          Files below");
+    for (const ServerCorrEntryPtr& entry : table.ctGetSortedItems())
+        console.say(formatNarrow("%-19s  %s", shownDate(clock, lastBackupOf(*entry)),
+                                 machine + typedPathOf(entry->fsName)));
+    return {};
+}
+
+Rc queryOptions(Client&, Console& console, const CommandLine&) {
+    const Options options = optGetCurrentOptions();
+    for (const OptionName& name : optAllNames()) {
+        if (name.id == OptionId::none) continue;
+        const std::u16string value = optShownValue(*options, name.id);
+        const bool isPipe = value.starts_with(u"\\\\.\\");  // of programs that don't run here
+        if (!value.empty() && !isPipe) console.say(formatNarrow("%-30s %s", name.name, typedPathOf(value)));
+    }
+    return {};
+}
+
+Rc queryInclExcl(Client&, Console&, const CommandLine& line) {
+    mxShowInclExcl(*optGetCurrentOptions(), InclExclQuery::both,
+                   line.options.has(u"DETAIL") ? EntryDetails::yes : EntryDetails::no, stdout);
+    return {};
+}
+
+}  // namespace zar

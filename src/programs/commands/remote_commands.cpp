@@ -1,0 +1,270 @@
+#include "programs/commands/remote_commands.h"
+
+#include <algorithm>
+#include <atomic>
+#include <ranges>
+
+#include "base/current.h"
+#include "base/messages/global_rc.h"
+#include "base/text/format.h"
+#include "base/text/strings.h"
+#include "base/threads/shutdown.h"
+#include "c2c/known_agents.h"
+#include "c2c/remote_backup.h"
+#include "c2c/remote_query.h"
+#include "c2c/responses.h"
+#include "options/table/option_names.h"
+#include "platform/text/text.h"
+#include "programs/command_line.h"
+#include "programs/commands/backup_list.h"
+#include "programs/commands/commands.h"
+#include "programs/commands/component_list.h"
+#include "programs/console.h"
+#include "programs/remote_agent.h"
+#include "settings/current_options.h"
+
+namespace zar {
+namespace {
+
+constexpr std::string_view travelling[] = {"FILESONLY",   "DIRSONLY", "INCRBYDATE", "NOJOURNAL",
+                                           "DESCRIPTION", "SNAPDIFF", "INACTIVE",   "PITDATE",
+                                           "PITTIME",     "LATEST",   "IFNEWER"};
+
+bool isWholePath(std::string_view path) {
+    return path.starts_with('/') || path.starts_with('\\') || path.find(":\\") == 1;
+}
+
+// What the other machine can't be told would be left out without a word.
+std::string problemWith(const CommandLine& line) {
+    for (const std::string_view option :
+         std::views::split(line.command->options, ' ') |
+             std::views::transform([](auto word) { return std::string_view(word.begin(), word.end()); }))
+        if (line.options.has(toUtf16(option)) &&
+            std::ranges::find(travelling, option) == std::end(travelling))
+            return "-" + std::string(option) + " can't be used with -agent.";
+    for (const std::string& path : line.operands)
+        if (!isWholePath(path)) return path + " needs a whole path: it lies on " + line.agent + ".";
+    return line.operands.empty() ? "Which folder of " + line.agent + "?" : "";
+}
+
+std::optional<bool> subdirOf(const CommandLine& line) {
+    for (const CommandLine::Setting& setting : line.settings)
+        if (const OptionName* const option = optGetOptionName(toUtf16(setting.name));
+            option && option->id == OptionId::subdir)
+            return !setting.value.starts_with('n') && !setting.value.starts_with('N');
+    return std::nullopt;
+}
+
+// What went wrong there was told by the other machine; here only the exit status follows.
+Rc endAs(int exitStatus) {
+    GlobalRC* const status = current<GlobalRC>();
+    if (status && status->getMax() < exitStatus) status->overrideMaxRCs(exitStatus);
+    return {};
+}
+
+RequestType typeOf(const CommandLine& line) {
+    const std::string_view command = line.command->words;
+    return command == "selective"            ? RequestType::selective
+           : command == "archive"            ? RequestType::archive
+           : line.options.has(u"SNAPDIFF")   ? RequestType::snapDiff
+           : line.options.has(u"INCRBYDATE") ? RequestType::incrByDate
+                                             : RequestType::incremental;
+}
+
+// Carries `request` out there and shows how it goes.
+Rc followThere(Console& console, const CommandLine& line, const std::function<Rc(CommObject&)>& request) {
+    AgentSession agent;
+    if (const Rc rc = openAgent(console, line, agent); rc.failed()) return rc;
+    std::atomic<bool> stopped{false};
+    const StopAtInterrupt interrupt([&] { stopped = true; });
+    Rc rc = request(agent.line());
+    RemoteNews news;
+    while (rc.ok() && news.kind != RemoteNews::Kind::ended) {
+        rc = hearOfBackup(agent.line(), news);
+        if (rc.failed()) break;
+        if (news.kind == RemoteNews::Kind::mayItGoOn) rc = letGoOn(agent.line(), !stopped);
+        if (news.kind == RemoteNews::Kind::progress) console.progress(news.progress.line);
+        if (news.kind == RemoteNews::Kind::text) console.say(news.text);
+    }
+    console.endProgress();
+    if (rc.failed()) {
+        console.fail("The connection to " + line.agent + " is lost. What it has done so far stays.");
+        return rc;
+    }
+    if (news.exitStatus != 0 || news.result.ok()) return endAs(news.exitStatus);
+    // It has refused to begin.
+    if (news.result == rc::accessDenied)
+        tellFolderIsClosed(console, line, line.operands.back());
+    else
+        console.fail(news.result, toUtf16(line.agent));
+    return news.result;
+}
+
+Rc backUpThere(Console& console, const CommandLine& line) {
+    if (const std::string problem = problemWith(line); !problem.empty()) {
+        console.fail(problem);
+        return rc::invalidParameter;
+    }
+    AgentBackup backup;
+    backup.type = typeOf(line);
+    backup.filesOnly = line.options.has(u"FILESONLY");
+    backup.dirsOnly = line.options.has(u"DIRSONLY");
+    backup.journaled = !line.options.has(u"NOJOURNAL");
+    backup.description = line.options.value(u"DESCRIPTION");
+    for (const std::string& path : line.operands)
+        backup.operands.push_back({{{}, toUtf16(path), {}}, subdirOf(line).value_or(true)});
+    return followThere(console, line, [&](CommObject& agent) { return askForBackup(agent, backup); });
+}
+
+// What is to take the others stands behind them and ends in a separator: only the other machine knows its
+// folders.
+Rc restoreThere(Console& console, const CommandLine& line) {
+    const std::string problem =
+        line.options.has(u"INACTIVE") ? "-inactive can't be used with -agent." : problemWith(line);
+    if (!problem.empty()) {
+        console.fail(problem);
+        return rc::invalidParameter;
+    }
+    AgentRestore restore;
+    restore.latest = line.options.has(u"LATEST");
+    restore.ifNewer = line.options.has(u"IFNEWER");
+    restore.filesOnly = line.options.has(u"FILESONLY");
+    restore.dirsOnly = line.options.has(u"DIRSONLY");
+    restore.pitDate = line.options.pitDate.value_or(dsDate());
+    restore.replace = optGetCurrentOptions()->replace;
+    std::vector<std::string> sources = line.operands;
+    if (sources.size() > 1 && (sources.back().ends_with('/') || sources.back().ends_with('\\'))) {
+        restore.destination = sources.back();
+        sources.pop_back();
+    }
+    for (const std::string& path : sources)
+        restore.operands.push_back({{{}, toUtf16(path), {}}, subdirOf(line).value_or(false)});
+    return followThere(console, line, [&](CommObject& agent) { return askForRestore(agent, restore); });
+}
+
+Rc queryWritersThere(Console& console, const CommandLine& line) {
+    AgentSession agent;
+    if (const Rc rc = openAgent(console, line, agent); rc.failed()) return rc;
+    const std::u16string wanted = line.operands.empty() ? u"" : toUtf16(line.operands.front());
+    bool any = false;
+    const Rc rc = queryComponents(
+        agent.line(),
+        [&](const FoundComponent& component) {
+            if (!wanted.empty() && StriCmp(component.writer, wanted) != 0) return;
+            showComponent(console, component);
+            any = true;
+        },
+        [&](const std::string& text) { console.say(text); });
+    if (rc.ok() && !any) console.failMissing("No writer of that name has anything there: " + toUtf8(wanted));
+    return rc.ok() && !any ? rc::notFound : rc;
+}
+
+Rc queryThere(Console& console, const CommandLine& line) {
+    if (const std::string problem = problemWith(line); !problem.empty()) {
+        console.fail(problem);
+        return rc::invalidParameter;
+    }
+    AgentSession agent;
+    if (const Rc rc = openAgent(console, line, agent); rc.failed()) return rc;
+    BackupLines lines(console);
+    FirstFailure failure;
+    for (const std::string& path : line.operands) {
+        AgentQuery query;
+        query.names.hl = toUtf16(path);
+        query.subfolders = subdirOf(line).value_or(false);
+        query.filesOnly = line.options.has(u"FILESONLY");
+        query.dirsOnly = line.options.has(u"DIRSONLY");
+        query.allVersions = line.options.has(u"INACTIVE");
+        query.pitDate = line.options.pitDate.value_or(dsDate());
+        failure.note(queryBackups(
+            agent.line(), query, [&](const FoundBackup& backup) { lines.show(backup); },
+            [&](const std::string& text) { console.say(text); }));
+    }
+    constexpr int missing = 8;
+    return failure.result() == Rc(abortNoMatch) ? endAs(missing) : failure.result();
+}
+
+Rc killThere(Console& console, const CommandLine& line) {
+    AgentSession agent;
+    AgentState state;
+    if (const Rc rc = openAgent(console, line, agent); rc.failed()) return rc;
+    if (const Rc rc = queryState(agent.line(), state); rc.failed()) return rc;
+    if (state.doing.empty()) {
+        console.say("Nothing runs there.");
+        return {};
+    }
+    const Rc rc = stopAgentsWork(agent.line());
+    if (rc.ok()) console.say("Stopped: " + state.doing + ".");
+    return rc;
+}
+
+constexpr struct {
+    std::string_view words;
+    Rc (*run)(Console& console, const CommandLine& line);
+} there[] = {
+    {"incremental", backUpThere},
+    {"selective", backUpThere},
+    {"archive", backUpThere},
+    {"restore", restoreThere},
+    {"query backup", queryThere},
+    {"query writers", queryWritersThere},
+    {"kill", killThere},
+    {"get", getFile},
+    {"put", putFile},
+    {"list", listFolder},
+};
+
+}  // namespace
+
+Rc carryOutThere(Console& console, const CommandLine& line) {
+    for (const auto& command : there)
+        if (command.words == line.command->words) return command.run(console, line);
+    console.fail("'" + std::string(line.command->words) + "' works on this machine only, without -agent.");
+    return rc::notOffered;
+}
+
+Rc asksForAgent(Client&, Console& console, const CommandLine& line) {
+    console.fail("On which machine? For example: zarc -agent=anna-pc " + std::string(line.command->words));
+    return rc::invalidParameter;
+}
+
+// All are asked at once: one that is away takes its time.
+Rc showAgents(Client&, Console& console, const CommandLine&) {
+    const std::vector<std::string> addresses = knownAgents();
+    if (addresses.empty()) {
+        console.say("None yet. 'zarc -agent=HOST incremental /srv' uses the first one.");
+        return {};
+    }
+    C2C agents;
+    std::vector<AgentState> states(addresses.size());
+    std::vector<IcResponse> responses(addresses.size());
+    for (std::size_t i = 0; i < addresses.size(); ++i) {
+        const auto open = [address = addresses[i]](AgentSession& agent) {
+            AgentCall call;
+            return callTo(address, call) ? openKnownAgent(call, agent) : rc::invalidParameter;
+        };
+        if (const Rc rc = agents.C2CInitSession(open, responses[i].handle); rc.failed()) return rc;
+    }
+    verb::IcQryApp question;
+    question.appType = verb::IcQryApp::backupClient;
+    const auto take = [&](std::size_t who, const ReceivedVerb& received) {
+        verb::IcQryAppResp answer;
+        const Rc rc = received.read(answer);
+        if (rc.ok()) states[who] = stateOf(answer);
+        return rc;
+    };
+    (void)icGetResp(agents, question, {0, question.appType}, responses, take);
+    for (std::size_t i = 0; i < addresses.size(); ++i) {
+        const Rc rc = responses[i].rc;
+        const bool otherPassword = rc == rc::authenticationFailure || rc == rc::noPassword;
+        if (rc.failed())
+            console.say(formatNarrow("%-24s %s", addresses[i],
+                                     otherPassword ? "wants another password" : "does not answer"));
+        else
+            console.say(formatNarrow("%-24s %s, backups %s", addresses[i],
+                                     states[i].doing.empty() ? "idle" : states[i].doing, states[i].store));
+    }
+    return {};
+}
+
+}  // namespace zar

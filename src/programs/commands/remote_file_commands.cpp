@@ -1,0 +1,74 @@
+// Files of another machine: zarc -agent=HOST list, get, put
+#include "base/text/dates.h"
+#include "base/text/display_numbers.h"
+#include "base/text/format.h"
+#include "c2c/file_transfer.h"
+#include "c2c/remote_files.h"
+#include "platform/names/path_map.h"
+#include "programs/command_line.h"
+#include "programs/commands/remote_commands.h"
+#include "programs/console.h"
+#include "programs/remote_agent.h"
+#include "programs/stored_run.h"
+
+namespace zar {
+namespace {
+
+// Opens the agent for a command with so many operands.
+Rc begin(Console& console, const CommandLine& line, std::size_t least, std::size_t most,
+         AgentSession& agent) {
+    if (line.operands.size() >= least && line.operands.size() <= most) return openAgent(console, line, agent);
+    console.fail("'zarc help " + std::string(line.command->words) + "' tells what belongs to it.");
+    return rc::invalidParameter;
+}
+
+Rc finish(Console& console, const CommandLine& line, const std::string& there, Rc rc) {
+    if (rc == rc::accessDenied)
+        tellFolderIsClosed(console, line, there);
+    else if (isCommFailure(rc))
+        console.fail("The connection to " + line.agent + " is lost. No file was changed.");
+    else if (rc.failed())
+        console.fail(rc, windowsPathOf(there));
+    return rc;
+}
+
+std::string nameOf(const std::string& path) {
+    const bool hasDrive = path.find(":\\") == 1;  // elsewhere "\" is a letter
+    return path.substr(path.find_last_of(hasDrive ? "/\\" : "/") + 1);
+}
+
+}  // namespace
+
+Rc getFile(Console& console, const CommandLine& line) {
+    AgentSession agent;
+    if (const Rc rc = begin(console, line, 1, 2, agent); rc.failed()) return rc;
+    const std::string& from = line.operands[0];
+    std::string to = line.operands.size() > 1 ? line.operands[1] : nameOf(from);
+    if (line.operands.size() > 1 && isFolderHere(to)) to += (to.ends_with('/') ? "" : "/") + nameOf(from);
+    return finish(console, line, from, icFileDataGet(agent.line(), from, windowsPathOf(to)));
+}
+
+Rc putFile(Console& console, const CommandLine& line) {
+    AgentSession agent;
+    if (const Rc rc = begin(console, line, 2, 2, agent); rc.failed()) return rc;
+    const std::string& from = line.operands[0];
+    std::string to = line.operands[1];
+    if (to.ends_with('/')) to += nameOf(from);
+    const Rc rc = icFileDataPut(agent.line(), windowsPathOf(from), to);
+    return rc == rc::directoryUnreadable ? finish(console, line, from, rc::notFound)
+                                         : finish(console, line, to, rc);
+}
+
+Rc listFolder(Console& console, const CommandLine& line) {
+    AgentSession agent;
+    if (const Rc rc = begin(console, line, 1, 1, agent); rc.failed()) return rc;
+    const auto show = [&](const RemoteFile& file) {
+        const std::string path = typedPathOf(u"C:\\" + file.name);  // what it is called there
+        console.say(formatNarrow("%14s  %-19s  %s%s", utFormatByteCount(file.size),
+                                 dateToString(file.modified), path.substr(path.rfind('/') + 1),
+                                 file.folder ? "/" : ""));
+    };
+    return finish(console, line, line.operands[0], listRemoteFolder(agent.line(), line.operands[0], show));
+}
+
+}  // namespace zar

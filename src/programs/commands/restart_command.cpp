@@ -1,0 +1,115 @@
+// Interrupted restores: what can go on, and going on.
+#include <charconv>
+#include <optional>
+
+#include "base/text/dates.h"
+#include "base/text/format.h"
+#include "base/threads/shutdown.h"
+#include "filespace/known_names.h"
+#include "platform/names/path_map.h"
+#include "programs/client.h"
+#include "programs/commands/commands.h"
+#include "programs/shown_names.h"
+#include "restore/restart_list.h"
+#include "restore/restore_controller.h"
+#include "session/conversation/server_clock.h"
+
+namespace zar {
+namespace {
+
+Rc findInterrupted(SessionObject& session, std::vector<restartEntry>& entries) {
+    const SessionLock lock(session);
+    const Rc rc = rpQueryRestartList(session, session.attr.names.node(), session.attr.names.owner(), entries);
+    return rc == Rc(abortNoMatch) ? rc::success : rc;
+}
+
+std::string shownPlaces(const restartEntry& entry) {
+    // "{file space}\path" as people type it
+    std::u16string_view source = entry.source;
+    std::u16string fileSpace;
+    if (const std::size_t end = source.find(u"\"}"); source.starts_with(u"{\"") && end != source.npos) {
+        fileSpace = source.substr(2, end - 2);
+        source.remove_prefix(end + 2);
+    }
+    const std::string from = shownPath({fileSpace, std::u16string(source), {}});
+    return entry.destination.empty() ? from : from + " to " + typedPathOf(entry.destination);
+}
+
+// Null for a word that is none of them.
+const restartEntry* findTyped(const std::vector<restartEntry>& entries, const std::string& typed) {
+    std::size_t number = 0;
+    const char* const end = typed.data() + typed.size();
+    const bool isNumber = std::from_chars(typed.data(), end, number).ptr == end;
+    return isNumber && number >= 1 && number <= entries.size() ? &entries[number - 1] : nullptr;
+}
+
+Rc goOn(Client& client, Console& console, const std::shared_ptr<SessionObject>& session,
+        const restartEntry& entry) {
+    RunOutput output(console, client.store(),
+                     entry.destination.empty() ? "" : typedPathOf(entry.destination));
+    const StopAtInterrupt interrupt([&] { output.stop(); });
+    QzcRestoreController controller;
+    controller.setStatusOutput(&output, {.console = wantedDetail() == Detail::verbose});
+    auto request = std::make_shared<restoreSpec>();
+    ServerCorrTable table;
+    ServerFileSpaces server(table, *session);
+    if (const Rc rc = controller.init({.session = session}); rc.failed()) return rc;
+    FirstFailure failure;
+    {
+        const SessionLock lock(*session);
+        failure.note(restartSpec(entry, server, controller.getGlobalData(), *request));
+    }
+    if (failure.result().ok()) failure.note(controller.addRequest(std::move(request), LastOfUnit::yes));
+    controller.setShutdownMark();
+    failure.note(controller.waitTillComplete());
+    return failure.result();
+}
+
+}  // namespace
+
+Rc queryRestores(Client& client, Console& console, const CommandLine&) {
+    std::shared_ptr<SessionObject> session;
+    std::vector<restartEntry> entries;
+    if (const Rc rc = client.openSession(session); rc.failed()) return rc;
+    if (const Rc rc = findInterrupted(*session, entries); rc.failed()) return rc;
+    if (entries.empty()) {
+        console.say("No restore was interrupted.");
+        return {};
+    }
+    const SessionLock lock(*session);
+    const ServerClock clock(*session);
+    console.say(formatNarrow("%6s  %-19s  %s", "Number", "Begun", "Restores"));
+    for (std::size_t i = 0; i < entries.size(); ++i)
+        console.say(formatNarrow("%6u  %-19s  %s", static_cast<std::uint32_t>(i + 1),
+                                 dateToString(clock.toOurs(entries[i].restore.parameters.restStartTime)),
+                                 shownPlaces(entries[i])));
+    console.say("'zarc restart restore' goes on with them, or with the NUMBER that follows.");
+    return {};
+}
+
+Rc restartRestore(Client& client, Console& console, const CommandLine& line) {
+    std::shared_ptr<SessionObject> session;
+    std::vector<restartEntry> entries;
+    if (const Rc rc = client.openSession(session); rc.failed()) return rc;
+    if (const Rc rc = findInterrupted(*session, entries); rc.failed()) return rc;
+    std::vector<const restartEntry*> chosen;
+    for (const std::string& typed : line.operands) {
+        chosen.push_back(findTyped(entries, typed));
+        if (chosen.back()) continue;
+        console.fail("\"" + typed +
+                     "\" is no interrupted restore: 'zarc query restore' shows their numbers.");
+        return rc::notFound;
+    }
+    if (entries.empty()) console.say("No restore was interrupted.");
+    if (chosen.empty())
+        for (const restartEntry& entry : entries) chosen.push_back(&entry);
+    FirstFailure failure;
+    for (const restartEntry* entry : chosen) {
+        console.say("Going on with " + shownPlaces(*entry));
+        failure.note(goOn(client, console, session, *entry));
+        if (failure.result() == rc::abortedByUser) break;
+    }
+    return failure.result();
+}
+
+}  // namespace zar

@@ -1,0 +1,347 @@
+#include <algorithm>
+
+#include "base/text/strings.h"
+#include "base/threads/shutdown.h"
+#include "filespace/known_names.h"
+#include "filespace/server_corr_table.h"
+#include "platform/files/files.h"
+#include "platform/names/path_map.h"
+#include "platform/text/text.h"
+#include "programs/backed_up_folders.h"
+#include "programs/client.h"
+#include "programs/commands/commands.h"
+#include "programs/file_lists.h"
+#include "programs/stored_objects.h"
+#include "programs/stored_run.h"
+#include "restore/restore_controller.h"
+#include "restore/streamed_restore.h"
+#include "session/conversation/server_clock.h"
+#include "session/session_functions.h"
+#include "session/transport/comm_object.h"
+#include "settings/current_options.h"
+#include "system/paths/operands.h"
+#include "system/paths/unc_names.h"
+#include "verbs/archive_queries.h"
+
+namespace zar {
+namespace {
+
+// One operand, looked up at the server.
+struct Source {
+    fileSpec_t spec;    // of a folder all that is in it
+    fileSpec_t itself;  // the folder
+    std::u16string path;
+    Stored stored = Stored::nothing;
+};
+Rc find(SessionObject& session, KnownFileSpaces& server, std::u16string path, const StoredQuestion& question,
+        Source& source) {
+    source.path = std::move(path);
+    if (const Rc rc = parseRestOperand(source.path, server, source.spec); rc.failed()) return rc;
+    source.itself = source.spec;
+    source.stored = storedAs(session, source.spec, question);
+    return source.stored == Stored::folder ? parseRestOperand(source.path += u'\\', server, source.spec)
+                                           : rc::success;
+}
+
+// The dates were typed as those of this machine.
+void askInServersTime(SessionObject& session, CommandOptions& options) {
+    if (!options.pitDate && !options.fromDate && !options.toDate) return;
+    const SessionLock lock(session);
+    const ServerClock clock(session);
+    for (std::optional<dsDate>* date : {&options.pitDate, &options.fromDate, &options.toDate})
+        if (*date) *date = clock.toTheirs(**date);
+}
+
+std::optional<PreservePath> preservePathOf(std::string_view value) {
+    constexpr std::pair<std::string_view, PreservePath> words[] = {{"subtree", PreservePath::subtree},
+                                                                   {"complete", PreservePath::complete},
+                                                                   {"nobase", PreservePath::noBase},
+                                                                   {"none", PreservePath::none}};
+    for (const auto& [word, path] : words)
+        if (value.size() >= 2 && StriCmp(value, word.substr(0, value.size())) == 0) return path;
+    return std::nullopt;
+}
+
+std::u16string withoutEnd(std::u16string path) {
+    while (path.ends_with(u'\\')) path.pop_back();
+    return path;
+}
+
+}  // namespace
+
+void chooseObjects(const CommandOptions& options, restoreSpec& request) {
+    request.subdir = optGetCurrentOptions()->subdir;
+    request.inactive = options.has(u"INACTIVE");
+    request.latest = options.has(u"LATEST");
+    request.restoreIfNewer = options.has(u"IFNEWER");
+    request.filesOnly = options.has(u"FILESONLY");
+    request.dirsOnly = options.has(u"DIRSONLY");
+    request.pitDate = options.pitDate;
+    request.fromDate = options.fromDate;
+    request.toDate = options.toDate;
+    request.preservePath = preservePathOf(options.value(u"PRESERVEPATH")).value_or(request.preservePath);
+}
+
+Rc runRequests(RunOutput& output, const QzcRestoreController::Run& run, const AddRequests& addRequests) {
+    const StopAtInterrupt interrupt([&] { output.stop(); });
+    QzcRestoreController controller;
+    controller.setStatusOutput(&output, {.console = wantedDetail() == Detail::verbose});
+    if (const Rc rc = controller.init(run); rc.failed()) return rc;
+    FirstFailure failure;
+    failure.note(addRequests(controller));
+    failure.note(controller.queueDoneToken());
+    controller.setShutdownMark();
+    failure.note(controller.waitTillComplete());
+    return failure.result();
+}
+
+namespace {
+
+// What an archive's description leads to: all of it, wherever it lies.
+Rc findByDescription(SessionObject& session, const CommandOptions& options, std::u16string_view node,
+                     std::vector<std::u16string>& paths) {
+    const std::u16string description = toUtf16(options.value(u"DESCRIPTION"));
+    std::vector<ArchiveDescription> found;
+    const SessionLock lock(session);
+    const Rc rc = hlQryArchDescr(session, {.description = description, .node = node}, found);
+    for (const ArchiveDescription& archive : found) {
+        const std::u16string path = u"{" + archive.fsName + u"}\\";
+        if (std::ranges::find(paths, path) == paths.end()) paths.push_back(path);
+    }
+    return rc;
+}
+
+}  // namespace
+
+bool isFolderHere(const std::string& typed) {
+    if (typed.ends_with('/') || typed.ends_with('\\')) return true;
+    const DWORD attributes = GetFileAttributesW(enginePath(typed).c_str());
+    return attributes != INVALID_FILE_ATTRIBUTES && (attributes & FILE_ATTRIBUTE_DIRECTORY);
+}
+
+namespace {
+
+class StoredRun {
+public:
+    StoredRun(Client& client, Console& console, const CommandLine& line, const StoredCommand& command)
+        : client_(client),
+          console_(console),
+          line_(line),
+          command_(command),
+          options_(line.options),
+          sources_(line.operands),
+          node_(upperNode(toUtf16(line.options.value(u"FROMNODE")))) {}
+
+    Rc run() {
+        if (const Rc rc = openFileList(console_, line_, list_); rc.failed()) return rc;
+        byDescription_ = !list_ && options_.has(u"DESCRIPTION");
+        if (const Rc rc = checkWords(); rc.failed()) return rc;
+        takeDestination();
+        if (!node_.empty() && destination_.empty()) {
+            console_.fail(
+                "The files are another machine's: name a folder here to put them into, after the others.");
+            return rc::invalidParameter;
+        }
+        if (const Rc rc = open(); rc.failed()) return rc;
+        if (command_.set || byDescription_)
+            if (const Rc rc = findEverything(); rc.failed()) return rc;
+        FirstFailure failure;
+        if (const Rc rc = makeRequests(failure); rc.failed()) return rc;
+        return work(failure);
+    }
+
+private:
+    Rc checkWords() {
+        if (sources_.empty() && !byDescription_ && !list_ && !command_.set) {
+            console_.fail("Which files? 'zarc help " + std::string(line_.command->words) + "' tells more.");
+            return rc::invalidParameter;
+        }
+        if (options_.has(u"PRESERVEPATH") && !preservePathOf(options_.value(u"PRESERVEPATH"))) {
+            console_.fail("-preservepath is subtree, complete, nobase or none.");
+            return rc::invalidParameter;
+        }
+        return {};
+    }
+
+    void takeDestination() {
+        if (command_.bringsObjects && sources_.size() + (list_ ? 1 : 0) > 1 &&
+            isFolderHere(sources_.back())) {
+            destination_ = enginePath(sources_.back());
+            if (!destination_.ends_with(u'\\')) destination_ += u'\\';
+            sources_.pop_back();
+        }
+        if (command_.isSingle && sources_.size() > 1) {
+            destination_ = enginePath(sources_.back());
+            sources_.pop_back();
+        }
+    }
+
+    // All names are looked up before the first request runs over the same session.
+    Rc open() {
+        const Rc opened =
+            command_.set ? client_.openBackupSet(*command_.set, session_) : client_.openSession(session_);
+        if (opened.failed()) return opened;
+        askInServersTime(*session_, options_);
+        table_ = std::make_shared<ServerCorrTable>(node_);
+        if (command_.set) table_->ctSetVolumes(*command_.set);
+        server_.emplace(*table_, *session_);
+        if (const Rc rc = server_->load(); rc.failed()) return rc;
+        for (const std::string& typed : sources_)
+            paths_.push_back(pathAtNode(*table_, enginePath(typed), node_));
+        question_ = {command_.repository, node_, command_.set ? table_.get() : nullptr};
+        return {};
+    }
+
+    // All of a set or of what has this description, unless files of it are named. A folder here that
+    // is not stored there takes it.
+    Rc findEverything() {
+        Source only;
+        if (command_.bringsObjects && paths_.size() == 1 && destination_.empty() &&
+            isFolderHere(sources_.front()) &&
+            find(*session_, *server_, withoutEnd(paths_.front()), question_, only).ok() &&
+            only.stored == Stored::nothing) {
+            destination_ = withoutEnd(paths_.front()) + u'\\';
+            paths_.clear();
+        }
+        if (!paths_.empty()) return {};
+        if (command_.set) {
+            for (const ServerCorrEntryPtr& entry : table_->ctGetSortedItems())
+                if (splitUncName(entry->fsName)) paths_.push_back(u"{" + entry->fsName + u"}\\");
+        } else if (const Rc rc = findByDescription(*session_, options_, node_, paths_); rc.failed()) {
+            return rc;
+        }
+        if (!paths_.empty() || !byDescription_) return {};
+        console_.failMissing("There is no archive \"" + options_.value(u"DESCRIPTION") +
+                             "\"; 'zarc query archive' lists them.");
+        return Rc(abortNoMatch);
+    }
+
+    // A failure ends all; what concerns one of them is noted.
+    Rc makeRequests(FirstFailure& failure) {
+        for (const std::u16string& path : paths_) {
+            Source source;
+            std::optional<fileSpec_t> target;
+            Rc rc = find(*session_, *server_, path, question_, source);
+            const bool isLast = &path == &paths_.back();
+            if (command_.bringsObjects && rc.ok() && source.stored == Stored::nothing && isLast &&
+                destination_.empty() && sources_.size() > 1) {
+                const std::string typed = sources_.back();
+                console_.fail("\"" + typed +
+                              "\" is no folder here, and not in the backup. Nothing was restored.\n" +
+                              "A new folder to restore into is typed with a / at its end: " + typed + "/");
+                return rc::notFound;
+            }
+            if (rc.ok() && !destination_.empty())
+                rc = parseDestOperand(destination_, &source.spec, target.emplace());
+            if (rc.failed()) {
+                console_.fail(rc, source.path);
+                failure.note(rc);
+                continue;
+            }
+            // A restore makes a folder for what is in it; other commands mean the folder as well.
+            if (!command_.bringsObjects && source.stored == Stored::folder)
+                requests_.push_back(newRequest(source.itself, target));
+            requests_.push_back(newRequest(source.spec, target));
+            requests_.back()->subdir |= source.path.ends_with(u'\\');
+        }
+        return {};
+    }
+
+    std::shared_ptr<restoreSpec> newRequest(const fileSpec_t& spec, const std::optional<fileSpec_t>& target) {
+        auto request = std::make_shared<restoreSpec>();
+        request->initSpec(*session_, spec, target, command_.func);
+        if (!node_.empty()) request->nodeName = node_;
+        request->corrTable = table_;
+        request->archiveDescription = toUtf16(options_.value(u"DESCRIPTION"));
+        chooseObjects(options_, *request);
+        if (command_.choose) command_.choose(*request);
+        return request;
+    }
+
+    // Answers the first failure of all.
+    Rc work(FirstFailure& failure) {
+        // A whole folder comes without being listed before, and can go on after an interruption.
+        const bool streamed = command_.bringsObjects && !list_ && requests_.size() == 1 &&
+                              nqrServes(*session_, *requests_.front());
+        for (const auto& request : requests_) request->noQryRestore = streamed || command_.set;
+
+        RunOutput output(console_, client_.store(), destination_.empty() ? "" : typedPathOf(destination_));
+        QzcRestoreController::Run run;
+        run.session = session_;
+        if (command_.repository == Repository::archive) run.mode = RestoreMode::retrieve;
+        if (!command_.bringsObjects) run.kind = RunKind::deleteObjects;
+        failure.note(runRequests(
+            output, run, [this](QzcRestoreController& controller) { return addRequests(controller); }));
+        const Rc result = failure.result();
+        if (result == Rc(abortNoMatch) && command_.repository == Repository::archive)
+            console_.fail("'zarc query archive' tells which archives there are.");
+        if (streamed && !command_.set && (result == rc::abortedByUser || isCommFailure(result)))
+            console_.say("'zarc restart restore' goes on with it.");
+        return result;
+    }
+
+    Rc addRequests(QzcRestoreController& controller) {
+        FirstFailure added;
+        for (std::shared_ptr<restoreSpec>& request : requests_)
+            added.note(
+                controller.addRequest(std::move(request), command_.set ? LastOfUnit::yes : LastOfUnit::no));
+        while (list_ && !controller.isFinished()) {
+            const auto entry = list_->next();
+            if (!entry) break;
+            added.note(addListed(controller, *entry));
+        }
+        return added.result();
+    }
+
+    Rc addListed(QzcRestoreController& controller, const FileList::Entry& entry) {
+        // A long list is worked through in parts, so that nothing keeps all of it.
+        constexpr std::uint32_t listedTogether = 1000;
+        fileSpec_t spec;
+        std::optional<fileSpec_t> target;
+        Rc rc = entry.rc;
+        if (rc.ok()) rc = parseRestOperand(pathAtNode(*table_, entry.path, node_), *server_, spec);
+        if (rc.ok() && !destination_.empty()) rc = parseDestOperand(destination_, &spec, target.emplace());
+        spec.fileListEntry = true;
+        if (rc.ok())
+            return controller.addRequest(newRequest(spec, target),
+                                         list_->count() % listedTogether ? LastOfUnit::no : LastOfUnit::yes);
+        console_.fail(rc, entry.text);
+        return rc;
+    }
+
+    Client& client_;
+    Console& console_;
+    const CommandLine& line_;
+    const StoredCommand& command_;
+    CommandOptions options_;
+    std::vector<std::string> sources_;  // as they were typed, without the destination
+    const std::u16string node_;         // whose files they are; empty: this machine's
+    std::u16string destination_;
+    std::shared_ptr<FileList> list_;
+    bool byDescription_ = false;
+
+    std::shared_ptr<SessionObject> session_;
+    std::shared_ptr<ServerCorrTable> table_;
+    std::optional<ServerFileSpaces> server_;
+    StoredQuestion question_;
+    std::vector<std::u16string> paths_;
+    std::vector<std::shared_ptr<restoreSpec>> requests_;
+};
+
+}  // namespace
+
+Rc runStored(Client& client, Console& console, const CommandLine& line, const StoredCommand& command) {
+    return StoredRun(client, console, line, command).run();
+}
+
+Rc restore(Client& client, Console& console, const CommandLine& line) {
+    if (line.options.has(u"SNAPSHOTID")) return restoreLocal(client, console, line);
+    if (line.options.has(u"INSTANTRESTORE")) {
+        console.fail("-instantrestore goes with a version that this machine keeps: -local=NUMBER");
+        return rc::invalidParameter;
+    }
+    const bool namesNothing = line.operands.empty() && !line.options.has(u"FILELIST");
+    return namesNothing ? tellWhatThereIs(client, console, line) : runStored(client, console, line, {});
+}
+
+}  // namespace zar

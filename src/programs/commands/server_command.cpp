@@ -1,0 +1,129 @@
+#include "programs/commands/server_command.h"
+
+#include <charconv>
+#include <cstdio>
+
+#include "admin/crash_report.h"
+#include "base/files/files.h"
+#include "base/threads/mutex.h"
+#include "base/threads/shutdown.h"
+#include "engine/engine.h"
+#include "platform/files/links.h"
+#include "platform/names/path_map.h"
+#include "platform/text/text.h"
+#include "programs/own_certificate.h"
+#include "programs/shown_names.h"
+#include "session/transport/tls.h"
+#include "storage/storage_server.h"
+
+namespace zar {
+namespace {
+
+constexpr std::string_view firstOptions = "* Options of the storage server's own engine\n";
+
+int fail(const std::string& why) {
+    std::fprintf(stderr, "%s\n", why.c_str());
+    return 12;
+}
+
+bool readPort(const std::string& typed, std::uint16_t& port) {
+    const auto [end, error] = std::from_chars(typed.data(), typed.data() + typed.size(), port);
+    return error == std::errc() && end == typed.data() + typed.size();
+}
+
+}  // namespace
+
+std::u16string settingsFileOf(const std::u16string& folder, const std::string& file) {
+    return file.empty() ? folder + u"\\server.opt" : windowsPathOf(file);
+}
+
+Rc readSettingsOfStore(const std::u16string& file, StorageSettings& settings, std::string& problem) {
+    std::u16string wrong;
+    const Rc rc = psFileExists(file) ? readStorageSettings(file, settings, wrong) : rc::success;
+    if (rc.failed()) problem = typedPathOf(file) + ": " + toUtf8(wrong);
+    return rc;
+}
+
+ServerCommand readServerCommand(const std::vector<std::string>& arguments) {
+    ServerCommand command;
+    for (const std::string& argument : arguments) {
+        const std::size_t equals = argument.find('=');
+        const std::string name = argument.substr(0, equals);
+        const std::string value = equals == argument.npos ? "" : argument.substr(equals + 1);
+        if (argument == "help" || argument == "-h" || argument == "-help" || argument == "--help") {
+            command.wantsHelp = true;
+        } else if (!argument.starts_with('-')) {
+            command.directory = argument;
+        } else if (name == "-port") {
+            if (!readPort(value, command.port)) command.problem = "\"" + value + "\" is no port.";
+        } else if (name == "-agentof") {
+            const std::size_t colon = value.rfind(':');
+            command.agentOf = value.substr(0, colon);
+            if (colon != value.npos && !readPort(value.substr(colon + 1), command.agentOfPort))
+                command.problem = "\"" + value + "\" names no server.";
+        } else if (name == "-settings") {
+            command.settings = value;
+        } else if (name == "-certificate") {
+            command.certificate = value;
+        } else if (name == "-key") {
+            command.key = value;
+        } else if (name == "-tls" && value == "required") {
+            command.tlsRequired = true;
+        } else {
+            command.problem = "What is \"" + argument + "\"?";
+        }
+    }
+    if (command.directory.empty() && command.problem.empty()) command.problem = "Which directory?";
+    return command;
+}
+
+int serve(const ServerCommand& command) {
+    Engine engine;
+    EngineSettings settings;
+    settings.home = command.directory + (command.agentOf.empty() ? "/engine" : "/agent");
+    settings.firstOptions = firstOptions;
+    if (Rc rc = engine.dsInitProgram(std::move(settings)); rc.failed())
+        return fail("Nothing can be written to " + command.directory + ".");
+    const CrashReports crashReports(windowsPathOf(command.directory + "/engine"));
+
+    StorageSettings storage;
+    const std::u16string directory = followLinks(windowsPathOf(command.directory));
+    std::string problem;
+    const std::u16string settingsFile = settingsFileOf(directory, command.settings);
+    if (!command.settings.empty() && !psFileExists(settingsFile))
+        return fail(command.settings + " is missing.");
+    if (readSettingsOfStore(settingsFile, storage, problem).failed()) return fail(problem);
+    const std::string certificate =
+        command.certificate.empty() ? command.directory + "/server.pem" : command.certificate;
+    const std::string key = command.key.empty() ? command.directory + "/server.key" : command.key;
+    const std::shared_ptr<const TlsServer> tls =
+        command.certificate.empty() ? ownCertificate(certificate, key) : loadCertificate(certificate, key);
+    if (!tls) return fail(certificate + " and its key are missing, or no pair.");
+
+    if (!command.agentOf.empty()) {
+        storage.agentOf = toUtf16(command.agentOf);
+        storage.agentOfPort = command.agentOfPort;
+        // It does not stream what a server has begun: clients ask for each object by its number.
+        storage.functions.set(ServerFunction::version4_2, false);
+    }
+    StorageServer server(directory, std::move(storage));
+    server.followSettings(settingsFile);
+    if (Rc rc = server.open(); rc.failed()) return fail(failureText(rc, command.directory, Issue::shown));
+    if (Rc rc = server.listenTcp(command.port, tls, command.tlsRequired); rc.failed())
+        return fail("Port " + std::to_string(command.port) +
+                    " can't be used: another program has it, or it is only root's.");
+    (void)server.listenSharedMemory(server.port());  // without it clients here use the network, too
+    pkCondBlock wished;
+    const StopAtInterrupt interrupt([&] { wished.post(); });
+    std::printf("Serving %s at port %u\nCertificate %s\n", command.directory.c_str(), server.port(),
+                tls->fingerprint().c_str());
+    std::fflush(stdout);
+    {
+        const pkMutexGuard hold(wished.mutex());
+        (void)wished.wait();
+    }
+    server.stop();
+    return 0;
+}
+
+}  // namespace zar

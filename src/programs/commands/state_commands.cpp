@@ -1,0 +1,184 @@
+// The state of this machine beside the files of its users.
+#include "base/text/dates.h"
+#include "base/text/display_numbers.h"
+#include "base/text/format.h"
+#include "base/threads/shutdown.h"
+#include "platform/names/path_map.h"
+#include "platform/security/accounts.h"
+#include "platform/text/text.h"
+#include "programs/backup_run.h"
+#include "programs/client.h"
+#include "programs/commands/commands.h"
+#include "programs/state_run.h"
+#include "programs/stored_run.h"
+#include "restore/restore_controller.h"
+#include "session/session.h"
+#include "sysstate/state_backup.h"
+#include "sysstate/state_restore.h"
+#include "vss/setup_checks.h"
+
+namespace zar {
+namespace {
+
+void showObjects(Console& console) {
+    for (const SystemObject& object : systemObjects()) {
+        SystemObjectJob job(object);
+        console.say(formatNarrow("%-12s %s", object.keyword, object.title));
+        if (object.scan(job).failed()) continue;
+        for (const VssFiledesc& file : job.files)
+            console.say("    " + typedPathOf(file.recursive ? file.path : file.path + u'\\' + file.filespec));
+    }
+}
+
+// The last operand when it is a folder: where all goes to, in place of onto the machine.
+std::optional<std::u16string> takeFolder(std::vector<std::string>& operands) {
+    if (operands.empty() || !isFolderHere(operands.back())) return std::nullopt;
+    std::u16string folder = enginePath(operands.back());
+    operands.pop_back();
+    return folder;
+}
+
+bool mayReplace(Console& console, const CommandLine& line, const SystemStateVersion& version) {
+    if (line.options.has(u"NOPROMPT")) return true;
+    const auto answer =
+        console.ask("The accounts, packages, services and configuration of this machine become those of " +
+                    dateToString(version.begun) + ". Go on? (yes, no)");
+    if (answer && !answer->empty() && std::string_view("yes").starts_with(*answer)) return true;
+    console.fail(
+        answer ? "Nothing was changed."
+               : "Nobody is here to agree, so nothing was changed: -noprompt goes on without asking, and a "
+                 "folder behind the command takes the files without any change to the machine.");
+    return false;
+}
+
+bool isRoot(Console& console, std::string_view command) {
+    if (RunningAsAdministrator()) return true;
+    console.fail("The state of a machine is root's: sudo zarc " + std::string(command));
+    return false;
+}
+
+}  // namespace
+
+Rc bringSystemState(Client& client, Console& console, const std::shared_ptr<SessionObject>& session,
+                    const std::optional<std::u16string>& folder, SystemStateRestore& restore) {
+    RunOutput output(console, client.store(), folder ? typedPathOf(*folder) : "");
+    const StopAtInterrupt interrupt([&] { output.stop(); });
+    QzcRestoreController controller;
+    controller.setStatusOutput(&output, {.console = wantedDetail() == Detail::verbose});
+    QzcRestoreController::Run run;
+    run.session = session;
+    if (const Rc rc = controller.init(run); rc.failed()) return rc;
+    auto request = std::make_shared<restoreSpec>();
+    Rc rc = restore.request(folder, *request);
+    if (rc.ok()) rc = controller.addRequest(request, LastOfUnit::yes);
+    FirstFailure failure;
+    failure.note(rc);
+    controller.setShutdownMark();
+    failure.note(controller.waitTillComplete());
+    return failure.result();
+}
+
+Rc querySystemState(Client& client, Console& console, const CommandLine& line) {
+    std::shared_ptr<SessionObject> session;
+    if (const Rc rc = client.openSession(session); rc.failed()) return rc;
+    std::vector<SystemStateVersion> versions;
+    if (const Rc rc = findSystemState(*session, versions); rc.failed()) return rc;
+    std::size_t shown = 0;
+    for (const SystemStateVersion& version : versions) {
+        if (!version.isActive && !line.options.has(u"INACTIVE")) continue;
+        if (shown++ == 0) console.say("Backups of the system state:");
+        console.say(formatNarrow("  %-19s  %s  %s", dateToString(version.begun), version.isActive ? "A" : "I",
+                                 utFormatByteCount(version.bytes)));
+    }
+    if (shown == 0)
+        console.say("The system state has not been backed up yet: 'zarc backup systemstate' does it.");
+    if (!client.whose().empty()) return {};
+    console.say("\nIt consists of:");
+    showObjects(console);
+    return {};
+}
+
+// Two at once would take each other's files away.
+Rc waitForTurn(Console& console, SystemStateTurn& turn) {
+    Rc rc = turn.take(psLockFile::Wait::no);
+    if (rc == rc::fileInUse) console.say("This waits for another backup or restore of the system state.");
+    while (rc == rc::fileInUse) rc = turn.take(psLockFile::Wait::tenSeconds);
+    return rc;
+}
+
+Rc backUpSystemState(Client& client, Console& console, const CommandLine&) {
+    if (!isRoot(console, "backup systemstate")) return rc::accessDenied;
+    SystemStateTurn turn;
+    if (const Rc rc = waitForTurn(console, turn); rc.failed()) return rc;
+    std::shared_ptr<SessionObject> session;
+    if (const Rc rc = client.openSession(session); rc.failed()) return rc;
+    RunOutput output(console, client.store());
+    const StopAtInterrupt interrupt([&] { output.stop(); });
+    if (const Rc rc = vssCheckSystemWriters(); rc.failed()) return rc;
+    SystemStateBackup backup(session);
+    FirstFailure failure;
+    {
+        QzcBackupController controller;
+        if (const Rc rc = beginBackup(controller, session, RunKind::selective, output); rc.failed())
+            return rc;
+        baSpec request;
+        Rc rc = backup.begin(request);
+        if (rc.ok()) rc = controller.bacRequestHandler(request);
+        failure.note(rc);
+        controller.bacSetAllRequestsIn();
+        failure.note(controller.bacWaitTillComplete());
+    }
+    failure.note(backup.finish(failure.result()));
+    for (const auto& part : backup.parts()) {
+        if (part->rc.failed()) {
+            console.noteLeftOut();
+            console.fail(formatNarrow("%s could not be read, and stays as it was backed up last. %s",
+                                      part->object.title, part->job.said));
+        } else if (wantedDetail() != Detail::quiet)
+            console.say(formatNarrow("%-12s %s: %llu objects, %llu of them new or changed",
+                                     part->object.keyword, part->object.title, part->figures.objects,
+                                     part->figures.sent));
+    }
+    return failure.result();
+}
+
+Rc restoreSystemState(Client& client, Console& console, const CommandLine& line) {
+    std::vector<std::string> operands = line.operands;
+    const std::optional<std::u16string> folder = takeFolder(operands);
+    std::vector<std::u16string> keywords;
+    for (const std::string& typed : operands) keywords.push_back(toUtf16(typed));
+    if (!folder && !isRoot(console, "restore systemstate")) return rc::accessDenied;
+    SystemStateTurn turn;
+    if (!folder)
+        if (const Rc rc = waitForTurn(console, turn); rc.failed()) return rc;
+    std::shared_ptr<SessionObject> session;
+    if (const Rc rc = client.openSession(session); rc.failed()) return rc;
+    SystemStateRestore restore(session);
+    std::u16string unknown;
+    if (const Rc rc = restore.find(keywords, line.options.pitDate, unknown); rc.failed()) {
+        if (rc == rc::notFound)
+            console.failMissing(unknown.empty() ? "There is no backup of the system state."
+                                                : "The backup has no object of the name " + toUtf8(unknown) +
+                                                      ". A folder is typed with a / at its end.");
+        return rc;
+    }
+    if (!folder && !mayReplace(console, line, restore.version())) return rc::abortedByUser;
+    if (const Rc rc = bringSystemState(client, console, session, folder, restore); rc.failed() || folder) {
+        if (!folder) console.fail("Not all of it could be had, so nothing on the machine was changed.");
+        return rc;
+    }
+    std::size_t replaced = 0;
+    const Rc rc = restore.activate([&](const SystemObjectJob& job, Rc result) {
+        const std::string name = formatNarrow("%-12s %s", job.object.keyword, job.object.title);
+        result.ok() ? console.say(name) : console.fail(name + " did not return as a whole.");
+        if (!job.said.empty()) console.say(job.said);
+        replaced += job.replaced;
+    });
+    if (replaced > 0)
+        console.say(formatNarrow("%llu files were replaced or are new; what they were lies in %s.", replaced,
+                                 typedPathOf(restore.before())));
+    console.say("Start the machine anew, so that all programs see what has changed.");
+    return rc;
+}
+
+}  // namespace zar

@@ -1,0 +1,99 @@
+// Commands that bring archives back, or change what the server has.
+#include "base/text/strings.h"
+#include "platform/processes/console.h"
+#include "programs/client.h"
+#include "programs/command_line.h"
+#include "programs/console.h"
+#include "programs/stored_run.h"
+#include "verbs/archive_updates.h"
+
+namespace zar {
+namespace {
+
+// A deletion is for good, so somebody has to say yes.
+bool isConfirmed(Console& console, const CommandLine& line, std::string_view what) {
+    const std::u16string_view named = line.options.has(u"FILELIST") ? u"FILELIST" : u"DESCRIPTION";
+    const bool namesNothing = line.operands.empty() && !line.options.has(named);  // which ends the command
+    if (line.options.has(u"NOPROMPT") || namesNothing) return true;
+    if (!inputIsTerminal()) {
+        console.fail("Nothing was deleted: nobody is here to say yes. -noprompt deletes without asking.");
+        return false;
+    }
+    std::string names;
+    for (const std::string& typed : line.operands) names += " " + typed;
+    if (names.empty()) names = " \"" + line.options.value(named) + "\"";
+    const std::optional<std::string> answer =
+        console.ask("Delete " + std::string(what) + names + " from the server for good? (yes, no)");
+    if (answer && answer->starts_with('y')) return true;
+    console.fail("Nothing was deleted.");
+    return false;
+}
+
+Rc signal(Client& client, Console& console, const CommandLine& line, RetentionSignal event) {
+    const auto choose = [&](restoreSpec& request) { request.eventType = static_cast<std::uint32_t>(event); };
+    return runStored(client, console, line,
+                     {.func = RestoreFunc::retentionEvent,
+                      .repository = Repository::archive,
+                      .bringsObjects = false,
+                      .choose = choose});
+}
+
+std::optional<StateSelector> stateOf(const std::string& typed) {
+    constexpr std::pair<std::string_view, StateSelector> words[] = {{"all", StateSelector::any},
+                                                                    {"active", StateSelector::active},
+                                                                    {"inactive", StateSelector::inactive}};
+    if (typed.empty()) return StateSelector::any;
+    for (const auto& [word, state] : words)
+        if (StriCmp(typed, word) == 0) return state;
+    return std::nullopt;
+}
+
+Rc deleteVersions(Client& client, Console& console, const CommandLine& line, RestoreFunc func,
+                  std::string_view what) {
+    const std::optional<StateSelector> state = stateOf(line.options.value(u"DELTYPE"));
+    if (!state) {
+        console.fail("-deltype is all, active or inactive.");
+        return rc::invalidParameter;
+    }
+    if (!isConfirmed(console, line, what)) return rc::abortedByUser;
+    const auto choose = [&](restoreSpec& request) { request.stateSelector = *state; };
+    return runStored(client, console, line, {.func = func, .bringsObjects = false, .choose = choose});
+}
+
+}  // namespace
+
+Rc retrieve(Client& client, Console& console, const CommandLine& line) {
+    return runStored(client, console, line,
+                     {.func = RestoreFunc::retrieve, .repository = Repository::archive});
+}
+
+Rc deleteArchive(Client& client, Console& console, const CommandLine& line) {
+    if (!isConfirmed(console, line, "the archives of")) return rc::abortedByUser;
+    return runStored(
+        client, console, line,
+        {.func = RestoreFunc::deleteArchive, .repository = Repository::archive, .bringsObjects = false});
+}
+
+Rc deleteBackup(Client& client, Console& console, const CommandLine& line) {
+    return deleteVersions(client, console, line, RestoreFunc::deleteBackup, "the backups of");
+}
+
+Rc deleteImage(Client& client, Console& console, const CommandLine& line) {
+    return deleteVersions(client, console, line, RestoreFunc::deleteImage, "the images of");
+}
+
+Rc expire(Client& client, Console& console, const CommandLine& line) {
+    return runStored(client, console, line, {.func = RestoreFunc::expire, .bringsObjects = false});
+}
+
+Rc holdArchive(Client& client, Console& console, const CommandLine& line) {
+    return signal(client, console, line, RetentionSignal::hold);
+}
+Rc releaseArchive(Client& client, Console& console, const CommandLine& line) {
+    return signal(client, console, line, RetentionSignal::release);
+}
+Rc activateArchive(Client& client, Console& console, const CommandLine& line) {
+    return signal(client, console, line, RetentionSignal::event);
+}
+
+}  // namespace zar

@@ -1,0 +1,331 @@
+// Databases and other components of writers, as wholes.
+#include "base/files/files.h"
+#include "base/text/dates.h"
+#include "base/text/display_numbers.h"
+#include "base/text/format.h"
+#include "base/text/strings.h"
+#include "base/threads/shutdown.h"
+#include "options/table/option_text.h"
+#include "platform/names/path_map.h"
+#include "platform/processes/console.h"
+#include "platform/text/text.h"
+#include "programs/backup_run.h"
+#include "programs/client.h"
+#include "programs/command_line.h"
+#include "programs/commands/commands.h"
+#include "programs/console.h"
+#include "programs/remote_agent.h"
+#include "programs/stored_run.h"
+#include "session/session.h"
+#include "settings/current_options.h"
+#include "vss/backup_catalogue.h"
+#include "vss/component_backup.h"
+#include "vss/component_restore.h"
+#include "vss/writer_selection.h"
+
+namespace zar {
+namespace {
+
+constexpr std::u16string_view ofDrives = u"File System Writer";  // as 'zarc query writers' has it
+
+std::u16string writerNamed(const std::string& typed) {
+    const std::u16string name = toUtf16(typed);
+    return StriCmp(name, ofDrives) == 0 ? std::u16string(writerName::fileSystem) : name;
+}
+
+std::string titleOf(std::u16string_view writer, std::u16string_view component) {
+    return toUtf8(writer == writerName::fileSystem ? ofDrives : writer) + " " + toUtf8(component);
+}
+
+// Null for a word that is none.
+const BackupDest* destinationIn(const CommandOptions& options) {
+    struct Row {
+        std::string_view word;
+        BackupDest destination;
+    };
+    static constexpr Row rows[] = {{"", BackupDest::server},
+                                   {"server", BackupDest::server},
+                                   {"local", BackupDest::local},
+                                   {"both", BackupDest::both}};
+    const std::string typed = options.value(u"BACKUPDESTINATION");
+    const auto row =
+        std::ranges::find_if(rows, [&](const Row& one) { return StriCmp(one.word, typed) == 0; });
+    return row == std::end(rows) ? nullptr : &row->destination;
+}
+
+void tellOutcome(Console& console, const VssBackup::Outcome& one, BackupDest destination) {
+    const std::string title = titleOf(one.writer, one.component);
+    if (!one.succeeded) return console.fail(title + " was not backed up as a whole; its last backup stays.");
+    const std::string size =
+        formatNarrow("%s in %s objects", utFormatByteCount(one.bytes), std::to_string(one.objects));
+    if (destination == BackupDest::local)
+        return console.say(title + " is kept on this machine: " + size + ".");
+    console.say(one.type == VssBackupType::full
+                    ? title + " is backed up: " + size + "."
+                    : formatNarrow("%s is backed up: %s, %d of them changed.", title, size, one.sent));
+    if (destination == BackupDest::both) console.say("It is kept on this machine, too.");
+}
+
+std::string pathOf(const vssCompInfo& component) {
+    std::string path = toUtf8(component.componentFullPath);
+    std::ranges::replace(path, '\\', '/');
+    return path;
+}
+
+// What the operands and options mean.
+Rc findBackups(SessionObject& session, const CommandLine& line, std::span<const std::string> operands,
+               std::vector<VssStoredBackup>& found) {
+    const SessionLock lock(session);
+    VssQuery query{.inactive = line.options.has(u"INACTIVE")};
+    if (!operands.empty()) query.writer = writerNamed(operands[0]);
+    if (operands.size() > 1) query.component = toUtf16(operands[1]);
+    query.pitDate = line.options.pitDate.value_or(dsDate());
+    if (const Rc rc = vssQueryBackup(session, query, found); rc.failed()) return rc;
+    if (line.options.has(u"BACKUPDESTINATION"))
+        if (const BackupDest* const wanted = destinationIn(line.options))
+            std::erase_if(found, [&](const auto& one) { return one.component.backupDest != *wanted; });
+    return {};
+}
+
+// Of each component the newest; of two that are the same the one on this machine, which comes back at once.
+void keepNewest(std::vector<VssStoredBackup>& backups) {
+    const auto isSame = [](const VssStoredBackup& a, const VssStoredBackup& b) {
+        return a.fsName == b.fsName && a.component.componentFullPath == b.component.componentFullPath;
+    };
+    std::vector<VssStoredBackup> newest;
+    for (VssStoredBackup& one : backups) {
+        if (!newest.empty() && isSame(newest.back(), one)) newest.pop_back();
+        newest.push_back(std::move(one));
+    }
+    backups = std::move(newest);
+}
+
+// What a database has now is lost with a restore, so somebody has to say yes.
+bool mayReplace(Console& console, const std::vector<std::u16string>& places, const std::string& then) {
+    const auto isThere = std::ranges::find_if(places, [](const auto& place) { return psFileExists(place); });
+    const Replace replace = optGetCurrentOptions()->replace;
+    if (isThere == places.end() || (replace != Replace::prompt && replace != Replace::no)) return true;
+    const std::string name = typedPathOf(*isThere);
+    if (replace == Replace::prompt && inputIsTerminal()) {
+        const std::optional<std::string> answer =
+            console.ask(name + " exists. Replace all of it by what it was at " + then + "? (yes, no)");
+        if (answer && answer->starts_with('y')) return true;
+    }
+    console.fail(name + " exists and stays as it is. With -replace=all it is replaced.");
+    return false;
+}
+
+constexpr const char* listForm = "-rmslist is 1^PATTERN^FOLDER, and may go on with ^PATTERN^FOLDER.";
+
+// "1^/srv/db/*^/mnt/new/=2": patterns and folders as the engine writes them.
+std::u16string relocationListIn(const CommandOptions& options) {
+    const std::u16string typed = toUtf16(options.value(u"RMSLIST"));
+    std::u16string list;
+    std::size_t number = 0;
+    for (std::u16string_view left = typed; !left.empty(); ++number) {
+        const std::size_t end = std::min(left.find(u'^'), left.size());
+        std::u16string field(left.substr(0, end));
+        if (const std::size_t mark = field.rfind(u"\\="); field.starts_with(u'/') && mark != npos)
+            field[mark] = u'/';
+        if (number > 0) list += u'^';
+        list += number % 2 == 1 ? optTypedPattern(field) : optTypedPath(field);
+        left.remove_prefix(std::min(end + 1, left.size()));
+    }
+    return list;
+}
+
+// Whether it is the list's fault.
+bool tellBadList(Console& console, const VssRestore& restore, Rc rc) {
+    constexpr Rc badList{4355}, nothingFits{4356}, badVersion{4357};
+    if (rc == badList || rc == badVersion)
+        console.fail(listForm);
+    else if (rc == nothingFits)
+        console.fail("-rmslist does not say where all of its files go. 'zarc query writers' shows them.");
+    else if (rc == rc::alreadyExists)
+        console.fail(typedPathOf(restore.places().back()) +
+                     " has files already. Only a new or empty folder can take the component's.");
+    else
+        return false;
+    return true;
+}
+
+Rc bringBack(Console& console, Client& client, const std::shared_ptr<SessionObject>& session,
+             const VssStoredBackup& backup, const VssTarget& target) {
+    const std::string title = titleOf(backup.component.writerName, toUtf16(pathOf(backup.component)));
+    constexpr Rc writersBusy{4352};
+    VssRestore restore(session);
+    VssRestoreRequests requests;
+    Rc rc = restore.vssInitRestSpec(backup.token, target, requests);
+    if (!target.relocationList.empty() && tellBadList(console, restore, rc)) return rc;
+    if (rc == Rc(4365)) {
+        console.fail(
+            "That is the volume which this system runs from. Name another one behind the drive, or a file.");
+        return rc;
+    }
+    const std::string then = dateToString(backup.component.backupTime);
+    if (rc.ok() && !mayReplace(console, restore.places(), then)) return rc::abortedByUser;
+    RunOutput output(console, client.store(), target.folder.empty() ? "" : typedPathOf(target.folder));
+    // Whoever interrupts it gets back what was there, and a program that runs.
+    const StopAtInterrupt interrupt([&] { output.stop(); });
+    if (rc.ok()) rc = restore.vssPreRestore();
+    if (rc == writersBusy)
+        console.fail(title + " is in use by programs that only you can end. Nothing was changed.");
+    if (rc.ok()) rc = vssRunRestore(session, requests, &output, wantedDetail() == Detail::verbose);
+    const Rc data = rc;
+    rc = restore.vssPostRestore(rc);
+    if (rc.ok()) {
+        std::string places;
+        for (const std::u16string& place : restore.places())
+            places += (places.empty() ? "" : " and ") + typedPathOf(place);
+        console.say(title + " is back as it was at " + then + ", in " + places + ".");
+    } else if (data.ok()) {
+        console.fail(title + " is back, but its program does not start again.");
+    } else if (data != writersBusy) {
+        console.fail(title + " could not be restored. What was there before is there again.");
+    }
+    return rc;
+}
+
+}  // namespace
+
+Rc queryWriterBackup(Client& client, Console& console, const CommandLine& line) {
+    std::shared_ptr<SessionObject> session;
+    if (const Rc rc = client.openSession(session); rc.failed()) return rc;
+    std::vector<VssStoredBackup> backups;
+    if (const Rc rc = findBackups(*session, line, line.operands, backups); rc.failed()) return rc;
+    if (line.options.pitDate) keepNewest(backups);
+    if (backups.empty()) {
+        console.failMissing(line.operands.empty()
+                                ? "No writer has been backed up yet: 'zarc backup writer NAME'."
+                                : "There is no backup of " + line.operands.back() + ".");
+        return rc::notFound;
+    }
+    console.say(formatNarrow("%-19s  %-12s  %10s  %s  %s", "Backup date", "Type", "Size", "A/I",
+                             "Writer and component"));
+    for (const VssStoredBackup& one : backups) {
+        const VssBackupType type = one.component.backupType;
+        const char* const name = one.component.backupDest == BackupDest::local ? "kept here"
+                                 : type == VssBackupType::full                 ? "full"
+                                 : type == VssBackupType::incremental          ? "incremental"
+                                                                               : "differential";
+        const std::string caption = toUtf8(one.component.componentCaption);
+        console.say(formatNarrow("%-19s  %-12s  %10s  %s    %s%s", dateToString(one.component.backupTime),
+                                 name, utFormatByteCount(one.bytes), one.isActive ? "A" : "I",
+                                 titleOf(one.component.writerName, toUtf16(pathOf(one.component))),
+                                 caption.empty() ? "" : ": " + caption));
+    }
+    return {};
+}
+
+Rc restoreWriter(Client& client, Console& console, const CommandLine& line) {
+    std::vector<std::string> operands = line.operands;
+    VssTarget target{.folder = {}, .relocationList = relocationListIn(line.options)};
+    // A drive goes to a volume or a file, anything else below a folder.
+    const bool ofDrive = operands.size() == 3 && writerNamed(operands[0]) == writerName::fileSystem;
+    if (ofDrive || (operands.size() > 1 && operands.back().ends_with('/'))) {
+        target.folder = enginePath(operands.back());
+        while (target.folder.ends_with(u'\\')) target.folder.pop_back();
+        operands.pop_back();
+    }
+    if (line.options.has(u"RMSLIST") && (target.relocationList.empty() || !target.folder.empty())) {
+        console.fail(target.folder.empty() ? listForm : "Either a folder or -rmslist says where files go.");
+        return rc::invalidParameter;
+    }
+    if (operands.empty() || operands.size() > 2) {
+        console.fail(
+            "Which writer? 'zarc query writerbackup' lists what there is. For example:\n"
+            "zarc restore writer postgresql");
+        return rc::invalidParameter;
+    }
+    std::shared_ptr<SessionObject> session;
+    if (const Rc rc = client.openSession(session); rc.failed()) return rc;
+    std::vector<VssStoredBackup> backups;
+    if (const Rc rc = findBackups(*session, line, operands, backups); rc.failed()) return rc;
+    keepNewest(backups);
+    if (backups.empty()) {
+        console.failMissing("There is no backup of " + operands.back() +
+                            (line.options.pitDate ? " from before that date." : "."));
+        return rc::notFound;
+    }
+    FirstFailure failure;
+    for (const VssStoredBackup& one : backups) failure.note(bringBack(console, client, session, one, target));
+    return failure.result();
+}
+
+Rc backUpWriter(Client& client, Console& console, const CommandLine& line) {
+    if (line.operands.empty() || line.operands.size() > 2) {
+        console.fail(
+            "Which writer? 'zarc query writers' lists them. For example: zarc backup writer postgresql");
+        return rc::invalidParameter;
+    }
+    const std::string typed = line.options.value(u"BACKUPTYPE");
+    VssBackupType type = VssBackupType::full;
+    if (StriCmp(typed, "incremental") == 0)
+        type = VssBackupType::incremental;
+    else if (StriCmp(typed, "differential") == 0)
+        type = VssBackupType::differential;
+    else if (!typed.empty() && StriCmp(typed, "full") != 0) {
+        console.fail("-backuptype is full, incremental or differential.");
+        return rc::invalidParameter;
+    }
+    const BackupDest* const destination = destinationIn(line.options);
+    if (!destination) {
+        console.fail("-backupdestination is server, local or both.");
+        return rc::invalidParameter;
+    }
+    const std::u16string writer = writerNamed(line.operands[0]);
+    if (writer == writerName::fileSystem && *destination != BackupDest::server) {
+        console.fail("Whole drives go to the server. 'zarc backup local' keeps versions of folders here.");
+        return rc::invalidParameter;
+    }
+    std::shared_ptr<SessionObject> session;
+    if (const Rc rc = client.openSession(session); rc.failed()) return rc;
+    VssBackup backup(session, type, *destination);
+    const bool isOurs = *destination == BackupDest::local || writer == writerName::fileSystem ||
+                        session->options()->offloadNodeName.empty();
+    if (!isOurs) {
+        AgentSession agent;
+        Rc rc = meetOffloadAgent(console, *session, agent);
+        if (rc.ok()) rc = backup.offloadTo(agent);
+        if (rc.failed()) return rc;
+    }
+    std::vector<vssCompInfo> wanted;
+    const std::u16string component = line.operands.size() > 1 ? toUtf16(line.operands[1]) : u"";
+    if (const Rc rc = backup.find(writer, component, wanted); rc.failed()) {
+        if (rc == rc::notFound)
+            console.failMissing("Nothing of that name runs here: " + line.operands.back() +
+                                ". 'zarc query writers' lists what there is.");
+        return rc;
+    }
+
+    RunOutput output(console, client.store());
+    const StopAtInterrupt interrupt([&] { output.stop(); });
+    FirstFailure failure;
+    {
+        QzcBackupController controller;
+        if (const Rc rc = beginBackup(controller, session, RunKind::selective, output); rc.failed())
+            return rc;
+        // All are ready before the first one begins: they share the snapshot.
+        std::vector<baSpec> requests;
+        for (const vssCompInfo& one : wanted) {
+            const Rc rc = backup.vssInitBackupSpec(one, requests.emplace_back());
+            if (rc.ok()) continue;
+            requests.pop_back();
+            console.fail(rc, one.writerName + u" " + one.componentName);
+            failure.note(rc);
+        }
+        for (baSpec& request : requests) failure.note(controller.bacRequestHandler(request));
+        controller.bacSetAllRequestsIn();
+        failure.note(controller.bacWaitTillComplete(isOurs));
+    }
+    failure.note(backup.finish());
+    constexpr Rc notWhole{4345}, volumeUnfit{665};
+    if (failure.result() == volumeUnfit) console.say(std::string(whereVersionsStay));
+    for (const VssBackup::Outcome& one : backup.outcomes()) {
+        tellOutcome(console, one, *destination);
+        if (!one.succeeded) failure.note(notWhole);
+    }
+    return failure.result();
+}
+
+}  // namespace zar

@@ -1,0 +1,26 @@
+// Chunks of deduplicated data: whether the server has one, and the mark of one that is
+// sent. -72 for servers without deduplication.
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+#include "base/rc.h"
+#include "base/text/bytes.h"
+#include "session/session.h"
+
+namespace zar {
+
+struct ChunkName {
+    ByteView digest;
+    std::uint32_t length = 0;
+};
+
+Rc cuDedupChunkQry(SessionObject& session, const ChunkName& chunk, std::u16string_view storagePool);
+// Whether the server has it; an answer about another chunk gives 136.
+Rc cuGetDedupChunkQryResp(SessionObject& session, const ChunkName& chunk, bool& found);
+
+Rc cuDistDedupChunk(SessionObject& session, const ChunkName& chunk, bool compressed, bool sendData,
+                    bool found);
+
+}  // namespace zar

@@ -1,0 +1,72 @@
+#include "session/conversation/server_events.h"
+
+#include <algorithm>
+#include <array>
+#include <memory>
+#include <span>
+
+#include "base/ebcdic.h"
+#include "base/files/log_file.h"
+#include "base/trace/trace.h"
+#include "platform/text/text.h"
+#include "session/session_functions.h"
+#include "wire/server_verbs.h"
+
+namespace zar {
+namespace {
+
+constexpr std::size_t workSize = 39194, longestEvent = 3512, keptOfTooLong = 200;
+constexpr MessageNumber replacement = 14999;
+constexpr std::uint8_t onlyCached = eventTo::serverLater & ~eventTo::server;
+
+bool isWanted(SessionObject& session, MessageNumber message) {
+    return sessTestFuncMap(session, ServerFunction::version3) &&
+           sessTestEventVector(session, message.number());
+}
+
+Rc cache(SessionObject& session, const verb::EventLog& event) {
+    std::array<std::uint8_t, longestEvent + verb::EventLog::fixedPart> room;
+    if (Rc rc = writeVerb(event, room); rc.failed()) return rc;
+    session.cacheEvent(event.eventNum, VerbView::of(room)->bytes());
+    return {};
+}
+
+}  // namespace
+
+Rc cuVLogEvent(std::uint8_t to, SessionObject* session, MessageNumber message, FormatArgs inserts) {
+    // What waits is looked through when it is sent: its session may be another thread's now.
+    if (!session || (!(to & onlyCached) && !isWanted(*session, message)))
+        to &= static_cast<std::uint8_t>(~eventTo::server);
+    const auto memory = std::make_unique_for_overwrite<std::uint8_t[]>(workSize);
+    const std::span<std::uint8_t> room(memory.get(), workSize);
+    MessageEvent event;
+    event.flags = MessageEvent::pack;
+    const std::size_t size = nlVLogPrintf(event, room, message, inserts);
+    if (size == 0) return rc::messageEmpty;
+    const ByteView formatted = ByteView(room).first(size);
+    const ByteView text = formatted.last(event.textLength);
+    const std::string_view shown(reinterpret_cast<const char*>(text.data()), text.size());
+
+    if (size > longestEvent) {
+        const std::string shortened =
+            std::string(shown.substr(0, keptOfTooLong)) + "..." +
+            std::string(shown.substr(shown.size() - std::min(shown.size(), keptOfTooLong)));
+        (void)cuLogEvent(to, session, replacement, shortened);
+        return rc::eventTooLong;
+    }
+    if (to & eventTo::machineLog) {
+        if (event.severity >= Severity::W) (void)errorLogWrite(shown);
+        nlEventLogText(Severity::I, toUtf16(shown), optGetCurrentOptions()->eventLogging);
+    }
+    if (!(to & eventTo::server)) return {};
+
+    verb::EventLog log;
+    log.eventNum = static_cast<std::uint16_t>(message.number());
+    log.severity = event.severityClass;
+    log.numInserts = event.insertCount;
+    log.inserts = formatted.first(size - text.size());
+    log.msgText.setWire(text);
+    return to & onlyCached ? cache(*session, log) : send(*session, log);
+}
+
+}  // namespace zar

@@ -1,0 +1,29 @@
+// Messages that the server, or this machine's logs, want to hear of.
+//
+//     cuLogEvent(eventTo::server, &session, 14048);
+#pragma once
+
+#include <cstdint>
+
+#include "base/messages/messages.h"
+#include "base/rc.h"
+#include "session/session.h"
+
+namespace zar {
+
+// Who gets it; bits.
+namespace eventTo {
+inline constexpr std::uint8_t machineLog = 4;  // warnings and errors to the error log, too
+inline constexpr std::uint8_t server = 8;
+inline constexpr std::uint8_t serverLater = 24;  // with the session's next flush of events
+}  // namespace eventTo
+
+// Servers are told only what they asked for, and only through a session: whoever sends
+// holds it. 616 for an unknown message, 623 for one that was too long and was cut.
+Rc cuVLogEvent(std::uint8_t to, SessionObject* session, MessageNumber message, FormatArgs inserts);
+template <class... Args>
+Rc cuLogEvent(std::uint8_t to, SessionObject* session, MessageNumber message, const Args&... inserts) {
+    return cuVLogEvent(to, session, message, Inserts<Args...>(inserts...));
+}
+
+}  // namespace zar

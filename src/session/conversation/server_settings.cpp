@@ -1,0 +1,101 @@
+#include "session/conversation/server_settings.h"
+
+#include <vector>
+
+#include "base/messages/messages.h"
+#include "base/text/strings.h"
+#include "base/trace/trace.h"
+#include "options/policy/policy_object.h"
+#include "options/server_options.h"
+#include "session/conversation/answer_loop.h"
+#include "session/session_functions.h"
+#include "session/sign_on/password_utilities.h"
+#include "wire/policy_verbs.h"
+#include "wire/server_verbs.h"
+
+namespace zar {
+namespace {
+
+template <class Verb>
+Rc query(VerbParty& party, const Verb& verb) {
+    if (Rc rc = cuBeginTxn(party); rc.failed()) {
+        ZAR_TRACE(TR_SESSION, "%s\n", nlMsgText(20135, rc));
+        return rc;
+    }
+    const Rc rc = send(party, verb);
+    if (rc.failed()) ZAR_TRACE(TR_SESSION, "%s\n", nlMsgText(20137, rc));
+    return rc;
+}
+
+bool takesLargeTransactions(SessionObject& session) {
+    return session.attr.serverFunctions.has(ServerFunction::version6_2) &&
+           (!sessHasAgentFuncMap(session) || sessTestAgentFuncMap(session, ServerFunction::version6_2));
+}
+
+}  // namespace
+
+Rc cuOptQry(VerbParty& party) {
+    return query(party, verb::OptQry());
+}
+
+Rc cuPSQry(VerbParty& party, std::u16string_view node) {
+    std::u16string upper(node);
+    StrUprAscii(upper);
+    verb::PSQry policy;
+    policy.node = upper;
+    return query(party, policy);
+}
+
+Rc optSenQuery(SessionObject& session) {
+    if (Rc rc = cuOptQry(session); rc.failed()) return rc;
+    std::vector<ServerOption> items;
+    Rc rc;
+    {
+        AnswerLoop answers(session);
+        verb::OptQryResp response;
+        while ((rc = answers.next(response)).ok())
+            if (Rc bad = optGetSenItems(session.attr.serverCharSet, response.optData, items); bad.failed())
+                return bad;
+    }
+    // What came before a failure counts.
+    const Rc applied = session.optionSet->change([&](clientOptions& options) {
+        optApplyServerOptions(options, items);
+        if (!takesLargeTransactions(session)) optLimitTxnBytes(options);
+        return rc::success;
+    });
+    FirstFailure failure;
+    if (rc != rc::finished) failure.note(rc);
+    failure.note(applied);
+    failure.note(generateKeyPassword(session));
+    return failure.result();
+}
+
+Rc psqSendQuery(SessionObject& session, std::u16string_view node) {
+    if (!session.policy->queryEnabled()) return {};
+    SessionNames& names = session.attr.names;
+    const bool another = !node.empty() && node != names.node();
+    if (Rc rc = cuPSQry(session, another ? node : names.node()); rc.failed()) return rc;
+
+    PolicySetReader reader(session.attr.serverCharSet);
+    AnswerLoop answers(session);
+    verb::PSQryResp response;
+    Rc rc;
+    while ((rc = answers.next(response)).ok())
+        if (Rc bad = reader.add(response.psData); bad.failed()) return bad;
+    if (rc == Rc(abortNoMatch)) return rc::noPolicySet;
+    if (rc != rc::finished) return rc;
+
+    PolicySetPtr set;
+    if (rc = reader.finish(set); rc.failed()) return rc;
+    if (another) {
+        session.policy->setAlternate(std::move(set));
+        return {};
+    }
+    PolicyNode policyNode;
+    policyNode.keepsDefaultForDirectories = sessTestFuncMap(session, ServerFunction::archiveExpiration);
+    policyNode.isNasNode = session.attr.platform == u"DEVIVU";
+    policyNode.lenientDirMc = policyNode.isNasNode || names.proxy;
+    return session.policy->setActive(std::move(set), policyNode);
+}
+
+}  // namespace zar

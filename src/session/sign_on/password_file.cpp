@@ -1,0 +1,364 @@
+#include "session/sign_on/password_file.h"
+
+#include <algorithm>
+#include <chrono>
+
+#include "base/current.h"
+#include "base/installation_key.h"
+#include "base/messages/messages.h"
+#include "base/text/strings.h"
+#include "base/threads/threads.h"
+#include "base/trace/trace.h"
+#include "options/node_name.h"
+#include "platform/files/files.h"
+#include "platform/registry/product_keys.h"
+#include "platform/registry/registry.h"
+#include "session/prompts.h"
+#include "session/sign_on/password_records.h"
+#include "settings/current_options.h"
+#include "system/machine/cluster.h"
+
+namespace zar {
+namespace {
+
+constexpr std::u16string_view nodes = ZAR_PRODUCT_KEY u"\\Nodes";
+constexpr std::u16string_view oldNodes = ZAR_PRODUCT_KEY u"\\BackupClient\\Nodes";
+
+constexpr std::u16string_view password = u"Password", pending = u"PasswordPending", encrypt = u"Encrypt",
+                              encryptOld = u"EncryptOld", userIdValue = u"UserID";
+constexpr std::size_t longestUserId = 64;
+
+std::u16string_view entityName(StoredKind kind) {
+    switch (kind) {
+        case StoredKind::filer:
+            return u"(FILER)";
+        case StoredKind::vmManager:
+            return u"(VCB)";
+        case StoredKind::snapshotServer:
+            return u"(QUENBY)";
+        case StoredKind::vmGuest:
+            return u"(VMGUEST)";
+        case StoredKind::cloudDirector:
+            return u"(VCD)";
+        case StoredKind::storageVm:
+            return u"(NETAPPSVM)";
+        case StoredKind::domain:
+            return u"(DOMAIN)";
+        case StoredKind::agent:
+            return u"(AGENT)";
+        default:
+            return {};
+    }
+}
+
+// Below a key of the store. Names come from servers too: one with a backslash would
+// lead to a place of its own choice, and has none here.
+std::u16string placeOf(std::u16string_view base, std::u16string_view node, std::u16string_view server = {}) {
+    if (node.empty() || node.find(u'\\') != npos || server.find(u'\\') != npos) return {};
+    std::u16string place(base);
+    place.append(u"\\").append(node);
+    if (!server.empty()) place.append(u"\\").append(server);
+    return place;
+}
+
+bool readValue(std::u16string_view place, std::u16string_view name, std::vector<BYTE>& data) {
+    RegValueNode value;
+    if (place.empty() ||
+        !RegGetSingleValue(HKEY_LOCAL_MACHINE, std::u16string(place) + u'\\' + std::u16string(name), value))
+        return false;
+    data = std::move(value.data);
+    return true;
+}
+
+class Key {
+public:
+    enum class Missing { leave, make };
+    Key(std::u16string_view place, Missing missing) {
+        DWORD error = 0;
+        const bool open =
+            !place.empty() && (missing == Missing::make
+                                   ? RegCreatePathEx(HKEY_LOCAL_MACHINE, place, key_, error)
+                                   : RegOpenPathEx(HKEY_LOCAL_MACHINE, place, key_, error, KEY_ALL_ACCESS));
+        if (!open) key_ = nullptr;
+        if (error) ZAR_TRACE(TR_PASSWORD, "Registry key %s: Win32 RC=%d .\n", place, error);
+    }
+    ~Key() {
+        if (key_) RegCloseKey(key_);
+    }
+    Key(const Key&) = delete;
+    Key& operator=(const Key&) = delete;
+
+    bool set(std::u16string_view name, const void* data, DWORD type, std::size_t size) {
+        DWORD error = 0;
+        return key_ && setRegValue(key_, name, data, type, static_cast<DWORD>(size), error);
+    }
+    void remove(std::u16string_view name) {
+        DWORD error = 0;
+        if (key_) deleteRegValue(key_, name, error);
+    }
+    std::vector<std::u16string> subkeys() {
+        std::vector<std::u16string> names;
+        if (key_) RegLoadKeyNode(key_, names);
+        return names;
+    }
+
+private:
+    HKEY key_ = nullptr;
+};
+
+void removeValue(std::u16string_view place, std::u16string_view name) {
+    Key(place, Key::Missing::leave).remove(name);
+}
+
+// The oldest records are enciphered for node and computer.
+std::u16string oldOwner(std::u16string_view node) {
+    std::u16string owner(node);
+    std::u16string computer = optGetCurrentOptions()->clusterNode ? psGetClusterName() : u"";
+    StrUpr(computer);
+    return owner.append(u"@").append(computer.empty() ? optComputerName() : computer);
+}
+
+}  // namespace
+
+// --- Records ---
+
+Rc PasswordFile::useKey() {
+    if (!key_.empty()) return {};
+    return installationKey(directory_ + u"krvpswd.key", key_);
+}
+
+Rc PasswordFile::read(std::u16string_view place, std::u16string_view value, std::u16string_view name,
+                      Secret& text) {
+    std::vector<BYTE> record;
+    if (!readValue(place, value, record)) return rc::noPassword;
+    if (useKey().failed()) return rc::noPassword;
+    bool oldFormat = false;
+    if (Rc rc = openRecord(key_, std::u16string(place).append(u"\\").append(value), name, record, text,
+                           oldFormat);
+        rc.failed())
+        return rc;
+    if (oldFormat) (void)write(place, value, text);
+    return {};
+}
+
+Rc PasswordFile::write(std::u16string_view place, std::u16string_view value, const Secret& text) {
+    if (place.empty() || text.empty() || text.size() > longestPassword) return rc::refused;
+    if (Rc rc = useKey(); rc.failed()) return rc::refused;
+    const std::vector<std::uint8_t> record =
+        sealRecord(key_, std::u16string(place).append(u"\\").append(value), text);
+    if (record.empty()) return rc::refused;
+    Key key(place, Key::Missing::make);
+    return key.set(value, record.data(), REG_BINARY, record.size()) ? rc::success : rc::refused;
+}
+
+// Finds a record of the oldest kind, and where it stands.
+Rc PasswordFile::readOldest(std::u16string_view node, std::u16string_view server, std::u16string_view value,
+                            Secret& text, std::u16string& place) {
+    std::vector<BYTE> record;
+    for (const std::u16string_view below : {server, std::u16string_view()}) {
+        place = placeOf(oldNodes, node, below);
+        if (readValue(place, value, record)) return openOldCipher(oldOwner(node), record, text);
+    }
+    ZAR_TRACE(TR_PASSWORD, "Registry record not found\n");
+    return rc::noPassword;
+}
+
+// --- Node passwords ---
+
+Rc PasswordFile::getPassword(std::u16string_view node, std::u16string_view server, Secret& text) {
+    const std::lock_guard lock(mutex_);
+    for (const std::u16string_view below : {server, std::u16string_view()})
+        if (Rc rc = read(placeOf(nodes, node, below), password, node, text); rc.ok()) return rc;
+    std::u16string oldPlace;
+    if (Rc rc = readOldest(node, server, password, text, oldPlace); rc.failed()) return rc;
+    if (write(placeOf(nodes, node, server), password, text).ok()) removeValue(oldPlace, password);
+    return {};
+}
+
+Rc PasswordFile::setPassword(std::u16string_view node, std::u16string_view server, const Secret& text) {
+    const std::lock_guard lock(mutex_);
+    return write(placeOf(nodes, node, server), password, text);
+}
+
+Rc PasswordFile::deletePassword(std::u16string_view node, std::u16string_view server) {
+    const std::lock_guard lock(mutex_);
+    removeEverywhere(node, server, password);
+    return {};
+}
+
+void PasswordFile::removeEverywhere(std::u16string_view node, std::u16string_view server,
+                                    std::u16string_view value) {
+    removeValue(placeOf(nodes, node, server), value);
+    removeValue(placeOf(oldNodes, node, server), value);
+    removeValue(placeOf(oldNodes, node), value);
+}
+
+// --- A change that is under way ---
+
+Rc PasswordFile::setPending(std::u16string_view node, std::u16string_view server, const Secret& text) {
+    const std::lock_guard lock(mutex_);
+    return write(placeOf(nodes, node, server), pending, text);
+}
+
+Rc PasswordFile::getPending(std::u16string_view node, std::u16string_view server, Secret& text) {
+    const std::lock_guard lock(mutex_);
+    return read(placeOf(nodes, node, server), pending, node, text);
+}
+
+Rc PasswordFile::promotePending(std::u16string_view node, std::u16string_view server) {
+    const std::lock_guard lock(mutex_);
+    const std::u16string place = placeOf(nodes, node, server);
+    Secret text;
+    if (Rc rc = read(place, pending, node, text); rc.failed()) return rc;
+    if (Rc rc = write(place, password, text); rc.failed()) return rc;
+    removeValue(place, pending);
+    return {};
+}
+
+Rc PasswordFile::dropPending(std::u16string_view node, std::u16string_view server) {
+    const std::lock_guard lock(mutex_);
+    removeValue(placeOf(nodes, node, server), pending);
+    return {};
+}
+
+// --- Encryption keys ---
+
+void PasswordFile::readKeys(std::u16string_view node, std::u16string_view server, bool migrate,
+                            std::vector<Secret>& keys) {
+    const std::u16string place = placeOf(nodes, node, server);
+    Secret key;
+    const bool found =
+        read(place, encrypt, node, key).ok() || read(placeOf(nodes, node), encrypt, node, key).ok();
+    if (found) {
+        keys.push_back(key);
+        if (read(place, encryptOld, node, key).ok()) keys.push_back(key);
+        return;
+    }
+    std::u16string oldPlace;
+    if (readOldest(node, server, encrypt, key, oldPlace).failed()) return;
+    if (write(place, encryptOld, key).failed() || !migrate) return;
+    if (write(place, encrypt, key).failed()) return;
+    nlPrintf(2218, node, server);
+    removeValue(oldPlace, encrypt);
+    keys.push_back(key);
+}
+
+Rc PasswordFile::readEncryptKeys(const KeyOwner& owner, bool migrate, std::vector<Secret>& keys) {
+    const std::lock_guard lock(mutex_);
+    std::vector<std::u16string> servers{owner.server};
+    for (const std::u16string_view base : {oldNodes, nodes})
+        for (std::u16string& server : Key(placeOf(base, owner.node), Key::Missing::leave).subkeys())
+            if (std::ranges::none_of(servers, [&](const auto& known) { return StriCmp(known, server) == 0; }))
+                servers.push_back(std::move(server));
+    keys.clear();
+    for (const std::u16string& server : servers) readKeys(owner.node, server, migrate, keys);
+    ZAR_TRACE(TR_PASSWORD, "found %d encryption keys\n", keys.size());
+    return keys.empty() ? rc::noPassword : rc::success;
+}
+
+Rc PasswordFile::writeEncryptKey(const KeyOwner& owner, const Secret& key) {
+    const std::lock_guard lock(mutex_);
+    return write(placeOf(nodes, owner.node, owner.server), encrypt, key);
+}
+
+Rc PasswordFile::deleteEncryptKey(const KeyOwner& owner) {
+    const std::lock_guard lock(mutex_);
+    removeEverywhere(owner.node, owner.server, encrypt);
+    return {};
+}
+
+// --- Logins of other systems ---
+
+Rc PasswordFile::getLogin(StoredKind kind, std::u16string_view entity, StoredLogin& login) {
+    if (entityName(kind).empty()) return rc::storedKindUnknown;
+    const std::lock_guard lock(mutex_);
+    const std::u16string place = entity.empty() ? u"" : placeOf(nodes, entityName(kind), entity);
+    const auto userId = place.empty() ? std::nullopt : registryText(HKEY_LOCAL_MACHINE, place, userIdValue);
+    if (!userId || userId->size() > longestUserId) return rc::noPassword;
+    if (Rc rc = read(place, password, entity, login.password); rc.failed()) return rc;
+    login.userId = *userId;
+    return {};
+}
+
+Rc PasswordFile::setLogin(StoredKind kind, std::u16string_view entity, const StoredLogin& login) {
+    if (entityName(kind).empty()) return rc::storedKindUnknown;
+    if (login.userId.size() > longestUserId) return rc::refused;
+    const std::lock_guard lock(mutex_);
+    const std::u16string place = entity.empty() ? u"" : placeOf(nodes, entityName(kind), entity);
+    if (Rc rc = write(place, password, login.password); rc.failed()) return rc;
+    Key key(place, Key::Missing::make);
+    const std::size_t size = (login.userId.size() + 1) * sizeof(char16_t);
+    return key.set(userIdValue, login.userId.c_str(), REG_SZ, size) ? rc::success : rc::refused;
+}
+
+Rc PasswordFile::deleteLogin(StoredKind kind, std::u16string_view entity) {
+    if (entityName(kind).empty()) return rc::storedKindUnknown;
+    const std::lock_guard lock(mutex_);
+    const std::u16string place = entity.empty() ? u"" : placeOf(nodes, entityName(kind), entity);
+    DWORD error = 0;
+    const bool removed = !place.empty() && deleteRegKey(HKEY_LOCAL_MACHINE, place, error);
+    return removed ? rc::success : rc::noPassword;
+}
+
+// --- This installation's own secret ---
+
+Rc PasswordFile::localPassword(Secret& text) {
+    Secret bytes;
+    if (Rc rc = installationKey(directory_ + u"krvlocal.key", bytes); rc.failed()) return rc;
+    std::string digits = BytesToHexStr(bytes.revealBytes());
+    text = Secret(digits);
+    wipe(digits.data(), digits.size());
+    return {};
+}
+
+// --- The lock ---
+
+Rc PasswordFileLock::lock() {
+    using namespace std::chrono_literals;
+    PasswordFile* file = current<PasswordFile>();
+    if (!file || file_) return {};
+    int tries = testFlag(TEST_MAXRETRIESLOCK) ? testFlagNumber(TEST_MAXRETRIESLOCK) : 1500;
+    for (; !file->take(); --tries) {
+        if (tries <= 0) {
+            ZAR_TRACE(TR_PASSWORD, "failed to lock the password file.\n");
+            return rc::passwordStoreLocked;
+        }
+        if (Rc rc = psThreadDelay(100ms); rc.failed()) return rc;
+    }
+    file_ = file;
+    return {};
+}
+
+void PasswordFileLock::unlock() {
+    if (file_) file_->giveBack();
+    file_ = nullptr;
+}
+
+bool PasswordFile::take() {
+    if (!lockHolder_.try_lock()) return false;
+    if (lockDepth_ > 0 || takeFile()) {
+        ++lockDepth_;
+        return true;
+    }
+    lockHolder_.unlock();
+    return false;
+}
+
+// The one who had the lock before removes its file: what was locked must still be there.
+bool PasswordFile::takeFile() {
+    const std::u16string path = directory_ + u"krvpswd.lck";
+    if (lockFile_.open(path).ok() && lockFile_.lock(psLockFile::Wait::no).ok() && lockFile_.isAt(path))
+        return true;
+    lockFile_.close();
+    return false;
+}
+
+void PasswordFile::giveBack() {
+    if (--lockDepth_ == 0) {
+        DeleteFileW((directory_ + u"krvpswd.lck").c_str());
+        lockFile_.close();
+    }
+    lockHolder_.unlock();
+}
+
+}  // namespace zar

@@ -1,0 +1,180 @@
+#include "session/transport/acceptor.h"
+
+#include <algorithm>
+#include <condition_variable>
+#include <mutex>
+#include <ranges>
+#include <vector>
+
+#include "base/current.h"
+#include "base/files/log_file.h"
+#include "base/messages/messages.h"
+#include "base/text/format.h"
+#include "base/trace/trace.h"
+#include "platform/processes/console.h"
+#include "session/transport/in_process.h"
+#include "session/transport/shared_memory.h"
+#include "session/transport/tcp_listener.h"
+
+namespace zar {
+
+// What session threads share with the acceptor.
+struct AcceptorObj::Sessions {
+    explicit Sessions(SessionHandler sessionHandler) : handler(std::move(sessionHandler)) {}
+
+    bool begin(CommObject& client) {
+        const std::lock_guard lock(mutex);
+        if (stopped) return false;
+        open.push_back({&client, Clock::now()});
+        auto strangers = open | std::views::filter(isStranger);
+        if (std::ranges::distance(strangers) > static_cast<std::ptrdiff_t>(mostStrangers))
+            breakOff(*strangers.begin());
+        return true;
+    }
+    void end(CommObject& client) {
+        {
+            const std::lock_guard lock(mutex);
+            std::erase_if(open, [&](const Session& session) { return session.client == &client; });
+        }
+        ended.notify_all();
+    }
+    void run(CommObject& client) {
+        if (client.begin().ok()) handler(client);
+        (void)client.close();
+        end(client);
+    }
+
+    using Clock = std::chrono::steady_clock;
+    struct Session {
+        CommObject* client;
+        Clock::time_point since;
+        bool brokenOff = false;
+    };
+    static bool isStranger(const Session& session) {
+        return !session.brokenOff && !session.client->inProcess() && !session.client->partnerIsKnown;
+    }
+    static void breakOff(Session& session) {
+        session.brokenOff = true;
+        session.client->abort();
+    }
+
+    const SessionHandler handler;
+    std::mutex mutex;
+    std::condition_variable ended;
+    std::vector<Session> open;  // as they came
+    bool stopped = false;
+};
+
+AcceptorObj::AcceptorObj(SessionHandler handler)
+    : sessions_(std::make_shared<Sessions>(std::move(handler))) {}
+
+AcceptorObj::~AcceptorObj() {
+    while (!stop(std::chrono::hours(1))) {
+    }
+}
+
+Rc AcceptorObj::acceptorInit(const ListenInfo& info) {
+    method_ = info.method;
+    Rc rc = rc::unknownCommMethod;
+    if (info.method == CommMethod::tcpip || info.method == CommMethod::v6Tcpip) {
+        rc = listenTcp(info, listener_);
+    } else if (info.method == CommMethod::sharedMem) {
+        rc = listenSharedMemory(info.port, listener_);
+    } else if (info.method == CommMethod::tsMem) {
+        InProcessListeners* listeners = current<InProcessListeners>();
+        rc = listeners ? listeners->listen(info.name, listener_) : rc::commEnded;
+    }
+    if (rc.failed())
+        (void)errorLogWrite(formatNarrow("acceptorInit: Error %d initializing comm object.\n", rc));
+    return rc;
+}
+
+Rc AcceptorObj::start(std::u16string_view threadName) {
+    return BeginNamedThread(
+        thread_, threadName, [this] { return acceptor(); }, ThreadLimit::exempt);
+}
+
+Rc AcceptorObj::acceptor() {
+    if (!listener_) return rc::commNotOpen;
+    while (true) {
+        std::unique_ptr<Transport> connection;
+        const Rc rc = listener_->accept(connection);
+        if (rc == rc::finished) {
+            ZAR_TRACE(TR_SESSION, "Accept thread ending; Shutdown signaled\n");
+            return {};
+        }
+        if (rc.failed()) return rc;
+        ZAR_TRACE(TR_SESSION, "Incoming connection accepted\n");
+        serve(std::move(connection));
+    }
+}
+
+void AcceptorObj::serve(std::unique_ptr<Transport> connection) {
+    auto client = std::make_shared<CommObject>(method_, std::move(connection));
+    if (!sessions_->begin(*client)) return;
+    const Rc rc = BeginNamedThread(
+        u"Session Function", [sessions = sessions_, client] { sessions->run(*client); }, ThreadLimit::exempt);
+    if (rc.ok()) return;
+    (void)errorLogWrite(formatNarrow("Error %d starting session thread.\n", rc));
+    (void)client->close();
+    sessions_->end(*client);
+}
+
+void AcceptorObj::acceptorTerm() {
+    if (listener_) listener_->stop();
+}
+
+bool AcceptorObj::stop(std::chrono::milliseconds limit) {
+    const auto until = std::chrono::steady_clock::now() + limit;
+    acceptorTerm();
+    const bool loopEnded = thread_.join(limit);
+    std::unique_lock lock(sessions_->mutex);
+    sessions_->stopped = true;
+    for (Sessions::Session& session : sessions_->open) Sessions::breakOff(session);
+    const bool allEnded = sessions_->ended.wait_until(lock, until, [&] { return sessions_->open.empty(); });
+    return loopEnded && allEnded;
+}
+
+void AcceptorObj::endStrangers(std::chrono::seconds limit) {
+    const std::lock_guard lock(sessions_->mutex);
+    const auto before = Sessions::Clock::now() - limit;
+    for (Sessions::Session& session : sessions_->open | std::views::filter(Sessions::isStranger))
+        if (session.since < before) Sessions::breakOff(session);
+}
+
+std::uint16_t AcceptorObj::port() const {
+    return listener_ ? listener_->port() : std::uint16_t{0};
+}
+
+std::size_t AcceptorObj::sessions() const {
+    const std::lock_guard lock(sessions_->mutex);
+    return sessions_->open.size();
+}
+
+Rc acceptAtConsole(Listener& listener, std::unique_ptr<Transport>& connection, Listener::Limit limit) {
+    using namespace std::chrono_literals;
+    const auto isQ = [](std::optional<char32_t> key) { return key == U'q' || key == U'Q'; };
+    const auto until = std::chrono::steady_clock::now() + limit.value_or(0ms);
+    KeyInput keys;
+    while (true) {
+        std::chrono::milliseconds step = 1s;
+        if (limit)
+            step = std::clamp(std::chrono::duration_cast<std::chrono::milliseconds>(
+                                  until - std::chrono::steady_clock::now()),
+                              0ms, step);
+        const Rc rc = listener.accept(connection, step);
+        if (rc != rc::nobodyConnected || (limit && std::chrono::steady_clock::now() >= until)) return rc;
+        const std::optional<char32_t> key = keys.nextIfPressed();
+        if (!key) continue;
+        if (isQ(key)) {
+            nlPrintf(11350);
+            if (isQ(keys.next())) {
+                listener.stop();
+                return rc::abortedByUser;
+            }
+        }
+        nlPrintf(11338);
+    }
+}
+
+}  // namespace zar

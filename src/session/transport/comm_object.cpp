@@ -1,0 +1,345 @@
+#include "session/transport/comm_object.h"
+
+#include <algorithm>
+#include <array>
+#include <optional>
+#include <utility>
+
+#include "base/crc32.h"
+#include "base/current.h"
+#include "base/files/log_file.h"
+#include "base/messages/messages.h"
+#include "base/text/hex_text.h"
+#include "base/threads/threads.h"
+#include "base/trace/instrumentation.h"
+#include "base/trace/trace.h"
+#include "platform/network/sockets.h"
+#include "session/transport/in_process.h"
+#include "session/transport/pipe_transport.h"
+#include "session/transport/shared_memory.h"
+#include "session/transport/tcp_transport.h"
+#include "wire/catalogue.h"
+#include "wire/server_verbs.h"
+#include "wire/sign_on_verbs.h"
+#include "wire/verb_dump.h"
+
+namespace zar {
+namespace {
+
+// Numbered texts of the trace.
+template <class... Args>
+void traceMessage(TraceClass traceClass, MessageNumber number, const Args&... inserts) {
+    if (traceOn(traceClass)) [[unlikely]]
+        traceLine(nlMsgText(number, inserts...));
+}
+
+void traceVerb(ByteView verb, const char* direction) {
+    if (traceOn(TR_VERBDETAIL)) [[unlikely]]
+        trPrintVerb(verb);
+    if (traceOn(TR_COMMDETAIL) || traceOn(TR_COMMFULL)) [[unlikely]] {
+        constexpr std::size_t end = 96;
+        const std::vector<std::uint8_t> shown = withoutSecrets(verb);
+        const std::span<const std::uint8_t> bytes(shown);
+        if (traceOn(TR_COMMFULL) || bytes.size() <= 2 * end)
+            traceLine(formatNarrow("%s: data:\n%s\n", direction, pkHexFormat(bytes, HexMode::groups)));
+        else
+            traceLine(formatNarrow("%s: data:\n-> first %d bytes (%d total):\n%s\n<- last %d bytes:\n%s\n",
+                                   direction, end, bytes.size(),
+                                   pkHexFormat(bytes.first(end), HexMode::groups), end,
+                                   pkHexFormat(bytes.last(end), HexMode::groups)));
+    }
+}
+
+Rc refuseHeader(const char* reason, ByteView verb) {
+    std::array<std::uint8_t, shortHeader> start{};
+    std::ranges::copy(verb.first(std::min(verb.size(), start.size())), start.begin());
+    (void)errorLogWrite(formatNarrow("sessRecvVerb(): %s\n", reason));
+    (void)errorLogWrite(formatNarrow("sessRecvVerb(): length=%04x, verb=%02x,magic=%02x\n",
+                                     start[0] << 8 | start[1], start[2], start[3]));
+    return rc::outOfSequence;
+}
+
+}  // namespace
+
+bool isCommFailure(Rc rc) {
+    const bool ofTls = rc.number() <= rc::tlsFailed.number() + 1 && rc.number() >= rc::tlsRequired.number();
+    return rc.number() <= rc::connectionClosed.number() && !ofTls;
+}
+
+CommObject::CommObject(CommMethod method, std::unique_ptr<Transport> accepted) {
+    adopt(method, std::move(accepted));
+}
+
+CommObject::~CommObject() {
+    detach();
+}
+
+void CommObject::adopt(CommMethod method, std::unique_ptr<Transport> accepted) {
+    method_ = method;
+    attach(std::move(accepted));
+}
+
+void CommObject::attach(std::unique_ptr<Transport> transport, std::size_t buffers) {
+    BufferTransport* carrier = transport->buffers();
+    auto pool = carrier ? carrier->pool() : VerbBufferPool::make(buffers);
+    const std::lock_guard lock(mutex_);
+    pool_ = std::move(pool);
+    transport_ = std::move(transport);
+    if (aborted_) transport_->abort();
+}
+
+void CommObject::detach() {
+    std::unique_ptr<Transport> closed;  // outside the lock
+    const std::lock_guard lock(mutex_);
+    closed = std::move(transport_);
+    pool_.reset();
+    opening_ = aborted_ = false;
+}
+
+// What goes to a server of this user on this machine need not take the network's way.
+bool CommObject::openHere(const CommInfo& info, std::size_t buffers) {
+    if (info.shmPort == 0 || !SharedMemoryTransport::isServed(info.shmPort) ||
+        !winsock::isOwnAddress(info.tcp.serverAddress))
+        return false;
+    auto memory = std::make_unique<SharedMemoryTransport>();
+    SharedMemoryTransport& opened = *memory;
+    attach(std::move(memory), buffers);
+    if (opened.connect(info.shmPort).failed()) return false;
+    method_ = CommMethod::sharedMem;
+    return true;
+}
+
+Rc CommObject::open(const CommInfo& info) {
+    if (transport_) (void)close();
+    {
+        const std::lock_guard lock(mutex_);
+        opening_ = true;
+    }
+    method_ = info.method;
+    largeVerbs = info.largeVerbs;
+    crc = CrcProtocol::none;
+    const std::size_t buffers = VerbBufferPool::standardSize + info.extraBuffers;
+    Rc result;
+    switch (info.method) {
+        case CommMethod::tcpip:
+        case CommMethod::v6Tcpip: {
+            if (openHere(info, buffers)) break;
+            auto tcp = std::make_unique<TcpTransport>();
+            TcpTransport& opened = *tcp;
+            attach(std::move(tcp), buffers);
+            result = opened.connect(info);
+            break;
+        }
+        case CommMethod::sharedMem: {
+            auto memory = std::make_unique<SharedMemoryTransport>();
+            SharedMemoryTransport& opened = *memory;
+            attach(std::move(memory), buffers);
+            result = opened.connect(info.shmPort);
+            break;
+        }
+        case CommMethod::namedPipes: {
+            auto pipe = std::make_unique<PipeTransport>();
+            PipeTransport& opened = *pipe;
+            attach(std::move(pipe), buffers);
+            result = opened.open(info.namedPipe);
+            break;
+        }
+        case CommMethod::tsMem: {
+            std::unique_ptr<Transport> client;
+            InProcessListeners* listeners = current<InProcessListeners>();
+            result = listeners ? listeners->open(info.listenerName, buffers, client) : rc::commEnded;
+            if (result.ok()) attach(std::move(client));
+            break;
+        }
+        default:
+            result = rc::unknownCommMethod;
+    }
+    if (result.failed()) detach();
+    return result;
+}
+
+Rc CommObject::close(BufferLease lastVerb) {
+    Rc rc;
+    if (transport_) {
+        if (const std::optional<VerbView> verb = VerbView::of(lastVerb.room())) {
+            traceVerb(verb->bytes(), "commWrite");
+            (void)put(std::move(lastVerb), verb->size(), BufferTransport::Urgency::last);
+        }
+        rc = transport_->close();
+    }
+    detach();
+    return rc;
+}
+
+void CommObject::abort() {
+    const std::lock_guard lock(mutex_);
+    aborted_ = opening_ || transport_;
+    if (!transport_) return;
+    transport_->abort();
+    pool_->close();
+}
+
+void CommObject::whenSilent(std::chrono::milliseconds limit, StillThere stillThere) {
+    if (StreamTransport* stream = transport_ ? transport_->stream() : nullptr)
+        stream->whenSilent(limit, std::move(stillThere));
+}
+
+bool serverGreets(const CommInfo& info, std::chrono::milliseconds limit, const std::stop_token& aborted) {
+    CommObject probe;
+    const std::stop_callback onAbort(aborted, [&] { probe.abort(); });
+    if (aborted.stop_requested() || probe.open(info).failed()) return false;
+    probe.whenSilent(limit, [](const std::stop_token&) { return false; });
+    Received<verb::IdentifyResp> greeting;
+    return ask(probe, verb::Identify(), greeting).ok();
+}
+
+BufferLease CommObject::getBuffer() {
+    return pool_ ? pool_->borrow() : BufferLease();
+}
+
+// Why there was no buffer to be had.
+Rc CommObject::noBuffer() {
+    if (threadStopRequested()) return rc::abortedByUser;
+    const std::lock_guard lock(mutex_);
+    return aborted_ ? rc::commAborted : rc::commEnded;
+}
+
+Rc CommObject::put(BufferLease verb, std::size_t size, BufferTransport::Urgency urgency) {
+    if (BufferTransport* buffers = transport_->buffers())
+        return buffers->give(std::move(verb), size, urgency);
+    return transport_->stream()->write(verb.room().first(size));
+}
+
+// Sends the verb that announces this one and its CRC.
+Rc CommObject::protect(BufferLease& verb, const VerbView& view) {
+    if (crc == CrcProtocol::dataVerbs && !isDataVerb(view.code())) return {};
+    verb::CRC announced;
+    announced.crcValue = utCrc32Update(view.bytes(), 0);
+    announced.vbFollowing = view.code();
+    ZAR_TRACE(TR_SESSVERB, "Calculated CRC value: %x\n", announced.crcValue);
+    if (testFlag(TEST_CRC)) [[unlikely]]
+        crcFaults_.spoil(announced, verb.room().first(view.size()));
+    BufferLease buffer = getBuffer();
+    if (!buffer) return noBuffer();
+    if (Rc rc = writeVerb(announced, buffer.room()); rc.failed()) return rc;
+    return put(std::move(buffer), verb::CRC::fixedPart, BufferTransport::Urgency::waits);
+}
+
+Rc CommObject::sendVerb(BufferLease verb) {
+    if (!transport_) return rc::commNotOpen;
+    if (!verb) return noBuffer();
+    const std::optional<VerbView> view = VerbView::of(verb.room());
+    if (!view) return rc::invalidParameter;
+    if (crc != CrcProtocol::none)
+        if (Rc rc = protect(verb, *view); rc.failed()) return rc;
+
+    const std::size_t size = view->size();
+    const std::uint32_t code = view->code();
+    ZAR_TRACE(TR_SESSVERB, "%s", nlMsgText(20768, size, code, trVerbName(code)));
+    traceVerb(view->bytes(), "commWrite");
+    const Rc rc = put(std::move(verb), size, BufferTransport::Urgency::waits);
+    if (rc.ok())
+        ZAR_TRACE(TR_SESSVERB, "%s", nlMsgText(20770, size, code, trVerbName(code)));
+    else
+        traceMessage(TR_SESSVERB, 20773, rc);
+    return rc;
+}
+
+Rc CommObject::flushVerbs() {
+    if (!transport_) return rc::commNotOpen;
+    StreamTransport* stream = transport_->stream();
+    return stream ? stream->flush() : transport_->buffers()->flush();
+}
+
+Rc CommObject::receiveFromStream(StreamTransport& stream, BufferLease& buffer) {
+    const InstrInterval timed(InstrCategory::tcpRead);
+    buffer = getBuffer();
+    if (!buffer) return noBuffer();
+    const std::span<std::uint8_t> room = buffer.room();
+    if (Rc rc = stream.read(room.first(shortHeader)); rc.failed()) return rc;
+    const std::size_t header = verbHeaderSize(room.first<shortHeader>());
+    if (header == 0) return refuseHeader("Invalid verb received.", room);
+    if (header > shortHeader)
+        if (Rc rc = stream.read(room.subspan(shortHeader, header - shortHeader)); rc.failed()) return rc;
+
+    ByteReader fields(room.first(header));
+    std::size_t size = fields.u16();
+    std::uint32_t code = fields.u8();
+    if (header > shortHeader) {
+        fields.skip(1);
+        code = fields.u32();
+        size = fields.u32();
+    }
+    if (size < header || !isAllowedSize(code, size, largeVerbs))
+        return refuseHeader("Verb exceeds allowed length.", room);
+    return stream.read(room.subspan(header, size - header));
+}
+
+Rc CommObject::receiveOne(ReceivedVerb& verb) {
+    BufferLease buffer;
+    BufferTransport* buffers = transport_->buffers();
+    if (Rc rc = buffers ? buffers->take(buffer) : receiveFromStream(*transport_->stream(), buffer);
+        rc.failed()) {
+        traceMessage(TR_SESSVERB, 20763, rc);
+        return rc;
+    }
+    const std::span<const std::uint8_t> start = buffer.room();
+    if (!verb.hold(buffer)) return refuseHeader("Invalid verb received.", start);
+    ZAR_TRACE(TR_SESSVERB, "%s", nlMsgText(20765, verb.view().size(), verb.code(), trVerbName(verb.code())));
+    traceVerb(verb.view().bytes(), "commRead");
+    return {};
+}
+
+Rc CommObject::receiveVerb(ReceivedVerb& verb) {
+    verb.clear();
+    if (!transport_) return rc::commNotOpen;
+    std::optional<verb::CRC> announced;
+    while (true) {
+        if (Rc rc = receiveOne(verb); rc.failed()) return rc;
+        if (!verb.is<verb::CRC>()) [[likely]]
+            break;
+        verb::CRC next;
+        if (announced || verb.read(next).failed()) return rc::outOfSequence;
+        if (next.crcVer == 0) {
+            announced = next;
+        } else if (crc != CrcProtocol::none) {
+            crc = CrcProtocol::none;
+            traceMessage(TR_SESSVERB, 1871, next.crcVer);
+        }
+    }
+    if (!announced) [[likely]]
+        return {};
+    return checkCrc(*announced, verb.view());
+}
+
+Rc CommObject::checkCrc(const verb::CRC& announced, const VerbView& verb) const {
+    if (announced.vbFollowing != verb.code()) {
+        nlPrintf(1867, trVerbName(verb.code()), trVerbName(announced.vbFollowing));
+        return rc::verbUnexpected;
+    }
+    const std::uint32_t found = utCrc32Update(verb.bytes(), 0);
+    if (found == announced.crcValue) return {};
+    (void)errorLogWrite(formatNarrow("Server CRC: %x, Client CRC: %x, Verb type: %s\n", announced.crcValue,
+                                     found, trVerbName(verb.code())));
+    return rc::crcMismatch;
+}
+
+std::u16string CommObject::partnerAddress() const {
+    return transport_ ? transport_->partnerAddress() : std::u16string();
+}
+std::u16string CommObject::ownAddress() const {
+    return transport_ ? transport_->ownAddress() : std::u16string();
+}
+std::uint16_t CommObject::partnerPort() const {
+    return transport_ ? transport_->partnerPort() : std::uint16_t{0};
+}
+std::u16string CommObject::sslInformation() const {
+    return transport_ ? transport_->sslInformation() : std::u16string();
+}
+
+std::chrono::microseconds CommObject::takeSendTime() {
+    StreamTransport* stream = transport_ ? transport_->stream() : nullptr;
+    return stream ? stream->takeSendTime() : std::chrono::microseconds();
+}
+
+}  // namespace zar

@@ -1,0 +1,124 @@
+// The connection under every session: it opens or is accepted over any
+// transport, carries whole verbs both ways, keeps to the size limits and checks
+// protected verbs by their CRC. Client and server use the same one.
+//
+//     CommObject connection;
+//     if (Rc rc = connection.open(info); rc.failed()) return rc;
+//     if (Rc rc = ask(connection, verb::Identify(), answer); rc.failed()) return rc;
+//
+// It belongs to one thread at a time, or to one that sends and one that receives (goBothWays); abort
+// may come from any other.
+#pragma once
+
+#include <atomic>
+#include <chrono>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <stop_token>
+#include <string>
+
+#include "base/rc.h"
+#include "session/conversation/verb_party.h"
+#include "session/transport/comm_info.h"
+#include "session/transport/crc_faults.h"
+#include "session/transport/transport.h"
+
+namespace zar {
+
+class CommObject final : public VerbParty {
+public:
+    CommObject() = default;
+    // A connection that the other end has opened.
+    CommObject(CommMethod method, std::unique_ptr<Transport> accepted);
+    ~CommObject();
+    CommObject(const CommObject&) = delete;
+    CommObject& operator=(const CommObject&) = delete;
+
+    // Connects to a server; what was open is closed before. No lock of the
+    // process is held and no step waits longer than 30 seconds. 156 for a
+    // method that is not there, -1 when nobody listens under the name.
+    Rc open(const CommInfo& info);
+    // Takes over a connection that the server has opened, for a client that waits for it.
+    void adopt(CommMethod method, std::unique_ptr<Transport> accepted);
+    // The rest of accepting one, on the thread that will use it.
+    Rc begin() { return transport_ ? transport_->begin() : rc::commNotOpen; }
+    bool isOpen() const { return transport_ != nullptr; }
+
+    // The last verb goes out without waiting for the other end to take others.
+    Rc close(BufferLease lastVerb = {});
+    // Ends what the owner waits for, an open as well. The owner still closes. Nothing happens
+    // to one that is closed.
+    void abort();
+
+    // Asks this each time that the other end has kept us waiting for so long; false ends the
+    // connection. Without it a wait has no end. Of a connection that open has made.
+    using StillThere = std::function<bool(const std::stop_token& aborted)>;
+    void whenSilent(std::chrono::milliseconds limit, StillThere stillThere);
+
+    BufferLease getBuffer() override;
+    Rc sendVerb(BufferLease verb) override;
+    Rc flushVerbs() override;
+    Rc receiveVerb(ReceivedVerb& verb) override;
+    TextRules textRules() const override { return text; }
+    void breakOff() override { abort(); }
+
+    // From now on one thread may send while another one receives. Whoever sends also flushes. Both
+    // have ended before it is closed.
+    void goBothWays() {
+        if (transport_) transport_->goBothWays();
+    }
+
+    // What both ends have agreed on.
+    bool largeVerbs = false;
+    std::atomic<CrcProtocol> crc = CrcProtocol::none;  // of the verbs that this end sends
+    TextRules text;
+
+    CommMethod method() const { return method_; }
+    bool inProcess() const { return method_ == CommMethod::tsMem; }
+    // Nobody else can read along: TLS, or both ends belong to one user of this machine.
+    bool isPrivate() const {
+        return inProcess() || method_ == CommMethod::sharedMem || !sslInformation().empty();
+    }
+    std::u16string partnerAddress() const;
+    std::u16string ownAddress() const;
+    std::uint16_t partnerPort() const;
+    std::u16string sslInformation() const;
+
+    // A server says so once it has let the client in. See AcceptorObj::endStrangers.
+    std::atomic<bool> partnerIsKnown{false};
+
+    // Time spent in send calls since it was last asked for; the throughput of
+    // an object is measured by it.
+    std::chrono::microseconds takeSendTime();
+
+private:
+    void attach(std::unique_ptr<Transport> transport, std::size_t buffers = VerbBufferPool::standardSize);
+    void detach();
+    bool openHere(const CommInfo& info, std::size_t buffers);
+    Rc noBuffer();
+    Rc put(BufferLease verb, std::size_t size, BufferTransport::Urgency urgency);
+    Rc protect(BufferLease& verb, const VerbView& view);
+    Rc receiveOne(ReceivedVerb& verb);
+    Rc receiveFromStream(StreamTransport& stream, BufferLease& buffer);
+    Rc checkCrc(const verb::CRC& announced, const VerbView& verb) const;
+
+    std::mutex mutex_;  // abort meets attach and detach
+    std::unique_ptr<Transport> transport_;
+    std::shared_ptr<VerbBufferPool> pool_;
+    CommMethod method_ = CommMethod::tcpip;
+    bool opening_ = false, aborted_ = false;
+    CrcFaults crcFaults_;
+};
+
+// Whether the server greets a new client within the time: one that is only busy does. For
+// whenSilent.
+bool serverGreets(const CommInfo& info, std::chrono::milliseconds limit, const std::stop_token& aborted);
+
+// Codes of -50 and below say that the connection failed, not that the server
+// refused: only they are worth another try or another server. Failures of TLS
+// and of the server's identity are not among them.
+bool isCommFailure(Rc rc);
+
+}  // namespace zar

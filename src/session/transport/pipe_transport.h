@@ -1,0 +1,65 @@
+// One end of a named pipe: to a server on this computer, or to the journal service, which also calls
+// back on pipes that its client has made.
+#pragma once
+
+#include <chrono>
+#include <functional>
+#include <mutex>
+#include <stop_token>
+#include <string>
+#include <string_view>
+
+#include "base/messages/message_number.h"
+#include "platform/types.h"
+#include "session/transport/transport.h"
+
+namespace zar {
+
+class PipeTransport final : public StreamTransport {
+public:
+    static constexpr Rc failed{-190}, broken{-192}, timedOut{222};
+
+    PipeTransport() = default;
+    ~PipeTransport() override;
+
+    // As a client. A pipe that nobody has made is told in the error log unless the failure is quiet.
+    Rc open(std::u16string_view name, bool quiet = false);
+
+    // The inbound end: made first, then one client after the other. An accept that fails answers the
+    // Win32 code.
+    Rc create(std::u16string_view name, std::uint32_t instances = 2);
+    Rc accept(std::chrono::milliseconds limit);
+    void disconnect();
+
+    // Who has the other end is an administrator or the user of this process.
+    bool isPartnerTrusted() const;
+
+    // False once the other end is gone, with nothing left to read.
+    bool isConnected() const;
+
+    // Waits until the room can be filled, and leaves the bytes in the pipe.
+    Rc peek(std::span<std::uint8_t> room, std::chrono::milliseconds limit);
+    static std::chrono::milliseconds peekTime();  // the usual limit
+
+    // For the connection there is: a write fails when the other end takes nothing for so long.
+    void limitWrites(std::chrono::milliseconds limit);
+
+    Rc read(std::span<std::uint8_t> room) override;
+    Rc write(ByteView bytes) override;
+    Rc flush() override { return pipe_ == INVALID_HANDLE_VALUE ? failed : Rc(); }
+    void abort() override { aborted_.request_stop(); }
+    Rc close() override;
+    void whenSilent(std::chrono::milliseconds limit,
+                    std::function<bool(const std::stop_token& aborted)> stillThere) override;
+
+private:
+    Rc waitForBytes();
+
+    HANDLE pipe_ = INVALID_HANDLE_VALUE;
+    std::mutex sending_;
+    std::stop_source aborted_;
+    std::chrono::milliseconds silence_{0};  // 0: a wait has no end
+    std::function<bool(const std::stop_token& aborted)> stillThere_;
+};
+
+}  // namespace zar

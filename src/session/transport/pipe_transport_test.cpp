@@ -1,0 +1,60 @@
+#include "session/transport/pipe_transport.h"
+
+#include <gtest/gtest.h>
+
+#include <future>
+#include <numeric>
+#include <vector>
+
+#include "platform/test_machine.h"
+
+namespace zar {
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr std::u16string_view name = u"\\\\.\\pipe\\transport";
+
+TEST(PipeTransport, bringsBytesBothWays) {
+    const TestMachine machine;
+    PipeTransport server, client;
+    ASSERT_EQ(server.create(name), Rc());
+    std::vector<std::uint8_t> sent(200'000), got(sent.size());
+    std::iota(sent.begin(), sent.end(), std::uint8_t{1});
+    auto answer = std::async(std::launch::async, [&] {
+        std::vector<std::uint8_t> all(sent.size());
+        if (const Rc rc = server.accept(60s); rc.failed()) return rc;
+        if (const Rc rc = server.read(all); rc.failed()) return rc;
+        return server.write(all);
+    });
+    ASSERT_EQ(client.open(name), Rc());
+    EXPECT_TRUE(client.isPartnerTrusted());
+    EXPECT_EQ(client.write(sent), Rc());
+    EXPECT_EQ(client.peek({got.data(), 4}, 60s), Rc());
+    EXPECT_EQ(client.read(got), Rc()) << "with what was only looked at";
+    EXPECT_EQ(answer.get(), Rc());
+    EXPECT_EQ(got, sent);
+
+    EXPECT_EQ(client.peek({got.data(), 4}, 1ms), PipeTransport::timedOut);
+    EXPECT_TRUE(client.isConnected());
+    server.disconnect();
+    EXPECT_FALSE(client.isConnected());
+    EXPECT_EQ(client.read({got.data(), 1}), PipeTransport::failed);
+    EXPECT_EQ(client.write(sent), PipeTransport::broken);
+}
+
+TEST(PipeTransport, waitsNoLongerThanItShould) {
+    const TestMachine machine;
+    PipeTransport server, client;
+    EXPECT_EQ(client.open(name, true), PipeTransport::failed);
+    ASSERT_EQ(server.create(name), Rc());
+    EXPECT_TRUE(server.accept(1ms).failed());
+    ASSERT_EQ(client.open(name), Rc());
+    (void)client.close();  // came and went
+    EXPECT_TRUE(server.accept(1ms).failed());
+    server.abort();
+    EXPECT_TRUE(server.accept(1h).failed());
+}
+
+}  // namespace
+}  // namespace zar

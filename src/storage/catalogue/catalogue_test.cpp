@@ -1,0 +1,244 @@
+// The catalogue over the years: older ones go up the ladder, classes keep their numbers.
+#include "storage/catalogue/catalogue.h"
+
+#include <gtest/gtest.h>
+#include <signal.h>
+#include <sqlite3.h>
+#include <sys/mount.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <filesystem>
+
+#include "base/text/format.h"
+#include "session/test_server.h"
+#include "storage/catalogue/schema.h"
+#include "storage/containers/containers.h"
+#include "storage/test_client.h"
+#include "storage/test_server.h"
+#include "storage/test_store.h"
+
+namespace zar {
+namespace {
+
+// --- The ladder ---
+
+constexpr int oldObjects = 300;
+
+std::string contentOf(int number) {
+    return "what object " + std::to_string(number) + " held";
+}
+
+// A store as the first version of this server left it.
+void makeFirstStore(const TestProcess& process) {
+    const std::string folder = process.machine.linuxPath("storage");
+    std::filesystem::create_directories(folder + "/data");
+    process.machine.write("storage/catalogue.db", "");
+    SqlDatabase sql;
+    ASSERT_EQ(sql.open(u"C:\\storage\\catalogue.db"), Rc());
+    ASSERT_EQ(schema::climb(sql, 0, 1), Rc());
+    ASSERT_EQ(sql.execute("PRAGMA application_id = 0x5A415243; PRAGMA journal_mode = WAL; BEGIN;"
+                          "INSERT INTO nodes VALUES(1, 'TESTNODE', x'', '', '', 0, 0, 0);"
+                          "INSERT INTO fileSpaces VALUES(1, 1, x'6673', x'', x'', 92, 0, 0, 0, 0, 0, 0, 0, 0,"
+                          "0, 0, 0, 0, x'', x'', x'', x'', 0, 0);"
+                          "INSERT INTO directories VALUES(1, 1, x'5c')"),
+              Rc());
+    std::string data;
+    for (int i = 0; i < oldObjects; ++i) {
+        const std::string name = std::to_string(i), content = contentOf(i);
+        verb::Data verb;
+        verb.data = {reinterpret_cast<const std::uint8_t*>(content.data()), content.size()};
+        std::vector<std::uint8_t> room(1000);
+        ASSERT_EQ(writeVerb(verb, room), Rc());
+        const ByteView bytes = ByteView(room).first(VerbView::of(room)->size());
+        ASSERT_EQ(sql.run("INSERT INTO versions VALUES(?, 1, ?, 1, 2, 1, 1, ?, 1, ?, ?, ?, 0, x'', x'')",
+                          i + 1, ByteView(reinterpret_cast<const std::uint8_t*>(name.data()), name.size()),
+                          i % 3 == 0 ? std::optional(secondsNow()) : std::nullopt, data.size(), bytes.size(),
+                          streamChecksum(bytes, 0)),
+                  Rc());
+        data.append(bytes.begin(), bytes.end());
+    }
+    ASSERT_EQ(sql.run("INSERT INTO containers VALUES(1, ?1, ?1)", data.size()), Rc());
+    ASSERT_EQ(sql.execute("UPDATE facts SET value = 301; COMMIT"), Rc());
+    process.machine.write("storage/data/00000001", data);
+}
+
+std::int64_t versionOfCatalogue() {
+    SqlDatabase sql;
+    Rc rc = sql.open(u"C:\\storage\\catalogue.db");
+    return sql.value(rc, "PRAGMA user_version").value_or(0);
+}
+
+TEST(Catalogue, anOldOneKeepsEveryVersion) {
+    TestProcess process;
+    makeFirstStore(process);
+    TestStorageServer server;
+    EXPECT_EQ(versionOfCatalogue(), schema::top);
+    StorageTestClient client;
+    ASSERT_EQ(client.open(server.commInfo()), Rc());
+    EXPECT_EQ(server.server().expire(), Rc());
+    for (int i = 0; i < oldObjects; ++i)
+        EXPECT_EQ(client.retrieve({static_cast<std::uint64_t>(i + 1)}),
+                  std::vector<std::string>{contentOf(i)});
+    // New versions come on top of the old ones.
+    EXPECT_EQ(client.store(1, u"\\", u"new", "data"), 0);
+    EXPECT_EQ(client.retrieve({301}), std::vector<std::string>{"data"});
+}
+
+TEST(Catalogue, anOldOneIsReadFromADiskThatIsReadOnly) {
+    TestProcess process;
+    const std::string folder = process.machine.linuxPath("storage");
+    std::filesystem::create_directories(folder);
+    if (mount("tmpfs", folder.c_str(), "tmpfs", 0, "size=20m") != 0) GTEST_SKIP() << "no right to mount";
+    makeFirstStore(process);
+    ASSERT_EQ(mount(nullptr, folder.c_str(), nullptr, MS_REMOUNT | MS_RDONLY, nullptr), 0);
+    {
+        CataloguePool pool(u"C:\\storage\\catalogue.db");
+        CataloguePool::Lease catalogue;
+        ASSERT_EQ(pool.borrow(catalogue), Rc());
+        Rc rc;
+        EXPECT_EQ(catalogue->sql().value(rc, "SELECT count(*) FROM versions, classes"), 0);
+        EXPECT_EQ(catalogue->sql().value(rc, "SELECT count(*) FROM versions"), oldObjects);
+        EXPECT_EQ(catalogue->sql().run("DELETE FROM versions"), rc::dbCannotOpen);
+    }
+    EXPECT_EQ(umount(folder.c_str()), 0);
+}
+
+// Ends the process after as many steps of SQLite as ZAR_KILL_AFTER says.
+int countDown(void* left) {
+    if (--*static_cast<int*>(left) < 0) raise(SIGKILL);
+    return 0;
+}
+
+int watchSteps(sqlite3* database, char**, const void*) {
+    static int left = std::atoi(std::getenv("ZAR_KILL_AFTER"));
+    sqlite3_progress_handler(database, 1, countDown, &left);
+    return SQLITE_OK;
+}
+
+TEST(Catalogue, DISABLED_openUntilKilled) {
+    const char* const folder = std::getenv("ZAR_KILL_FOLDER");
+    if (!folder) return;
+    sqlite3_auto_extension(reinterpret_cast<void (*)()>(watchSteps));
+    Machine machine(std::string(folder) + "/machine");
+    Present<Machine> present(machine);
+    ObjectCatalogue catalogue;
+    EXPECT_EQ(catalogue.open(u"C:\\storage\\catalogue.db"), Rc());
+}
+
+TEST(Catalogue, aKillOnTheLadderLeavesItOldOrNew) {
+    TestProcess process;
+    makeFirstStore(process);
+    int kills = 0;
+    for (int steps = 1; versionOfCatalogue() < schema::top; steps += 1 + steps / 3) {
+        const pid_t child = fork();
+        if (child == 0) {
+            setenv("ZAR_KILL_FOLDER", process.machine.folder().c_str(), 1);
+            setenv("ZAR_KILL_AFTER", std::to_string(steps).c_str(), 1);
+            execl("/proc/self/exe", "storage_test", "--gtest_also_run_disabled_tests",
+                  "--gtest_filter=Catalogue.DISABLED_openUntilKilled", "--gtest_brief=1", nullptr);
+            _exit(1);
+        }
+        int status = 0;
+        ASSERT_EQ(waitpid(child, &status, 0), child);
+        kills += WIFSIGNALED(status);
+        const std::int64_t version = versionOfCatalogue();
+        EXPECT_TRUE(version == 1 || version == schema::top) << version;
+    }
+    EXPECT_GT(kills, 3);
+    StorageServer server(TestStorageServer::directory);
+    EXPECT_EQ(server.open(), Rc());
+}
+
+// --- The clock ---
+
+// A version that ended in the past would be too old to be kept.
+TEST_F(ServedStore, noVersionEndsBeforeItBegan) {
+    EXPECT_EQ(client.store(fs, u"\\", u"f", "stored while the clock was ahead"), 0);
+    ObjectCatalogue catalogue;
+    ASSERT_EQ(catalogue.open(u"C:\\storage\\catalogue.db"), Rc());
+    const Seconds ahead = secondsNow() + 1'000'000;
+    ASSERT_EQ(catalogue.sql().run("UPDATE versions SET inserted = ?", ahead), Rc());
+    EXPECT_EQ(client.store(fs, u"\\", u"f", "stored when it had gone back"), 0);
+    Rc rc;
+    EXPECT_EQ(catalogue.sql().value(rc, "SELECT max(ended) FROM versions"), ahead);
+}
+
+// What is removed can't be had again once the clock is right.
+TEST_F(ServedStore, noVersionGetsOldByAClockThatIsWrongForAWhile) {
+    constexpr Seconds day = 24 * 60 * 60;
+    ObjectCatalogue catalogue;
+    ASSERT_EQ(catalogue.open(u"C:\\storage\\catalogue.db"), Rc());
+    const auto set = [&](std::string_view fact, Seconds value) {
+        EXPECT_EQ(catalogue.sql().run("INSERT OR REPLACE INTO facts VALUES(?, ?)", fact, value), Rc());
+    };
+    const auto store = [&](std::u16string_view name) { EXPECT_EQ(client.store(fs, u"\\", name, "new"), 0); };
+    const Seconds now = secondsNow(), old = now - 70 * day;
+    struct {
+        const char* clock;
+        Seconds last, doubtful;
+        int left;  // of two versions
+    } const cases[] = {
+        {"100 days ahead", now - 100 * day, 0, 2},
+        {"still so after an hour", now - 100 * day, now - 3600, 2},
+        {"ahead after it went back", now - 100 * day, now - 101 * day, 2},
+        {"still so after a week", now - 100 * day, now - 8 * day, 0},
+        {"back for a week", now + 100 * day, now - 8 * day, 0},
+        {"after a holiday", now - 20 * day, now - 20 * day, 0},
+    };
+    for (const auto& one : cases) {
+        for (const char16_t* const name : {u"a", u"a", u"b", u"b"}) store(name);
+        Rc rc = catalogue.sql().run("DELETE FROM versions WHERE ended = ?", old);
+        if (rc.ok()) rc = catalogue.sql().run("UPDATE versions SET ended = ? WHERE ended IS NOT NULL", old);
+        ASSERT_EQ(rc, Rc());
+        set("soundTime", one.last);
+        set("cleanedAt", one.last);
+        set("doubtfulTime", one.doubtful);
+        store(u"a");  // looks at the others of its name, the clean-up at all
+        EXPECT_EQ(server.server().cleanUp(std::chrono::minutes(10)), Rc());
+        EXPECT_EQ(
+            catalogue.sql().value(rc, "SELECT count(DISTINCT wholeName) FROM versions WHERE ended = ?", old),
+            one.left)
+            << one.clock;
+    }
+}
+
+// --- Management classes ---
+
+TEST(Catalogue, editedSettingsThinNothing) {
+    TestProcess process;
+    const auto settingsOf = [&](std::string_view lines) { return settingsWith(process.machine, lines); };
+    const char* const many = "CLASS MANY 9 9 NOLIMIT NOLIMIT\n";
+    const char* const one = "CLASS ONE 1 1 NOLIMIT NOLIMIT\n";
+    const std::string first = std::string(many) + one, swapped = std::string(one) + many;
+
+    TestStorageServer server(settingsOf(first.c_str()));
+    const auto numberOfMany = [&] {
+        const StorageSettings settings = server.server().settings();
+        return psqGetMCByName(&settings.policy, u"MANY")->number;
+    };
+    const std::uint32_t number = numberOfMany();
+    const dsDate activation = server.server().settings().policy.activation;
+    server.server().setSettings(settingsOf(first.c_str()));
+    EXPECT_EQ(server.server().settings().policy.activation, activation);
+    StorageTestClient client;
+    ASSERT_EQ(client.open(server.commInfo()), Rc());
+    const std::uint32_t fs = client.addFileSpace(u"fs");
+    client.mgmtClass = number;
+    for (int i = 0; i < 6; ++i) EXPECT_EQ(client.store(fs, u"\\", u"f", std::to_string(i)), 0);
+
+    // Two lines swapped; a class removed, and its place taken; no settings at all.
+    for (const std::string& lines : {swapped, one + std::string("CLASS OTHER 1 1 0 0\n"), std::string()}) {
+        server.server().setSettings(settingsOf(lines.c_str()));
+        StorageTestClient later;
+        ASSERT_EQ(later.open(server.commInfo()), Rc());
+        EXPECT_EQ(server.server().expire(), Rc());
+        EXPECT_EQ(later.find(fs, u"\\", u"f", ObjState::any).size(), 6u) << lines;
+        EXPECT_GT(server.server().settings().policy.activation, activation);
+    }
+    server.server().setSettings(settingsOf(many));
+    EXPECT_EQ(numberOfMany(), number);
+}
+
+}  // namespace
+}  // namespace zar

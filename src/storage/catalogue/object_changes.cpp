@@ -1,0 +1,571 @@
+#include "storage/catalogue/object_changes.h"
+
+#include <algorithm>
+#include <string>
+#include <utility>
+
+#include "storage/catalogue/thinned_versions.h"
+#include "storage/containers/container_file.h"
+#include "storage/settings/sound_time.h"
+
+namespace zar {
+namespace {
+
+constexpr std::uint16_t noLimit = 0xFFFF;
+constexpr Seconds day = 24 * 60 * 60;
+
+// SQLite takes this many rows in one statement in half the time.
+constexpr std::size_t rowsTogether = 16;
+
+bool isBefore(ByteView a, ByteView b) {
+    return std::ranges::lexicographical_compare(a, b);
+}
+
+}  // namespace
+
+const CopyGroup& ObjectChanges::rulesOf(std::uint32_t mgmtClass) const {
+    static const CopyGroup keepAll = [] {
+        CopyGroup group;
+        group.versionsExists = group.versionsDeleted = group.retainExtra = group.retainOnly = noLimit;
+        return group;
+    }();
+    // A class that is gone from the settings may come back.
+    const MgmtClass* const found = psqGetMCByNumber(&policy_, mgmtClass);
+    return found && found->backup ? *found->backup : keepAll;
+}
+
+Rc ObjectChanges::directoryOf(const ObjectKey& name, bool create, std::int64_t& directory) {
+    if (lastDirectory_ != 0 && lastFileSpace_ == name.fileSpace && lastRepository_ == name.repository &&
+        std::ranges::equal(lastPath_, name.hl)) {
+        directory = lastDirectory_;
+        return {};
+    }
+    Rc rc;
+    const auto found =
+        sql_.value(rc, "SELECT id FROM directories WHERE fileSpace = ? AND repository = ? AND path = ?",
+                   name.fileSpace, name.repository, name.hl);
+    if (rc.failed()) return rc;
+    if (found) {
+        directory = *found;
+    } else {
+        if (!create) return rc::notFound;
+        rc = sql_.run("INSERT INTO directories VALUES(NULL, ?, ?, ?)", name.fileSpace, name.hl,
+                      name.repository);
+        if (rc.failed()) return rc;
+        directory = sql_.lastRow();
+        newDirectory_ = {directory, {}};
+    }
+    lastFileSpace_ = name.fileSpace;
+    lastRepository_ = name.repository;
+    lastPath_.assign(name.hl.begin(), name.hl.end());
+    lastDirectory_ = directory;
+    return {};
+}
+
+// Newest first.
+Rc ObjectChanges::versionsOf(std::int64_t directory, ByteView name, ObjType type,
+                             std::vector<Kept>& versions) {
+    versions.clear();
+    const auto isMeant = [&](const NewRow& row) {
+        return row.directory == directory && std::ranges::equal(row.version.name.ll, name);
+    };
+    if (std::ranges::any_of(newRows_, isMeant))
+        if (const Rc rc = writeNewRows(); rc.failed()) return rc;
+    SqlRows rows = sql_.query(
+        "SELECT id, type, mgmtClass, ended, container, length, flags, inserted "
+        "FROM versions "
+        "WHERE directory = ? AND shortName = ? AND wholeName = ? ORDER BY id DESC",
+        directory, shortName(name), name);
+    while (rows.next())
+        if (sameKind(rows.number<ObjType>(1), type))
+            versions.push_back({rows.number<std::uint64_t>(0), rows.number<ObjType>(1),
+                                rows.number<std::uint32_t>(2), rows.number(3), rows.number<std::uint32_t>(4),
+                                rows.number<std::uint64_t>(5), rows.number<std::uint16_t>(6),
+                                rows.number(7)});
+    return rows.result();
+}
+
+Rc ObjectChanges::writeNewRows() {
+    constexpr const char* insertOne =
+        "INSERT INTO versions VALUES(?, ?, ?, ?, ?, ?, ?, NULL, ?, ?, ?, ?, ?, ?, packed(?))";
+    static const std::string insertMany = [] {
+        std::string text = insertOne;
+        const std::string row = "," + text.substr(text.find('('));
+        for (std::size_t i = 1; i < rowsTogether; ++i) text += row;
+        return text;
+    }();
+    const auto write = [&](const char* statement, std::span<const NewRow> some) {
+        return sql_.runGroups(statement, [&](const auto& next) {
+            for (const auto& [directory, version] : some) {
+                const StoredStream& stream = version.stream;
+                next(version.id, directory, storedName(version.name.ll), version.name.type, version.mgmtClass,
+                     version.copyGroup, version.inserted,
+                     stream.container ? std::optional(stream.container) : std::nullopt, stream.start,
+                     stream.length, stream.crc, version.flags, version.owner, version.info);
+            }
+        });
+    };
+    FirstFailure failure;
+    const std::span<const NewRow> rows = newRows_;
+    for (const NewRow& row : rows) tell(row.version);
+    toldHere_ += rows.size();
+    if (rows.size() == rowsTogether)
+        failure.note(write(insertMany.c_str(), rows));
+    else
+        for (std::size_t i = 0; i < rows.size(); ++i) failure.note(write(insertOne, rows.subspan(i, 1)));
+    newRows_.clear();
+    return failure.result();
+}
+
+void ObjectChanges::tell(const StoredVersion& version) {
+    description.version(version);
+    if (std::exchange(toldFileSpace_, version.name.fileSpace) != version.name.fileSpace)
+        description.rows(Told::fileSpaces, version.name.fileSpace);
+    if (std::exchange(toldClass_, version.mgmtClass) != version.mgmtClass)
+        description.rows(Told::classes, version.mgmtClass);
+}
+
+Rc ObjectChanges::tellAgain(std::uint64_t id) {
+    SqlRows row = sql_.query("SELECT * FROM objects WHERE id = ?", id);
+    if (!row.next()) return row.result();
+    const StoredVersion version = readVersion(row);
+    tell(version);
+    for (std::size_t i = 0; i < std::size(toldTables); ++i)
+        if (toldTables[i].has && toldTables[i].has(version))
+            description.rows(static_cast<Told>(i), static_cast<std::int64_t>(id));
+    return {};
+}
+
+Rc ObjectChanges::takeNumber(std::uint64_t& number) {
+    if (nextVersion_ == 0) {
+        Rc rc;
+        nextVersion_ = static_cast<std::uint64_t>(
+            sql_.value(rc, "SELECT value FROM facts WHERE name = 'nextVersion'").value_or(0));
+        if (rc.failed()) return rc;
+        if (nextVersion_ == 0) return rc::dbCorrupt;
+        firstNumber_ = nextVersion_;
+    }
+    number = nextVersion_++;
+    return {};
+}
+
+Rc ObjectChanges::end(Kept& version) {
+    if (version.ended != 0) return {};
+    // On a clock that went back it would end in the past, and be too old to be kept at once.
+    version.ended = std::max(now_, version.inserted);
+    description.ended(version.id, version.container, version.ended);
+    return sql_.run("UPDATE versions SET ended = ? WHERE id = ?", version.ended, version.id);
+}
+
+Rc ObjectChanges::endActive(std::int64_t directory, const ObjectKey& name) {
+    const bool isFirst = newDirectory_.id == directory && isBefore(newDirectory_.lastName, name.ll);
+    if (isFirst) {
+        newDirectory_.lastName = name.ll;
+        versions_.clear();
+    } else if (const Rc rc = versionsOf(directory, name.ll, name.type, versions_); rc.failed()) {
+        return rc;
+    }
+    for (Kept& before : versions_)
+        if (const Rc rc = end(before); rc.failed()) return rc;
+    return {};
+}
+
+Rc ObjectChanges::insert(const NewVersion& version, std::uint64_t& id) {
+    std::int64_t directory = 0;
+    if (const Rc rc = directoryOf(version.name, true, directory); rc.failed()) return rc;
+    if (!version.archive)
+        if (const Rc rc = endActive(directory, version.name); rc.failed()) return rc;
+    if (const Rc rc = takeNumber(id); rc.failed()) return rc;
+    ++inserted_;
+    auto flags =
+        static_cast<std::uint16_t>((version.leadsGroup ? StoredVersion::leaderOf(*version.leadsGroup) : 0) |
+                                   (version.group ? StoredVersion::isMember : 0) |
+                                   (version.extras.empty() ? 0 : StoredVersion::hasExtras) |
+                                   (version.stream.isPacked ? StoredVersion::isPacked : 0));
+    Rc rc = usePieces(id, version.stream, flags);
+    if (rc.failed()) return rc;
+    const StoredStream& stream = version.stream;
+    newRows_.push_back({directory,
+                        {.id = id,
+                         .name = version.name,
+                         .mgmtClass = version.mgmtClass,
+                         .copyGroup = version.copyGroup,
+                         .owner = version.owner,
+                         .info = version.info,
+                         .inserted = now_,
+                         .stream = stream,
+                         .flags = flags}});
+    if (stream.container != 0) countIn(id, stream);
+    if (newRows_.size() == rowsTogether)
+        if (rc = writeNewRows(); rc.failed()) return rc;
+    if (!version.extras.empty()) {
+        rc = sql_.run("INSERT INTO extras VALUES(?, ?, ?, ?)", id, ByteView(version.extras.recognitionToken),
+                      ByteView(version.extras.clientHeader), ByteView(version.extras.encryptionKey));
+        if (rc.failed()) return rc;
+        description.rows(Told::extras, static_cast<std::int64_t>(id));
+    }
+    if (version.group) {
+        rc = sql_.run("INSERT INTO members VALUES(?, ?, ?)", version.group->leader, id, version.group->type);
+        if (rc.failed()) return rc;
+        description.rows(Told::members, static_cast<std::int64_t>(id));
+    }
+    if (const auto& archive = version.archive) {
+        description.rows(Told::archives, static_cast<std::int64_t>(id));
+        return sql_.run("INSERT INTO archives VALUES(?, ?, ?, ?, 0)", id, archive->description,
+                        archive->lastDay, archive->daysAfterEvent);
+    }
+    versions_.insert(versions_.begin(), {id, version.name.type, version.mgmtClass, 0, stream.container,
+                                         stream.length, flags, now_});
+    return thin(versions_);
+}
+
+Rc ObjectChanges::activeVersion(const ObjectKey& name, std::int64_t& directory, std::uint64_t& id) {
+    if (const Rc rc = directoryOf(name, false, directory); rc.failed()) return rc;
+    if (const Rc rc = versionsOf(directory, name.ll, name.type, versions_); rc.failed()) return rc;
+    const auto active = std::ranges::find(versions_, 0, &Kept::ended);
+    if (active == versions_.end()) return rc::notFound;
+    id = active->id;
+    return {};
+}
+
+Rc ObjectChanges::expire(const ObjectKey& name) {
+    std::int64_t directory = 0;
+    std::uint64_t id = 0;
+    if (const Rc rc = activeVersion(name, directory, id); rc.failed()) return rc;
+    for (Kept& version : versions_)
+        if (const Rc rc = end(version); rc.failed()) return rc;
+    return thin(versions_);
+}
+
+Rc ObjectChanges::update(const ObjectKey& name, std::optional<ByteView> owner, std::optional<ByteView> info) {
+    std::int64_t directory = 0;
+    std::uint64_t id = 0;
+    Rc rc = activeVersion(name, directory, id);
+    if (rc.ok() && owner) rc = sql_.run("UPDATE versions SET owner = ? WHERE id = ?", *owner, id);
+    if (rc.ok() && info) rc = sql_.run("UPDATE versions SET info = packed(?) WHERE id = ?", *info, id);
+    changed_.push_back(id);
+    return rc;
+}
+
+Rc ObjectChanges::rebind(const ObjectKey& name, std::uint32_t mgmtClass) {
+    std::int64_t directory = 0;
+    if (const Rc rc = directoryOf(name, false, directory); rc.failed()) return rc;
+    if (const Rc rc = versionsOf(directory, name.ll, name.type, versions_); rc.failed()) return rc;
+    if (versions_.empty()) return rc::notFound;
+    const std::uint32_t copyGroup = rulesOf(mgmtClass).number;
+    for (Kept& version : versions_) {
+        version.mgmtClass = mgmtClass;
+        const Rc rc = sql_.run("UPDATE versions SET mgmtClass = ?, copyGroup = ? WHERE id = ?", mgmtClass,
+                               copyGroup, version.id);
+        if (rc.failed()) return rc;
+        changed_.push_back(version.id);
+    }
+    return thin(versions_);
+}
+
+Rc ObjectChanges::rename(const ObjectKey& name, ByteView newHl, ByteView newLl, bool merge) {
+    std::int64_t from = 0, to = 0;
+    if (const Rc rc = directoryOf(name, false, from); rc.failed()) return rc;
+    std::vector<Kept> moved;
+    if (const Rc rc = versionsOf(from, name.ll, name.type, moved); rc.failed()) return rc;
+    if (moved.empty()) return rc::notFound;
+    const ObjectKey target{name.fileSpace, name.type, newHl, newLl};
+    if (const Rc rc = directoryOf(target, true, to); rc.failed()) return rc;
+    newDirectory_ = {};
+    if (from == to && std::ranges::equal(name.ll, newLl)) return {};
+    if (const Rc rc = versionsOf(to, newLl, name.type, versions_); rc.failed()) return rc;
+    if (!versions_.empty() && !merge) return rc::alreadyExists;
+
+    const bool bringsActive = std::ranges::find(moved, 0, &Kept::ended) != moved.end();
+    for (Kept& there : versions_) {
+        if (!bringsActive) break;
+        if (const Rc rc = end(there); rc.failed()) return rc;
+    }
+    for (const Kept& version : moved) {
+        const Rc rc = sql_.run("UPDATE versions SET directory = ?, name = ? WHERE id = ?", to,
+                               storedName(newLl), version.id);
+        if (rc.failed()) return rc;
+        changed_.push_back(version.id);
+    }
+    if (const Rc rc = ThinnedVersions(sql_).move(from, name.ll, to, newLl); rc.failed()) return rc;
+    return thin(to, newLl);
+}
+
+// --- Thinning ---
+
+Rc ObjectChanges::thin(std::int64_t directory, ByteView name) {
+    std::vector<Kept> versions, kind;
+    if (const Rc rc = versionsOf(directory, name, ObjType::wildcard, versions); rc.failed()) return rc;
+    while (!versions.empty()) {
+        const ObjType type = versions.front().type;
+        kind.clear();
+        std::erase_if(versions, [&](const Kept& version) {
+            if (!sameKind(version.type, type)) return false;
+            kind.push_back(version);
+            return true;
+        });
+        if (const Rc rc = thin(kind); rc.failed()) return rc;
+    }
+    return {};
+}
+
+// All versions of one object, newest first. The newest decides which rules hold.
+Rc ObjectChanges::thin(std::vector<Kept>& versions) {
+    if (versions.size() < 2 && (versions.empty() || versions.front().ended == 0)) return {};
+    if (soundNow_ == 0)
+        if (const Rc rc = soundTime(sql_, now_, soundNow_); rc.failed()) return rc;
+    const CopyGroup& rules = rulesOf(versions.front().mgmtClass);
+    const bool exists = std::ranges::find(versions, 0, &Kept::ended) != versions.end();
+    const std::uint16_t most = exists ? rules.versionsExists : rules.versionsDeleted;
+    const auto over = [&](Seconds ended, std::uint16_t days) {
+        return days != noLimit && ended + days * day <= soundNow_;
+    };
+
+    std::size_t kept = 0;
+    std::vector<const Kept*> removed;
+    for (const Kept& version : versions) {
+        // Members go with their group, but differences are versions like others.
+        if (version.flags & StoredVersion::isMember && version.type != ObjType::delta) continue;
+        if (version.type == ObjType::base) {
+            if (const Rc rc = letGo(version); rc.failed()) return rc;
+            continue;
+        }
+        const bool onlyOne = !exists && kept == 0;
+        const bool keep =
+            version.ended == 0 || ((most == noLimit || kept < most) &&
+                                   !over(version.ended, onlyOne ? rules.retainOnly : rules.retainExtra));
+        if (keep)
+            ++kept;
+        else
+            removed.push_back(&version);
+    }
+    for (; !removed.empty(); removed.pop_back()) {
+        const Kept& version = *removed.back();
+        if (sameKind(version.type, ObjType::file))
+            if (const Rc rc = ThinnedVersions(sql_).note(version.id); rc.failed()) return rc;
+        if (const Rc rc = letGo(version); rc.failed()) return rc;
+    }
+    return {};
+}
+
+// Clients make groups of groups as deep as they like: no recursion.
+Rc ObjectChanges::removeVersion(const Kept& version) {
+    std::vector<std::uint64_t> orphans;
+    Rc rc = removeAlone(version, orphans);
+    while (rc.ok() && !orphans.empty()) {
+        std::optional<Kept> orphan;
+        rc = findVersion(orphans.back(), orphan);
+        orphans.pop_back();
+        if (rc.ok() && orphan) rc = removeAlone(*orphan, orphans);
+    }
+    return rc;
+}
+
+Rc ObjectChanges::removeVersionById(std::uint64_t id) {
+    std::optional<Kept> version;
+    const Rc rc = findVersion(id, version);
+    return rc.ok() && version ? removeVersion(*version) : rc;
+}
+
+Rc ObjectChanges::removeAlone(const Kept& version, std::vector<std::uint64_t>& orphans) {
+    if (version.flags & StoredVersion::hasPieces)
+        if (const Rc rc = releasePieces(version.id); rc.failed()) return rc;
+    if (Rc rc = sql_.run("DELETE FROM versions WHERE id = ?", version.id); rc.failed()) return rc;
+    if (version.container != 0) countOut({version.container, 0, version.length, 0});
+    if (tellsRemovals_) description.gone(version.id, version.container);
+    if (version.flags & StoredVersion::hasExtras)
+        if (const Rc rc = sql_.run("DELETE FROM extras WHERE version = ?", version.id); rc.failed())
+            return rc;
+    if (version.flags & StoredVersion::isMember) {
+        Rc rc = findLeftBases(version.id, orphans);
+        if (rc.ok()) rc = sql_.run("DELETE FROM members WHERE member = ?", version.id);
+        if (rc.failed()) return rc;
+    }
+    if (!(version.flags & StoredVersion::isLeader)) return {};
+
+    {
+        SqlRows rows = sql_.query(
+            "SELECT member FROM members m WHERE leader = ? AND NOT EXISTS "
+            "(SELECT 1 FROM members o WHERE o.member = m.member AND o.leader <> m.leader)",
+            version.id);
+        while (rows.next()) orphans.push_back(rows.number<std::uint64_t>(0));
+        if (rows.result().failed()) return rows.result();
+    }
+    return sql_.run("DELETE FROM members WHERE leader = ?", version.id);
+}
+
+Rc ObjectChanges::findVersion(std::uint64_t id, std::optional<Kept>& version) {
+    if (const Rc rc = writeNewRows(); rc.failed()) return rc;
+    SqlRows rows = sql_.query("SELECT container, length, flags, type FROM versions WHERE id = ?", id);
+    if (!rows.next()) return rows.result();
+    version.emplace();
+    version->id = id;
+    version->container = rows.number<std::uint32_t>(0);
+    version->length = rows.number<std::uint64_t>(1);
+    version->flags = rows.number<std::uint16_t>(2);
+    version->type = rows.number<ObjType>(3);
+    return {};
+}
+
+// Clients wait for the end of the transaction. A directory holds archives or none.
+Rc ObjectChanges::removeFromDirectory(std::int64_t directory) {
+    constexpr std::size_t most = 1000;
+    if (const Rc rc = writeNewRows(); rc.failed()) return rc;
+    std::vector<std::uint64_t> ids;
+    {
+        SqlRows rows = sql_.query("SELECT id FROM versions WHERE directory = ? LIMIT ?", directory, most);
+        while (rows.next()) ids.push_back(rows.number<std::uint64_t>(0));
+        if (rows.result().failed()) return rows.result();
+    }
+    for (const std::uint64_t id : ids)
+        if (const Rc rc = removeArchived(id); rc.failed()) return rc;
+    if (ids.size() == most) return {};
+    lastDirectory_ = 0;
+    const Rc rc = sql_.run("DELETE FROM thinned WHERE directory = ?", directory);
+    return rc.ok() ? sql_.run("DELETE FROM directories WHERE id = ?", directory) : rc;
+}
+
+Rc ObjectChanges::tellEmptied(std::uint32_t fileSpace, Repository repository) {
+    std::uint64_t before = 0;
+    if (const Rc rc = writeNewRows(); rc.failed()) return rc;
+    if (const Rc rc = takeNumber(before); rc.failed()) return rc;
+    description.emptied(fileSpace, repository, before);
+    description.rows(Told::fileSpaces, fileSpace);
+    return {};
+}
+
+// --- By id ---
+
+Rc ObjectChanges::fileSpaceOf(std::uint64_t id, std::int64_t node, Repository repository,
+                              std::uint32_t& fileSpace) {
+    Rc rc = writeNewRows();
+    if (rc.failed()) return rc;
+    const auto found = sql_.value(rc,
+                                  "SELECT f.id FROM versions v JOIN directories d ON d.id = v.directory "
+                                  "JOIN fileSpaces f ON f.id = d.fileSpace WHERE v.id = ? AND f.node = ? "
+                                  "AND d.repository = ?",
+                                  id, node, repository);
+    fileSpace = static_cast<std::uint32_t>(found.value_or(0));
+    return found || rc.failed() ? rc : rc::notFound;
+}
+
+Rc ObjectChanges::checkOwned(std::uint64_t id, std::int64_t node, Repository repository) {
+    std::uint32_t fileSpace = 0;
+    return fileSpaceOf(id, node, repository, fileSpace);
+}
+
+Rc ObjectChanges::remove(std::uint64_t id, std::int64_t node) {
+    std::uint32_t fileSpace = 0;
+    if (const Rc rc = fileSpaceOf(id, node, Repository::backup, fileSpace); rc.failed()) return rc;
+    if (const Rc rc = catalogue_.noteDeletion(fileSpace, now_); rc.failed()) return rc;
+    if (const Rc rc = ThinnedVersions(sql_).forgetFileOf(id); rc.failed()) return rc;
+    tellRemovals();
+    std::optional<Kept> version;
+    const Rc rc = findVersion(id, version);
+    return rc.ok() && version ? letGo(*version) : rc;
+}
+
+Rc ObjectChanges::removeArchived(std::uint64_t id) {
+    const Rc rc = removeVersionById(id);
+    return rc.ok() ? sql_.run("DELETE FROM archives WHERE version = ?", id) : rc;
+}
+
+Rc ObjectChanges::moveArchived(std::uint64_t id, const ObjectKey& to) {
+    std::int64_t directory = 0;
+    if (const Rc rc = directoryOf(to, true, directory); rc.failed()) return rc;
+    tellChanged(id);
+    return sql_.run("UPDATE versions SET directory = ?, name = ? WHERE id = ?", directory, storedName(to.ll),
+                    id);
+}
+
+Rc ObjectChanges::flag(std::uint64_t id, std::uint16_t flags, bool on) {
+    changed_.push_back(id);
+    return on ? sql_.run("UPDATE versions SET flags = flags | ? WHERE id = ?", flags, id)
+              : sql_.run("UPDATE versions SET flags = flags & ~? WHERE id = ?", flags, id);
+}
+
+Rc ObjectChanges::addMembers(std::uint64_t leader, std::uint8_t type, std::span<const std::uint64_t> members,
+                             std::int64_t node) {
+    if (const Rc rc = checkOwned(leader, node); rc.failed()) return rc;
+    if (const Rc rc = flag(leader, StoredVersion::leaderOf(type), true); rc.failed()) return rc;
+    for (const std::uint64_t member : members) {
+        if (member == leader) return rc::invalidParameter;
+        if (const Rc rc = checkOwned(member, node); rc.failed()) return rc;
+        if (const Rc rc = sql_.run("INSERT OR REPLACE INTO members VALUES(?, ?, ?)", leader, member, type);
+            rc.failed())
+            return rc;
+        if (const Rc rc = flag(member, StoredVersion::isMember, true); rc.failed()) return rc;
+        description.rows(Told::members, static_cast<std::int64_t>(member));
+    }
+    return {};
+}
+
+Rc ObjectChanges::removeMembers(std::uint64_t leader, std::span<const std::uint64_t> members,
+                                std::int64_t node) {
+    if (const Rc rc = checkOwned(leader, node); rc.failed()) return rc;
+    for (const std::uint64_t member : members) {
+        if (const Rc rc = sql_.run("DELETE FROM members WHERE leader = ? AND member = ?", leader, member);
+            rc.failed())
+            return rc;
+        description.rows(Told::members, static_cast<std::int64_t>(member));
+        Rc rc;
+        const auto others = sql_.value(rc, "SELECT count(*) FROM members WHERE member = ?", member);
+        if (rc.ok() && others == 0) rc = flag(member, StoredVersion::isMember, false);
+        if (rc.failed()) return rc;
+    }
+    return {};
+}
+
+Rc ObjectChanges::moveStream(std::uint64_t id, const StoredStream& from, const StoredStream& to) {
+    const Rc rc =
+        sql_.run("UPDATE versions SET container = ?, start = ? WHERE id = ? AND container IS ? AND start = ?",
+                 to.container, to.start, id, from.container ? std::optional(from.container) : std::nullopt,
+                 from.start);
+    if (rc.failed()) return rc;
+    Account& account = containers_[to.container];
+    account.end = std::max(account.end, to.start + to.length);
+    if (sql_.changes() == 0) return {};
+    countIn(id, to);
+    if (from.container != 0) countOut(from);
+    ++toldHere_;
+    return tellAgain(id);
+}
+
+Rc ObjectChanges::finishDescription(const StoredStream& place) {
+    std::ranges::sort(changed_);
+    const auto twice = std::ranges::unique(changed_);
+    changed_.erase(twice.begin(), twice.end());
+    for (const std::uint64_t id : changed_)
+        if (const Rc rc = tellAgain(id); rc.failed()) return rc;
+    if (const Rc rc = description.finish(sql_); rc.failed()) return rc;
+    if (const Rc rc = takeNumber(number_); rc.failed()) return rc;
+    Account& account = containers_[place.container];
+    account.told = description.facts().size() + descriptionTrailer;
+    account.toldOf = toldHere_;
+    account.end = place.start + account.told;
+    return {};
+}
+
+Rc ObjectChanges::finish(const StoredStream& place) {
+    if (const Rc rc = writeNewRows(); rc.failed()) return rc;
+    if (const Rc rc = removeUnusedPieces(); rc.failed()) return rc;
+    if (place.container != 0)
+        if (const Rc rc = finishDescription(place); rc.failed()) return rc;
+    if (nextVersion_ != 0)
+        if (const Rc rc = sql_.run("UPDATE facts SET value = ? WHERE name = 'nextVersion'", nextVersion_);
+            rc.failed())
+            return rc;
+    for (const auto& [id, account] : containers_) {
+        const Rc rc = sql_.run(
+            "INSERT INTO containers VALUES(?1, ?2, ?3, ?4, ?5, ?6, 0, ?7, ?8) ON CONFLICT(id) DO UPDATE SET "
+            "size = max(size, ?2), live = live + ?3, versions = versions + ?4, told = told + ?5, "
+            "toldOf = toldOf + ?6, firstId = min(firstId, ?7), lastId = max(lastId, ?8)",
+            id, account.end, account.live, account.versions, account.told, account.toldOf, account.firstId,
+            account.lastId);
+        if (rc.failed()) return rc;
+    }
+    containers_.clear();
+    return {};
+}
+
+}  // namespace zar

@@ -1,0 +1,205 @@
+#include "storage/catalogue/object_query.h"
+
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+namespace zar {
+namespace {
+
+// The least name behind all that begin with the prefix; none when there is no such name.
+std::optional<std::vector<std::uint8_t>> behind(ByteView prefix) {
+    std::vector<std::uint8_t> end(prefix.begin(), prefix.end());
+    while (!end.empty() && end.back() == 0xFF) end.pop_back();
+    if (end.empty()) return std::nullopt;
+    ++end.back();
+    return end;
+}
+
+void assign(std::vector<std::uint8_t>& to, ByteView bytes) {
+    to.assign(bytes.begin(), bytes.end());
+}
+
+bool matchesType(ObjType asked, const StoredVersion& version) {
+    const ObjType type = version.name.type;
+    if (asked == ObjType::groupMember) return version.flags & StoredVersion::isMember;
+    if (asked == ObjType::groupLeader) return version.flags & StoredVersion::isLeader;
+    if (asked == ObjType::filesAndDirs) return type == ObjType::directory || sameKind(type, ObjType::file);
+    return sameKind(asked, type);
+}
+
+}  // namespace
+
+ObjectQuery::ObjectQuery(ObjectCatalogue& catalogue, const ObjectFilter& filter)
+    : sql_(catalogue.sql()),
+      filter_(filter),
+      hl_(filter.hl),
+      ll_(filter.ll),
+      owner_(filter.owner),
+      openGroups_(sql_) {
+    if (byKey()) return;
+    assign(name_, ll_.prefix());
+    assign(path_, hl_.prefix());
+    if (!hl_.isExact()) return;
+    directory_ =
+        sql_.value(rc_, "SELECT id FROM directories WHERE fileSpace = ? AND repository = ? AND path = ?",
+                   filter.fileSpace, filter.repository, ByteView(path_))
+            .value_or(0);
+    atEnd_ = directory_ == 0;
+}
+
+bool ObjectQuery::next(StoredVersion& version) {
+    if (given_ == inPage_ && !atEnd_ && rc_.ok()) readPage();
+    if (given_ == inPage_ || rc_.failed()) return false;
+    version = page_[given_++].version;
+    return true;
+}
+
+std::vector<StoredVersion> ObjectQuery::nextPage() {
+    if (!atEnd_ && rc_.ok()) readPage();
+    std::vector<StoredVersion> versions;
+    if (rc_.failed()) return versions;
+    versions.reserve(inPage_);
+    for (; given_ < inPage_; ++given_) versions.push_back(page_[given_].version);
+    return versions;
+}
+
+Rc ObjectQuery::goOnBehind(const ObjectPosition& last) {
+    path_ = last.path;
+    name_ = last.name;
+    id_ = last.id;
+    pathIsDone_ = true;
+    if (hl_.isExact() || rc_.failed()) return rc_;
+    directory_ =
+        sql_.value(rc_, "SELECT id FROM directories WHERE fileSpace = ? AND repository = ? AND path = ?",
+                   filter_.fileSpace, filter_.repository, ByteView(path_))
+            .value_or(0);
+    return rc_;
+}
+
+void ObjectQuery::readPage() {
+    constexpr std::size_t mostRows = 1000, mostBytes = 1 << 20;
+    given_ = inPage_ = 0;
+    std::size_t bytes = 0;
+    while (inPage_ < mostRows && bytes < mostBytes) {
+        if (inPage_ == page_.size()) page_.emplace_back();
+        Row& row = page_[inPage_];  // with the memory that it had in the page before
+        StoredVersion& version = row.version;
+        if (!nextMatch(version)) {
+            atEnd_ = true;
+            break;
+        }
+        ByteView* const texts[] = {&version.name.hl, &version.name.ll, &version.owner, &version.info};
+        row.bytes.clear();
+        for (const ByteView* text : texts) row.bytes.insert(row.bytes.end(), text->begin(), text->end());
+        std::size_t at = 0;
+        for (ByteView* text : texts) {
+            const std::size_t size = text->size();
+            *text = ByteView(row.bytes).subspan(at, size);
+            at += size;
+        }
+        bytes += at;
+        ++inPage_;
+    }
+    if (inPage_ > 0) {
+        assign(name_, page_[inPage_ - 1].version.name.ll);
+        id_ = page_[inPage_ - 1].version.id;
+    }
+    versions_.reset();
+    directories_.reset();
+}
+
+bool ObjectQuery::nextMatch(StoredVersion& version) {
+    const bool inOnePlace = byKey() || hl_.isExact();
+    while (rc_.ok()) {
+        if (!versions_) {
+            if (!inOnePlace && directory_ == 0 && !nextDirectory()) return false;
+            versions_.emplace(versionsBehind());
+        }
+        while (versions_->next()) {
+            version = readVersion(*versions_);
+            if (matches(version) && !(filter_.completeGroups && openGroups_.hide(version, rc_))) return true;
+        }
+        if (rc_.ok()) rc_ = versions_->result();
+        versions_.reset();
+        if (inOnePlace) return false;
+        directory_ = 0;
+    }
+    return false;
+}
+
+// The next one that fits, with all of its names to come.
+bool ObjectQuery::nextDirectory() {
+    if (!directories_) {
+        const auto end = behind(hl_.prefix());
+        directories_.emplace(
+            end ? sql_.query(
+                      "SELECT id, path FROM directories WHERE fileSpace = ? AND repository = ? AND path >= ? "
+                      "AND path < ? ORDER BY path",
+                      filter_.fileSpace, filter_.repository, ByteView(path_), ByteView(*end))
+                : sql_.query(
+                      "SELECT id, path FROM directories WHERE fileSpace = ? AND repository = ? AND path >= ? "
+                      "ORDER BY path",
+                      filter_.fileSpace, filter_.repository, ByteView(path_)));
+    }
+    while (directories_->next()) {
+        const ByteView path = directories_->bytes(1);
+        if (pathIsDone_ && std::ranges::equal(path, path_)) continue;
+        if (!hl_.matches(path)) continue;
+        directory_ = directories_->number(0);
+        assign(path_, path);
+        pathIsDone_ = true;
+        assign(name_, ll_.prefix());
+        id_ = 0;
+        return true;
+    }
+    rc_ = directories_->result();
+    return false;
+}
+
+SqlRows ObjectQuery::versionsBehind() {
+    const ByteView name = shortName(name_);
+    if (filter_.id != 0) return sql_.query("SELECT * FROM objects WHERE id = ? AND id > ?", filter_.id, id_);
+    if (filter_.leader != 0)
+        return sql_.query(
+            "SELECT o.* FROM members m CROSS JOIN objects o ON o.id = m.member WHERE m.leader = ? "
+            "AND m.member > ? ORDER BY m.member",
+            filter_.leader, id_);
+    if (!filter_.description.empty())
+        return sql_.query(
+            "SELECT o.* FROM archives a CROSS JOIN objects o ON o.id = a.version WHERE a.description = ? "
+            "AND a.version > ? ORDER BY a.version",
+            filter_.description, id_);
+    if (ll_.isExact())
+        return sql_.query(
+            "SELECT * FROM objects WHERE directory = ? AND shortName = ? AND id > ? ORDER BY id", directory_,
+            name, id_);
+    if (const auto end = behind(ll_.prefix()))
+        return sql_.query(
+            "SELECT * FROM objects WHERE directory = ? AND (shortName, id) > (?, ?) AND shortName < ? "
+            "ORDER BY shortName, id",
+            directory_, name, id_, ByteView(*end));
+    return sql_.query(
+        "SELECT * FROM objects WHERE directory = ? AND (shortName, id) > (?, ?) ORDER BY shortName, id",
+        directory_, name, id_);
+}
+
+bool ObjectQuery::matches(const StoredVersion& version) const {
+    if (version.name.repository != filter_.repository) return false;
+    if (filter_.fileSpace != 0 && version.name.fileSpace != filter_.fileSpace) return false;
+    if (!matchesType(filter_.type, version)) return false;
+    if (version.name.type == ObjType::base && filter_.id == 0) return false;  // see deltas.cpp
+    if (filter_.at != 0) {
+        if (version.inserted > filter_.at || (!version.active() && version.ended <= filter_.at)) return false;
+    } else if (filter_.state != ObjState::any && version.active() != (filter_.state == ObjState::active)) {
+        return false;
+    }
+    if (!filter_.owner.empty() && !owner_.matchesAll() && !owner_.matches(version.owner)) return false;
+    const bool byKey = this->byKey();  // then names need not be given
+    const auto fits = [byKey](const NamePattern& pattern, ByteView given, ByteView name) {
+        return (byKey && given.empty()) || pattern.matches(name);
+    };
+    return fits(ll_, filter_.ll, version.name.ll) && (!byKey || fits(hl_, filter_.hl, version.name.hl));
+}
+
+}  // namespace zar

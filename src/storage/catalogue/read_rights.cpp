@@ -1,0 +1,85 @@
+#include "storage/catalogue/read_rights.h"
+
+#include <algorithm>
+
+#include "platform/text/text.h"
+#include "storage/verbs/client_session.h"
+
+namespace zar {
+namespace {
+
+ByteView bytesOf(const std::string& text) {
+    return {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()};
+}
+
+// The path of what lies in a directory: "\d\" for the object "\" "d". Empty for a root.
+std::vector<std::uint8_t> pathBelow(const ObjectKey& directory) {
+    const ByteView marker =
+        hasUnicodeMarker(directory.ll) ? directory.ll.last(sizeof unicodeMarker) : ByteView();
+    const ByteView above = hasUnicodeMarker(directory.hl)
+                               ? directory.hl.first(directory.hl.size() - sizeof unicodeMarker)
+                               : directory.hl;
+    const ByteView name = directory.ll.first(directory.ll.size() - marker.size());
+    if (above.empty() || name.empty()) return {};
+    std::vector<std::uint8_t> path(above.begin(), above.end());
+    path.insert(path.end(), name.begin(), name.end());
+    path.push_back(above.back());
+    path.insert(path.end(), marker.begin(), marker.end());
+    return path;
+}
+
+}  // namespace
+
+Rc ReadRights::find(const ClientSession& session, ObjectCatalogue& catalogue, const TextValue& node) {
+    if (session.isOwnNode(node)) return find(session, catalogue, session.node);
+    std::u16string name;
+    if (cuExtractVchar(VF_NODE, node.wire(), name, session.line.textRules()).failed()) return rc::notFound;
+    StoredNode record;
+    if (const Rc rc = catalogue.findNode(toUtf8(name), record); rc.failed()) return rc;
+    return find(session, catalogue, record.id);
+}
+
+Rc ReadRights::find(const ClientSession& session, ObjectCatalogue& catalogue, std::int64_t node) {
+    node_ = node;
+    own_ = node == session.node;
+    grants_.clear();
+    if (own_) return {};
+    const std::string reader = toUtf8(session.nodeName), user = toUtf8(session.signedOnAs.client.owner);
+    SqlRows rows = catalogue.sql().query(
+        "SELECT repository, fileSpace, path, name, reader, owner FROM accessRules WHERE node = ?", node);
+    while (rows.next()) {
+        const NamePattern users(rows.bytes(5));
+        if (!NamePattern(rows.bytes(4)).matches(bytesOf(reader))) continue;
+        if (!rows.bytes(5).empty() && !users.matches(bytesOf(user))) continue;
+        grants_.push_back({rows.number<Repository>(0), rows.number<std::uint32_t>(1),
+                           NamePattern(rows.bytes(2)), NamePattern(rows.bytes(3))});
+    }
+    if (rows.result().failed()) return rows.result();
+    return grants_.empty() ? rc::notFound : rc::success;
+}
+
+// Who may read all that lies in a folder sees the folder, too.
+bool ReadRights::sees(const ObjectKey& name) const {
+    if (own_) return true;
+    const std::vector<std::uint8_t> inside =
+        name.type == ObjType::directory ? pathBelow(name) : std::vector<std::uint8_t>();
+    return std::ranges::any_of(grants_, [&](const Grant& grant) {
+        if (grant.repository != name.repository) return false;
+        if (grant.fileSpace != 0 && grant.fileSpace != name.fileSpace) return false;
+        return (grant.path.matches(name.hl) && grant.name.matches(name.ll)) ||
+               (!inside.empty() && grant.name.matchesAll() && grant.path.matches(inside));
+    });
+}
+
+bool ReadRights::seesFileSpace(std::uint32_t fileSpace) const {
+    return own_ || std::ranges::any_of(grants_, [&](const Grant& grant) {
+               return grant.fileSpace == 0 || grant.fileSpace == fileSpace;
+           });
+}
+
+Rc ReadRights::fileSpace(ObjectCatalogue& catalogue, std::uint32_t id, StoredFileSpace& record) const {
+    if (const Rc rc = catalogue.findFileSpace(id, record); rc.failed()) return rc;
+    return record.node == node_ && seesFileSpace(id) ? rc::success : rc::notFound;
+}
+
+}  // namespace zar

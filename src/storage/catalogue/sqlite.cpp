@@ -1,0 +1,246 @@
+#include "storage/catalogue/sqlite.h"
+
+#include <new>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "base/files/log_file.h"
+#include "base/text/format.h"
+#include "base/threads/threads.h"
+#include "platform/names/path_map.h"
+#include "storage/catalogue/catalogue_file.h"
+#include "storage/catalogue/packed_bytes.h"
+
+namespace zar {
+
+SqlRows::SqlRows(SqlRows&& other) noexcept
+    : database_(other.database_), statement_(std::exchange(other.statement_, nullptr)), rc_(other.rc_) {}
+
+SqlRows::~SqlRows() {
+    if (!statement_) return;
+    sqlite3_reset(statement_);
+    sqlite3_clear_bindings(statement_);
+}
+
+bool SqlRows::next() {
+    if (!statement_ || rc_.failed()) return false;
+    const int code = sqlite3_step(statement_);
+    if (code == SQLITE_ROW) return true;
+    if (code != SQLITE_DONE) rc_ = database_->failure(code);
+    return false;
+}
+
+ByteView SqlRows::bytes(int column) const {
+    // In this order: the first call may change what the second counts.
+    const void* const data = sqlite3_column_blob(statement_, column);
+    return {static_cast<const std::uint8_t*>(data),
+            static_cast<std::size_t>(sqlite3_column_bytes(statement_, column))};
+}
+
+std::string_view SqlRows::text(int column) const {
+    const ByteView view = bytes(column);
+    return {reinterpret_cast<const char*>(view.data()), view.size()};
+}
+
+namespace {
+
+// packed(bytes) and unpacked(bytes), see packed_bytes.h.
+template <auto change>
+void changeBytes(sqlite3_context* context, int, sqlite3_value** values) try {
+    const void* const data = sqlite3_value_blob(values[0]);
+    const auto size = static_cast<std::size_t>(sqlite3_value_bytes(values[0]));
+    thread_local std::vector<std::uint8_t> changed;
+    changed.clear();
+    change(ByteView(static_cast<const std::uint8_t*>(data), size), changed);
+    // No bytes are not the same as none.
+    sqlite3_result_blob64(context, changed.empty() ? "" : static_cast<const void*>(changed.data()),
+                          changed.size(), SQLITE_TRANSIENT);
+} catch (const std::bad_alloc&) {
+    sqlite3_result_error_nomem(context);
+}
+
+void unpack(ByteView packed, std::vector<std::uint8_t>& bytes) {
+    if (!unpackBytes(packed, bytes)) bytes.clear();
+}
+
+int addFunctions(sqlite3* handle) {
+    constexpr int flags = SQLITE_UTF8 | SQLITE_DETERMINISTIC | SQLITE_INNOCUOUS;
+    const int code = sqlite3_create_function(handle, "packed", 1, flags, nullptr, changeBytes<packAttributes>,
+                                             nullptr, nullptr);
+    return code != SQLITE_OK ? code
+                             : sqlite3_create_function(handle, "unpacked", 1, flags, nullptr,
+                                                       changeBytes<unpack>, nullptr, nullptr);
+}
+
+}  // namespace
+
+int SqlDatabase::connect(const char* file, const char* fileSystem) {
+    close();
+    const int code = sqlite3_open_v2(file, &handle_, SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX, fileSystem);
+    if (code != SQLITE_OK) return code;
+    sqlite3_extended_result_codes(handle_, 1);
+    sqlite3_busy_timeout(handle_, 60'000);
+    return addFunctions(handle_);
+}
+
+Rc SqlDatabase::open(std::u16string_view path) {
+    const LinuxPath name(path);
+    if (name.error() != 0) return rc::pathNotFound;
+    constexpr const char* firstLook = "SELECT count(*) FROM sqlite_schema";
+    const auto look = [&](const char* before) {
+        const int code = sqlite3_exec(handle_, before, nullptr, nullptr, nullptr);
+        return code == SQLITE_OK ? sqlite3_exec(handle_, firstLook, nullptr, nullptr, nullptr) : code;
+    };
+    int code = connect(name.c_str(), catalogueFile::forAll());
+    if (code == SQLITE_OK) {
+        int reserved = catalogueFile::reservedBytes;
+        sqlite3_file_control(handle_, nullptr, SQLITE_FCNTL_RESERVE_BYTES, &reserved);
+        code = look("");
+    }
+    const Rc why = code == SQLITE_OK ? rc::success : meaningOf(code);
+    const bool readable =
+        why == rc::diskFull || why == rc::ioFailure || why == rc::dbCannotOpen || why == rc::accessDenied;
+    if (readable) {
+        code = connect(name.c_str(), catalogueFile::onlyToRead());
+        if (code == SQLITE_OK) code = look("PRAGMA locking_mode = EXCLUSIVE");
+        whyReadOnly_ = why;
+    }
+    if (code == SQLITE_OK) return {};
+    const Rc rc = failure(code);
+    close();
+    return rc;
+}
+
+// Some pages at a time, so that a stop need not wait for all of them.
+int SqlDatabase::copyInto(sqlite3* copy) {
+    constexpr int pagesTogether = 4096;
+    sqlite3_backup* const copying = sqlite3_backup_init(copy, "main", handle_, "main");
+    if (!copying) return sqlite3_errcode(copy);
+    while (sqlite3_backup_step(copying, pagesTogether) == SQLITE_OK)
+        if (threadStopRequested()) break;
+    const bool whole = sqlite3_backup_remaining(copying) == 0;
+    const int code = sqlite3_backup_finish(copying);
+    return code == SQLITE_OK && !whole ? SQLITE_INTERRUPT : code;
+}
+
+Rc SqlDatabase::copyTo(std::u16string_view path) {
+    const LinuxPath name(path);
+    if (name.error() != 0) return rc::pathNotFound;
+    bool hasChecks = false;
+    sqlite3_file_control(handle_, "main", catalogueFile::hasChecks, &hasChecks);
+    sqlite3* copy = nullptr;
+    int code = sqlite3_open_v2(name.c_str(), &copy, SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX,
+                               hasChecks ? catalogueFile::forAll() : nullptr);
+    if (code == SQLITE_OK)
+        code = sqlite3_exec(copy, "PRAGMA synchronous = OFF; PRAGMA journal_mode = OFF", nullptr, nullptr,
+                            nullptr);
+    if (code == SQLITE_OK) {
+        const SqlMoment moment(*this);
+        code = copyInto(copy);
+    }
+    sqlite3_close_v2(copy);
+    if (code == SQLITE_INTERRUPT) return rc::abortedByUser;
+    return code == SQLITE_OK ? rc::success : failure(code);
+}
+
+Rc SqlDatabase::copyToMemory() {
+    sqlite3* copy = nullptr;
+    int code = sqlite3_open_v2(":memory:", &copy, SQLITE_OPEN_READWRITE | SQLITE_OPEN_NOMUTEX, nullptr);
+    if (code == SQLITE_OK) code = copyInto(copy);
+    if (code == SQLITE_OK) code = addFunctions(copy);
+    if (code != SQLITE_OK) {
+        sqlite3_close_v2(copy);
+        return failure(code);
+    }
+    const Rc why = whyReadOnly_;
+    close();
+    handle_ = copy;
+    whyReadOnly_ = why;
+    return {};
+}
+
+void SqlDatabase::close() {
+    for (const auto& [text, statement] : prepared_) sqlite3_finalize(statement);
+    prepared_.clear();
+    sqlite3_close_v2(handle_);
+    handle_ = nullptr;
+    whyReadOnly_ = {};
+}
+
+Rc SqlDatabase::execute(const char* statements) {
+    const int code = sqlite3_exec(handle_, statements, nullptr, nullptr, nullptr);
+    return code == SQLITE_OK ? rc::success : failure(code);
+}
+
+sqlite3_stmt* SqlDatabase::prepare(const char* text, Rc& rc) {
+    sqlite3_stmt*& statement = prepared_[text];
+    if (!statement) {
+        const int code =
+            sqlite3_prepare_v3(handle_, text, -1, SQLITE_PREPARE_PERSISTENT, &statement, nullptr);
+        if (code != SQLITE_OK) rc = failure(code);
+    } else if (sqlite3_stmt_busy(statement)) {
+        // Whoever reads its rows would lose them.
+        rc = rc::systemError;
+        return nullptr;
+    }
+    return statement;
+}
+
+Rc SqlDatabase::finish(sqlite3_stmt* statement) {
+    int code = sqlite3_step(statement);
+    while (code == SQLITE_ROW) code = sqlite3_step(statement);
+    const Rc rc = code == SQLITE_DONE ? rc::success : failure(code);
+    sqlite3_reset(statement);
+    sqlite3_clear_bindings(statement);
+    return rc;
+}
+
+void SqlDatabase::bindBytes(sqlite3_stmt* statement, int column, ByteView bytes, Lifetime lifetime) {
+    if (bytes.empty())
+        sqlite3_bind_zeroblob(statement, column, 0);
+    else
+        sqlite3_bind_blob(statement, column, bytes.data(), static_cast<int>(bytes.size()),
+                          lifetime == Lifetime::call ? SQLITE_STATIC : SQLITE_TRANSIENT);
+}
+
+void SqlDatabase::bindText(sqlite3_stmt* statement, int column, std::string_view text, Lifetime lifetime) {
+    sqlite3_bind_text(statement, column, text.empty() ? "" : text.data(), static_cast<int>(text.size()),
+                      lifetime == Lifetime::call ? SQLITE_STATIC : SQLITE_TRANSIENT);
+}
+
+Rc SqlDatabase::failure(int code) const {
+    const Rc rc = meaningOf(code);
+    if (rc == rc::accessDenied && !canWrite()) return whyReadOnly_;
+    const char* const text = handle_ ? sqlite3_errmsg(handle_) : sqlite3_errstr(code);
+    (void)errorLogWrite(formatNarrow("The storage server's catalogue: %s (%d)\n", text, code));
+    return rc;
+}
+
+Rc SqlDatabase::meaningOf(int code) {
+    if (code == SQLITE_IOERR_DATA) return rc::dbCorrupt;  // a checksum
+    if (code == SQLITE_IOERR_SHMSIZE) return rc::diskFull;
+    switch (code & 0xFF) {
+        case SQLITE_FULL:
+            return rc::diskFull;
+        case SQLITE_NOMEM:
+            return rc::noMemory;
+        case SQLITE_BUSY:
+        case SQLITE_LOCKED:
+            return rc::busy;
+        case SQLITE_CORRUPT:
+        case SQLITE_NOTADB:
+            return rc::dbCorrupt;
+        case SQLITE_IOERR:
+            return rc::ioFailure;
+        case SQLITE_CANTOPEN:
+            return rc::dbCannotOpen;
+        case SQLITE_READONLY:
+        case SQLITE_PERM:
+            return rc::accessDenied;
+        default:
+            return rc::systemError;
+    }
+}
+
+}  // namespace zar

@@ -1,0 +1,212 @@
+// SQLite behind a few calls. A statement is written where it is used; each
+// database keeps the prepared form by the address of its text, so texts must be
+// literals.
+//
+//     Rc rc = db.run("UPDATE nodes SET contact = ? WHERE id = ?", contact, id);
+//
+//     SqlRows rows = db.query("SELECT id, name FROM nodes WHERE id > ?", id);
+//     while (rows.next()) use(rows.number(0), rows.bytes(1));
+//     if (rows.result().failed()) return rows.result();
+//
+// Values are whole numbers, bytes, texts, variants of these and std::nullopt. One thread at a time
+// uses a database.
+#pragma once
+
+#include <sqlite3.h>
+
+#include <concepts>
+#include <cstdint>
+#include <mutex>
+#include <optional>
+#include <string_view>
+#include <type_traits>
+#include <unordered_map>
+#include <variant>
+
+#include "base/rc.h"
+#include "base/text/bytes.h"
+
+namespace zar {
+
+class SqlDatabase;
+
+// The answer to a query, row by row. Bytes of a row are good until the next one.
+class SqlRows {
+public:
+    SqlRows(SqlRows&& other) noexcept;
+    SqlRows& operator=(SqlRows&&) = delete;
+    ~SqlRows();
+
+    // False at the end, and after a failure.
+    bool next();
+    Rc result() const { return rc_; }
+
+    std::int64_t number(int column) const { return sqlite3_column_int64(statement_, column); }
+    template <class T>
+    T number(int column) const {
+        return static_cast<T>(number(column));
+    }
+    int columns() const { return sqlite3_column_count(statement_); }
+    int type(int column) const { return sqlite3_column_type(statement_, column); }
+    bool isNull(int column) const { return sqlite3_column_type(statement_, column) == SQLITE_NULL; }
+    ByteView bytes(int column) const;
+    std::string_view text(int column) const;
+
+private:
+    friend class SqlDatabase;
+    SqlRows(SqlDatabase* database, sqlite3_stmt* statement, Rc rc)
+        : database_(database), statement_(statement), rc_(rc) {}
+
+    SqlDatabase* database_;
+    sqlite3_stmt* statement_;
+    Rc rc_;
+};
+
+class SqlDatabase {
+public:
+    SqlDatabase() = default;
+    ~SqlDatabase() { close(); }
+    SqlDatabase(const SqlDatabase&) = delete;
+    SqlDatabase& operator=(const SqlDatabase&) = delete;
+
+    // An empty file is a new database. Where nothing can be written, it is opened to be read;
+    // changes then fail with the reason.
+    Rc open(std::u16string_view path);
+    void close();
+    bool isOpen() const { return handle_ != nullptr; }
+    bool canWrite() const { return whyReadOnly_.ok(); }
+    // A copy of this moment in an empty file, while others go on writing here. Damage is met.
+    Rc copyTo(std::u16string_view path);
+    // Goes on with a copy that may be changed, and is forgotten with this object.
+    Rc copyToMemory();
+
+    // Several statements without values.
+    Rc execute(const char* statements);
+
+    template <class... Values>
+    Rc run(const char* statement, const Values&... values) {
+        Rc rc;
+        sqlite3_stmt* const prepared = prepare(statement, rc);
+        if (!prepared) return rc;
+        int column = 0;
+        (bind(prepared, ++column, values, Lifetime::call), ...);
+        return finish(prepared);
+    }
+    // The same for values that come in groups: give(next) calls next(values...) for each.
+    template <class Give>
+    Rc runGroups(const char* statement, Give&& give) {
+        Rc rc;
+        sqlite3_stmt* const prepared = prepare(statement, rc);
+        if (!prepared) return rc;
+        int column = 0;
+        give([&](const auto&... values) { (bind(prepared, ++column, values, Lifetime::call), ...); });
+        return finish(prepared);
+    }
+    template <class... Values>
+    SqlRows query(const char* statement, const Values&... values) {
+        Rc rc;
+        sqlite3_stmt* const prepared = prepare(statement, rc);
+        int column = 0;
+        if (prepared) (bind(prepared, ++column, values, Lifetime::copied), ...);
+        return SqlRows(this, prepared, rc);
+    }
+    // The number in the first row, or nothing.
+    template <class... Values>
+    std::optional<std::int64_t> value(Rc& rc, const char* statement, const Values&... values) {
+        SqlRows rows = query(statement, values...);
+        const bool found = rows.next() && !rows.isNull(0);
+        rc = rows.result();
+        return found ? std::optional(rows.number(0)) : std::nullopt;
+    }
+
+    // Transactions of one process queue here: at the database they would wait by looking
+    // again now and then.
+    void queueAt(std::mutex& writers) { writers_ = &writers; }
+
+    std::int64_t lastRow() const { return sqlite3_last_insert_rowid(handle_); }
+    int changes() const { return sqlite3_changes(handle_); }
+
+private:
+    friend class SqlRows;
+    friend class SqlTransaction;
+    enum class Lifetime { call, copied };
+
+    sqlite3_stmt* prepare(const char* statement, Rc& rc);
+    Rc finish(sqlite3_stmt* statement);
+    Rc failure(int code) const;
+    int connect(const char* file, const char* fileSystem);
+    int copyInto(sqlite3* copy);
+    static Rc meaningOf(int code);
+
+    template <class T>
+    static void bind(sqlite3_stmt* statement, int column, const T& value, Lifetime lifetime) {
+        if constexpr (std::is_integral_v<T> || std::is_enum_v<T>)
+            sqlite3_bind_int64(statement, column, static_cast<std::int64_t>(value));
+        else if constexpr (std::same_as<T, std::nullopt_t>)
+            sqlite3_bind_null(statement, column);
+        else if constexpr (requires { value.index(); })
+            std::visit([&](const auto& one) { bind(statement, column, one, lifetime); }, value);
+        else if constexpr (std::convertible_to<const T&, std::string_view>)
+            bindText(statement, column, value, lifetime);
+        else if constexpr (std::convertible_to<const T&, ByteView>)
+            bindBytes(statement, column, value, lifetime);
+        else if (value)
+            bind(statement, column, *value, lifetime);
+        else
+            sqlite3_bind_null(statement, column);
+    }
+    static void bindBytes(sqlite3_stmt* statement, int column, ByteView bytes, Lifetime lifetime);
+    static void bindText(sqlite3_stmt* statement, int column, std::string_view text, Lifetime lifetime);
+
+    sqlite3* handle_ = nullptr;
+    Rc whyReadOnly_;
+    std::mutex* writers_ = nullptr;
+    std::unordered_map<const char*, sqlite3_stmt*> prepared_;
+};
+
+// Questions about one moment: many small ones cost less together. Not for long, because the
+// write-ahead log can't shrink meanwhile.
+class SqlMoment {
+public:
+    explicit SqlMoment(SqlDatabase& database) : database_(database), open_(database.run("BEGIN").ok()) {}
+    ~SqlMoment() {
+        if (open_) (void)database_.run("COMMIT");
+    }
+    SqlMoment(const SqlMoment&) = delete;
+    SqlMoment& operator=(const SqlMoment&) = delete;
+
+private:
+    SqlDatabase& database_;
+    const bool open_;
+};
+
+// Changes that are made together or not at all. Waits up to a minute for other
+// writers; without a commit everything is taken back.
+class SqlTransaction {
+public:
+    explicit SqlTransaction(SqlDatabase& database)
+        : database_(database),
+          turn_(database.writers_ ? std::unique_lock(*database.writers_) : std::unique_lock<std::mutex>()),
+          rc_(database.run("BEGIN IMMEDIATE")),
+          open_(rc_.ok()) {}
+    ~SqlTransaction() {
+        if (open_) (void)database_.run("ROLLBACK");
+    }
+    SqlTransaction(const SqlTransaction&) = delete;
+    SqlTransaction& operator=(const SqlTransaction&) = delete;
+
+    Rc begun() const { return rc_; }
+    Rc commit() {
+        const Rc rc = database_.run("COMMIT");
+        if (rc.ok()) open_ = false;
+        return rc;
+    }
+
+private:
+    SqlDatabase& database_;
+    std::unique_lock<std::mutex> turn_;
+    Rc rc_;
+    bool open_;
+};
+
+}  // namespace zar

@@ -1,0 +1,72 @@
+// A container as a file, and the way from one description in it to the one before. A
+// description ends in a trailer:
+//
+//     8   number        of the transaction, in the order of all
+//     8   dataStart     where its data begins: mostly where the description before ends
+//     8   factsStart    the data ends here
+//     4   checksum      of the facts and of what stands above
+//     16  mark
+//
+// The mark is a secret of the container, so that nothing that a client sends can be taken for a
+// description.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "base/files/files.h"
+#include "base/rc.h"
+#include "base/text/bytes.h"
+
+namespace zar {
+
+using ContainerMark = std::array<std::uint8_t, 16>;
+
+Rc readAt(const FileHandle& file, std::uint64_t position, std::span<std::uint8_t> room);
+// Appends the bytes. Pages of zeros are left out, all but the last: nothing lies there yet, so
+// the file reads as zeros without taking room for them. Sparse disk images live by it.
+Rc writeOn(const FileHandle& file, std::uint64_t position, ByteView bytes);
+Rc cutAt(const FileHandle& file, std::uint64_t size);
+std::uint64_t sizeOf(const FileHandle& file);
+// The disk gets this part back. False where files can't have holes.
+bool freePart(const FileHandle& file, std::uint64_t start, std::uint64_t end);
+
+struct DescriptionPlace {
+    std::uint64_t number = 0;
+    std::uint64_t dataStart = 0, factsStart = 0;
+    std::uint64_t end = 0;  // behind the trailer
+};
+constexpr std::size_t descriptionTrailer = 44;
+
+// Facts with their trailer, to lie at factsStart.
+std::vector<std::uint8_t> describedBytes(const ContainerMark& mark, std::uint64_t number,
+                                         std::uint64_t dataStart, std::uint64_t factsStart, ByteView facts);
+
+// From the last description of a container to the first. What is damaged is passed over.
+class DescriptionWalk {
+public:
+    // None that lies before `from`.
+    DescriptionWalk(const FileHandle& file, const ContainerMark& mark, std::uint64_t end,
+                    std::uint64_t from = 0)
+        : file_(file), mark_(mark), end_(end), from_(from) {}
+
+    bool next();
+    // Whether one ends right where the walk stands.
+    bool isHere() { return endsAt(end_); }
+    const DescriptionPlace& place() const { return place_; }
+    ByteView facts() const { return ByteView(bytes_).first(bytes_.size() - descriptionTrailer); }
+
+private:
+    bool endsAt(std::uint64_t end);
+
+    const FileHandle& file_;
+    const ContainerMark mark_;
+    std::uint64_t end_;
+    const std::uint64_t from_;
+    DescriptionPlace place_;
+    std::vector<std::uint8_t> bytes_;
+};
+
+}  // namespace zar

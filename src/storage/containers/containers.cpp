@@ -1,0 +1,393 @@
+#include "storage/containers/containers.h"
+
+#include <algorithm>
+#include <charconv>
+#include <chrono>
+#include <cstring>
+#include <limits>
+#include <utility>
+
+#include "base/crc32.h"
+#include "base/text/format.h"
+#include "base/win32_rc.h"
+#include "platform/files/directory_reader.h"
+#include "platform/files/files.h"
+#include "platform/files/write_back.h"
+#include "platform/volumes/volumes.h"
+
+namespace zar {
+namespace {
+
+// Small streams are gathered up to this size before they go to the file.
+constexpr std::size_t gatherSize = 256 * 1024;
+constexpr std::size_t writeBackSize = 2 << 20;
+
+// Who writes to a container has this byte of it locked. No data lies there.
+constexpr DWORD writerByteHigh = 0x40000000;
+
+// The disk begins with what is there while more comes, so that the sync finds little to do.
+Rc writeBehind(ContainerStore::Container& container, ByteView bytes) {
+    container.reached = std::max(container.reached, container.written + bytes.size());
+    if (const Rc rc = writeOn(container.file, container.written, bytes); rc.failed()) return rc;
+    container.written += bytes.size();
+    container.unsure = container.written - container.kept;
+    const std::uint64_t waiting = container.written - container.leaving;
+    if (waiting < writeBackSize) return {};
+    startWriteBack(container.file.get(), container.leaving, waiting);
+    container.leaving = container.written;
+    return {};
+}
+
+std::uint32_t numberOf(std::u16string_view name) {
+    const std::string digits(name.begin(), name.end());
+    std::uint32_t number = 0;
+    const auto result = std::from_chars(digits.data(), digits.data() + digits.size(), number, 16);
+    return digits.size() == 8 && result.ptr == digits.data() + digits.size() ? number : 0;
+}
+
+}  // namespace
+
+std::uint32_t streamChecksum(ByteView bytes, std::uint32_t before) {
+    return crc32c(bytes, before);
+}
+
+std::u16string ContainerStore::pathOf(std::uint32_t container) const {
+    return formatText(u"%s\\%08x", directory_, container);
+}
+
+Rc ContainerStore::open(std::uint32_t id, DWORD disposition, Container& container) const {
+    const Rc rc = psFileOpen(container.file, pathOf(id), GENERIC_READ | GENERIC_WRITE,
+                             FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE, disposition);
+    if (rc.failed()) return rc;
+    if (!LockFile(container.file.get(), 0, writerByteHigh, 1, 0)) return rc::fileInUse;
+    // It may have been removed before the lock was taken.
+    if (!psFileExists(pathOf(id))) return rc::notFound;
+    container.id = id;
+    // Without holes it gives room back only as a whole, and what counts of it has to find some first.
+    const std::uint64_t end = sizeOf(container.file);
+    container.full = freePart(container.file, end, end + 1) ? size_ : std::min(size_, room().reserve);
+    return vault_.mark(id, container.mark);
+}
+
+Rc ContainerStore::list(std::vector<ContainerOnDisk>& containers) const {
+    DirectoryReader reader;
+    DirectoryEntry entry;
+    if (reader.open(directory_) != 0) return TransWin32RC(GetLastError(), u"containers");
+    while (reader.next(entry))
+        if (const std::uint32_t id = numberOf(entry.name)) containers.push_back({id, entry.size});
+    return reader.error() == 0 ? rc::success : TransWin32RC(reader.error(), u"containers");
+}
+
+ContainerStore::Room ContainerStore::room() const {
+    constexpr std::uint64_t most = 64 << 20;
+    ULARGE_INTEGER left{}, all{};
+    const bool isKnown = GetDiskFreeSpaceExW(directory_.c_str(), &left, &all, nullptr) && all.QuadPart != 0;
+    if (!isKnown) return {std::numeric_limits<std::int64_t>::max(), most};
+    return {left.QuadPart, std::min(all.QuadPart / 50, most)};
+}
+
+Rc ContainerStore::openToRead(std::uint32_t id, FileHandle& file, ContainerMark& mark) const {
+    const Rc rc = psFileOpen(file, pathOf(id), GENERIC_READ,
+                             FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE, OPEN_EXISTING);
+    return rc.ok() ? vault_.mark(id, mark) : rc;
+}
+
+Rc ContainerStore::openToChange(std::uint32_t id, FileHandle& file) const {
+    return psFileOpen(file, pathOf(id), GENERIC_READ | GENERIC_WRITE,
+                      FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE, OPEN_EXISTING);
+}
+
+Rc ContainerStore::take(ObjectCatalogue& catalogue, std::uint32_t id, std::unique_ptr<Container>& container) {
+    {
+        std::lock_guard lock(mutex_);
+        const auto mine = std::ranges::find_if(free_, [id](const auto& free) { return free->id == id; });
+        if (mine != free_.end()) {
+            container = std::move(*mine);
+            free_.erase(mine);
+            return {};
+        }
+    }
+    auto taken = std::make_unique<Container>();
+    if (const Rc rc = open(id, OPEN_EXISTING, *taken); rc.failed()) return rc;
+    // What counts is known only now that nobody else can add to it.
+    Rc rc;
+    const auto known = catalogue.sql().value(rc, "SELECT size FROM containers WHERE id = ?", id);
+    if (rc.failed()) return rc;
+    if (!known) return rc::notFound;
+    auto size = static_cast<std::uint64_t>(*known);
+    if (const std::uint64_t onDisk = sizeOf(taken->file); onDisk > size) {
+        if (DescriptionWalk(taken->file, taken->mark, onDisk, size).next()) return rc::dbDownlevel;
+        // A catalogue that is older than the first description can't tell what the rest is.
+        if (size == 0 || DescriptionWalk(taken->file, taken->mark, size).isHere()) {
+            if (const Rc cut = cutAt(taken->file, size); cut.failed()) return cut;
+        } else {
+            size = onDisk;
+        }
+    }
+    // The last description may not have come to the disk: maintenance tells everything again.
+    if (size > 0 && !DescriptionWalk(taken->file, taken->mark, size).isHere())
+        if (rc = catalogue.sql().run("UPDATE containers SET toldOf = 0 WHERE id = ? AND toldOf > 0", id);
+            rc.failed())
+            return rc;
+    taken->kept = taken->written = taken->leaving = taken->reached = size;
+    container = std::move(taken);
+    return {};
+}
+
+Rc ContainerStore::removeLeftovers(ObjectCatalogue& catalogue) {
+    std::vector<ContainerOnDisk> all;
+    if (const Rc rc = list(all); rc.failed()) return rc;
+    Rc rc;
+    // Numbers are given out once.
+    const auto last = catalogue.sql().value(rc, "SELECT seq FROM sqlite_sequence WHERE name = 'containers'");
+    for (const ContainerOnDisk& one : all) {
+        if (rc.failed()) return rc;
+        if (one.id > static_cast<std::uint64_t>(last.value_or(0))) continue;
+        auto container = std::make_unique<Container>();
+        if (open(one.id, OPEN_EXISTING, *container).failed()) continue;
+        const auto known = catalogue.sql().value(rc, "SELECT 1 FROM containers WHERE id = ?", one.id);
+        if (rc.ok() && !known) rc = remove(std::move(container));
+    }
+    return rc;
+}
+
+Rc ContainerStore::make(ObjectCatalogue& catalogue, std::unique_ptr<Container>& container) const {
+    const Rc rc = catalogue.sql().run(
+        "INSERT INTO containers(size, live, firstId, lastId) VALUES(0, 0, 0x7FFFFFFFFFFFFFFF, 0)");
+    if (rc.failed()) return rc;
+    auto made = std::make_unique<Container>();
+    const auto id = static_cast<std::uint32_t>(catalogue.sql().lastRow());
+    if (const Rc opened = open(id, CREATE_NEW, *made); opened.failed()) {
+        if (opened != rc::fileInUse) (void)catalogue.sql().run("DELETE FROM containers WHERE id = ?", id);
+        return opened;
+    }
+    // Its name must last as long as its data.
+    FileHandle directory;
+    const Rc named = psFileOpen(directory, directory_, GENERIC_READ, FILE_SHARE_READ | FILE_SHARE_WRITE,
+                                OPEN_EXISTING, FILE_FLAG_BACKUP_SEMANTICS);
+    if (named.failed()) return named;
+    if (const Rc synced = psFileSync(directory); synced.failed()) return synced;
+    container = std::move(made);
+    return {};
+}
+
+Rc ContainerStore::borrow(ObjectCatalogue& catalogue, Writer& writer) {
+    writer.close();
+    {
+        std::lock_guard lock(mutex_);
+        if (!free_.empty()) {
+            writer.container_ = std::move(free_.back());
+            free_.pop_back();
+        }
+    }
+    // One that another process has left unfilled.
+    std::vector<std::uint32_t> unfilled;
+    if (!writer.container_) {
+        SqlRows rows = catalogue.sql().query(
+            "SELECT id FROM containers WHERE size < ? ORDER BY id DESC LIMIT 8", size_ / 4 * 3);
+        while (rows.next()) unfilled.push_back(rows.number<std::uint32_t>(0));
+        if (rows.result().failed()) return rows.result();
+    }
+    for (const std::uint32_t id : unfilled) {
+        const Rc rc = take(catalogue, id, writer.container_);
+        if (rc.ok() && writer.container_->kept < writer.container_->full) break;
+        writer.container_.reset();
+    }
+    // Another process that looks for an unfilled one may be quicker with the new one, too.
+    for (int tries = 1; !writer.container_; ++tries)
+        if (const Rc rc = make(catalogue, writer.container_);
+            rc.failed() && (rc != rc::fileInUse || tries == 10))
+            return rc;
+    lend(writer);
+    return {};
+}
+
+Rc ContainerStore::borrow(ObjectCatalogue& catalogue, std::uint32_t id, Writer& writer) {
+    writer.close();
+    const Rc rc = take(catalogue, id, writer.container_);
+    if (rc.ok()) lend(writer);
+    return rc;
+}
+
+void ContainerStore::lend(Writer& writer) {
+    writer.store_ = this;
+    std::lock_guard lock(mutex_);
+    lent_.push_back(writer.container_.get());
+}
+
+void ContainerStore::giveBack(std::unique_ptr<Container> container) {
+    container->gathered.clear();
+    // What was written in vain goes. A container that can't be cut is left to the next recovery.
+    const bool inVain = container->reached > container->kept;
+    const bool sound = !inVain || cutAt(container->file, container->kept).ok();
+    container->written = container->leaving = container->reached = container->kept;
+    container->unsure = 0;
+    {
+        std::lock_guard lock(mutex_);
+        std::erase(lent_, container.get());
+        if (inVain) ++returns_;
+        if (sound && container->kept < container->full && free_.size() < 8)
+            free_.push_back(std::move(container));
+    }
+    ended_.notify_all();
+}
+
+bool ContainerStore::TriesForRoom::again() {
+    constexpr auto patience = std::chrono::minutes(1);  // with somebody who does not go on
+    const std::uint64_t mine = writer_.open() ? writer_.container_->unsure.load() : 0;
+    // Of two that have as much, one gives way.
+    const auto hasMore = [&](const Container* other) {
+        const std::uint64_t its = other->unsure;
+        return its > mine || (its == mine && mine > 0 && other->id > writer_.container_->id);
+    };
+    const auto isDecided = [&] {
+        return store_.returns_ != returns_ || std::ranges::none_of(store_.lent_, hasMore);
+    };
+    std::unique_lock lock(store_.mutex_);
+    (void)store_.ended_.wait_for(lock, patience, isDecided);
+    const std::uint64_t before = std::exchange(returns_, store_.returns_);
+    return returns_ != before;
+}
+
+Rc ContainerStore::remove(std::unique_ptr<Container> container) {
+    return DeleteFileW(pathOf(container->id).c_str()) ? rc::success
+                                                      : TransWin32RC(GetLastError(), u"containers");
+}
+
+void ContainerStore::close() {
+    std::lock_guard lock(mutex_);
+    free_.clear();
+}
+
+// --- Writer ---
+
+void ContainerStore::Writer::close() {
+    if (container_) store_->giveBack(std::move(container_));
+}
+
+void ContainerStore::Writer::begin() {
+    stream_ = {container_->id, container_->end(), 0, 0};
+}
+
+Rc ContainerStore::Writer::write(ByteView bytes) {
+    TriesForRoom tries(*store_, *this);
+    const auto isFull = [&] {
+        if (usesReserve_ || container_->leaving != container_->written)
+            return false;  // now and then is enough
+        const Room room = store_->room();
+        return room.left < room.reserve;
+    };
+    Rc rc;
+    do {
+        rc = isFull() ? rc::diskFull : writeBehind(*container_, bytes);
+    } while (rc == rc::diskFull && tries.again());
+    return rc;
+}
+
+// What was gathered goes to the file.
+Rc ContainerStore::Writer::pour() {
+    if (container_->gathered.empty()) return {};
+    const Rc rc = write(container_->gathered);
+    if (rc.ok()) container_->gathered.clear();
+    return rc;
+}
+
+Rc ContainerStore::Writer::append(ByteView bytes) {
+    stream_.length += bytes.size();
+    stream_.crc = streamChecksum(bytes, stream_.crc);
+    std::vector<std::uint8_t>& gathered = container_->gathered;
+    if (gathered.size() + bytes.size() > gatherSize)
+        if (const Rc rc = pour(); rc.failed()) return rc;
+    if (bytes.size() > gatherSize / 4 && gathered.empty()) return write(bytes);
+    gathered.insert(gathered.end(), bytes.begin(), bytes.end());
+    return {};
+}
+
+StoredStream ContainerStore::Writer::end() {
+    return stream_;
+}
+
+Rc ContainerStore::Writer::takeBack(std::vector<std::uint8_t>& bytes) {
+    std::vector<std::uint8_t>& gathered = container_->gathered;
+    bytes.resize(static_cast<std::size_t>(stream_.length));
+    const std::uint64_t start = stream_.start;
+    stream_ = {};
+    if (bytes.size() > gathered.size()) return read(start, bytes);
+    const auto from = gathered.end() - static_cast<std::ptrdiff_t>(bytes.size());
+    std::copy(from, gathered.end(), bytes.begin());
+    gathered.erase(from, gathered.end());
+    return {};
+}
+
+Rc ContainerStore::Writer::sync() {
+    if (const Rc rc = pour(); rc.failed()) return rc;
+    return container_->written == container_->kept ? rc::success : psFileSync(container_->file);
+}
+
+void ContainerStore::Writer::keep(std::uint64_t number, ByteView facts) {
+    Container& container = *container_;
+    const std::vector<std::uint8_t> description =
+        describedBytes(container.mark, number, container.kept, container.written, facts);
+    const std::uint64_t end = container.written + description.size();
+    (void)writeBehind(container, description);
+    container.kept = container.written = container.reached = end;
+    container.unsure = 0;
+}
+
+Rc ContainerStore::Writer::read(std::uint64_t position, std::span<std::uint8_t> room) {
+    if (position + room.size() > container_->written)
+        if (const Rc rc = pour(); rc.failed()) return rc;
+    return readAt(container_->file, position, room);
+}
+
+// --- Reader ---
+
+Rc ContainerStore::Reader::open(const ContainerStore& store, const StoredStream& stream,
+                                std::uint64_t bytesBehind) {
+    if (!file_.isOpen() || container_ != stream.container) {
+        const Rc rc = psFileOpen(file_, store.pathOf(stream.container), GENERIC_READ,
+                                 FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE, OPEN_EXISTING);
+        if (rc.failed()) return rc;
+        container_ = stream.container;
+        windowEnd_ = 0;
+    }
+    stream_ = stream;
+    behind_ = bytesBehind;
+    done_ = 0;
+    crc_ = 0;
+    return {};
+}
+
+Rc ContainerStore::Reader::fetch(std::uint64_t position, std::span<std::uint8_t> room) {
+    while (!room.empty()) {
+        if (position >= windowStart_ && position < windowEnd_) {
+            const std::size_t size =
+                std::min<std::size_t>(room.size(), static_cast<std::size_t>(windowEnd_ - position));
+            std::memcpy(room.data(), window_.data() + (position - windowStart_), size);
+            room = room.subspan(size);
+            position += size;
+            continue;
+        }
+        if (room.size() >= windowSize / 4) return readAt(file_, position, room);
+        const auto size = static_cast<std::size_t>(
+            std::min<std::uint64_t>(windowSize, stream_.start + stream_.length + behind_ - position));
+        window_.resize(windowSize);
+        windowEnd_ = 0;
+        // Where the file ends too early, each stream is on its own.
+        if (readAt(file_, position, std::span(window_).first(size)).failed())
+            return readAt(file_, position, room);
+        windowStart_ = position;
+        windowEnd_ = position + size;
+    }
+    return {};
+}
+
+Rc ContainerStore::Reader::read(std::span<std::uint8_t> room) {
+    if (room.size() > left()) return rc::ioFailure;
+    if (const Rc rc = fetch(stream_.start + done_, room); rc.failed()) return rc;
+    done_ += room.size();
+    crc_ = streamChecksum(room, crc_);
+    return {};
+}
+
+}  // namespace zar

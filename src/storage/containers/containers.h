@@ -1,0 +1,198 @@
+// The files in which the data of all objects lies, one behind the other: a
+// stream is only ever appended, by one writer for each container, and never
+// changed. What a transaction has appended counts once the catalogue says so, and
+// then it is described in the container itself (description.h). What lies behind
+// the last transaction is an unfinished one; the next writer cuts it off.
+//
+//     ContainerStore::Writer writer;
+//     if (Rc rc = store.borrow(writer); rc.failed()) return rc;
+//     writer.begin();
+//     rc = writer.append(bytes); ...
+//     StoredStream stream = writer.end();
+//     rc = writer.sync();                 // now the catalogue may name the stream
+//     writer.keep(number, facts);         // without it everything is taken back
+#pragma once
+
+#include <algorithm>
+#include <atomic>
+#include <condition_variable>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/files/files.h"
+#include "base/rc.h"
+#include "base/text/bytes.h"
+#include "storage/catalogue/catalogue.h"
+#include "storage/catalogue/key_vault.h"
+#include "storage/containers/container_file.h"
+
+namespace zar {
+
+// The checksum of streams; pass the one so far to go on.
+std::uint32_t streamChecksum(ByteView bytes, std::uint32_t before);
+
+struct ContainerOnDisk {
+    std::uint32_t id = 0;
+    std::uint64_t size = 0;
+};
+
+class ContainerStore {
+public:
+    // Containers grow up to about this size.
+    ContainerStore(std::u16string_view directory, std::uint64_t containerSize, const KeyVault& vault)
+        : directory_(directory), size_(containerSize), vault_(vault) {}
+    ContainerStore(const ContainerStore&) = delete;
+    ContainerStore& operator=(const ContainerStore&) = delete;
+
+    // What lies on the disk, whatever the catalogue says.
+    Rc list(std::vector<ContainerOnDisk>& containers) const;
+    Rc openToRead(std::uint32_t id, FileHandle& file, ContainerMark& mark) const;
+    Rc openToChange(std::uint32_t id, FileHandle& file) const;
+
+    // On the disk. Clients leave the reserve alone: even who removes something needs some room first.
+    struct Room {
+        std::uint64_t left, reserve;
+    };
+    Room room() const;
+
+    // A container that nobody else writes to while this object lives.
+    struct Container {
+        std::uint32_t id = 0;
+        FileHandle file;
+        ContainerMark mark{};
+        std::uint64_t full = 0;                // from this size on it gets no more
+        std::uint64_t kept = 0;                // bytes that count
+        std::uint64_t reached = 0;             // the furthest that anything was written
+        std::uint64_t written = 0;             // in the file
+        std::uint64_t leaving = 0;             // of them, on their way to the disk
+        std::vector<std::uint8_t> gathered{};  // behind them
+        std::atomic<std::uint64_t> unsure{0};  // bytes in the file that may have to go again
+        std::uint64_t end() const { return written + gathered.size(); }
+    };
+    // 933 while somebody has it, 104 when there is none, 224 when it holds transactions of which
+    // the catalogue does not know: they are to be taken in, not to be written over.
+    Rc take(ObjectCatalogue& catalogue, std::uint32_t id, std::unique_ptr<Container>& container);
+
+    // One transaction's hold on a container. Nobody else writes to it.
+    class Writer {
+    public:
+        Writer() = default;
+        Writer(const Writer&) = delete;
+        Writer& operator=(const Writer&) = delete;
+        ~Writer() { close(); }
+
+        bool open() const { return container_ != nullptr; }
+        void begin();
+        Rc append(ByteView bytes);
+        StoredStream end();
+        // What the last stream has so far is not to stay there.
+        Rc takeBack(std::vector<std::uint8_t>& bytes);
+        // For an object without data: where it is described.
+        StoredStream place() const { return {container_->id, container_->end(), 0, 0}; }
+        Rc sync();
+        void useReserve() { usesReserve_ = true; }
+        // The catalogue has committed, and counts the description as well. Should that not come
+        // to the disk, it is made again later.
+        void keep(std::uint64_t number, ByteView facts);
+        void close();  // gives the container back
+
+        // Reads what this transaction has written.
+        Rc read(std::uint64_t position, std::span<std::uint8_t> room);
+
+    private:
+        friend class ContainerStore;
+        Rc write(ByteView bytes);
+        Rc pour();
+
+        ContainerStore* store_ = nullptr;
+        std::unique_ptr<Container> container_;
+        StoredStream stream_;  // the last one
+        bool usesReserve_ = false;
+    };
+    Rc borrow(ObjectCatalogue& catalogue, Writer& writer);
+
+    // Where several transactions find the disk full, the one that has written most gives way, and
+    // the others try again with the room that comes back.
+    class TriesForRoom {
+    public:
+        TriesForRoom(ContainerStore& store, const Writer& writer)
+            : store_(store), writer_(writer), returns_(store.returns_) {}
+        // After a try that found no room: waits while there is hope. False when there is none.
+        bool again();
+
+    private:
+        ContainerStore& store_;
+        const Writer& writer_;
+        std::uint64_t returns_;  // before the last try
+    };
+    // Of this container; for other failures see take.
+    Rc borrow(ObjectCatalogue& catalogue, std::uint32_t id, Writer& writer);
+
+    // A stream, read from its start to its end.
+    class Reader {
+    public:
+        // 104 when the container is gone. Whoever knows that he will go on with the streams
+        // close behind this one says how many bytes those have: small ones are read together.
+        Rc open(const ContainerStore& store, const StoredStream& stream, std::uint64_t bytesBehind = 0);
+        static constexpr std::size_t windowSize = 128 * 1024;
+        static constexpr std::uint64_t worthReadingOver = 16 * 1024;  // of what lies between two
+        std::uint64_t left() const { return stream_.length - done_; }
+        // All of the room. A container that ends too early is damaged: 164.
+        Rc read(std::span<std::uint8_t> room);
+        // At the end: whether these were the bytes that had been stored.
+        bool sound() const { return left() == 0 && (stream_.hasDigest || crc_ == stream_.crc); }
+        // All that is left, as much at a time as the room takes. 236 when it is not what had been
+        // stored.
+        template <class Take>
+        Rc readAll(std::span<std::uint8_t> room, Take&& take) {
+            while (left() > 0) {
+                const auto some =
+                    room.first(static_cast<std::size_t>(std::min<std::uint64_t>(left(), room.size())));
+                if (const Rc rc = read(some); rc.failed()) return rc;
+                if (const Rc rc = take(ByteView(some)); rc.failed()) return rc;
+            }
+            return sound() ? rc::success : rc::crcMismatch;
+        }
+
+    private:
+        Rc fetch(std::uint64_t position, std::span<std::uint8_t> room);
+
+        FileHandle file_;  // kept while streams come from the same container
+        std::uint32_t container_ = 0;
+        std::vector<std::uint8_t> window_;               // a part of the container
+        std::uint64_t windowStart_ = 0, windowEnd_ = 0;  // what it holds
+        StoredStream stream_;
+        std::uint64_t behind_ = 0;
+        std::uint64_t done_ = 0;
+        std::uint32_t crc_ = 0;
+    };
+
+    std::u16string pathOf(std::uint32_t container) const;
+    // Once the catalogue does not know it any more.
+    Rc remove(std::unique_ptr<Container> container);
+    // Files of containers that were removed, whose server was killed meanwhile.
+    Rc removeLeftovers(ObjectCatalogue& catalogue);
+    // Ends writing.
+    void close();
+
+private:
+    void lend(Writer& writer);
+    void giveBack(std::unique_ptr<Container> container);
+    Rc open(std::uint32_t id, DWORD disposition, Container& container) const;
+    Rc make(ObjectCatalogue& catalogue, std::unique_ptr<Container>& container) const;
+
+    const std::u16string directory_;
+    const std::uint64_t size_;
+    const KeyVault& vault_;
+    std::mutex mutex_;
+    std::vector<std::unique_ptr<Container>> free_;
+    std::vector<const Container*> lent_;
+    std::atomic<std::uint64_t> returns_{0};  // of room that a transaction had taken in vain
+    std::condition_variable ended_;
+};
+
+}  // namespace zar

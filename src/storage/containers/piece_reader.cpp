@@ -1,0 +1,91 @@
+#include "storage/containers/piece_reader.h"
+
+#include <algorithm>
+#include <optional>
+#include <tuple>
+
+namespace zar {
+namespace {
+
+constexpr std::uint64_t bytesTogether = 4 << 20;
+constexpr std::size_t piecesTogether = 1024;
+
+}  // namespace
+
+std::size_t PieceReader::expect(std::vector<std::uint64_t> pieces) {
+    const std::size_t first = expected_.size();
+    expected_.insert(expected_.end(), pieces.begin(), pieces.end());
+    return first;
+}
+
+const PieceReader::Piece* PieceReader::take(SqlDatabase& sql, std::size_t index) {
+    if (index >= expected_.size()) return nullptr;
+    if (index < first_ || index >= first_ + pieces_.size())
+        if (readFrom(sql, index).failed()) return nullptr;
+    const Piece& piece = pieces_[index - first_];
+    return piece.stored.id == expected_[index] ? &piece : nullptr;
+}
+
+Rc PieceReader::readFrom(SqlDatabase& sql, std::size_t index) {
+    pieces_.clear();
+    first_ = index;
+    std::uint64_t bytes = 0;
+    std::optional<SqlMoment> moment(sql);
+    for (; index < expected_.size() && pieces_.size() < piecesTogether; ++index) {
+        Piece piece;
+        const Rc rc = findPiece(sql, expected_[index], piece.stored);
+        if (rc.failed() && rc != rc::notFound) return rc;
+        if (!pieces_.empty() && bytes + piece.size() > bytesTogether) break;
+        piece.start = static_cast<std::size_t>(bytes);
+        bytes += piece.size();
+        pieces_.push_back(piece);
+    }
+    moment.reset();
+    bytes_.resize(static_cast<std::size_t>(bytes));
+    readBytes();
+    // A container may have been emptied since they were looked up.
+    for (Piece& piece : pieces_) {
+        const StoredStream before = piece.stored.stream;
+        if (piece.sound || before.length == 0 || findPiece(sql, piece.stored.id, piece.stored).failed())
+            continue;
+        const StoredStream& now = piece.stored.stream;
+        piece.sound = (now.container != before.container || now.start != before.start) && read(piece, 0);
+    }
+    return {};
+}
+
+void PieceReader::readBytes() {
+    std::vector<Piece*> order;
+    for (Piece& piece : pieces_)
+        if (piece.size() != 0) order.push_back(&piece);
+    const auto place = [](const Piece* piece) {
+        return std::tuple(piece->stored.stream.container, piece->stored.stream.start);
+    };
+    std::ranges::sort(order, {}, place);
+    // Small ones that lie close together are read together.
+    std::vector<std::uint64_t> ends(order.size());
+    for (std::size_t i = order.size(); i-- > 0;) {
+        const StoredStream& stream = order[i]->stored.stream;
+        ends[i] = stream.start + stream.length;
+        if (i + 1 == order.size()) continue;
+        const StoredStream& next = order[i + 1]->stored.stream;
+        if (next.container == stream.container && next.start >= ends[i] &&
+            next.start <= ends[i] + ContainerStore::Reader::worthReadingOver)
+            ends[i] = ends[i + 1];
+    }
+    for (std::size_t i = 0; i < order.size(); ++i) {
+        const StoredStream& stream = order[i]->stored.stream;
+        order[i]->sound = read(*order[i], ends[i] - stream.start - stream.length);
+    }
+}
+
+// What travels compressed has a checksum; expanding it is left to who restores it.
+bool PieceReader::read(Piece& piece, std::uint64_t bytesBehind) {
+    const std::span<std::uint8_t> room = std::span(bytes_).subspan(piece.start, piece.size());
+    if (reader_.open(store_, piece.stored.stream, bytesBehind).failed()) return false;
+    if (reader_.read(room).failed() || !reader_.sound()) return false;
+    return piece.stored.compressed ||
+           (proof_.begin(piece.stored.chunk, false).ok() && proof_.add(room).ok() && proof_.end().ok());
+}
+
+}  // namespace zar

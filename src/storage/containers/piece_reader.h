@@ -1,0 +1,45 @@
+// Gives the pieces of objects as they are sent, and reads them as they lie: many at a time, from the
+// front of each container to its back.
+#pragma once
+
+#include <cstdint>
+#include <vector>
+
+#include "storage/containers/containers.h"
+#include "storage/containers/pieces.h"
+
+namespace zar {
+
+class PieceReader {
+public:
+    explicit PieceReader(const ContainerStore& store) : store_(store) {}
+
+    // Pieces that will be asked for, by their place in this list.
+    void begin() { expected_.clear(), pieces_.clear(); }
+    std::size_t expect(std::vector<std::uint64_t> pieces);
+
+    struct Piece {
+        StoredPiece stored;
+        std::size_t start = 0;  // of its bytes
+        bool sound = false;
+        std::size_t size() const { return static_cast<std::size_t>(stored.stream.length); }
+    };
+    // Null for one that is not in the catalogue. Good until the next one is taken.
+    const Piece* take(SqlDatabase& sql, std::size_t index);
+    ByteView bytesOf(const Piece& piece) const { return ByteView(bytes_).subspan(piece.start, piece.size()); }
+
+private:
+    Rc readFrom(SqlDatabase& sql, std::size_t index);
+    void readBytes();
+    bool read(Piece& piece, std::uint64_t bytesBehind);
+
+    const ContainerStore& store_;
+    std::vector<std::uint64_t> expected_;
+    std::size_t first_ = 0;  // of those that were read
+    std::vector<Piece> pieces_;
+    std::vector<std::uint8_t> bytes_;
+    ContainerStore::Reader reader_;
+    ChunkProof proof_;
+};
+
+}  // namespace zar

@@ -1,0 +1,267 @@
+// Room that removed versions have left. Large pieces of it go back to the disk where they are,
+// which needs no room itself; between many small ones, and where files can't have holes, what still
+// counts moves to another container. Nobody waits for more than one step, and a step needs the same
+// memory in a store of any size.
+#include <algorithm>
+#include <set>
+#include <utility>
+
+#include "base/threads/threads.h"
+#include "storage/containers/container_file.h"
+#include "storage/containers/description.h"
+#include "storage/containers/retelling.h"
+#include "storage/containers/stored_places.h"
+#include "storage/maintenance.h"
+
+namespace zar {
+namespace {
+
+constexpr std::uint64_t stepBytes = 64 << 20;
+constexpr std::size_t stepFacts = 10'000;
+constexpr std::size_t copySize = 256 * 1024;
+constexpr std::uint64_t worthFreeing = 64 * 1024;
+constexpr std::uint64_t forCatalogue = 256 * 1024;
+
+// --- In its place ---
+
+// The parts of a container that hold nothing any more.
+class Gaps {
+public:
+    explicit Gaps(const FileHandle& file) : file_(file) {}
+
+    // In the order in which they lie.
+    void used(std::uint64_t start, std::uint64_t end) {
+        if (start > end_ && start - end_ >= worthFreeing) free(end_, start);
+        end_ = std::max(end_, end);
+    }
+    std::uint64_t freed() const { return freed_; }
+    Rc result() const { return rc_; }
+
+private:
+    void free(std::uint64_t start, std::uint64_t end) {
+        if (freePart(file_, start, end))
+            freed_ += end - start;
+        else
+            rc_ = rc::ioFailure;
+    }
+
+    const FileHandle& file_;
+    std::uint64_t end_ = 0, freed_ = 0;
+    Rc rc_;
+};
+
+// Only what is behind the known end changes in a container, so others may write to it meanwhile.
+Rc freeGaps(ObjectStore& store, ObjectCatalogue& catalogue, std::uint32_t container, std::uint64_t size) {
+    FileHandle file;
+    ContainerMark mark;
+    if (const Rc rc = store.containers.openToRead(container, file, mark); rc.failed()) return rc;
+    std::vector<DescriptionPlace> told;
+    for (DescriptionWalk walk(file, mark, size); walk.next();) told.push_back(walk.place());
+    if (const Rc rc = store.containers.openToChange(container, file); rc.failed()) return rc;
+
+    Gaps gaps(file);
+    const auto passDescriptions = [&](std::uint64_t until) {
+        for (; !told.empty() && told.back().factsStart <= until; told.pop_back())
+            gaps.used(told.back().factsStart, told.back().end);
+    };
+    PlacedStreams streams(catalogue);
+    if (const Rc rc = streams.find(container); rc.failed()) return rc;
+    PlacedStream last;
+    for (std::vector<PlacedStream> versions;;) {
+        if (threadStopRequested()) return rc::abortedByUser;
+        if (const Rc rc = streams.behind(last, versions); rc.failed()) return rc;
+        if (versions.empty()) break;
+        for (const PlacedStream& version : versions) {
+            passDescriptions(version.stream.start);
+            gaps.used(version.stream.start, version.stream.start + version.stream.length);
+        }
+        last = versions.back();
+    }
+    passDescriptions(size);
+    gaps.used(size, size);
+    if (gaps.result().failed()) return gaps.result();
+    return catalogue.sql().run("UPDATE containers SET freed = ? WHERE id = ?", gaps.freed(), container);
+}
+
+// --- By moving what counts ---
+
+class Mover {
+public:
+    Mover(ObjectStore& store, ObjectCatalogue& catalogue, const PolicySet& policy)
+        : store_(store), catalogue_(catalogue), policy_(policy) {}
+
+    // 933 while a client writes to the container. One with damaged data stays, with nothing else.
+    Rc empty(std::uint32_t container) {
+        room_.resize(copySize);  // most runs need none
+        std::unique_ptr<ContainerStore::Container> held;
+        if (const Rc rc = store_.containers.take(catalogue_, container, held); rc.failed()) return rc;
+        if (const Rc rc = empty(*held); rc.failed()) return rc;
+        return store_.containers.remove(std::move(held));
+    }
+
+private:
+    Rc empty(const ContainerStore::Container& container) {
+        bool damaged = false;
+        PlacedStreams streams(catalogue_);
+        if (const Rc rc = streams.find(container.id); rc.failed()) return rc;
+        PlacedStream last;
+        for (std::vector<PlacedStream> versions;;) {
+            if (threadStopRequested()) return rc::abortedByUser;
+            if (const Rc rc = streams.behind(last, versions); rc.failed()) return rc;
+            if (versions.empty()) break;
+            if (const Rc rc = move(versions, last, damaged); rc.failed()) return rc;
+        }
+        if (damaged) return rc::crcMismatch;
+        return retell(container);
+    }
+
+    Rc move(const std::vector<PlacedStream>& versions, PlacedStream& last, bool& damaged) {
+        ContainerStore::Writer writer;
+        writer.useReserve();
+        if (const Rc rc = store_.containers.borrow(catalogue_, writer); rc.failed()) return rc;
+        std::vector<std::pair<PlacedStream, StoredStream>> moved;
+        std::uint64_t bytes = 0;
+        for (const PlacedStream& version : versions) {
+            if (bytes > stepBytes) break;
+            last = version;
+            StoredStream to = writer.place();
+            if (version.stream.length != 0)
+                if (const Rc rc = copy(version, writer, to); rc.failed()) {
+                    if (rc != rc::crcMismatch && rc != rc::ioFailure) return rc;
+                    damaged = true;  // it stays where the check can name it
+                    const Rc noted = version.isPiece ? notePieceDamage(catalogue_.sql(), version.id, true)
+                                                     : catalogue_.noteDamage(version.id);
+                    if (noted.failed()) return noted;
+                    continue;
+                }
+            moved.emplace_back(version, to);
+            bytes += to.length;
+        }
+        if (moved.empty()) return {};
+        if (const Rc rc = writer.sync(); rc.failed()) return rc;
+        return changeObjects(catalogue_, policy_, &writer, [&](ObjectChanges& changes) {
+            FirstFailure failure;
+            for (const auto& [version, to] : moved) failure.note(moveStream(changes, version, to));
+            return failure.result();
+        });
+    }
+
+    Rc copy(const PlacedStream& from, ContainerStore::Writer& writer, StoredStream& to) {
+        StoredPiece piece;
+        const bool hasDigest = from.stream.hasDigest;
+        Rc rc = hasDigest ? findPiece(catalogue_.sql(), from.id, piece) : rc::success;
+        if (rc == rc::notFound) return {};  // removed meanwhile
+        if (rc.ok() && hasDigest) rc = proof_.begin(piece.chunk, false);
+        if (rc.ok()) rc = reader_.open(store_.containers, from.stream);
+        if (rc.failed()) return rc;
+        writer.begin();
+        rc = reader_.readAll(room_, [&](ByteView bytes) {
+            const Rc known = hasDigest ? proof_.add(bytes) : rc::success;
+            return known.ok() ? writer.append(bytes) : known;
+        });
+        to = writer.end();
+        return rc.ok() && hasDigest ? proof_.end() : rc;
+    }
+
+    // What the container has told of others goes on being told, as it is now.
+    Rc retell(const ContainerStore::Container& container) {
+        Retelling retelling(container.id);
+        for (DescriptionWalk walk(container.file, container.mark, container.kept); walk.next();) {
+            if (threadStopRequested()) return rc::abortedByUser;
+            if (const Rc rc = retelling.add(walk.facts()); rc.failed()) return rc;
+            if (retelling.size() < stepFacts) continue;
+            if (const Rc rc = tell(retelling); rc.failed()) return rc;
+        }
+        return tell(retelling, container.id);
+    }
+
+    Rc tell(Retelling& retelling, std::uint32_t gone = 0) {
+        ContainerStore::Writer writer;
+        if (const Rc rc = store_.containers.borrow(catalogue_, writer); rc.failed()) return rc;
+        return changeObjects(catalogue_, policy_, &writer, [&](ObjectChanges& changes) {
+            const Rc rc = retelling.tell(catalogue_, changes);
+            if (rc.failed() || gone == 0) return rc;
+            changes.description.rows(Told::containers, gone);
+            return catalogue_.sql().run("DELETE FROM containers WHERE id = ?", gone);
+        });
+    }
+
+    ObjectStore& store_;
+    ObjectCatalogue& catalogue_;
+    const PolicySet& policy_;
+    ContainerStore::Reader reader_;
+    ChunkProof proof_;
+    std::vector<std::uint8_t> room_;
+};
+
+// --- Which one ---
+
+struct Worst {
+    std::uint32_t container = 0;
+    std::uint64_t size = 0;
+    std::uint64_t needs = 0;  // room, to move
+    bool empty = false;
+};
+
+// The container with the largest share of dead bytes; none when there is little to win. Of those that
+// were freed in their place only one that fits into the room: half moved it would take room, and give none.
+Rc findWorst(ObjectCatalogue& catalogue, const std::set<std::uint32_t>& passed,
+             const std::set<std::uint32_t>& freed, std::uint64_t room, Worst& worst) {
+    worst = {};
+    std::uint64_t all = 0, dead = 0;
+    double worstShare = 0;
+    SqlRows rows = catalogue.sql().query(
+        "SELECT id, size, live, freed, told, toldOf, versions FROM containers WHERE size > 0");
+    while (rows.next()) {
+        const auto size = rows.number<std::uint64_t>(1), toldOf = rows.number<std::uint64_t>(5),
+                   versions = rows.number<std::uint64_t>(6);
+        const double told =
+            rows.number<double>(4) *
+            (versions >= toldOf ? 1.0 : static_cast<double>(versions) / static_cast<double>(toldOf));
+        const std::uint64_t counts = rows.number<std::uint64_t>(2) + static_cast<std::uint64_t>(told);
+        const std::uint64_t its = size - std::min(size, counts + rows.number<std::uint64_t>(3));
+        all += size - std::min(size, rows.number<std::uint64_t>(3));
+        dead += its;
+        const double share = static_cast<double>(its) / static_cast<double>(size);
+        const auto id = rows.number<std::uint32_t>(0);
+        if (share <= worstShare || its < worthFreeing || passed.contains(id)) continue;
+        const std::uint64_t needs = counts + counts / 8 + forCatalogue;
+        if (freed.contains(id) && needs > room) continue;
+        worstShare = share;
+        worst = {id, size, needs, versions == 0};
+    }
+    if (dead * 20 <= all) worst = {};
+    return rows.result();
+}
+
+}  // namespace
+
+Rc reclaimSpace(ObjectStore& store, const PolicySet& policy) {
+    CataloguePool::Lease catalogue;
+    if (const Rc rc = store.catalogues.borrow(catalogue); rc.failed()) return rc;
+    Mover mover(store, *catalogue, policy);
+    std::set<std::uint32_t> freed, passed;  // passed: in use, or damaged
+    while (!threadStopRequested()) {
+        Worst worst;
+        const std::uint64_t room = store.containers.room().left;
+        std::uint64_t copy = 0;
+        (void)psFileGetFileSize(store.path(u"catalogue.copy"), copy);
+        if (const Rc rc = findWorst(*catalogue, passed, freed, room + copy, worst);
+            rc.failed() || worst.container == 0)
+            return rc;
+        const bool inPlace = !worst.empty && freed.insert(worst.container).second;
+        if (!inPlace && worst.needs > room) (void)store.giveUpCatalogueCopy();
+        Rc rc =
+            inPlace ? freeGaps(store, *catalogue, worst.container, worst.size) : mover.empty(worst.container);
+        // What is damaged has stayed, and the rest has left room around it.
+        if (rc == rc::crcMismatch) {
+            passed.insert(worst.container);
+            rc = freeGaps(store, *catalogue, worst.container, worst.size);
+        }
+        if (rc == rc::diskFull || rc == rc::abortedByUser) return rc;
+        if (rc.failed() && !inPlace) passed.insert(worst.container);
+    }
+    return rc::abortedByUser;
+}
+
+}  // namespace zar

@@ -1,0 +1,244 @@
+#include "storage/containers/store_check.h"
+
+#include <algorithm>
+#include <array>
+#include <set>
+#include <vector>
+
+#include "base/text/dates.h"
+#include "base/text/format.h"
+#include "base/threads/threads.h"
+#include "platform/names/path_map.h"
+#include "platform/text/text.h"
+#include "storage/containers/container_file.h"
+#include "storage/containers/stored_places.h"
+#include "storage/object_store.h"
+
+namespace zar {
+namespace {
+
+constexpr std::size_t readSize = 256 * 1024;
+
+std::string amountOf(std::uint64_t bytes) {
+    constexpr std::array units = {"bytes", "KB", "MB", "GB", "TB"};
+    double amount = static_cast<double>(bytes);
+    std::size_t unit = 0;
+    for (; amount >= 1000 && unit + 1 < units.size(); ++unit) amount /= 1000;
+    return formatNarrow(unit == 0 || amount >= 100 ? "%.0f %s" : "%.1f %s", amount, units[unit]);
+}
+
+class Checking {
+public:
+    Checking(ObjectStore& store, ObjectCatalogue& catalogue, StoreCheck& check)
+        : store_(store), catalogue_(catalogue), sql_(catalogue.sql()), check_(check), room_(readSize) {}
+
+    Rc run() {
+        if (const Rc rc = catalogue_.verify(); rc.failed()) return rc;
+        Rc rc;
+        all_ = static_cast<std::uint64_t>(sql_.value(rc, "SELECT sum(live) FROM containers").value_or(0));
+        std::vector<std::uint32_t> containers;
+        SqlRows rows = sql_.query("SELECT id FROM containers ORDER BY id");
+        while (rows.next()) containers.push_back(rows.number<std::uint32_t>(0));
+        if (rc.ok()) rc = rows.result();
+        for (std::size_t i = 0; i < containers.size() && rc.ok(); ++i) rc = checkContainer(containers[i]);
+        if (rc.ok()) rc = reportUsers();
+        if (rc.ok()) rc = checkDeltas();
+        for (auto id = soundAgain_.begin(); rc.ok() && id != soundAgain_.end(); ++id)
+            rc = catalogue_.forgetDamage(*id);
+        return rc;
+    }
+
+private:
+    Rc checkContainer(std::uint32_t container) {
+        FileHandle file;
+        ContainerMark mark;
+        const std::uint64_t size =
+            store_.containers.openToRead(container, file, mark).ok() ? sizeOf(file) : 0;
+        PlacedStreams streams(catalogue_);
+        if (const Rc rc = streams.find(container); rc.failed()) return rc;
+        PlacedStream last;
+        for (std::vector<PlacedStream> versions;; last = versions.back()) {
+            if (const Rc rc = streams.behind(last, versions); rc.failed()) return rc;
+            if (versions.empty()) break;
+            for (const PlacedStream& version : versions)
+                if (const Rc rc = checkStream(version, size); rc.failed()) return rc;
+        }
+        return check_.quick || size == 0 ? rc::success : checkDescriptions(container, file, mark);
+    }
+
+    Rc checkStream(const PlacedStream& placed, std::uint64_t size) {
+        if (threadStopRequested()) return rc::abortedByUser;
+        const StoredStream& stream = placed.stream;
+        if (!placed.isPiece) ++check_.versions;
+        const bool isThere = stream.length == 0 || stream.start + stream.length <= size;
+        const bool sound = isThere && (check_.quick || isSound(placed));
+        check_.bytes += stream.length;
+        if (check_.progress && !check_.progress(check_.bytes, std::max(all_, check_.bytes)))
+            return rc::abortedByUser;
+        if (placed.isPiece) return notePiece(placed, sound);
+        if (!sound) return report(placed);
+        // It may have been out of reach for a time.
+        if (check_.quick || stream.length == 0 || !sql_.canWrite()) return {};
+        Rc rc;
+        if (sql_.value(rc, "SELECT 1 FROM versions WHERE id = ? AND flags & ?", placed.id,
+                       StoredVersion::isDamaged))
+            soundAgain_.insert(placed.id);  // unless one of its pieces is not
+        return rc;
+    }
+
+    bool isSound(const PlacedStream& placed) {
+        if (reader_.open(store_.containers, placed.stream, ContainerStore::Reader::windowSize).failed())
+            return false;
+        if (!placed.isPiece) return reader_.readAll(room_, [](ByteView) { return Rc(); }).ok();
+        StoredPiece piece;
+        return findPiece(sql_, placed.id, piece).ok() && proof_.begin(piece.chunk, piece.compressed).ok() &&
+               reader_.readAll(room_, [this](ByteView bytes) { return proof_.add(bytes); }).ok() &&
+               proof_.end().ok();
+    }
+
+    // --- Pieces: whoever uses a damaged one is damaged ---
+
+    Rc notePiece(const PlacedStream& placed, bool sound) {
+        if (sound)
+            return check_.quick || !sql_.canWrite() ? rc::success : notePieceDamage(sql_, placed.id, false);
+        StoredPiece now;
+        const Rc rc = findPiece(sql_, placed.id, now);
+        // Removed or moved meanwhile: then its data was read and found sound.
+        if (rc == rc::notFound || now.stream.container != placed.stream.container ||
+            now.stream.start != placed.stream.start)
+            return {};
+        damagedPieces_.insert(placed.id);
+        return rc.ok() && sql_.canWrite() ? notePieceDamage(sql_, placed.id, true) : rc;
+    }
+
+    Rc reportUsers() {
+        Rc rc;
+        const auto isDamaged = [&](std::uint64_t piece) {
+            return damagedPieces_.contains(piece) ||
+                   !sql_.value(rc, "SELECT 1 FROM pieces WHERE id = ?", piece);
+        };
+        std::vector<std::uint64_t> pieces;
+        std::vector<PlacedStream> users;
+        SqlRows rows = sql_.query(
+            "SELECT version, pieces, container, start FROM usedPieces JOIN versions ON id = version");
+        while (rows.next()) {
+            const auto id = rows.number<std::uint64_t>(0);
+            if (!unpackPieces(id, rows.bytes(1), pieces) || std::ranges::any_of(pieces, isDamaged))
+                users.push_back({id, {rows.number<std::uint32_t>(2), rows.number<std::uint64_t>(3), 0, 0}});
+        }
+        if (rc.ok()) rc = rows.result();
+        for (std::size_t i = 0; i < users.size() && rc.ok(); ++i) {
+            soundAgain_.erase(users[i].id);
+            rc = report(users[i]);
+        }
+        return rc;
+    }
+
+    // Differences are lost with the version that they were made to.
+    Rc checkDeltas() {
+        std::vector<PlacedStream> lost;
+        const auto take = [&lost](SqlRows rows) {
+            while (rows.next())
+                lost.push_back(
+                    {rows.number<std::uint64_t>(0),
+                     {.container = rows.number<std::uint32_t>(1), .start = rows.number<std::uint64_t>(2)}});
+            return rows.result();
+        };
+        Rc rc = take(
+            sql_.query("SELECT v.id, v.container, v.start FROM members m JOIN versions v ON v.id = m.member "
+                       "WHERE m.type = ? AND m.leader NOT IN (SELECT id FROM versions)",
+                       groupType::delta));
+        for (const std::uint64_t base : damaged_)
+            if (rc.ok())
+                rc =
+                    take(sql_.query("SELECT v.id, v.container, v.start FROM members m JOIN versions v ON "
+                                    "v.id = m.member WHERE m.leader = ? AND m.type = ?",
+                                    base, groupType::delta));
+        for (const PlacedStream& delta : lost) {
+            if (rc.failed() || damaged_.contains(delta.id)) continue;
+            soundAgain_.erase(delta.id);
+            rc = report(delta);
+        }
+        return rc;
+    }
+
+    Rc report(const PlacedStream& version) {
+        DamagedObject object;
+        std::uint32_t fileSpaceId = 0;
+        {
+            SqlRows rows = sql_.query("SELECT * FROM objects WHERE id = ?", version.id);
+            if (!rows.next()) return rows.result();  // deleted meanwhile
+            const StoredVersion now = readVersion(rows);
+            // Or moved: then its data was read and found sound.
+            if (now.stream.container != version.stream.container || now.stream.start != version.stream.start)
+                return {};
+            object.id = version.id;
+            object.name = nameText(now.name.hl) + nameText(now.name.ll);
+            object.container = store_.containers.pathOf(now.stream.container);
+            object.active = now.active();
+            object.stored = verbDate(now.inserted);
+            fileSpaceId = now.name.fileSpace;
+        }
+        ++check_.damages;
+        damaged_.insert(version.id);
+        StoredFileSpace fileSpace;
+        StoredNode node;
+        if (catalogue_.findFileSpace(fileSpaceId, fileSpace).ok()) {
+            object.fileSpace = nameText(fileSpace.name);
+            if (catalogue_.findNode(fileSpace.node, node).ok()) object.node = toUtf16(node.name);
+        }
+        if (check_.damaged) check_.damaged(object);
+        return sql_.canWrite() ? catalogue_.noteDamage(version.id) : rc::success;
+    }
+
+    // What is missing there is told again by the maintenance.
+    Rc checkDescriptions(std::uint32_t container, const FileHandle& file, const ContainerMark& mark) {
+        Rc rc;
+        const auto size = sql_.value(rc, "SELECT size FROM containers WHERE id = ?", container);
+        const auto told = sql_.value(rc, "SELECT told FROM containers WHERE id = ?", container);
+        if (rc.failed() || !size || !told || !sql_.canWrite()) return rc;
+        std::int64_t found = 0;
+        for (DescriptionWalk walk(file, mark, static_cast<std::uint64_t>(*size)); walk.next();)
+            found += static_cast<std::int64_t>(walk.place().end - walk.place().factsStart);
+        if (found >= *told) return {};
+        return sql_.run("UPDATE containers SET toldOf = 0 WHERE id = ?", container);
+    }
+
+    ObjectStore& store_;
+    ObjectCatalogue& catalogue_;
+    SqlDatabase& sql_;
+    StoreCheck& check_;
+    std::uint64_t all_ = 0;
+    std::set<std::uint64_t> damaged_;
+    ContainerStore::Reader reader_;
+    std::vector<std::uint8_t> room_;
+    ChunkProof proof_;
+    std::set<std::uint64_t> damagedPieces_, soundAgain_;
+};
+
+}  // namespace
+
+std::string describe(const DamagedObject& object, bool withNode) {
+    const std::string node = withNode ? toUtf8(object.node) + ": " : "";
+    const std::string path = typedPathOf(object.fileSpace + object.name);
+    return formatNarrow("Damaged: %s%s, stored %s%s", node, path, dateToString(object.stored),
+                        object.active ? "" : ", an older version");
+}
+
+std::string describe(const StoreCheck& result) {
+    const std::string what = formatNarrow("%llu versions, %s", result.versions, amountOf(result.bytes));
+    if (result.damages != 0) return formatNarrow("%s: %llu damaged.", what, result.damages);
+    return what + (result.quick ? ": everything is there." : ": everything is as it was stored.");
+}
+
+std::string describeProgress(std::uint64_t done, std::uint64_t all) {
+    return formatNarrow("%s of %s read, %llu %%", amountOf(done), amountOf(all), done * 100 / all);
+}
+
+Rc checkStore(ObjectStore& store, StoreCheck& check) {
+    CataloguePool::Lease catalogue;
+    if (const Rc rc = store.catalogues.borrow(catalogue); rc.failed()) return rc;
+    return Checking(store, *catalogue, check).run();
+}
+
+}  // namespace zar

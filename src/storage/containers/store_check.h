@@ -1,0 +1,45 @@
+// Finds out whether everything that the catalogue says is there, and is what was stored. Damage
+// is noted, so that the next backup sends the object again; what is sound again loses the note.
+// Clients may work meanwhile.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <string>
+
+#include "base/rc.h"
+#include "base/text/ds_date.h"
+
+namespace zar {
+
+class ObjectStore;
+
+// An object whose stored data is not what the client sent.
+struct DamagedObject {
+    std::uint64_t id = 0;
+    std::u16string node, fileSpace, name;
+    std::u16string container;
+    bool active = true;  // the newest version of an object that exists
+    dsDate stored;
+};
+
+struct StoreCheck {
+    // Looks only at the catalogue and at sizes.
+    bool quick = false;
+    // Hears of bytes read and to be read; false ends the check with 101.
+    std::function<bool(std::uint64_t done, std::uint64_t all)> progress;
+    std::function<void(const DamagedObject&)> damaged;
+
+    // What was found.
+    std::uint64_t versions = 0, bytes = 0, damages = 0;
+};
+
+// As people read it.
+std::string describe(const DamagedObject& object, bool withNode);
+std::string describe(const StoreCheck& result);
+std::string describeProgress(std::uint64_t done, std::uint64_t all);
+
+// 228 when the catalogue itself is damaged: then nothing else is looked at.
+Rc checkStore(ObjectStore& store, StoreCheck& check);
+
+}  // namespace zar

@@ -1,0 +1,114 @@
+#include "storage/containers/store_repair.h"
+
+#include "base/files/files.h"
+#include "base/files/long_path.h"
+#include "base/text/format.h"
+#include "platform/files/files.h"
+
+namespace zar {
+namespace {
+
+constexpr Seconds day = 24 * 60 * 60;
+
+// Whether it is time for a copy, and nobody else is at it. On its first day a store has none: its
+// containers tell everything.
+Rc claimCopy(SqlDatabase& sql, bool& claimed) {
+    claimed = false;
+    const auto isDue = [&](Rc& rc) {
+        return sql
+            .value(rc,
+                   "SELECT 1 FROM facts WHERE name = 'nextVersion' AND "
+                   "value IS NOT (SELECT value FROM facts WHERE name = 'copied') AND "
+                   "ifnull((SELECT value FROM facts WHERE name = 'copiedAt'), 0) <= ?",
+                   secondsNow() - day)
+            .has_value();
+    };
+    Rc rc;
+    if (!isDue(rc) || rc.failed()) return rc;
+    SqlTransaction transaction(sql);
+    if (rc = transaction.begun(); rc.failed() || !isDue(rc) || rc.failed()) return rc;
+    const bool isFirst = !sql.value(rc, "SELECT value FROM facts WHERE name = 'copiedAt'");
+    if (rc.ok()) rc = sql.run("INSERT OR REPLACE INTO facts VALUES('copiedAt', ?)", secondsNow());
+    if (rc.ok() && !isFirst)
+        rc = sql.run(
+            "INSERT OR REPLACE INTO facts SELECT 'copied', value FROM facts WHERE name = 'nextVersion'");
+    if (rc.ok()) rc = transaction.commit();
+    claimed = rc.ok() && !isFirst;
+    return rc;
+}
+
+Rc copyTo(SqlDatabase& sql, const std::u16string& target) {
+    const std::u16string beside = target + u".new";
+    FileHandle file;
+    Rc rc = psFileOpen(file, beside, GENERIC_READ | GENERIC_WRITE,
+                       FILE_SHARE_READ | FILE_SHARE_WRITE | FILE_SHARE_DELETE, CREATE_ALWAYS);
+    if (rc.ok()) rc = sql.copyTo(beside);
+    if (rc.ok()) rc = psFileSync(file);
+    if (const Rc closed = file.close(); rc.ok()) rc = closed;
+    if (rc.ok() && !MoveFileExW(beside.c_str(), target.c_str(), MOVEFILE_REPLACE_EXISTING))
+        rc = rc::ioFailure;
+    DWORD ignored = 0;
+    if (rc.failed()) uc_DeleteFile(beside, ignored);
+    return rc;
+}
+
+bool isSound(const std::u16string& path) {
+    ObjectCatalogue catalogue;
+    return psFileExists(path) && catalogue.open(path).ok() && catalogue.verify().ok();
+}
+
+// With the log that belongs to it.
+Rc setAside(const std::u16string& path, std::u16string& to) {
+    for (int number = 1; to.empty() || psFileExists(to); ++number)
+        to = formatText(u"%s.damaged%d", path, number);
+    for (const std::u16string_view part : {u"-wal", u"-shm", u""}) {
+        const std::u16string from = path + std::u16string(part);
+        if (!psFileExists(from)) continue;
+        if (const Rc rc = psFileRename(from, to + std::u16string(part)); rc.failed()) return rc;
+    }
+    return {};
+}
+
+Rc repairCatalogue(ObjectStore& store, StoreRepair& repair) {
+    const std::u16string database = store.path(u"catalogue.db"), copy = store.path(u"catalogue.copy");
+    repair.wasSound = isSound(database);
+    if (!repair.wasSound) {
+        if (psFileExists(database))
+            if (const Rc rc = setAside(database, repair.setAside); rc.failed()) return rc;
+        repair.fromCopy = isSound(copy);
+        Rc rc;
+        if (repair.fromCopy) {
+            ObjectCatalogue source;
+            rc = source.open(copy);
+            if (rc.ok()) rc = copyTo(source.sql(), database);
+        } else {
+            rc = ObjectCatalogue::create(database);
+        }
+        if (rc.failed()) return rc;
+    }
+    CataloguePool::Lease catalogue;
+    if (const Rc rc = store.catalogues.borrow(catalogue); rc.failed()) return rc;
+    if (const Rc rc = takeIn(store, *catalogue, repair.taken); rc.failed()) return rc;
+    return copyTo(catalogue->sql(), copy);
+}
+
+}  // namespace
+
+Rc copyCatalogue(ObjectStore& store) {
+    CataloguePool::Lease catalogue;
+    if (const Rc rc = store.catalogues.borrow(catalogue); rc.failed()) return rc;
+    bool claimed = false;
+    if (const Rc rc = claimCopy(catalogue->sql(), claimed); rc.failed() || !claimed) return rc;
+    return copyTo(catalogue->sql(), store.path(u"catalogue.copy"));
+}
+
+Rc repairStore(ObjectStore& store, StoreRepair& repair) {
+    // Without the key nobody can tell a description from other bytes.
+    if (!psFileExists(store.path(u"key"))) return rc::notFound;
+    if (const Rc rc = store.openAlone(); rc.failed()) return rc;
+    const Rc rc = repairCatalogue(store, repair);
+    store.close();
+    return rc;
+}
+
+}  // namespace zar

@@ -1,0 +1,364 @@
+#include "storage/containers/take_in.h"
+
+#include <algorithm>
+#include <array>
+#include <limits>
+#include <map>
+#include <optional>
+#include <vector>
+
+#include "base/threads/threads.h"
+#include "platform/files/files.h"
+#include "storage/containers/container_file.h"
+#include "storage/containers/description.h"
+
+namespace zar {
+namespace {
+
+// The end of what the catalogue knows of a container. One that was removed may have left its
+// file: numbers are given out once.
+Rc knownEnd(SqlDatabase& sql, std::uint32_t container, std::uint64_t& end) {
+    Rc rc;
+    const auto size = sql.value(rc, "SELECT size FROM containers WHERE id = ?", container);
+    if (rc.failed()) return rc;
+    const auto last =
+        size ? std::nullopt : sql.value(rc, "SELECT seq FROM sqlite_sequence WHERE name = 'containers'");
+    const bool removed = last && container <= static_cast<std::uint64_t>(*last);
+    end = removed ? std::numeric_limits<std::uint64_t>::max() : static_cast<std::uint64_t>(size.value_or(0));
+    return rc;
+}
+
+// Whether the disk was given back some of its room.
+bool hasHoles(const FileHandle& file) {
+    FILE_STANDARD_INFO info;
+    return GetFileInformationByHandleEx(file.get(), FileStandardInfo, &info, sizeof info) &&
+           info.AllocationSize.QuadPart < info.EndOfFile.QuadPart;
+}
+
+// One transaction, as its container tells it.
+struct Part {
+    std::uint64_t number = 0;
+    std::uint32_t container = 0;
+    std::uint64_t end = 0;
+};
+
+// Many small transactions become one, large ones stay by themselves.
+constexpr std::size_t stepBytes = 1 << 20;
+
+class Taking {
+public:
+    Taking(ObjectStore& store, ObjectCatalogue& catalogue, TakenIn& taken)
+        : store_(store), sql_(catalogue.sql()), taken_(taken) {}
+
+    Rc find(const ContainerOnDisk& container) {
+        std::uint64_t known = 0;
+        if (const Rc rc = knownEnd(sql_, container.id, known); rc.failed()) return rc;
+        if (container.size <= known) return {};
+        if (const Rc rc = openContainer(container.id); rc.failed()) return rc;
+        DescriptionWalk walk(file_, mark_, container.size, known);
+        while (walk.next()) parts_.push_back({walk.place().number, container.id, walk.place().end});
+        return {};
+    }
+
+    Rc take() {
+        std::ranges::sort(parts_, {}, &Part::number);
+        for (std::size_t next = 0; next < parts_.size();) {
+            if (threadStopRequested()) return rc::abortedByUser;
+            SqlTransaction transaction(sql_);
+            if (transaction.begun().failed()) return transaction.begun();
+            // Until all are counted, each may hold any.
+            if (next == 0)
+                if (const Rc rc = sql_.run("UPDATE containers SET firstId = 0, lastId = 9223372036854775807");
+                    rc.failed())
+                    return rc;
+            for (std::size_t bytes = 0; next < parts_.size() && bytes < stepBytes; ++next)
+                if (const Rc rc = takePart(parts_[next], bytes); rc.failed()) return rc;
+            if (const Rc rc = sql_.run("UPDATE facts SET value = max(value, ?) WHERE name = 'nextVersion'",
+                                       nextVersion_);
+                rc.failed())
+                return rc;
+            if (const Rc rc = transaction.commit(); rc.failed()) return rc;
+        }
+        if (parts_.empty()) return {};
+        // What had been left in containers that are gone had been removed before.
+        if (const Rc rc = sql_.run(
+                "DELETE FROM versions WHERE container IS NOT NULL AND container NOT IN (SELECT id FROM "
+                "containers)");
+            rc.failed())
+            return rc;
+        if (const Rc rc = removeLostRows(sql_); rc.failed()) return rc;
+        if (const Rc rc = settlePieces(); rc.failed()) return rc;
+        // With the catalogue other data may be lost, of which a journal knows nothing: the next backups look
+        // at everything.
+        if (const Rc rc = sql_.run("UPDATE fileSpaces SET deletion = ?", secondsNow()); rc.failed())
+            return rc;
+        return countAll();
+    }
+
+private:
+    struct Held {
+        std::uint64_t live = 0, versions = 0;
+        std::uint64_t firstId = std::numeric_limits<std::int64_t>::max(), lastId = 0;
+    };
+
+    Rc countAll() {
+        SqlTransaction transaction(sql_);
+        if (transaction.begun().failed()) return transaction.begun();
+        std::map<std::uint32_t, Held> containers;
+        const auto count = [&](SqlRows rows) {
+            while (rows.next()) {
+                Held& held = containers[rows.number<std::uint32_t>(0)];
+                held.live += rows.number<std::uint64_t>(1);
+                ++held.versions;
+                held.firstId = std::min(held.firstId, rows.number<std::uint64_t>(2));
+                held.lastId = std::max(held.lastId, rows.number<std::uint64_t>(2));
+            }
+            return rows.result();
+        };
+        Rc rc = count(sql_.query("SELECT container, length, id FROM versions WHERE container IS NOT NULL"));
+        if (rc.ok()) rc = count(sql_.query("SELECT container, taken, id FROM pieces"));
+        if (rc.ok()) rc = sql_.run("UPDATE containers SET live = 0, versions = 0");
+        for (auto held = containers.begin(); rc.ok() && held != containers.end(); ++held)
+            rc =
+                sql_.run("UPDATE containers SET live = ?, versions = ?, firstId = ?, lastId = ? WHERE id = ?",
+                         held->second.live, held->second.versions, held->second.firstId, held->second.lastId,
+                         held->first);
+        return rc.ok() ? transaction.commit() : rc;
+    }
+
+    // Which ones had been removed was not told: nobody uses them, or their room was given back, and
+    // nobody is to refer to them again.
+    Rc settlePieces() {
+        SqlTransaction transaction(sql_);
+        if (transaction.begun().failed()) return transaction.begun();
+        if (const Rc rc = sql_.run("DELETE FROM pieces WHERE container NOT IN (SELECT id FROM containers)");
+            rc.failed())
+            return rc;
+        if (const Rc rc = countUses(sql_); rc.failed()) return rc;
+        SqlRows pieces = sql_.query("SELECT id, container, start FROM pieces");
+        while (pieces.next()) {
+            if (openContainer(pieces.number<std::uint32_t>(1)).failed() || !hasHoles_ ||
+                !isFreed(pieces.number<std::uint64_t>(2)))
+                continue;
+            StoredPiece piece;
+            Rc rc = findPiece(sql_, pieces.number<std::uint64_t>(0), piece);
+            if (rc.ok() && !(read(piece) && proof_.end().ok())) rc = notePieceDamage(sql_, piece.id, true);
+            if (rc.failed()) return rc;
+        }
+        return pieces.result().ok() ? transaction.commit() : pieces.result();
+    }
+
+    Rc openContainer(std::uint32_t container) {
+        if (file_.isOpen() && opened_ == container) return {};
+        opened_ = container;
+        const Rc rc = store_.containers.openToRead(container, file_, mark_);
+        hasHoles_ = rc.ok() && hasHoles(file_);
+        return rc;
+    }
+
+    Rc takePart(const Part& part, std::size_t& bytes) {
+        // Whoever else takes it in may have been quicker.
+        Rc rc;
+        const auto known = sql_.value(rc, "SELECT size FROM containers WHERE id = ?", part.container);
+        if (rc.failed() || part.end <= static_cast<std::uint64_t>(known.value_or(0))) return rc;
+        if (rc = openContainer(part.container); rc.failed()) return rc;
+        DescriptionWalk walk(file_, mark_, part.end);
+        if (!walk.isHere()) return rc::ioFailure;
+        bytes += walk.facts().size();
+        container_ = part.container;
+        toldHere_ = 0;
+        if (rc = takeFacts(walk.facts()); rc.failed()) return rc;
+        nextVersion_ = std::max(nextVersion_, part.number + 1);
+        ++taken_.transactions;
+        return sql_.run(
+            "INSERT INTO containers(id, size, live, told, toldOf) VALUES(?1, ?2, 0, ?3, ?4) "
+            "ON CONFLICT(id) DO UPDATE SET "
+            "size = ?2, told = told + ?3, toldOf = toldOf + ?4",
+            part.container, part.end, part.end - walk.place().factsStart, toldHere_);
+    }
+
+    Rc takeFacts(ByteView bytes) {
+        FactReader facts(bytes);
+        while (const std::uint8_t kind = facts.begin()) {
+            const Rc rc = takeFact(static_cast<Fact>(kind), facts);
+            if (rc.failed()) return rc;
+        }
+        return facts.ok() ? rc::success : rc::dbCorrupt;
+    }
+
+    Rc takeFact(Fact kind, FactReader& facts) {
+        std::uint64_t id = 0;
+        std::uint32_t container = 0;
+        switch (kind) {
+            case Fact::version: {
+                StoredVersion version;
+                versionFacts(facts, version);
+                return facts.ok() ? takeVersion(version) : rc::dbCorrupt;
+            }
+            case Fact::ended: {
+                Seconds when = 0;
+                facts(id);
+                facts(container);
+                facts(when);
+                return sql_.run("UPDATE versions SET ended = ? WHERE id = ?", when, id);
+            }
+            case Fact::gone:
+                facts(id);
+                facts(container);
+                return remove(id);
+            case Fact::emptied: {
+                std::uint32_t fileSpace = 0;
+                Repository repository{};
+                std::uint64_t before = 0;
+                facts(fileSpace);
+                facts(repository);
+                facts(before);
+                return sql_.run(
+                    "DELETE FROM versions WHERE id < ?1 AND directory IN (SELECT id FROM directories WHERE "
+                    "fileSpace = ?2 AND ?3 IN (repository, ?4))",
+                    before, fileSpace, repository, Repository::all);
+            }
+            case Fact::rows: {
+                ByteView table, rows;
+                std::int64_t key = 0;
+                facts(table);
+                facts(key);
+                facts(rows);
+                return facts.ok() ? replaceToldRows(sql_, table, key, rows) : rc::dbCorrupt;
+            }
+            case Fact::piece: {
+                StoredPiece piece;
+                ByteView digest;
+                pieceFacts(facts, piece, digest);
+                return facts.ok() ? takePiece(piece, digest) : rc::dbCorrupt;
+            }
+        }
+        return rc::dbDownlevel;
+    }
+
+    Rc takeVersion(const StoredVersion& version) {
+        const ObjectKey& name = version.name;
+        const StoredStream& stream = version.stream;
+        if (stream.container == container_) ++toldHere_;
+        std::int64_t directory = 0;
+        if (const Rc rc = directoryOf(name, directory); rc.failed()) return rc;
+        // Older descriptions tell of a version that was replaced only by the new one.
+        if (version.active() && name.repository == Repository::backup) {
+            const Rc rc = sql_.run(
+                "UPDATE versions SET ended = ?1 WHERE directory = ?2 AND shortName = ?3 AND wholeName = ?9 "
+                "AND ended IS NULL AND "
+                "id < ?4 AND (type = ?5 OR (type IN (?6, ?7, ?8) AND ?5 IN (?6, ?7, ?8)))",
+                version.inserted, directory, shortName(name.ll), version.id, name.type, ObjType::file,
+                ObjType::delta, ObjType::base, name.ll);
+            if (rc.failed()) return rc;
+        }
+        if (stream.container == container_ && stream.length != 0 && hasHoles_ && isFreed(stream.start))
+            return remove(version.id);
+        nextVersion_ = std::max(nextVersion_, version.id + 1);
+        ++taken_.versions;
+        return sql_.run(
+            "INSERT OR REPLACE INTO versions VALUES(?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, ?, packed(?))",
+            version.id, directory, storedName(name.ll), name.type, version.mgmtClass, version.copyGroup,
+            version.inserted, version.active() ? std::nullopt : std::optional(version.ended),
+            stream.container ? std::optional(stream.container) : std::nullopt, stream.start, stream.length,
+            stream.crc, version.flags, version.owner, version.info);
+    }
+
+    Rc takePiece(StoredPiece& piece, ByteView digest) {
+        ++toldHere_;
+        nextVersion_ = std::max(nextVersion_, piece.id + 1);
+        if (digest.size() == piece.chunk.digest.size()) {
+            std::ranges::copy(digest, piece.chunk.digest.begin());
+            return keepPiece(sql_, piece, 0);
+        }
+        const std::uint32_t told = piece.stream.crc;
+        const bool sound = read(piece) && proof_.end(piece.chunk.digest).ok() && checksumOf(piece) == told;
+        if (!sound) piece.chunk.digest = {};  // not that of what lies there now
+        return keepPiece(sql_, piece, 0, !sound);
+    }
+
+    bool read(StoredPiece& piece) {
+        piece.stream.hasDigest = !piece.compressed;
+        return reader_.open(store_.containers, piece.stream, ContainerStore::Reader::windowSize).ok() &&
+               proof_.begin(piece.chunk, piece.compressed).ok() &&
+               reader_.readAll(room_, [this](ByteView bytes) { return proof_.add(bytes); }).ok();
+    }
+
+    // The data of a version begins with the header of a verb, which is never all zeros.
+    bool isFreed(std::uint64_t start) const {
+        std::array<std::uint8_t, 4> header{};
+        return readAt(file_, start, header).failed() || header == decltype(header){};
+    }
+
+    Rc directoryOf(const ObjectKey& name, std::int64_t& directory) {
+        if (directory_ != 0 && fileSpace_ == name.fileSpace && repository_ == name.repository &&
+            std::ranges::equal(path_, name.hl)) {
+            directory = directory_;
+            return {};
+        }
+        Rc rc = sql_.run("INSERT OR IGNORE INTO directories VALUES(NULL, ?, ?, ?)", name.fileSpace, name.hl,
+                         name.repository);
+        if (rc.failed()) return rc;
+        directory = directory_ =
+            sql_.value(rc, "SELECT id FROM directories WHERE fileSpace = ? AND repository = ? AND path = ?",
+                       name.fileSpace, name.repository, name.hl)
+                .value_or(0);
+        fileSpace_ = name.fileSpace;
+        repository_ = name.repository;
+        path_.assign(name.hl.begin(), name.hl.end());
+        return rc;
+    }
+
+    Rc remove(std::uint64_t id) { return sql_.run("DELETE FROM versions WHERE id = ?", id); }
+
+    ObjectStore& store_;
+    SqlDatabase& sql_;
+    TakenIn& taken_;
+    std::vector<Part> parts_;
+
+    ContainerStore::Reader reader_;
+    std::vector<std::uint8_t> room_ = std::vector<std::uint8_t>(256 * 1024);
+    ChunkProof proof_;
+
+    FileHandle file_;
+    ContainerMark mark_{};
+    std::uint32_t opened_ = 0;
+    bool hasHoles_ = false;
+
+    std::uint32_t container_ = 0;  // whose facts are taken
+    std::uint64_t toldHere_ = 0, nextVersion_ = 0;
+    std::uint32_t fileSpace_ = 0;
+    Repository repository_{};
+    std::vector<std::uint8_t> path_;
+    std::int64_t directory_ = 0;
+};
+
+}  // namespace
+
+Rc isBehind(ObjectStore& store, ObjectCatalogue& catalogue, bool& behind) {
+    behind = false;
+    std::vector<ContainerOnDisk> containers;
+    if (const Rc rc = store.containers.list(containers); rc.failed()) return rc;
+    for (const ContainerOnDisk& container : containers) {
+        std::uint64_t known = 0;
+        if (const Rc rc = knownEnd(catalogue.sql(), container.id, known); rc.failed()) return rc;
+        if (container.size <= known) continue;
+        FileHandle file;
+        ContainerMark mark;
+        if (store.containers.openToRead(container.id, file, mark).failed()) continue;
+        behind = DescriptionWalk(file, mark, container.size).isHere();
+        if (behind) return {};
+    }
+    return {};
+}
+
+Rc takeIn(ObjectStore& store, ObjectCatalogue& catalogue, TakenIn& taken) {
+    std::vector<ContainerOnDisk> containers;
+    if (const Rc rc = store.containers.list(containers); rc.failed()) return rc;
+    Taking taking(store, catalogue, taken);
+    for (const ContainerOnDisk& container : containers)
+        if (const Rc rc = taking.find(container); rc.failed()) return rc;
+    return taking.take();
+}
+
+}  // namespace zar

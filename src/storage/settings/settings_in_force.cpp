@@ -1,0 +1,187 @@
+#include "storage/settings/settings_in_force.h"
+
+#include <algorithm>
+#include <utility>
+#include <vector>
+
+#include "base/files/file_replacement.h"
+#include "base/files/log_file.h"
+#include "base/text/format.h"
+#include "platform/errors.h"
+#include "platform/machine.h"
+#include "platform/names/path_map.h"
+#include "platform/text/text.h"
+
+namespace zar {
+namespace {
+
+// Nothing for a missing file.
+Rc read(const std::u16string& file, std::string& content) {
+    content.clear();
+    const LinuxPath path(file);
+    const DWORD error = path.error() != 0 ? path.error() : readWholeFile(path.c_str(), content);
+    return error == 0 || error == ERROR_FILE_NOT_FOUND ? rc::success : rc::accessDenied;
+}
+
+std::string shown(std::uint16_t number) {
+    return number == noLimit ? "NOLIMIT" : std::to_string(number);
+}
+
+// The words of a line in capitals, as far as they tell what it sets.
+struct Line {
+    explicit Line(std::string_view text) {
+        for (std::string* const word : {&name, &of}) {
+            text.remove_prefix(std::min(text.find_first_not_of(" \t"), text.size()));
+            *word = text.substr(0, text.find_first_of(" \t\r"));
+            text.remove_prefix(word->size());
+            std::ranges::transform(*word, word->begin(), [](char c) {
+                return c >= 'a' && c <= 'z' ? static_cast<char>(c - 'a' + 'A') : c;
+            });
+        }
+    }
+    bool isAbout(const std::string& mgmtClass) const {
+        return (name == "CLASS" || name == "ARCHIVE") && of == mgmtClass;
+    }
+    std::string name, of;
+};
+
+std::string linesOf(const MgmtClass& mgmtClass, bool isDefault) {
+    const CopyGroup& backup = *mgmtClass.backup;
+    const CopyGroup& archive = *mgmtClass.archive;
+    std::string lines = formatNarrow("CLASS %s %s %s %s %s%s\n", mgmtClass.name, shown(backup.versionsExists),
+                                     shown(backup.versionsDeleted), shown(backup.retainExtra),
+                                     shown(backup.retainOnly), isDefault ? " DEFAULT" : "");
+    lines += formatNarrow("ARCHIVE %s %s", mgmtClass.name, shown(archive.retainVersion));
+    if (archive.retentionInit == retentionFromEvent) lines += " EVENT " + shown(archive.retentionMinimum);
+    return lines + '\n';
+}
+
+// Another class is the default from now on.
+std::string_view withoutDefault(std::string_view line) {
+    const std::string_view text = line.substr(0, line.find_last_not_of(" \t\r\n") + 1);
+    const std::size_t last = text.find_last_of(" \t");
+    return last != text.npos && Line(text.substr(last)).name == "DEFAULT" ? text.substr(0, last) : line;
+}
+
+// The class gets the place of its old lines. Everything else stays as people have written it.
+std::string withClass(const std::string& content, const PolicySet& policy, const MgmtClass& mgmtClass) {
+    const std::string name = toUtf8(mgmtClass.name);
+    const bool isDefault = policy.defaultClassName == mgmtClass.name;
+    std::string changed, lines = linesOf(mgmtClass, isDefault);
+    for (std::size_t at = 0; at < content.size();) {
+        const std::size_t end = std::min(content.find('\n', at), content.size() - 1) + 1;
+        const std::string_view line = std::string_view(content).substr(at, end - at);
+        if (Line(line).isAbout(name)) {
+            changed += std::exchange(lines, {});
+        } else {
+            const std::string_view kept =
+                isDefault && Line(line).name == "CLASS" ? withoutDefault(line) : line;
+            changed += kept;
+            if (kept.size() < line.size()) changed += '\n';
+        }
+        at = end;
+    }
+    if (!changed.empty() && changed.back() != '\n') changed += '\n';
+    return changed + lines;
+}
+
+}  // namespace
+
+void SettingsInForce::storeOpened() {
+    const std::lock_guard lock(mutex_);
+    if (!std::exchange(storeIsOpen_, true)) settings_ = enacted(*settings_);
+}
+
+void SettingsInForce::storeClosed() {
+    const std::lock_guard lock(mutex_);
+    storeIsOpen_ = false;
+}
+
+std::shared_ptr<const StorageSettings> SettingsInForce::current() const {
+    const std::lock_guard lock(mutex_);
+    return settings_;
+}
+
+void SettingsInForce::set(StorageSettings settings) {
+    const std::lock_guard lock(mutex_);
+    settings_ = storeIsOpen_ ? enacted(std::move(settings))
+                             : std::make_shared<const StorageSettings>(std::move(settings));
+}
+
+std::shared_ptr<const StorageSettings> SettingsInForce::enacted(StorageSettings settings) {
+    CataloguePool::Lease catalogue;
+    FirstFailure failure;
+    failure.note(store_.catalogues.borrow(catalogue));
+    if (failure.result().ok()) {
+        failure.note(catalogue->enact(settings.policy));
+        if (settings.serverName.empty()) failure.note(catalogue->ownName(settings.serverName));
+    }
+    if (failure.result().failed())
+        (void)errorLogWrite(
+            formatNarrow("The storage server could not store its policy, rc = %d.\n", failure.result()));
+    return std::make_shared<const StorageSettings>(std::move(settings));
+}
+
+// --- The owner's file ---
+
+void SettingsInForce::follow(std::u16string file) {
+    const std::lock_guard lock(fileMutex_);
+    file_ = std::move(file);
+    (void)read(file_, known_);
+    seen_ = known_;
+}
+
+void SettingsInForce::lookAtFile() {
+    const std::lock_guard lock(fileMutex_);
+    std::string content;
+    if (file_.empty() || read(file_, content).failed()) return;
+    const bool settled = content == seen_;
+    seen_ = std::move(content);
+    if (settled && seen_ != known_) (void)takeUp();
+}
+
+Rc SettingsInForce::takeUp() {
+    known_ = seen_;
+    const auto before = current();
+    StorageSettings settings;
+    settings.functions = before->functions;
+    settings.agentOf = before->agentOf;
+    settings.agentOfPort = before->agentOfPort;
+    settings.containerSize = before->containerSize;
+    std::u16string problem;
+    if (!known_.empty() && readStorageSettings(file_, settings, problem).failed()) {
+        (void)errorLogWrite(formatText(
+            u"%s was changed, but has a mistake: %s. The settings stay as they are.\n", file_, problem));
+        return rc::optionInvalid;
+    }
+    set(std::move(settings));
+    return {};
+}
+
+Rc SettingsInForce::writeClasses(const PolicySet& policy, const std::set<std::u16string>& classes) {
+    const std::lock_guard lock(fileMutex_);
+    if (file_.empty()) return rc::notFound;
+    std::string content;
+    if (const Rc rc = read(file_, content); rc.failed()) return rc;
+    // What people have changed a moment ago is looked at, too, and comes into force along with it.
+    StorageSettings sound;
+    std::u16string problem;
+    if (!content.empty() && readStorageSettings(file_, sound, problem).failed()) return rc::optionInvalid;
+    before_ = content;
+    for (const MgmtClass& mgmtClass : policy.classes)
+        if (classes.contains(mgmtClass.name)) content = withClass(content, policy, mgmtClass);
+    return replaceFile(file_, content);
+}
+
+Rc SettingsInForce::takeUpWritten() {
+    const std::lock_guard lock(fileMutex_);
+    if (const Rc rc = read(file_, seen_); rc.failed()) return rc;
+    return takeUp();
+}
+
+Rc SettingsInForce::undoWritten() {
+    const std::lock_guard lock(fileMutex_);
+    return replaceFile(file_, before_);
+}
+
+}  // namespace zar

@@ -1,0 +1,216 @@
+#include "storage/verbs/client_session.h"
+
+#include <algorithm>
+
+#include "base/files/log_file.h"
+#include "base/text/format.h"
+#include "base/trace/trace.h"
+#include "options/node_name.h"
+#include "platform/text/text.h"
+#include "storage/verbs/verb_families.h"
+#include "wire/all_verbs.h"
+#include "wire/catalogue.h"
+
+namespace zar {
+namespace {
+
+bool signsOff(const ReceivedVerb& verb) {
+    return verb.is<verb::SignOff>() || verb.is<verb::SignOffEnhanced>();
+}
+
+}  // namespace
+
+ClientSession::ClientSession(CommObject& line, ObjectStore& store, SettingsInForce& settingsInForce,
+                             StorageServer::Watch watch)
+    : line(line),
+      store(store),
+      settings(settingsInForce.current()),
+      watch_(std::move(watch)),
+      administration_(store, settingsInForce) {}
+
+void ClientSession::serve() {
+    if (signOnClient(line, *this, signedOnAs).failed()) return;
+    line.partnerIsKnown = true;
+    agent = node;
+    nodeName = signedOnAs.client.node;
+    changes_ = std::make_unique<PendingChanges>(ChangeContext{store, *settings, signedOnAs, node, agent});
+    ReceivedVerb verb;
+    while (line.receiveVerb(verb).ok()) {
+        if (signsOff(verb)) return changes_->allIsHeard();
+        if (watch_) {
+            std::uint16_t reason = 0;
+            const StorageServer::Intervention intervention = watch_(verb, reason);
+            if (intervention == StorageServer::Intervention::dropLine) return line.abort();
+            if (intervention == StorageServer::Intervention::fail) changes_->fail(reason);
+            if (intervention == StorageServer::Intervention::loseAnswer) {
+                std::uint64_t leader = 0;
+                (void)changes_->commit(leader);
+                return line.abort();
+            }
+        }
+        if (const Rc rc = answer(verb); rc.failed()) {
+            ZAR_TRACE(TR_SESSION, "storage server: session of '%s' ends, rc = %d", signedOnAs.client.node,
+                      rc);
+            return;
+        }
+    }
+}
+
+Rc ClientSession::receive(ReceivedVerb& verb) {
+    const Rc rc = line.receiveVerb(verb);
+    std::uint16_t reason = 0;
+    if (rc.failed() || !watch_ || watch_(verb, reason) != StorageServer::Intervention::dropLine) return rc;
+    line.abort();
+    return rc::commEnded;
+}
+
+bool ClientSession::isAllowed(const ReceivedVerb& verb, When when) const {
+    if (signedOnAs.client.administrator)
+        return when == When::administering || verb.is<verb::Ping>() || verb.is<verb::ObjectNoQueryRestore>();
+    if (when == When::administering) return false;
+    return node != 0 || when == When::registering || verb.is<verb::BeginTxn>() ||
+           verb.is<verb::BeginTxnEnhanced>();
+}
+
+Rc ClientSession::answer(const ReceivedVerb& verb) {
+    const auto [answer, change] = findServedVerb(verb.code());
+    const bool known = answer || change;
+    const When when = answer ? answer->when : change ? change->when : When::always;
+    const bool inTurn = when == When::always || when == When::administering || changes_->open();
+    // A change is not looked at again before the commit.
+    const bool sound = !change || change->change.isSound(verb.view());
+    if (!known || !inTurn || !isAllowed(verb, when) || !sound) {
+        (void)errorLogWrite(formatText(u"Node '%s' sent a verb that this server does not take here: %s.\n",
+                                       signedOnAs.client.node, toUtf16(trVerbName(verb.code()))));
+        line.breakOff();
+        return rc::outOfSequence;
+    }
+    if (answer) return answer->handler(*this, verb);
+    changes_->record(*change, verb.view());
+    return {};
+}
+
+Rc ClientSession::endQuestion(std::uint16_t reason) {
+    changes_->forget();
+    verb::EndTxn end;
+    end.vote = reason == 0 ? Vote::commit : Vote::abort;
+    end.abortReasonCode = static_cast<std::uint8_t>(reason);
+    if (const Rc rc = send(line, end); rc.failed()) return rc;
+    return line.flushVerbs();
+}
+
+bool ClientSession::isOwnNode(const TextValue& name) const {
+    if (name.empty()) return true;
+    std::u16string asked;
+    return cuExtractVchar(VF_NODE, name.wire(), asked, line.textRules()).ok() && asked == nodeName;
+}
+
+Rc ClientSession::actFor(std::u16string_view name) {
+    const std::u16string& own = signedOnAs.client.node;
+    const auto allows = [&](const ProxyRight& right) { return right.agent == own && right.target == name; };
+    if (!name.empty() && name != own && std::ranges::none_of(settings->proxies, allows))
+        return rc::accessDenied;
+    StoredNode target;
+    CataloguePool::Lease catalogue;
+    if (const Rc rc = store.catalogues.borrow(catalogue); rc.failed()) return rc;
+    if (const Rc rc = catalogue->findNode(toUtf8(name.empty() ? own : name), target); rc.failed()) return rc;
+    changes_->forget();
+    node = target.id;
+    nodeName = toUtf16(target.name);
+    return {};
+}
+
+// --- Sign-on ---
+
+void ClientSession::identify(verb::IdentifyResp& identity) {
+    identity.serverDateTime = verbDate(secondsNow());
+    identity.serverName = std::u16string_view(settings->serverName);
+    identity.serverType = std::u16string_view(u"Linux");
+    identity.serverVer = 7;
+    identity.serverRel = 1;
+    identity.serverLev = 4;
+    identity.funcMap = settings->functions;
+}
+
+bool ClientSession::configure(verb::QueryConfigResp& configuration) {
+    if (settings->agentOf.empty()) return false;
+    agentOfPort_ = toUtf16(std::to_string(settings->agentOfPort));
+    configuration.hlAddress = std::u16string_view(settings->agentOf);
+    configuration.llAddress = std::u16string_view(agentOfPort_);
+    configuration.ssName = std::u16string_view(settings->serverName);
+    configuration.ssl = 1;
+    return true;
+}
+
+void ClientSession::admit(const ClientFacts& client, verb::SignOnResp& answer, verb::SignOnEResp& enhanced) {
+    constexpr std::uint8_t yes = 1, no = 2, asClientWants = 3;
+    platform_ = client.platform;
+    CataloguePool::Lease catalogue;
+    const std::string name = toUtf8(client.node);
+    Rc rc = store.catalogues.borrow(catalogue);
+    if (rc.ok()) rc = catalogue->findNode(name, record_);
+    if (rc.ok() && client.sessionType != sessionType::openRegistration && !client.administrator)
+        node = record_.id;
+
+    const bool registers = rc == rc::notFound && client.sessionType == sessionType::openRegistration &&
+                           settings->openRegistration && optIsNodeName(client.node);
+    answer.resultCode = client.administrator            ? admitAdministrator(rc)
+                        : node != 0 && record_.locked   ? signOnResult::locked
+                        : node != 0 || registers        ? signOnResult::accepted
+                        : rc == rc::notFound || rc.ok() ? signOnResult::unknownNode
+                                                        : signOnResult::refused;
+    answer.platform = std::u16string_view(platform_);
+    answer.regMethod = settings->openRegistration ? yes : no;
+    answer.compression = answer.encryption = asClientWants;
+    answer.archDel = settings->archiveDelete ? yes : no;
+    answer.backDel = settings->backupDelete ? yes : no;
+    answer.disasterBackDel = no;
+    answer.authentication = client.administrator ? !line.inProcess() : settings->authentication;
+    answer.txnGroupLimit = settings->txnGroupLimit;
+
+    enhanced.version = 2;
+    enhanced.resultCode = answer.resultCode;
+    enhanced.commTimeout = settings->commTimeout;
+    enhanced.subfileBackup = 2;  // as clients want
+    enhanced.autofsrename = no;
+    enhanced.maxNumMP = 999;
+    enhanced.hbjRefreshDays = 9999;
+}
+
+// Who works inside the process that has opened the store can read and change all of it anyway:
+// that is how the first administrator is made.
+std::uint8_t ClientSession::admitAdministrator(Rc found) {
+    const std::uint8_t type = signedOnAs.client.sessionType;
+    if (type != sessionType::adminGeneral) return signOnResult::notServed;
+    if (line.inProcess()) return signOnResult::accepted;
+    if (found.failed()) return found == rc::notFound ? signOnResult::unknownNode : signOnResult::refused;
+    if (!record_.administrator) return signOnResult::unknownNode;
+    if (record_.locked) return signOnResult::locked;
+    administrator_ = record_.id;
+    return signOnResult::accepted;
+}
+
+bool ClientSession::mayAdminister() const {
+    if (line.inProcess()) return true;
+    StoredNode now;
+    CataloguePool::Lease catalogue;
+    return store.catalogues.borrow(catalogue).ok() && catalogue->findNode(administrator_, now).ok() &&
+           now.administrator && !now.locked;
+}
+
+Secret ClientSession::passwordKey(const ClientFacts&, std::uint8_t cipherType) {
+    Secret keys;
+    if ((node == 0 && administrator_ == 0) || store.vault.unseal(record_.keys, keys).failed()) return {};
+    return nodeKey(keys, cipherType);
+}
+
+dsDate ClientSession::signedOn(const ClientFacts&) {
+    // Only for people to see: to the minute will do.
+    CataloguePool::Lease catalogue;
+    if (const Seconds now = secondsNow(); now - record_.lastAccess >= 60)
+        if (store.catalogues.borrow(catalogue).ok())
+            (void)catalogue->noteAccess(record_.id, toUtf8(platform_), now);
+    return verbDate(record_.lastAccess);
+}
+
+}  // namespace zar

@@ -1,0 +1,78 @@
+// One client's conversation with the server, from its sign-on to its end. What
+// answers each verb stands in the tables of verb_families.h.
+//
+// A handler's failure ends the conversation. What can't be done is answered by
+// EndTxn with a reason, and the conversation goes on.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <string>
+
+#include "base/rc.h"
+#include "session/transport/comm_object.h"
+#include "storage/admin/administration.h"
+#include "storage/object_store.h"
+#include "storage/settings/storage_settings.h"
+#include "storage/storage_server.h"
+#include "storage/verbs/pending_changes.h"
+#include "storage/verbs/verb_families.h"
+#include "vserver/server_sign_on.h"
+
+namespace zar {
+
+class ClientSession final : private SignOnPolicy {
+public:
+    ClientSession(CommObject& line, ObjectStore& store, SettingsInForce& settingsInForce,
+                  StorageServer::Watch watch);
+
+    // Returns when the client has signed off, or is gone, or has sent what makes no sense.
+    void serve();
+
+    // --- For handlers ---
+    CommObject& line;
+    ObjectStore& store;
+    const std::shared_ptr<const StorageSettings> settings;
+    ServerSession signedOnAs;
+    std::int64_t node = 0;    // whose objects are meant; 0 while one registers
+    std::u16string nodeName;  // of the same
+    std::int64_t agent = 0;   // who has signed on: the same, or one that acts for it
+
+    bool announces(ServerFunction function) const { return signedOnAs.functions.has(function); }
+    // What the client says while it is being answered.
+    Rc receive(ReceivedVerb& verb);
+    // Answers a question's end and closes the transaction that it stood in.
+    Rc endQuestion(std::uint16_t reason);
+    // Whether a question may ask for this node; an empty name is the session's own.
+    bool isOwnNode(const TextValue& name) const;
+
+    // Goes on as this node; the next transaction is its own. An empty name ends that.
+    Rc actFor(std::u16string_view name);
+
+    PendingChanges& changes() { return *changes_; }
+
+    // Of a session that has signed on to give commands. Its right may have been taken back.
+    bool mayAdminister() const;
+    Administration& administration() { return administration_; }
+
+private:
+    void identify(verb::IdentifyResp& identity) override;
+    bool configure(verb::QueryConfigResp& configuration) override;
+    void admit(const ClientFacts& client, verb::SignOnResp& answer, verb::SignOnEResp& enhanced) override;
+    Secret passwordKey(const ClientFacts& client, std::uint8_t cipherType) override;
+    dsDate signedOn(const ClientFacts& client) override;
+
+    Rc answer(const ReceivedVerb& verb);
+    bool isAllowed(const ReceivedVerb& verb, When when) const;
+    std::uint8_t admitAdministrator(Rc found);
+
+    const StorageServer::Watch watch_;
+    std::unique_ptr<PendingChanges> changes_;
+    Administration administration_;
+    std::int64_t administrator_ = 0;  // the node that gives commands
+    StoredNode record_;
+    std::u16string platform_, agentOfPort_;
+};
+
+}  // namespace zar

@@ -1,0 +1,75 @@
+// How clients are to cut their data, and which pieces of it need not come again.
+#include <algorithm>
+
+#include "storage/verbs/client_session.h"
+#include "storage/verbs/verb_families.h"
+#include "wire/all_verbs.h"
+
+namespace zar {
+namespace {
+
+constexpr std::uint32_t kilobyte = 1024, megabyte = 1024 * kilobyte;
+
+// Small chunks find more and cost more. Of a disk image half as many bytes in a chunk are known
+// again when it is twice as long, and a catalogue of 100 GB has a million of the first size.
+Rc parameters(ClientSession& session, const ReceivedVerb& verb) {
+    verb::DedupParmsQry question;
+    if (const Rc rc = verb.read(question); rc.failed()) return rc;
+    verb::DedupParmsQryResp answer;
+    answer.version = question.version == 1 ? 1 : 2;
+    answer.distDedup = 1;
+    answer.HashAlgorithms = 1;  // SHA-1
+    answer.minFileSize = 256;  // of its stream
+    answer.maxDedupTxnSize = std::uint64_t{1} << 42;
+    answer.rabinMask = 128 * kilobyte - 1;
+    answer.minChunkSize = 64 * kilobyte;
+    answer.maxChunkSize = 1 * megabyte;
+    answer.tier2FileSizeMB = 1024;
+    answer.rabinMaskT2 = 512 * kilobyte - 1;
+    answer.minChunkSizeT2 = 128 * kilobyte;
+    answer.maxChunkSizeT2 = 2 * megabyte;
+    answer.tier3FileSizeMB = 100 * 1024;
+    answer.rabinMaskT3 = 2 * megabyte - 1;
+    answer.minChunkSizeT3 = 512 * kilobyte;
+    answer.maxChunkSizeT3 = 8 * megabyte;
+    if (const Rc rc = send(session.line, answer); rc.failed()) return rc;
+    return session.line.flushVerbs();
+}
+
+// Clients ask about many chunks before they read the first answer.
+Rc chunk(ClientSession& session, const ReceivedVerb& verb) {
+    verb::DedupChunkQry question;
+    if (const Rc rc = verb.read(question); rc.failed()) return rc;
+    ChunkId chunk{{}, question.chunkLength};
+    if (question.SHAvalue.size() != chunk.digest.size()) return rc::outOfSequence;
+    std::ranges::copy(question.SHAvalue, chunk.digest.begin());
+    CataloguePool::Lease catalogue;
+    bool has = false;
+    if (session.store.catalogues.borrow(catalogue).ok())
+        (void)hasPiece(catalogue->sql(), session.node, chunk, has);  // else it is sent once more
+    verb::DedupChunkQryResp answer;
+    answer.chunkLength = chunk.size;
+    answer.SHAvalue = question.SHAvalue;
+    answer.found = has;
+    return send(session.line, answer);
+}
+
+Rc mark(ClientSession& session, const ReceivedVerb& verb) {
+    verb::DistDedupChunk chunk;
+    if (const Rc rc = verb.read(chunk); rc.failed()) return rc;
+    const Rc rc = session.changes().data(verb.view());
+    if (rc.failed()) session.line.breakOff();
+    return rc;
+}
+
+constexpr AnswerRow answers[] = {
+    {verb::DedupParmsQry::code, When::always, parameters},
+    {verb::DedupChunkQry::code, When::always, chunk},
+    {verb::DistDedupChunk::code, When::inTransaction, mark},
+};
+
+}  // namespace
+
+extern const VerbFamily dedupVerbs{answers};
+
+}  // namespace zar

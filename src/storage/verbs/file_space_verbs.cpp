@@ -1,0 +1,194 @@
+// The file spaces of a node: what it has, and changes to them.
+#include <vector>
+
+#include "storage/catalogue/deleted_file_spaces.h"
+#include "storage/catalogue/read_rights.h"
+#include "storage/verbs/change_run.h"
+#include "storage/verbs/client_session.h"
+#include "storage/verbs/verb_families.h"
+#include "wire/all_verbs.h"
+#include "wire/name_pattern.h"
+
+namespace zar {
+namespace {
+
+// --- Questions: three forms of the answer, each with the fields of the one before ---
+
+template <class Answer>
+Rc sendFileSpace(ClientSession& session, const StoredFileSpace& fs) {
+    Answer answer;
+    answer.fsName.setWire(fs.name);
+    answer.fsID = fs.id;
+    answer.fsType.setWire(fs.type);
+    answer.fsInfo = fs.info;
+    answer.dirDelimiter = static_cast<char>(fs.delimiter);
+    answer.codePage = fs.codePage;
+    answer.backStartDate = verbDate(fs.backStart);
+    answer.backCompleteDate = verbDate(fs.backComplete);
+    answer.occupancy = fs.occupancy;
+    answer.capacity = fs.capacity;
+    if constexpr (requires { answer.incrImageDate; }) {
+        answer.incrImageDate = verbDate(fs.imageDate);
+        answer.deletionDate = verbDate(fs.deletion);
+        answer.maxPathLength = fs.maxPathLength;
+        answer.objectCount = fs.objectCount;
+    }
+    if constexpr (requires { answer.lastBackOpDate; }) {
+        answer.lastBackOpDate = verbDate(fs.lastBackup);
+        answer.lastArchOpDate = verbDate(fs.lastArchive);
+        answer.lastSpMgOpDate = verbDate(fs.lastMigration);
+        answer.entityName.setWire(fs.entityName);
+        answer.entityType.setWire(fs.entityType);
+        answer.parentName.setWire(fs.parentName);
+        answer.entityInfoBitMap = fs.entityInfo;
+        answer.protectSize = fs.protectSize;
+        answer.macAddress.setWire(fs.macAddress);
+    }
+    return send(session.line, answer);
+}
+
+Rc fileSpaces(ClientSession& session, const ReceivedVerb& verb) {
+    verb::FSQryEnhanced question;
+    if (verb.read(question).failed()) {
+        verb::FSQry older;
+        if (const Rc rc = verb.read(older); rc.failed()) return rc;
+        question.node = older.node;
+        question.fsName = older.fsName;
+    }
+    const ByteView name = question.fsName.wire();
+    CataloguePool::Lease catalogue;
+    ReadRights rights;
+    std::vector<StoredFileSpace> all;
+    Rc rc = session.store.catalogues.borrow(catalogue);
+    if (rc.ok()) rc = rights.find(session, *catalogue, question.node);
+    if (rc == rc::notFound) return session.endQuestion(abortReason::noMatch);
+    if (rc.ok()) rc = catalogue->listFileSpaces(rights.node(), all);
+    if (rc.failed()) return session.endQuestion(abortReason::of(rc));
+    const NamePattern pattern(name);
+    const auto sendOne =
+        session.announces(ServerFunction::version7_1)  ? sendFileSpace<verb::FSQryRespEnhanced2>
+        : session.announces(ServerFunction::utf8Names) ? sendFileSpace<verb::FSQryRespEnhanced>
+                                                       : sendFileSpace<verb::FSQryResp>;
+    bool found = false;
+    for (const StoredFileSpace& fileSpace : all) {
+        if (!name.empty() && !pattern.matches(fileSpace.name)) continue;
+        if (!rights.seesFileSpace(fileSpace.id)) continue;
+        if (const Rc sent = sendOne(session, fileSpace); sent.failed()) return sent;
+        found = true;
+    }
+    return session.endQuestion(found ? 0 : abortReason::noMatch);
+}
+
+// --- Changes ---
+
+// Changes of file spaces that a verb asks for.
+namespace fsChange {
+constexpr std::uint64_t name = 0x1, type = 0x2, info = 0x4, backupStarted = 0x8, backupComplete = 0x10,
+                        occupancy = 0x20, capacity = 0x40, delimiter = 0x80, imageDate = 0x100,
+                        renamed = 0x200, imageDateToo = 0x400, maxPathLength = 0x800, objectCount = 0x1000,
+                        backupStored = 0x10000, archiveStored = 0x20000, migrationStored = 0x40000,
+                        entity = 0x100000, protectSize = 0x200000, macAddress = 0x400000;
+}
+
+std::uint16_t fsAdd(ChangeRun& run, const verb::FSAdd& verb) {
+    if (verb.fsName.empty()) return abortReason::system;
+    StoredFileSpace record;
+    record.node = run.context.node;
+    record.name = copied(verb.fsName.wire());
+    record.type = copied(verb.fsType.wire());
+    record.info = copied(verb.fsInfo);
+    record.delimiter = static_cast<std::uint8_t>(verb.dirDelimiter);
+    record.codePage = verb.codePage;
+    record.occupancy = verb.occupancy;
+    record.capacity = verb.capacity;
+    const Rc rc = run.catalogue.saveFileSpace(record);
+    run.objects.description.rows(Told::fileSpaces, record.id);
+    return rc.ok() ? 0 : rc == rc::alreadyExists ? abortReason::fileSpaceExists : abortReason::of(rc);
+}
+
+// Archives that are held stay, and so does what they lie in.
+std::uint16_t checkArchives(ChangeRun& run, std::uint32_t fileSpace) {
+    bool held = false;
+    Rc rc = holdsArchives(run.catalogue, fileSpace, held);
+    if (rc.failed()) return abortReason::of(rc);
+    if (held) return abortReason::held;
+    const auto any = run.catalogue.sql().value(
+        rc, "SELECT 1 FROM directories WHERE fileSpace = ? AND repository = ? LIMIT 1", fileSpace,
+        Repository::archive);
+    if (rc.failed()) return abortReason::of(rc);
+    return any && !run.context.settings.archiveDelete ? abortReason::notServed : std::uint16_t{0};
+}
+
+std::uint16_t fsDel(ChangeRun& run, const verb::FSDel& verb) {
+    const bool one = verb.repository == Repository::backup || verb.repository == Repository::archive;
+    if (verb.repository != Repository::archive && !run.context.settings.backupDelete)
+        return abortReason::notServed;
+    StoredFileSpace* fileSpace = nullptr;
+    if (const std::uint16_t refused = run.own(verb.fsID, fileSpace)) return refused;
+    if (verb.repository != Repository::backup)
+        if (const std::uint16_t refused = checkArchives(run, fileSpace->id)) return refused;
+    const Rc rc = deleteFileSpace(run.catalogue, run.objects, *fileSpace,
+                                  one ? verb.repository : Repository::all, run.now);
+    run.forgetFileSpaces();
+    return rc.ok() ? 0 : abortReason::of(rc);
+}
+
+template <class Verb>
+std::uint16_t fsUpd(ChangeRun& run, const Verb& verb) {
+    StoredFileSpace* known = nullptr;
+    if (const std::uint16_t refused = run.own(verb.fsID, known)) return refused;
+    StoredFileSpace record = *known;
+    const std::uint64_t what = verb.actionVector;
+    if ((what & (fsChange::name | fsChange::renamed)) && !verb.fsName.empty())
+        record.name = copied(verb.fsName.wire());
+    if ((what & fsChange::type) && !verb.fsType.empty()) record.type = copied(verb.fsType.wire());
+    if ((what & fsChange::info) && !verb.fsInfo.empty()) record.info = copied(verb.fsInfo);
+    if (what & fsChange::delimiter) record.delimiter = static_cast<std::uint8_t>(verb.dirDelimiter);
+    if (what & fsChange::occupancy) record.occupancy = verb.occupancy;
+    if (what & fsChange::capacity) record.capacity = verb.capacity;
+
+    Seconds when = run.now;
+    if constexpr (requires { verb.dateTimeStamp; }) {
+        if (const Seconds given = secondsOf(verb.dateTimeStamp)) when = given;
+        if (what & fsChange::maxPathLength) record.maxPathLength = verb.maxPathLength;
+        if (what & fsChange::objectCount) record.objectCount = verb.objectCount;
+    }
+    if (what & fsChange::backupStarted) record.backStart = when;
+    if (what & fsChange::backupComplete) record.backComplete = when;
+    if (what & (fsChange::imageDate | fsChange::imageDateToo)) record.imageDate = when;
+    if (what & fsChange::backupStored) record.lastBackup = when;
+    if (what & fsChange::archiveStored) record.lastArchive = when;
+    if (what & fsChange::migrationStored) record.lastMigration = when;
+    if constexpr (requires { verb.entityName; }) {
+        if (what & fsChange::entity) {
+            record.entityName = copied(verb.entityName.wire());
+            record.entityType = copied(verb.entityType.wire());
+            record.parentName = copied(verb.parentName.wire());
+            record.entityInfo = verb.entityInfoBitMap;
+        }
+        if (what & fsChange::protectSize) record.protectSize = verb.protectSize;
+        if (what & fsChange::macAddress) record.macAddress = copied(verb.macAddress.wire());
+    }
+    const Rc rc = run.catalogue.saveFileSpace(record);
+    run.objects.description.rows(Told::fileSpaces, record.id);
+    if (rc.ok()) *known = std::move(record);
+    return rc.ok() ? 0 : rc == rc::alreadyExists ? abortReason::fileSpaceExists : abortReason::of(rc);
+}
+
+constexpr AnswerRow answers[] = {
+    {verb::FSQry::code, When::inTransaction, fileSpaces},
+    {verb::FSQryEnhanced::code, When::inTransaction, fileSpaces},
+};
+constexpr ChangeRow changes[] = {
+    {verb::FSAdd::code, Data::none, changeBy<fsAdd>},
+    {verb::FSDel::code, Data::goes, changeBy<fsDel>},
+    {verb::FSUpd::code, Data::none, changeBy<fsUpd<verb::FSUpd>>},
+    {verb::FSUpdEx::code, Data::none, changeBy<fsUpd<verb::FSUpdEx>>},
+    {verb::FSUpdEnhanced::code, Data::none, changeBy<fsUpd<verb::FSUpdEnhanced>>},
+};
+
+}  // namespace
+
+extern const VerbFamily fileSpaceVerbs{answers, changes};
+
+}  // namespace zar

@@ -1,0 +1,341 @@
+// Questions for the versions of backed-up objects.
+#include <algorithm>
+#include <array>
+#include <functional>
+#include <vector>
+
+#include "storage/catalogue/object_query.h"
+#include "storage/catalogue/read_rights.h"
+#include "storage/catalogue/thinned_versions.h"
+#include "storage/verbs/client_session.h"
+#include "storage/verbs/verb_families.h"
+#include "verbs/network_attributes.h"
+#include "wire/all_verbs.h"
+
+namespace zar {
+namespace {
+
+// Where the data lies: read in this order, containers are read from front to back. Directories
+// come before all others.
+void setOrder(std::array<std::uint32_t, 5>& order, const StoredVersion& version) {
+    if (version.name.type == ObjType::directory || version.stream.length == 0) return;
+    const StoredStream& stream = version.stream;
+    order = {0, 0, stream.container, static_cast<std::uint32_t>(stream.start >> 32),
+             static_cast<std::uint32_t>(stream.start)};
+}
+void setOrder(std::uint64_t& order, const StoredVersion& version) {
+    if (version.name.type == ObjType::directory || version.stream.length == 0) return;
+    constexpr std::uint64_t most = 0xFFFFFFFF;
+    order = std::uint64_t{version.stream.container} << 32 | std::min(version.stream.start, most);
+}
+
+// A client compares what it has with these, and sends an object again that differs. So it does
+// with one whose data is damaged here: it looks as if it had been shared otherwise.
+ByteView infoOfDamaged(ByteView info, std::vector<std::uint8_t>& room) {
+    attrib_t attrib;
+    if (NetToAttrib(info, attrib).failed()) return info;
+    attrib.dep.shareCRC ^= 1;
+    AttribToNet(attrib, room);
+    return room;
+}
+
+template <class Answer>
+void fill(Answer& answer, const StoredVersion& version) {
+    answer.hl.setWire(version.name.hl);
+    answer.ll.setWire(version.name.ll);
+    answer.copyGroup = version.copyGroup;
+    answer.mgmtClass = version.mgmtClass;
+    answer.owner.setWire(version.owner);
+    answer.insDate = verbDate(version.inserted);
+    answer.objInfo = version.info;
+    if constexpr (requires { answer.versId; }) {
+        constexpr std::uint8_t onDisk = 16;
+        answer.fsID = version.name.fileSpace;
+        answer.objType = version.name.type;
+        answer.versId = version.id;
+        answer.mediaClass = onDisk;
+        answer.objState = version.active() ? ObjState::active : ObjState::inactive;
+        answer.expDate = verbDate(version.ended);
+        setOrder(answer.restoreOrder, version);
+    }
+}
+
+Rc addGroups(ObjectCatalogue& catalogue, const StoredVersion& version, verb::BackQryRespEnhanced3& answer,
+             std::vector<Membership>& memberships, std::vector<GroupMember>& members) {
+    if (version.flags & StoredVersion::isLeader) {
+        answer.isGroupLeader = 1;
+        answer.groupType = version.leadsType();
+    }
+    if (!(version.flags & StoredVersion::isMember)) return {};
+    if (const Rc rc = catalogue.memberships(version.id, memberships); rc.failed()) return rc;
+    members.clear();
+    for (const Membership& membership : memberships) members.push_back({membership.type, membership.leader});
+    if (members.empty()) return {};
+    answer.groupType = members.front().groupType;
+    answer.groupObjId = members.front().objectId;
+    answer.groupInfo = GroupMembers(members);
+    return {};
+}
+
+// What a restore needs in front of differences.
+template <class Answer>
+Rc addBase(ObjectCatalogue& catalogue, Answer& answer, std::vector<std::uint8_t>& info) {
+    SqlRows row = catalogue.sql().query("SELECT * FROM objects WHERE id = ?", answer.groupObjId);
+    if (!row.next()) return row.result();
+    const StoredVersion base = readVersion(row);
+    setOrder(answer.baseRestoreOrder, base);
+    info = copied(base.info);
+    answer.baseObjInfo = info;
+    return {};
+}
+
+template <class Answer>
+Rc answerObjects(ClientSession& session, const TextValue& node, const ObjectFilter& filter) {
+    CataloguePool::Lease catalogue;
+    ReadRights rights;
+    Rc rc = session.store.catalogues.borrow(catalogue);
+    if (rc.ok()) rc = rights.find(session, *catalogue, node);
+    StoredFileSpace fileSpace;
+    // 0 asks for all file spaces, which only a leader or an id can narrow down.
+    if (rc.ok() && filter.fileSpace != 0) rc = rights.fileSpace(*catalogue, filter.fileSpace, fileSpace);
+    if (rc == rc::notFound || (rc.ok() && filter.fileSpace == 0 && filter.leader == 0 && filter.id == 0))
+        return session.endQuestion(abortReason::noMatch);
+    if (rc.failed()) return session.endQuestion(abortReason::of(rc));
+
+    bool found = false;
+    {
+        ObjectQuery query(*catalogue, filter);
+        StoredVersion version;
+        std::vector<Membership> memberships;
+        std::vector<GroupMember> members;
+        std::vector<std::uint8_t> info, baseInfo;
+        while (query.next(version)) {
+            if (!rights.sees(version.name)) continue;
+            if (version.name.fileSpace != fileSpace.id) {
+                const Rc owned = rights.fileSpace(*catalogue, version.name.fileSpace, fileSpace);
+                if (owned == rc::notFound) continue;
+                if (owned.failed()) return session.endQuestion(abortReason::of(owned));
+            }
+            Answer answer;
+            fill(answer, version);
+            if (version.active() && version.flags & StoredVersion::isDamaged)
+                answer.objInfo = infoOfDamaged(version.info, info);
+            if constexpr (requires { answer.groupInfo; }) {
+                Rc grouped = addGroups(*catalogue, version, answer, memberships, members);
+                if (grouped.ok() && version.name.type == ObjType::delta)
+                    grouped = addBase(*catalogue, answer, baseInfo);
+                if (grouped.failed()) return session.endQuestion(abortReason::of(grouped));
+            }
+            if (const Rc sent = send(session.line, answer); sent.failed()) return sent;
+            found = true;
+        }
+        rc = query.result();
+    }
+    if (rc.failed()) return session.endQuestion(abortReason::of(rc));
+    return session.endQuestion(found ? 0 : abortReason::noMatch);
+}
+
+template <class Question>
+ObjectFilter filterOf(const Question& question) {
+    ObjectFilter filter;
+    filter.fileSpace = question.fsID;
+    filter.type = question.objType;
+    filter.hl = question.hl.wire();
+    filter.owner = question.owner.wire();
+    filter.state = question.objState;
+    if constexpr (requires { question.ll; }) filter.ll = question.ll.wire();
+    if constexpr (requires { question.pitRestDate; }) filter.at = secondsOf(question.pitRestDate);
+    if constexpr (requires { question.versId; }) filter.id = question.versId;
+    if constexpr (requires { question.grpLeader; }) filter.leader = question.grpLeader;
+    return filter;
+}
+
+template <class Question, class Answer>
+Rc objectQuestion(ClientSession& session, const ReceivedVerb& verb) {
+    Question question;
+    if (const Rc rc = verb.read(question); rc.failed()) return rc;
+    return answerObjects<Answer>(session, question.node, filterOf(question));
+}
+
+Rc backQuery(ClientSession& session, const ReceivedVerb& verb) {
+    return session.announces(ServerFunction::enhancedRestoreOrder)
+               ? objectQuestion<verb::BackQry, verb::BackQryRespEnhanced2>(session, verb)
+               : objectQuestion<verb::BackQry, verb::BackQryResp>(session, verb);
+}
+
+// What is missing of a moment in the past.
+Rc answerDefunct(ClientSession& session, const verb::BackQryEnhanced3& question) {
+    CataloguePool::Lease catalogue;
+    ReadRights rights;
+    StoredFileSpace fileSpace;
+    std::vector<ThinnedVersions::File> files;
+    Rc rc = session.store.catalogues.borrow(catalogue);
+    if (rc.ok()) rc = rights.find(session, *catalogue, question.node);
+    if (rc.ok()) rc = rights.fileSpace(*catalogue, question.fsID, fileSpace);
+    if (rc.ok()) rc = ThinnedVersions(catalogue->sql()).find(filterOf(question), files);
+    if (rc == rc::notFound) return session.endQuestion(abortReason::noMatch);
+    if (rc.failed()) return session.endQuestion(abortReason::of(rc));
+    bool found = false;
+    for (const ThinnedVersions::File& file : files) {
+        if (!rights.sees({question.fsID, ObjType::file, file.hl, file.ll})) continue;
+        verb::BackQryRespEnhanced3 answer;
+        answer.fsID = question.fsID;
+        answer.objType = ObjType::file;
+        answer.objState = ObjState::inactive;
+        answer.defunct = verb::defunctObject;
+        answer.hl.setWire(file.hl);
+        answer.ll.setWire(file.ll);
+        if (const Rc sent = send(session.line, answer); sent.failed()) return sent;
+        found = true;
+    }
+    return session.endQuestion(found ? 0 : abortReason::noMatch);
+}
+
+Rc backQueryEnhanced(ClientSession& session, const ReceivedVerb& verb) {
+    verb::BackQryEnhanced3 question;
+    if (const Rc rc = verb.read(question); rc.failed()) return rc;
+    if (question.defunct == verb::defunctObject) return answerDefunct(session, question);
+    ObjectFilter filter = filterOf(question);
+    filter.completeGroups = filter.id == 0;
+    return answerObjects<verb::BackQryRespEnhanced3>(session, question.node, filter);
+}
+
+Rc groupQuery(ClientSession& session, const ReceivedVerb& verb) {
+    return objectQuestion<verb::BackQryGroups, verb::BackQryRespEnhanced3>(session, verb);
+}
+
+Rc activeQuery(ClientSession& session, const ReceivedVerb& verb) {
+    verb::BackActiveQry question;
+    if (const Rc rc = verb.read(question); rc.failed()) return rc;
+    constexpr std::uint8_t all[] = {NamePattern::anyNumber};
+    ObjectFilter filter;
+    filter.fileSpace = question.fsID;
+    filter.type = question.objType;
+    filter.hl = filter.ll = all;
+    filter.state = ObjState::active;
+    return answerObjects<verb::BackActiveQryResp>(session, Text<VF_NODE>(), filter);
+}
+
+// --- What changed between two moments ---
+
+class Reconciliation {
+public:
+    Reconciliation(ObjectCatalogue& catalogue, const verb::PITReconQry& question)
+        : catalogue_(catalogue), from_(secondsOf(question.fromDate)), to_(secondsOf(question.toDate)) {
+        constexpr static std::uint8_t all[] = {NamePattern::anyNumber};
+        filter_.fileSpace = question.fsID;
+        filter_.type = question.objType;
+        filter_.hl = filter_.ll = all;
+        filter_.completeGroups = true;
+    }
+
+    using Take = std::function<Rc(const StoredVersion& version)>;
+    // What was there at the first moment, and is not at the second one.
+    Rc gone(const Take& take) {
+        filter_.at = from_;
+        return each(
+            [&](const StoredVersion& version) { return isThereLater(version) ? Rc() : take(version); });
+    }
+    // What is there at the second one, and has come since the first.
+    Rc changed(const Take& take) {
+        filter_.at = to_;
+        return each(
+            [&](const StoredVersion& version) { return version.inserted > from_ ? take(version) : Rc(); });
+    }
+    Rc result() const { return rc_; }
+
+private:
+    Rc each(const Take& take) {
+        ObjectQuery query(catalogue_, filter_);
+        StoredVersion version;
+        while (rc_.ok() && query.next(version))
+            if (const Rc rc = take(version); rc.failed()) return rc;
+        if (rc_.ok()) rc_ = query.result();
+        return {};
+    }
+    // Also as a version that the rules have removed by now.
+    bool isThereLater(const StoredVersion& version) {
+        const ObjectKey& name = version.name;
+        SqlRows rows = catalogue_.sql().query(
+            "SELECT v.type FROM directories d CROSS JOIN versions v ON v.directory = d.id WHERE d.fileSpace "
+            "= ?1 "
+            "AND d.repository = ?2 AND d.path = ?3 AND v.shortName = ?7 AND v.wholeName = ?4 AND v.inserted "
+            "<= ?5 AND ifnull(v.ended, "
+            "?5 + 1) "
+            "> ?5 UNION ALL SELECT ?6 FROM directories d CROSS JOIN thinned t ON t.directory = d.id WHERE "
+            "d.fileSpace = ?1 AND d.repository = ?2 AND d.path = ?3 AND t.name = ?4 AND t.inserted <= ?5 AND "
+            "t.ended > ?5",
+            name.fileSpace, name.repository, name.hl, name.ll, to_, ObjType::file, shortName(name.ll));
+        bool found = false;
+        while (!found && rows.next()) found = sameKind(rows.number<ObjType>(0), name.type);
+        rc_ = rows.result();
+        return found;
+    }
+
+    ObjectCatalogue& catalogue_;
+    const Seconds from_, to_;
+    ObjectFilter filter_;
+    Rc rc_;  // of the catalogue; other failures are the connection's
+};
+
+Rc reconciliationQuery(ClientSession& session, const ReceivedVerb& verb) {
+    constexpr std::uint8_t remove = 1, restore = 2;
+    verb::PITReconQry question;
+    if (const Rc rc = verb.read(question); rc.failed()) return rc;
+    CataloguePool::Lease catalogue;
+    ReadRights rights;
+    StoredFileSpace fileSpace;
+    Rc rc = session.store.catalogues.borrow(catalogue);
+    if (rc.ok()) rc = rights.find(session, *catalogue, question.node);
+    if (rc.ok()) rc = rights.fileSpace(*catalogue, question.fsID, fileSpace);
+    if (rc == rc::notFound || (question.action != remove && question.action != restore))
+        return session.endQuestion(abortReason::noMatch);
+    if (rc.failed()) return session.endQuestion(abortReason::of(rc));
+
+    bool found = false;
+    std::vector<Membership> memberships;
+    std::vector<std::uint8_t> baseInfo;
+    Rc wrong;  // here, not with the connection
+    const auto tell = [&](const StoredVersion& version) -> Rc {
+        if (!rights.sees(version.name)) return {};
+        verb::PITReconQryRespEnh answer;
+        answer.action = question.action;
+        answer.hl.setWire(version.name.hl);
+        answer.ll.setWire(version.name.ll);
+        answer.objId = version.id;
+        answer.objInfo = version.info;
+        answer.objType = version.name.type;
+        setOrder(answer.restoreOrder, version);
+        if (version.name.type == ObjType::delta) {
+            wrong = catalogue->memberships(version.id, memberships);
+            const auto base = std::ranges::find(memberships, groupType::delta, &Membership::type);
+            if (wrong.ok() && base != memberships.end()) {
+                answer.groupType = base->type;
+                answer.groupObjId = base->leader;
+                wrong = addBase(*catalogue, answer, baseInfo);
+            }
+            if (wrong.failed()) return wrong;
+        }
+        found = true;
+        return send(session.line, answer);
+    };
+    Reconciliation reconciliation(*catalogue, question);
+    rc = question.action == remove ? reconciliation.gone(tell) : reconciliation.changed(tell);
+    if (rc.failed() && wrong.ok()) return rc;
+    rc = wrong.failed() ? wrong : reconciliation.result();
+    return session.endQuestion(rc.failed() ? abortReason::of(rc) : found ? 0 : abortReason::noMatch);
+}
+
+constexpr AnswerRow answers[] = {
+    {verb::PITReconQry::code, When::inTransaction, reconciliationQuery},
+    {verb::BackQry::code, When::inTransaction, backQuery},
+    {verb::BackQryEnhanced3::code, When::inTransaction, backQueryEnhanced},
+    {verb::BackQryGroups::code, When::inTransaction, groupQuery},
+    {verb::BackActiveQry::code, When::inTransaction, activeQuery},
+};
+
+}  // namespace
+
+extern const VerbFamily queryVerbs{answers};
+
+}  // namespace zar

@@ -1,0 +1,326 @@
+#include "storage/verbs/pending_changes.h"
+
+#include <algorithm>
+#include <array>
+#include <utility>
+
+#include "reduction/cipher.h"
+#include "storage/catalogue/packed_bytes.h"
+#include "storage/containers/stored_verbs.h"
+#include "storage/verbs/change_run.h"
+
+namespace zar {
+namespace {
+
+// Far beyond what a transaction of the announced size takes.
+constexpr std::size_t mostVerbBytes = 64 << 20;
+constexpr std::size_t largestSmallPiece = 64 << 10;
+// Of a stream without chunks: a directory's, a link's, or that of a file of a few lines.
+constexpr std::uint64_t largestPacked = 1024;
+constexpr std::size_t longestShared = 256;
+
+}  // namespace
+
+std::uint16_t abortReason::of(Rc rc) {
+    if (rc == rc::diskFull) return noSpace;
+    if (rc == rc::fileTooLarge) return tooLarge;
+    if (rc == rc::notFound) return noSuchObject;
+    if (rc == rc::crcMismatch) return damagedData;
+    if (rc == rc::dedupRefused) return pieceMissing;
+    return system;
+}
+
+void PendingChanges::begin() {
+    forget();
+    open_ = true;
+}
+
+void PendingChanges::forget() {
+    (void)proofs_.finish();
+    open_ = inObject_ = inChunks_ = inPiece_ = false;
+    reason_ = 0;
+    verbs_.clear();
+    recorded_.clear();
+    pieces_.clear();
+    writer_.close();
+    lastPlace_ = {};
+    packed_.clear();
+}
+
+void PendingChanges::endStream() {
+    if (!std::exchange(inObject_, false) || !writer_.open() || reason_ != 0) return;
+    endPiece();
+    Recorded& object = recorded_.back();
+    object.pieces = pieces_.size();
+    object.isPacked = std::exchange(inChunks_, false);
+    Rc rc;
+    if (!object.isPacked) {
+        object.stream = writer_.end();
+        object.checksum = object.stream.crc;
+        object.isPacked = object.stream.length != 0 && object.stream.length <= largestPacked;
+        if (object.isPacked) rc = writer_.takeBack(besideChunks_);
+    }
+    if (rc.ok() && object.isPacked) rc = keepPacked();
+    if (rc.failed()) giveUp(rc);
+}
+
+void PendingChanges::giveUp(Rc rc) {
+    fail(abortReason::of(rc));
+    writer_.close();  // others may wait for its room
+}
+
+// Most are the same as the one before.
+Rc PendingChanges::keepPacked() {
+    if (besideChunks_ != lastStream_ || lastPlace_.length == 0) {
+        std::vector<std::uint8_t> packed;
+        packChecked(besideChunks_, packed);
+        StoredStream unshared;
+        StoredStream& place = packed.size() <= longestShared ? packed_[packed] : unshared;
+        if (place.length == 0) {
+            writer_.begin();
+            if (const Rc rc = writer_.append(packed); rc.failed()) return rc;
+            place = writer_.end();
+        }
+        lastPlace_ = place;
+        lastStream_.swap(besideChunks_);
+    }
+    recorded_.back().stream = lastPlace_;
+    return {};
+}
+
+void PendingChanges::record(const ChangeRow& row, const VerbView& verb) {
+    endStream();
+    inObject_ = row.data == Data::follows;
+    if (reason_ != 0) return;
+    if (verbs_.size() + verb.size() > mostVerbBytes) return fail(abortReason::system);
+    recorded_.push_back({verbs_.size(), &row, {}, pieces_.size()});
+    verbs_.insert(verbs_.end(), verb.bytes().begin(), verb.bytes().end());
+    if (inObject_ && writer_.open()) writer_.begin();
+}
+
+Rc PendingChanges::openWriter() {
+    if (writer_.open()) return {};
+    ContainerStore& containers = context_.store.containers;
+    ContainerStore::TriesForRoom tries(containers, writer_);
+    Rc rc;
+    do {
+        CataloguePool::Lease catalogue;
+        rc = context_.store.catalogues.borrow(catalogue);
+        if (rc.ok()) rc = containers.borrow(*catalogue, writer_);
+    } while (rc == rc::diskFull && tries.again());
+    if (rc.ok()) writer_.begin();
+    return rc;
+}
+
+Rc PendingChanges::data(const VerbView& verb) {
+    if (!inObject_) return rc::outOfSequence;
+    if (reason_ != 0) return {};
+    Rc rc = openWriter();
+    if (rc.ok()) rc = append(verb);
+    if (rc.failed()) giveUp(rc);
+    return {};
+}
+
+Rc PendingChanges::append(const VerbView& verb) {
+    const bool isData = verb.is<verb::Data>() || verb.is<verb::ExtData>();
+    if (inPiece_ && isData) {
+        proofs_.add(verb.body());
+        isSmall_ &= smallPiece_.size() + verb.body().size() <= largestSmallPiece;
+        if (isSmall_) smallPiece_.insert(smallPiece_.end(), verb.body().begin(), verb.body().end());
+        return writer_.append(verb.body());
+    }
+    endPiece();
+    if (const auto chunk = readVerb<verb::DistDedupChunk>(verb)) return beginPiece(*chunk);
+    if (inChunks_) return appendBesideChunks(verb);
+    if (const auto end = readVerb<verb::EndDataStream>(verb))
+        if (const Rc rc = checkDigest(*end); rc.failed()) return rc;
+    return writer_.append(verb.bytes());
+}
+
+// Only streams that end with a digest are read again for it.
+Rc PendingChanges::checkDigest(const verb::EndDataStream& end) {
+    const StoredStream stream = writer_.end();
+    std::uint64_t at = stream.start;
+    return checkStreamDigest(end.MD5Value, stream.length, [&](std::span<std::uint8_t> room) {
+        const Rc rc = writer_.read(at, room);
+        at += room.size();
+        return rc;
+    });
+}
+
+// --- Chunks ---
+
+// The digest of a small file is made again when somebody wants the file: see retrieval.cpp.
+Rc PendingChanges::appendBesideChunks(const VerbView& verb) {
+    if (besideChunks_.size() + verb.size() > mostBesideChunks) return rc::noMemory;
+    auto end = readVerb<verb::EndDataStream>(verb);
+    if (!end || !isDigestOfPiece(*end)) {
+        besideChunks_.insert(besideChunks_.end(), verb.bytes().begin(), verb.bytes().end());
+        return {};
+    }
+    std::array<std::uint8_t, 64> room{};
+    end->MD5Value = {};
+    if (const Rc rc = writeVerb(*end, room); rc.failed()) return rc;
+    besideChunks_.insert(besideChunks_.end(), room.begin(),
+                         room.begin() + static_cast<std::ptrdiff_t>(VerbView::of(room)->size()));
+    return {};
+}
+
+bool PendingChanges::isDigestOfPiece(const verb::EndDataStream& end) {
+    Md5Value value;
+    return isSmall_ && digestOf(DigestType::md5, smallPiece_, value).ok() &&
+           std::ranges::equal(value, end.MD5Value);
+}
+
+Rc PendingChanges::beginPiece(const verb::DistDedupChunk& chunk) {
+    SentPiece& piece = pieces_.emplace_back();
+    if (chunk.SHAvalue.size() != piece.chunk.digest.size() || chunk.chunkLength == 0 ||
+        chunk.chunkLength > largestPiece)
+        return rc::crcMismatch;
+    std::ranges::copy(chunk.SHAvalue, piece.chunk.digest.begin());
+    piece.chunk.size = chunk.chunkLength;
+    piece.compressed = chunk.compressed != 0;
+    isSmall_ = !inChunks_ && chunk.sendData != 0 && !piece.compressed;
+    smallPiece_.clear();
+    if (!std::exchange(inChunks_, true))
+        if (const Rc rc = writer_.takeBack(besideChunks_); rc.failed()) return rc;
+    putPieceMark(besideChunks_, piece.chunk.size);
+    inPiece_ = chunk.sendData != 0;
+    if (!inPiece_) return {};
+    writer_.begin();
+    proofs_.begin(piece.chunk, piece.compressed);
+    return {};
+}
+
+void PendingChanges::endPiece() {
+    if (std::exchange(inPiece_, false)) pieces_.back().stream = writer_.end();
+}
+
+std::uint16_t PendingChanges::commit(std::uint64_t& leader) {
+    endStream();
+    if (const Rc rc = proofs_.finish(); rc.failed()) fail(abortReason::of(rc));
+    leader = 0;
+    if (reason_ != 0 || recorded_.empty()) {
+        const std::uint16_t reason = reason_;
+        forget();
+        return reason;
+    }
+    ContainerStore::TriesForRoom tries(context_.store.containers, writer_);
+    // On a full disk even this needs some room first.
+    const auto removes = [](const Recorded& recorded) { return recorded.row->data == Data::goes; };
+    const auto findsRoom = [&] {
+        return tries.again() ||
+               (std::ranges::all_of(recorded_, removes) && context_.store.giveUpCatalogueCopy());
+    };
+    std::uint16_t reason;
+    do {
+        reason = carryOut(leader);
+    } while (reason == abortReason::noSpace && findsRoom());
+    forget();
+    return reason;
+}
+
+// The verbs with all names and attributes, and what tells the data: a client that has lost the
+// answer sends the same again.
+Rc PendingChanges::markOf(Sha1Value& mark) const {
+    std::vector<std::uint8_t> data(recorded_.size() * 12 + pieces_.size() * sizeof(Sha1Value));
+    ByteWriter writer(data);
+    for (const Recorded& recorded : recorded_) {
+        writer.u64(recorded.stream.length);
+        writer.u32(recorded.checksum);
+    }
+    for (const SentPiece& piece : pieces_) writer.put(piece.chunk.digest);
+    Digest digest(DigestType::sha1);
+    Rc rc = digest.DigestInit();
+    if (rc.ok()) rc = digest.DigestData(verbs_);
+    if (rc.ok()) rc = digest.DigestData(data);
+    return rc.ok() ? digest.DigestFinal(mark) : rc;
+}
+
+Rc PendingChanges::findLastTime(SqlDatabase& sql, const Sha1Value& mark, bool& found, std::uint64_t& leader) {
+    {
+        SqlRows row = sql.query(
+            "SELECT leader FROM lastCommits WHERE node = ? AND mark = ? AND session <> ? AND "
+            "objects = (SELECT count(*) FROM versions WHERE id >= first AND id < number AND "
+            "ended IS NULL)",
+            context_.node, ByteView(mark), session_);
+        found = row.next();
+        if (row.result().failed()) return row.result();
+        if (found) leader = row.number<std::uint64_t>(0);
+    }
+    while (session_ == 0) {
+        std::array<std::uint8_t, 8> random;
+        if (const Rc rc = utRand(random); rc.failed()) return rc;
+        session_ = static_cast<std::int64_t>(ByteReader(random).u64() >> 1);
+    }
+    return {};
+}
+
+// One without new objects does no harm when it is carried out twice.
+Rc PendingChanges::rememberCommit(SqlDatabase& sql, const Sha1Value& mark, const ChangeRun& run) {
+    const ObjectChanges& objects = run.objects;
+    if (objects.inserted() == 0) return sql.run("DELETE FROM lastCommits WHERE session = ?", session_);
+    return sql.run("INSERT OR REPLACE INTO lastCommits VALUES(?, ?, ?, ?, ?, ?, ?, ?)", session_,
+                   context_.node, ByteView(mark), run.leader, run.now, objects.firstNumber(),
+                   objects.number(), objects.inserted());
+}
+
+void PendingChanges::allIsHeard() {
+    CataloguePool::Lease catalogue;
+    if (session_ == 0 || context_.store.catalogues.borrow(catalogue).failed()) return;
+    // Nobody waits for the disk: what remains is forgotten after a day.
+    SqlDatabase& sql = catalogue->sql();
+    (void)sql.run("PRAGMA synchronous = NORMAL");
+    (void)sql.run("DELETE FROM lastCommits WHERE session = ?", session_);
+    (void)sql.run("PRAGMA synchronous = FULL");
+}
+
+std::uint16_t PendingChanges::carryOut(std::uint64_t& leader) {
+    Sha1Value mark;
+    if (const Rc rc = markOf(mark); rc.failed()) return abortReason::of(rc);
+    CataloguePool::Lease catalogue;
+    if (const Rc rc = context_.store.catalogues.borrow(catalogue); rc.failed()) return abortReason::of(rc);
+    if (!writer_.open())
+        if (const Rc rc = context_.store.containers.borrow(*catalogue, writer_); rc.failed())
+            return abortReason::of(rc);
+    if (const Rc rc = writer_.sync(); rc.failed()) return abortReason::of(rc);
+    const StoredStream end = writer_.place();
+
+    SqlTransaction transaction(catalogue->sql());
+    if (transaction.begun().failed()) return abortReason::of(transaction.begun());
+    // An administrator may have shut the node out, or removed it, since it has signed on.
+    Rc found;
+    const auto locked = catalogue->sql().value(found, "SELECT locked FROM nodes WHERE id = ?", context_.node);
+    if (found.failed()) return abortReason::of(found);
+    if (context_.node != 0 && locked.value_or(1) != 0) return abortReason::notServed;
+    bool known = false;
+    if (const Rc rc = findLastTime(catalogue->sql(), mark, known, leader); rc.failed())
+        return abortReason::of(rc);
+    if (known) {
+        // From now on it is this session that has to hear of it.
+        Rc rc = catalogue->sql().run(
+            "UPDATE OR REPLACE lastCommits SET session = ?1 WHERE node = ?2 AND mark = ?3 AND session <> ?1",
+            session_, context_.node, ByteView(mark));
+        if (rc.ok()) rc = transaction.commit();
+        return rc.ok() ? 0 : abortReason::of(rc);
+    }
+
+    ChangeRun run(*catalogue, context_);
+    std::size_t pieces = 0;
+    for (const Recorded& recorded : recorded_) {
+        const auto verb = VerbView::of(ByteView(verbs_).subspan(recorded.start));
+        run.stream = {recorded.stream.length != 0 ? recorded.stream : end, context_.node,
+                      std::span(pieces_).subspan(pieces, recorded.pieces - pieces), recorded.isPacked};
+        pieces = recorded.pieces;
+        if (const std::uint16_t refused = recorded.row->change.carryOut(run, *verb)) return refused;
+    }
+    if (const Rc rc = run.objects.finish(end); rc.failed()) return abortReason::of(rc);
+    if (const Rc rc = rememberCommit(catalogue->sql(), mark, run); rc.failed()) return abortReason::of(rc);
+    if (const Rc rc = transaction.commit(); rc.failed()) return abortReason::of(rc);
+    writer_.keep(run.objects.number(), run.objects.description.facts());
+    leader = run.leader;
+    context_.store.changed = true;
+    return 0;
+}
+
+}  // namespace zar

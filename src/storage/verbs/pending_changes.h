@@ -1,0 +1,122 @@
+// What a client has sent since BeginTxn. Verbs that change something are kept as
+// they came, the data behind each insert goes to a container at once, and the
+// commit carries all of it out: first the data reaches the disk, then the
+// catalogue learns of it, in one step. Until then nobody sees anything, and
+// whatever ends the transaction otherwise leaves nothing behind.
+//
+// The first fault decides: later verbs are taken and dropped, and the answer to
+// EndTxn is its reason.
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <vector>
+
+#include "base/rc.h"
+#include "base/text/bytes.h"
+#include "reduction/digest.h"
+#include "session/conversation/buffer_lease.h"
+#include "storage/containers/containers.h"
+#include "storage/containers/pieces.h"
+#include "storage/object_store.h"
+#include "storage/settings/storage_settings.h"
+#include "storage/verbs/verb_families.h"
+#include "vserver/server_sign_on.h"
+#include "wire/data_verbs.h"
+#include "wire/dedup_verbs.h"
+
+namespace zar {
+
+// Why the server votes abort. Clients decide by it what becomes of each object.
+namespace abortReason {
+inline constexpr std::uint16_t system = 1, noMatch = 2, byClient = 3, noSuchObject = 4, passwordRefused = 6,
+                               tooLarge = 10, noSpace = 11, notServed = 14, fileSpaceExists = 19,
+                               duplicateObject = 32, noSuchBase = 44, held = 49, damagedData = 236,
+                               pieceMissing = 254;
+// For a failure of the server itself.
+std::uint16_t of(Rc rc);
+}  // namespace abortReason
+
+// Who changes something, and by which rules.
+struct ChangeContext {
+    ObjectStore& store;
+    const StorageSettings& settings;
+    const ServerSession& session;
+    const std::int64_t& node;   // whose objects change; the session may change it
+    const std::int64_t& agent;  // whose password the session knows
+};
+
+class PendingChanges {
+public:
+    explicit PendingChanges(ChangeContext context) : context_(context) {}
+
+    void begin();
+    bool open() const { return open_; }
+
+    // A sound verb that changes something.
+    void record(const ChangeRow& row, const VerbView& verb);
+    // Data of the object that was inserted last. 136 when there is none.
+    Rc data(const VerbView& verb);
+
+    void fail(std::uint16_t reason) {
+        if (reason_ == 0) reason_ = reason;
+    }
+    // 0 while all is well.
+    std::uint16_t reason() const { return reason_; }
+
+    // Answers the reason for an abort, 0 when everything is committed. `leader` is the
+    // id of a group leader that was inserted.
+    // A transaction whose answer was lost is known when it comes again, and answered as before.
+    std::uint16_t commit(std::uint64_t& leader);
+    void forget();
+    // The client has signed off: it knows of all that was committed.
+    void allIsHeard();
+
+private:
+    struct Recorded {
+        std::size_t start = 0;  // in verbs_
+        const ChangeRow* row;
+        StoredStream stream;
+        std::size_t pieces = 0;  // of pieces_, where those of the next one begin
+        bool isPacked = false;
+        std::uint32_t checksum = 0;  // of the stream as it came
+    };
+
+    std::uint16_t carryOut(std::uint64_t& leader);
+    Rc markOf(Sha1Value& mark) const;
+    Rc rememberCommit(SqlDatabase& sql, const Sha1Value& mark, const ChangeRun& run);
+    Rc findLastTime(SqlDatabase& sql, const Sha1Value& mark, bool& found, std::uint64_t& leader);
+    void endStream();
+    void giveUp(Rc rc);
+    Rc openWriter();
+    Rc append(const VerbView& verb);
+    Rc checkDigest(const verb::EndDataStream& end);
+    Rc beginPiece(const verb::DistDedupChunk& chunk);
+    void endPiece();
+    Rc appendBesideChunks(const VerbView& verb);
+    bool isDigestOfPiece(const verb::EndDataStream& end);
+    Rc keepPacked();
+
+    ChangeContext context_;
+    std::int64_t session_ = 0;  // once it has committed something
+    bool open_ = false, inObject_ = false;
+    std::uint16_t reason_ = 0;
+    std::vector<std::uint8_t> verbs_;
+    std::vector<Recorded> recorded_;
+    ContainerStore::Writer writer_;
+
+    // An object in chunks: they go to the container, and what else it has behind them.
+    bool inChunks_ = false, inPiece_ = false;
+    std::vector<std::uint8_t> besideChunks_;
+    std::vector<SentPiece> pieces_;  // of all objects
+    ProofsBehind proofs_;
+    bool isSmall_ = false;  // the object is a single piece so far, and this one
+    std::vector<std::uint8_t> smallPiece_;
+
+    // Streams that are alike lie there once.
+    std::vector<std::uint8_t> lastStream_;
+    StoredStream lastPlace_;
+    std::map<std::vector<std::uint8_t>, StoredStream> packed_;
+};
+
+}  // namespace zar

@@ -1,0 +1,149 @@
+// About the server and its settings.
+#include <vector>
+
+#include "base/text/dates.h"
+#include "options/statements/patterns.h"
+#include "storage/catalogue/read_rights.h"
+#include "storage/verbs/client_session.h"
+#include "storage/verbs/verb_families.h"
+#include "vserver/item_pieces.h"
+#include "wire/all_verbs.h"
+
+namespace zar {
+namespace {
+
+template <class Verb>
+Rc answerWith(ClientSession& session, const Verb& verb) {
+    if (const Rc rc = send(session.line, verb); rc.failed()) return rc;
+    return session.line.flushVerbs();
+}
+
+// What the owner has set. A backup of this machine leaves the server's own directory out: it
+// would grow with each run.
+std::vector<ServerOption> optionsFor(const ClientSession& session) {
+    std::vector<ServerOption> options = session.settings->options;
+    const bool here = !session.line.inProcess() && session.line.partnerAddress() == session.line.ownAddress();
+    if (here)
+        options.push_back(
+            {OptionId::inclExcl, true, u"EXCLUDE.DIR \"" + mxQuotePath(session.store.directory()) + u'"'});
+    return options;
+}
+
+// What a client learns again when it goes on as another node.
+verb::ProxyNodeOpResp& answerOfSignOn(ClientSession& session, verb::ProxyNodeOpResp& answer) {
+    constexpr std::uint8_t yes = 1, no = 2, asClientWants = 3;
+    answer.nodeName = std::u16string_view(session.nodeName);
+    answer.platform = std::u16string_view(session.signedOnAs.client.platform);
+    answer.compression = answer.encryption = asClientWants;
+    answer.archDel = session.settings->archiveDelete ? yes : no;
+    answer.backDel = session.settings->backupDelete ? yes : no;
+    answer.disasterBackDel = answer.autofsrename = no;
+    answer.txnGroupLimit = session.settings->txnGroupLimit;
+    answer.subfileBackup = 2;  // as clients want
+    answer.maxNumMP = 999;
+    return answer;
+}
+
+Rc ping(ClientSession& session, const ReceivedVerb&) {
+    return answerWith(session, verb::Ping());
+}
+
+Rc time(ClientSession& session, const ReceivedVerb&) {
+    verb::TimeQryResp answer;
+    answer.serverDate = dateGetCurrent();
+    answer.gmtDate = dateGetCurrentUtc();
+    return answerWith(session, answer);
+}
+
+Rc options(ClientSession& session, const ReceivedVerb&) {
+    const std::vector<ServerOption> options = optionsFor(session);
+    if (options.empty()) return session.endQuestion(abortReason::noMatch);
+    std::vector<std::uint8_t> items;
+    for (const ServerOption& option : options) {
+        std::vector<std::uint8_t> room(longestField);
+        ByteWriter item(room);
+        if (optPutSenItem(item, option))
+            items.insert(items.end(), item.written().begin(), item.written().end());
+    }
+    const Rc rc = sendItems(items, [&](ByteView piece) {
+        verb::OptQryResp answer;
+        answer.optData = piece;
+        return send(session.line, answer);
+    });
+    return rc.ok() ? session.endQuestion(0) : rc;
+}
+
+template <class Question>
+Rc policySet(ClientSession& session, const ReceivedVerb& verb) {
+    Question question;
+    if (const Rc rc = verb.read(question); rc.failed()) return rc;
+    // Whoever may read another node's objects sees their classes.
+    if (!session.isOwnNode(question.node)) {
+        CataloguePool::Lease catalogue;
+        Rc rc = session.store.catalogues.borrow(catalogue);
+        if (rc.ok()) rc = ReadRights().find(session, *catalogue, question.node);
+        if (rc.failed()) return session.endQuestion(abortReason::noMatch);
+    }
+    const Rc rc = sendItems(psqWritePolicyData(session.settings->policy), [&](ByteView piece) {
+        verb::PSQryResp answer;
+        answer.psData = piece;
+        return send(session.line, answer);
+    });
+    return rc.ok() ? session.endQuestion(0) : rc;
+}
+
+Rc proxyBegin(ClientSession& session, const ReceivedVerb& verb) {
+    constexpr std::uint16_t notAllowed = 1;
+    verb::ProxyNodeBegin question;
+    if (const Rc rc = verb.read(question); rc.failed()) return rc;
+    verb::ProxyNodeOpResp answer;
+    answer.opType = 1;
+    if (session.actFor(question.targetNode.text(session.line.textRules())).failed()) answer.opRc = notAllowed;
+    return answerWith(session, answerOfSignOn(session, answer));
+}
+
+Rc proxyEnd(ClientSession& session, const ReceivedVerb&) {
+    verb::ProxyNodeOpResp answer;
+    answer.opType = 2;
+    if (const Rc rc = session.actFor({}); rc.failed()) return rc;
+    return answerWith(session, answerOfSignOn(session, answer));
+}
+
+Rc administrator(ClientSession& session, const ReceivedVerb&) {
+    verb::SignOnAsAdminResp answer;
+    answer.resultCode = signOnResult::refused;
+    return answerWith(session, answer);
+}
+
+// For verbs without an answer.
+Rc noted(ClientSession&, const ReceivedVerb&) {
+    return {};
+}
+
+// For questions about what this server never has.
+Rc nothingFound(ClientSession& session, const ReceivedVerb&) {
+    return session.endQuestion(abortReason::noMatch);
+}
+
+constexpr AnswerRow answers[] = {
+    {verb::Ping::code, When::always, ping},
+    {verb::TimeQry::code, When::always, time},
+    {verb::EventLog::code, When::always, noted},
+    {verb::ProxyNodeBegin::code, When::always, proxyBegin},
+    {verb::ProxyNodeEnd::code, When::always, proxyEnd},
+    {verb::SignOnAsAdmin::code, When::always, administrator},
+    {verb::OptQry::code, When::inTransaction, options},
+    {verb::PSQry::code, When::inTransaction, policySet<verb::PSQry>},
+    {verb::PSQryEnhanced::code, When::inTransaction, policySet<verb::PSQryEnhanced>},
+
+    {verb::ProxyNodeQry::code, When::always, nothingFound},
+    {verb::QryNodes::code, When::always, nothingFound},
+    {verb::ObjectSetQuery::code, When::inTransaction, nothingFound},
+    {verb::FSObjectSetQry::code, When::inTransaction, nothingFound},
+};
+
+}  // namespace
+
+extern const VerbFamily serverVerbs{answers};
+
+}  // namespace zar

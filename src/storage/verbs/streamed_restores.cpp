@@ -1,0 +1,309 @@
+#include "storage/verbs/streamed_restores.h"
+
+#include <algorithm>
+#include <span>
+
+#include "base/trace/trace.h"
+#include "storage/catalogue/facts.h"
+
+namespace zar {
+namespace {
+
+constexpr Seconds longestKept = 7 * 24 * 60 * 60;
+
+// Parts as the catalogue keeps them.
+template <class Facts, class Position>
+void positionFacts(Facts& facts, Position& position) {
+    facts(position.path);
+    facts(position.name);
+    facts(position.id);
+}
+
+struct PositionView {
+    ByteView path, name;
+    std::uint64_t id = 0;
+};
+PositionView viewOf(const std::optional<ObjectPosition>& position) {
+    return position ? PositionView{position->path, position->name, position->id} : PositionView();
+}
+std::optional<ObjectPosition> positionOf(const PositionView& view) {
+    if (view.id == 0) return std::nullopt;
+    return ObjectPosition{copied(view.path), copied(view.name), view.id};
+}
+
+std::vector<std::uint8_t> written(std::span<const RestorePart> parts) {
+    FactWriter facts;
+    for (const RestorePart& part : parts) {
+        facts.begin(1);
+        facts(part.question);
+        for (const auto* each : {&part.after, &part.until}) {
+            PositionView position = viewOf(*each);
+            positionFacts(facts, position);
+        }
+    }
+    return copied(facts.bytes());
+}
+
+bool read(ByteView bytes, std::deque<RestorePart>& parts) {
+    FactReader facts(bytes);
+    while (facts.begin()) {
+        RestorePart& part = parts.emplace_back();
+        facts(part.question);
+        for (auto* each : {&part.after, &part.until}) {
+            PositionView position;
+            positionFacts(facts, position);
+            *each = positionOf(position);
+        }
+    }
+    return facts.ok();
+}
+
+ObjectPosition positionOf(const StoredVersion& version) {
+    return {copied(version.name.hl), copied(version.name.ll), version.id};
+}
+
+// What a sender has taken last; the end when it has nothing.
+template <class Taken>
+auto lastOf(const void* sender, Taken& taken) {
+    const auto last =
+        std::ranges::find(taken.rbegin(), taken.rend(), sender, [](const auto& one) { return one.first; });
+    return last == taken.rend() ? taken.end() : std::next(last).base();
+}
+
+std::deque<RestorePart> allOf(std::size_t questions) {
+    std::deque<RestorePart> parts(questions);
+    for (std::size_t i = 0; i < questions; ++i) parts[i].question = i;
+    return parts;
+}
+
+}  // namespace
+
+// --- One restore ---
+
+void StreamedRestore::repeat(std::size_t questions) {
+    const std::lock_guard lock(mutex_);
+    std::erase_if(waiting_, [&](const RestorePart& part) { return part.question < questions; });
+    const std::deque<RestorePart> again = allOf(questions);
+    waiting_.insert(waiting_.begin(), again.begin(), again.end());
+}
+
+void StreamedRestore::takeOver() {
+    const std::lock_guard lock(mutex_);
+    for (auto& [sender, part] : taken_) waiting_.push_front(std::move(part));
+    taken_.clear();
+    std::ranges::stable_sort(waiting_, {}, &RestorePart::question);
+    changed_.notify_all();
+}
+
+bool StreamedRestore::isBeingSent() const {
+    const std::lock_guard lock(mutex_);
+    return senders_ > 0;
+}
+
+bool StreamedRestore::foundAny() const {
+    const std::lock_guard lock(mutex_);
+    return found_;
+}
+
+bool StreamedRestore::hasMoreBehind(std::size_t question) const {
+    const std::lock_guard lock(mutex_);
+    const auto isEarlier = [&](const RestorePart& part) { return part.question < question; };
+    return std::ranges::none_of(waiting_, isEarlier) &&
+           std::ranges::none_of(taken_, [&](const auto& taken) { return isEarlier(taken.second); }) &&
+           std::ranges::any_of(waiting_, [](const RestorePart& part) { return part.after.has_value(); });
+}
+
+// A restore goes on when this fails: it can only not be restarted from here.
+void StreamedRestore::save(ObjectCatalogue& catalogue, When when) {
+    if (!catalogue.sql().canWrite()) return;
+    std::vector<RestorePart> parts;
+    const Seconds now = secondsNow();
+    {
+        const std::lock_guard lock(mutex_);
+        if (when == When::nowAndThen && now == saved_) return;
+        saved_ = now;
+        for (const auto& [sender, part] : taken_) parts.push_back(part);
+        parts.insert(parts.end(), waiting_.begin(), waiting_.end());
+    }
+    std::ranges::stable_sort(parts, {}, &RestorePart::question);
+    const Rc rc =
+        catalogue.sql().run("UPDATE restores SET parts = ?, touched = ? WHERE node = ? AND started = ?",
+                            ByteView(written(parts)), now, node, started);
+    if (rc.failed())
+        ZAR_TRACE(TR_RESTORE, "storage server: the state of a restore was not kept, rc = %d\n", rc);
+}
+
+// --- One session ---
+
+RestoreSender::RestoreSender(std::shared_ptr<StreamedRestore> restore, const RestoreQuestions& questions)
+    : restore_(std::move(restore)), questions_(questions) {
+    const std::lock_guard lock(restore_->mutex_);
+    ++restore_->senders_;
+}
+
+RestoreSender::~RestoreSender() {
+    const std::lock_guard lock(restore_->mutex_);
+    std::erase_if(restore_->taken_, [&](auto& taken) {
+        if (taken.first != this) return false;
+        restore_->waiting_.push_front(std::move(taken.second));
+        return true;
+    });
+    --restore_->senders_;
+    restore_->changed_.notify_all();
+}
+
+bool RestoreSender::next(RestorePart& part) {
+    std::unique_lock lock(restore_->mutex_);
+    const auto isMine = [this](const auto& taken) { return taken.first == this; };
+    // Nobody waits with parts of his own that others may wait for.
+    restore_->changed_.wait(lock, [&] {
+        return !restore_->waiting_.empty() || restore_->taken_.empty() ||
+               std::ranges::any_of(restore_->taken_, isMine);
+    });
+    if (restore_->waiting_.empty()) return false;
+    part = std::move(restore_->waiting_.front());
+    restore_->waiting_.pop_front();
+    restore_->taken_.emplace_back(this, part);
+    return true;
+}
+
+// What was read of the part that was taken last; the rest of it is for whoever comes next.
+void RestoreSender::keep(const RestorePart& part, const std::vector<StoredVersion>& versions) {
+    const std::lock_guard lock(restore_->mutex_);
+    const auto mine = lastOf(this, restore_->taken_);
+    if (mine == restore_->taken_.end()) return;  // somebody has taken it over
+    if (versions.empty()) {
+        restore_->taken_.erase(mine);
+    } else {
+        const ObjectPosition last = positionOf(versions.back());
+        mine->second.until = last;
+        if (!part.until || last < *part.until)
+            restore_->waiting_.push_front({part.question, last, part.until});
+        restore_->found_ |= questions_.isWanted(part.question);
+    }
+    restore_->changed_.notify_all();
+}
+
+// What could not be read does not reach the client: nobody waits until it says that it has it.
+void RestoreSender::giveBackLast() {
+    const std::lock_guard lock(restore_->mutex_);
+    const auto mine = lastOf(this, restore_->taken_);
+    if (mine == restore_->taken_.end()) return;
+    restore_->waiting_.push_front(std::move(mine->second));
+    restore_->taken_.erase(mine);
+    restore_->changed_.notify_all();
+}
+
+Rc RestoreSender::read(ObjectCatalogue& catalogue, const RestorePart& part, std::uint64_t bytes,
+                       std::vector<StoredVersion>& versions) {
+    if (part.question >= questions_.all().size()) return rc::systemError;
+    question_ = part.question;
+    query_.emplace(catalogue, questions_.all()[part.question]);
+    if (part.after)
+        if (const Rc rc = query_->goOnBehind(*part.after); rc.failed()) return rc;
+    versions = query_->nextPage();
+    if (query_->result().failed()) return query_->result();
+    const auto end =
+        std::ranges::find_if(versions, [&, sum = std::uint64_t{0}](const StoredVersion& version) mutable {
+            if (part.until && *part.until < positionOf(version)) return true;
+            const bool full = sum >= bytes;
+            sum += restoredSize(version);
+            return full;
+        });
+    versions.erase(end, versions.end());
+    return {};
+}
+
+Rc RestoreSender::take(ObjectCatalogue& catalogue, std::uint64_t bytes,
+                       std::vector<StoredVersion>& versions) {
+    versions.clear();
+    for (RestorePart part; versions.empty() && next(part);) {
+        if (const Rc rc = read(catalogue, part, bytes, versions); rc.failed()) {
+            versions.clear();
+            giveBackLast();
+            return rc;
+        }
+        keep(part, versions);
+    }
+    return {};
+}
+
+void RestoreSender::heard() {
+    const std::lock_guard lock(restore_->mutex_);
+    const auto oldest = std::ranges::find(restore_->taken_, static_cast<const void*>(this),
+                                          [](const auto& taken) { return taken.first; });
+    if (oldest != restore_->taken_.end()) restore_->taken_.erase(oldest);
+    restore_->changed_.notify_all();
+}
+
+std::size_t RestoreSender::unheard() const {
+    const std::lock_guard lock(restore_->mutex_);
+    return static_cast<std::size_t>(std::ranges::count(restore_->taken_, static_cast<const void*>(this),
+                                                       [](const auto& taken) { return taken.first; }));
+}
+
+// --- All of them ---
+
+std::shared_ptr<StreamedRestore> StreamedRestores::begin(ObjectCatalogue& catalogue, std::int64_t node,
+                                                         ByteView request, std::size_t questions) {
+    const std::lock_guard lock(mutex_);
+    SqlDatabase& sql = catalogue.sql();
+    Seconds started = secondsNow();
+    std::erase_if(restores_, [&](const auto& each) {
+        const StreamedRestore& restore = *each.second;
+        return !restore.isBeingSent() &&
+               (restore.started < started - longestKept ||
+                (restore.node == node && std::ranges::equal(restore.request, request)));
+    });
+    SqlTransaction transaction(sql);
+    Rc rc = transaction.begun();
+    if (rc.ok())
+        rc = sql.run("DELETE FROM restores WHERE touched < ? OR (node = ? AND request = ?)",
+                     started - longestKept, node, request);
+    while (rc.ok() && (restores_.contains({node, started}) ||
+                       sql.value(rc, "SELECT 1 FROM restores WHERE node = ? AND started = ?", node, started)))
+        ++started;
+    std::deque<RestorePart> parts = allOf(questions);
+    const std::vector<RestorePart> all(parts.begin(), parts.end());
+    if (rc.ok())
+        rc = sql.run("INSERT INTO restores VALUES(?, ?, ?, ?, ?)", node, started, started, request,
+                     ByteView(written(all)));
+    if (rc.ok()) rc = transaction.commit();
+    if (rc.failed()) ZAR_TRACE(TR_RESTORE, "storage server: a restore can't be restarted, rc = %d\n", rc);
+    return restores_[{node, started}] =
+               std::make_shared<StreamedRestore>(node, started, request, std::move(parts));
+}
+
+std::shared_ptr<StreamedRestore> StreamedRestores::find(ObjectCatalogue& catalogue, std::int64_t node,
+                                                        Seconds started) {
+    const std::lock_guard lock(mutex_);
+    if (const auto found = restores_.find({node, started}); found != restores_.end()) return found->second;
+    SqlRows row = catalogue.sql().query("SELECT request, parts FROM restores WHERE node = ? AND started = ?",
+                                        node, started);
+    std::deque<RestorePart> parts;
+    if (!row.next() || !read(row.bytes(1), parts)) return nullptr;
+    return restores_[{node, started}] =
+               std::make_shared<StreamedRestore>(node, started, row.bytes(0), std::move(parts));
+}
+
+Rc StreamedRestores::list(ObjectCatalogue& catalogue, std::int64_t node, std::vector<Interrupted>& restores) {
+    const std::lock_guard lock(mutex_);
+    SqlRows rows = catalogue.sql().query(
+        "SELECT started, request FROM restores WHERE node = ? AND touched >= ? ORDER BY started", node,
+        secondsNow() - longestKept);
+    while (rows.next()) {
+        const auto live = restores_.find({node, rows.number(0)});
+        if (live == restores_.end() || !live->second->isBeingSent())
+            restores.push_back({rows.number(0), copied(rows.bytes(1))});
+    }
+    return rows.result();
+}
+
+Rc StreamedRestores::end(ObjectCatalogue& catalogue, std::int64_t node, Seconds started) {
+    const std::lock_guard lock(mutex_);
+    restores_.erase({node, started});
+    if (!catalogue.sql().canWrite()) return {};  // it was never kept
+    return catalogue.sql().run("DELETE FROM restores WHERE node = ? AND started = ?", node, started);
+}
+
+}  // namespace zar

@@ -1,0 +1,57 @@
+#include "system/paths/file_list.h"
+
+#include <algorithm>
+
+#include "base/text/words.h"
+#include "settings/current_options.h"
+
+namespace zar {
+namespace {
+
+constexpr std::size_t longestEntry = 6512;
+
+// The name on a line. Quotes around it are not part of it; a name with blanks needs none.
+Rc nameOf(std::u16string_view line, std::u16string& name) {
+    line.remove_prefix(std::min(line.find_first_not_of(u" \t"), line.size()));
+    std::u16string_view rest = line, word;
+    const Rc rc = StrGetQuotedToken(rest, word);
+    if (rc.failed()) return rc == rc::tokenTooLong ? rc::pathTooLong : rc;
+    const bool quoted = line.starts_with(u'"') || line.starts_with(u'\'');
+    const bool goesOn = rest.find_first_not_of(u" \t") != rest.npos;
+    name = quoted || !goesOn ? word : line.substr(0, line.find_last_not_of(u" \t") + 1);
+    return {};
+}
+
+}  // namespace
+
+FileList::FileList(ToPath toPath)
+    : toPath_(toPath),
+      quotesAreLiteral_(optGetCurrentOptions()->quotesAreLiteral),
+      wildcardsAreLiteral_(optGetCurrentOptions()->wildcardsAreLiteral) {}
+
+Rc FileList::open(std::u16string_view path) {
+    count_ = 0;
+    return file_.open(path);
+}
+
+std::optional<FileList::Entry> FileList::next() {
+    const std::optional<std::u16string_view> line = file_.nextLine();
+    if (!line) return std::nullopt;
+    ++count_;
+    Entry entry;
+    entry.rc = read(*line, entry);
+    return entry;
+}
+
+Rc FileList::read(std::u16string_view line, Entry& entry) const {
+    entry.text = line.substr(0, longestEntry);
+    if (quotesAreLiteral_)
+        entry.text = line;
+    else if (const Rc rc = nameOf(line, entry.text); rc.failed())
+        return rc;
+    if (entry.text.size() > longestEntry) return rc::pathTooLong;
+    entry.path = toPath_(entry.text, wildcardsAreLiteral_);
+    return entry.path.find_first_of(u"*?") == entry.path.npos ? rc::success : rc::notFound;
+}
+
+}  // namespace zar

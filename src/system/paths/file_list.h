@@ -1,0 +1,46 @@
+// Files that people hand to a command as a list, one a line: absolute names, or names from the
+// current directory. QUOTESARELITERAL and WILDCARDSARELITERAL say what lists mean by them.
+//
+//     FileList list(enginePath);
+//     if (Rc rc = list.open(u"C:\\files.txt"); rc.failed()) return rc;
+//     while (const auto entry = list.next()) use(entry->path);
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <optional>
+#include <string>
+#include <string_view>
+
+#include "base/files/config_lines.h"
+#include "base/rc.h"
+
+namespace zar {
+
+class FileList {
+public:
+    struct Entry {
+        std::u16string text;  // as it stands in the list
+        std::u16string path;
+        Rc rc;  // 177 unmatched quote, 128 longer than any path, 104 a pattern: lists name objects
+    };
+
+    // How people of this program write a path. `literal`: wildcards are letters.
+    using ToPath = std::u16string (*)(std::u16string_view typed, bool literal);
+    explicit FileList(ToPath toPath);
+
+    Rc open(std::u16string_view path);
+    std::optional<Entry> next();
+    // How many entries came so far.
+    std::uint32_t count() const { return count_; }
+
+private:
+    Rc read(std::u16string_view line, Entry& entry) const;
+
+    const ToPath toPath_;
+    const bool quotesAreLiteral_, wildcardsAreLiteral_;
+    ConfigFile file_;
+    std::uint32_t count_ = 0;
+};
+
+}  // namespace zar
