@@ -3,6 +3,7 @@
 #include <benchmark/benchmark.h>
 #include <malloc.h>
 
+#include "base/codes.h"
 #include "base/threads/thread_manager.h"
 #include "platform/test_machine.h"
 #include "session/transport/acceptor.h"

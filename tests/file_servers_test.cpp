@@ -5,12 +5,17 @@
 #include <string>
 #include <vector>
 
+#include "base/codes.h"
 #include "engine/test_engine.h"
+#include "filedata/codes.h"
 #include "folder_filer.h"
 #include "image/nas/nas_domain.h"
+#include "options/codes.h"
 #include "runs.h"
+#include "session/codes.h"
 #include "session/session_check.h"
 #include "session/test_peer.h"
+#include "system/codes.h"
 #include "wire/remote_op_verbs.h"
 
 namespace zar {

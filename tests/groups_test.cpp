@@ -12,6 +12,7 @@
 #include "backup/groups/group_table.h"
 #include "backup/groups/test_group_driver.h"
 #include "backup/walk/listed_objects.h"
+#include "base/codes.h"
 #include "engine/test_engine.h"
 #include "filespace/server_corr_table.h"
 #include "restore/group_lists.h"

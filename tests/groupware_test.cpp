@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "base/codes.h"
 #include "engine/test_engine.h"
 #include "folder_groupware.h"
 #include "runs.h"

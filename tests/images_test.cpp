@@ -6,12 +6,15 @@
 #include <string>
 #include <vector>
 
+#include "base/codes.h"
 #include "engine/test_engine.h"
 #include "filespace/known_names.h"
 #include "image/image_backup.h"
 #include "image/image_callback.h"
+#include "options/codes.h"
 #include "platform/processes/libraries.h"
 #include "runs.h"
+#include "session/codes.h"
 #include "session/session_check.h"
 #include "storage/test_server.h"
 #include "system/machine/sys_info.h"

@@ -7,10 +7,12 @@
 #include <string>
 #include <vector>
 
+#include "base/codes.h"
 #include "engine/test_engine.h"
 #include "image/quenby/quenby_backup.h"
 #include "image/quenby/quenby_scripts.h"
 #include "platform/registry/registry.h"
+#include "session/codes.h"
 #include "session/sign_on/password_utilities.h"
 #include "settings/current_options.h"
 

@@ -16,6 +16,7 @@
 #include <vector>
 
 #include "backup/backup_controller.h"
+#include "base/codes.h"
 #include "base/text/dates.h"
 #include "base/trace/trace_flags.h"
 #include "engine/test_engine.h"

@@ -8,6 +8,7 @@
 #include "backup/backup_kind.h"
 #include "backup/walk/file_kinds.h"
 #include "backup/walk/migrated_files.h"
+#include "base/codes.h"
 #include "engine/test_engine.h"
 #include "filedata/attributes/attribute_reading.h"
 #include "filespace/known_names.h"

@@ -1,5 +1,7 @@
 // What backups keep here for a while goes with their process, and nothing else does.
 #include "backup/staging.h"
+#include "base/codes.h"
+#include "system/codes.h"
 
 #include <gtest/gtest.h>
 

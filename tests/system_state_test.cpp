@@ -5,6 +5,7 @@
 #include <filesystem>
 
 #include "backup/backup_controller.h"
+#include "base/codes.h"
 #include "engine/test_engine.h"
 #include "platform/system_info.h"
 #include "restore/restore_controller.h"

@@ -6,6 +6,7 @@
 #include <filesystem>
 
 #include "backup/groups/group_leaders.h"
+#include "base/codes.h"
 #include "base/files/files.h"
 #include "engine/test_engine.h"
 #include "filespace/server_corr_table.h"

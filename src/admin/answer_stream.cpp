@@ -6,6 +6,7 @@
 #include "admin/output.h"
 #include "admin/sign_on.h"
 #include "base/ebcdic.h"
+#include "options/codes.h"
 #include "session/conversation/admin_commands.h"
 
 namespace zar {

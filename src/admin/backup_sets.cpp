@@ -6,6 +6,7 @@
 #include "admin/command_input.h"
 #include "admin/output.h"
 #include "admin/words.h"
+#include "base/codes.h"
 #include "object/file_names.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"

@@ -10,6 +10,7 @@
 #include "admin/sending.h"
 #include "admin/sign_on.h"
 #include "admin/words.h"
+#include "base/codes.h"
 #include "session/prompts.h"
 #include "wire/command_answer.h"
 

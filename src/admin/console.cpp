@@ -7,11 +7,13 @@
 #include <cstdlib>
 
 #include "admin/words.h"
+#include "base/codes.h"
 #include "base/messages/message_repository.h"
 #include "base/messages/messages.h"
 #include "base/text/strings.h"
 #include "base/trace/trace_flags.h"
 #include "platform/text/text.h"
+#include "system/codes.h"
 
 namespace zar {
 namespace {

@@ -4,6 +4,7 @@
 #include <chrono>
 #include <optional>
 
+#include "base/codes.h"
 #include "base/files/file_times.h"
 #include "base/files/files.h"
 #include "base/files/log_file.h"

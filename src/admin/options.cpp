@@ -5,6 +5,7 @@
 
 #include "admin/output.h"
 #include "admin/words.h"
+#include "base/codes.h"
 #include "base/trace/trace.h"
 #include "options/files/chosen_store.h"
 #include "options/files/option_lines.h"

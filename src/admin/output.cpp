@@ -5,6 +5,7 @@
 #include "base/trace/trace_console.h"
 #include "platform/processes/console.h"
 #include "status/return_code_messages.h"
+#include "system/codes.h"
 
 namespace zar {
 namespace {

@@ -4,11 +4,14 @@
 #include <utility>
 
 #include "admin/console.h"
+#include "base/codes.h"
 #include "base/messages/messages.h"
 #include "base/text/dates.h"
 #include "platform/text/text.h"
+#include "session/codes.h"
 #include "session/session.h"
 #include "settings/current_options.h"
+#include "system/codes.h"
 #include "system/machine/users.h"
 
 namespace zar {

@@ -11,6 +11,7 @@
 
 #include "admin/crash_report.h"
 #include "admin/hardware_scan.h"
+#include "base/codes.h"
 #include "platform/processes/crashes.h"
 #include "session/test_server.h"
 #include "settings/current_options.h"

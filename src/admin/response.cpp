@@ -7,6 +7,7 @@
 #include "admin/output.h"
 #include "admin/tables.h"
 #include "admin/text_lines.h"
+#include "base/codes.h"
 #include "base/text/bytes.h"
 
 namespace zar {

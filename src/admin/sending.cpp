@@ -8,6 +8,7 @@
 #include "admin/sign_on.h"
 #include "admin/tables.h"
 #include "admin/words.h"
+#include "base/codes.h"
 #include "session/conversation/admin_commands.h"
 #include "session/conversation/server_questions.h"
 

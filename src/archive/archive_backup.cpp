@@ -1,6 +1,8 @@
 #include "archive/archive_backup.h"
 
+#include "archive/codes.h"
 #include "backup/walk/operand_walk.h"
+#include "base/codes.h"
 #include "verbs/archive_inserts.h"
 #include "verbs/archive_updates.h"
 

@@ -1,4 +1,5 @@
 #include "archive/listed_changes.h"
+#include "base/codes.h"
 
 #include <gtest/gtest.h>
 

@@ -5,6 +5,7 @@
 
 #include "archive/listed_changes.h"
 #include "backup/backup_kind.h"
+#include "base/codes.h"
 #include "session/conversation/object_requests.h"
 #include "verbs/archive_queries.h"
 #include "verbs/archive_updates.h"

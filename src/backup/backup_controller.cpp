@@ -7,7 +7,9 @@
 #include "backup/request_completion.h"
 #include "backup/transactions/transaction_consumer.h"
 #include "backup/transactions/transaction_producer.h"
+#include "base/codes.h"
 #include "base/trace/trace.h"
+#include "filedata/codes.h"
 #include "session/session_check.h"
 
 namespace zar {

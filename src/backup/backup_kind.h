@@ -19,6 +19,7 @@
 #include "backup/transactions/consumer_context.h"
 #include "backup/transactions/producer_context.h"
 #include "backup/transactions/transaction_spec.h"
+#include "base/codes.h"
 
 namespace zar {
 

@@ -7,6 +7,7 @@
 #include "backup/backup_controller.h"
 #include "backup/backup_kind.h"
 #include "backup/walk/object_news.h"
+#include "base/codes.h"
 #include "base/trace/trace.h"
 #include "filespace/attribute_updates.h"
 #include "filespace/client_corr_table.h"

@@ -7,9 +7,11 @@
 #include "backup/request_preparation.h"
 #include "backup/walk/listed_objects.h"
 #include "backup/walk/object_news.h"
+#include "base/codes.h"
 #include "base/trace/trace.h"
 #include "filespace/attribute_updates.h"
 #include "object/file_names.h"
+#include "options/codes.h"
 #include "options/policy/policy_object.h"
 #include "session/session_check.h"
 

@@ -11,9 +11,12 @@
 
 #include "backup/backup_controller.h"
 #include "backup/backup_kind.h"
+#include "backup/codes.h"
+#include "base/codes.h"
 #include "base/trace/trace_flags.h"
 #include "filedata/test_trees.h"
 #include "platform/test_speed.h"
+#include "session/codes.h"
 #include "session/session_check.h"
 #include "session/test_peer.h"
 #include "wire/backup_verbs.h"

@@ -2,6 +2,7 @@
 
 #include <charconv>
 
+#include "base/codes.h"
 #include "base/current.h"
 #include "base/files/log_file.h"
 #include "base/files/private_files.h"
@@ -14,6 +15,7 @@
 #include "platform/text/text.h"
 #include "platform/volumes/mount_table.h"
 #include "settings/current_options.h"
+#include "system/codes.h"
 #include "system/machine/installation.h"
 #include "system/machine/processes.h"
 #include "system/paths/directory_listing.h"

@@ -5,6 +5,7 @@
 #include <array>
 #include <string>
 
+#include "base/codes.h"
 #include "base/files/files.h"
 #include "platform/files/files.h"
 

@@ -5,7 +5,7 @@
 #include <array>
 #include <cstdint>
 
-#include "base/rc.h"
+#include "base/codes.h"
 
 namespace zar {
 

@@ -7,6 +7,8 @@
 #include <memory>
 #include <source_location>
 
+#include "base/codes.h"
+
 namespace zar {
 
 using CallerAt = std::source_location;

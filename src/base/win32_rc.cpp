@@ -4,6 +4,7 @@
 #include <iterator>
 #include <source_location>
 
+#include "base/codes.h"
 #include "base/messages/messages.h"
 #include "base/text/format.h"
 #include "base/trace/trace.h"

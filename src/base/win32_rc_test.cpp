@@ -1,4 +1,5 @@
 #include "base/win32_rc.h"
+#include "base/codes.h"
 
 #include <gtest/gtest.h>
 

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "base/codes.h"
 #include "base/os_version.h"
 #include "base/trace/trace.h"
 #include "c2c/applications.h"
@@ -9,6 +10,7 @@
 #include "c2c/file_transfer.h"
 #include "c2c/remote_files.h"
 #include "c2c/request_end.h"
+#include "options/codes.h"
 #include "options/node_name.h"
 #include "platform/snapshots/lent_snapshot.h"
 #include "platform/text/text.h"

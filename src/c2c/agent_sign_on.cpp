@@ -3,13 +3,17 @@
 #include <charconv>
 #include <vector>
 
+#include "base/codes.h"
 #include "base/threads/threads.h"
 #include "base/trace/trace.h"
 #include "object/product_levels.h"
+#include "options/codes.h"
 #include "platform/text/text.h"
+#include "session/codes.h"
 #include "session/sign_on/authentication_exchange.h"
 #include "session/sign_on/password_cipher.h"
 #include "settings/current_options.h"
+#include "system/codes.h"
 #include "wire/client_contact_verbs.h"
 
 namespace zar {

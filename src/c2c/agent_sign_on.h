@@ -13,8 +13,9 @@
 #include <optional>
 #include <string>
 
-#include "base/rc.h"
+#include "base/codes.h"
 #include "base/secret.h"
+#include "session/codes.h"
 #include "session/transport/comm_object.h"
 
 namespace zar {

@@ -1,4 +1,6 @@
 #include "c2c/agent.h"
+#include "base/codes.h"
+#include "system/codes.h"
 
 #include <gtest/gtest.h>
 

@@ -11,9 +11,9 @@
 
 #include "backup/backup_spec.h"
 #include "backup/groups/component_files.h"
-#include "base/rc.h"
 #include "base/text/ds_date.h"
 #include "c2c/agent_sign_on.h"
+#include "options/codes.h"
 #include "settings/option_values.h"
 #include "status/tasklet_messages.h"
 

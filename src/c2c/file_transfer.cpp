@@ -2,12 +2,14 @@
 
 #include <algorithm>
 
+#include "base/codes.h"
 #include "base/files/file_replacement.h"
 #include "c2c/request_end.h"
 #include "platform/files/files.h"
 #include "platform/files/links.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
+#include "session/codes.h"
 #include "wire/data_verbs.h"
 
 namespace zar {

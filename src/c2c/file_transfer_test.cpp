@@ -1,4 +1,7 @@
 #include "c2c/file_transfer.h"
+#include "base/codes.h"
+#include "localdb/codes.h"
+#include "options/codes.h"
 
 #include <gtest/gtest.h>
 #include <sys/stat.h>

@@ -7,8 +7,10 @@
 #include "c2c/machine_list.h"
 #include "options/node_name.h"
 #include "platform/text/text.h"
+#include "reduction/codes.h"
 #include "session/sign_on/password_utilities.h"
 #include "settings/current_options.h"
+#include "system/codes.h"
 #include "system/machine/users.h"
 
 namespace zar {

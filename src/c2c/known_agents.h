@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "c2c/agent_sign_on.h"
+#include "reduction/codes.h"
 
 namespace zar {
 

@@ -2,11 +2,13 @@
 
 #include <optional>
 
+#include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
 #include "base/trace/trace.h"
 #include "c2c/file_transfer.h"
 #include "platform/text/text.h"
+#include "session/codes.h"
 #include "session/session_check.h"
 
 namespace zar {

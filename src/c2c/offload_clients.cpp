@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/codes.h"
 #include "c2c/file_transfer.h"
 #include "c2c/known_agents.h"
 #include "c2c/remote_backup.h"

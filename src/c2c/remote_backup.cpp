@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/codes.h"
 #include "c2c/component_text.h"
 #include "c2c/request_end.h"
 #include "platform/text/text.h"

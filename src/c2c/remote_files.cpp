@@ -1,10 +1,12 @@
 #include "c2c/remote_files.h"
 
+#include "base/codes.h"
 #include "base/files/file_times.h"
 #include "base/files/files.h"
 #include "base/win32_rc.h"
 #include "c2c/file_transfer.h"
 #include "c2c/request_end.h"
+#include "localdb/codes.h"
 #include "platform/files/directory_reader.h"
 #include "platform/files/files.h"
 #include "platform/text/text.h"

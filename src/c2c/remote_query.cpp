@@ -2,7 +2,9 @@
 
 #include <algorithm>
 
+#include "base/codes.h"
 #include "c2c/remote_backup.h"
+#include "options/codes.h"
 #include "platform/text/text.h"
 #include "wire/client_contact_verbs.h"
 #include "wire/client_query_verbs.h"

@@ -1,5 +1,7 @@
 #include "c2c/request_end.h"
 
+#include "base/codes.h"
+
 namespace zar {
 
 Rc endRequest(CommObject& line, Rc result, int exitStatus) {

@@ -4,6 +4,7 @@
 #include <mutex>
 #include <vector>
 
+#include "base/codes.h"
 #include "c2c/request_end.h"
 #include "wire/client_action_verbs.h"
 #include "wire/client_application_verbs.h"

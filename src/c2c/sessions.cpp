@@ -4,6 +4,7 @@
 #include <deque>
 #include <utility>
 
+#include "base/codes.h"
 #include "base/threads/mutex.h"
 #include "base/threads/thread_manager.h"
 #include "base/trace/trace.h"

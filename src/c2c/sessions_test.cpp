@@ -1,4 +1,6 @@
 #include "c2c/sessions.h"
+#include "options/codes.h"
+#include "system/codes.h"
 
 #include <gtest/gtest.h>
 

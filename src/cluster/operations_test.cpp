@@ -5,6 +5,7 @@
 #include <cstring>
 #include <fstream>
 
+#include "base/codes.h"
 #include "base/threads/threads.h"
 #include "cluster/database.h"
 #include "cluster/disk_rescan.h"

@@ -1,5 +1,6 @@
 #include "cluster/restore_checks.h"
 
+#include "base/codes.h"
 #include "base/trace/trace.h"
 #include "cluster/identity.h"
 #include "cluster/maintenance.h"

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "base/rc.h"
+#include "base/codes.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "cluster/groups.h"

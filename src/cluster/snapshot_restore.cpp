@@ -10,6 +10,7 @@
 #include "cluster/disk_rescan.h"
 #include "cluster/unwatched_disks.h"
 #include "cluster/waiting.h"
+#include "filedata/codes.h"
 #include "platform/files/files.h"
 #include "system/machine/cluster.h"
 #include "system/machine/sys_info.h"

@@ -3,7 +3,7 @@
 
 #include <chrono>
 
-#include "base/rc.h"
+#include "base/codes.h"
 
 namespace zar {
 

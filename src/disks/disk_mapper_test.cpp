@@ -1,4 +1,5 @@
 #include "disks/disk_mapper.h"
+#include "base/codes.h"
 
 #include <gtest/gtest.h>
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/codes.h"
 #include "base/trace/trace_flags.h"
 #include "disks/disk_mapper.h"
 

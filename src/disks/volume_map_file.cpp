@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/codes.h"
 #include "base/files/files.h"
 #include "base/text/strings.h"
 #include "platform/files/files.h"

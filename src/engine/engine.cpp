@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <cstdlib>
 
+#include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/threads/thread_manager.h"
 #include "base/trace/trace.h"

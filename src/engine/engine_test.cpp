@@ -1,4 +1,6 @@
 #include "engine/engine.h"
+#include "options/codes.h"
+#include "system/codes.h"
 
 #include <gtest/gtest.h>
 #include <stdlib.h>

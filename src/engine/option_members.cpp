@@ -2,16 +2,19 @@
 
 #include <algorithm>
 
+#include "base/codes.h"
 #include "base/files/file_replacement.h"
 #include "base/files/files.h"
 #include "base/trace/trace.h"
 #include "engine/start_options.h"
+#include "options/codes.h"
 #include "options/files/default_names.h"
 #include "options/files/options_files.h"
 #include "options/table/option_defaults.h"
 #include "options/table/option_messages.h"
 #include "platform/files/files.h"
 #include "platform/machine.h"
+#include "settings/codes.h"
 #include "system/machine/directory_overrides.h"
 #include "system/machine/file_subsystem.h"
 #include "system/machine/sys_info.h"

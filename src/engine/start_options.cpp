@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/codes.h"
 #include "base/messages/messages.h"
 #include "base/text/strings.h"
 #include "options/files/option_lines.h"

@@ -3,6 +3,7 @@
 #include <charconv>
 #include <stop_token>
 
+#include "base/codes.h"
 #include "base/messages/messages.h"
 #include "base/trace/trace.h"
 #include "base/trace/trace_output.h"
@@ -15,6 +16,7 @@
 #include "platform/processes/handles.h"
 #include "platform/processes/process.h"
 #include "platform/text/text.h"
+#include "settings/codes.h"
 #include "settings/current_options.h"
 #include "status/return_code_messages.h"
 

@@ -1,4 +1,5 @@
 #include "engine/trace_listener.h"
+#include "base/codes.h"
 
 #include <gtest/gtest.h>
 #include <unistd.h>

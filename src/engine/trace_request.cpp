@@ -1,5 +1,6 @@
 #include "engine/trace_request.h"
 
+#include "base/codes.h"
 #include "platform/errors.h"
 #include "platform/network/pipes.h"
 

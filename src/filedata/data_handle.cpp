@@ -5,6 +5,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/codes.h"
 #include "base/current.h"
 #include "base/files/long_path.h"
 #include "base/messages/messages.h"
@@ -12,6 +13,7 @@
 #include "filedata/attributes/attribute_setting.h"
 #include "filedata/blocks/hard_links.h"
 #include "filedata/blocks/security_access.h"
+#include "filedata/codes.h"
 #include "filedata/directory_creation.h"
 #include "object/file_names.h"
 #include "platform/files/files.h"

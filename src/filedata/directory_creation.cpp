@@ -2,13 +2,16 @@
 
 #include <vector>
 
+#include "base/codes.h"
 #include "base/files/long_path.h"
 #include "base/trace/trace_diagnostics.h"
 #include "base/win32_rc.h"
+#include "filedata/codes.h"
 #include "filedata/object_access.h"
 #include "object/file_names.h"
 #include "platform/files/files.h"
 #include "platform/security/security.h"
+#include "system/codes.h"
 #include "system/paths/path_parsing.h"
 
 namespace zar {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <new>
 
+#include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/messages/global_rc.h"
 #include "base/messages/messages.h"

@@ -12,9 +12,10 @@
 #include <optional>
 #include <vector>
 
-#include "base/rc.h"
+#include "base/codes.h"
 #include "base/trace/event_collector.h"
 #include "filedata/directory_scan.h"
+#include "localdb/codes.h"
 #include "localdb/fs_statistics.h"
 #include "object/file_spec.h"
 #include "options/policy/policy_binding.h"

@@ -1,4 +1,6 @@
 #include "filedata/directory_lists.h"
+#include "base/codes.h"
+#include "system/codes.h"
 
 #include <gtest/gtest.h>
 #include <sys/stat.h>

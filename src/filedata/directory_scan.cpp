@@ -2,14 +2,17 @@
 
 #include <string>
 
+#include "base/codes.h"
 #include "base/current.h"
 #include "base/files/long_path.h"
 #include "base/text/strings.h"
 #include "base/trace/trace_diagnostics.h"
 #include "filedata/attributes/attribute_record.h"
 #include "filedata/blocks/encrypted_files.h"
+#include "filedata/codes.h"
 #include "filedata/object_access.h"
 #include "filedata/object_names.h"
+#include "localdb/codes.h"
 #include "object/file_names.h"
 #include "platform/files/directory_reader.h"
 #include "platform/files/files.h"
@@ -17,6 +20,7 @@
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
 #include "settings/current_options.h"
+#include "system/codes.h"
 #include "system/paths/path_parsing.h"
 
 namespace zar {

@@ -15,10 +15,13 @@
 #include <memory>
 #include <string_view>
 
-#include "base/rc.h"
+#include "base/codes.h"
 #include "base/text/shared_text.h"
+#include "filedata/codes.h"
+#include "localdb/codes.h"
 #include "object/attributes.h"
 #include "object/file_spec.h"
+#include "system/codes.h"
 #include "system/paths/directory_listing.h"
 
 namespace zar {

@@ -1,4 +1,8 @@
 #include "filedata/directory_scan.h"
+#include "base/codes.h"
+#include "filedata/codes.h"
+#include "localdb/codes.h"
+#include "system/codes.h"
 
 #include <gtest/gtest.h>
 #include <sys/stat.h>

@@ -5,10 +5,12 @@
 #include <utility>
 #include <vector>
 
+#include "base/codes.h"
 #include "base/crc32.h"
 #include "base/trace/instrumentation.h"
 #include "base/trace/trace_diagnostics.h"
 #include "filedata/attributes/attribute_reading.h"
+#include "filedata/codes.h"
 #include "filedata/data_handle.h"
 #include "filedata/stream_reader.h"
 #include "filedata/stream_writer.h"

@@ -23,10 +23,11 @@
 #include <memory>
 #include <span>
 
+#include "base/codes.h"
 #include "base/files/files.h"
-#include "base/rc.h"
 #include "base/text/bytes.h"
 #include "filedata/backup_stream.h"
+#include "filedata/codes.h"
 #include "filedata/restore_run.h"
 #include "object/attributes.h"
 #include "object/file_spec.h"

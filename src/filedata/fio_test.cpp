@@ -1,4 +1,5 @@
 #include "filedata/fio.h"
+#include "base/codes.h"
 
 #include <gtest/gtest.h>
 #include <sys/stat.h>

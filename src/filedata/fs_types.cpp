@@ -2,9 +2,11 @@
 
 #include <mutex>
 
+#include "base/codes.h"
 #include "base/current.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
+#include "system/codes.h"
 #include "system/volumes/file_systems.h"
 
 namespace zar {

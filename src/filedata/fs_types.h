@@ -9,7 +9,7 @@
 #include <string>
 #include <unordered_map>
 
-#include "base/rc.h"
+#include "base/codes.h"
 #include "object/attributes.h"
 #include "object/file_spec.h"
 

@@ -1,14 +1,17 @@
 #include "filedata/object_access.h"
 
+#include "base/codes.h"
 #include "base/files/files.h"
 #include "base/files/long_path.h"
 #include "base/trace/trace.h"
 #include "base/win32_rc.h"
+#include "filedata/codes.h"
 #include "filedata/object_names.h"
 #include "object/file_names.h"
 #include "platform/files/directory_reader.h"
 #include "platform/files/files.h"
 #include "platform/volumes/volumes.h"
+#include "system/codes.h"
 #include "system/paths/path_parsing.h"
 
 namespace zar {

@@ -5,9 +5,11 @@
 #include <string>
 #include <string_view>
 
-#include "base/rc.h"
+#include "base/codes.h"
+#include "filedata/codes.h"
 #include "object/file_spec.h"
 #include "platform/types.h"
+#include "system/codes.h"
 
 namespace zar {
 

@@ -4,13 +4,16 @@
 #include <optional>
 #include <utility>
 
+#include "base/codes.h"
 #include "base/files/file_replacement.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
 #include "base/messages/print.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
+#include "localdb/codes.h"
 #include "platform/text/text.h"
+#include "system/codes.h"
 #include "system/paths/unc_names.h"
 
 namespace zar {

@@ -13,7 +13,8 @@
 #include <string_view>
 #include <vector>
 
-#include "base/rc.h"
+#include "base/codes.h"
+#include "localdb/codes.h"
 #include "options/statements/patterns.h"
 #include "system/paths/directory_listing.h"
 

@@ -1,4 +1,6 @@
 #include "filedata/object_enumeration.h"
+#include "base/codes.h"
+#include "localdb/codes.h"
 
 #include <gtest/gtest.h>
 

@@ -5,6 +5,8 @@
 #include "base/trace/trace.h"
 #include "base/win32_rc.h"
 #include "filedata/attributes/attribute_record.h"
+#include "filedata/codes.h"
+#include "localdb/codes.h"
 #include "object/file_names.h"
 #include "platform/errors.h"
 #include "platform/files/directory_reader.h"

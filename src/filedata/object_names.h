@@ -8,7 +8,8 @@
 #include <string>
 #include <string_view>
 
-#include "base/rc.h"
+#include "filedata/codes.h"
+#include "localdb/codes.h"
 #include "object/file_spec.h"
 
 namespace zar {

@@ -6,8 +6,10 @@
 
 #include <thread>
 
+#include "base/codes.h"
 #include "base/trace/trace_flags.h"
 #include "filedata/blocks/hard_links.h"
+#include "filedata/codes.h"
 #include "filedata/fio.h"
 #include "filedata/test_objects.h"
 #include "filedata/test_trees.h"

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "base/codes.h"
 #include "base/trace/trace_diagnostics.h"
 
 namespace zar {

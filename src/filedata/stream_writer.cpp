@@ -3,10 +3,13 @@
 #include <algorithm>
 #include <cstring>
 
+#include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
 #include "base/trace/trace_diagnostics.h"
+#include "filedata/codes.h"
 #include "object/stubs.h"
+#include "options/codes.h"
 #include "platform/files/files.h"
 
 namespace zar {

@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <memory>
 
+#include "base/codes.h"
 #include "base/text/bytes.h"
 #include "filedata/blocks/mechanism.h"
 #include "filedata/blocks/sdb_vector.h"

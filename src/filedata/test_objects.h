@@ -8,6 +8,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/codes.h"
 #include "filedata/attributes/attribute_reading.h"
 #include "filedata/fio.h"
 #include "filedata/fs_types.h"

@@ -15,6 +15,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/codes.h"
 #include "filedata/fs_types.h"
 #include "filedata/test_objects.h"
 #include "platform/names/path_map.h"

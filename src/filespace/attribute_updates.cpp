@@ -4,9 +4,12 @@
 #include <array>
 #include <utility>
 
+#include "base/codes.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
+#include "filespace/codes.h"
 #include "session/session_functions.h"
+#include "system/codes.h"
 #include "wire/names.h"
 
 namespace zar {

@@ -4,9 +4,10 @@
 #include <cstdint>
 #include <string_view>
 
-#include "base/rc.h"
 #include "base/text/ds_date.h"
+#include "filespace/codes.h"
 #include "session/session.h"
+#include "system/codes.h"
 #include "verbs/file_space_verbs.h"
 
 namespace zar {

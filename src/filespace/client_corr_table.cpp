@@ -2,12 +2,14 @@
 
 #include <algorithm>
 
+#include "base/codes.h"
 #include "base/messages/messages.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "disks/nas_volumes.h"
 #include "filespace/registration.h"
 #include "object/file_names.h"
+#include "system/codes.h"
 #include "system/machine/cluster.h"
 
 namespace zar {

@@ -17,8 +17,8 @@
 #include <string_view>
 #include <vector>
 
-#include "base/rc.h"
 #include "object/file_spec.h"
+#include "system/codes.h"
 #include "system/paths/file_space_list.h"
 #include "system/volumes/file_systems.h"
 

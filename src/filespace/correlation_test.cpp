@@ -3,6 +3,8 @@
 #include "filespace/unicode_rename.h"
 #include "options/policy/policy_object.h"
 #include "platform/text/text.h"
+#include "session/codes.h"
+#include "system/codes.h"
 
 namespace zar {
 namespace {

@@ -1,5 +1,7 @@
 #include "filespace/inventory_cache.h"
 
+#include "base/codes.h"
+
 namespace zar {
 
 Rc baCache::baCacheAddEntry(std::u16string_view key, const attrib_t& attributes, std::uint64_t value,

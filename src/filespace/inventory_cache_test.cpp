@@ -1,4 +1,5 @@
 #include "filespace/inventory_cache.h"
+#include "base/codes.h"
 
 #include <gtest/gtest.h>
 

@@ -5,6 +5,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
 #include "base/text/strings.h"

@@ -3,9 +3,11 @@
 #include <array>
 #include <utility>
 
+#include "base/codes.h"
 #include "base/messages/messages.h"
 #include "base/trace/trace.h"
 #include "filespace/attribute_updates.h"
+#include "filespace/codes.h"
 #include "filespace/name_migration.h"
 #include "object/file_names.h"
 #include "platform/system_info.h"

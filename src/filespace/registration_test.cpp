@@ -1,4 +1,7 @@
 #include "filespace/registration.h"
+#include "base/codes.h"
+#include "filespace/codes.h"
+#include "system/codes.h"
 
 #include "filespace/attribute_updates.h"
 #include "filespace/name_migration.h"

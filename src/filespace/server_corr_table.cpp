@@ -3,13 +3,16 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/codes.h"
 #include "base/messages/messages.h"
 #include "base/text/dates.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
+#include "filespace/codes.h"
 #include "filespace/registration.h"
 #include "object/file_names.h"
 #include "options/policy/policy_object.h"
+#include "system/codes.h"
 #include "system/paths/file_space_list.h"
 #include "system/paths/path_parsing.h"
 #include "system/paths/system_state_names.h"

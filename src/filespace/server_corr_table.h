@@ -17,10 +17,10 @@
 #include <string_view>
 #include <vector>
 
-#include "base/rc.h"
 #include "localdb/node_replication_table.h"
 #include "object/file_spec.h"
 #include "session/session.h"
+#include "system/codes.h"
 #include "system/paths/file_space_info.h"
 #include "verbs/file_space_verbs.h"
 #include "verbs/object_sets.h"

@@ -2,9 +2,12 @@
 
 #include <algorithm>
 
+#include "base/codes.h"
 #include "base/files/files.h"
 #include "base/text/dates.h"
 #include "base/trace/trace_diagnostics.h"
+#include "filespace/codes.h"
+#include "localdb/codes.h"
 #include "object/attributes.h"
 #include "platform/processes/process.h"
 #include "platform/text/text.h"

@@ -1,4 +1,5 @@
 #include "filespace/snapshot_log.h"
+#include "filespace/codes.h"
 
 #include <gtest/gtest.h>
 

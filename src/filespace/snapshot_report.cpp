@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/codes.h"
 #include "base/text/dates.h"
 #include "base/text/format.h"
 #include "base/trace/trace_flags.h"

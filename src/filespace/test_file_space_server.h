@@ -11,6 +11,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/codes.h"
 #include "base/trace/trace_flags.h"
 #include "filespace/server_corr_table.h"
 #include "session/sign_on/sign_on.h"

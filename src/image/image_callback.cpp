@@ -2,6 +2,7 @@
 
 #include "backup/backup_controller.h"
 #include "backup/walk/object_news.h"
+#include "base/codes.h"
 #include "base/messages/global_rc.h"
 #include "base/trace/trace.h"
 #include "filespace/attribute_updates.h"

@@ -2,8 +2,10 @@
 
 #include <algorithm>
 
+#include "base/codes.h"
 #include "base/trace/trace.h"
 #include "object/file_names.h"
+#include "session/codes.h"
 #include "session/session_functions.h"
 #include "verbs/backup_queries.h"
 

@@ -18,13 +18,13 @@
 #include <string>
 #include <vector>
 
-#include "base/rc.h"
 #include "base/text/ds_date.h"
 #include "base/trace/trace_flags.h"
 #include "image/image_records.h"
 #include "image/plugin_server.h"
 #include "image/plugin_start.h"
 #include "object/file_spec.h"
+#include "options/codes.h"
 #include "session/session.h"
 #include "system/plugins/plugins.h"
 #include "verbs/backup_answers.h"

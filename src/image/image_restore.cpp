@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/codes.h"
 #include "base/trace/trace.h"
 #include "image/image_callback.h"
 #include "object/file_names.h"

@@ -3,8 +3,10 @@
 #include <cstring>
 #include <new>
 
+#include "base/codes.h"
 #include "base/win32_rc.h"
 #include "platform/names/path_map.h"
+#include "system/codes.h"
 
 namespace zar {
 namespace {

@@ -8,8 +8,8 @@
 #include <cstdint>
 #include <functional>
 
-#include "base/rc.h"
 #include "image/plugin_services.h"
+#include "system/codes.h"
 
 namespace zar {
 

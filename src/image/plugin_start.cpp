@@ -5,6 +5,7 @@
 #include "base/current.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
+#include "options/codes.h"
 
 namespace zar {
 namespace {

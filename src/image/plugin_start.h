@@ -11,7 +11,7 @@
 #include <string_view>
 #include <vector>
 
-#include "base/rc.h"
+#include "base/codes.h"
 #include "session/session.h"
 #include "snapshot/plugin_records.h"
 #include "system/machine/installation.h"

@@ -1,5 +1,6 @@
 #include "image/volume_snapshot.h"
 
+#include "base/codes.h"
 #include "base/trace/trace.h"
 #include "platform/errors.h"
 #include "platform/names/path_map.h"

@@ -7,6 +7,7 @@
 #include "backup/walk/changed_objects.h"
 #include "backup/walk/earlier_backups.h"
 #include "backup/walk/object_news.h"
+#include "base/codes.h"
 #include "base/messages/messages.h"
 #include "base/text/dates.h"
 #include "base/trace/trace.h"

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 
+#include "base/codes.h"
 #include "base/trace/trace_diagnostics.h"
+#include "localdb/codes.h"
 
 namespace zar {
 

@@ -1,4 +1,5 @@
 #include "localdb/btree.h"
+#include "base/codes.h"
 
 #include <gtest/gtest.h>
 

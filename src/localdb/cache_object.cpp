@@ -2,10 +2,12 @@
 
 #include <algorithm>
 
+#include "base/codes.h"
 #include "base/threads/threads.h"
 #include "base/trace/instrumentation.h"
 #include "base/trace/trace_diagnostics.h"
 #include "localdb/btree.h"
+#include "localdb/codes.h"
 
 namespace zar {
 

@@ -18,9 +18,10 @@
 #include <string_view>
 #include <vector>
 
-#include "base/rc.h"
+#include "base/codes.h"
 #include "base/text/bytes.h"
 #include "base/threads/mutex.h"
+#include "localdb/codes.h"
 #include "localdb/db_disk.h"
 #include "localdb/format.h"
 #include "localdb/record.h"

@@ -1,4 +1,6 @@
 #include "localdb/cache_object.h"
+#include "base/codes.h"
+#include "localdb/codes.h"
 
 #include <gtest/gtest.h>
 

@@ -1,5 +1,7 @@
 #include "localdb/control_record.h"
 
+#include "localdb/codes.h"
+
 namespace zar {
 
 using namespace dbformat;

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <vector>
 
+#include "base/codes.h"
 #include "localdb/db_disk.h"
 #include "localdb/format.h"
 

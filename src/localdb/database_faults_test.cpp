@@ -5,8 +5,10 @@
 #include <map>
 #include <random>
 
+#include "base/codes.h"
 #include "base/text/format.h"
 #include "localdb/btree.h"
+#include "localdb/codes.h"
 #include "localdb/test_disk.h"
 
 namespace zar {

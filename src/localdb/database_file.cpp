@@ -1,6 +1,8 @@
 #include "localdb/database_file.h"
 
+#include "base/codes.h"
 #include "base/trace/trace_diagnostics.h"
+#include "localdb/codes.h"
 
 namespace zar {
 

@@ -6,7 +6,7 @@
 #include <memory>
 #include <string_view>
 
-#include "base/rc.h"
+#include "base/codes.h"
 #include "base/text/bytes.h"
 
 namespace zar {

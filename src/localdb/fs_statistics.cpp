@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <mutex>
 
+#include "base/codes.h"
 #include "base/environment.h"
 #include "base/files/files.h"
 #include "base/files/stanza_values.h"

@@ -1,4 +1,5 @@
 #include "localdb/fs_statistics.h"
+#include "base/codes.h"
 
 #include <gtest/gtest.h>
 

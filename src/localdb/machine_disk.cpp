@@ -1,6 +1,8 @@
 #include <algorithm>
 
+#include "base/codes.h"
 #include "base/files/files.h"
+#include "localdb/codes.h"
 #include "localdb/db_disk.h"
 #include "platform/files/files.h"
 

@@ -9,6 +9,7 @@
 
 #include "base/text/format.h"
 #include "localdb/cache_object.h"
+#include "localdb/codes.h"
 #include "platform/test_machine.h"
 
 namespace zar {

@@ -1,5 +1,7 @@
 #include "localdb/migration_cache.h"
 
+#include "base/codes.h"
+
 namespace zar {
 
 Rc baCacheMigr::baCacheMigrInit(std::u16string_view fsName, std::u16string_view cacheDirLoc) {

@@ -3,11 +3,13 @@
 #include <algorithm>
 #include <mutex>
 
+#include "base/codes.h"
 #include "base/files/file_replacement.h"
 #include "base/files/files.h"
 #include "base/text/dates.h"
 #include "base/trace/trace_diagnostics.h"
 #include "localdb/cache_object.h"
+#include "localdb/codes.h"
 #include "platform/text/text.h"
 #include "settings/current_options.h"
 

@@ -2,6 +2,8 @@
 
 #include <random>
 
+#include "base/codes.h"
+#include "localdb/codes.h"
 #include "localdb/format.h"
 
 namespace zar {

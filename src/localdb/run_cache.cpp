@@ -2,11 +2,13 @@
 
 #include <chrono>
 
+#include "base/codes.h"
 #include "base/files/files.h"
 #include "base/files/private_files.h"
 #include "base/text/format.h"
 #include "base/threads/threads.h"
 #include "base/trace/trace_diagnostics.h"
+#include "localdb/codes.h"
 #include "platform/files/directory_reader.h"
 #include "platform/files/files.h"
 #include "platform/processes/process.h"

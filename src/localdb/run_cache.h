@@ -7,8 +7,10 @@
 #include <string>
 #include <string_view>
 
+#include "base/codes.h"
 #include "localdb/attrib_record.h"
 #include "localdb/cache_object.h"
+#include "localdb/codes.h"
 
 namespace zar {
 

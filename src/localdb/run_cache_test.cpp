@@ -3,6 +3,8 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include "base/codes.h"
+#include "localdb/codes.h"
 #include "localdb/migration_cache.h"
 #include "platform/test_machine.h"
 

@@ -2,6 +2,9 @@
 
 #include <algorithm>
 
+#include "base/codes.h"
+#include "localdb/codes.h"
+
 namespace zar {
 
 using namespace dbformat;

@@ -9,6 +9,8 @@
 #include <string>
 #include <vector>
 
+#include "base/codes.h"
+#include "localdb/codes.h"
 #include "localdb/db_disk.h"
 
 namespace zar {

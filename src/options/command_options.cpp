@@ -1,7 +1,9 @@
 // The commands that run before and after scheduled work and snapshots.
+#include "base/codes.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "options/table/option_callbacks.h"
+#include "settings/codes.h"
 
 namespace zar {
 namespace {

@@ -1,12 +1,14 @@
 // The options of the way to the server: method and buffer sizes, web ports.
 #include <algorithm>
 
+#include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
 #include "base/text/strings.h"
 #include "base/text/words.h"
 #include "base/trace/trace.h"
 #include "options/table/option_callbacks.h"
+#include "settings/codes.h"
 
 namespace zar {
 namespace {

@@ -1,11 +1,13 @@
 // The options of logs, traces, languages and formats. They take effect at once,
 // so that what follows is reported the way the user wants it.
+#include "base/codes.h"
 #include "base/messages/messages.h"
 #include "base/text/national_formats.h"
 #include "base/text/strings.h"
 #include "base/text/words.h"
 #include "base/trace/trace.h"
 #include "options/table/option_callbacks.h"
+#include "settings/codes.h"
 
 namespace zar {
 

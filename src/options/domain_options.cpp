@@ -1,4 +1,5 @@
 // The options that name file systems and virtual machines.
+#include "base/codes.h"
 #include "base/os_version.h"
 #include "base/text/display_names.h"
 #include "base/text/strings.h"
@@ -6,6 +7,7 @@
 #include "base/trace/trace.h"
 #include "options/statements/domain_names.h"
 #include "options/table/option_callbacks.h"
+#include "settings/codes.h"
 #include "system/paths/unc_names.h"
 
 namespace zar {

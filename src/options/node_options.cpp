@@ -2,10 +2,13 @@
 #include <algorithm>
 #include <array>
 
+#include "base/codes.h"
 #include "base/text/strings.h"
+#include "options/codes.h"
 #include "options/node_name.h"
 #include "options/table/option_callbacks.h"
 #include "platform/system_info.h"
+#include "settings/codes.h"
 
 namespace zar {
 namespace {

@@ -2,6 +2,7 @@
 // names them at sign-on; the client keeps them in its options file.
 #pragma once
 
+#include "base/codes.h"
 #include "options/table/option_engine.h"
 
 namespace zar {

@@ -15,6 +15,7 @@
 #include <algorithm>
 #include <array>
 
+#include "base/codes.h"
 #include "base/files/file_replacement.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"

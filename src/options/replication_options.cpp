@@ -2,10 +2,12 @@
 // options fill it, MYREPLICATIONSERVER chooses one of the list.
 #include <algorithm>
 
+#include "base/codes.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "options/replication.h"
 #include "options/table/option_callbacks.h"
+#include "settings/codes.h"
 
 namespace zar {
 namespace {

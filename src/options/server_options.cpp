@@ -2,16 +2,19 @@
 
 #include <utility>
 
+#include "base/codes.h"
 #include "base/ebcdic.h"
 #include "base/messages/messages.h"
 #include "base/text/national_formats.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
+#include "options/codes.h"
 #include "options/files/option_lines.h"
 #include "options/statements/include_exclude.h"
 #include "options/statements/statement_display.h"
 #include "options/table/option_callbacks.h"
 #include "platform/text/text.h"
+#include "settings/codes.h"
 
 namespace zar {
 namespace {

@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <iostream>
 
+#include "base/codes.h"
 #include "base/messages/global_rc.h"
 #include "base/os_version.h"
 #include "base/product.h"
@@ -11,6 +12,7 @@
 #include "base/threads/shutdown.h"
 #include "c2c/agent.h"
 #include "c2c/machine_list.h"
+#include "options/codes.h"
 #include "options/node_name.h"
 #include "platform/files/home.h"
 #include "platform/files/links.h"

@@ -2,6 +2,7 @@
 
 #include <map>
 
+#include "base/codes.h"
 #include "filespace/known_names.h"
 #include "filespace/server_corr_table.h"
 #include "options/table/option_engine.h"

@@ -5,6 +5,7 @@
 #include <iterator>
 #include <system_error>
 
+#include "base/codes.h"
 #include "base/files/file_replacement.h"
 #include "base/files/files.h"
 #include "base/text/format.h"

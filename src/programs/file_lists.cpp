@@ -1,5 +1,6 @@
 #include "programs/file_lists.h"
 
+#include "filedata/codes.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
 #include "programs/shown_names.h"

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <atomic>
 
+#include "base/codes.h"
 #include "base/crc32.h"
 #include "base/text/format.h"
 #include "base/threads/shutdown.h"

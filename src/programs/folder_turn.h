@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "base/codes.h"
 #include "base/threads/named_mutex.h"
 #include "programs/console.h"
 

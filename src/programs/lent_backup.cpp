@@ -3,8 +3,11 @@
 #include <map>
 #include <memory>
 
+#include "base/codes.h"
 #include "base/win32_rc.h"
+#include "localdb/codes.h"
 #include "object/file_names.h"
+#include "options/codes.h"
 #include "options/files/option_lines.h"
 #include "platform/snapshots/lent_snapshot.h"
 #include "programs/backup_run.h"

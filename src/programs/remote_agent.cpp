@@ -1,9 +1,13 @@
 #include "programs/remote_agent.h"
 
+#include "base/codes.h"
 #include "base/text/format.h"
 #include "c2c/known_agents.h"
 #include "options/table/option_names.h"
 #include "platform/text/text.h"
+#include "reduction/codes.h"
+#include "session/codes.h"
+#include "system/codes.h"
 
 namespace zar {
 namespace {

@@ -2,12 +2,18 @@
 
 #include <algorithm>
 
+#include "base/codes.h"
 #include "base/messages/messages.h"
 #include "filedata/blocks/encrypted_files.h"
+#include "filespace/codes.h"
+#include "localdb/codes.h"
+#include "options/codes.h"
 #include "platform/files/home.h"
 #include "platform/names/path_map.h"
+#include "session/codes.h"
 #include "settings/current_options.h"
 #include "status/return_code_messages.h"
+#include "system/codes.h"
 
 namespace zar {
 namespace {

@@ -1,5 +1,6 @@
 #include "programs/stored_objects.h"
 
+#include "base/codes.h"
 #include "filespace/known_names.h"
 #include "platform/names/path_map.h"
 #include "programs/file_lists.h"

@@ -7,6 +7,7 @@
 #include "admin/crash_report.h"
 #include "admin/options.h"
 #include "admin/prompts.h"
+#include "base/codes.h"
 #include "base/current.h"
 #include "base/files/files.h"
 #include "base/threads/shutdown.h"

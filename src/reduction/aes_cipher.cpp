@@ -4,6 +4,8 @@
 #include <array>
 #include <vector>
 
+#include "base/codes.h"
+#include "reduction/codes.h"
 #include "reduction/crypto_library.h"
 #include "reduction/key_derivation.h"
 

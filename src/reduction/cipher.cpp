@@ -5,9 +5,11 @@
 #include <string_view>
 #include <vector>
 
+#include "base/codes.h"
 #include "base/text/hex_text.h"
 #include "base/trace/trace.h"
 #include "reduction/aes_cipher.h"
+#include "reduction/codes.h"
 #include "reduction/crypto_library.h"
 #include "reduction/des_cipher.h"
 

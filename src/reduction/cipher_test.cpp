@@ -1,4 +1,6 @@
 #include "reduction/cipher.h"
+#include "base/codes.h"
+#include "reduction/codes.h"
 
 #include <gtest/gtest.h>
 #include <openssl/evp.h>

@@ -2,7 +2,9 @@
 
 #include <openssl/evp.h>
 
+#include "base/codes.h"
 #include "base/trace/trace.h"
+#include "reduction/codes.h"
 #include "reduction/crypto_library.h"
 
 namespace zar {

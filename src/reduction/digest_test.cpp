@@ -1,4 +1,5 @@
 #include "reduction/digest.h"
+#include "base/codes.h"
 
 #include <gtest/gtest.h>
 

@@ -1,5 +1,6 @@
 #include "reduction/key_derivation.h"
 
+#include "base/codes.h"
 #include "base/trace/trace.h"
 
 namespace zar {

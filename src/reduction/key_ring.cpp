@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/codes.h"
 #include "base/trace/trace.h"
+#include "reduction/codes.h"
 
 namespace zar {
 

@@ -14,10 +14,11 @@
 #include <string_view>
 #include <vector>
 
+#include "base/codes.h"
 #include "base/current.h"
-#include "base/rc.h"
 #include "base/secret.h"
 #include "base/threads/mutex.h"
+#include "reduction/codes.h"
 
 namespace zar {
 

@@ -1,4 +1,6 @@
 #include "reduction/key_ring.h"
+#include "base/codes.h"
+#include "reduction/codes.h"
 
 #include <gtest/gtest.h>
 

@@ -31,8 +31,8 @@
 #include <memory>
 #include <span>
 
-#include "base/rc.h"
 #include "base/text/bytes.h"
+#include "reduction/codes.h"
 
 namespace zar {
 

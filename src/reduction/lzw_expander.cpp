@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "base/trace/trace.h"
+#include "reduction/codes.h"
 #include "reduction/lzw.h"
 #include "reduction/lzw_format.h"
 

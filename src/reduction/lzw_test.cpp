@@ -1,4 +1,5 @@
 #include "reduction/lzw.h"
+#include "reduction/codes.h"
 
 #include <gtest/gtest.h>
 

@@ -2,9 +2,11 @@
 
 #include <utility>
 
+#include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/text/format.h"
 #include "base/trace/trace.h"
+#include "options/codes.h"
 #include "restore/object_questions.h"
 #include "session/conversation/answer_loop.h"
 #include "session/conversation/transaction.h"

@@ -13,6 +13,7 @@
 #include <span>
 #include <vector>
 
+#include "base/codes.h"
 #include "restore/failure_actions.h"
 #include "restore/receiving.h"
 

@@ -3,16 +3,20 @@
 #include <span>
 #include <vector>
 
+#include "base/codes.h"
 #include "base/trace/trace.h"
 #include "object/file_names.h"
 #include "restore/batch_answer.h"
+#include "restore/codes.h"
 #include "restore/next_batch.h"
 #include "restore/object_questions.h"
 #include "restore/restored_directories.h"
+#include "session/codes.h"
 #include "session/conversation/object_requests.h"
 #include "session/conversation/server_questions.h"
 #include "session/conversation/transaction.h"
 #include "session/session_check.h"
+#include "verbs/codes.h"
 
 namespace zar {
 namespace {

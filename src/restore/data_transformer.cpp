@@ -3,8 +3,12 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/codes.h"
 #include "base/trace/instrumentation.h"
 #include "base/trace/trace.h"
+#include "filedata/codes.h"
+#include "reduction/codes.h"
+#include "restore/codes.h"
 
 namespace zar {
 

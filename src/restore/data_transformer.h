@@ -25,10 +25,11 @@
 #include <memory>
 #include <vector>
 
-#include "base/rc.h"
 #include "base/secret.h"
 #include "base/text/bytes.h"
+#include "filedata/codes.h"
 #include "reduction/cipher.h"
+#include "restore/codes.h"
 #include "restore/decryption_key.h"
 #include "restore/restore_object.h"
 

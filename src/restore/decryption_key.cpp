@@ -4,6 +4,8 @@
 #include <array>
 
 #include "base/trace/trace.h"
+#include "reduction/codes.h"
+#include "verbs/codes.h"
 
 namespace zar {
 

@@ -5,12 +5,13 @@
 #include <cstdint>
 #include <optional>
 
-#include "base/rc.h"
 #include "base/secret.h"
 #include "base/text/bytes.h"
 #include "reduction/cipher.h"
+#include "reduction/codes.h"
 #include "reduction/key_ring.h"
 #include "restore/restore_object.h"
+#include "verbs/codes.h"
 
 namespace zar {
 

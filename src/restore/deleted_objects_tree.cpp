@@ -1,5 +1,6 @@
 #include "restore/deleted_objects_tree.h"
 
+#include "base/codes.h"
 #include "base/messages/messages.h"
 #include "base/messages/print.h"
 #include "base/text/dates.h"

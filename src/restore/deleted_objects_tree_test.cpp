@@ -1,4 +1,5 @@
 #include "restore/deleted_objects_tree.h"
+#include "base/codes.h"
 
 #include <gtest/gtest.h>
 

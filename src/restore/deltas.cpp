@@ -7,6 +7,7 @@
 #include "object/stubs.h"
 #include "platform/files/unfinished_files.h"
 #include "platform/text/text.h"
+#include "reduction/codes.h"
 #include "reduction/subfile/delta_file.h"
 #include "restore/object_questions.h"
 #include "restore/stub_place.h"

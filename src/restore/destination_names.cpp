@@ -3,8 +3,10 @@
 #include <algorithm>
 
 #include "base/trace/trace.h"
+#include "filedata/codes.h"
 #include "filedata/directory_creation.h"
 #include "filedata/object_names.h"
+#include "system/codes.h"
 
 namespace zar {
 namespace {

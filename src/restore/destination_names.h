@@ -6,9 +6,10 @@
 #include <string>
 #include <string_view>
 
-#include "base/rc.h"
+#include "filedata/codes.h"
 #include "object/file_spec.h"
 #include "restore/restore_spec.h"
+#include "system/codes.h"
 
 namespace zar {
 

@@ -4,6 +4,7 @@
 #include <functional>
 #include <unordered_set>
 
+#include "base/codes.h"
 #include "base/messages/messages.h"
 #include "base/text/dates.h"
 #include "base/text/strings.h"
@@ -11,6 +12,7 @@
 #include "object/file_names.h"
 #include "restore/image_record.h"
 #include "restore/object_choice.h"
+#include "system/codes.h"
 #include "system/paths/operands.h"
 #include "verbs/backup_answers.h"
 #include "verbs/backup_queries.h"

@@ -8,10 +8,10 @@
 #include <string>
 #include <vector>
 
-#include "base/rc.h"
 #include "restore/restore_kind.h"
 #include "restore/restore_object.h"
 #include "restore/restore_spec.h"
+#include "system/codes.h"
 
 namespace zar {
 

@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/codes.h"
 #include "base/trace/trace.h"
+#include "filedata/codes.h"
 #include "filedata/object_access.h"
 #include "filedata/object_names.h"
 #include "object/file_names.h"

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 
+#include "base/codes.h"
 #include "filedata/attributes/attribute_reading.h"
+#include "filedata/codes.h"
 #include "filedata/object_access.h"
 #include "restore/object_questions.h"
 

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "base/codes.h"
 #include "filedata/attributes/attribute_reading.h"
 #include "filedata/object_names.h"
 #include "object/file_names.h"

@@ -1,5 +1,6 @@
 #include "restore/object_place.h"
 
+#include "base/codes.h"
 #include "filedata/attributes/attribute_setting.h"
 #include "restore/stub_place.h"
 #include "settings/current_options.h"

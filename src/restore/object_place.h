@@ -15,7 +15,7 @@
 #include <memory>
 #include <utility>
 
-#include "base/rc.h"
+#include "base/codes.h"
 #include "base/text/bytes.h"
 #include "filedata/fio.h"
 #include "restore/restore_list.h"

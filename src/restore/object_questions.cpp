@@ -1,9 +1,11 @@
 #include "restore/object_questions.h"
 
+#include "base/codes.h"
 #include "filedata/attributes/attribute_reading.h"
 #include "object/file_names.h"
 #include "platform/errors.h"
 #include "platform/files/directory_reader.h"
+#include "restore/codes.h"
 
 namespace zar {
 

@@ -5,8 +5,9 @@
 //     anything else            the restore ends with it
 #pragma once
 
-#include "base/rc.h"
+#include "base/codes.h"
 #include "filedata/fio.h"
+#include "restore/codes.h"
 #include "restore/restore_object.h"
 
 namespace zar {

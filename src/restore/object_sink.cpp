@@ -3,8 +3,11 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/codes.h"
 #include "base/trace/trace.h"
 #include "object/file_names.h"
+#include "options/codes.h"
+#include "restore/codes.h"
 #include "restore/object_questions.h"
 #include "restore/restore_kind.h"
 

@@ -1,5 +1,6 @@
 #include "restore/operand_objects.h"
 
+#include "base/codes.h"
 #include "object/file_spec.h"
 #include "restore/restore_kind.h"
 #include "system/paths/operands.h"

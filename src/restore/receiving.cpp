@@ -5,7 +5,10 @@
 #include <optional>
 #include <utility>
 
+#include "base/codes.h"
 #include "base/trace/trace.h"
+#include "filedata/codes.h"
+#include "options/codes.h"
 #include "restore/object_sink.h"
 #include "wire/data_verbs.h"
 #include "wire/dedup_verbs.h"

@@ -1,4 +1,9 @@
+#include "base/codes.h"
+#include "reduction/codes.h"
 #include "restore/batch_answer.h"
+#include "restore/codes.h"
+#include "session/codes.h"
+#include "verbs/codes.h"
 
 #include <algorithm>
 #include <filesystem>

@@ -4,6 +4,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/codes.h"
 #include "base/trace/trace.h"
 #include "filedata/directory_creation.h"
 #include "filedata/object_access.h"

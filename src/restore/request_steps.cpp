@@ -2,12 +2,14 @@
 
 #include <utility>
 
+#include "base/codes.h"
 #include "base/text/name_tests.h"
 #include "base/trace/trace.h"
 #include "filedata/object_access.h"
 #include "filedata/object_names.h"
 #include "filespace/registration.h"
 #include "object/file_names.h"
+#include "restore/codes.h"
 #include "restore/list_building.h"
 #include "restore/restore_kind.h"
 #include "system/paths/path_parsing.h"

@@ -2,10 +2,13 @@
 
 #include <utility>
 
+#include "base/codes.h"
 #include "base/text/bytes.h"
 #include "base/text/utf16_bytes.h"
 #include "base/trace/trace.h"
+#include "filespace/codes.h"
 #include "object/file_names.h"
+#include "options/codes.h"
 #include "system/paths/operands.h"
 
 namespace zar {

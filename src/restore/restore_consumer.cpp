@@ -2,7 +2,9 @@
 
 #include <new>
 
+#include "base/codes.h"
 #include "base/trace/trace.h"
+#include "restore/codes.h"
 #include "restore/restore_kind.h"
 #include "session/session_check.h"
 #include "wire/codes.h"

@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/codes.h"
 #include "base/trace/trace.h"
+#include "filedata/codes.h"
 #include "object/file_names.h"
 #include "restore/restore_consumer.h"
 #include "restore/restore_monitor.h"

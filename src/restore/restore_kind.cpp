@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/codes.h"
 #include "base/current.h"
 #include "restore/batches.h"
 #include "restore/group_lists.h"

@@ -6,6 +6,7 @@
 #include <set>
 #include <span>
 
+#include "base/codes.h"
 #include "base/trace/trace.h"
 #include "filedata/object_names.h"
 #include "restore/destination_names.h"

@@ -1,4 +1,8 @@
 #include "restore/restore_list.h"
+#include "base/codes.h"
+#include "filedata/codes.h"
+#include "options/codes.h"
+#include "system/codes.h"
 
 #include <gtest/gtest.h>
 

@@ -1,5 +1,6 @@
 #include "restore/restore_monitor.h"
 
+#include "base/codes.h"
 #include "base/threads/threads.h"
 #include "base/trace/trace.h"
 

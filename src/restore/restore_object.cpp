@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "base/codes.h"
 #include "restore/destination_names.h"
 
 namespace zar {

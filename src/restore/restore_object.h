@@ -8,7 +8,7 @@
 #include <string_view>
 #include <vector>
 
-#include "base/rc.h"
+#include "base/codes.h"
 #include "base/threads/crew.h"
 #include "filespace/server_corr_table.h"
 #include "reduction/key_ring.h"

@@ -2,11 +2,14 @@
 
 #include <utility>
 
+#include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/text/format.h"
 #include "base/trace/trace.h"
 #include "filedata/blocks/hard_links.h"
+#include "filedata/codes.h"
 #include "filedata/object_access.h"
+#include "options/codes.h"
 #include "restore/earlier_runs.h"
 #include "restore/failure_actions.h"
 #include "restore/object_questions.h"

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "base/codes.h"
 #include "base/text/name_tests.h"
 #include "base/trace/trace.h"
 #include "restore/batches.h"
@@ -9,6 +10,7 @@
 #include "restore/restart_list.h"
 #include "restore/restore_controller.h"
 #include "restore/stream_answer.h"
+#include "session/codes.h"
 #include "session/session_check.h"
 #include "session/session_functions.h"
 #include "verbs/restore_queries.h"

@@ -1,4 +1,6 @@
 #include "restore/streamed_restore.h"
+#include "base/codes.h"
+#include "session/codes.h"
 
 #include <gtest/gtest.h>
 

@@ -3,7 +3,9 @@
 #include <functional>
 #include <new>
 
+#include "base/codes.h"
 #include "base/trace/trace.h"
+#include "restore/codes.h"
 #include "restore/object_questions.h"
 
 namespace zar {

@@ -1,6 +1,9 @@
 #include "session/prompts.h"
 
+#include "base/codes.h"
 #include "base/current.h"
+#include "session/codes.h"
+#include "system/codes.h"
 
 namespace zar {
 

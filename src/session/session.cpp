@@ -3,14 +3,17 @@
 #include <algorithm>
 #include <array>
 
+#include "base/codes.h"
 #include "base/current.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
 #include "base/os_version.h"
 #include "base/text/format.h"
 #include "base/trace/trace.h"
+#include "options/codes.h"
 #include "options/files/option_lines.h"
 #include "platform/text/text.h"
+#include "session/codes.h"
 #include "session/session_functions.h"
 #include "wire/sign_on_verbs.h"
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/codes.h"
 #include "base/current.h"
 #include "base/files/log_file.h"
 #include "base/messages/global_rc.h"
@@ -9,6 +10,7 @@
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "options/server_options.h"
+#include "session/codes.h"
 #include "session/conversation/server_events.h"
 #include "session/conversation/server_questions.h"
 #include "session/conversation/server_settings.h"

@@ -16,7 +16,8 @@
 #include <memory>
 #include <string_view>
 
-#include "base/rc.h"
+#include "base/codes.h"
+#include "session/codes.h"
 #include "session/session.h"
 
 namespace zar {

@@ -1,6 +1,7 @@
 // Opening a lost session again, as long as the options allow it.
 #include <algorithm>
 
+#include "base/codes.h"
 #include "base/current.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
@@ -8,6 +9,7 @@
 #include "base/threads/timers.h"
 #include "base/trace/trace.h"
 #include "options/policy/policy_object.h"
+#include "session/codes.h"
 #include "session/conversation/server_questions.h"
 #include "session/session_check.h"
 #include "session/sign_on/proxy_nodes.h"

@@ -22,12 +22,15 @@
 #include <string>
 #include <vector>
 
+#include "base/codes.h"
 #include "options/policy/policy_set.h"
+#include "session/codes.h"
 #include "session/prompts.h"
 #include "session/session.h"
 #include "session/sign_on/authentication_exchange.h"
 #include "session/sign_on/password_cipher.h"
 #include "session/test_server.h"
+#include "system/codes.h"
 #include "wire/authentication_verbs.h"
 #include "wire/catalogue.h"
 #include "wire/policy_verbs.h"

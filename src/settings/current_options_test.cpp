@@ -1,4 +1,6 @@
 #include "settings/current_options.h"
+#include "base/codes.h"
+#include "settings/codes.h"
 
 #include <gtest/gtest.h>
 

@@ -5,6 +5,7 @@
 #include "backup/request_preparation.h"
 #include "backup/walk/earlier_backups.h"
 #include "backup/walk/open_databases.h"
+#include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
 #include "base/text/strings.h"

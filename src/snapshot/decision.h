@@ -2,6 +2,7 @@
 #pragma once
 
 #include "backup/backup_spec.h"
+#include "base/codes.h"
 #include "session/session.h"
 #include "snapshot/request_snapshot.h"
 

@@ -1,6 +1,7 @@
 // Whole backups of a filer's volume. The filer is a plug-in here, which keeps its snapshots as copies of
 // the volume's folder and compares those.
 #include "snapshot/filer_differences.h"
+#include "base/codes.h"
 
 #include <gtest/gtest.h>
 

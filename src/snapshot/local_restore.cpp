@@ -5,13 +5,17 @@
 #include <optional>
 #include <vector>
 
+#include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
 #include "base/text/strings.h"
+#include "filedata/codes.h"
 #include "filedata/directory_scan.h"
 #include "filedata/object_names.h"
+#include "localdb/codes.h"
 #include "object/file_names.h"
 #include "platform/names/path_map.h"
+#include "restore/codes.h"
 #include "restore/failure_actions.h"
 #include "restore/group_lists.h"
 #include "restore/next_batch.h"

@@ -1,4 +1,5 @@
 #include "snapshot/local_restore.h"
+#include "base/codes.h"
 
 #include <sys/mount.h>
 #include <sys/stat.h>

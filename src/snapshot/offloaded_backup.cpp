@@ -4,11 +4,13 @@
 
 #include "backup/walk/listed_objects.h"
 #include "backup/walk/object_news.h"
+#include "base/codes.h"
 #include "base/current.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
 #include "base/win32_rc.h"
 #include "object/file_names.h"
+#include "options/codes.h"
 #include "options/statements/statement_display.h"
 #include "platform/errors.h"
 #include "platform/names/path_map.h"
@@ -16,6 +18,7 @@
 #include "platform/text/text.h"
 #include "snapshot/request_snapshot.h"
 #include "snapshot/snapshot_control.h"
+#include "system/codes.h"
 
 namespace zar {
 

@@ -14,6 +14,7 @@
 
 #include "backup/backup_kind.h"
 #include "backup/groups/component_files.h"
+#include "base/codes.h"
 
 namespace zar {
 

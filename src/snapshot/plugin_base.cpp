@@ -1,5 +1,6 @@
 #include "snapshot/plugin_base.h"
 
+#include "base/codes.h"
 #include "base/current.h"
 
 namespace zar {

@@ -5,6 +5,7 @@
 
 #include "backup/groups/component_files.h"
 #include "backup/request_preparation.h"
+#include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
 #include "base/text/strings.h"

@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "backup/backup_spec.h"
+#include "base/codes.h"
 #include "snapshot/request_snapshot.h"
 
 namespace zar {

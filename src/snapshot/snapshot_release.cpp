@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "base/codes.h"
 #include "base/threads/thread_manager.h"
 #include "base/trace/trace.h"
 #include "object/file_spec.h"

@@ -2,6 +2,7 @@
 
 #include "backup/backup_controller.h"
 #include "backup/walk/object_news.h"
+#include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/messages/global_rc.h"
 #include "base/messages/messages.h"

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <deque>
 
+#include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
 #include "base/text/format.h"

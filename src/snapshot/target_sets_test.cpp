@@ -1,4 +1,5 @@
 #include "snapshot/target_sets.h"
+#include "base/codes.h"
 
 #include <gtest/gtest.h>
 

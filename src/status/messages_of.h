@@ -5,6 +5,7 @@
 #include <string>
 #include <utility>
 
+#include "base/codes.h"
 #include "object/file_names.h"
 #include "status/task_status.h"
 #include "status/tasklet_status.h"

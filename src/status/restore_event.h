@@ -8,7 +8,7 @@
 #include <memory>
 #include <string>
 
-#include "base/rc.h"
+#include "base/codes.h"
 #include "base/secret.h"
 #include "object/attributes.h"
 #include "status/tasklet_messages.h"

@@ -2,11 +2,14 @@
 #include <algorithm>
 #include <optional>
 
+#include "base/codes.h"
 #include "base/files/file_times.h"
 #include "base/messages/messages.h"
 #include "base/text/display_names.h"
 #include "base/trace/trace.h"
+#include "filedata/codes.h"
 #include "session/conversation/server_events.h"
+#include "status/codes.h"
 #include "status/messages_of.h"
 #include "status/return_code_messages.h"
 #include "system/paths/unc_names.h"

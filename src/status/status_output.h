@@ -2,7 +2,7 @@
 // It attaches an object of its own to the run's QzcTaskStatus.
 #pragma once
 
-#include "base/rc.h"
+#include "base/codes.h"
 
 namespace zar {
 

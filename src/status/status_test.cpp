@@ -5,6 +5,7 @@
 #include <thread>
 #include <vector>
 
+#include "base/codes.h"
 #include "base/messages/test_messages.h"
 #include "platform/test_machine.h"
 #include "status/return_code_messages.h"

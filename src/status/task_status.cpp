@@ -4,6 +4,7 @@
 #include <chrono>
 #include <utility>
 
+#include "base/codes.h"
 #include "base/messages/messages.h"
 #include "base/threads/shutdown.h"
 #include "base/trace/trace.h"

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/messages/global_rc.h"
 #include "base/messages/messages.h"
@@ -11,6 +12,7 @@
 #include "session/conversation/server_events.h"
 #include "session/session.h"
 #include "settings/current_options.h"
+#include "status/codes.h"
 #include "status/messages_of.h"
 #include "status/return_code_messages.h"
 #include "status/task_status.h"

@@ -11,6 +11,7 @@
 #include <mutex>
 #include <string_view>
 
+#include "base/codes.h"
 #include "status/backup_event.h"
 #include "status/restore_event.h"
 #include "status/status_block.h"

@@ -5,6 +5,7 @@
 #include <set>
 #include <utility>
 
+#include "base/codes.h"
 #include "base/threads/threads.h"
 #include "storage/catalogue/thinned_versions.h"
 #include "storage/containers/retelling.h"

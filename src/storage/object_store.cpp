@@ -1,8 +1,10 @@
 #include "storage/object_store.h"
 
+#include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/files/private_files.h"
 #include "base/text/format.h"
+#include "localdb/codes.h"
 #include "platform/files/files.h"
 #include "storage/containers/take_in.h"
 

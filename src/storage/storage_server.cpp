@@ -6,6 +6,7 @@
 #include <mutex>
 #include <utility>
 
+#include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/text/format.h"
 #include "base/threads/thread_manager.h"

@@ -1,4 +1,6 @@
 #include "storage/storage_server.h"
+#include "settings/codes.h"
+#include "system/codes.h"
 
 #include <gtest/gtest.h>
 #include <sys/stat.h>

@@ -12,13 +12,14 @@
 #include <string_view>
 #include <vector>
 
-#include "base/rc.h"
+#include "base/codes.h"
 #include "reduction/cipher.h"
 #include "reduction/dedup/chunking.h"
 #include "reduction/digest.h"
 #include "session/sign_on/authentication_exchange.h"
 #include "session/sign_on/password_cipher.h"
 #include "session/transport/comm_object.h"
+#include "system/codes.h"
 #include "wire/all_verbs.h"
 
 namespace zar {

@@ -1,4 +1,5 @@
 #include "sysstate/recovery_session.h"
+#include "base/codes.h"
 
 #include <gtest/gtest.h>
 

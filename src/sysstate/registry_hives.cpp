@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "base/codes.h"
 #include "base/files/files.h"
 #include "base/files/log_file.h"
 #include "base/files/private_files.h"

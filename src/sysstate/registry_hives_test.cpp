@@ -1,4 +1,5 @@
 #include "sysstate/registry_hives.h"
+#include "base/codes.h"
 
 #include <gtest/gtest.h>
 #include <sys/stat.h>

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "backup/groups/vss_groups.h"
+#include "base/codes.h"
 #include "filespace/registration.h"
 #include "object/file_names.h"
 #include "system/paths/system_state_names.h"

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/codes.h"
 #include "base/files/private_files.h"
 #include "base/text/dates.h"
 #include "base/text/format.h"

@@ -20,8 +20,8 @@
 #include <string_view>
 #include <vector>
 
+#include "base/codes.h"
 #include "base/files/lock_file.h"
-#include "base/rc.h"
 #include "platform/machine_state.h"
 #include "platform/snapshots/shadow_copies.h"
 

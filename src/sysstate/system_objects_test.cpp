@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/codes.h"
 #include "platform/test_machine.h"
 #include "platform/text/text.h"
 #include "sysstate/system_objects.h"

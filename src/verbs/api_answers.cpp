@@ -1,6 +1,9 @@
 #include "verbs/api_answers.h"
 
+#include "base/codes.h"
 #include "base/trace/trace.h"
+#include "filedata/codes.h"
+#include "options/codes.h"
 #include "options/policy/policy_object.h"
 #include "session/session_functions.h"
 #include "verbs/answer_records.h"

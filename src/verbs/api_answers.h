@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-#include "base/rc.h"
+#include "base/codes.h"
 #include "base/text/bytes.h"
 #include "object/attributes.h"
 #include "session/conversation/answer_loop.h"

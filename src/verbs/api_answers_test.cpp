@@ -1,4 +1,6 @@
 #include "verbs/api_answers.h"
+#include "base/codes.h"
+#include "filedata/codes.h"
 
 #include <gtest/gtest.h>
 

@@ -2,8 +2,11 @@
 
 #include <algorithm>
 
+#include "base/codes.h"
 #include "base/trace/trace_diagnostics.h"
+#include "options/codes.h"
 #include "session/session_functions.h"
+#include "verbs/codes.h"
 #include "verbs/query_transaction.h"
 #include "verbs/server_names.h"
 #include "wire/archive_verbs.h"

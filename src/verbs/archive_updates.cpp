@@ -2,7 +2,9 @@
 
 #include <algorithm>
 
+#include "base/codes.h"
 #include "base/trace/trace.h"
+#include "session/codes.h"
 #include "session/conversation/transaction.h"
 #include "session/session_functions.h"
 #include "verbs/server_names.h"

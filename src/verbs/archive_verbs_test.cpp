@@ -1,10 +1,14 @@
 // Archived objects: what goes out, byte for byte, and what comes back.
 #include <gtest/gtest.h>
 
+#include "base/codes.h"
+#include "options/codes.h"
+#include "session/codes.h"
 #include "verbs/archive_inserts.h"
 #include "verbs/archive_queries.h"
 #include "verbs/archive_updates.h"
 #include "verbs/backup_queries.h"
+#include "verbs/codes.h"
 #include "verbs/high_level_queries.h"
 #include "verbs/network_attributes.h"
 #include "verbs/test_conversation.h"

@@ -3,9 +3,11 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/text/format.h"
 #include "base/trace/trace_diagnostics.h"
+#include "filedata/codes.h"
 #include "verbs/answer_records.h"
 #include "verbs/network_attributes.h"
 #include "wire/archive_verbs.h"

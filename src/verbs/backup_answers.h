@@ -18,7 +18,7 @@
 #include <string>
 #include <vector>
 
-#include "base/rc.h"
+#include "base/codes.h"
 #include "base/text/bytes.h"
 #include "base/text/ds_date.h"
 #include "object/attributes.h"

@@ -1,4 +1,7 @@
 #include "verbs/backup_answers.h"
+#include "base/codes.h"
+#include "options/codes.h"
+#include "verbs/codes.h"
 
 #include <gtest/gtest.h>
 

@@ -5,6 +5,7 @@
 #include <new>
 #include <utility>
 
+#include "base/codes.h"
 #include "base/trace/trace.h"
 #include "object/file_names.h"
 

@@ -1,4 +1,5 @@
 #include "verbs/directory_tree.h"
+#include "base/codes.h"
 
 #include <gtest/gtest.h>
 

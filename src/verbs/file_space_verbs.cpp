@@ -1,8 +1,11 @@
 #include "verbs/file_space_verbs.h"
 
+#include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/text/format.h"
 #include "base/trace/trace.h"
+#include "filedata/codes.h"
+#include "options/codes.h"
 #include "session/conversation/transaction.h"
 #include "session/session_functions.h"
 #include "verbs/query_transaction.h"

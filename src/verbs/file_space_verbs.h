@@ -13,7 +13,7 @@
 #include <string_view>
 #include <vector>
 
-#include "base/rc.h"
+#include "base/codes.h"
 #include "base/text/bytes.h"
 #include "base/text/ds_date.h"
 #include "session/conversation/answer_loop.h"

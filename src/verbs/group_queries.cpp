@@ -1,5 +1,6 @@
 #include "verbs/group_queries.h"
 
+#include "base/codes.h"
 #include "base/trace/trace.h"
 #include "session/session_check.h"
 #include "verbs/backup_answers.h"

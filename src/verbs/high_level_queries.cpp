@@ -4,12 +4,16 @@
 #include <functional>
 #include <string>
 
+#include "base/codes.h"
 #include "base/crc32.h"
 #include "base/text/strings.h"
 #include "base/trace/trace_diagnostics.h"
 #include "filedata/attributes/attribute_reading.h"
+#include "localdb/codes.h"
 #include "platform/text/text.h"
+#include "system/codes.h"
 #include "verbs/backup_queries.h"
+#include "verbs/codes.h"
 
 namespace zar {
 namespace {

@@ -3,6 +3,7 @@
 #include "base/text/case_map.h"
 #include "base/trace/trace.h"
 #include "filedata/attributes/attribute_block.h"
+#include "filedata/codes.h"
 #include "platform/text/text.h"
 #include "settings/current_options.h"
 #include "wire/object_info.h"

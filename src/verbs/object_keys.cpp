@@ -4,9 +4,11 @@
 #include <array>
 #include <string>
 
+#include "base/codes.h"
 #include "base/trace/trace.h"
 #include "reduction/key_ring.h"
 #include "session/sign_on/authentication.h"
+#include "verbs/codes.h"
 
 namespace zar {
 

@@ -2,10 +2,10 @@
 // password behind four marks, enciphered for the session.
 #pragma once
 
-#include "base/rc.h"
 #include "base/secret.h"
 #include "base/text/bytes.h"
 #include "session/session.h"
+#include "verbs/codes.h"
 
 namespace zar {
 

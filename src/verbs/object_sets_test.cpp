@@ -1,5 +1,9 @@
 // Backup sets and their tables of contents, against a server that asks for volumes.
 #include "verbs/object_sets.h"
+#include "base/codes.h"
+#include "filedata/codes.h"
+#include "session/codes.h"
+#include "verbs/codes.h"
 
 #include <gtest/gtest.h>
 

@@ -4,7 +4,7 @@
 
 #include <utility>
 
-#include "base/rc.h"
+#include "session/codes.h"
 #include "session/conversation/transaction.h"
 #include "session/conversation/verb_party.h"
 

@@ -1,8 +1,11 @@
 #include "verbs/remote_operations.h"
 
+#include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/text/format.h"
 #include "base/trace/trace.h"
+#include "options/codes.h"
+#include "session/codes.h"
 #include "session/session_functions.h"
 #include "verbs/query_transaction.h"
 #include "verbs/server_names.h"

@@ -1,4 +1,6 @@
 #include "verbs/remote_operations.h"
+#include "base/codes.h"
+#include "session/codes.h"
 
 #include <gtest/gtest.h>
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <limits>
 
+#include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/text/format.h"
 #include "base/trace/trace_diagnostics.h"

@@ -8,7 +8,7 @@
 #include <string_view>
 #include <vector>
 
-#include "base/rc.h"
+#include "base/codes.h"
 #include "base/text/bytes.h"
 #include "base/text/ds_date.h"
 #include "object/file_spec.h"

@@ -1,6 +1,10 @@
 // What the senders of this room put on the wire.
 #include <gtest/gtest.h>
 
+#include "base/codes.h"
+#include "filedata/codes.h"
+#include "options/codes.h"
+#include "session/codes.h"
 #include "verbs/backup_inserts.h"
 #include "verbs/backup_queries.h"
 #include "verbs/backup_updates.h"

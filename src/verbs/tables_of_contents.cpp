@@ -2,6 +2,9 @@
 
 #include "base/threads/threads.h"
 #include "base/trace/trace.h"
+#include "filedata/codes.h"
+#include "session/codes.h"
+#include "verbs/codes.h"
 #include "verbs/network_attributes.h"
 #include "verbs/server_names.h"
 #include "wire/object_set_verbs.h"

@@ -7,10 +7,10 @@
 #include <string>
 #include <string_view>
 
-#include "base/rc.h"
 #include "session/conversation/answer_loop.h"
 #include "session/session.h"
 #include "verbs/backup_answers.h"
+#include "verbs/codes.h"
 #include "wire/codes.h"
 
 namespace zar {

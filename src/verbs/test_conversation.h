@@ -13,6 +13,7 @@
 
 #include "base/text/format.h"
 #include "base/trace/trace_flags.h"
+#include "session/codes.h"
 #include "session/session_check.h"
 #include "session/sign_on/sign_on.h"
 #include "session/test_peer.h"

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/codes.h"
 #include "base/trace/trace.h"
 #include "base/win32_rc.h"
 #include "platform/errors.h"

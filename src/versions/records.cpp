@@ -3,12 +3,15 @@
 #include <algorithm>
 #include <array>
 
+#include "base/codes.h"
 #include "base/files/file_replacement.h"
 #include "base/files/files.h"
 #include "base/files/log_file.h"
 #include "base/files/long_path.h"
 #include "base/messages/messages.h"
 #include "base/text/strings.h"
+#include "filedata/codes.h"
+#include "localdb/codes.h"
 #include "platform/files/files.h"
 #include "platform/text/text.h"
 

@@ -1,4 +1,5 @@
 #include "versions/repository.h"
+#include "filedata/codes.h"
 
 #include <sched.h>
 #include <signal.h>

@@ -3,8 +3,10 @@
 #include <algorithm>
 
 #include "backup/groups/group_leaders.h"
+#include "base/codes.h"
 #include "base/text/format.h"
 #include "object/file_names.h"
+#include "options/codes.h"
 #include "options/policy/policy_binding.h"
 #include "session/transport/comm_object.h"
 #include "settings/current_options.h"

@@ -2,6 +2,7 @@
 
 #include <optional>
 
+#include "base/codes.h"
 #include "base/win32_rc.h"
 #include "platform/snapshots/snapshot_set.h"
 #include "platform/text/text.h"

@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <optional>
 
+#include "base/codes.h"
 #include "base/files/files.h"
 #include "base/win32_rc.h"
+#include "filedata/codes.h"
 #include "platform/errors.h"
 #include "platform/names/path_map.h"
 #include "platform/snapshots/exposure.h"

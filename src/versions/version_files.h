@@ -9,7 +9,7 @@
 #include <string>
 #include <string_view>
 
-#include "base/rc.h"
+#include "base/codes.h"
 #include "platform/snapshots/snapshot_set.h"
 #include "versions/data_container.h"
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/codes.h"
 #include "platform/errors.h"
 #include "platform/machine.h"
 #include "platform/names/path_map.h"

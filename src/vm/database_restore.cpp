@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/codes.h"
 #include "base/files/files.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"

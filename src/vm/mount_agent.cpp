@@ -4,6 +4,7 @@
 #include <array>
 #include <vector>
 
+#include "base/codes.h"
 #include "base/files/files.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"

@@ -1,4 +1,7 @@
 #include "vserver/codec.h"
+#include "base/codes.h"
+#include "options/codes.h"
+#include "session/codes.h"
 
 #include <gtest/gtest.h>
 

@@ -3,7 +3,7 @@
 
 #include <cstddef>
 
-#include "base/rc.h"
+#include "base/codes.h"
 #include "base/text/bytes.h"
 
 namespace zar {

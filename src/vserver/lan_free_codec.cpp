@@ -5,6 +5,7 @@
 #include <limits>
 #include <vector>
 
+#include "base/codes.h"
 #include "base/trace/trace.h"
 #include "wire/archive_verbs.h"
 #include "wire/backup_verbs.h"

@@ -1,5 +1,8 @@
 #include "vserver/object_set_codec.h"
 
+#include "base/codes.h"
+#include "options/codes.h"
+
 namespace zar {
 
 Rc vscuSendEndTxnResp(QzcVirtualServerSession& session, std::uint8_t reason) {

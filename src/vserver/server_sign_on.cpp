@@ -2,7 +2,9 @@
 
 #include <vector>
 
+#include "base/codes.h"
 #include "session/sign_on/authentication_exchange.h"
+#include "system/codes.h"
 #include "wire/authentication_verbs.h"
 #include "wire/names.h"
 #include "wire/server_verbs.h"

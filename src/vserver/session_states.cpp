@@ -2,9 +2,12 @@
 
 #include <utility>
 
+#include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/text/format.h"
 #include "base/trace/trace.h"
+#include "options/codes.h"
+#include "session/codes.h"
 
 namespace zar {
 namespace {

@@ -5,6 +5,7 @@
 
 #include "base/text/dates.h"
 #include "base/trace/trace.h"
+#include "options/codes.h"
 #include "platform/text/text.h"
 #include "session/sign_on/password_cipher.h"
 #include "wire/command_answer.h"

@@ -4,6 +4,7 @@
 #include <chrono>
 #include <utility>
 
+#include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/text/format.h"
 #include "vserver/repository/context.h"

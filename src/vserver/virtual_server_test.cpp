@@ -1,4 +1,5 @@
 #include "vserver/virtual_server.h"
+#include "base/codes.h"
 
 #include <gtest/gtest.h>
 

@@ -4,6 +4,7 @@
 #include <functional>
 #include <tuple>
 
+#include "base/codes.h"
 #include "base/text/format.h"
 #include "base/text/strings.h"
 #include "filespace/server_corr_table.h"

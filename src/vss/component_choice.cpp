@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <set>
 
+#include "base/codes.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "settings/current_options.h"

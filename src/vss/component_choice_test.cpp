@@ -1,4 +1,5 @@
 #include "vss/component_choice.h"
+#include "base/codes.h"
 
 #include <gtest/gtest.h>
 

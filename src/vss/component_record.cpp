@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "base/codes.h"
 #include "base/text/format.h"
 #include "base/text/name_tests.h"
 #include "base/text/strings.h"

@@ -5,6 +5,7 @@
 #include <charconv>
 #include <span>
 
+#include "base/codes.h"
 #include "base/current.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "filedata/codes.h"
 #include "versions/policy_manager.h"
 #include "versions/version_files.h"
 

@@ -11,7 +11,7 @@
 #include <string_view>
 #include <vector>
 
-#include "base/rc.h"
+#include "base/codes.h"
 #include "versions/data_container.h"
 
 namespace zar {

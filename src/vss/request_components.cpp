@@ -1,6 +1,7 @@
 // From what a request names to the components of this machine's writers.
 #include <algorithm>
 
+#include "base/codes.h"
 #include "base/messages/messages.h"
 #include "base/text/format.h"
 #include "base/text/strings.h"

@@ -3,6 +3,7 @@
 #include <array>
 #include <limits>
 
+#include "base/codes.h"
 #include "base/text/format.h"
 #include "base/trace/trace.h"
 #include "system/paths/file_removal.h"

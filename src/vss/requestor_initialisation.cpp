@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <iterator>
 
+#include "base/codes.h"
 #include "base/files/files.h"
 #include "base/files/log_file.h"
 #include "base/files/private_files.h"
@@ -10,6 +11,7 @@
 #include "base/threads/threads.h"
 #include "base/trace/trace.h"
 #include "settings/current_options.h"
+#include "system/codes.h"
 #include "system/paths/file_removal.h"
 #include "vss/requestor.h"
 #include "vss/shadow_copy_service.h"

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "base/codes.h"
 #include "base/text/format.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"

@@ -2,6 +2,7 @@
 
 #include <optional>
 
+#include "base/codes.h"
 #include "base/text/format.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"

@@ -12,6 +12,7 @@
 #include "base/trace/trace_flags.h"
 #include "c2c/remote_query.h"
 #include "platform/system_info.h"
+#include "system/codes.h"
 #include "system/plugins/plugins.h"
 #include "vss/vss_texts.h"
 

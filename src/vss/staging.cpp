@@ -2,6 +2,7 @@
 #include <array>
 #include <cstring>
 
+#include "base/codes.h"
 #include "base/files/config_lines.h"
 #include "base/files/file_replacement.h"
 #include "base/files/files.h"

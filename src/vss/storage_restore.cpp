@@ -3,6 +3,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
 #include "base/text/format.h"
@@ -14,6 +15,7 @@
 #include "platform/registry/product_keys.h"
 #include "platform/registry/registry.h"
 #include "platform/text/text.h"
+#include "reduction/codes.h"
 #include "session/sign_on/password_utilities.h"
 #include "settings/current_options.h"
 #include "snapshot/local_backup.h"

@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <thread>
 
+#include "base/codes.h"
 #include "base/files/files.h"
 #include "base/messages/test_messages.h"
 #include "base/trace/trace_flags.h"

@@ -4,6 +4,7 @@
 #include <iterator>
 #include <span>
 
+#include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/text/format.h"
 #include "base/text/strings.h"

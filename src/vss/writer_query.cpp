@@ -2,6 +2,7 @@
 #include <tuple>
 #include <unordered_map>
 
+#include "base/codes.h"
 #include "base/messages/messages.h"
 #include "base/text/format.h"
 #include "base/text/strings.h"

@@ -5,6 +5,7 @@
 #include <concepts>
 #include <utility>
 
+#include "base/codes.h"
 #include "base/trace/trace_diagnostics.h"
 #include "wire/names.h"
 

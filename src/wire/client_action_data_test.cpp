@@ -1,4 +1,5 @@
 #include "wire/client_action_data.h"
+#include "base/codes.h"
 
 #include <gtest/gtest.h>
 

@@ -1,5 +1,7 @@
 #include "wire/fields.h"
 
+#include "base/codes.h"
+
 namespace zar {
 
 ByteView TextValue::wire() const {

@@ -2,6 +2,9 @@
 
 #include <algorithm>
 
+#include "base/codes.h"
+#include "options/codes.h"
+
 namespace zar {
 namespace {
 

@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <cstring>
 
+#include "base/codes.h"
 #include "base/trace/trace_diagnostics.h"
+#include "options/codes.h"
 #include "platform/text/text.h"
 
 namespace zar {

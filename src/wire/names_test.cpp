@@ -1,4 +1,7 @@
 #include "wire/names.h"
+#include "base/codes.h"
+#include "filedata/codes.h"
+#include "options/codes.h"
 
 #include <gtest/gtest.h>
 

@@ -1,5 +1,8 @@
 #include "wire/object_info.h"
 
+#include "base/codes.h"
+#include "filedata/codes.h"
+
 namespace zar {
 
 Rc ObjectInfo::read(ByteView block) {

@@ -1,6 +1,7 @@
 #include "wire/verb_reader.h"
 
 #include "base/trace/trace_diagnostics.h"
+#include "options/codes.h"
 
 namespace zar {
 

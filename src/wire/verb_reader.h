@@ -16,9 +16,10 @@
 #include <optional>
 #include <type_traits>
 
-#include "base/rc.h"
+#include "base/codes.h"
 #include "base/text/bytes.h"
 #include "base/text/ds_date.h"
+#include "options/codes.h"
 #include "wire/fields.h"
 #include "wire/function_map.h"
 #include "wire/header.h"

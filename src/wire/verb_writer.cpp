@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "base/codes.h"
+
 namespace zar {
 
 VerbWriter::VerbWriter(std::span<std::uint8_t> room, std::uint32_t code, std::size_t fixedPart,

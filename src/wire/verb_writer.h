@@ -35,7 +35,7 @@
 #include <span>
 #include <type_traits>
 
-#include "base/rc.h"
+#include "base/codes.h"
 #include "base/text/bytes.h"
 #include "base/text/ds_date.h"
 #include "wire/fields.h"

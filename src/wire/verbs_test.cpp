@@ -3,6 +3,7 @@
 #include <cstring>
 #include <memory>
 
+#include "base/codes.h"
 #include "wire/all_verbs.h"
 #include "wire/catalogue.h"
 #include "wire/random_verb.h"

@@ -5,6 +5,7 @@
 
 #include "backup/groups/group_leaders.h"
 #include "backup/walk/operand_walk.h"
+#include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
 #include "base/text/case_map.h"

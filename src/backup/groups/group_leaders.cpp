@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "backup/sending/sent_attributes.h"
+#include "base/codes.h"
 #include "base/messages/messages.h"
 #include "base/trace/trace.h"
 #include "object/file_names.h"

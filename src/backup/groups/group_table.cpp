@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "backup/groups/group_request.h"
+#include "base/codes.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "base/trace/trace_diagnostics.h"

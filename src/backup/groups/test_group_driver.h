@@ -14,6 +14,7 @@
 #include <vector>
 
 #include "backup/groups/group_leaders.h"
+#include "base/codes.h"
 #include "base/text/format.h"
 #include "base/trace/trace.h"
 #include "filespace/registration.h"

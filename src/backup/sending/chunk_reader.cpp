@@ -6,6 +6,7 @@
 #include <new>
 #include <utility>
 
+#include "base/codes.h"
 #include "base/trace/instrumentation.h"
 #include "filedata/fio.h"
 

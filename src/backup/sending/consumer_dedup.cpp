@@ -1,6 +1,7 @@
 #include "backup/sending/consumer_dedup.h"
 
 #include "backup/backup_controller.h"
+#include "backup/codes.h"
 #include "base/trace/trace.h"
 #include "session/conversation/chunks.h"
 #include "settings/current_options.h"

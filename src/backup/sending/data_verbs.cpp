@@ -5,8 +5,10 @@
 #include <utility>
 
 #include "backup/sending/send_object.h"
+#include "base/codes.h"
 #include "base/trace/instrumentation.h"
 #include "base/trace/trace.h"
+#include "session/codes.h"
 #include "session/conversation/chunks.h"
 #include "verbs/backup_inserts.h"
 #include "wire/data_verbs.h"

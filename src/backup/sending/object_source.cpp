@@ -2,8 +2,11 @@
 
 #include "backup/sending/sent_attributes.h"
 #include "backup/sending/subfile_stage.h"
+#include "base/codes.h"
 #include "base/messages/messages.h"
 #include "base/trace/trace.h"
+#include "filedata/codes.h"
+#include "localdb/codes.h"
 #include "object/file_names.h"
 
 namespace zar {

@@ -16,7 +16,8 @@
 #include <utility>
 
 #include "backup/transactions/transaction_item.h"
-#include "base/rc.h"
+#include "base/codes.h"
+#include "filedata/codes.h"
 #include "filedata/fio.h"
 
 namespace zar {

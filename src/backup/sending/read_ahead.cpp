@@ -11,6 +11,7 @@
 #include "backup/sending/consumer_dedup.h"
 #include "backup/sending/send_decisions.h"
 #include "backup/walk/open_databases.h"
+#include "base/codes.h"
 #include "filedata/object_access.h"
 #include "object/stubs.h"
 

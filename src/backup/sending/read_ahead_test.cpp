@@ -1,4 +1,5 @@
 #include "backup/sending/read_ahead.h"
+#include "base/codes.h"
 
 #include <gtest/gtest.h>
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "backup/codes.h"
 #include "backup/walk/object_news.h"
 #include "base/trace/trace.h"
 #include "object/file_names.h"

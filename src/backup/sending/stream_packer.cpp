@@ -5,10 +5,12 @@
 #include <utility>
 
 #include "backup/sending/chunk_packer.h"
+#include "base/codes.h"
 #include "base/trace/instrumentation.h"
 #include "base/trace/trace.h"
 #include "filedata/fio.h"
 #include "session/session_functions.h"
+#include "status/codes.h"
 
 namespace zar {
 

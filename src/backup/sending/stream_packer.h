@@ -22,6 +22,7 @@
 #include "backup/sending/packing_tools.h"
 #include "base/secret.h"
 #include "reduction/dedup/chunking.h"
+#include "status/codes.h"
 
 namespace zar {
 

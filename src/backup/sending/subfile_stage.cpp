@@ -3,6 +3,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/codes.h"
 #include "base/current.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
@@ -13,6 +14,7 @@
 #include "options/statements/include_exclude.h"
 #include "options/statements/patterns.h"
 #include "options/statements/statement_matching.h"
+#include "reduction/codes.h"
 #include "session/sign_on/attribute_ids.h"
 #include "system/machine/file_subsystem.h"
 

@@ -5,14 +5,19 @@
 #include <utility>
 
 #include "backup/backup_controller.h"
+#include "backup/codes.h"
 #include "backup/walk/migrated_files.h"
 #include "backup/walk/object_news.h"
+#include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
 #include "base/trace/trace.h"
+#include "filespace/codes.h"
 #include "object/file_names.h"
 #include "reduction/subfile/delta_object.h"
+#include "session/codes.h"
 #include "session/conversation/answer_loop.h"
+#include "status/codes.h"
 #include "verbs/restore_queries.h"
 
 namespace zar {

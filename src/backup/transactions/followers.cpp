@@ -6,6 +6,7 @@
 #include "base/text/dates.h"
 #include "filedata/attributes/attribute_comparison.h"
 #include "filedata/attributes/attribute_reading.h"
+#include "filedata/codes.h"
 #include "filedata/object_access.h"
 #include "localdb/node_replication_table.h"
 #include "object/file_names.h"

@@ -11,7 +11,7 @@
 #include <utility>
 
 #include "backup/backup_spec.h"
-#include "base/rc.h"
+#include "base/codes.h"
 
 namespace zar {
 

@@ -5,10 +5,12 @@
 #include "backup/transactions/abort_handling.h"
 #include "backup/transactions/commit_loop.h"
 #include "backup/walk/object_news.h"
+#include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
 #include "base/trace/instrumentation.h"
 #include "base/trace/trace.h"
+#include "filespace/codes.h"
 #include "object/file_names.h"
 #include "session/session_check.h"
 

@@ -3,9 +3,11 @@
 #include <algorithm>
 #include <chrono>
 
+#include "backup/codes.h"
 #include "backup/sending/send_decisions.h"
 #include "backup/sending/subfile_stage.h"
 #include "backup/walk/object_news.h"
+#include "base/codes.h"
 #include "base/trace/trace.h"
 #include "filedata/attributes/attribute_setting.h"
 #include "filedata/object_names.h"

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "backup/transactions/producer_context.h"
+#include "base/codes.h"
 
 namespace zar {
 

@@ -6,6 +6,7 @@
 #include "backup/transactions/commit_loop.h"
 #include "backup/transactions/followers.h"
 #include "backup/walk/backup_walks.h"
+#include "base/codes.h"
 #include "base/current.h"
 #include "base/trace/trace.h"
 #include "verbs/backup_updates.h"

@@ -1,4 +1,5 @@
 #include "backup/backup_controller.h"
+#include "backup/codes.h"
 #include "backup/groups/group_request.h"
 #include "backup/sending/send_decisions.h"
 #include "backup/sending/sent_attributes.h"
@@ -7,6 +8,7 @@
 #include "backup/walk/object_news.h"
 #include "backup/walk/operand_walk.h"
 #include "backup/walk/server_inventory.h"
+#include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
 #include "base/text/dates.h"
@@ -15,6 +17,7 @@
 #include "filedata/attributes/attribute_comparison.h"
 #include "filedata/attributes/attribute_reading.h"
 #include "filedata/attributes/attribute_setting.h"
+#include "localdb/codes.h"
 #include "object/file_names.h"
 #include "verbs/high_level_queries.h"
 

@@ -3,6 +3,7 @@
 #include "backup/backup_kind.h"
 #include "backup/request_preparation.h"
 #include "backup/walk/object_news.h"
+#include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
 #include "system/paths/operands.h"

@@ -5,9 +5,11 @@
 
 #include "backup/sending/send_object.h"
 #include "backup/staging.h"
+#include "base/codes.h"
 #include "base/current.h"
 #include "base/trace/trace.h"
 #include "object/file_names.h"
+#include "options/codes.h"
 #include "platform/files/files.h"
 #include "session/session_functions.h"
 #include "system/paths/reparse_points.h"

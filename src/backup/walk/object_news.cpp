@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "backup/backup_kind.h"
+#include "filespace/codes.h"
 #include "filespace/server_corr_table.h"
 #include "reduction/subfile/delta_object.h"
 

@@ -14,6 +14,7 @@
 #include "backup/transactions/producer_context.h"
 #include "backup/walk/directory_reading.h"
 #include "backup/walk/migrated_files.h"
+#include "base/codes.h"
 #include "base/threads/crew.h"
 #include "filedata/directory_lists.h"
 #include "options/policy/policy_binding.h"

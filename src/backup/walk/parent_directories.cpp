@@ -5,12 +5,14 @@
 #include "backup/sending/sent_attributes.h"
 #include "backup/transactions/transaction_list.h"
 #include "backup/walk/object_news.h"
+#include "base/codes.h"
 #include "base/trace/trace.h"
 #include "filedata/attributes/attribute_reading.h"
 #include "filedata/object_names.h"
 #include "object/file_names.h"
 #include "options/policy/policy_binding.h"
 #include "session/session_functions.h"
+#include "verbs/codes.h"
 #include "verbs/high_level_queries.h"
 
 namespace zar {

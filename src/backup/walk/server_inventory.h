@@ -14,6 +14,7 @@
 #include <string_view>
 
 #include "backup/transactions/producer_context.h"
+#include "base/codes.h"
 #include "filespace/inventory_cache.h"
 #include "verbs/directory_tree.h"
 

@@ -8,7 +8,7 @@
 #include <string>
 #include <string_view>
 
-#include "base/rc.h"
+#include "base/codes.h"
 
 namespace zar {
 

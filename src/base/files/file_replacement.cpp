@@ -3,6 +3,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/codes.h"
 #include "base/files/long_path.h"
 #include "base/win32_rc.h"
 #include "platform/files/files.h"

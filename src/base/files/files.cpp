@@ -5,6 +5,7 @@
 #include <cstring>
 #include <limits>
 
+#include "base/codes.h"
 #include "base/files/file_times.h"
 #include "base/files/log_file.h"
 #include "base/files/long_path.h"

@@ -14,7 +14,7 @@
 #include <string_view>
 #include <utility>
 
-#include "base/rc.h"
+#include "base/codes.h"
 #include "platform/types.h"
 
 namespace zar {

@@ -1,4 +1,5 @@
 #include "base/files/files.h"
+#include "base/codes.h"
 
 #include <gtest/gtest.h>
 #include <sched.h>

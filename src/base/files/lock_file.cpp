@@ -2,6 +2,7 @@
 
 #include <chrono>
 
+#include "base/codes.h"
 #include "base/threads/threads.h"
 #include "base/win32_rc.h"
 #include "platform/files/files.h"

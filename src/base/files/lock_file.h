@@ -5,6 +5,7 @@
 
 #include <string_view>
 
+#include "base/codes.h"
 #include "base/files/files.h"
 
 namespace zar {

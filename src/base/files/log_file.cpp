@@ -4,6 +4,7 @@
 #include <limits>
 #include <utility>
 
+#include "base/codes.h"
 #include "base/current.h"
 #include "base/files/log_rebuild.h"
 #include "base/messages/message_repository.h"

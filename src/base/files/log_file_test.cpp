@@ -1,4 +1,5 @@
 #include "base/files/log_file.h"
+#include "base/codes.h"
 
 #include <gtest/gtest.h>
 #include <sys/resource.h>

@@ -5,6 +5,7 @@
 #include <optional>
 #include <vector>
 
+#include "base/codes.h"
 #include "base/files/file_replacement.h"
 #include "base/messages/messages.h"
 #include "base/product.h"

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/codes.h"
 #include "base/files/files.h"
 #include "platform/files/files.h"
 #include "platform/names/path_map.h"

@@ -1,4 +1,5 @@
 #include "base/messages/messages.h"
+#include "base/codes.h"
 
 #include <gtest/gtest.h>
 

@@ -2,6 +2,7 @@
 
 #include <cerrno>
 
+#include "base/codes.h"
 #include "base/files/files.h"
 #include "base/text/strings.h"
 #include "base/trace/trace_console.h"

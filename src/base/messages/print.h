@@ -10,7 +10,7 @@
 #include <string>
 #include <string_view>
 
-#include "base/rc.h"
+#include "base/codes.h"
 #include "base/text/format.h"
 
 namespace zar {

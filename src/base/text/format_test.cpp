@@ -1,4 +1,5 @@
 #include "base/text/format.h"
+#include "base/codes.h"
 
 #include <gtest/gtest.h>
 

@@ -7,7 +7,7 @@
 #include <optional>
 #include <string_view>
 
-#include "base/rc.h"
+#include "base/codes.h"
 
 namespace zar {
 

@@ -1,4 +1,5 @@
 #include "base/text/words.h"
+#include "base/codes.h"
 
 #include <gtest/gtest.h>
 

@@ -28,7 +28,7 @@
 #include <utility>
 #include <variant>
 
-#include "base/rc.h"
+#include "base/codes.h"
 #include "base/threads/threads.h"
 #include "base/trace/trace.h"
 

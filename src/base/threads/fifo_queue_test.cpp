@@ -1,4 +1,5 @@
 #include "base/threads/fifo_queue.h"
+#include "base/codes.h"
 
 #include <gtest/gtest.h>
 

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "base/codes.h"
 #include "base/threads/threads.h"
 #include "base/trace/instrumentation.h"
 #include "base/trace/trace_diagnostics.h"

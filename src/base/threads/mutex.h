@@ -14,7 +14,7 @@
 #include <mutex>
 #include <optional>
 
-#include "base/rc.h"
+#include "base/codes.h"
 
 namespace zar {
 

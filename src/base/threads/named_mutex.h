@@ -6,7 +6,7 @@
 #include <optional>
 #include <string>
 
-#include "base/rc.h"
+#include "base/codes.h"
 #include "platform/types.h"
 
 namespace zar {

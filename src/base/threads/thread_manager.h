@@ -18,8 +18,8 @@
 #include <utility>
 #include <vector>
 
+#include "base/codes.h"
 #include "base/current.h"
-#include "base/rc.h"
 #include "base/threads/thread_data.h"
 #include "base/threads/threads.h"
 

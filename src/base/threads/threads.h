@@ -9,7 +9,7 @@
 #include <cstdint>
 #include <stop_token>
 
-#include "base/rc.h"
+#include "base/codes.h"
 
 namespace zar {
 

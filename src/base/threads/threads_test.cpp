@@ -1,3 +1,4 @@
+#include "base/codes.h"
 #include "base/threads/thread_manager.h"
 
 #include <gtest/gtest.h>

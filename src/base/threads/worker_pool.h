@@ -19,6 +19,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/codes.h"
 #include "base/threads/thread_manager.h"
 #include "base/threads/threads.h"
 

@@ -1,4 +1,5 @@
 #include "base/threads/worker_pool.h"
+#include "base/codes.h"
 
 #include <gtest/gtest.h>
 

@@ -3,6 +3,7 @@
 #include <cerrno>
 #include <mutex>
 
+#include "base/codes.h"
 #include "base/current.h"
 #include "base/messages/messages.h"
 #include "base/text/dates.h"

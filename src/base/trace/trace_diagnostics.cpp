@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/messages/global_rc.h"
 #include "base/messages/message_repository.h"

@@ -7,6 +7,8 @@
 #include <mutex>
 #include <optional>
 
+#include "base/codes.h"
+
 namespace zar {
 namespace {
 

@@ -4,6 +4,7 @@
 #include <charconv>
 #include <vector>
 
+#include "base/codes.h"
 #include "base/product.h"
 #include "platform/files/files.h"
 #include "platform/text/text.h"

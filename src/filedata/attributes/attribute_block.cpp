@@ -9,6 +9,7 @@
 
 #include "base/messages/messages.h"
 #include "base/trace/trace_diagnostics.h"
+#include "filedata/codes.h"
 #include "platform/time.h"
 
 namespace zar {

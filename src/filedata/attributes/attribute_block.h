@@ -19,8 +19,8 @@
 #include <cstdint>
 #include <vector>
 
-#include "base/rc.h"
 #include "base/text/bytes.h"
+#include "filedata/codes.h"
 #include "object/attributes.h"
 
 namespace zar {

@@ -1,4 +1,6 @@
 #include "filedata/attributes/attribute_block.h"
+#include "base/codes.h"
+#include "filedata/codes.h"
 
 #include <gtest/gtest.h>
 

@@ -9,10 +9,13 @@
 #include "base/trace/trace_diagnostics.h"
 #include "filedata/attributes/attribute_record.h"
 #include "filedata/blocks/shares.h"
+#include "filedata/codes.h"
 #include "filedata/object_names.h"
+#include "localdb/codes.h"
 #include "object/file_names.h"
 #include "platform/files/files.h"
 #include "platform/time.h"
+#include "system/codes.h"
 #include "system/paths/path_parsing.h"
 
 namespace zar {

@@ -4,7 +4,7 @@
 
 #include <string_view>
 
-#include "base/rc.h"
+#include "base/codes.h"
 #include "object/attributes.h"
 #include "object/file_spec.h"
 

@@ -9,6 +9,7 @@
 #include "base/trace/trace.h"
 #include "filedata/blocks/named_stream_list.h"
 #include "filedata/blocks/sparse_ranges.h"
+#include "filedata/codes.h"
 #include "object/file_names.h"
 #include "platform/files/files.h"
 #include "platform/names/volume_names.h"

@@ -1,8 +1,10 @@
 // Everything that an object holds as one block: a version byte, 1, and then what
 // BackupRead gives. Only while the test flag NTBACKUPFORMAT is on, and for objects that
 // were stored so.
+#include "base/codes.h"
 #include "base/files/log_file.h"
 #include "filedata/blocks/mechanism.h"
+#include "filedata/codes.h"
 #include "filedata/data_handle.h"
 #include "filedata/stream_finder.h"
 #include "platform/files/files.h"

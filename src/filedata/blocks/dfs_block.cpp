@@ -14,6 +14,7 @@
 #include "base/trace/trace_diagnostics.h"
 #include "base/win32_rc.h"
 #include "filedata/blocks/mechanism.h"
+#include "filedata/codes.h"
 #include "filedata/data_handle.h"
 #include "platform/errors.h"
 #include "platform/network/network.h"

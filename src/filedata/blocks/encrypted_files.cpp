@@ -2,6 +2,7 @@
 
 #include <string_view>
 
+#include "base/codes.h"
 #include "base/files/files.h"
 #include "base/files/long_path.h"
 #include "base/messages/messages.h"

@@ -9,7 +9,7 @@
 #include <span>
 #include <string>
 
-#include "base/rc.h"
+#include "base/codes.h"
 #include "base/text/bytes.h"
 
 namespace zar {

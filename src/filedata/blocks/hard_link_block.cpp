@@ -5,11 +5,13 @@
 // Numbers are 32 bits, big-endian; UTF-16 is little-endian. The file's own name comes
 // first, as a drive path, the others as paths below the root of their volume. Old blocks
 // (versions 0 to 2) have a header of 4 bytes, without a size.
+#include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
 #include "base/text/utf16_bytes.h"
 #include "base/trace/trace_flags.h"
 #include "filedata/blocks/mechanism.h"
+#include "filedata/codes.h"
 #include "filedata/data_handle.h"
 
 namespace zar {

@@ -8,6 +8,7 @@
 
 #include "filedata/blocks/mechanism.h"
 #include "filedata/blocks/named_stream_list.h"
+#include "filedata/codes.h"
 #include "filedata/data_handle.h"
 #include "platform/files/files.h"
 #include "platform/volumes/volumes.h"

@@ -8,9 +8,9 @@
 #include <vector>
 
 #include "base/files/files.h"
-#include "base/rc.h"
 #include "base/text/bytes.h"
 #include "filedata/fio.h"
+#include "options/codes.h"
 
 namespace zar {
 

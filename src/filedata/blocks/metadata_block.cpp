@@ -2,6 +2,7 @@
 #include <cstring>
 
 #include "filedata/blocks/mechanism.h"
+#include "filedata/codes.h"
 
 namespace zar {
 

@@ -4,6 +4,7 @@
 #include "base/files/long_path.h"
 #include "base/trace/trace.h"
 #include "base/win32_rc.h"
+#include "filedata/codes.h"
 #include "filedata/stream_finder.h"
 #include "platform/files/files.h"
 #include "platform/streams/streams.h"

@@ -6,7 +6,7 @@
 #include <string_view>
 #include <vector>
 
-#include "base/rc.h"
+#include "filedata/codes.h"
 
 namespace zar {
 

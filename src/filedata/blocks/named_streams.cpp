@@ -11,12 +11,14 @@
 #include <algorithm>
 #include <cstring>
 
+#include "base/codes.h"
 #include "base/files/long_path.h"
 #include "base/messages/messages.h"
 #include "base/text/utf16_bytes.h"
 #include "base/trace/trace_diagnostics.h"
 #include "filedata/blocks/mechanism.h"
 #include "filedata/blocks/named_stream_list.h"
+#include "filedata/codes.h"
 #include "filedata/data_handle.h"
 #include "platform/files/files.h"
 #include "platform/text/text.h"

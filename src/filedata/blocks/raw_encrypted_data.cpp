@@ -4,10 +4,12 @@
 #include <algorithm>
 #include <cstring>
 
+#include "base/codes.h"
 #include "base/files/long_path.h"
 #include "base/trace/trace_diagnostics.h"
 #include "filedata/blocks/encrypted_files.h"
 #include "filedata/blocks/mechanism.h"
+#include "filedata/codes.h"
 #include "filedata/data_handle.h"
 #include "object/attributes.h"
 #include "platform/files/files.h"

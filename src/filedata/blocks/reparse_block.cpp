@@ -6,6 +6,7 @@
 #include "base/trace/trace.h"
 #include "base/win32_rc.h"
 #include "filedata/blocks/mechanism.h"
+#include "filedata/codes.h"
 #include "filedata/data_handle.h"
 #include "platform/files/files.h"
 #include "platform/volumes/device_control.h"

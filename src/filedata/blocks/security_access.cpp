@@ -5,6 +5,7 @@
 #include "base/files/long_path.h"
 #include "base/trace/trace.h"
 #include "base/win32_rc.h"
+#include "filedata/codes.h"
 #include "platform/files/files.h"
 #include "settings/current_options.h"
 #include "system/machine/sys_info.h"

@@ -10,8 +10,8 @@
 #include <string_view>
 #include <vector>
 
-#include "base/rc.h"
 #include "base/text/bytes.h"
+#include "filedata/codes.h"
 #include "platform/security/security.h"
 
 namespace zar {

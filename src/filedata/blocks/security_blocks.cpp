@@ -4,6 +4,7 @@
 #include "base/win32_rc.h"
 #include "filedata/blocks/mechanism.h"
 #include "filedata/blocks/security_access.h"
+#include "filedata/codes.h"
 #include "filedata/data_handle.h"
 
 namespace zar {

@@ -22,6 +22,7 @@
 #include "base/trace/trace_diagnostics.h"
 #include "filedata/blocks/mechanism.h"
 #include "filedata/blocks/shares.h"
+#include "filedata/codes.h"
 #include "filedata/data_handle.h"
 #include "platform/security/security.h"
 

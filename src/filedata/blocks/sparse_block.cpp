@@ -10,6 +10,7 @@
 #include "base/win32_rc.h"
 #include "filedata/blocks/mechanism.h"
 #include "filedata/blocks/sparse_ranges.h"
+#include "filedata/codes.h"
 #include "filedata/data_handle.h"
 
 namespace zar {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/codes.h"
 #include "base/files/files.h"
 #include "base/files/long_path.h"
 #include "base/win32_rc.h"

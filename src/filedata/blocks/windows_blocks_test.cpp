@@ -5,10 +5,12 @@
 #include <cerrno>
 #include <map>
 
+#include "base/codes.h"
 #include "base/messages/test_messages.h"
 #include "filedata/attributes/attribute_record.h"
 #include "filedata/blocks/encrypted_files.h"
 #include "filedata/blocks/shares.h"
+#include "filedata/codes.h"
 #include "filedata/test_objects.h"
 #include "filedata/test_trees.h"
 #include "platform/errors.h"

@@ -3,6 +3,7 @@
 #include "backup/backup_controller.h"
 #include "backup/transactions/abort_handling.h"
 #include "backup/walk/object_news.h"
+#include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
 #include "base/trace/trace.h"

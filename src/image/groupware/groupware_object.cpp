@@ -3,10 +3,12 @@
 #include <algorithm>
 #include <vector>
 
+#include "base/codes.h"
 #include "base/messages/messages.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "image/plugin_server.h"
+#include "options/codes.h"
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
 #include "status/return_code_messages.h"

@@ -2,8 +2,10 @@
 
 #include <algorithm>
 
+#include "base/codes.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
+#include "filedata/codes.h"
 
 namespace zar {
 namespace {

@@ -4,8 +4,10 @@
 
 #include "backup/transactions/abort_handling.h"
 #include "backup/walk/object_news.h"
+#include "base/codes.h"
 #include "base/trace/trace.h"
 #include "restore/restore_controller.h"
+#include "system/codes.h"
 #include "wire/codes.h"
 
 namespace zar {

@@ -3,8 +3,11 @@
 #include <algorithm>
 #include <span>
 
+#include "base/codes.h"
 #include "base/trace/trace.h"
+#include "session/codes.h"
 #include "session/session_functions.h"
+#include "system/codes.h"
 
 namespace zar {
 namespace {

@@ -17,7 +17,6 @@
 #include <string>
 #include <vector>
 
-#include "base/rc.h"
 #include "base/secret.h"
 #include "base/text/ds_date.h"
 #include "image/image_records.h"
@@ -25,6 +24,7 @@
 #include "image/plugin_start.h"
 #include "object/file_spec.h"
 #include "session/session.h"
+#include "system/codes.h"
 #include "verbs/remote_operations.h"
 
 namespace zar {

@@ -6,6 +6,7 @@
 
 #include "backup/backup_controller.h"
 #include "backup/walk/object_news.h"
+#include "base/codes.h"
 #include "base/current.h"
 #include "base/trace/trace.h"
 #include "restore/restore_controller.h"

@@ -4,6 +4,7 @@
 #include <chrono>
 
 #include "backup/staging.h"
+#include "base/codes.h"
 #include "base/files/config_lines.h"
 #include "base/files/files.h"
 #include "base/files/log_file.h"
@@ -13,6 +14,7 @@
 #include "image/quenby/private_file.h"
 #include "platform/files/files.h"
 #include "platform/text/text.h"
+#include "session/codes.h"
 #include "session/sign_on/password_utilities.h"
 #include "settings/current_options.h"
 #include "system/machine/companion_products.h"

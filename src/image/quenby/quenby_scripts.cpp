@@ -6,6 +6,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/codes.h"
 #include "base/text/format.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
@@ -13,6 +14,7 @@
 #include "platform/files/files.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
+#include "session/codes.h"
 #include "system/machine/companion_products.h"
 
 namespace zar {

@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "base/files/config_lines.h"
+#include "options/codes.h"
 #include "options/files/option_lines.h"
 
 namespace zar {

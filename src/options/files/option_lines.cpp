@@ -3,10 +3,13 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/codes.h"
 #include "base/messages/messages.h"
 #include "base/text/strings.h"
 #include "base/text/words.h"
 #include "base/trace/trace.h"
+#include "options/codes.h"
+#include "settings/codes.h"
 
 namespace zar {
 namespace {

@@ -8,6 +8,7 @@
 #include <string_view>
 
 #include "options/table/option_engine.h"
+#include "settings/codes.h"
 
 namespace zar {
 

@@ -4,15 +4,18 @@
 #include <chrono>
 #include <utility>
 
+#include "base/codes.h"
 #include "base/current.h"
 #include "base/environment.h"
 #include "base/files/config_lines.h"
 #include "base/text/strings.h"
 #include "base/threads/threads.h"
 #include "base/trace/trace.h"
+#include "options/codes.h"
 #include "options/files/file_lines.h"
 #include "options/statements/domain_names.h"
 #include "options/table/option_defaults.h"
+#include "settings/codes.h"
 
 namespace zar {
 namespace {

@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "base/files/lock_file.h"
+#include "options/codes.h"
 #include "options/table/option_engine.h"
 
 namespace zar {

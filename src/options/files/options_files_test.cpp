@@ -1,4 +1,7 @@
 #include "options/files/options_files.h"
+#include "base/codes.h"
+#include "options/codes.h"
+#include "settings/codes.h"
 
 #include <gtest/gtest.h>
 

@@ -2,10 +2,13 @@
 // begun by its SERVERNAME line.
 #include <algorithm>
 
+#include "base/codes.h"
 #include "base/text/strings.h"
 #include "base/text/words.h"
+#include "options/codes.h"
 #include "options/files/file_lines.h"
 #include "options/files/options_files.h"
+#include "settings/codes.h"
 
 namespace zar {
 namespace {

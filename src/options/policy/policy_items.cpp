@@ -7,9 +7,11 @@
 #include <limits>
 #include <type_traits>
 
+#include "base/codes.h"
 #include "base/ebcdic.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
+#include "options/codes.h"
 #include "options/policy/policy_set.h"
 #include "platform/text/text.h"
 

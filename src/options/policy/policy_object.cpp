@@ -4,9 +4,11 @@
 #include <ranges>
 #include <utility>
 
+#include "base/codes.h"
 #include "base/messages/messages.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
+#include "options/codes.h"
 #include "options/policy/policy_binding.h"
 #include "options/statements/statement_display.h"
 #include "options/statements/statement_matching.h"

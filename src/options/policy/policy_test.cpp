@@ -3,14 +3,17 @@
 #include <atomic>
 #include <thread>
 
+#include "base/codes.h"
 #include "base/ebcdic.h"
 #include "base/messages/test_messages.h"
 #include "base/trace/trace_flags.h"
+#include "options/codes.h"
 #include "options/files/option_lines.h"
 #include "options/policy/policy_binding.h"
 #include "options/server_options.h"
 #include "options/table/option_defaults.h"
 #include "platform/test_machine.h"
+#include "settings/codes.h"
 
 namespace zar {
 namespace {

@@ -4,9 +4,11 @@
 #include <unordered_set>
 #include <utility>
 
+#include "base/codes.h"
 #include "base/messages/messages.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
+#include "options/codes.h"
 #include "options/statements/statement_display.h"
 #include "system/paths/system_state_names.h"
 

@@ -3,8 +3,11 @@
 #include <algorithm>
 #include <initializer_list>
 
+#include "base/codes.h"
 #include "base/trace/trace.h"
+#include "options/codes.h"
 #include "options/statements/statement_matching.h"
+#include "system/codes.h"
 #include "system/machine/cluster.h"
 #include "system/machine/system_object_kinds.h"
 #include "system/machine/system_objects.h"

@@ -6,7 +6,7 @@
 #include <optional>
 #include <string_view>
 
-#include "base/rc.h"
+#include "options/codes.h"
 #include "options/policy/policy_binding.h"
 #include "settings/current_options.h"
 

@@ -1,4 +1,6 @@
 #include "options/statements/object_kinds.h"
+#include "base/codes.h"
+#include "options/codes.h"
 
 #include <gtest/gtest.h>
 

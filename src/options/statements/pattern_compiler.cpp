@@ -2,8 +2,11 @@
 #include <array>
 #include <utility>
 
+#include "base/codes.h"
 #include "base/text/strings.h"
+#include "options/codes.h"
 #include "options/statements/patterns.h"
+#include "system/codes.h"
 #include "system/paths/path_parsing.h"
 
 namespace zar {

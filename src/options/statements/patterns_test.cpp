@@ -1,4 +1,7 @@
 #include "options/statements/patterns.h"
+#include "base/codes.h"
+#include "options/codes.h"
+#include "system/codes.h"
 
 #include <gtest/gtest.h>
 

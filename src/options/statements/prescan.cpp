@@ -1,8 +1,10 @@
 // The first look at the user's options file: traces, logs, language and formats
 // have to be right before anything else is read or reported.
+#include "base/codes.h"
 #include "base/trace/trace.h"
 #include "options/files/file_lines.h"
 #include "options/files/options_files.h"
+#include "settings/codes.h"
 
 namespace zar {
 namespace {

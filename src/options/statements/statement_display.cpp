@@ -10,9 +10,11 @@
 #include "base/text/display_numbers.h"
 #include "base/text/strings.h"
 #include "base/text/words.h"
+#include "options/codes.h"
 #include "options/table/option_text.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
+#include "system/codes.h"
 
 namespace zar {
 namespace {

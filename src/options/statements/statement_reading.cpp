@@ -5,15 +5,18 @@
 //     INCLUDE.VMSNAPSHOTATTEMPTS vm attempts attempts-without-vss
 #include <algorithm>
 
+#include "base/codes.h"
 #include "base/files/config_lines.h"
 #include "base/messages/messages.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
+#include "options/codes.h"
 #include "options/files/file_lines.h"
 #include "options/statements/include_exclude.h"
 #include "options/statements/statement_display.h"
 #include "options/statements/statement_words.h"
 #include "options/table/option_callbacks.h"
+#include "settings/codes.h"
 
 namespace zar {
 namespace {

@@ -2,10 +2,12 @@
 
 #include <algorithm>
 
+#include "base/codes.h"
 #include "base/text/strings.h"
 #include "base/text/words.h"
 #include "base/trace/trace.h"
 #include "options/files/option_lines.h"
+#include "settings/codes.h"
 
 namespace zar {
 namespace {

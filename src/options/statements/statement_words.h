@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "options/statements/include_exclude.h"
+#include "settings/codes.h"
 
 namespace zar {
 

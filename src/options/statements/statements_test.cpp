@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include "base/codes.h"
+#include "options/codes.h"
 #include "options/files/option_lines.h"
 #include "options/statements/include_exclude.h"
 #include "options/statements/statement_display.h"
@@ -8,6 +10,8 @@
 #include "options/table/option_processing.h"
 #include "platform/names/path_map.h"
 #include "platform/test_machine.h"
+#include "settings/codes.h"
+#include "system/codes.h"
 
 namespace zar {
 namespace {

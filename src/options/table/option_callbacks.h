@@ -3,6 +3,7 @@
 // answer rc::success or the code that refuses it.
 #pragma once
 
+#include "base/codes.h"
 #include "options/table/option_engine.h"
 
 namespace zar {

@@ -1,5 +1,6 @@
 #include "options/table/option_defaults.h"
 
+#include "base/codes.h"
 #include "base/messages/languages.h"
 #include "base/trace/trace.h"
 #include "options/table/option_row.h"

@@ -1,7 +1,7 @@
 // Options before anything has set them.
 #pragma once
 
-#include "base/rc.h"
+#include "base/codes.h"
 #include "settings/client_options.h"
 
 namespace zar {

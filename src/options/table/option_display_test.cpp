@@ -1,4 +1,5 @@
 #include "options/table/option_display.h"
+#include "base/codes.h"
 
 #include <gtest/gtest.h>
 

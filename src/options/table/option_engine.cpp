@@ -1,8 +1,11 @@
 #include "options/table/option_engine.h"
 
+#include "base/codes.h"
 #include "base/messages/messages.h"
 #include "base/text/strings.h"
 #include "base/text/words.h"
+#include "options/codes.h"
+#include "settings/codes.h"
 
 namespace zar {
 namespace {

@@ -13,10 +13,12 @@
 #include <string_view>
 #include <vector>
 
+#include "options/codes.h"
 #include "options/table/option_names.h"
 #include "options/table/option_row.h"
 #include "options/table/option_text.h"
 #include "settings/client_options.h"
+#include "settings/codes.h"
 
 namespace zar {
 

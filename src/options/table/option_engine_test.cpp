@@ -1,4 +1,6 @@
 #include "options/table/option_engine.h"
+#include "base/codes.h"
+#include "settings/codes.h"
 
 #include <gtest/gtest.h>
 

@@ -2,12 +2,14 @@
 
 #include <algorithm>
 
+#include "base/codes.h"
 #include "base/current.h"
 #include "base/environment.h"
 #include "base/files/files.h"
 #include "base/messages/messages.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
+#include "options/codes.h"
 #include "options/files/default_names.h"
 #include "options/files/option_lines.h"
 #include "options/node_name.h"

@@ -16,6 +16,7 @@
 #include <string_view>
 #include <vector>
 
+#include "options/codes.h"
 #include "options/files/options_files.h"
 
 namespace zar {

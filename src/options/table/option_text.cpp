@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <limits>
 
+#include "base/codes.h"
 #include "base/text/strings.h"
 #include "base/text/words.h"
+#include "options/codes.h"
 #include "platform/files/home.h"
 #include "platform/names/path_map.h"
 

@@ -7,7 +7,7 @@
 #include <string>
 #include <string_view>
 
-#include "base/rc.h"
+#include "options/codes.h"
 #include "options/table/option_row.h"
 
 namespace zar {

@@ -1,9 +1,11 @@
 // Options whose single value needs more than a general form: lists of keywords,
 // times with units, passwords, management classes.
+#include "base/codes.h"
 #include "base/messages/messages.h"
 #include "base/text/strings.h"
 #include "base/text/words.h"
 #include "options/table/option_callbacks.h"
+#include "settings/codes.h"
 
 namespace zar {
 namespace {

@@ -1,6 +1,7 @@
 // Which other machines may read what this one has at the server.
 #include <charconv>
 
+#include "base/codes.h"
 #include "filespace/known_names.h"
 #include "platform/text/text.h"
 #include "programs/client.h"

@@ -1,4 +1,5 @@
 #include "archive/archive_backup.h"
+#include "base/codes.h"
 #include "base/text/dates.h"
 #include "platform/text/text.h"
 #include "programs/backup_run.h"

@@ -1,3 +1,4 @@
+#include "base/codes.h"
 #include "base/text/dates.h"
 #include "base/text/display_numbers.h"
 #include "filespace/known_names.h"

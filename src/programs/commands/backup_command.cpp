@@ -1,5 +1,6 @@
 #include "backup/backup_controller.h"
 #include "backup/walk/listed_objects.h"
+#include "base/codes.h"
 #include "base/text/dates.h"
 #include "base/text/strings.h"
 #include "base/threads/shutdown.h"

@@ -1,5 +1,6 @@
 #include "programs/commands/backup_list.h"
 
+#include "base/codes.h"
 #include "base/text/dates.h"
 #include "base/text/display_numbers.h"
 #include "base/text/format.h"

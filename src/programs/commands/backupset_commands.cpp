@@ -3,6 +3,7 @@
 #include <charconv>
 #include <span>
 
+#include "base/codes.h"
 #include "base/files/files.h"
 #include "base/text/dates.h"
 #include "base/text/display_numbers.h"
@@ -17,6 +18,7 @@
 #include "programs/shown_names.h"
 #include "programs/stored_objects.h"
 #include "programs/stored_run.h"
+#include "restore/codes.h"
 #include "system/paths/operands.h"
 #include "system/paths/unc_names.h"
 #include "verbs/tables_of_contents.h"

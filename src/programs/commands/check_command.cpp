@@ -2,10 +2,12 @@
 #include <atomic>
 #include <string>
 
+#include "base/codes.h"
 #include "base/current.h"
 #include "base/messages/global_rc.h"
 #include "base/text/format.h"
 #include "base/threads/shutdown.h"
+#include "localdb/codes.h"
 #include "platform/files/files.h"
 #include "platform/names/path_map.h"
 #include "programs/command_line.h"

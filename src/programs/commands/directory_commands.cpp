@@ -1,5 +1,6 @@
 // Single objects of the domain that this machine controls.
 #include "backup/staging.h"
+#include "base/codes.h"
 #include "base/text/dates.h"
 #include "base/text/format.h"
 #include "platform/text/text.h"

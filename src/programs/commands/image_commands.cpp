@@ -2,6 +2,7 @@
 // or by the folder where it is mounted.
 #include <filesystem>
 
+#include "base/codes.h"
 #include "base/text/dates.h"
 #include "base/text/display_numbers.h"
 #include "filespace/known_names.h"

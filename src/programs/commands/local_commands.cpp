@@ -3,10 +3,12 @@
 #include <algorithm>
 #include <charconv>
 
+#include "base/codes.h"
 #include "base/text/dates.h"
 #include "base/text/display_numbers.h"
 #include "base/text/format.h"
 #include "base/text/name_tests.h"
+#include "filedata/codes.h"
 #include "platform/files/files.h"
 #include "platform/names/path_map.h"
 #include "platform/processes/console.h"

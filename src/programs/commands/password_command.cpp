@@ -1,4 +1,5 @@
 // Passwords that this machine keeps: its own at the server, and those of other systems that it asks.
+#include "base/codes.h"
 #include "base/text/strings.h"
 #include "platform/text/text.h"
 #include "programs/client.h"

@@ -4,6 +4,7 @@
 #include <atomic>
 #include <ranges>
 
+#include "base/codes.h"
 #include "base/current.h"
 #include "base/messages/global_rc.h"
 #include "base/text/format.h"
@@ -13,6 +14,7 @@
 #include "c2c/remote_backup.h"
 #include "c2c/remote_query.h"
 #include "c2c/responses.h"
+#include "options/codes.h"
 #include "options/table/option_names.h"
 #include "platform/text/text.h"
 #include "programs/command_line.h"
@@ -21,7 +23,9 @@
 #include "programs/commands/component_list.h"
 #include "programs/console.h"
 #include "programs/remote_agent.h"
+#include "reduction/codes.h"
 #include "settings/current_options.h"
+#include "system/codes.h"
 
 namespace zar {
 namespace {

@@ -1,4 +1,5 @@
 // Files of another machine: zarc -agent=HOST list, get, put
+#include "base/codes.h"
 #include "base/text/dates.h"
 #include "base/text/display_numbers.h"
 #include "base/text/format.h"
@@ -10,6 +11,7 @@
 #include "programs/console.h"
 #include "programs/remote_agent.h"
 #include "programs/stored_run.h"
+#include "system/codes.h"
 
 namespace zar {
 namespace {

@@ -2,6 +2,7 @@
 #include <charconv>
 #include <optional>
 
+#include "base/codes.h"
 #include "base/text/dates.h"
 #include "base/text/format.h"
 #include "base/threads/shutdown.h"

@@ -4,6 +4,7 @@
 #include <cstdio>
 
 #include "admin/crash_report.h"
+#include "base/codes.h"
 #include "base/files/files.h"
 #include "base/threads/mutex.h"
 #include "base/threads/shutdown.h"

@@ -1,4 +1,5 @@
 // The state of this machine beside the files of its users.
+#include "base/codes.h"
 #include "base/text/dates.h"
 #include "base/text/display_numbers.h"
 #include "base/text/format.h"

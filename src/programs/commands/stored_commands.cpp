@@ -1,4 +1,5 @@
 // Commands that bring archives back, or change what the server has.
+#include "base/codes.h"
 #include "base/text/strings.h"
 #include "platform/processes/console.h"
 #include "programs/client.h"

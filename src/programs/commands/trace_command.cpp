@@ -1,5 +1,6 @@
 #include <charconv>
 
+#include "base/codes.h"
 #include "base/text/format.h"
 #include "engine/trace_request.h"
 #include "platform/files/home.h"
@@ -7,6 +8,7 @@
 #include "platform/text/text.h"
 #include "programs/client.h"
 #include "programs/commands/commands.h"
+#include "settings/codes.h"
 
 namespace zar {
 namespace {

@@ -1,4 +1,5 @@
 // Databases and other components of writers, as wholes.
+#include "base/codes.h"
 #include "base/files/files.h"
 #include "base/text/dates.h"
 #include "base/text/display_numbers.h"

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "base/codes.h"
 #include "base/text/format.h"
 #include "base/text/strings.h"
 #include "platform/names/path_map.h"

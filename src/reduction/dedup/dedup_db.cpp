@@ -2,11 +2,13 @@
 
 #include <chrono>
 
+#include "base/codes.h"
 #include "base/files/files.h"
 #include "base/messages/messages.h"
 #include "base/text/dates.h"
 #include "base/text/hex_text.h"
 #include "base/trace/trace_diagnostics.h"
+#include "localdb/codes.h"
 
 namespace zar {
 namespace {

@@ -1,4 +1,5 @@
 #include "reduction/dedup/dedup.h"
+#include "base/codes.h"
 
 #include <gtest/gtest.h>
 

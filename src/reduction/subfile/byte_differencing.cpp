@@ -8,6 +8,7 @@
 #include "base/files/files.h"
 #include "base/trace/trace.h"
 #include "platform/files/files.h"
+#include "reduction/codes.h"
 #include "reduction/subfile/delta_file.h"
 #include "reduction/subfile/differencing.h"
 

@@ -2,10 +2,12 @@
 
 #include <vector>
 
+#include "base/codes.h"
 #include "base/files/long_path.h"
 #include "base/trace/trace.h"
 #include "base/win32_rc.h"
 #include "platform/security/security.h"
+#include "reduction/codes.h"
 
 namespace zar {
 

@@ -4,11 +4,13 @@
 #include <iterator>
 #include <utility>
 
+#include "base/codes.h"
 #include "base/files/file_replacement.h"
 #include "base/files/private_files.h"
 #include "base/text/format.h"
 #include "base/trace/trace.h"
 #include "platform/files/directory_reader.h"
+#include "reduction/codes.h"
 #include "reduction/subfile/cache_files.h"
 
 namespace zar {

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "base/codes.h"
+#include "reduction/codes.h"
 #include "reduction/subfile/cache_files.h"
 
 namespace zar {

@@ -4,7 +4,9 @@
 #include <bit>
 #include <vector>
 
+#include "base/codes.h"
 #include "base/trace/trace.h"
+#include "reduction/codes.h"
 #include "reduction/subfile/cache_files.h"
 #include "reduction/subfile/differencing.h"
 #include "system/machine/installation.h"

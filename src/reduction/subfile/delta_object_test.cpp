@@ -1,4 +1,6 @@
 #include "reduction/subfile/delta_object.h"
+#include "base/codes.h"
+#include "reduction/codes.h"
 
 #include <gtest/gtest.h>
 

@@ -5,10 +5,12 @@
 #include <string>
 #include <vector>
 
+#include "base/codes.h"
 #include "base/text/hex_text.h"
 #include "platform/files/files.h"
 #include "platform/test_machine.h"
 #include "platform/text/text.h"
+#include "reduction/codes.h"
 #include "reduction/subfile/base_content.h"
 #include "reduction/subfile/delta_file.h"
 #include "reduction/subfile/differencing.h"

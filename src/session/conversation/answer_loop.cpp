@@ -1,7 +1,9 @@
 #include "session/conversation/answer_loop.h"
 
+#include "base/codes.h"
 #include "base/messages/messages.h"
 #include "base/trace/trace.h"
+#include "options/codes.h"
 #include "wire/restore_verbs.h"
 #include "wire/transaction_verbs.h"
 

@@ -15,7 +15,7 @@
 #include <functional>
 #include <utility>
 
-#include "base/rc.h"
+#include "base/codes.h"
 #include "session/conversation/transaction.h"
 #include "session/conversation/verb_party.h"
 

@@ -14,7 +14,7 @@
 #include <utility>
 #include <vector>
 
-#include "base/rc.h"
+#include "options/codes.h"
 #include "wire/header.h"
 #include "wire/verb_reader.h"
 

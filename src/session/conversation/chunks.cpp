@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "options/codes.h"
+#include "session/codes.h"
 #include "session/session_functions.h"
 #include "wire/dedup_verbs.h"
 

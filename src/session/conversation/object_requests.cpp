@@ -1,5 +1,7 @@
 #include "session/conversation/object_requests.h"
 
+#include "base/codes.h"
+#include "session/codes.h"
 #include "session/session_functions.h"
 #include "wire/backup_verbs.h"
 #include "wire/restore_verbs.h"

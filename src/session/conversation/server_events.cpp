@@ -9,6 +9,7 @@
 #include "base/files/log_file.h"
 #include "base/trace/trace.h"
 #include "platform/text/text.h"
+#include "session/codes.h"
 #include "session/session_functions.h"
 #include "wire/server_verbs.h"
 

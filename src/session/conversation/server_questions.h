@@ -5,7 +5,7 @@
 #include <string>
 #include <string_view>
 
-#include "base/rc.h"
+#include "base/codes.h"
 #include "base/text/ds_date.h"
 #include "session/conversation/answer_loop.h"
 #include "session/session.h"

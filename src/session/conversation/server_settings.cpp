@@ -2,11 +2,13 @@
 
 #include <vector>
 
+#include "base/codes.h"
 #include "base/messages/messages.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "options/policy/policy_object.h"
 #include "options/server_options.h"
+#include "session/codes.h"
 #include "session/conversation/answer_loop.h"
 #include "session/session_functions.h"
 #include "session/sign_on/password_utilities.h"

@@ -1,5 +1,7 @@
 #include "session/conversation/transaction.h"
 
+#include "base/codes.h"
+#include "session/codes.h"
 #include "session/session_functions.h"
 #include "wire/transaction_verbs.h"
 

@@ -12,7 +12,7 @@
 
 #include <cstdint>
 
-#include "base/rc.h"
+#include "session/codes.h"
 #include "session/conversation/verb_party.h"
 #include "session/session.h"
 #include "wire/codes.h"

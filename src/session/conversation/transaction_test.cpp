@@ -1,4 +1,7 @@
 #include "session/conversation/transaction.h"
+#include "base/codes.h"
+#include "options/codes.h"
+#include "session/codes.h"
 
 #include <gtest/gtest.h>
 

@@ -2,6 +2,7 @@
 
 #include "base/files/log_file.h"
 #include "base/text/format.h"
+#include "options/codes.h"
 #include "wire/catalogue.h"
 
 namespace zar {

@@ -19,7 +19,7 @@
 
 #include <cstdint>
 
-#include "base/rc.h"
+#include "session/codes.h"
 #include "session/conversation/buffer_lease.h"
 #include "wire/names.h"
 #include "wire/verb_writer.h"

@@ -1,6 +1,8 @@
 #include "session/sign_on/access_rules.h"
 
+#include "base/codes.h"
 #include "base/text/strings.h"
+#include "session/codes.h"
 #include "session/conversation/transaction.h"
 #include "session/session_functions.h"
 #include "wire/access_verbs.h"

@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "session/sign_on/authentication.h"
+#include "system/codes.h"
 
 namespace zar {
 namespace {

@@ -2,16 +2,21 @@
 
 #include <algorithm>
 
+#include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
+#include "options/codes.h"
 #include "platform/text/text.h"
+#include "reduction/codes.h"
+#include "session/codes.h"
 #include "session/conversation/server_questions.h"
 #include "session/conversation/transaction.h"
 #include "session/session_functions.h"
 #include "session/sign_on/authentication_exchange.h"
 #include "session/sign_on/password_utilities.h"
+#include "system/codes.h"
 #include "system/machine/users.h"
 #include "wire/authentication_verbs.h"
 #include "wire/sign_on_verbs.h"

@@ -5,10 +5,10 @@
 #include <optional>
 #include <string_view>
 
-#include "base/rc.h"
 #include "base/secret.h"
 #include "base/text/bytes.h"
 #include "base/text/ds_date.h"
+#include "session/codes.h"
 #include "session/session.h"
 #include "session/sign_on/password_cipher.h"
 

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 
+#include "base/codes.h"
 #include "base/trace/trace.h"
+#include "session/codes.h"
 #include "session/sign_on/authentication.h"
 
 namespace zar {

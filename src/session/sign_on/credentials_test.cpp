@@ -1,4 +1,6 @@
 #include "session/sign_on/credentials.h"
+#include "base/codes.h"
+#include "session/codes.h"
 
 #include <gtest/gtest.h>
 

@@ -3,11 +3,14 @@
 #include <algorithm>
 #include <optional>
 
+#include "base/codes.h"
 #include "base/current.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
+#include "options/codes.h"
 #include "platform/network/sockets.h"
 #include "platform/text/text.h"
+#include "session/codes.h"
 #include "session/conversation/server_events.h"
 #include "session/prompts.h"
 #include "session/session_functions.h"
@@ -16,6 +19,7 @@
 #include "session/sign_on/proxy_nodes.h"
 #include "session/sign_on/sign_on.h"
 #include "session/sign_on/user_id.h"
+#include "system/codes.h"
 
 namespace zar {
 namespace {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <chrono>
 
+#include "base/codes.h"
 #include "base/current.h"
 #include "base/installation_key.h"
 #include "base/messages/messages.h"
@@ -13,6 +14,8 @@
 #include "platform/files/files.h"
 #include "platform/registry/product_keys.h"
 #include "platform/registry/registry.h"
+#include "reduction/codes.h"
+#include "session/codes.h"
 #include "session/prompts.h"
 #include "session/sign_on/password_records.h"
 #include "settings/current_options.h"

@@ -13,9 +13,9 @@
 #include <vector>
 
 #include "base/files/lock_file.h"
-#include "base/rc.h"
 #include "base/secret.h"
 #include "base/threads/mutex.h"
+#include "reduction/codes.h"
 #include "reduction/key_ring.h"
 
 namespace zar {

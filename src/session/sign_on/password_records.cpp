@@ -7,11 +7,13 @@
 #include <memory>
 #include <span>
 
+#include "base/codes.h"
 #include "base/text/format.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "platform/text/text.h"
 #include "reduction/cipher.h"
+#include "reduction/codes.h"
 
 namespace zar {
 namespace {

@@ -10,9 +10,9 @@
 #include <string_view>
 #include <vector>
 
-#include "base/rc.h"
 #include "base/secret.h"
 #include "base/text/bytes.h"
+#include "reduction/codes.h"
 
 namespace zar {
 

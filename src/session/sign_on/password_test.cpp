@@ -6,6 +6,7 @@
 #include <mutex>
 #include <thread>
 
+#include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/text/strings.h"
 #include "base/threads/thread_manager.h"
@@ -13,6 +14,8 @@
 #include "options/node_name.h"
 #include "platform/registry/product_keys.h"
 #include "platform/registry/registry.h"
+#include "reduction/codes.h"
+#include "session/codes.h"
 #include "session/sign_on/authentication_exchange.h"
 #include "session/sign_on/password_change.h"
 #include "session/sign_on/password_records.h"

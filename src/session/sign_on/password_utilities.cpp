@@ -5,6 +5,7 @@
 #include <string>
 #include <vector>
 
+#include "base/codes.h"
 #include "base/current.h"
 #include "base/files/log_file.h"
 #include "base/text/format.h"
@@ -15,9 +16,11 @@
 #include "platform/registry/registry.h"
 #include "platform/text/text.h"
 #include "reduction/cipher.h"
+#include "reduction/codes.h"
 #include "session/prompts.h"
 #include "session/session_functions.h"
 #include "session/sign_on/sign_on.h"
+#include "system/codes.h"
 
 namespace zar {
 namespace {

@@ -4,8 +4,8 @@
 
 #include <string_view>
 
-#include "base/rc.h"
 #include "base/secret.h"
+#include "reduction/codes.h"
 #include "session/session.h"
 #include "session/sign_on/password_file.h"
 

@@ -1,11 +1,15 @@
 #include "session/sign_on/sign_on.h"
 
+#include "base/codes.h"
 #include "base/current.h"
 #include "base/files/log_file.h"
 #include "base/trace/trace.h"
+#include "options/codes.h"
 #include "options/policy/policy_object.h"
 #include "platform/text/text.h"
+#include "reduction/codes.h"
 #include "reduction/key_ring.h"
+#include "session/codes.h"
 #include "session/conversation/server_questions.h"
 #include "session/prompts.h"
 #include "session/session_functions.h"
@@ -15,6 +19,7 @@
 #include "session/sign_on/password_utilities.h"
 #include "session/sign_on/sign_on_exchange.h"
 #include "session/sign_on/user_id.h"
+#include "system/codes.h"
 
 namespace zar {
 namespace {

@@ -13,8 +13,8 @@
 #include <cstdint>
 #include <string_view>
 
-#include "base/rc.h"
 #include "base/secret.h"
+#include "session/codes.h"
 #include "session/session.h"
 
 namespace zar {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "base/codes.h"
 #include "base/current.h"
 #include "base/messages/messages.h"
 #include "base/text/dates.h"
@@ -10,6 +11,7 @@
 #include "base/trace/trace.h"
 #include "platform/system_info.h"
 #include "platform/text/text.h"
+#include "reduction/codes.h"
 #include "session/conversation/server_questions.h"
 #include "session/prompts.h"
 #include "session/session_functions.h"

@@ -1,4 +1,6 @@
 #include "session/sign_on/sign_on.h"
+#include "session/codes.h"
+#include "system/codes.h"
 
 #include <gtest/gtest.h>
 

@@ -1,5 +1,6 @@
 #include "session/sign_on/user_id.h"
 
+#include "base/codes.h"
 #include "base/current.h"
 #include "base/text/strings.h"
 #include "session/prompts.h"

@@ -6,12 +6,14 @@
 #include <ranges>
 #include <vector>
 
+#include "base/codes.h"
 #include "base/current.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
 #include "base/text/format.h"
 #include "base/trace/trace.h"
 #include "platform/processes/console.h"
+#include "session/codes.h"
 #include "session/transport/in_process.h"
 #include "session/transport/shared_memory.h"
 #include "session/transport/tcp_listener.h"

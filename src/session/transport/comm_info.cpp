@@ -2,11 +2,13 @@
 
 #include <algorithm>
 
+#include "base/codes.h"
 #include "base/files/files.h"
 #include "base/trace/trace.h"
 #include "options/files/default_names.h"
 #include "options/table/option_text.h"
 #include "platform/text/text.h"
+#include "session/codes.h"
 
 namespace zar {
 namespace {

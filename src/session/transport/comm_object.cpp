@@ -5,6 +5,7 @@
 #include <optional>
 #include <utility>
 
+#include "base/codes.h"
 #include "base/crc32.h"
 #include "base/current.h"
 #include "base/files/log_file.h"
@@ -13,7 +14,9 @@
 #include "base/threads/threads.h"
 #include "base/trace/instrumentation.h"
 #include "base/trace/trace.h"
+#include "options/codes.h"
 #include "platform/network/sockets.h"
+#include "session/codes.h"
 #include "session/transport/in_process.h"
 #include "session/transport/pipe_transport.h"
 #include "session/transport/shared_memory.h"

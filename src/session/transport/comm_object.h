@@ -19,7 +19,7 @@
 #include <stop_token>
 #include <string>
 
-#include "base/rc.h"
+#include "session/codes.h"
 #include "session/conversation/verb_party.h"
 #include "session/transport/comm_info.h"
 #include "session/transport/crc_faults.h"

@@ -6,10 +6,13 @@
 #include <thread>
 #include <vector>
 
+#include "base/codes.h"
 #include "base/text/hex_text.h"
 #include "base/trace/trace.h"
+#include "options/codes.h"
 #include "platform/network/sockets.h"
 #include "platform/test_speed.h"
+#include "session/codes.h"
 #include "session/test_server.h"
 #include "session/transport/pipe_transport.h"
 #include "wire/server_verbs.h"

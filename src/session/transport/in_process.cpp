@@ -7,9 +7,11 @@
 #include <stop_token>
 #include <utility>
 
+#include "base/codes.h"
 #include "base/current.h"
 #include "base/threads/threads.h"
 #include "base/trace/trace.h"
+#include "session/codes.h"
 #include "session/conversation/verb_queue.h"
 
 namespace zar {

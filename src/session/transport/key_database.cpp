@@ -7,9 +7,11 @@
 #include <algorithm>
 #include <array>
 
+#include "base/codes.h"
 #include "base/files/file_replacement.h"
 #include "base/files/files.h"
 #include "base/files/lock_file.h"
+#include "session/codes.h"
 
 namespace zar {
 namespace {

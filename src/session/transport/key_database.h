@@ -12,7 +12,7 @@
 #include <string_view>
 #include <vector>
 
-#include "base/rc.h"
+#include "session/codes.h"
 
 namespace zar {
 

@@ -8,8 +8,10 @@
 #include <thread>
 #include <vector>
 
+#include "base/codes.h"
 #include "base/files/file_replacement.h"
 #include "base/win32_rc.h"
+#include "session/codes.h"
 #include "session/test_server.h"
 #include "session/transport/key_database.h"
 #include "session/transport/tcp_connect.h"

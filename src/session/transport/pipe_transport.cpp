@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <string>
 
+#include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/threads/threads.h"
 #include "base/trace/trace.h"
@@ -10,6 +11,7 @@
 #include "platform/files/files.h"
 #include "platform/network/pipes.h"
 #include "platform/processes/handles.h"
+#include "session/codes.h"
 
 namespace zar {
 namespace {

@@ -3,12 +3,14 @@
 #include <algorithm>
 #include <random>
 
+#include "base/codes.h"
 #include "base/messages/messages.h"
 #include "base/text/format.h"
 #include "base/threads/threads.h"
 #include "base/trace/trace.h"
 #include "platform/errors.h"
 #include "platform/processes/sync.h"
+#include "session/codes.h"
 
 namespace zar {
 namespace {

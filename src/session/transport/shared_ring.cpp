@@ -5,6 +5,7 @@
 #include <cstring>
 #include <utility>
 
+#include "base/codes.h"
 #include "platform/errors.h"
 #include "platform/processes/sync.h"
 

@@ -7,6 +7,7 @@
 #include "base/threads/threads.h"
 #include "base/trace/trace.h"
 #include "platform/text/text.h"
+#include "session/codes.h"
 
 namespace zar {
 namespace {

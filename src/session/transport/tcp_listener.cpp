@@ -5,12 +5,14 @@
 #include <stop_token>
 #include <vector>
 
+#include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/text/format.h"
 #include "base/threads/threads.h"
 #include "base/trace/trace.h"
 #include "base/win32_rc.h"
 #include "platform/network/sockets.h"
+#include "session/codes.h"
 #include "session/transport/tcp_transport.h"
 
 namespace zar {

@@ -4,12 +4,14 @@
 #include <array>
 #include <cstring>
 
+#include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
 #include "base/threads/threads.h"
 #include "base/trace/trace.h"
 #include "base/win32_rc.h"
 #include "platform/text/text.h"
+#include "session/codes.h"
 #include "session/transport/tcp_connect.h"
 
 namespace zar {

@@ -15,6 +15,7 @@
 #include "base/text/format.h"
 #include "base/trace/trace.h"
 #include "platform/text/text.h"
+#include "session/codes.h"
 #include "session/prompts.h"
 #include "session/transport/key_database.h"
 #include "session/transport/tls_identity.h"

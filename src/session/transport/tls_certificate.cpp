@@ -4,8 +4,10 @@
 
 #include <memory>
 
+#include "base/codes.h"
 #include "base/files/file_replacement.h"
 #include "base/secret.h"
+#include "session/codes.h"
 #include "session/transport/tls.h"
 #include "session/transport/tls_identity.h"
 

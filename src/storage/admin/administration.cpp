@@ -2,7 +2,9 @@
 
 #include <utility>
 
+#include "base/codes.h"
 #include "base/text/format.h"
+#include "settings/codes.h"
 #include "storage/containers/stored_places.h"
 
 namespace zar {

@@ -1,13 +1,16 @@
 // Who may give commands, and what becomes of them.
 #include <gtest/gtest.h>
 
+#include "session/codes.h"
 #include "session/conversation/admin_commands.h"
 #include "session/test_server.h"
+#include "settings/codes.h"
 #include "storage/containers/store_repair.h"
 #include "storage/settings/settings_in_force.h"
 #include "storage/test_client.h"
 #include "storage/test_server.h"
 #include "storage/verbs/pending_changes.h"
+#include "system/codes.h"
 #include "wire/command_answer.h"
 
 namespace zar {

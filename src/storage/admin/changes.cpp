@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 
+#include "base/codes.h"
 #include "base/text/format.h"
 #include "base/text/strings.h"
 #include "base/text/words.h"

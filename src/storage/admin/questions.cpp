@@ -8,6 +8,7 @@
 #include "base/text/format.h"
 #include "base/text/strings.h"
 #include "base/text/words.h"
+#include "localdb/codes.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
 #include "platform/volumes/volumes.h"

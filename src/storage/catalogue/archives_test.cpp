@@ -1,6 +1,7 @@
 // Archives and access rules, as the engine's own sessions use them.
 #include <gtest/gtest.h>
 
+#include "base/codes.h"
 #include "options/policy/policy_object.h"
 #include "session/conversation/object_requests.h"
 #include "session/conversation/transaction.h"

@@ -4,12 +4,14 @@
 #include <chrono>
 #include <utility>
 
+#include "base/codes.h"
 #include "base/crc32.h"
 #include "base/files/files.h"
 #include "base/files/log_file.h"
 #include "base/files/long_path.h"
 #include "base/text/dates.h"
 #include "base/text/format.h"
+#include "localdb/codes.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
 #include "storage/catalogue/schema.h"

@@ -1,5 +1,6 @@
 // The catalogue over the years: older ones go up the ladder, classes keep their numbers.
 #include "storage/catalogue/catalogue.h"
+#include "base/codes.h"
 
 #include <gtest/gtest.h>
 #include <signal.h>

@@ -3,6 +3,7 @@
 //
 // The base stays as long as one of them is there. When rules or people let it go before, it
 // becomes an object of type BASE, which no question finds, and goes with the last of them.
+#include "base/codes.h"
 #include "storage/catalogue/object_changes.h"
 
 namespace zar {

@@ -7,6 +7,7 @@
 
 #include "base/installation_key.h"
 #include "reduction/cipher.h"
+#include "reduction/codes.h"
 #include "reduction/digest.h"
 #include "session/sign_on/password_cipher.h"
 #include "wire/names.h"

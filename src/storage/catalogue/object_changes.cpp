@@ -4,6 +4,8 @@
 #include <string>
 #include <utility>
 
+#include "base/codes.h"
+#include "localdb/codes.h"
 #include "storage/catalogue/thinned_versions.h"
 #include "storage/containers/container_file.h"
 #include "storage/settings/sound_time.h"

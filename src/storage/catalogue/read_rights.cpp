@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/codes.h"
 #include "platform/text/text.h"
 #include "storage/verbs/client_session.h"
 

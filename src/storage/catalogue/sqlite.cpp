@@ -5,9 +5,11 @@
 #include <utility>
 #include <vector>
 
+#include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/text/format.h"
 #include "base/threads/threads.h"
+#include "localdb/codes.h"
 #include "platform/names/path_map.h"
 #include "storage/catalogue/catalogue_file.h"
 #include "storage/catalogue/packed_bytes.h"

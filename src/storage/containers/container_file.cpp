@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "base/codes.h"
 #include "base/crc32.h"
 #include "base/win32_rc.h"
 #include "platform/files/files.h"

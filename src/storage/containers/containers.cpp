@@ -7,9 +7,11 @@
 #include <limits>
 #include <utility>
 
+#include "base/codes.h"
 #include "base/crc32.h"
 #include "base/text/format.h"
 #include "base/win32_rc.h"
+#include "localdb/codes.h"
 #include "platform/files/directory_reader.h"
 #include "platform/files/files.h"
 #include "platform/files/write_back.h"

@@ -23,9 +23,10 @@
 #include <string_view>
 #include <vector>
 
+#include "base/codes.h"
 #include "base/files/files.h"
-#include "base/rc.h"
 #include "base/text/bytes.h"
+#include "session/codes.h"
 #include "storage/catalogue/catalogue.h"
 #include "storage/catalogue/key_vault.h"
 #include "storage/containers/container_file.h"

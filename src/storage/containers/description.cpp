@@ -6,6 +6,9 @@
 #include <mutex>
 #include <string>
 
+#include "base/codes.h"
+#include "localdb/codes.h"
+
 namespace zar {
 namespace {
 

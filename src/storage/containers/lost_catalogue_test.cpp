@@ -3,7 +3,9 @@
 
 #include <filesystem>
 
+#include "base/codes.h"
 #include "base/text/format.h"
+#include "localdb/codes.h"
 #include "reduction/lzw.h"
 #include "session/test_server.h"
 #include "storage/catalogue/facts.h"

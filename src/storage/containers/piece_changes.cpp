@@ -1,4 +1,6 @@
 // The part of ObjectChanges that knows of pieces: versions begin and end to use them.
+#include "backup/codes.h"
+#include "base/codes.h"
 #include "storage/catalogue/object_changes.h"
 
 #include <utility>

@@ -4,6 +4,8 @@
 #include <optional>
 #include <tuple>
 
+#include "base/codes.h"
+
 namespace zar {
 namespace {
 

@@ -3,6 +3,9 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/codes.h"
+#include "localdb/codes.h"
+#include "session/codes.h"
 #include "storage/catalogue/facts.h"
 
 namespace zar {

@@ -6,7 +6,9 @@
 #include <set>
 #include <utility>
 
+#include "base/codes.h"
 #include "base/threads/threads.h"
+#include "session/codes.h"
 #include "storage/containers/container_file.h"
 #include "storage/containers/description.h"
 #include "storage/containers/retelling.h"

@@ -4,7 +4,9 @@
 #include <optional>
 #include <vector>
 
+#include "base/codes.h"
 #include "base/threads/threads.h"
+#include "localdb/codes.h"
 #include "storage/containers/stored_places.h"
 
 namespace zar {

@@ -4,8 +4,10 @@
 #include <span>
 #include <vector>
 
+#include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/text/format.h"
+#include "session/codes.h"
 #include "session/sign_on/password_cipher.h"
 #include "storage/catalogue/packed_bytes.h"
 #include "storage/catalogue/read_rights.h"

@@ -19,6 +19,7 @@
 #include <thread>
 
 #include "base/text/format.h"
+#include "localdb/codes.h"
 #include "session/test_server.h"
 #include "storage/catalogue/catalogue.h"
 #include "storage/test_client.h"

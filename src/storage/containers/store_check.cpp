@@ -5,6 +5,7 @@
 #include <set>
 #include <vector>
 
+#include "base/codes.h"
 #include "base/text/dates.h"
 #include "base/text/format.h"
 #include "base/threads/threads.h"

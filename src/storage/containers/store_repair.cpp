@@ -1,5 +1,6 @@
 #include "storage/containers/store_repair.h"
 
+#include "base/codes.h"
 #include "base/files/files.h"
 #include "base/files/long_path.h"
 #include "base/text/format.h"

@@ -4,7 +4,9 @@
 #include <cstring>
 #include <utility>
 
+#include "base/codes.h"
 #include "reduction/digest.h"
+#include "session/codes.h"
 #include "wire/data_verbs.h"
 #include "wire/dedup_verbs.h"
 #include "wire/verb_reader.h"

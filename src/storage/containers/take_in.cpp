@@ -7,7 +7,9 @@
 #include <optional>
 #include <vector>
 
+#include "base/codes.h"
 #include "base/threads/threads.h"
+#include "localdb/codes.h"
 #include "platform/files/files.h"
 #include "storage/containers/container_file.h"
 #include "storage/containers/description.h"

@@ -4,6 +4,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/codes.h"
 #include "base/files/file_replacement.h"
 #include "base/files/log_file.h"
 #include "base/text/format.h"
@@ -11,6 +12,7 @@
 #include "platform/machine.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
+#include "settings/codes.h"
 
 namespace zar {
 namespace {

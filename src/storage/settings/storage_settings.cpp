@@ -10,6 +10,7 @@
 #include "base/text/words.h"
 #include "options/table/option_names.h"
 #include "platform/text/text.h"
+#include "settings/codes.h"
 #include "wire/header.h"
 
 namespace zar {

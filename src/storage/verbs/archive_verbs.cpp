@@ -3,6 +3,7 @@
 #include <optional>
 #include <vector>
 
+#include "base/codes.h"
 #include "storage/catalogue/inserted_versions.h"
 #include "storage/catalogue/object_query.h"
 #include "storage/catalogue/read_rights.h"

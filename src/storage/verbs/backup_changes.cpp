@@ -4,6 +4,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/codes.h"
 #include "storage/catalogue/inserted_versions.h"
 #include "storage/verbs/change_run.h"
 #include "storage/verbs/verb_families.h"

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/codes.h"
+
 namespace zar {
 
 ChangeRun::ChangeRun(ObjectCatalogue& catalogue, const ChangeContext& context)

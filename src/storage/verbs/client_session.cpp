@@ -2,11 +2,14 @@
 
 #include <algorithm>
 
+#include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/text/format.h"
 #include "base/trace/trace.h"
+#include "options/codes.h"
 #include "options/node_name.h"
 #include "platform/text/text.h"
+#include "session/codes.h"
 #include "storage/verbs/verb_families.h"
 #include "wire/all_verbs.h"
 #include "wire/catalogue.h"

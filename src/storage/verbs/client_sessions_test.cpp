@@ -3,6 +3,7 @@
 
 #include <set>
 
+#include "base/codes.h"
 #include "base/text/format.h"
 #include "options/policy/policy_object.h"
 #include "session/conversation/transaction.h"
@@ -10,6 +11,7 @@
 #include "session/sign_on/sign_on.h"
 #include "session/test_server.h"
 #include "storage/test_server.h"
+#include "system/codes.h"
 #include "verbs/backup_answers.h"
 #include "verbs/backup_inserts.h"
 #include "verbs/backup_queries.h"

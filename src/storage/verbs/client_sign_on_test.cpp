@@ -10,6 +10,7 @@
 #include "session/sign_on/sign_on.h"
 #include "session/test_server.h"
 #include "storage/test_server.h"
+#include "system/codes.h"
 
 namespace zar {
 namespace {

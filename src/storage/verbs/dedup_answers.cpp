@@ -1,6 +1,7 @@
 // How clients are to cut their data, and which pieces of it need not come again.
 #include <algorithm>
 
+#include "options/codes.h"
 #include "storage/verbs/client_session.h"
 #include "storage/verbs/verb_families.h"
 #include "wire/all_verbs.h"

@@ -1,6 +1,7 @@
 // The file spaces of a node: what it has, and changes to them.
 #include <vector>
 
+#include "base/codes.h"
 #include "storage/catalogue/deleted_file_spaces.h"
 #include "storage/catalogue/read_rights.h"
 #include "storage/verbs/change_run.h"

@@ -14,6 +14,7 @@
 #include "session/test_server.h"
 #include "storage/storage_server.h"
 #include "storage/test_client.h"
+#include "system/codes.h"
 #include "vserver/virtual_server.h"
 
 namespace zar {

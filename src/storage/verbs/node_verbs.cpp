@@ -1,4 +1,5 @@
 // Nodes register themselves and change their passwords.
+#include "base/codes.h"
 #include "platform/text/text.h"
 #include "session/sign_on/password_cipher.h"
 #include "storage/verbs/change_run.h"

@@ -4,6 +4,7 @@
 #include <functional>
 #include <vector>
 
+#include "base/codes.h"
 #include "storage/catalogue/object_query.h"
 #include "storage/catalogue/read_rights.h"
 #include "storage/catalogue/thinned_versions.h"

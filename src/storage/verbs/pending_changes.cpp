@@ -4,7 +4,12 @@
 #include <array>
 #include <utility>
 
+#include "backup/codes.h"
+#include "base/codes.h"
+#include "options/codes.h"
 #include "reduction/cipher.h"
+#include "restore/codes.h"
+#include "session/codes.h"
 #include "storage/catalogue/packed_bytes.h"
 #include "storage/containers/stored_verbs.h"
 #include "storage/verbs/change_run.h"

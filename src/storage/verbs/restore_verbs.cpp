@@ -5,6 +5,7 @@
 #include <tuple>
 #include <vector>
 
+#include "base/codes.h"
 #include "storage/catalogue/read_rights.h"
 #include "storage/containers/retrieval.h"
 #include "storage/verbs/client_session.h"

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "base/codes.h"
 #include "platform/text/text.h"
 #include "storage/containers/retrieval.h"
 #include "storage/verbs/client_session.h"

@@ -5,6 +5,7 @@
 #include <map>
 #include <optional>
 
+#include "base/codes.h"
 #include "base/ebcdic.h"
 #include "filespace/server_corr_table.h"
 #include "object/file_names.h"

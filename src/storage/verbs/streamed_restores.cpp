@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <span>
 
+#include "base/codes.h"
 #include "base/trace/trace.h"
 #include "storage/catalogue/facts.h"
 

@@ -7,6 +7,7 @@
 #include "base/files/private_files.h"
 #include "base/messages/messages.h"
 #include "base/win32_rc.h"
+#include "options/codes.h"
 #include "platform/databases/exported_lists.h"
 #include "platform/files/files.h"
 #include "platform/files/files_back.h"

@@ -5,6 +5,7 @@
 #include <ctime>
 #include <set>
 
+#include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
 #include "base/text/dates.h"

@@ -6,6 +6,7 @@
 #include <sstream>
 #include <thread>
 
+#include "base/codes.h"
 #include "platform/network/sockets.h"
 #include "platform/processes/handles.h"
 #include "platform/processes/process.h"

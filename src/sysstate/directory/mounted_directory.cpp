@@ -3,6 +3,7 @@
 #include <string>
 #include <utility>
 
+#include "base/codes.h"
 #include "base/trace/trace.h"
 #include "platform/errors.h"
 #include "platform/names/path_map.h"

@@ -1,5 +1,6 @@
 #include "sysstate/directory/object_restore.h"
 
+#include "base/codes.h"
 #include "base/files/files.h"
 #include "base/trace/trace.h"
 #include "platform/text/text.h"

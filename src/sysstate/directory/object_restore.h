@@ -6,6 +6,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/codes.h"
 #include "sysstate/directory/adaptor.h"
 
 namespace zar {

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "base/codes.h"
 #include "base/files/file_replacement.h"
 #include "platform/text/text.h"
 #include "sysstate/directory/adaptor.h"

@@ -2,6 +2,7 @@
 
 #include <cerrno>
 
+#include "base/codes.h"
 #include "base/files/long_path.h"
 #include "base/trace/trace_diagnostics.h"
 #include "base/win32_rc.h"

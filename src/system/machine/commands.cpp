@@ -1,5 +1,6 @@
 #include "system/machine/commands.h"
 
+#include "base/codes.h"
 #include "base/files/long_path.h"
 #include "base/messages/messages.h"
 #include "base/threads/threads.h"
@@ -8,6 +9,7 @@
 #include "platform/errors.h"
 #include "platform/processes/handles.h"
 #include "platform/security/accounts.h"
+#include "system/codes.h"
 #include "system/machine/log_on.h"
 
 namespace zar {

@@ -5,9 +5,10 @@
 #include <string>
 #include <string_view>
 
-#include "base/rc.h"
+#include "base/codes.h"
 #include "base/secret.h"
 #include "platform/processes/process.h"
+#include "system/codes.h"
 
 namespace zar {
 

@@ -1,4 +1,6 @@
 #include "system/machine/commands.h"
+#include "base/codes.h"
+#include "system/codes.h"
 
 #include <gtest/gtest.h>
 #include <unistd.h>

@@ -4,11 +4,13 @@
 #include <string>
 #include <vector>
 
+#include "base/codes.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "platform/network/directory_service.h"
 #include "platform/system_info.h"
 #include "platform/text/text.h"
+#include "system/codes.h"
 #include "system/machine/cluster.h"
 #include "system/machine/file_subsystem.h"
 

@@ -1,5 +1,6 @@
 #include "system/machine/installation.h"
 
+#include "base/codes.h"
 #include "base/files/files.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"

@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "base/codes.h"
 #include "base/trace/trace.h"
 #include "platform/errors.h"
 #include "platform/processes/handles.h"

@@ -11,10 +11,10 @@
 #include <string_view>
 #include <vector>
 
+#include "base/codes.h"
 #include "base/machine_guid.h"
 #include "base/os_version.h"
 #include "base/program_type.h"
-#include "base/rc.h"
 #include "settings/client_options.h"
 
 namespace zar {

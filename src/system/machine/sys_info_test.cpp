@@ -1,5 +1,7 @@
 // What the machine is, and what of Windows is missing on it.
 #include "system/machine/sys_info.h"
+#include "base/codes.h"
+#include "system/codes.h"
 
 #include <gtest/gtest.h>
 #include <stdlib.h>

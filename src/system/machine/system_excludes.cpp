@@ -2,6 +2,7 @@
 
 #include <array>
 
+#include "base/codes.h"
 #include "base/current.h"
 #include "base/messages/messages.h"
 #include "base/text/strings.h"

@@ -1,4 +1,5 @@
 #include "system/machine/system_excludes.h"
+#include "base/codes.h"
 
 #include <gtest/gtest.h>
 

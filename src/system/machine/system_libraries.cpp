@@ -7,6 +7,7 @@
 #include "base/trace/trace.h"
 #include "base/win32_rc.h"
 #include "platform/errors.h"
+#include "system/codes.h"
 
 namespace zar {
 namespace {

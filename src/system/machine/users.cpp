@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "base/codes.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "base/trace/trace_diagnostics.h"
@@ -13,6 +14,7 @@
 #include "platform/system_info.h"
 #include "platform/text/text.h"
 #include "settings/current_options.h"
+#include "system/codes.h"
 #include "system/machine/log_on.h"
 
 namespace zar {

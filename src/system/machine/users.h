@@ -4,8 +4,8 @@
 #include <string>
 #include <string_view>
 
-#include "base/rc.h"
 #include "base/secret.h"
+#include "system/codes.h"
 
 namespace zar {
 

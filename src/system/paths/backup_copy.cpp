@@ -3,6 +3,7 @@
 #include <memory>
 #include <string>
 
+#include "base/codes.h"
 #include "base/files/files.h"
 #include "base/files/log_file.h"
 #include "base/files/long_path.h"

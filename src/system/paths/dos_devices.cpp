@@ -2,10 +2,12 @@
 #include <array>
 #include <utility>
 
+#include "base/codes.h"
 #include "base/text/strings.h"
 #include "base/trace/trace_diagnostics.h"
 #include "platform/registry/registry.h"
 #include "platform/volumes/volumes.h"
+#include "system/codes.h"
 #include "system/machine/cluster.h"
 #include "system/volumes/file_systems.h"
 

@@ -2,8 +2,10 @@
 
 #include <algorithm>
 
+#include "base/codes.h"
 #include "base/text/words.h"
 #include "settings/current_options.h"
+#include "system/codes.h"
 
 namespace zar {
 namespace {

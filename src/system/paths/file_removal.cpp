@@ -3,6 +3,7 @@
 #include <chrono>
 #include <string>
 
+#include "base/codes.h"
 #include "base/files/files.h"
 #include "base/files/long_path.h"
 #include "base/threads/threads.h"
@@ -10,6 +11,7 @@
 #include "base/win32_rc.h"
 #include "platform/errors.h"
 #include "platform/files/links.h"
+#include "system/codes.h"
 #include "system/paths/directory_listing.h"
 #include "system/paths/tree_walk.h"
 

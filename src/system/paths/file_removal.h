@@ -5,7 +5,7 @@
 #include <cstdint>
 #include <string_view>
 
-#include "base/rc.h"
+#include "base/codes.h"
 
 namespace zar {
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/codes.h"
 #include "base/text/bytes.h"
 #include "base/text/display_numbers.h"
 #include "base/trace/trace.h"

@@ -17,7 +17,7 @@
 #include <string>
 #include <string_view>
 
-#include "base/rc.h"
+#include "base/codes.h"
 
 namespace zar {
 

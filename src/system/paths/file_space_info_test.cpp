@@ -1,4 +1,5 @@
 #include "system/paths/file_space_info.h"
+#include "base/codes.h"
 
 #include <gtest/gtest.h>
 

@@ -5,6 +5,7 @@
 #include <optional>
 #include <utility>
 
+#include "base/codes.h"
 #include "base/current.h"
 #include "base/files/files.h"
 #include "base/text/strings.h"
@@ -13,6 +14,7 @@
 #include "platform/network/network.h"
 #include "platform/volumes/volumes.h"
 #include "settings/current_options.h"
+#include "system/codes.h"
 #include "system/machine/cluster.h"
 #include "system/machine/dfs_names.h"
 #include "system/machine/machine_names.h"

@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-#include "base/rc.h"
+#include "base/codes.h"
 #include "object/file_spec.h"
 #include "system/volumes/file_systems.h"
 

@@ -1,4 +1,5 @@
 #include "system/paths/journaled_paths.h"
+#include "base/codes.h"
 
 #include <gtest/gtest.h>
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/codes.h"
 #include "base/files/files.h"
 #include "base/messages/messages.h"
 #include "base/text/name_tests.h"
@@ -11,6 +12,7 @@
 #include "object/file_names.h"
 #include "platform/names/path_map.h"
 #include "settings/current_options.h"
+#include "system/codes.h"
 #include "system/machine/sys_info.h"
 #include "system/paths/path_parsing.h"
 #include "system/paths/restore_source.h"

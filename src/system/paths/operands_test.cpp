@@ -1,4 +1,6 @@
 #include "system/paths/operands.h"
+#include "base/codes.h"
+#include "system/codes.h"
 
 #include <gtest/gtest.h>
 

@@ -2,12 +2,14 @@
 
 #include <utility>
 
+#include "base/codes.h"
 #include "base/current.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "platform/system_info.h"
 #include "platform/volumes/volumes.h"
 #include "settings/current_options.h"
+#include "system/codes.h"
 #include "system/machine/cluster.h"
 #include "system/machine/machine_names.h"
 #include "system/paths/known_file_spaces.h"

@@ -1,4 +1,6 @@
 #include "system/paths/path_parsing.h"
+#include "base/codes.h"
+#include "system/codes.h"
 
 #include <gtest/gtest.h>
 

@@ -1,5 +1,6 @@
 #include "system/paths/renaming.h"
 
+#include "base/codes.h"
 #include "base/files/long_path.h"
 #include "base/trace/trace.h"
 

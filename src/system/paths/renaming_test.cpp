@@ -1,4 +1,5 @@
 #include "system/paths/renaming.h"
+#include "base/codes.h"
 
 #include <gtest/gtest.h>
 

@@ -1,4 +1,5 @@
 #include "system/paths/reparse_points.h"
+#include "base/codes.h"
 
 #include <gtest/gtest.h>
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/codes.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "platform/system_info.h"

@@ -6,7 +6,7 @@
 #include <string>
 #include <string_view>
 
-#include "base/rc.h"
+#include "base/codes.h"
 #include "object/file_names.h"
 #include "system/paths/known_file_spaces.h"
 

@@ -1,4 +1,5 @@
 #include "system/paths/restore_source.h"
+#include "base/codes.h"
 
 #include <gtest/gtest.h>
 

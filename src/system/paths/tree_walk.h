@@ -6,8 +6,9 @@
 #include <functional>
 #include <string_view>
 
-#include "base/rc.h"
+#include "base/codes.h"
 #include "platform/files/directory_reader.h"
+#include "system/codes.h"
 
 namespace zar {
 

@@ -6,10 +6,12 @@
 #include <filesystem>
 #include <set>
 
+#include "base/codes.h"
 #include "base/files/long_path.h"
 #include "platform/test_machine.h"
 #include "platform/text/text.h"
 #include "platform/volumes/mounts.h"
+#include "system/codes.h"
 #include "system/paths/backup_copy.h"
 #include "system/paths/directory_listing.h"
 #include "system/paths/file_removal.h"

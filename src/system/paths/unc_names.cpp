@@ -2,13 +2,16 @@
 
 #include <utility>
 
+#include "base/codes.h"
 #include "base/messages/messages.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "base/trace/trace_diagnostics.h"
 #include "platform/system_info.h"
 #include "platform/volumes/volumes.h"
+#include "settings/codes.h"
 #include "settings/current_options.h"
+#include "system/codes.h"
 #include "system/machine/cluster.h"
 #include "system/machine/machine_names.h"
 

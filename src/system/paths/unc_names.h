@@ -9,9 +9,11 @@
 #include <string>
 #include <string_view>
 
-#include "base/rc.h"
+#include "base/codes.h"
 #include "object/file_spec.h"
 #include "platform/network/network.h"
+#include "settings/codes.h"
+#include "system/codes.h"
 
 namespace zar {
 

@@ -1,4 +1,7 @@
 #include "system/paths/unc_names.h"
+#include "base/codes.h"
+#include "settings/codes.h"
+#include "system/codes.h"
 
 #include <gtest/gtest.h>
 

@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "base/codes.h"
 #include "base/current.h"
 #include "base/files/log_file.h"
 #include "base/memory.h"
@@ -17,6 +18,7 @@
 #include "base/trace/trace.h"
 #include "platform/text/text.h"
 #include "settings/current_options.h"
+#include "system/codes.h"
 #include "system/machine/commands.h"
 #include "system/machine/installation.h"
 #include "system/plugins/copy_services.h"

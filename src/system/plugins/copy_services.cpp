@@ -10,6 +10,7 @@
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "platform/text/text.h"
+#include "system/codes.h"
 
 namespace zar {
 namespace {

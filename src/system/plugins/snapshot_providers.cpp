@@ -1,5 +1,6 @@
 #include "system/plugins/snapshot_providers.h"
 
+#include "base/codes.h"
 #include "base/files/files.h"
 #include "base/files/log_file.h"
 #include "base/os_version.h"

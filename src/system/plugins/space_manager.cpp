@@ -3,6 +3,7 @@
 #include <cstddef>
 #include <utility>
 
+#include "base/codes.h"
 #include "base/current.h"
 #include "base/messages/messages.h"
 #include "base/text/strings.h"

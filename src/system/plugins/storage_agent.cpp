@@ -3,6 +3,7 @@
 #include <cstring>
 #include <vector>
 
+#include "base/codes.h"
 #include "base/messages/messages.h"
 #include "base/trace/trace.h"
 #include "platform/errors.h"

@@ -4,6 +4,7 @@
 #include <array>
 #include <utility>
 
+#include "base/codes.h"
 #include "base/text/numbers.h"
 #include "base/text/strings.h"
 #include "base/trace/trace_diagnostics.h"
@@ -12,6 +13,7 @@
 #include "platform/text/text.h"
 #include "platform/volumes/volumes.h"
 #include "settings/current_options.h"
+#include "system/codes.h"
 #include "system/machine/cluster.h"
 #include "system/machine/machine_names.h"
 #include "system/paths/path_parsing.h"

@@ -6,9 +6,10 @@
 #include <string>
 #include <string_view>
 
-#include "base/rc.h"
+#include "base/codes.h"
 #include "object/attributes.h"
 #include "object/file_spec.h"
+#include "system/codes.h"
 
 namespace zar {
 

@@ -1,4 +1,6 @@
 #include "system/volumes/file_systems.h"
+#include "base/codes.h"
+#include "system/codes.h"
 
 #include <gtest/gtest.h>
 #include <sys/statvfs.h>

@@ -3,6 +3,7 @@
 #include <array>
 #include <utility>
 
+#include "base/codes.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "base/win32_rc.h"

@@ -5,8 +5,8 @@
 #include <string>
 #include <string_view>
 
+#include "base/codes.h"
 #include "base/files/files.h"
-#include "base/rc.h"
 #include "object/file_spec.h"
 
 namespace zar {

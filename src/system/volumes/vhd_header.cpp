@@ -10,6 +10,7 @@
 //     bits, and the offset of the text, 64 bits
 #include <algorithm>
 
+#include "base/codes.h"
 #include "system/volumes/virtual_disk_headers.h"
 
 namespace zar {

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <array>
 
+#include "base/codes.h"
 #include "base/text/format.h"
 #include "system/volumes/virtual_disk_headers.h"
 

@@ -7,8 +7,8 @@
 #include <string_view>
 #include <vector>
 
+#include "base/codes.h"
 #include "base/files/files.h"
-#include "base/rc.h"
 #include "base/text/bytes.h"
 #include "system/volumes/virtual_disks.h"
 

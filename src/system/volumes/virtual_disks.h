@@ -7,7 +7,7 @@
 #include <string_view>
 #include <vector>
 
-#include "base/rc.h"
+#include "base/codes.h"
 
 namespace zar {
 

@@ -1,4 +1,5 @@
 #include "system/volumes/virtual_disks.h"
+#include "base/codes.h"
 
 #include <gtest/gtest.h>
 

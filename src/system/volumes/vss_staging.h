@@ -4,7 +4,7 @@
 #include <string>
 #include <string_view>
 
-#include "base/rc.h"
+#include "system/codes.h"
 
 namespace zar {
 

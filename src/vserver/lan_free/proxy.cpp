@@ -3,9 +3,11 @@
 #include <algorithm>
 #include <cstring>
 
+#include "base/codes.h"
 #include "base/messages/messages.h"
 #include "base/trace/trace.h"
 #include "platform/text/text.h"
+#include "session/codes.h"
 #include "session/sign_on/authentication.h"
 #include "session/sign_on/authentication_exchange.h"
 #include "session/sign_on/password_cipher.h"

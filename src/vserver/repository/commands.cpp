@@ -4,12 +4,14 @@
 #include <cstdio>
 #include <vector>
 
+#include "base/codes.h"
 #include "base/files/files.h"
 #include "base/text/dates.h"
 #include "base/text/format.h"
 #include "base/text/strings.h"
 #include "base/text/words.h"
 #include "base/trace/trace.h"
+#include "localdb/codes.h"
 #include "platform/files/files.h"
 #include "platform/text/text.h"
 #include "wire/names.h"

@@ -2,9 +2,11 @@
 
 #include <algorithm>
 
+#include "base/codes.h"
 #include "base/files/files.h"
 #include "base/files/log_file.h"
 #include "base/text/format.h"
+#include "localdb/codes.h"
 #include "platform/files/home.h"
 #include "platform/names/path_map.h"
 #include "settings/current_options.h"

@@ -10,6 +10,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/codes.h"
 #include "vserver/repository/object_database.h"
 #include "vserver/repository/policy_database.h"
 

@@ -1,11 +1,13 @@
 #include "vserver/repository/database.h"
 
+#include "base/codes.h"
 #include "base/files/files.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
 #include "base/text/dates.h"
 #include "base/text/format.h"
 #include "base/trace/trace.h"
+#include "localdb/codes.h"
 #include "platform/files/files.h"
 #include "platform/processes/process.h"
 

@@ -12,7 +12,7 @@
 #include <string>
 #include <string_view>
 
-#include "base/rc.h"
+#include "base/codes.h"
 #include "localdb/cache_object.h"
 #include "vserver/repository/records.h"
 

@@ -3,8 +3,10 @@
 #include <algorithm>
 #include <map>
 
+#include "base/codes.h"
 #include "base/text/dates.h"
 #include "base/text/format.h"
+#include "localdb/codes.h"
 #include "platform/text/text.h"
 #include "wire/names.h"
 

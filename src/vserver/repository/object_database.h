@@ -10,6 +10,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/codes.h"
 #include "vserver/repository/file_space_database.h"
 #include "vserver/repository/policy_database.h"
 #include "wire/codes.h"

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 
+#include "base/codes.h"
 #include "base/text/strings.h"
+#include "localdb/codes.h"
 
 namespace zar {
 namespace {

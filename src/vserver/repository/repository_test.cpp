@@ -4,6 +4,7 @@
 
 #include <fstream>
 
+#include "base/codes.h"
 #include "base/ebcdic.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"

@@ -2,7 +2,9 @@
 // verb holds is copied, and what no record could keep is refused before anything is done.
 #include <algorithm>
 
+#include "base/codes.h"
 #include "base/text/dates.h"
+#include "options/codes.h"
 #include "vserver/repository/session_manager.h"
 #include "wire/all_verbs.h"
 

@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <string>
 
+#include "base/codes.h"
 #include "base/trace/trace.h"
+#include "session/codes.h"
 #include "vserver/object_set_codec.h"
 #include "vserver/sets/volume_session.h"
 #include "vserver/sign_on_codec.h"

@@ -7,6 +7,7 @@
 #include <span>
 #include <utility>
 
+#include "base/codes.h"
 #include "base/crc32.h"
 #include "base/files/files.h"
 #include "base/files/long_path.h"

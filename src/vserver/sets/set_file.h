@@ -16,8 +16,8 @@
 #include <string_view>
 #include <vector>
 
+#include "base/codes.h"
 #include "base/files/file_replacement.h"
-#include "base/rc.h"
 #include "base/text/ds_date.h"
 #include "object/file_spec.h"
 #include "session/session.h"

@@ -12,8 +12,8 @@
 #include <span>
 #include <string>
 
+#include "base/codes.h"
 #include "base/files/files.h"
-#include "base/rc.h"
 
 namespace zar {
 

@@ -8,7 +8,7 @@
 #include <span>
 #include <vector>
 
-#include "base/rc.h"
+#include "base/codes.h"
 #include "base/threads/fifo_queue.h"
 #include "base/threads/thread_manager.h"
 #include "vserver/sets/volume_devices.h"

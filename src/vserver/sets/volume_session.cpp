@@ -5,8 +5,10 @@
 #include <cstring>
 #include <optional>
 
+#include "base/codes.h"
 #include "base/crc32.h"
 #include "base/trace/trace.h"
+#include "session/codes.h"
 #include "vserver/object_set_codec.h"
 #include "wire/header.h"
 #include "wire/server_verbs.h"

@@ -1,0 +1,11 @@
+// The return codes that arise in this room, for all who compare with them.
+#pragma once
+
+#include "base/rc.h"
+
+// clang-format off
+namespace zar::rc {
+inline constexpr Rc grewCompressed{155};      // the object, which is to be sent uncompressed
+inline constexpr Rc readOnlyFileSystem{158};
+}  // namespace zar::rc
+// clang-format on

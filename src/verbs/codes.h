@@ -1,0 +1,13 @@
+// The return codes that arise in this room, for all who compare with them.
+#pragma once
+
+#include "base/rc.h"
+
+// clang-format off
+namespace zar::rc {
+inline constexpr Rc tocNotLoaded{244};         // the server gave up loading a table of contents
+inline constexpr Rc waitForVolume{907};        // ask the server again, which then waits until it is mounted
+inline constexpr Rc groupMember{982};          // the object belongs to the group that was asked for
+inline constexpr Rc encryptionKeyWrong{4580};
+}  // namespace zar::rc
+// clang-format on
