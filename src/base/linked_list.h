@@ -5,7 +5,7 @@
 //     spaces.llAddTail(std::move(space));
 //     for (const auto& space : spaces) ...
 //
-// One thread at a time; QzfgLinkedList (base/locked_list.h) has a lock of its own.
+// One thread at a time; QzfgLinkedList (base/threads/locked_list.h) has a lock of its own.
 #pragma once
 
 #include <cstddef>

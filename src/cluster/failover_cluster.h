@@ -1,4 +1,4 @@
-// What the engine's lower rooms ask about the cluster of this machine (system/cluster.h).
+// What the engine's lower rooms ask about the cluster of this machine (system/machine/cluster.h).
 #pragma once
 
 #include "base/current.h"

@@ -99,7 +99,7 @@ private:
 Rc HlOpen(const fileSpec_t& spec, const attrib_t& attrib, OpenMode mode, RestoreRun* run,
           std::unique_ptr<DataHandle>& object);
 
-// For what stands beside its place until it is whole, see platform/unfinished_files.h.
+// For what stands beside its place until it is whole, see platform/files/unfinished_files.h.
 std::u16string freeNameBeside(std::u16string_view name);
 // Its place is in use: it takes it when the engine starts next. 0, or a Win32 code.
 DWORD moveAtRestart(const std::u16string& beside, const std::u16string& name);

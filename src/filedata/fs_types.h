@@ -17,7 +17,7 @@ namespace zar {
 
 struct FsType {
     FsCode code = FsCode::unknown;
-    std::uint32_t flags = 0;  // FILE_NAMED_STREAMS and the rest, platform/volumes.h
+    std::uint32_t flags = 0;  // FILE_NAMED_STREAMS and the rest, platform/volumes/volumes.h
 };
 
 // What was learned of each drive and file space, for the process. The engine holds one

@@ -121,7 +121,7 @@ struct restoreSpec {
     std::uint8_t objectSetType = 0;
 
     // System objects and groups
-    std::uint32_t objectType = 0;  // kind bits, see system/system_object_kinds.h
+    std::uint32_t objectType = 0;  // kind bits, see system/machine/system_object_kinds.h
     bool sysObjFlagA = false, sysObjFlagB = false;
     bool vssGroupQuery = false;
     bool keepDuplicates = false;  // objects of a group: all of them, whatever their names

@@ -76,7 +76,7 @@ std::u16string textOf(const char16_t* text) {
 }
 
 void query(const void*, void* out) {
-    // The layout is that of PiQueryAppOut in system/plugins.cpp.
+    // The layout is that of PiQueryAppOut in system/plugins/plugins.cpp.
     auto* const bytes = static_cast<char*>(out);
     const auto put = [&](std::size_t at, std::u16string_view text) {
         auto* const field = reinterpret_cast<char16_t*>(bytes + at);

@@ -4,7 +4,7 @@
 //     rc = regBackupWin2kReg(folder);              FOLDER\REGISTRY\MACHINE\SYSTEM\config\system …
 //     rc = regActivateWin2kReg(folder, saved);     the hives that are replaced then lie below SAVED
 //
-// What the running machine must keep goes into a restored SYSTEM hive first: see platform/registry_merge.h.
+// What the running machine must keep goes into a restored SYSTEM hive first: see platform/registry/registry_merge.h.
 #pragma once
 
 #include <string>

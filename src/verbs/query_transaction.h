@@ -1,5 +1,5 @@
 // A question that the server answers with any number of verbs. It stands in a transaction,
-// which the server ends with the answers: see session/answer_loop.h.
+// which the server ends with the answers: see session/conversation/answer_loop.h.
 #pragma once
 
 #include <utility>

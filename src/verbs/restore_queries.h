@@ -1,6 +1,6 @@
 // Restores that the server works through by itself: it takes a name pattern and sends all
 // that matches, until EndNoQueryRestore. An interrupted one waits there for its restart.
-// Requests for single objects by id are in session/object_requests.h.
+// Requests for single objects by id are in session/conversation/object_requests.h.
 #pragma once
 
 #include <cstdint>

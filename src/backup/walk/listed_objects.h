@@ -1,4 +1,4 @@
-// Backups of a list of files (system/file_list.h) in place of an operand, for every kind that
+// Backups of a list of files (system/paths/file_list.h) in place of an operand, for every kind that
 // walks over files:
 //
 //     request.extras.get<FileListRequest>().list = list;

@@ -2,7 +2,7 @@
 // when it is read. A backup sends the stub alone where the server has the data, and else asks the manager for
 // them; those that lie on tape come after the walk, in the order in which they lie there.
 //
-// Without a space manager (system/space_manager.h) no file is a stub, and nothing here does anything.
+// Without a space manager (system/plugins/space_manager.h) no file is a stub, and nothing here does anything.
 #pragma once
 
 #include <array>

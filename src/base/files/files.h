@@ -39,7 +39,7 @@ private:
 };
 
 // Access, sharing, disposition and flags are the numbers of CreateFileW
-// (platform/files.h). On a failure the handle is left as it was.
+// (platform/files/files.h). On a failure the handle is left as it was.
 Rc psFileOpen(FileHandle& file, std::u16string_view path, DWORD access, DWORD share, DWORD disposition,
               DWORD flags = 0);
 

@@ -1,5 +1,5 @@
 // Formatted text to streams, and text streams line by line. Formats and
-// arguments are those of base/format.h.
+// arguments are those of base/text/format.h.
 #pragma once
 
 #include <cstddef>

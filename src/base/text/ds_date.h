@@ -1,6 +1,6 @@
 // dsDate is the engine's date and time: seven bytes that travel in verbs and
 // stand in stored records exactly as they are here. Its operations are in
-// base/dates.h.
+// base/text/dates.h.
 #pragma once
 
 #include <array>

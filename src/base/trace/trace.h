@@ -37,7 +37,7 @@ private:
     std::uint32_t lastError_;
 };
 
-// The format is one of base/format.h; a line ends itself with "\n" or gets one.
+// The format is one of base/text/format.h; a line ends itself with "\n" or gets one.
 #define ZAR_TRACE(traceClass, ...)                              \
     do {                                                        \
         if (::zar::traceOn(traceClass)) [[unlikely]] {          \

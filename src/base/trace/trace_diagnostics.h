@@ -50,7 +50,7 @@ void trVMsgPrintf(std::source_location where, MessageNumber number, FormatArgs i
 // hand it what holds a secret.
 void trDumpMemory(std::span<const std::uint8_t> memory, std::uint8_t bytesPerLine = 16);
 
-// Bytes as base/hex_text.h shows them.
+// Bytes as base/text/hex_text.h shows them.
 void trHexDump(std::span<const std::uint8_t> bytes, HexMode mode);
 
 // A trace of class STATUSLOG in a file of its own, or in the trace that is

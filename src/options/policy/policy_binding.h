@@ -49,7 +49,7 @@ constexpr bool isExcluded(Decision decision) {
 // An excluding statement counts as none for some callers.
 enum class Excludes : std::uint8_t { obey, bypass };
 
-// `systemObject` are bits of systemObject (system/system_state_names.h), 0 for files.
+// `systemObject` are bits of systemObject (system/paths/system_state_names.h), 0 for files.
 void pbFileBind(const BindRules& rules, std::u16string_view name, attrib_t& attrib, OperationKind kind,
                 std::uint32_t systemObject = 0, Excludes excludes = Excludes::obey);
 // A directory that a scan found, EXCLUDE.DIR included.

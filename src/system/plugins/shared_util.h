@@ -115,7 +115,7 @@ public:
     virtual std::int32_t psMutexUnlock(pkMutex* mutex) = 0;
     virtual PiObj* newPluginObject(std::uint8_t type, std::int32_t* rc) = 0;  // of the first one there is
     virtual void delete_PiObj(PiObj* object) = 0;
-    virtual void* pkTSD_getSpecificOwn(std::uint32_t key) = 0;  // of base/thread_data.h
+    virtual void* pkTSD_getSpecificOwn(std::uint32_t key) = 0;  // of base/threads/thread_data.h
     virtual std::uint32_t piIsPluginAvailable(std::uint8_t type) = 0;
 
     // --- Storage systems that take snapshots in their hardware: copy_services.h ---

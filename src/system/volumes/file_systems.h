@@ -32,7 +32,7 @@ struct fsStatInfo_t {
     std::u16string fsType;                     // "NTFS"
     std::uint32_t fsTypeCode = 27;             // as the server stores it
     FsCode fsKind = FsCode::ntfs;              // as the file layer tells them apart
-    std::uint32_t fsFlags = 0;                 // FILE_NAMED_STREAMS and the rest, platform/volumes.h
+    std::uint32_t fsFlags = 0;                 // FILE_NAMED_STREAMS and the rest, platform/volumes/volumes.h
     std::uint32_t maximumComponentLength = 0;  // characters
     std::uint32_t serialNumber = 0;
     std::u16string trueDevice;  // "C:\" behind a substituted drive
