@@ -1,0 +1,99 @@
+// What stands behind a handle of the client API: a session of the engine, with the transaction, object,
+// question or restore that is under way on it. Answers are those of the API.
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "backup/sending/consumer_dedup.h"
+#include "object/file_spec.h"
+#include "session/conversation/answer_loop.h"
+#include "session/conversation/transaction.h"
+#include "session/session.h"
+#include "verbs/backup_updates.h"
+#include "vm/mover/client_api.h"
+#include "vm/mover/object_upload.h"
+
+namespace zar {
+
+// How a session is opened: all but its texts come from one of the engine, if there is one.
+struct ApiSignOn {
+    std::shared_ptr<SessionObject> beside;  // null: the options in force
+    std::u16string node, owner, userId;
+    Secret password;
+    std::u16string options;  // "-name=value ..."
+};
+
+class ApiSession {
+public:
+    static Rc open(const ApiSignOn& signOn, RunDedup& dedup, std::unique_ptr<ApiSession>& opened);
+    ~ApiSession();
+
+    Rc describe(ApiSessionInfo& info);
+
+    Rc beginTransaction();
+    Rc endTransaction(std::uint8_t vote, ApiVoteResult& result);
+
+    Rc bind(ApiBinding& binding);
+    Rc beginObject(const ApiObjectName& name, const ApiAttributes& attributes);
+    Rc data(ApiData& data);
+    Rc endObject(ApiSent& sent);
+    Rc updateObject(const ApiObjectName& name, const ApiAttributes& attributes, std::uint32_t flags);
+    Rc deleteObject(std::uint64_t id);
+    Rc changeGroup(const ApiGroup& group);
+
+    Rc registerFileSpace(const ApiFileSpace& fileSpace);
+    Rc updateFileSpace(std::string_view name, const ApiFileSpaceUpdate& update, std::uint32_t flags);
+
+    Rc beginQuery(std::uint32_t type, const void* query);
+    Rc nextAnswer(ApiData& data);
+    Rc endQuery();
+
+    Rc beginRestore(const ApiGetList& list);
+    Rc nextObject();
+    Rc receive(ApiData& data);
+    Rc endOfObject();
+    Rc endRestore();
+
+private:
+    ApiSession(std::shared_ptr<SessionObject> session, std::unique_ptr<ConsumerDedup> dedup);
+
+    struct Group {
+        std::uint8_t action = 0;
+        std::uint64_t leader = 0;
+    };
+    // 124 for a file space that the server does not know.
+    Rc place(const ApiObjectName& name, fileSpec_t& spec);
+    Rc findFileSpace(const std::u16string& name, std::uint32_t& id);
+    Rc close(const fileSpec_t& spec);
+    Rc nextBackup(ApiBackup& answer);
+    Rc nextVerb();
+    std::vector<std::uint8_t> infoBlock(const ApiAttributes& attributes, bool inChunks,
+                                        bool compressed) const;
+
+    const std::shared_ptr<SessionObject> session_;
+    const std::unique_ptr<ConsumerDedup> dedup_;
+    std::map<std::u16string, std::uint32_t> fileSpaces_;
+
+    std::optional<Transaction> transaction_;
+    ObjectUpload upload_;
+    ObjectUpload::What object_;
+    Group group_;  // that the next object leads or joins
+
+    std::uint32_t queryType_ = apiQuery::none;
+    std::optional<AnswerLoop> answers_;
+    std::size_t nextClass_ = 0;
+    std::u16string class_;
+
+    bool restoring_ = false;  // the server has not ended its answer yet
+    ReceivedVerb received_;
+    ByteView left_;  // of the data in it
+    enum class Part { before, data, ended } part_ = Part::ended;
+    Rc partResult_;
+};
+
+}  // namespace zar

@@ -1,0 +1,32 @@
+// Sessions of the client API beside one of the engine: to the same server, for the same node, with the
+// same options and its password, which is never made a text.
+#pragma once
+
+#include <memory>
+#include <string_view>
+
+#include "base/rc.h"
+#include "session/session.h"
+#include "vm/mover/data_mover.h"
+
+namespace zar {
+
+inline constexpr std::u16string_view vmwareApplication = u"Wardel VMware",
+                                     hyperVApplication = u"Wardel HyperV";
+
+struct ApiSessionWishes {
+    bool disableDedup = false;
+    std::u16string_view application = vmwareApplication;
+    std::u16string_view options = {};  // "-ASNODE=NAME", "-enablelanfree=NO"
+    bool blankAsNode = false;
+};
+// `libraryReady`: whether the caller has a use of the client API already; from then on it has, and ends it
+// with termDataMoverAPI.
+Rc VmStartAPISession(const std::shared_ptr<SessionObject>& session, vmAPISendData& api, bool& libraryReady,
+                     const ApiSessionWishes& wishes = {});
+
+struct vmBackupData_t;
+// After a failure of the connection, as long as COMMRESTARTDURATION allows. -1 when it allows nothing.
+Rc VmRestartAPISession(vmAPISendData& api, vmBackupData_t& context, std::u16string_view options = {});
+
+}  // namespace zar
