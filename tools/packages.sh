@@ -1,7 +1,10 @@
 # Installs the Debian packages that building and testing need, if any is missing.
 # Sourced by the scripts at the top of the project.
 packages="g++ cmake ninja-build pkg-config libgtest-dev libgmock-dev libbenchmark-dev
-          libssl-dev libsqlite3-dev libxml2-dev acl attr bindfs btrfs-progs xfsprogs sqlite3"
+          libssl-dev libsqlite3-dev libxml2-dev acl attr bindfs btrfs-progs xfsprogs sqlite3
+          libvirt-dev libnbd-dev"
+# Machines for tests: nothing else needs them.
+[ "${0##*/}" != test ] || packages="$packages libvirt-daemon libvirt-clients qemu-system-x86 qemu-utils ovmf"
 missing=""
 for package in $packages; do
     [ "$(dpkg-query -W -f '${db:Status-Status}' "$package" 2>/dev/null)" = installed ] || missing="$missing $package"
@@ -11,6 +14,6 @@ if [ -n "$missing" ]; then
     root=""
     [ "$(id -u)" = 0 ] || root=sudo
     $root apt-get update -qq
-    DEBIAN_FRONTEND=noninteractive $root apt-get install -y -qq $missing >/dev/null
+    DEBIAN_FRONTEND=noninteractive $root apt-get install -y -qq --no-install-recommends $missing >/dev/null
 fi
 unset packages missing package root

@@ -39,6 +39,7 @@
 #include "system/plugins/plugins.h"
 #include "system/plugins/space_manager.h"
 #include "versions/policy_manager.h"
+#include "vm/model/host_functions.h"
 #include "vserver/virtual_server.h"
 #include "vss/drive_images.h"
 
@@ -104,6 +105,7 @@ constexpr MemberRow rows[] = {
     {Rank::rooms,    make<Joins<ArchiveKinds>>},
     {Rank::rooms,    make<Joins<ImageKinds>>},
     {Rank::rooms,    make<Joins<DriveBackup>>},
+    {Rank::rooms,    make<Holds<HostLibrary>>},
     {Rank::settled,  make<SettledOptionsMember>},
     {Rank::ready,    make<InstrumentationMember>},
     {Rank::ready,    make<InventoryMember>},

@@ -4,8 +4,11 @@
 #include <new>
 
 #include "base/codes.h"
+#include "base/files/log_file.h"
 #include "base/win32_rc.h"
+#include "platform/files/home.h"
 #include "platform/names/path_map.h"
+#include "platform/text/text.h"
 #include "system/codes.h"
 
 namespace zar {
@@ -45,6 +48,16 @@ std::int16_t codeOf(std::uint32_t error) {
     return static_cast<std::int16_t>(TransWin32Err(error).number());
 }
 
+std::int16_t stateFolder(char* room, std::size_t size) {
+    const std::string folder = homeDirectory() + "/vm";
+    if (folder.size() >= size) return static_cast<std::int16_t>(rc::pathTooLong.number());
+    room[folder.copy(room, size - 1)] = 0;
+    return 0;
+}
+void log(const char* text) {
+    (void)errorLogWrite(toUtf16(text));
+}
+
 }  // namespace
 
 ServesPlugin::ServesPlugin(PluginServer& now) : before_(server) {
@@ -55,7 +68,7 @@ ServesPlugin::~ServesPlugin() {
 }
 
 const ClientUtil& clientUtil() {
-    static constexpr ClientUtil table{1, store, fetch, list, pathOf, codeOf};
+    static constexpr ClientUtil table{2, store, fetch, list, pathOf, codeOf, stateFolder, log};
     return table;
 }
 

@@ -36,7 +36,7 @@ struct PluginObject {
 };
 
 struct ClientUtil {
-    std::uint32_t version;  // 1
+    std::uint32_t version;  // 2
     std::int16_t (*store)(const PluginSource* source);
     std::int16_t (*fetch)(std::uint64_t id, const PluginTarget* target);
     // Of what the conversation is about. `state`: 1 active versions, 255 all.
@@ -45,6 +45,10 @@ struct ClientUtil {
     // The Linux path of a volume or file, and the code for a failure of the system (a Win32 code).
     std::int16_t (*pathOf)(const char16_t* name, char* room, std::size_t size);
     std::int16_t (*codeOf)(std::uint32_t error);
+
+    // Since version 2. Where the home keeps what belongs to virtual machines, as a Linux path.
+    std::int16_t (*stateFolder)(char* room, std::size_t size);
+    void (*log)(const char* text);  // a line for the error log
 };
 
 }  // namespace zar

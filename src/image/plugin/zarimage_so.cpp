@@ -175,7 +175,7 @@ ZAR_ENTRY void piQueryApp(const PiQueryAppIn*, PiQueryAppOut* out) {
 
 ZAR_ENTRY std::int16_t piImgInit(const piImgInitBlock* in, piImgInitAnswer*) {
     plugin().services = static_cast<const ClientUtil*>(in->services);
-    return plugin().services && plugin().services->version == 1 ? good : badHandle;
+    return plugin().services && plugin().services->version >= 1 ? good : badHandle;
 }
 
 ZAR_ENTRY std::int16_t piTerminate() {

@@ -1,6 +1,7 @@
 #include "platform/processes/libraries.h"
 
 #include <dlfcn.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <mutex>
@@ -91,16 +92,28 @@ LibraryTable& table() {
     return *instance;
 }
 
-// Without a directory it is the installation's or none: what lies in the current directory, or on the PATH,
-// may be anybody's.
-void* openShared(std::u16string_view name) {
-    std::u16string place(name);
-    if (name.find(u'\\') == std::u16string_view::npos) {
-        const std::u16string program = programFile();
-        place.insert(0, program, 0, program.rfind(u'\\') + 1);
+// Sets the last error when there is none.
+void* openFile(const std::u16string& name) {
+    const LinuxPath path(name);
+    if (path.error() || access(path.c_str(), F_OK) < 0) {
+        SetLastError(ERROR_MOD_NOT_FOUND);
+        return nullptr;
     }
-    const LinuxPath path(place);
-    return path.error() ? nullptr : dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
+    void* const library = dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
+    if (!library) SetLastError(ERROR_DLL_NOT_FOUND);
+    return library;
+}
+
+// Without a directory it is the installation's or none: what lies in the current directory, or on the PATH,
+// may be anybody's. There "NAME.dll" is NAME.so, beside the program or in lib/zar.
+void* openShared(std::u16string_view name) {
+    if (name.find(u'\\') != std::u16string_view::npos) return openFile(std::u16string(name));
+    std::u16string folder = programFile(), file = nameOf(name);
+    folder.resize(folder.rfind(u'\\') + 1);
+    if (file.ends_with(u".dll")) file.replace(file.size() - 3, 3, u"so");
+    if (void* const library = openFile(folder + file)) return library;
+    if (GetLastError() != ERROR_MOD_NOT_FOUND) return nullptr;
+    return openFile(folder + u"..\\lib\\zar\\" + file);
 }
 
 }  // namespace
@@ -125,6 +138,8 @@ HMODULE LoadLibraryW(const WCHAR* name) {
         if (!functions.empty()) return zar::openHandle(std::make_shared<zar::Library>(std::move(functions)));
     } else if (void* shared = zar::openShared(name)) {
         return zar::openHandle(std::make_shared<zar::Library>(shared));
+    } else {
+        return nullptr;
     }
     SetLastError(ERROR_MOD_NOT_FOUND);
     return nullptr;

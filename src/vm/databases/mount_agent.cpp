@@ -1,4 +1,4 @@
-#include "vm/mount_agent.h"
+#include "vm/databases/mount_agent.h"
 
 #include <algorithm>
 #include <array>

@@ -1,4 +1,4 @@
-#include "vm/application_info.h"
+#include "vm/databases/application_info.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "vm/database_restore.h"
+#include "vm/databases/database_restore.h"
 
 #include <algorithm>
 
@@ -10,8 +10,8 @@
 #include "platform/text/text.h"
 #include "restore/restore_kind.h"
 #include "system/paths/operands.h"
-#include "vm/application_info.h"
-#include "vm/mount_agent.h"
+#include "vm/databases/application_info.h"
+#include "vm/databases/mount_agent.h"
 
 namespace zar {
 namespace {

@@ -1,5 +1,5 @@
 // A small program stands in for the mount agent: it obeys its commands, and its backups are folders.
-#include "vm/database_restore.h"
+#include "vm/databases/database_restore.h"
 #include "base/codes.h"
 
 #include <gtest/gtest.h>
