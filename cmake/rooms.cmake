@@ -10,6 +10,7 @@
 # stands on the roof: it may use all others, and nobody may use it.
 
 function(zar_add_rooms folder)
+    add_custom_target(programs)  # all that is installed
     set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS ${folder}/floors.txt)
     file(GLOB folders CONFIGURE_DEPENDS LIST_DIRECTORIES true ${folder}/*)  # a new room is noticed
     file(STRINGS ${folder}/floors.txt rows REGEX "^[0-9]")
@@ -75,7 +76,8 @@ function(zar_add_room folder room below)
         add_executable(${program} ${main})
         target_link_libraries(${program} PRIVATE zar_${name})
         if(room STREQUAL programs)
-            install(TARGETS ${program} RUNTIME OPTIONAL)
+            install(TARGETS ${program} RUNTIME)
+            add_dependencies(programs ${program})
         endif()
     endforeach()
 
@@ -87,7 +89,8 @@ function(zar_add_room folder room below)
                               LIBRARY_OUTPUT_DIRECTORY ${CMAKE_RUNTIME_OUTPUT_DIRECTORY})
         target_link_libraries(${library} PRIVATE zar_${name})
         target_link_options(${library} PRIVATE LINKER:--as-needed,--gc-sections)
-        install(TARGETS ${library} LIBRARY DESTINATION lib/zar OPTIONAL)
+        install(TARGETS ${library} LIBRARY DESTINATION lib/zar)
+        add_dependencies(programs ${library})
     endforeach()
 
     if(tests)
