@@ -10,6 +10,7 @@ if(ZAR_SANITIZE)
     add_compile_options(-fsanitize=${ZAR_SANITIZE} -fno-omit-frame-pointer -O1
                         -Wno-maybe-uninitialized -Wno-stringop-overflow -Wno-array-bounds -Wno-tsan)
     add_link_options(-fsanitize=${ZAR_SANITIZE})
+    add_compile_definitions(ZAR_CHECK_MESSAGE_NUMBERS)  # see message_number.h
     if(ZAR_SANITIZE MATCHES "undefined")
         add_compile_options(-fno-sanitize-recover=undefined)
     endif()

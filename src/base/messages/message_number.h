@@ -1,19 +1,24 @@
 // The number of a message of the catalogue (messages/english.txt). A number
-// written in code is checked while it compiles: one that the catalogue lacks
-// does not build. Add the missing row there.
+// written in code is checked while it compiles under sanitizers: one that the
+// catalogue lacks does not build there. Add the missing row. Other builds leave
+// the check out, so that a new message compiles nothing anew.
 #pragma once
 
 #include <algorithm>
 #include <cstdint>
 
+#ifdef ZAR_CHECK_MESSAGE_NUMBERS
 #include "base/catalogue_numbers.h"  // made from messages/english.txt by the build
+#endif
 
 namespace zar {
 
 class MessageNumber {
 public:
     consteval MessageNumber(std::uint32_t number) : number_(number) {
+#ifdef ZAR_CHECK_MESSAGE_NUMBERS
         if (!std::ranges::binary_search(catalogueNumbers, number)) messageIsMissingInEnglishTxt();
+#endif
     }
 
     // For numbers that are not known before the program runs: from a verb or another file.
