@@ -1,0 +1,46 @@
+// What changed on the disks of a machine from one snapshot to the next. QEMU need only tell what has changed
+// since the last one; any older is answered by joining steps. So a failed backup costs nothing, and several
+// servers can each have backups of their own.
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "vm/model/disk_reader.h"
+
+namespace zar {
+
+using ChangeId = std::string;
+
+Areas joined(const Areas& a, const Areas& b);
+
+class ChangeSteps {
+public:
+    // Those that a file keeps; none when it is missing or damaged, for nobody may guess.
+    static ChangeSteps read(const std::string& file);
+    Rc write(const std::string& file) const;  // beside, and renamed
+
+    const ChangeId& last() const { return last_; }
+    struct DiskChange {
+        std::string disk;                 // "vda"
+        std::uint64_t size = 0;           // of the disk at the later moment, in sectors
+        std::optional<Areas> areas = {};  // nothing: it can't be told
+    };
+    void add(ChangeId to, std::vector<DiskChange> changes);
+
+    std::optional<Areas> since(const ChangeId& id, const std::string& disk) const;
+
+private:
+    struct Step {
+        ChangeId from;
+        std::vector<DiskChange> changes;
+    };
+    std::vector<Step> steps_;  // the oldest first
+    ChangeId last_;
+    std::map<std::string, std::uint64_t> sizes_;  // of the disks then
+};
+
+}  // namespace zar

@@ -1,0 +1,51 @@
+#include "vm/host/held_machine.h"
+
+#include <libxml/tree.h>
+
+#include <algorithm>
+#include <array>
+
+namespace zar {
+namespace {
+
+constexpr const char* mark = "held-for-backup";  // its title
+
+}  // namespace
+
+Rc holdMachine(virConnect* connection, const XmlNode& definition) {
+    XmlTree tree(definition.copy());
+    XmlNode machine = tree.root();
+    constexpr std::array kept = {"name", "uuid", "memory",   "currentMemory", "vcpu",
+                                 "os",   "cpu",  "seclabel", "devices"};
+    for (XmlNode element : machine.all())
+        if (std::ranges::find(kept, element.name()) == kept.end()) element.remove();
+    machine.add("title").setText(mark);
+    XmlNode os = machine["os"];
+    os.remove("firmware");
+    for (XmlNode element : os.all())
+        if (element.name() != "type") element.remove();
+    for (XmlNode device : machine["devices"].all()) {
+        const std::string kind = device.get("device");
+        if (device.name() == "emulator") continue;
+        if (device.name() != "disk" || kind == "cdrom" || kind == "floppy") {
+            device.remove();
+            continue;
+        }
+        for (const char* const element : {"address", "boot", "alias"}) device[element].remove();
+    }
+    const Domain held(virDomainCreateXML(connection, tree.text().c_str(), VIR_DOMAIN_START_PAUSED));
+    return held ? Rc() : failure();
+}
+
+bool isHeld(const XmlNode& runningXml) {
+    return runningXml["title"].text() == mark;
+}
+
+bool letGo(virDomain* machine) {
+    int state = 0;
+    if (virDomainGetState(machine, &state, nullptr, 0) == 0 && state == VIR_DOMAIN_RUNNING) return false;
+    (void)virDomainDestroy(machine);
+    return true;
+}
+
+}  // namespace zar

@@ -1,0 +1,77 @@
+#include "vm/host/host.h"
+
+#include <unistd.h>
+
+namespace zar {
+
+Host::Host() : inventory(computerName()) {
+    about_.name = "libvirt";
+    about_.apiType = "VirtualCenter";  // so that hosts and folders can be selected
+    about_.apiVersion = about_.version = "6.0";
+    content_.about = &about_;
+    content_.rootFolder = inventory.root;
+    content_.viewManager = inventory.find("ViewManager", "ViewManager", "", nullptr);
+    content_.fileManager = inventory.find("FileManager", "FileManager", "", nullptr);
+    content_.licenseManager = inventory.find("LicenseManager", "LicenseManager", "", nullptr);
+}
+
+Rc Host::connect(const std::string& address) {
+    const Rc rc = connection.open(address);
+    if (rc.ok()) serviceContent = &content_;
+    return rc;
+}
+
+std::string Host::computerName() {
+    char name[256] = "";
+    gethostname(name, sizeof name - 1);
+    return name;
+}
+
+Domain Host::domainOf(Reference reference) {
+    const InventoryObject* object = Inventory::of(reference);
+    while (object && object->type != "VirtualMachine") object = object->parent;
+    if (!object) return nullptr;
+    return Domain(virDomainLookupByUUIDString(connection.get(), object->key.c_str()));
+}
+
+const InventoryObject* Host::machine(virDomain* domain) {
+    char uuid[VIR_UUID_STRING_BUFLEN] = "";
+    virDomainGetUUIDString(domain, uuid);
+    return inventory.find("VirtualMachine", uuid, virDomainGetName(domain), inventory.machines);
+}
+
+const InventoryObject* Host::datastore(const std::string& name) {
+    return inventory.find("Datastore", name, name, inventory.datacenter);
+}
+
+std::int8_t powerStateOf(virDomain* domain) {
+    int state = VIR_DOMAIN_NOSTATE;
+    virDomainGetState(domain, &state, nullptr, 0);
+    switch (state) {
+        case VIR_DOMAIN_RUNNING:
+        case VIR_DOMAIN_BLOCKED:
+        case VIR_DOMAIN_SHUTDOWN:
+            return host::powerState::on;
+        case VIR_DOMAIN_PAUSED:
+        case VIR_DOMAIN_PMSUSPENDED:
+            return host::powerState::suspended;
+        case VIR_DOMAIN_SHUTOFF:
+        case VIR_DOMAIN_CRASHED:
+            return host::powerState::off;
+        default:
+            return host::powerState::unknown;
+    }
+}
+
+DescribedMachine::DescribedMachine(Host& host, virDomain* domain, const Datastores& datastores)
+    : text_([&] {
+          constexpr unsigned nextStart = VIR_DOMAIN_XML_INACTIVE;
+          LibvirtText text(virDomainGetXMLDesc(domain, nextStart | VIR_DOMAIN_XML_SECURE));
+          if (!text) text.reset(virDomainGetXMLDesc(domain, nextStart));  // who may only read
+          return std::string(text ? text.get() : "");
+      }()),
+      tree_(text_),
+      source_{domain, tree_.root(), disksOf(tree_.root(), host.connection.get()), datastores,
+              [&host](const std::string& name) -> Reference { return host.datastore(name); }} {}
+
+}  // namespace zar

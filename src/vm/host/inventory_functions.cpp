@@ -1,0 +1,175 @@
+// Finding machines, places and what the computer offers.
+#include <strings.h>
+
+#include "platform/text/text.h"
+#include "vm/host/exports.h"
+#include "vm/host/host.h"
+
+namespace zar {
+namespace {
+
+// The objects of a type, with their names.
+class View {
+public:
+    explicit View(Host& host) : host_(host) {}
+
+    void add(const InventoryObject* object, const std::string& name) {
+        auto* const content = contents_->emplace_back(store_->make<host::ObjectContent>());
+        auto* const property = store_->make<host::DynamicProperty>();
+        property->name = "name";
+        property->val = store_->text(name);
+        content->obj = object;
+        content->propSet.push_back(property);
+    }
+
+    Rc addMachines() {
+        virDomainPtr* domains = nullptr;
+        const int count = virConnectListAllDomains(host_.connection.get(), &domains, 0);
+        if (count < 0) return failure();
+        for (int i = 0; i < count; ++i) {
+            const Domain domain(domains[i]);
+            add(host_.machine(domain.get()), virDomainGetName(domain.get()));
+        }
+        std::free(domains);
+        return {};
+    }
+
+    host::Answer<host::ObjectContents> answer() const { return host::answer(store_, contents_); }
+
+private:
+    Host& host_;
+    std::shared_ptr<host::ObjectStore> store_ = std::make_shared<host::ObjectStore>();
+    host::ObjectContents* contents_ = store_->make<host::ObjectContents>();
+};
+
+template <class Test>
+Rc findMachine(Host& host, Reference& vm, Test isIt) {
+    vm = nullptr;
+    std::vector<viEntry> machines;
+    const Rc rc = visdkAllVmProperties(&host, machines, 0);
+    for (const viEntry& machine : machines)
+        if (!vm && isIt(machine)) vm = machine.vmMoRefP;
+    return rc;
+}
+
+}  // namespace
+
+Rc visdkFindVmByUuid(VimBinding* binding, const std::u16string& uuid, Reference& vm, bool) {
+    Host& host = Host::of(binding);
+    vm = nullptr;
+    const Domain domain(virDomainLookupByUUIDString(host.connection.get(), toUtf8(uuid).c_str()));
+    if (!domain) return failure();
+    vm = host.machine(domain.get());
+    return {};
+}
+Rc visdkFindVmByUuidSoap(VimBinding* binding, const std::u16string& uuid, Reference& vm,
+                         bool isInstanceUuid) {
+    return visdkFindVmByUuid(binding, uuid, vm, isInstanceUuid);
+}
+Rc visdkFindVmByDns(VimBinding* binding, const std::string& name, Reference& vm) {
+    return findMachine(Host::of(binding), vm,
+                       [&](const viEntry& machine) { return machine.hostAddress.view() == toUtf16(name); });
+}
+Rc visdkFindVmByDnsSoap(VimBinding* binding, const std::string& name, Reference& vm) {
+    return visdkFindVmByDns(binding, name, vm);
+}
+Rc visdkFindVmByIP(VimBinding* binding, const std::string& address, Reference& vm) {
+    return findMachine(Host::of(binding), vm,
+                       [&](const viEntry& machine) { return machine.ipAddress.view() == toUtf16(address); });
+}
+Rc visdkFindVmByIPSoap(VimBinding* binding, const std::string& address, Reference& vm) {
+    return visdkFindVmByIP(binding, address, vm);
+}
+
+// The name of another computer, as backups from there have it, means this one.
+Rc visdkFindHostByDns(VimBinding* binding, const std::string&, Reference& host) {
+    host = Host::of(binding).inventory.system;
+    return {};
+}
+Rc visdkFindHostByDnsSoap(VimBinding* binding, const std::string& name, Reference& host) {
+    return visdkFindHostByDns(binding, name, host);
+}
+
+// "hard disk 3" is "Hard Disk 3"; others stay as they are.
+Rc visdkNormalizeVMDKDiskLabel(const std::string& label, std::u16string& normalized) {
+    constexpr std::string_view usual = "Hard Disk ";
+    normalized = toUtf16(label);
+    if (strncasecmp(label.c_str(), usual.data(), usual.size()) == 0)
+        normalized.replace(0, usual.size(), toUtf16(usual));
+    return {};
+}
+
+Rc visdkGetVmMoRefUUID(VimBinding*, Reference vm, std::string& uuid) {
+    uuid = Inventory::of(vm)->key;
+    return {};
+}
+Rc visdkGetMoRefName(VimBinding* binding, Reference reference, std::string& name) {
+    name = Inventory::of(reference)->name;
+    if (reference->type != "VirtualMachine") return {};
+    const Domain domain = Host::of(binding).domainOf(reference);  // it may have another name by now
+    if (!domain) return failure();
+    name = virDomainGetName(domain.get());
+    return {};
+}
+
+Rc visdkFindByInventoryPath(VimBinding* binding, const std::string& path, Reference& reference) {
+    reference = Host::of(binding).inventory.at(path);
+    return {};
+}
+Rc visdkBuildVMInventoryPath(VimBinding*, Reference reference, std::uint8_t, std::string& path,
+                             std::int32_t&) {
+    path = Inventory::pathOf(Inventory::of(reference));
+    return {};
+}
+
+Rc visdkCreateSimpleContainerView(VimBinding* binding, Reference, Reference, const std::vector<std::string>&,
+                                  const std::string& type, host::Answer<host::ObjectContents>& contents,
+                                  bool) {
+    Host& host = Host::of(binding);
+    View view(host);
+    Rc rc;
+    if (type == "VirtualMachine") rc = view.addMachines();
+    if (type == "Datacenter") view.add(host.inventory.datacenter, host.inventory.datacenter->name);
+    if (type == "HostSystem") view.add(host.inventory.system, host.inventory.system->name);
+    if (type == "Datastore") {
+        const Datastores datastores(host.connection.get());
+        for (const Datastore& pool : datastores.pools()) view.add(host.datastore(pool.name), pool.name);
+    }
+    contents = view.answer();
+    return rc;
+}
+
+Rc visdkQueryConfigTarget(VimBinding* binding, Reference, Reference,
+                          host::Answer<host::ConfigTarget>& answer) {
+    virConnect* const connection = Host::of(binding).connection.get();
+    const auto store = std::make_shared<host::ObjectStore>();
+    auto* const target = store->make<host::ConfigTarget>();
+    const Datastores datastores(connection);
+    for (const Datastore& pool : datastores.pools()) {
+        auto* const summary = store->make<host::DatastoreSummary>();
+        summary->name = pool.name;
+        summary->type = pool.type;
+        summary->accessible = pool.active;
+        summary->capacity = pool.capacity();
+        summary->freeSpace = pool.freeSpace();
+        target->datastore.emplace_back(store->make<host::VirtualMachineDatastoreInfo>())->datastore = summary;
+    }
+    virNetworkPtr* networks = nullptr;
+    const int count = virConnectListAllNetworks(connection, &networks, 0);
+    for (int i = 0; i < count; ++i) {
+        const Network network(networks[i]);
+        target->network.emplace_back(store->make<host::VirtualMachineNetworkInfo>())->name =
+            virNetworkGetName(network.get());
+    }
+    std::free(networks);
+    answer = host::answer(store, target);
+    return {};
+}
+
+Rc visdkQueryConfigOption(VimBinding*, Reference, Reference, const std::string&,
+                          host::Answer<host::VirtualMachineConfigOption>& answer) {
+    answer = std::make_shared<host::VirtualMachineConfigOption>();
+    return {};
+}
+
+}  // namespace zar

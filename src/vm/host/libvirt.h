@@ -1,0 +1,38 @@
+// libvirt's objects, which go by themselves, and its failures.
+//
+//     Domain domain(virDomainLookupByName(connection, "web"));
+//     if (!domain) return failure();
+#pragma once
+
+#include <libvirt/libvirt.h>
+#include <libvirt/virterror.h>
+
+#include <cstdlib>
+#include <memory>
+#include <string>
+
+#include "base/rc.h"
+
+namespace zar {
+
+template <auto Free>
+struct Freed {
+    template <class T>
+    void operator()(T* object) const {
+        Free(object);
+    }
+};
+using Domain = std::unique_ptr<virDomain, Freed<&virDomainFree>>;
+using Checkpoint = std::unique_ptr<virDomainCheckpoint, Freed<&virDomainCheckpointFree>>;
+using StoragePool = std::unique_ptr<virStoragePool, Freed<&virStoragePoolFree>>;
+using StorageVolume = std::unique_ptr<virStorageVol, Freed<&virStorageVolFree>>;
+using Network = std::unique_ptr<virNetwork, Freed<&virNetworkFree>>;
+using LibvirtText = std::unique_ptr<char, Freed<&std::free>>;
+
+// What libvirt has just refused on this thread. The text stays for visdkGetLastSOAPError.
+Rc failure();
+// The same for what we refuse ourselves.
+Rc failure(Rc rc, std::string text);
+const std::string& lastFailure();
+
+}  // namespace zar

@@ -1,0 +1,72 @@
+#include "vm/host/machine_disks.h"
+
+#include <string_view>
+#include <utility>
+
+namespace zar {
+namespace {
+
+std::string fileOf(const XmlNode& source, const std::string& kind, virConnect* connection) {
+    if (kind == "file") return source.get("file");
+    if (kind == "block") return source.get("dev");
+    if (kind != "volume") return "";
+    const StoragePool pool(virStoragePoolLookupByName(connection, source.get("pool").c_str()));
+    const StorageVolume volume(pool ? virStorageVolLookupByName(pool.get(), source.get("volume").c_str())
+                                    : nullptr);
+    const LibvirtText path(volume ? virStorageVolGetPath(volume.get()) : nullptr);
+    return path ? path.get() : "";
+}
+
+constexpr std::pair<std::string_view, int> groups[] = {
+    {"vd", 0}, {"sd", 100}, {"hd", 200}, {"xvd", 300}, {"ubd", 400}};
+
+}  // namespace
+
+int MachineDisk::number() const {
+    for (const auto& [prefix, before] : groups) {
+        if (!target.starts_with(prefix)) continue;
+        int index = 0;
+        for (const char c : std::string_view(target).substr(prefix.size()))
+            if (c >= 'a' && c <= 'z') index = index * 26 + (c - 'a' + 1);
+        return before + index;
+    }
+    return 0;
+}
+
+std::string MachineDisk::targetOf(int key) {
+    const int number = key - 2000 - 1, group = number / 100;
+    if (number < 0 || group >= static_cast<int>(std::size(groups))) return "";
+    std::string letters;
+    for (int index = number % 100 + 1; index > 0; index = (index - 1) / 26)
+        letters.insert(letters.begin(), static_cast<char>('a' + (index - 1) % 26));
+    return std::string(groups[group].first) + letters;
+}
+
+std::vector<MachineDisk> disksOf(const XmlNode& domain, virConnect* connection) {
+    std::vector<MachineDisk> disks;
+    for (const XmlNode& node : domain["devices"].all("disk")) {
+        const std::string device = node.get("device"), kind = node.get("type");
+        if (!device.empty() && device != "disk" && device != "lun") continue;
+        MachineDisk& disk = disks.emplace_back();
+        disk.target = node["target"].get("dev");
+        disk.bus = node["target"].get("bus");
+        disk.file = fileOf(node["source"], kind, connection);
+        disk.format = node["driver"].get("type");
+        if (disk.format.empty()) disk.format = "raw";
+        disk.uuid = node["serial"].text();
+        if (disk.uuid.empty()) disk.uuid = domain["uuid"].text().substr(0, 33) + disk.target;
+        disk.isMapping = device == "lun";
+        disk.isPassing = bool(node["transient"]);
+    }
+    return disks;
+}
+
+std::uint64_t sizeOf(virDomain* domain, const MachineDisk& disk) {
+    virDomainBlockInfo info{};
+    if (virDomainGetBlockInfo(domain, disk.target.c_str(), &info, 0) == 0) return info.capacity;
+    const StorageVolume volume(virStorageVolLookupByPath(virDomainGetConnect(domain), disk.file.c_str()));
+    virStorageVolInfo about{};
+    return volume && virStorageVolGetInfo(volume.get(), &about) == 0 ? about.capacity : 0;
+}
+
+}  // namespace zar

@@ -1,0 +1,38 @@
+// The disks of a machine, as its XML lists them.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "vm/host/libvirt.h"
+#include "vm/host/xml_tree.h"
+
+namespace zar {
+
+struct MachineDisk {
+    std::string target;  // "vda"
+    std::string bus;
+    std::string file;        // or device; empty for what lies on a network
+    std::string format;      // "qcow2"
+    std::string uuid;        // what the disk is known by: its serial number, else its place in the machine
+    bool isMapping = false;  // a disk of the computer, handed through
+    bool isPassing = false;  // what is written to it goes when the machine ends
+
+    // Only then can the host tell what has changed since a backup.
+    bool canTellChanges() const { return format == "qcow2" && !isPassing; }
+
+    // It never moves when another disk goes: 1 for "vda", 101 for "sda", 201 for "hda".
+    int number() const;
+    std::string label() const { return "Hard Disk " + std::to_string(number()); }
+    int key() const { return 2000 + number(); }  // of its device
+    static std::string targetOf(int key);        // "vda"
+};
+
+// Without drives for CDs and floppies. A connection finds the files of volumes.
+std::vector<MachineDisk> disksOf(const XmlNode& domain, virConnect* connection);
+
+// How large the guest sees a disk, 0 when that can't be told.
+std::uint64_t sizeOf(virDomain* domain, const MachineDisk& disk);
+
+}  // namespace zar

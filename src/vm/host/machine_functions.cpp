@@ -1,0 +1,267 @@
+// Machines are made, changed, started, ended and deleted.
+#include <algorithm>
+#include <cstdlib>
+#include <filesystem>
+#include <map>
+#include <optional>
+#include <utility>
+
+#include "base/codes.h"
+#include "vm/host/exports.h"
+#include "vm/host/host.h"
+#include "vm/host/machine_text.h"
+#include "vm/host/new_disk.h"
+#include "vm/host/services.h"
+#include "vm/model/codes.h"
+
+namespace zar {
+namespace {
+
+// Elements that say the same already keep their spelling: "1048576" KiB.
+void number(XmlNode machine, const char* element, std::int64_t value) {
+    XmlNode node = machine.made(element);
+    const std::int64_t before = std::atoll(node.text().c_str());
+    const bool isMemory = std::string_view(element) == "memory";
+    if (isMemory ? before / 1024 == value / 1024 : before == value) return;
+    node.setText(std::to_string(value));
+    if (isMemory) machine["currentMemory"].remove();
+}
+
+void writeSettings(XmlNode machine, const host::VirtualMachineConfigSpec& wanted) {
+    if (wanted.name) machine.made("name").setText(*wanted.name);
+    if (wanted.uuid) machine.made("uuid").setText(*wanted.uuid);
+    if (wanted.memoryMB) number(machine, "memory", *wanted.memoryMB * 1024);
+    if (wanted.numCPUs) number(machine, "vcpu", *wanted.numCPUs);
+    if (wanted.annotation) machine.made("description").setText(*wanted.annotation);
+}
+
+// What the engine asks for, written over the machine's own XML. Without that it is made from the lists alone.
+class Writing {
+public:
+    Writing(Host& host, const host::VirtualMachineConfigSpec& wanted)
+        : host_(host), wanted_(wanted), datastores_(host.connection.get()), tree_(original()) {}
+
+    Rc write() {
+        XmlNode machine = tree_.root();
+        if (!machine) return failure(rc::invalidParameter, "the description of the machine is damaged");
+        writeSettings(machine, wanted_);
+        if (!machine["os"]) fromLists(machine);
+        if (const Rc rc = disks(machine["devices"]); rc.failed()) return rc;
+        cards(machine["devices"]);
+        return {};
+    }
+    std::string text() const { return tree_.text(); }
+
+    void removeNewDisks() {
+        std::error_code error;
+        for (const std::string& file : made_) std::filesystem::remove(file, error);
+    }
+
+private:
+    std::string original() const {
+        const std::string text = unpacked(wanted_.extraConfig);
+        return text.empty() ? "<domain type='qemu'/>" : text;
+    }
+
+    void fromLists(XmlNode machine) const {
+        XmlNode type = machine.add("os").add("type");
+        type.setText("hvm");
+        if (wanted_.version) type.set("machine", *wanted_.version);
+        machine.made("features").add("acpi");
+        if (std::filesystem::exists("/dev/kvm")) machine.set("type", "kvm");
+        machine.made("devices");
+    }
+
+    // Disks whose device is not asked for go; those that are get new files.
+    Rc disks(XmlNode devices) {
+        std::map<std::string, const host::VirtualDisk*> wanted;
+        for (const host::VirtualDeviceConfigSpec* const change : wanted_.deviceChange)
+            if (const auto* const disk = host::as<host::VirtualDisk>(change->device))
+                wanted[MachineDisk::targetOf(disk->key)] = disk;
+        for (XmlNode node : devices.all("disk")) {
+            const std::string device = node.get("device"), target = node["target"].get("dev");
+            if (device == "cdrom" || device == "floppy") continue;
+            const auto found = wanted.find(target);
+            if (found == wanted.end()) {
+                node.remove();
+                continue;
+            }
+            if (const Rc rc = place(node, target, *found->second); rc.failed()) return rc;
+            wanted.erase(found);
+        }
+        for (const auto& [target, disk] : wanted) {
+            XmlNode node = devices.add("disk");
+            node.set("device", "disk").add("target").set("dev", target).set("bus", "virtio");
+            if (const Rc rc = place(node, target, *disk); rc.failed()) return rc;
+        }
+        return {};
+    }
+
+    Rc place(XmlNode node, const std::string& target, const host::VirtualDisk& disk) {
+        const auto* const backing = host::as<host::VirtualDeviceFileBackingInfo>(disk.backing);
+        const DatastorePath path = DatastorePath::parse(backing ? backing->fileName : "");
+        const std::optional<Datastore> datastore = datastores_.find(path.datastore);
+        if (!datastore) return failure(rc::datastoreUnusable, "there is no datastore " + path.datastore);
+        const std::uint64_t size = disk.capacityInBytes
+                                       ? static_cast<std::uint64_t>(*disk.capacityInBytes)
+                                       : static_cast<std::uint64_t>(disk.capacityInKB) * 1024;
+        const std::string format = datastore->keepsFiles() ? "qcow2" : "raw";
+        const std::string file =
+            freeName(datastore->path, (wanted_.name ? *wanted_.name : "machine") + '-' + target,
+                     datastore->keepsFiles() ? ".qcow2" : "");
+        if (const Rc rc = makeDisk(host_.connection.get(), file, format, size); rc.failed()) return rc;
+        made_.push_back(file);
+        node.set("type", datastore->keepsFiles() ? "file" : "block");
+        node.made("driver").set("name", "qemu").set("type", format);
+        node["source"].remove();
+        node["backingStore"].remove();
+        node.add("source").set(datastore->keepsFiles() ? "file" : "dev", file);
+        return {};
+    }
+
+    static std::string freeName(const std::string& folder, std::string name, const std::string& ending) {
+        std::ranges::replace(name, '/', '_');
+        std::string file = folder + '/' + name + ending;
+        for (int i = 2; std::filesystem::exists(file); ++i)
+            file = folder + '/' + name + '-' + std::to_string(i) + ending;
+        return file;
+    }
+
+    // A network that is missing here: the card is there and not plugged in.
+    void cards(XmlNode devices) const {
+        for (XmlNode node : devices.all("interface")) {
+            XmlNode source = node["source"];
+            const std::string name = source.get("network");
+            if (name.empty() || Network(virNetworkLookupByName(host_.connection.get(), name.c_str())))
+                continue;
+            node.set("type", "user");
+            source.remove();
+            node.made("link").set("state", "down");
+        }
+    }
+
+    Host& host_;
+    const host::VirtualMachineConfigSpec& wanted_;
+    Datastores datastores_;
+    XmlTree tree_;
+    std::vector<std::string> made_;
+};
+
+void removeDisk(virConnect* connection, const std::string& file) {
+    const StorageVolume volume(virStorageVolLookupByPath(connection, file.c_str()));
+    if (volume && virStorageVolDelete(volume.get(), 0) == 0) return;
+    std::error_code error;
+    if (std::filesystem::is_regular_file(file, error)) std::filesystem::remove(file, error);
+}
+
+// Empty when there is no such place.
+std::string fileAt(Host& host, const std::string& datastorePath) {
+    const DatastorePath path = DatastorePath::parse(datastorePath);
+    constexpr std::string_view ending = ".nvram";
+    if (path.path.ends_with(ending)) {
+        const std::string name = path.path.substr(0, path.path.size() - ending.size());
+        const Domain domain(virDomainLookupByName(host.connection.get(), name.c_str()));
+        const LibvirtText text(domain ? virDomainGetXMLDesc(domain.get(), VIR_DOMAIN_XML_INACTIVE) : nullptr);
+        if (text) return XmlTree(text.get()).root()["os"]["nvram"].text();
+    }
+    return Datastores(host.connection.get()).fileOf(path).value_or("");
+}
+
+Rc copyFile(const std::string& from, const std::string& to) {
+    std::error_code error;
+    if (from.empty() || to.empty()) return failure(rc::notFound, "the file has no place on this computer");
+    std::filesystem::copy_file(from, to, std::filesystem::copy_options::overwrite_existing, error);
+    return error ? failure(rc::ioFailure, from + ": " + error.message()) : Rc();
+}
+
+Rc done(int result) {
+    return result < 0 ? failure() : Rc();
+}
+
+}  // namespace
+
+Rc visdkCreateVM(VimBinding* binding, Reference, const host::VirtualMachineConfigSpec& wanted, Reference,
+                 Reference, Reference& vm) {
+    Host& host = Host::of(binding);
+    vm = nullptr;
+    Writing writing(host, wanted);
+    Rc rc = writing.write();
+    if (rc.ok()) {
+        const Domain domain(virDomainDefineXMLFlags(host.connection.get(), writing.text().c_str(),
+                                                    VIR_DOMAIN_DEFINE_VALIDATE));
+        if (domain)
+            vm = host.machine(domain.get());
+        else
+            rc = failure();
+    }
+    if (rc.failed()) writing.removeNewDisks();
+    return rc;
+}
+Rc visdkCreateChildVM(VimBinding* binding, Reference pool, const host::VirtualMachineConfigSpec& wanted,
+                      Reference host, Reference& vm) {
+    return visdkCreateVM(binding, nullptr, wanted, host, pool, vm);
+}
+
+Rc visdkPowerOnVm(VimBinding* binding, Reference vm) {
+    const Domain domain = Host::of(binding).domainOf(vm);
+    return domain ? done(virDomainCreate(domain.get())) : failure();
+}
+Rc visdkPowerOffVm(VimBinding* binding, Reference vm) {
+    const Domain domain = Host::of(binding).domainOf(vm);
+    return domain ? done(virDomainDestroy(domain.get())) : failure();
+}
+Rc visdkSuspendVm(VimBinding* binding, Reference vm) {
+    const Domain domain = Host::of(binding).domainOf(vm);
+    return domain ? done(virDomainSuspend(domain.get())) : failure();
+}
+
+// Without its disks: those of a machine that is there already stay as they are.
+Rc visdkReconfigVM(VimBinding* binding, Reference vm, const host::VirtualMachineConfigSpec& wanted) {
+    Host& host = Host::of(binding);
+    const Domain domain = host.domainOf(vm);
+    const LibvirtText text(
+        domain ? virDomainGetXMLDesc(domain.get(), VIR_DOMAIN_XML_INACTIVE | VIR_DOMAIN_XML_SECURE)
+               : nullptr);
+    if (!text) return failure();
+    XmlTree tree(text.get());
+    writeSettings(tree.root(), wanted);
+    return Domain(virDomainDefineXML(host.connection.get(), tree.text().c_str())) ? Rc() : failure();
+}
+
+Rc visdkDestroy(VimBinding* binding, Reference vm) {
+    Host& host = Host::of(binding);
+    const Domain domain = host.domainOf(vm);
+    const LibvirtText text(domain ? virDomainGetXMLDesc(domain.get(), VIR_DOMAIN_XML_INACTIVE) : nullptr);
+    if (!text) return failure();
+    if (virDomainIsActive(domain.get()) == 1) (void)virDomainDestroy(domain.get());
+    const XmlTree tree(text.get());
+    if (virDomainUndefineFlags(domain.get(),
+                               VIR_DOMAIN_UNDEFINE_MANAGED_SAVE | VIR_DOMAIN_UNDEFINE_SNAPSHOTS_METADATA |
+                                   VIR_DOMAIN_UNDEFINE_CHECKPOINTS_METADATA | VIR_DOMAIN_UNDEFINE_NVRAM) < 0)
+        return failure();
+    for (const MachineDisk& disk : disksOf(tree.root(), host.connection.get()))
+        removeDisk(host.connection.get(), disk.file);
+    return {};
+}
+
+Rc visdkDeleteDatastoreFile(VimBinding* binding, Reference, const std::string& path, Reference) {
+    const std::optional<std::string> file =
+        Datastores(Host::of(binding).connection.get()).fileOf(DatastorePath::parse(path));
+    std::error_code error;
+    if (!file || !std::filesystem::remove(*file, error))
+        return failure(rc::notFound, path + " can't be deleted");
+    return {};
+}
+
+// A machine's variables of the firmware lie where libvirt wants them, and go by the name "[datastore]
+// web.nvram".
+Rc visdkCopyFileFromDatastore(VimBinding* binding, const std::string& datastorePath,
+                              const std::u16string& file) {
+    return copyFile(fileAt(Host::of(binding), datastorePath), linuxPath(file));
+}
+Rc visdkCopyFileToDatastore(VimBinding* binding, const std::u16string& file,
+                            const std::string& datastorePath) {
+    return copyFile(linuxPath(file), fileAt(Host::of(binding), datastorePath));
+}
+
+}  // namespace zar

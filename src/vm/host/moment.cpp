@@ -1,0 +1,273 @@
+#include "vm/host/moment.h"
+
+#include <signal.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <charconv>
+#include <chrono>
+#include <filesystem>
+
+#include "base/codes.h"
+#include "vm/host/guest_facts.h"
+#include "vm/host/held_machine.h"
+#include "vm/host/services.h"
+#include "vm/host/state_files.h"
+#include "vm/model/codes.h"
+
+namespace zar {
+namespace {
+
+namespace fs = std::filesystem;
+
+constexpr std::string_view ourSocket = "zar-";  // and the number of the process
+constexpr std::string_view ourCheckpoint = "zar-";
+
+std::string uuidOf(virDomain* machine) {
+    char uuid[VIR_UUID_STRING_BUFLEN] = "";
+    virDomainGetUUIDString(machine, uuid);
+    return uuid;
+}
+
+LibvirtText runningXml(virDomain* machine) {
+    return LibvirtText(virDomainGetXMLDesc(machine, 0));
+}
+
+// The folder that QEMU's profile lets it use, "domain-ID-NAME". libvirt shortens the name.
+std::string folderOf(virConnect* connection, virDomain* machine) {
+    const LibvirtText address(virConnectGetURI(connection));
+    std::string above = "/var/lib/libvirt/qemu";
+    if (address && std::string_view(address.get()).ends_with("/session")) {
+        const char* const settings = std::getenv("XDG_CONFIG_HOME");
+        const char* const home = std::getenv("HOME");
+        above = (settings && *settings ? std::string(settings) : std::string(home ? home : "") + "/.config") +
+                "/libvirt/qemu/lib";
+    }
+    const std::string begin = "domain-" + std::to_string(virDomainGetID(machine)) + '-';
+    std::error_code error;
+    for (const auto& entry : fs::directory_iterator(above, error))
+        if (entry.path().filename().string().starts_with(begin)) return entry.path();
+    return "";
+}
+
+// Lies beside the disk, where there is room for all that the guest overwrites.
+std::string scratchOf(const MachineDisk& disk, const std::string& uuid, const std::string& folder) {
+    const std::string name = "/.zar-" + uuid + '-' + disk.target;
+    std::error_code error;
+    const bool isFile = fs::is_regular_file(disk.file, error);
+    return (isFile ? disk.file.substr(0, disk.file.rfind('/')) : folder) + name;
+}
+
+bool hasJob(virDomain* machine) {
+    virDomainJobInfo info{};
+    return virDomainGetJobInfo(machine, &info) == 0 && info.type != VIR_DOMAIN_JOB_NONE;
+}
+
+// The process whose backup runs: 0 for none of ours, or when it is gone.
+pid_t whoseJob(virDomain* machine, bool& isOurs) {
+    const LibvirtText text(virDomainBackupGetXMLDesc(machine, 0));
+    const XmlTree job(text ? text.get() : "");
+    const std::string socket = fs::path(job.root()["server"].get("socket")).filename();
+    isOurs = socket.starts_with(ourSocket);
+    pid_t process = 0;
+    if (isOurs) std::from_chars(socket.data() + ourSocket.size(), socket.data() + socket.size(), process);
+    return process > 0 && kill(process, 0) < 0 && errno == ESRCH ? 0 : process;
+}
+
+}  // namespace
+
+Rc Moment::cleanUp(Host& host, virDomain* machine) {
+    const LibvirtText text = runningXml(machine);
+    const XmlTree tree(text ? text.get() : "");
+    if (virDomainIsActive(machine) == 1 && ::zar::hasJob(machine)) {
+        bool isOurs = false;
+        const pid_t process = whoseJob(machine, isOurs);
+        if (!isOurs) return failure(rc::machineBusy, "another program works with the machine");
+        if (process == getpid()) return failure(rc::machineBusy, "this program is backing it up already");
+        if (process)
+            return failure(rc::machineBusy, "process " + std::to_string(process) + " is backing it up");
+        if (virDomainAbortJob(machine) < 0) return failure();
+    }
+    if (isHeld(tree.root()) && virDomainIsActive(machine) == 1) (void)letGo(machine);
+    std::error_code error;
+    for (const MachineDisk& disk : disksOf(tree.root(), host.connection.get()))
+        fs::remove(scratchOf(disk, uuidOf(machine), ""), error);
+    return {};
+}
+
+Moment::Moment(Host& host, Domain machine)
+    : host_(host), machine_(std::move(machine)), uuid_(uuidOf(machine_.get())) {}
+
+std::unique_ptr<Moment> Moment::take(Host& host, virDomain* machine, Guest guest, Rc& rc) {
+    virDomainRef(machine);
+    std::unique_ptr<Moment> moment(new Moment(host, Domain(machine)));
+    rc = moment->prepare();
+    if (rc.ok()) rc = moment->begin(guest);
+    if (rc.ok()) rc = moment->open();
+    if (rc.ok()) rc = moment->noteChanges();
+    return rc.ok() ? std::move(moment) : nullptr;
+}
+
+Rc Moment::prepare() {
+    if (const Rc rc = cleanUp(host_, machine_.get()); rc.failed()) return rc;
+    if (virDomainIsActive(machine_.get()) != 1) {
+        const LibvirtText definition(
+            virDomainGetXMLDesc(machine_.get(), VIR_DOMAIN_XML_INACTIVE | VIR_DOMAIN_XML_SECURE));
+        if (!definition) return failure();
+        const XmlTree tree(definition.get());
+        if (const Rc rc = holdMachine(host_.connection.get(), tree.root()); rc.failed()) return rc;
+        isHeld_ = true;
+        machine_ = Domain(virDomainLookupByUUIDString(host_.connection.get(), uuid_.c_str()));
+    }
+    const LibvirtText text = runningXml(machine_.get());
+    if (!text) return failure();
+    const XmlTree tree(text.get());
+    hasAgent_ = !isHeld_ && hasAgent(tree.root());
+    disks_ = disksOf(tree.root(), host_.connection.get());
+    std::erase_if(disks_, [](const MachineDisk& disk) {
+        return disk.file.empty() || disk.isPassing || disk.isMapping;
+    });
+    folder_ = folderOf(host_.connection.get(), machine_.get());
+    if (folder_.empty()) return failure(rc::hostRefused, "QEMU has no folder for its sockets");
+    return {};
+}
+
+std::string Moment::checkpointXml() const {
+    XmlTree tree("<domaincheckpoint/>");
+    XmlNode root = tree.root();
+    root.add("name").setText(id_);
+    XmlNode disks = root.add("disks");
+    for (const MachineDisk& disk : disks_)
+        disks.add("disk").set("name", disk.target).set("checkpoint", disk.canTellChanges() ? "bitmap" : "no");
+    return tree.text();
+}
+
+std::string Moment::jobXml(bool sinceLast) const {
+    XmlTree tree("<domainbackup mode='pull'/>");
+    XmlNode root = tree.root();
+    root.add("server")
+        .set("transport", "unix")
+        .set("socket", folder_ + '/' + std::string(ourSocket) + std::to_string(getpid()));
+    XmlNode disks = root.add("disks");
+    for (const MachineDisk& disk : disks_) {
+        XmlNode node = disks.add("disk");
+        node.set("name", disk.target).set("backup", "yes").set("type", "file");
+        if (sinceLast && std::ranges::find(tracked_, disk.target) != tracked_.end())
+            node.set("backupmode", "incremental")
+                .set("incremental", steps_.last())
+                .set("exportbitmap", "changes-" + disk.target);
+        node.add("scratch").set("file", scratchOf(disk, uuid_, folder_));
+    }
+    return tree.text();
+}
+
+Rc Moment::begin(Guest guest) {
+    steps_ = ChangeSteps::read(stateFile(uuid_, "changes"));
+    const auto now = std::chrono::system_clock::now().time_since_epoch();
+    time_ = std::chrono::duration_cast<std::chrono::seconds>(now).count();
+    id_ = std::string(ourCheckpoint) +
+          std::to_string(std::chrono::duration_cast<std::chrono::microseconds>(now).count());
+
+    const Checkpoint last(steps_.last().empty()
+                              ? nullptr
+                              : virDomainCheckpointLookupByName(machine_.get(), steps_.last().c_str(), 0));
+    if (last) {
+        const LibvirtText text(virDomainCheckpointGetXMLDesc(last.get(), 0));
+        const XmlTree tree(text ? text.get() : "");
+        for (const XmlNode& disk : tree.root()["disks"].all("disk"))
+            if (disk.get("checkpoint") == "bitmap") tracked_.push_back(disk.get("name"));
+        if (beginJob(guest, true).ok()) return {};
+        // QEMU was killed, or a disk is another one now: a new chain begins.
+        tracked_.clear();
+        if (virDomainCheckpointDelete(last.get(), 0) < 0)
+            (void)virDomainCheckpointDelete(last.get(), VIR_DOMAIN_CHECKPOINT_DELETE_METADATA_ONLY);
+    }
+    return beginJob(guest, false);
+}
+
+Rc Moment::beginJob(Guest guest, bool sinceLast) {
+    const std::string job = jobXml(sinceLast), checkpoint = checkpointXml();
+    const bool freezes = guest == Guest::freezes && hasAgent_;
+    const bool isTracked = std::ranges::any_of(disks_, &MachineDisk::canTellChanges);
+    if (freezes && virDomainFSFreeze(machine_.get(), nullptr, 0, 0) < 0) {
+        // Who was killed in the middle of this has left the guest frozen.
+        (void)virDomainFSThaw(machine_.get(), nullptr, 0, 0);
+        if (virDomainFSFreeze(machine_.get(), nullptr, 0, 0) < 0) return failure();
+    }
+    Rc rc;
+    if (virDomainBackupBegin(machine_.get(), job.c_str(), isTracked ? checkpoint.c_str() : nullptr, 0) < 0)
+        rc = failure();
+    if (freezes && virDomainFSThaw(machine_.get(), nullptr, 0, 0) < 0 && rc.ok()) {
+        rc = failure();
+        (void)virDomainAbortJob(machine_.get());
+    }
+    hasJob_ = rc.ok();
+    return rc;
+}
+
+Rc Moment::open() {
+    const std::string socket = folder_ + '/' + std::string(ourSocket) + std::to_string(getpid());
+    for (const MachineDisk& disk : disks_) {
+        const bool isTracked = std::ranges::find(tracked_, disk.target) != tracked_.end();
+        const auto open =
+            std::make_shared<NbdDisk>(socket, disk.target, isTracked ? "changes-" + disk.target : "");
+        if (const Rc rc = open->open(); rc.failed()) return rc;
+        open_[disk.target] = open;
+    }
+    return {};
+}
+
+// QEMU tells what has changed since the last snapshot now or never: then that one's checkpoint can go.
+Rc Moment::noteChanges() {
+    std::vector<ChangeSteps::DiskChange> changes;
+    for (const MachineDisk& disk : disks_)
+        if (disk.canTellChanges())
+            changes.push_back(
+                {disk.target, open_[disk.target]->size() / diskSectorSize, open_[disk.target]->changed()});
+    steps_.add(id_, std::move(changes));
+    if (const Rc rc = steps_.write(stateFile(uuid_, "changes")); rc.failed()) return rc;
+
+    virDomainCheckpointPtr* checkpoints = nullptr;
+    const int count = virDomainListAllCheckpoints(machine_.get(), &checkpoints, 0);
+    for (int i = 0; i < count; ++i) {
+        const Checkpoint checkpoint(checkpoints[i]);
+        const std::string name = virDomainCheckpointGetName(checkpoint.get());
+        if (name != id_ && name.starts_with(ourCheckpoint))
+            (void)virDomainCheckpointDelete(checkpoint.get(), 0);
+    }
+    std::free(checkpoints);
+    return {};
+}
+
+Moment::~Moment() {
+    open_.clear();
+    if (hasJob_ && ::zar::hasJob(machine_.get())) (void)virDomainAbortJob(machine_.get());
+    if (isHeld_ && !letGo(machine_.get()))
+        log("The machine was started during its backup, without its other devices");
+}
+
+std::shared_ptr<NbdDisk> Moment::disk(const std::string& target) const {
+    const auto found = open_.find(target);
+    return found == open_.end() ? nullptr : found->second;
+}
+
+std::optional<Areas> Moment::areas(const std::string& target, const ChangeId& since) const {
+    const std::shared_ptr<NbdDisk> open = disk(target);
+    if (!open) return std::nullopt;
+    return since == "*" ? open->used() : steps_.since(since, target);
+}
+
+std::string Moment::targetOf(std::int32_t deviceKey) const {
+    const auto found = std::ranges::find(disks_, deviceKey, &MachineDisk::key);
+    return found == disks_.end() ? "" : found->target;
+}
+
+bool Moment::isCancelled() const {
+    return virDomainIsActive(machine_.get()) == 1 && !::zar::hasJob(machine_.get());
+}
+Rc Moment::whyGone() const {
+    if (isCancelled()) return failure(rc::cancelledAtHost, "the backup was cancelled with libvirt's tools");
+    return failure(rc::snapshotGone, "the machine has ended");
+}
+
+}  // namespace zar

@@ -1,0 +1,75 @@
+// The disks of a machine at one moment: a backup job of libvirt, for which QEMU keeps the old content of what
+// the guest overwrites from then on. A machine that is off is started for it, paused and with nothing but its
+// disks, so there is one way for all.
+//
+//     Rc rc;
+//     auto moment = Moment::take(host, domain.get(), Moment::Guest::freezes, rc);
+//     moment->disk("vda")->read(0, bytes);
+//
+// Its end gives back the job, its files and the machine as it was.
+#pragma once
+
+#include <map>
+#include <memory>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "vm/host/change_steps.h"
+#include "vm/host/host.h"
+#include "vm/host/nbd_disk.h"
+
+namespace zar {
+
+class Moment {
+public:
+    // A guest with an agent can bring its file systems into order first; without one the moment is that of a
+    // power cut.
+    enum class Guest { freezes, isLeftAlone };
+
+    static std::unique_ptr<Moment> take(Host& host, virDomain* machine, Guest guest, Rc& rc);
+    ~Moment();
+    Moment(const Moment&) = delete;
+    Moment& operator=(const Moment&) = delete;
+
+    // What a former run has left behind: its job when the program is gone, its files, a machine that it
+    // holds. Fails when somebody is at work with the machine.
+    static Rc cleanUp(Host& host, virDomain* machine);
+
+    const ChangeId& id() const { return id_; }
+    std::int64_t time() const { return time_; }
+    std::shared_ptr<NbdDisk> disk(const std::string& target) const;  // null when it has no such disk
+    // "*": all that is in use. Nothing for an id that is not known any more.
+    std::optional<Areas> areas(const std::string& target, const ChangeId& since) const;
+
+    std::string targetOf(std::int32_t deviceKey) const;  // empty when it has no such disk
+
+    // Why a disk can't be read any more.
+    Rc whyGone() const;
+    bool isCancelled() const;  // with libvirt's tools
+
+private:
+    Moment(Host& host, Domain machine);
+
+    Rc prepare();
+    Rc begin(Guest guest);
+    Rc beginJob(Guest guest, bool sinceLast);
+    Rc open();
+    Rc noteChanges();
+    std::string jobXml(bool sinceLast) const;
+    std::string checkpointXml() const;
+
+    Host& host_;
+    Domain machine_;
+    std::string uuid_, folder_;  // where QEMU may have sockets
+    std::vector<MachineDisk> disks_;
+    bool isHeld_ = false, hasJob_ = false, hasAgent_ = false;
+
+    ChangeId id_;
+    std::int64_t time_ = 0;
+    ChangeSteps steps_;
+    std::vector<std::string> tracked_;  // disks that the last checkpoint knows
+    std::map<std::string, std::shared_ptr<NbdDisk>> open_;
+};
+
+}  // namespace zar

@@ -1,0 +1,45 @@
+// A disk as QEMU shows it over a socket. Several threads read at once, each over a line of its own.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <optional>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "vm/host/libvirt.h"
+#include "vm/model/disk_reader.h"
+
+struct nbd_handle;
+
+namespace zar {
+
+void closeLine(nbd_handle* line);
+
+class NbdDisk {
+public:
+    // The name of the disk at the socket, and of the bitmap with what has changed, if it has one.
+    NbdDisk(std::string socket, std::string name, std::string bitmap);
+
+    Rc open();
+    std::uint64_t size() const { return size_; }
+    Rc read(std::uint64_t at, std::span<std::byte> bytes);
+
+    std::optional<Areas> used();
+    std::optional<Areas> changed();  // nothing without a bitmap
+
+private:
+    using Line = std::unique_ptr<nbd_handle, Freed<&closeLine>>;
+    Line connect(const std::string& context) const;
+    std::optional<Areas> ask(const std::string& context, bool isWanted(std::uint32_t flags)) const;
+
+    const std::string socket_, name_, bitmap_;
+    std::uint64_t size_ = 0;
+    std::mutex mutex_;
+    std::vector<Line> free_;
+};
+
+}  // namespace zar

@@ -1,0 +1,45 @@
+// A new disk for a machine that comes back. Its clusters are laid out before there is data, so each byte goes
+// straight to its place in the file, which stays sparse.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "vm/host/libvirt.h"
+
+namespace zar {
+
+// Through the pool when there is one: then the file belongs to whom QEMU works for.
+Rc makeDisk(virConnect* connection, const std::string& file, const std::string& format, std::uint64_t size);
+
+class NewDisk {
+public:
+    NewDisk() = default;
+    ~NewDisk();
+    NewDisk(const NewDisk&) = delete;
+    NewDisk& operator=(const NewDisk&) = delete;
+
+    Rc open(const std::string& file, const std::string& format);
+    std::uint64_t size() const { return size_; }
+    // Any thread, anywhere.
+    Rc write(std::uint64_t at, std::span<const std::byte> bytes);
+    Rc read(std::uint64_t at, std::span<std::byte> bytes) const;
+    Rc close();  // brought to the disk
+
+private:
+    struct Run {  // of bytes that follow each other in the disk and in the file
+        std::uint64_t at, length, place;
+    };
+    template <class Bytes, class Move>
+    Rc eachRun(std::uint64_t at, Bytes bytes, Move move) const;
+
+    std::string name_;
+    int file_ = -1;
+    std::uint64_t size_ = 0;
+    std::vector<Run> runs_;
+};
+
+}  // namespace zar

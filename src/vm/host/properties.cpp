@@ -1,0 +1,204 @@
+// The properties of the host's objects, by the paths that the engine asks for: "config.hardware.device".
+#include <optional>
+
+#include "vm/host/exports.h"
+#include "vm/host/guest_facts.h"
+#include "vm/host/host.h"
+#include "vm/host/machine_text.h"
+
+namespace zar {
+namespace {
+
+// What one question about a machine has found out already: many ask for several properties.
+class MachineQuestion {
+public:
+    MachineQuestion(Host& host, const InventoryObject& machine, host::ObjectStore& store)
+        : host_(host), store_(store), datastores_(host.connection.get()), domain_(host.domainOf(&machine)) {
+        if (domain_) machine_.emplace(host, domain_.get(), datastores_);
+    }
+    bool isThere() const { return machine_ && machine_->source().xml; }
+
+    host::HostObject* answer(std::string_view path) {
+        const MachineSource& source = machine_->source();
+        if (path == "config") return configuration();
+        if (path == "summary.config") return summaryOf(source, store_);
+        if (path == "config.files") return configurationOf(source, store_)->files;
+        if (path == "config.hardware.device") {
+            auto* const devices = store_.make<host::ArrayOfVirtualDevice>();
+            devices->devices = devicesOf(source, store_);
+            return devices;
+        }
+        if (path == "config.hardware") {
+            host::VirtualHardware* const hardware = configurationOf(source, store_)->hardware;
+            hardware->device = devicesOf(source, store_);
+            return hardware;
+        }
+        if (path == "runtime") {
+            auto* const runtime = store_.make<host::VirtualMachineRuntimeInfo>();
+            runtime->host = host_.inventory.system;
+            runtime->connectionState = "connected";
+            runtime->powerState =
+                virDomainIsActive(domain_.get()) == 1 ? host::powerState::on : host::powerState::off;
+            return runtime;
+        }
+        if (path == "guest") return guest();
+        if (path == "customValue") return store_.make<host::ArrayOfCustomFieldValue>();
+        if (path == "availableField") return store_.make<host::ArrayOfCustomFieldDef>();
+        return nullptr;
+    }
+
+private:
+    host::HostObject* configuration() {
+        host::VirtualMachineConfigInfo* const info = configurationOf(machine_->source(), store_);
+        info->extraConfig = packed(machine_->text(), store_);
+        return info;
+    }
+
+    host::HostObject* guest() {
+        const LibvirtText text(virDomainGetXMLDesc(domain_.get(), 0));
+        const GuestFacts facts = guestOf(domain_.get(), XmlTree(text ? text.get() : "").root());
+        auto* const guest = store_.make<host::GuestInfo>();
+        guest->guestState = virDomainIsActive(domain_.get()) == 1 ? "running" : "notRunning";
+        guest->toolsRunningStatus = facts.hasAgent ? "guestToolsRunning" : "guestToolsNotRunning";
+        guest->toolsVersionStatus = facts.hasAgent ? "guestToolsCurrent" : "guestToolsNotInstalled";
+        guest->guestFullName = facts.system;
+        guest->hostName = facts.hostName;
+        guest->ipAddress = facts.address;
+        return guest;
+    }
+
+    Host& host_;
+    host::ObjectStore& store_;
+    Datastores datastores_;
+    Domain domain_;
+    std::optional<DescribedMachine> machine_;
+};
+
+host::HostObject* ofComputer(std::string_view path, host::ObjectStore& store) {
+    if (path == "config") {
+        auto* const config = store.make<host::HostConfigInfo>();
+        config->storageDevice = store.make<host::HostStorageDeviceInfo>();
+        return config;
+    }
+    if (path == "config.product.apiVersion") return store.text("6.0");
+    if (path == "runtime") {
+        auto* const runtime = store.make<host::HostRuntimeInfo>();
+        runtime->connectionState = "connected";
+        runtime->powerState = "poweredOn";
+        return runtime;
+    }
+    return nullptr;
+}
+
+host::HostObject* ofDatastore(Host& host, const InventoryObject& object, std::string_view path,
+                              host::ObjectStore& store) {
+    const Datastores datastores(host.connection.get());
+    const std::optional<Datastore> datastore = datastores.find(object.key);
+    if (!datastore) return nullptr;
+    if (path == "summary.type") return store.text(datastore->isPool() ? datastore->type : "dir");
+    if (path == "info") {
+        auto* const info = store.make<host::DatastoreInfo>();
+        info->name = datastore->name;
+        info->url = datastore->path;
+        info->freeSpace = datastore->freeSpace();
+        return info;
+    }
+    return nullptr;
+}
+
+host::HostObject* plainProperty(Host& host, const InventoryObject& object, std::string_view path,
+                                host::ObjectStore& store) {
+    if (path == "name") return store.text(object.name);
+    if (object.type == "HostSystem") return ofComputer(path, store);
+    if (object.type == "Datastore") return ofDatastore(host, object, path, store);
+    return nullptr;
+}
+
+const InventoryObject* referenceOf(Host& host, const InventoryObject& object, std::string_view path) {
+    Inventory& inventory = host.inventory;
+    if (path == "parent") return object.parent;
+    if (path == "vmFolder") return inventory.machines;
+    if (path == "resourcePool") return inventory.pool;
+    if (path == "owner") return inventory.computer;
+    if (path == "environmentBrowser")
+        return inventory.find("EnvironmentBrowser", "envbrowser", "", inventory.computer);
+    if (path == "configManager.storageSystem")
+        return inventory.find("HostStorageSystem", "storageSystem", "", inventory.system);
+    return nullptr;
+}
+
+}  // namespace
+
+Rc visdkGetObjectProperties(VimBinding* binding, Reference reference, std::int32_t,
+                            const std::vector<std::string>& paths,
+                            host::Answer<host::ObjectContents>& answer) {
+    Host& host = Host::of(binding);
+    const InventoryObject& object = *Inventory::of(reference);
+    const auto store = std::make_shared<host::ObjectStore>();
+    auto* const content = store->make<host::ObjectContent>();
+    content->obj = reference;
+    std::optional<MachineQuestion> machine;
+    if (object.type == "VirtualMachine") {
+        machine.emplace(host, object, *store);
+        if (!machine->isThere()) return failure();
+    }
+    for (const std::string& path : paths) {
+        const host::HostObject* value = referenceOf(host, object, path);
+        if (!value)
+            value =
+                machine && path != "name" ? machine->answer(path) : plainProperty(host, object, path, *store);
+        if (!value) continue;
+        auto* const property = store->make<host::DynamicProperty>();
+        property->name = path;
+        property->val = value;
+        content->propSet.push_back(property);
+    }
+    const auto* const contents = store->make<host::ObjectContents>(1, content);
+    answer = host::answer(store, contents);
+    return {};
+}
+
+Rc visdkGetAnyTypeMoRefProp(VimBinding* binding, Reference reference, const std::string& path,
+                            host::Answer<host::HostObject>& value) {
+    value.reset();
+    host::Answer<host::ObjectContents> contents;
+    const Rc rc = visdkGetObjectProperties(binding, reference, 0, {path}, contents);
+    if (rc.ok() && !contents->front()->propSet.empty())
+        value = {contents, contents->front()->propSet.front()->val};
+    return rc;
+}
+
+Rc visdkGetStringTypeMoRefProp(VimBinding* binding, Reference reference, const std::string& path,
+                               std::string& text) {
+    host::Answer<host::HostObject> value;
+    const Rc rc = visdkGetAnyTypeMoRefProp(binding, reference, path, value);
+    const auto* const found = host::as<host::XsdString>(value.get());
+    text = found ? found->text : "";
+    return rc;
+}
+
+Rc visdkGetBoolTypeMoRefProp(VimBinding* binding, Reference reference, const std::string& path, bool& flag) {
+    Host& host = Host::of(binding);
+    const InventoryObject& object = *Inventory::of(reference);
+    flag = false;
+    if (object.type != "Datastore" || path != "summary.accessible") return {};
+    const std::optional<Datastore> datastore = Datastores(host.connection.get()).find(object.key);
+    flag = datastore && datastore->active;
+    return {};
+}
+
+// The same object each time, so that callers may keep it.
+Rc visdkGetMoRefTypeMoRefProp(VimBinding* binding, Reference reference, const std::string& path,
+                              Reference& other) {
+    other = referenceOf(Host::of(binding), *Inventory::of(reference), path);
+    return {};
+}
+
+Rc visdkGetVmPowerStateProp(VimBinding* binding, Reference vm, std::int32_t& state) {
+    const Domain domain = Host::of(binding).domainOf(vm);
+    if (!domain) return failure();
+    state = powerStateOf(domain.get());
+    return {};
+}
+
+}  // namespace zar

@@ -1,0 +1,15 @@
+// What this library must remember of a machine between runs. It lies in the home, in the machine's folder.
+#pragma once
+
+#include <string>
+
+#include "base/rc.h"
+
+namespace zar {
+
+// Whatever happens, a reader finds the old text or the new, whole.
+Rc replaceStateFile(const std::string& file, const std::string& text);
+// "…/vm/UUID/NAME"; its folder is made. Empty when the engine has no home.
+std::string stateFile(const std::string& uuid, const std::string& name);
+
+}  // namespace zar

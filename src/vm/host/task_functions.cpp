@@ -1,0 +1,113 @@
+// What people see of a backup or restore. libvirt has no list of tasks: texts go to the log, and who ends the
+// machine's job with libvirt's tools cancels the task.
+#include <chrono>
+#include <map>
+#include <mutex>
+
+#include "vm/host/exports.h"
+#include "vm/host/host.h"
+#include "vm/host/moments.h"
+#include "vm/host/services.h"
+
+namespace zar {
+namespace {
+
+constexpr std::int32_t taskIsCancelled = 101;  // as an answer to a new description
+
+std::int64_t now() {
+    return std::chrono::duration_cast<std::chrono::seconds>(
+               std::chrono::system_clock::now().time_since_epoch())
+        .count();
+}
+
+class Tasks {
+public:
+    const InventoryObject* add(Host& host, Reference object, const std::string& type) {
+        const std::lock_guard lock(mutex_);
+        const std::string key = "task-" + std::to_string(++last_);
+        const InventoryObject* const task = host.inventory.find("Task", key, key, Inventory::of(object));
+        host::TaskInfo& info = tasks_[task];
+        info.key = key;
+        info.task = task;
+        info.descriptionId = type;
+        info.state = host::taskState::running;
+        info.queueTime = now();
+        return task;
+    }
+    template <class Work>
+    void with(Reference task, Work work) {
+        const std::lock_guard lock(mutex_);
+        if (const auto found = tasks_.find(task); found != tasks_.end()) work(found->second);
+    }
+    host::Answer<host::TaskInfo> info(Reference task) {
+        host::Answer<host::TaskInfo> copy;
+        with(task, [&](const host::TaskInfo& info) { copy = std::make_shared<host::TaskInfo>(info); });
+        return copy;
+    }
+
+private:
+    std::mutex mutex_;
+    std::map<Reference, host::TaskInfo> tasks_;
+    unsigned last_ = 0;
+};
+Tasks& tasks() {
+    static auto* const instance = new Tasks;
+    return *instance;
+}
+
+void cancel(host::TaskInfo& info) {
+    info.state = host::taskState::error;
+    info.cancelled = true;
+}
+
+}  // namespace
+
+Rc visdkCreateTask(VimBinding* binding, Reference object, Reference& task, const std::string& type,
+                   const std::string&, bool) {
+    task = tasks().add(Host::of(binding), object, type);
+    return {};
+}
+
+std::int32_t visdkGetTaskStatus(VimBinding*, Reference task, host::Answer<host::TaskInfo>& info, bool) {
+    if (isCancelledFor(Inventory::of(task)->parent)) tasks().with(task, cancel);
+    info = tasks().info(task);
+    return info ? info->state : host::taskState::error;
+}
+Rc visdkCancelTask(VimBinding*, Reference task) {
+    tasks().with(task, cancel);
+    return {};
+}
+Rc visdkSetTaskState(VimBinding*, Reference task, std::int32_t state) {
+    tasks().with(task, [&](host::TaskInfo& info) {
+        if (!info.cancelled) info.state = state;
+    });
+    return {};
+}
+Rc visdkSetTaskDescription(VimBinding*, Reference task, const std::string& text) {
+    const host::Answer<host::TaskInfo> info = tasks().info(task);
+    if (info && info->cancelled) return taskIsCancelled;
+    log(text);
+    return {};
+}
+Rc visdkUpdateTaskProgress(VimBinding*, Reference, std::int32_t) {
+    return {};
+}
+Rc visdkPostEvent(VimBinding*, Reference, const std::string&, const std::string&, const std::string& text) {
+    log(text);
+    return {};
+}
+
+// Tasks end with their program: no old one can be there.
+Rc visdkCreateTaskCollector(VimBinding* binding, std::int64_t, Reference& collector) {
+    collector = Host::of(binding).inventory.find("TaskHistoryCollector", "collector", "", nullptr);
+    return {};
+}
+Rc visdkReadNextTasks(VimBinding*, Reference, host::Answer<std::vector<host::TaskInfo*>>& page) {
+    page = std::make_shared<std::vector<host::TaskInfo*>>();
+    return {};
+}
+Rc visdkDestroyCollector(VimBinding*, Reference) {
+    return {};
+}
+
+}  // namespace zar
