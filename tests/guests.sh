@@ -1,14 +1,14 @@
-# Guests for the libvirt of a test, taken in after libvirt.sh. They are made when a test first needs them, beside
-# the programs, and boot in seconds without KVM.
+# Guests for a libvirt of the test's own, with what libvirt.sh has: . guests.sh BIN
+# They are made when a test first needs them, and boot in seconds without KVM.
 #
-#     linux_disk web.qcow2 64M folder    a disk with a file system that holds what the folder does
-#     machine web linux web.qcow2        ... and the machine that runs from it
-#     machine numbers sectors            one that writes numbered sectors for ever, onto its own disk
+#     linux_disk web 64M folder    a disk with a file system that holds what the folder does
+#     machine web linux            ... and the machine "web" that runs from it
+#     machine numbers sectors      one that writes numbered sectors for ever, onto its own disk
 #
-# The Linux has its first disk at /data, and runs /data/work if it is there; what that says stands in the file
-# "web.says". The agent calls /data/hook with "freeze" and "thaw".
-guests=$(dirname "$(realpath "$0")")/../build/guests
-[ -w "$(dirname "$guests")" ] || guests=${TMPDIR:-/tmp}/zar-guests-$(id -u)
+# The Linux has its first disk at /data and runs /data/work, if that is there. What it says stands in the file
+# "$machines/web.says". Its agent calls /data/hook with "freeze" and "thaw".
+. "$(dirname "$0")/libvirt.sh"
+guests=/tmp/zar-guests-$(id -u)-$(cksum <"$(dirname "$0")/guests.sh" | cut -d' ' -f1)
 
 # One that writes its counter into the sector that the counter's last 11 bits name.
 make_sectors_guest() {
@@ -89,13 +89,62 @@ END
 }
 
 if [ ! -e "$guests/initrd" ]; then
-    mkdir -p "$(dirname "$guests")"
     making=$(mktemp -d "$guests.XXXXXX")
-    (cd "$making" && make_sectors_guest && make_linux_guest && rm -rf root unpacked ./*.deb boot.*) || {
+    (cd "$making" && make_sectors_guest && make_linux_guest) >"$making/said" 2>&1 || {
+        echo "The guests can't be made:"
+        tail -5 "$making/said"
         rm -rf "$making"
-        echo "The guests can't be made"
         exit 1
     }
-    chmod 755 "$making"
+    rm -rf "$making"/{root,unpacked,said,boot.*,*.deb}
     mv -T "$making" "$guests" 2>/dev/null || rm -rf "$making"  # somebody else was faster
 fi
+
+# linux_disk NAME SIZE FOLDER
+linux_disk() {
+    truncate -s "$2" "$machines/$1.raw"
+    mke2fs -q -t ext4 -d "$3" "$machines/$1.raw" && qemu-img convert -O qcow2 "$machines/$1.raw" "$machines/disks/$1.qcow2"
+    rm "$machines/$1.raw"
+}
+
+# machine NAME linux|sectors [MORE XML FOR ITS DEVICES]: defined, not started. Its disk is disks/NAME.qcow2.
+machine() {
+    local boot="<boot dev='hd'/>" agent=
+    if [ "$2" = linux ]; then
+        boot="<kernel>$guests/kernel</kernel><initrd>$guests/initrd</initrd><cmdline>console=ttyS0 quiet</cmdline>"
+        agent="<channel type='unix'><target type='virtio' name='org.qemu.guest_agent.0'/></channel>"
+    elif [ ! -e "$machines/disks/$1.qcow2" ]; then
+        cp "$guests/sectors" "$machines/sectors"
+        truncate -s 16M "$machines/sectors"
+        qemu-img convert -f raw -O qcow2 "$machines/sectors" "$machines/disks/$1.qcow2"
+    fi
+    cat >"$machines/$1.xml" <<END
+<domain type='qemu'>
+  <name>$1</name><memory unit='MiB'>256</memory><vcpu>1</vcpu>
+  <os><type arch='x86_64' machine='q35'>hvm</type>$boot</os>
+  <features><acpi/></features>
+  <devices>
+    <disk type='file' device='disk'>
+      <driver name='qemu' type='qcow2'/><source file='$machines/disks/$1.qcow2'/><target dev='vda' bus='virtio'/>
+    </disk>
+    <serial type='file'><source path='$machines/$1.says'/></serial>
+    <video><model type='none'/></video>
+    $agent${3:-}
+  </devices>
+</domain>
+END
+    virsh define "$machines/$1.xml" >said 2>&1
+}
+
+# waits until the agent of a guest answers
+agent_of() {
+    local limit=$((SECONDS + 600))
+    until virsh qemu-agent-command "$1" '{"execute":"guest-ping"}' >said 2>&1 || [ $SECONDS -gt $limit ]; do sleep 0.1; done
+    [ $SECONDS -le $limit ]
+}
+# waits until a guest has said it
+hears() {
+    local limit=$((SECONDS + 600))
+    until grep -qs -- "$2" "$machines/$1.says" || [ $SECONDS -gt $limit ]; do sleep 0.1; done
+    [ $SECONDS -le $limit ]
+}

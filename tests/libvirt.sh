@@ -1,20 +1,42 @@
-# A libvirt of the test's own, taken in after person.sh: . libvirt.sh
-# It needs no root and nothing of the system's. The first connection starts it, and it ends by itself. Where its
-# packages are missing the test is skipped; in CI nothing is.
+# A libvirt of the test's own, with what person.sh has: . libvirt.sh BIN
+# It needs no root and nothing of the system's: the first connection starts it. Root's would be that of the
+# system, so root runs the whole test as somebody else. Without the packages for machines the test is skipped,
+# but not where CI is set.
+PATH=$PATH:/usr/sbin:/sbin
 for program in libvirtd virsh qemu-img qemu-system-x86_64; do
-    PATH=$PATH:/usr/sbin command -v $program >/dev/null && continue
-    echo "$program is missing: skipped"
+    command -v $program >/dev/null && continue
+    echo "Skipped: $program is missing"
     [ -z "${CI:-}" ] || exit 1
     exit 0
 done
 
-# QEMU's sockets lie deep in the folder: a long name is too long for them.
-machines=$(mktemp -d /tmp/zv.XXXX)
-mkdir "$machines/run" "$machines/disks"
-as_person=(env HOME="$machines" XDG_RUNTIME_DIR="$machines/run" LIBVIRT_DEFAULT_URI=qemu:///session)
-if [ "$(id -u)" = 0 ]; then  # libvirt would be that of the system
-    cp -r "$bin" "$machines/bin"
-    bin=$machines/bin
-    chown -R 65534:65534 "$machines" "$top"
-    as_person=(setpriv --reuid=65534 --regid=65534 --clear-groups "${as_person[@]}")
+if [ "$(id -u)" = 0 ]; then
+    nobody=(setpriv --reuid=65534 --regid=65534 --clear-groups)
+    tests=$(realpath "$(dirname "$0")") programs=$(realpath "$1") copy=
+    if ! "${nobody[@]}" test -r "$programs/qveenu.txt" -a -r "$tests/person.sh"; then
+        copy=$(mktemp -d /tmp/zar-copy.XXXXXX)
+        mkdir "$copy/bin"
+        find "$programs" -maxdepth 1 -type f ! -name '*_test' -exec cp {} "$copy/bin" \;
+        cp -r "$tests" "$copy/tests"
+        chmod -R a+rX "$copy"
+        tests=$copy/tests programs=$copy/bin
+    fi
+    "${nobody[@]}" "$tests/$(basename "$0")" "$programs" "${@:2}"
+    status=$?
+    [ -z "$copy" ] || rm -rf "$copy"
+    exit $status
 fi
+
+. "$(dirname "$0")/person.sh"
+machines=$(mktemp -d /tmp/zv.XXXX)  # QEMU's sockets lie deep in it: a longer name would be too long for them
+mkdir "$machines/run" "$machines/disks"
+export HOME=$machines XDG_RUNTIME_DIR=$machines/run LIBVIRT_DEFAULT_URI=qemu:///session
+unset XDG_CONFIG_HOME XDG_CACHE_HOME
+
+end_machines() {
+    local machine
+    for machine in $(virsh list --name 2>/dev/null); do virsh destroy "$machine" >/dev/null 2>&1; done
+    kill "$(cat "$machines/run/libvirt/libvirtd.pid" 2>/dev/null)" 2>/dev/null
+    rm -rf "$machines"
+}
+trap 'end_machines; [ -z "$server" ] || kill $server 2>/dev/null; rm -rf "$top"' EXIT

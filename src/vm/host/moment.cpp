@@ -1,12 +1,13 @@
 #include "vm/host/moment.h"
 
-#include <signal.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <charconv>
 #include <chrono>
 #include <filesystem>
+#include <fstream>
+#include <iterator>
 
 #include "base/codes.h"
 #include "vm/host/guest_facts.h"
@@ -63,6 +64,14 @@ bool hasJob(virDomain* machine) {
     return virDomainGetJobInfo(machine, &info) == 0 && info.type != VIR_DOMAIN_JOB_NONE;
 }
 
+// One that was killed may be listed until somebody asks how it ended.
+bool isRunning(pid_t process) {
+    std::ifstream file("/proc/" + std::to_string(process) + "/stat");
+    const std::string line(std::istreambuf_iterator<char>(file), {});
+    const std::size_t name = line.rfind(')');
+    return name != line.npos && name + 2 < line.size() && line[name + 2] != 'Z' && line[name + 2] != 'X';
+}
+
 // The process whose backup runs: 0 for none of ours, or when it is gone.
 pid_t whoseJob(virDomain* machine, bool& isOurs) {
     const LibvirtText text(virDomainBackupGetXMLDesc(machine, 0));
@@ -71,7 +80,7 @@ pid_t whoseJob(virDomain* machine, bool& isOurs) {
     isOurs = socket.starts_with(ourSocket);
     pid_t process = 0;
     if (isOurs) std::from_chars(socket.data() + ourSocket.size(), socket.data() + socket.size(), process);
-    return process > 0 && kill(process, 0) < 0 && errno == ESRCH ? 0 : process;
+    return process > 0 && isRunning(process) ? process : 0;
 }
 
 }  // namespace
