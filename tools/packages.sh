@@ -4,7 +4,7 @@ packages="g++ cmake ninja-build pkg-config libgtest-dev libgmock-dev libbenchmar
           libssl-dev libsqlite3-dev libxml2-dev acl attr bindfs btrfs-progs xfsprogs sqlite3
           libvirt-dev libnbd-dev"
 # Machines for tests: nothing else needs them.
-[ "${0##*/}" != test ] || packages="$packages libvirt-daemon libvirt-clients qemu-system-x86 qemu-utils ovmf"
+[ "${0##*/}" != test ] || packages="$packages libvirt-daemon libvirt-clients qemu-system-x86 qemu-utils libvhdi-utils ovmf"
 missing=""
 for package in $packages; do
     [ "$(dpkg-query -W -f '${db:Status-Status}' "$package" 2>/dev/null)" = installed ] || missing="$missing $package"

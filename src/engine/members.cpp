@@ -12,6 +12,7 @@
 #include "c2c/offload_clients.h"
 #include "cluster/failover_cluster.h"
 #include "cluster/snapshot_restore.h"
+#include "disks/vhdx/virtual_disk_api.h"
 #include "engine/foundation.h"
 #include "engine/instrumentation_member.h"
 #include "engine/inventory_member.h"
@@ -71,6 +72,7 @@ constexpr MemberRow rows[] = {
     {Rank::facts,    make<Holds<Cluster>>},
     {Rank::facts,    make<Holds<StateServices, SystemComponents>>},
     {Rank::facts,    make<Holds<FailoverCluster, ClusterServices>>},
+    {Rank::facts,    make<Holds<VirtualDiskLibrary>>},
     {Rank::facts,    make<FileSubsystemMember>},
     {Rank::facts,    make<SystemInfoMember>},
     {Rank::options,  make<Holds<MachineAnswers, MachineOptions>>},

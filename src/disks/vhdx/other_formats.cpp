@@ -11,7 +11,7 @@
 #include <algorithm>
 
 #include "base/codes.h"
-#include "system/volumes/virtual_disk_headers.h"
+#include "disks/vhdx/other_formats.h"
 
 namespace zar {
 namespace {
@@ -25,7 +25,15 @@ bool beginsWith(ByteView bytes, std::string_view text) {
     return bytes.size() >= text.size() && std::equal(text.begin(), text.end(), bytes.begin());
 }
 
-void readParents(const DiskFile& file, ByteView header, ParentPaths& parents) {
+// UTF-16 text without zeros at its end.
+std::u16string textIn(ByteView bytes, ByteOrder order) {
+    ByteReader reader(bytes, order);
+    std::u16string text;
+    while (reader.left() > 1) text += static_cast<char16_t>(reader.u16());
+    return text.substr(0, text.find(u'\0'));
+}
+
+void readParents(const PlacedFile& file, ByteView header, ParentPaths& parents) {
     for (const std::uint32_t wanted : {relativePath, absolutePath}) {
         ByteReader reader(header);
         reader.moveTo(576);
@@ -35,7 +43,7 @@ void readParents(const DiskFile& file, ByteView header, ParentPaths& parents) {
             const std::uint32_t length = reader.u32();
             reader.skip(4);
             const std::uint64_t offset = reader.u64();
-            if (kind == wanted) parents.push_back(textIn(file.read(offset, length), ByteOrder::little));
+            if (kind == wanted) parents.push_back(textIn(file.part(offset, length), ByteOrder::little));
         }
     }
     parents.push_back(textIn(header.subspan(64, 512), ByteOrder::big));
@@ -43,9 +51,9 @@ void readParents(const DiskFile& file, ByteView header, ParentPaths& parents) {
 
 }  // namespace
 
-Rc readVhdHeader(const DiskFile& file, VirtualDiskDetails& details, ParentPaths& parents) {
+Rc readVhdHeader(const PlacedFile& file, VirtualDiskDetails& details, ParentPaths& parents) {
     if (file.size() < footerSize) return rc::ioFailure;
-    const std::vector<std::uint8_t> footer = file.read(file.size() - footerSize, footerSize);
+    const std::vector<std::uint8_t> footer = file.part(file.size() - footerSize, footerSize);
     if (!beginsWith(footer, "conectix")) return rc::ioFailure;
     ByteReader reader(footer);
     reader.moveTo(16);
@@ -61,12 +69,25 @@ Rc readVhdHeader(const DiskFile& file, VirtualDiskDetails& details, ParentPaths&
     details.logicalSectorSize = details.physicalSectorSize = 512;
     if (details.kind == VirtualDiskKind::fixed) return {};
 
-    const std::vector<std::uint8_t> header = file.read(second, secondHeaderSize);
+    const std::vector<std::uint8_t> header = file.part(second, secondHeaderSize);
     if (!beginsWith(header, "cxsparse")) return rc::ioFailure;
     ByteReader block(header);
     block.moveTo(32);
     details.blockSize = block.u32();
     if (details.isDifferencing) readParents(file, header, parents);
+    return {};
+}
+
+// The first volume descriptor: "CD001" at 1, the number of sectors at 80.
+Rc readIsoHeader(const PlacedFile& file, VirtualDiskDetails& details) {
+    constexpr std::uint32_t sector = 2048;
+    const std::vector<std::uint8_t> descriptor = file.part(16 * sector, sector);
+    if (descriptor.empty() || !beginsWith(ByteView(descriptor).subspan(1), "CD001")) return rc::ioFailure;
+    ByteReader reader(descriptor, ByteOrder::little);
+    reader.moveTo(80);
+    details.format = VirtualDiskFormat::iso;
+    details.virtualSize = std::uint64_t{reader.u32()} * sector;
+    details.logicalSectorSize = sector;
     return {};
 }
 

@@ -1,5 +1,5 @@
-// Files that hold a whole disk, as virtual machines use them: what their headers say,
-// and the chain of a disk that keeps only its differences from a parent.
+// What is known of a file that holds a whole disk, whatever its format, without reading the disk: VHDX, the
+// older VHD, ISO images. And the chain of one that only keeps what differs from a parent.
 #pragma once
 
 #include <cstdint>
@@ -7,7 +7,7 @@
 #include <string_view>
 #include <vector>
 
-#include "base/codes.h"
+#include "base/rc.h"
 
 namespace zar {
 
@@ -30,8 +30,8 @@ struct VirtualDiskDetails {
     std::uint32_t physicalSectorSize = 0;
 
     bool isDifferencing = false;
-    bool parentFound = false;
-    std::u16string parent;  // path of the parent that was found
+    bool parentFound = false;  // with the data that it had then, as far as the format tells
+    std::u16string parent;     // path of the parent that was found
     bool isRemote = false;
     bool isOnClusterVolume = false;
 
