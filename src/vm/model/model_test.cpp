@@ -2,10 +2,14 @@
 
 #include <set>
 
+#include "base/codes.h"
+#include "base/trace/trace_flags.h"
 #include "platform/test_machine.h"
 #include "platform/text/text.h"
+#include "vm/model/codes.h"
 #include "vm/model/machine_folder.h"
 #include "vm/model/machine_records.h"
+#include "vm/model/task_status.h"
 #include "vm/model/test_host.h"
 
 namespace zar {
@@ -57,6 +61,75 @@ TEST(HostLibrary, countsOnlyWhenItIsComplete) {
     ASSERT_NE(visdk(), nullptr);  // others use it
     const std::unique_ptr<VirtualDisk> disk(visdk()->newVirtualDisk());
     EXPECT_EQ(disk->typeCode(), HostType::VirtualDisk);
+}
+
+TEST(TaskStatus, hearsOfCancelsAndEndsOldTasksOfOursAlone) {
+    static host::ManagedObjectReference folder, task;
+    static host::ServiceContent content;
+    static VimBinding binding;
+    static std::vector<std::string> events;
+    static int cancels;
+    static bool isCancelled;
+    content.rootFolder = &folder;
+    binding.serviceContent = &content;
+    events.clear();
+    cancels = 0;
+    isCancelled = false;
+    FakeHost host;
+    host.functions.visdkCreateTask = [](VimBinding*, Reference object, Reference& made, const std::string&,
+                                        const std::string&, bool) {
+        EXPECT_EQ(object, &folder);
+        made = &task;
+        return Rc();
+    };
+    host.functions.visdkGetTaskStatus = [](VimBinding*, Reference, host::Answer<host::TaskInfo>& info, bool) {
+        auto answer = std::make_shared<host::TaskInfo>();
+        answer->cancelled = isCancelled;
+        info = answer;
+        return isCancelled ? host::taskState::error : host::taskState::running;
+    };
+    host.functions.visdkPostEvent = [](VimBinding*, Reference, const std::string& type, const std::string&,
+                                       const std::string& text) {
+        events.push_back(type.substr(type.rfind('.') + 1) + ' ' + text);
+        return Rc();
+    };
+    host.functions.visdkCancelTask = [](VimBinding*, Reference) {
+        ++cancels;
+        return Rc();
+    };
+    host.functions.visdkReadNextTasks = [](VimBinding*, Reference,
+                                           host::Answer<std::vector<host::TaskInfo*>>& page) {
+        static std::vector<host::TaskInfo> infos(3);
+        static bool isRead = false;
+        infos[0].descriptionId = "net.zar.backup.backup_vm";  // begun in 1970
+        infos[1].descriptionId = "others.backup_vm";
+        infos[2].descriptionId = "net.zar.backup.backup_vm";
+        for (host::TaskInfo& info : infos) info.task = &task;
+        infos[0].state = infos[1].state = host::taskState::running;
+        infos[2].state = host::taskState::success;
+        auto answer = std::make_shared<std::vector<host::TaskInfo*>>();
+        if (!isRead)
+            for (host::TaskInfo& info : infos) answer->push_back(&info);
+        isRead = true;
+        page = answer;
+        return Rc();
+    };
+    host.begin();
+    host.library.binding = &binding;
+    (void)trSetTestFlags("VM_VSPHERE_TASK_TIMEOUT:2");
+
+    vmVSphereTaskStatus status;
+    EXPECT_EQ(status.checkForVSphereTaskCancel(), rc::refused);
+    EXPECT_TRUE(status.vmCreateCustomVSphereTask(nullptr, TaskType::backup, "me").ok());
+    EXPECT_EQ(cancels, 1);
+    EXPECT_TRUE(status.vmAddVSphereTaskEventMsg(TaskMessage::warning, u"slöw").ok());
+    EXPECT_TRUE(status.vmAddVSphereTaskEventMsg(static_cast<TaskMessage>(4), u"?").failed());
+    EXPECT_EQ(events, std::vector<std::string>{"warning slöw"});
+    EXPECT_TRUE(status.checkForVSphereTaskCancel().ok());
+    isCancelled = true;
+    EXPECT_EQ(status.checkForVSphereTaskCancel(), rc::cancelledAtHost);
+    EXPECT_TRUE(status.isCancelled());
+    clearTestFlags();
 }
 
 TEST(MachineFolder, staysWhereItIsWhateverAMachineIsCalled) {
