@@ -2,6 +2,11 @@
 
 #include <unistd.h>
 
+#include <algorithm>
+#include <cstdlib>
+
+#include "vm/host/state_files.h"
+
 namespace zar {
 
 Host::Host() : inventory(computerName()) {
@@ -38,6 +43,28 @@ const InventoryObject* Host::machine(virDomain* domain) {
     char uuid[VIR_UUID_STRING_BUFLEN] = "";
     virDomainGetUUIDString(domain, uuid);
     return inventory.find("VirtualMachine", uuid, virDomainGetName(domain), inventory.machines);
+}
+
+std::vector<Datastore> Host::allDatastores() {
+    const Datastores datastores(connection.get());
+    std::vector<Datastore> all = datastores.pools();
+    std::vector<std::string> folders = knownFolders();
+    virDomainPtr* domains = nullptr;
+    const int count = virConnectListAllDomains(connection.get(), &domains, 0);
+    for (int i = 0; i < count; ++i) {
+        const Domain domain(domains[i]);
+        const LibvirtText text(virDomainGetXMLDesc(domain.get(), 0));
+        for (const MachineDisk& disk : disksOf(XmlTree(text ? text.get() : "").root(), connection.get()))
+            if (disk.file.starts_with('/')) folders.push_back(disk.file.substr(0, disk.file.rfind('/')));
+    }
+    std::free(domains);
+    for (const std::string& folder : folders) {
+        const std::optional<Datastore> datastore =
+            datastores.find(datastores.pathOf(folder + "/file").datastore);
+        if (datastore && std::ranges::find(all, datastore->name, &Datastore::name) == all.end())
+            all.push_back(*datastore);
+    }
+    return all;
 }
 
 const InventoryObject* Host::datastore(const std::string& name) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
 #include "vm/host/connection.h"
 #include "vm/host/datastores.h"
@@ -21,6 +22,9 @@ public:
     Rc connect(const std::string& address);
 
     static Host& of(VimBinding* binding) { return *static_cast<Host*>(binding); }
+
+    // Pools, and folders that no pool has but machines use.
+    std::vector<Datastore> allDatastores();
 
     // The one of a machine, snapshot or disk; none when it is gone.
     Domain domainOf(Reference reference);

@@ -11,6 +11,7 @@
 #include "vm/host/exports.h"
 #include "vm/host/host.h"
 #include "vm/host/machine_text.h"
+#include "vm/model/codes.h"
 
 namespace zar {
 namespace {
@@ -122,6 +123,70 @@ TEST(Host, listsAndDescribesMachines) {
     ASSERT_TRUE(visdkFindByInventoryPath(binding, "ha-datacenter", datacenter).ok());
     ASSERT_NE(datacenter, nullptr);
     EXPECT_EQ(datacenter->type, "Datacenter");
+}
+
+TEST(Host, makesAMachineFromADescription) {
+    if (std::system("qemu-img --version >/dev/null 2>&1") != 0) GTEST_SKIP() << "qemu-img is missing";
+    VimBinding* binding = nullptr;
+    ASSERT_TRUE(visdkInitInstance(&binding).ok());
+    ASSERT_TRUE(visdkGetServiceContent(binding, u"test:///default").ok()) << visdkGetLastSOAPError();
+    const std::string original =
+        R"(<domain type='test'><name>web</name><uuid>11111111-2222-3333-4444-555555555555</uuid>
+<memory unit='KiB'>1048576</memory><vcpu>2</vcpu><os><type>hvm</type></os><devices>
+<disk type='file' device='disk'><driver name='qemu' type='qcow2'/><source file='/gone/a'/><target dev='vda'/><serial>s1</serial></disk>
+<disk type='file' device='disk'><source file='/gone/b'/><target dev='vdb'/></disk>
+<interface type='network'><mac address='52:54:00:00:00:01'/><source network='gone'/><model type='virtio'/></interface>
+</devices></domain>)";
+    host::ObjectStore store;
+    host::VirtualMachineConfigSpec wanted;
+    const auto add = [&]<class Device>(Device* device) {
+        auto* const change = store.make<host::VirtualDeviceConfigSpec>();
+        change->device = device;
+        wanted.deviceChange.push_back(change);
+        return device;
+    };
+    wanted.name = store.keep(std::string("web & more"));
+    wanted.memoryMB = store.keep(std::int64_t{1024});
+    wanted.extraConfig = packed(original, store);
+    auto* const disk = add(store.make<host::VirtualDisk>());
+    disk->key = 2001;
+    disk->capacityInKB = 1024;
+    auto* const place = store.make<host::VirtualDiskFlatVer2BackingInfo>();
+    const TestMachine folder;
+    place->fileName = '[' + folder.folder() + ']';
+    disk->backing = place;
+    auto* const card = add(store.make<host::VirtualVmxnet3>());
+    card->key = 4000;
+    auto* const network = store.make<host::VirtualEthernetCardNetworkBackingInfo>();
+    network->deviceName = "default";
+    card->backing = network;
+
+    Reference vm = nullptr, again = nullptr;
+    ASSERT_TRUE(visdkCreateVM(binding, nullptr, wanted, nullptr, nullptr, vm).ok())
+        << visdkGetLastSOAPError();
+    host::Answer<host::HostObject> config;
+    ASSERT_TRUE(visdkGetAnyTypeMoRefProp(binding, vm, "config", config).ok());
+    const std::string text = unpacked(host::as<host::VirtualMachineConfigInfo>(config.get())->extraConfig);
+    for (const char* const part : {"<name>web &amp; more</name>", "11111111-2222-3333-4444-555555555555",
+                                   "<memory unit='KiB'>1048576</memory>", ">2</vcpu>", "<serial>s1</serial>",
+                                   "web &amp; more-vda.qcow2", "52:54:00:00:00:01", "network='default'"})
+        EXPECT_NE(text.find(part), text.npos) << part << " in " << text;
+    EXPECT_EQ(text.find("vdb"), text.npos);
+
+    // Beside the first one it has a UUID and an address of its own.
+    wanted.name = store.keep(std::string("other"));
+    ASSERT_TRUE(visdkCreateVM(binding, nullptr, wanted, nullptr, nullptr, again).ok())
+        << visdkGetLastSOAPError();
+    EXPECT_NE(vm, again);
+    ASSERT_TRUE(visdkGetAnyTypeMoRefProp(binding, again, "config", config).ok());
+    EXPECT_EQ(unpacked(host::as<host::VirtualMachineConfigInfo>(config.get())->extraConfig)
+                  .find("52:54:00:00:00:01"),
+              std::string::npos);
+    EXPECT_TRUE(visdkDestroy(binding, again).ok()) << visdkGetLastSOAPError();
+    EXPECT_TRUE(visdkDestroy(binding, vm).ok());
+
+    place->fileName = "[nowhere]";
+    EXPECT_EQ(visdkCreateVM(binding, nullptr, wanted, nullptr, nullptr, vm), rc::datastoreUnusable);
 }
 
 }  // namespace

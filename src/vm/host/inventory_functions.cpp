@@ -131,31 +131,28 @@ Rc visdkCreateSimpleContainerView(VimBinding* binding, Reference, Reference, con
     if (type == "VirtualMachine") rc = view.addMachines();
     if (type == "Datacenter") view.add(host.inventory.datacenter, host.inventory.datacenter->name);
     if (type == "HostSystem") view.add(host.inventory.system, host.inventory.system->name);
-    if (type == "Datastore") {
-        const Datastores datastores(host.connection.get());
-        for (const Datastore& pool : datastores.pools()) view.add(host.datastore(pool.name), pool.name);
-    }
+    if (type == "Datastore")
+        for (const Datastore& one : host.allDatastores()) view.add(host.datastore(one.name), one.name);
     contents = view.answer();
     return rc;
 }
 
 Rc visdkQueryConfigTarget(VimBinding* binding, Reference, Reference,
                           host::Answer<host::ConfigTarget>& answer) {
-    virConnect* const connection = Host::of(binding).connection.get();
+    Host& host = Host::of(binding);
     const auto store = std::make_shared<host::ObjectStore>();
     auto* const target = store->make<host::ConfigTarget>();
-    const Datastores datastores(connection);
-    for (const Datastore& pool : datastores.pools()) {
+    for (const Datastore& pool : host.allDatastores()) {
         auto* const summary = store->make<host::DatastoreSummary>();
         summary->name = pool.name;
-        summary->type = pool.type;
+        summary->type = pool.isPool() ? pool.type : "dir";
         summary->accessible = pool.active;
         summary->capacity = pool.capacity();
         summary->freeSpace = pool.freeSpace();
         target->datastore.emplace_back(store->make<host::VirtualMachineDatastoreInfo>())->datastore = summary;
     }
     virNetworkPtr* networks = nullptr;
-    const int count = virConnectListAllNetworks(connection, &networks, 0);
+    const int count = virConnectListAllNetworks(host.connection.get(), &networks, 0);
     for (int i = 0; i < count; ++i) {
         const Network network(networks[i]);
         target->network.emplace_back(store->make<host::VirtualMachineNetworkInfo>())->name =

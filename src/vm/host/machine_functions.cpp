@@ -4,6 +4,7 @@
 #include <filesystem>
 #include <map>
 #include <optional>
+#include <set>
 #include <utility>
 
 #include "base/codes.h"
@@ -16,6 +17,8 @@
 
 namespace zar {
 namespace {
+
+constexpr std::int32_t firstCardKey = 4000;
 
 // Elements that say the same already keep their spelling: "1048576" KiB.
 void number(XmlNode machine, const char* element, std::int64_t value) {
@@ -48,6 +51,7 @@ public:
         if (!machine["os"]) fromLists(machine);
         if (const Rc rc = disks(machine["devices"]); rc.failed()) return rc;
         cards(machine["devices"]);
+        settle(machine);
         return {};
     }
     std::string text() const { return tree_.text(); }
@@ -109,7 +113,8 @@ private:
         const std::string file =
             freeName(datastore->path, (wanted_.name ? *wanted_.name : "machine") + '-' + target,
                      datastore->keepsFiles() ? ".qcow2" : "");
-        if (const Rc rc = makeDisk(host_.connection.get(), file, format, size); rc.failed()) return rc;
+        if (const Rc rc = makeDisk(host_.connection.get(), *datastore, file, format, size); rc.failed())
+            return rc;
         made_.push_back(file);
         node.set("type", datastore->keepsFiles() ? "file" : "block");
         node.made("driver").set("name", "qemu").set("type", format);
@@ -127,22 +132,104 @@ private:
         return file;
     }
 
-    // A network that is missing here: the card is there and not plugged in.
+    // Cards that are not asked for go; the others join the network that the engine names. One that is missing
+    // here leaves the card there, and not plugged in.
     void cards(XmlNode devices) const {
+        std::map<std::int32_t, const host::VirtualEthernetCard*> wanted;
+        for (const host::VirtualDeviceConfigSpec* const change : wanted_.deviceChange)
+            if (const auto* const card = host::as<host::VirtualEthernetCard>(change->device))
+                wanted[card->key] = card;
+        std::int32_t key = firstCardKey;
         for (XmlNode node : devices.all("interface")) {
-            XmlNode source = node["source"];
-            const std::string name = source.get("network");
-            if (name.empty() || Network(virNetworkLookupByName(host_.connection.get(), name.c_str())))
+            const auto found = wanted.find(key++);
+            if (found == wanted.end()) {
+                node.remove();
                 continue;
-            node.set("type", "user");
-            source.remove();
-            node.made("link").set("state", "down");
+            }
+            connect(node, *found->second);
+            wanted.erase(found);
+        }
+        for (const auto& [other, card] : wanted) {
+            XmlNode node = devices.add("interface");
+            if (card->macAddress) node.add("mac").set("address", *card->macAddress);
+            node.add("model").set("type", modelOf(*card));
+            connect(node, *card);
         }
     }
+
+    void connect(XmlNode node, const host::VirtualEthernetCard& card) const {
+        const auto* const backing = host::as<host::VirtualDeviceDeviceBackingInfo>(card.backing);
+        const std::string name = backing ? backing->deviceName : "";
+        XmlNode source = node["source"];
+        const std::string type = node.get("type");
+        const bool isSame =
+            source.get("network") == name || source.get("bridge") == name || source.get("dev") == name;
+        const bool isThere =
+            !name.empty() && Network(virNetworkLookupByName(host_.connection.get(), name.c_str()));
+        if (isThere && (!isSame || type.empty())) {
+            source.remove();
+            node.set("type", "network").add("source").set("network", name);
+        } else if (!isThere && (type.empty() || type == "network")) {
+            source.remove();
+            node.set("type", "user");
+            node.made("link").set("state", "down");
+            log("The network " + name + " is missing here: a card of the machine is not plugged in");
+        }
+        if (const std::string mac = node["mac"].get("address"); !mac.empty() && others_.macs.contains(mac))
+            node["mac"].remove();  // libvirt finds another
+    }
+
+    static std::string modelOf(const host::VirtualEthernetCard& card) {
+        switch (card.typeCode()) {
+            case host::HostType::VirtualE1000:
+                return "e1000";
+            case host::HostType::VirtualE1000e:
+                return "e1000e";
+            case host::HostType::VirtualPCNet32:
+                return "pcnet";
+            default:
+                return "virtio";
+        }
+    }
+
+    // What only one machine can have, and what the other computer had and this one has not.
+    void settle(XmlNode machine) const {
+        if (others_.uuids.contains(machine["uuid"].text())) machine["uuid"].remove();
+        XmlNode nvram = machine["os"]["nvram"];
+        if (others_.files.contains(nvram.text())) nvram.setText("");
+        if (machine.get("type") == "kvm" && !std::filesystem::exists("/dev/kvm")) {
+            machine.set("type", "qemu");
+            machine["cpu"].remove();
+        }
+        XmlNode emulator = machine["devices"]["emulator"];
+        if (emulator && !std::filesystem::exists(emulator.text())) emulator.remove();
+    }
+
+    // What the machines that are there already have.
+    struct Others {
+        std::set<std::string> uuids, macs, files;
+
+        explicit Others(virConnect* connection) {
+            virDomainPtr* domains = nullptr;
+            const int count = virConnectListAllDomains(connection, &domains, 0);
+            for (int i = 0; i < count; ++i) {
+                const Domain domain(domains[i]);
+                const LibvirtText text(virDomainGetXMLDesc(domain.get(), VIR_DOMAIN_XML_INACTIVE));
+                const XmlTree tree(text ? text.get() : "");
+                uuids.insert(tree.root()["uuid"].text());
+                files.insert(tree.root()["os"]["nvram"].text());
+                for (const XmlNode& card : tree.root()["devices"].all("interface"))
+                    macs.insert(card["mac"].get("address"));
+            }
+            std::free(domains);
+            files.erase("");
+        }
+    };
 
     Host& host_;
     const host::VirtualMachineConfigSpec& wanted_;
     Datastores datastores_;
+    Others others_{host_.connection.get()};
     XmlTree tree_;
     std::vector<std::string> made_;
 };
@@ -169,6 +256,7 @@ std::string fileAt(Host& host, const std::string& datastorePath) {
 
 Rc copyFile(const std::string& from, const std::string& to) {
     std::error_code error;
+    if (!to.empty()) std::filesystem::create_directories(std::filesystem::path(to).parent_path(), error);
     if (from.empty() || to.empty()) return failure(rc::notFound, "the file has no place on this computer");
     std::filesystem::copy_file(from, to, std::filesystem::copy_options::overwrite_existing, error);
     return error ? failure(rc::ioFailure, from + ": " + error.message()) : Rc();
@@ -223,6 +311,9 @@ Rc visdkReconfigVM(VimBinding* binding, Reference vm, const host::VirtualMachine
         domain ? virDomainGetXMLDesc(domain.get(), VIR_DOMAIN_XML_INACTIVE | VIR_DOMAIN_XML_SECURE)
                : nullptr);
     if (!text) return failure();
+    if (wanted.name && *wanted.name != virDomainGetName(domain.get()) &&
+        virDomainRename(domain.get(), wanted.name->c_str(), 0) < 0)
+        return failure();
     XmlTree tree(text.get());
     writeSettings(tree.root(), wanted);
     return Domain(virDomainDefineXML(host.connection.get(), tree.text().c_str())) ? Rc() : failure();
@@ -235,9 +326,9 @@ Rc visdkDestroy(VimBinding* binding, Reference vm) {
     if (!text) return failure();
     if (virDomainIsActive(domain.get()) == 1) (void)virDomainDestroy(domain.get());
     const XmlTree tree(text.get());
-    if (virDomainUndefineFlags(domain.get(),
-                               VIR_DOMAIN_UNDEFINE_MANAGED_SAVE | VIR_DOMAIN_UNDEFINE_SNAPSHOTS_METADATA |
-                                   VIR_DOMAIN_UNDEFINE_CHECKPOINTS_METADATA | VIR_DOMAIN_UNDEFINE_NVRAM) < 0)
+    constexpr unsigned all = VIR_DOMAIN_UNDEFINE_MANAGED_SAVE | VIR_DOMAIN_UNDEFINE_SNAPSHOTS_METADATA |
+                             VIR_DOMAIN_UNDEFINE_CHECKPOINTS_METADATA | VIR_DOMAIN_UNDEFINE_NVRAM;
+    if (virDomainUndefineFlags(domain.get(), all) < 0 && virDomainUndefine(domain.get()) < 0)
         return failure();
     for (const MachineDisk& disk : disksOf(tree.root(), host.connection.get()))
         removeDisk(host.connection.get(), disk.file);

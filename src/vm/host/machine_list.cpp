@@ -4,6 +4,7 @@
 #include "platform/text/text.h"
 #include "vm/host/exports.h"
 #include "vm/host/guest_facts.h"
+#include "vm/host/held_machine.h"
 #include "vm/host/host.h"
 
 namespace zar {
@@ -42,7 +43,7 @@ void describe(Host& host, virDomain* domain, const Datastores& datastores, std::
     entry.connectionStateInvalid = !xml;
     put(entry.connectionState, xml ? "connected" : "disconnected");
 
-    entry.vmPowerState = powerStateOf(domain);
+    entry.vmPowerState = isHeld(xml) ? host::powerState::off : powerStateOf(domain);
     const GuestFacts guest = guestOf(domain, xml);
     put(entry.guestState, entry.vmPowerState == host::powerState::on ? "running" : "notRunning");
     put(entry.toolsRunningState, guest.hasAgent ? "guestToolsRunning" : "guestToolsNotRunning");

@@ -236,6 +236,9 @@ Rc Moment::noteChanges() {
     steps_.add(id_, std::move(changes));
     if (const Rc rc = steps_.write(stateFile(uuid_, "changes")); rc.failed()) return rc;
 
+    for (const MachineDisk& disk : disks_)
+        if (disk.file.starts_with('/')) rememberFolder(disk.file.substr(0, disk.file.rfind('/')));
+
     virDomainCheckpointPtr* checkpoints = nullptr;
     const int count = virDomainListAllCheckpoints(machine_.get(), &checkpoints, 0);
     for (int i = 0; i < count; ++i) {

@@ -50,9 +50,11 @@ bool numberIn(std::string_view area, std::string_view name, std::uint64_t& numbe
 
 }  // namespace
 
-Rc makeDisk(virConnect* connection, const std::string& file, const std::string& format, std::uint64_t size) {
+Rc makeDisk(virConnect* connection, const Datastore& datastore, const std::string& file,
+            const std::string& format, std::uint64_t size) {
     const std::size_t slash = file.rfind('/');
-    const StoragePool pool(virStoragePoolLookupByTargetPath(connection, file.substr(0, slash).c_str()));
+    const StoragePool pool(datastore.isPool() ? virStoragePoolLookupByName(connection, datastore.name.c_str())
+                                              : nullptr);
     if (pool) {
         XmlTree tree("<volume/>");
         XmlNode root = tree.root();

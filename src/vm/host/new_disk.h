@@ -8,12 +8,13 @@
 #include <string>
 #include <vector>
 
-#include "vm/host/libvirt.h"
+#include "vm/host/datastores.h"
 
 namespace zar {
 
 // Through the pool when there is one: then the file belongs to whom QEMU works for.
-Rc makeDisk(virConnect* connection, const std::string& file, const std::string& format, std::uint64_t size);
+Rc makeDisk(virConnect* connection, const Datastore& datastore, const std::string& file,
+            const std::string& format, std::uint64_t size);
 
 class NewDisk {
 public:

@@ -3,8 +3,10 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <filesystem>
+#include <fstream>
 
 #include "base/codes.h"
 #include "vm/host/libvirt.h"
@@ -32,6 +34,21 @@ Rc replaceStateFile(const std::string& file, const std::string& text) {
     if (isWritten && isClosed && std::rename(beside.c_str(), file.c_str()) == 0) return {};
     unlink(beside.c_str());
     return failure(rc::writeFailed, file + " can't be written");
+}
+
+std::vector<std::string> knownFolders() {
+    std::ifstream file(stateFolder() + "/folders");
+    std::vector<std::string> folders;
+    for (std::string folder; std::getline(file, folder);) folders.push_back(folder);
+    return folders;
+}
+void rememberFolder(const std::string& folder) {
+    std::vector<std::string> folders = knownFolders();
+    if (folder.find('\n') != folder.npos || std::ranges::find(folders, folder) != folders.end()) return;
+    std::string text;
+    folders.push_back(folder);
+    for (const std::string& known : folders) text += known + '\n';
+    (void)replaceStateFile(stateFolder() + "/folders", text);
 }
 
 std::string stateFile(const std::string& uuid, const std::string& name) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
 #include "base/rc.h"
 
@@ -11,5 +12,9 @@ namespace zar {
 Rc replaceStateFile(const std::string& file, const std::string& text);
 // "…/vm/UUID/NAME"; its folder is made. Empty when the engine has no home.
 std::string stateFile(const std::string& uuid, const std::string& name);
+
+// Folders with disks of machines that were backed up: they are there for their restores, too.
+std::vector<std::string> knownFolders();
+void rememberFolder(const std::string& folder);
 
 }  // namespace zar
