@@ -1,0 +1,61 @@
+#include "vm/tables/lookup_table.h"
+
+#include <algorithm>
+
+#include "vm/tables/codes.h"
+#include "vm/tables/little_endian.h"
+#include "vm/tables/whole_files.h"
+
+namespace zar {
+namespace {
+
+constexpr std::size_t megablockAt = 8, entriesAt = 20, entrySize = 9;
+
+}  // namespace
+
+LookupTable::LookupTable(Megablock megablock, const DiskGeometry& geometry)
+    : megablock_(megablock),
+      geometry_(geometry),
+      bytes_((entriesAt + entrySize * geometry.blocksPerMegablock + 511) / 512 * 512) {
+    setLittleEndian(&bytes_[megablockAt], megablock.value);
+    clear();
+}
+
+std::optional<BlockPlace> LookupTable::at(std::uint32_t block) const {
+    const std::uint8_t* entry = &bytes_[entriesAt + entrySize * block];
+    const BlockPlace place{littleEndian(entry), JobNumber(littleEndian(entry + 4))};
+    return place.job == JobNumber(0xFFFFFFFF) ? std::nullopt : std::optional(place);
+}
+
+void LookupTable::set(std::uint32_t block, const BlockPlace& place) {
+    std::uint8_t* entry = &bytes_[entriesAt + entrySize * block];
+    setLittleEndian(entry, place.sector);
+    setLittleEndian(entry + 4, place.job.value);
+    entry[8] = 0;
+}
+
+void LookupTable::clear() {
+    std::fill_n(bytes_.begin() + entriesAt, entrySize * geometry_.blocksPerMegablock, std::uint8_t{0xFF});
+}
+
+void LookupTable::beginNewJob() {
+    for (const std::size_t field : {0, 4, 12}) setLittleEndian(&bytes_[field], 0);
+}
+
+Rc LookupTable::read(std::u16string_view path) {
+    const std::size_t size = bytes_.size();
+    if (Rc rc = readWholeFile(path, size, bytes_); rc.failed()) return rc;
+    if (bytes_.size() != size || littleEndian(&bytes_[megablockAt]) != megablock_.value)
+        return rc::tablesDamaged;
+    for (std::uint32_t block = 0; block < geometry_.blocksPerMegablock; ++block)
+        if (const auto place = at(block))
+            if (place->job == JobNumber() || place->sector >= geometry_.sectorsPerMegablock())
+                return rc::tablesDamaged;
+    return rc::success;
+}
+
+Rc LookupTable::write(std::u16string_view path) const {
+    return writeWholeFile(path, {bytes_});
+}
+
+}  // namespace zar

@@ -1,0 +1,51 @@
+// Where the blocks of one megablock lie: for each the job whose data object has its newest content, and the
+// place in that object. Each job that changes the megablock writes the whole table anew, so one table is
+// enough to read it. As a file, MBLK002a.CTL, with little-endian numbers:
+//
+//   0    8    0
+//   8    4    the megablock
+//   12   8    0
+//   20   9 n  for each block: 4 the sector in the object, 4 the job, 1 zero; nine times 0xFF where no job has
+//   it
+//             zeros, up to a multiple of 512
+#pragma once
+
+#include <optional>
+#include <string_view>
+#include <vector>
+
+#include "base/rc.h"
+#include "vm/tables/disk_units.h"
+
+namespace zar {
+
+struct BlockPlace {
+    std::uint32_t sector = 0;  // in the data object that the job sent for the megablock
+    JobNumber job;
+    friend bool operator==(const BlockPlace&, const BlockPlace&) = default;
+};
+
+class LookupTable {
+public:
+    LookupTable(Megablock megablock, const DiskGeometry& geometry);
+
+    // By the block's number in the megablock. None: the disk had nothing there, it reads as zeros.
+    std::optional<BlockPlace> at(std::uint32_t block) const;
+    void set(std::uint32_t block, const BlockPlace& place);
+    void clear();
+    // What is left of the job before in the header of its table.
+    void beginNewJob();
+
+    // rc::tablesDamaged when the file is no whole table of this megablock.
+    Rc read(std::u16string_view path);
+    Rc write(std::u16string_view path) const;
+
+    std::size_t size() const { return bytes_.size(); }
+
+private:
+    Megablock megablock_;
+    DiskGeometry geometry_;
+    std::vector<std::uint8_t> bytes_;  // as in the file
+};
+
+}  // namespace zar

@@ -1,0 +1,138 @@
+#include "vm/tables/volume_control.h"
+
+#include <algorithm>
+
+#include "vm/tables/codes.h"
+
+namespace zar {
+namespace {
+
+constexpr std::size_t memoryOfTables = std::size_t{16} << 20;
+
+}  // namespace
+
+Rc VolumeControl::copyVolumeControlData(JobNumber previous) {
+    std::lock_guard lock(mutex_);
+    loaded_.clear();
+    return bitmap_.read(job_.file(previous, bitmapName), previous);
+}
+
+Rc VolumeControl::setBlockRangeControlData(Block first, std::span<const BlockPlace> places) {
+    std::lock_guard lock(mutex_);
+    while (!places.empty()) {
+        const Megablock megablock = job_.geometry.megablockOf(first);
+        const auto at = static_cast<std::uint32_t>((first - job_.geometry.firstBlock(megablock)).value);
+        const std::size_t count = std::min<std::size_t>(job_.geometry.blocksPerMegablock - at, places.size());
+        Loaded* loaded = nullptr;
+        if (Rc rc = loadToChange(megablock, loaded); rc.failed()) return rc;
+        for (std::uint32_t i = 0; i < count; ++i) loaded->table.set(at + i, places[i]);
+        places = places.subspan(count);
+        first += Block(count);
+    }
+    return rc::success;
+}
+
+Rc VolumeControl::beginAnew(Megablock megablock) {
+    std::lock_guard lock(mutex_);
+    Loaded* loaded = nullptr;
+    if (Rc rc = loadToChange(megablock, loaded); rc.failed()) return rc;
+    loaded->table.clear();
+    return rc::success;
+}
+
+Rc VolumeControl::getBlocksControlData(Block first, std::span<std::optional<BlockPlace>> places) {
+    std::lock_guard lock(mutex_);
+    while (!places.empty()) {
+        const Megablock megablock = job_.geometry.megablockOf(first);
+        const auto at = static_cast<std::uint32_t>((first - job_.geometry.firstBlock(megablock)).value);
+        const std::size_t count = std::min<std::size_t>(job_.geometry.blocksPerMegablock - at, places.size());
+        Loaded* loaded = nullptr;
+        if (Rc rc = load(megablock, loaded); rc.failed()) return rc;
+        for (std::uint32_t i = 0; i < count; ++i)
+            places[i] = loaded ? loaded->table.at(at + i) : std::nullopt;
+        places = places.subspan(count);
+        first += Block(count);
+    }
+    return rc::success;
+}
+
+Rc VolumeControl::jobsOf(Megablock megablock, std::set<JobNumber>& jobs) {
+    std::lock_guard lock(mutex_);
+    Loaded* loaded = nullptr;
+    if (Rc rc = load(megablock, loaded); rc.failed() || !loaded) return rc;
+    JobNumber last;
+    for (std::uint32_t block = 0; block < job_.geometry.blocksPerMegablock; ++block)
+        if (const auto place = loaded->table.at(block); place && place->job != last) {
+            last = place->job;
+            jobs.insert(last);
+        }
+    return rc::success;
+}
+
+JobNumber VolumeControl::getJobIdForMegablock(Megablock megablock) const {
+    std::lock_guard lock(mutex_);
+    return bitmap_.getJobIdForMegablock(megablock);
+}
+
+std::vector<ControlFile> VolumeControl::controlFiles() const {
+    std::lock_guard lock(mutex_);
+    return bitmap_.controlFiles();
+}
+
+Rc VolumeControl::flush() {
+    std::lock_guard lock(mutex_);
+    for (auto& [megablock, loaded] : loaded_)
+        if (Rc rc = save(megablock, loaded); rc.failed()) return rc;
+    if (failure_.failed()) return failure_;
+    return bitmap_.write(job_.file(job_.job, bitmapName));
+}
+
+Rc VolumeControl::load(Megablock megablock, Loaded*& loaded) {
+    loaded = nullptr;
+    if (const auto found = loaded_.find(megablock); found != loaded_.end()) {
+        loaded = &found->second;
+        return rc::success;
+    }
+    const JobNumber job = bitmap_.getJobIdForMegablock(megablock);
+    if (job == JobNumber()) return rc::success;
+    if (Rc rc = makeRoom(); rc.failed()) return rc;
+    LookupTable table(megablock, job_.geometry);
+    if (Rc rc = table.read(fileOf({job, megablock})); rc.failed()) return rc;
+    loaded = &loaded_.emplace(megablock, Loaded{std::move(table)}).first->second;
+    return rc::success;
+}
+
+Rc VolumeControl::loadToChange(Megablock megablock, Loaded*& loaded) {
+    if (Rc rc = load(megablock, loaded); rc.failed()) return rc;
+    if (!loaded) {
+        if (Rc rc = makeRoom(); rc.failed()) return rc;
+        loaded = &loaded_.emplace(megablock, Loaded{LookupTable(megablock, job_.geometry)}).first->second;
+    }
+    if (bitmap_.getJobIdForMegablock(megablock) != job_.job) loaded->table.beginNewJob();
+    bitmap_.mark(megablock, job_.job);
+    loaded->modified = true;
+    return rc::success;
+}
+
+// The lowest goes first: work ascends through the disk and does not come back to it.
+Rc VolumeControl::makeRoom() {
+    while (loaded_.size() > 1 &&
+           (loaded_.size() + 1) * loaded_.begin()->second.table.size() > memoryOfTables) {
+        const auto oldest = loaded_.begin();
+        if (Rc rc = save(oldest->first, oldest->second); rc.failed()) return rc;
+        loaded_.erase(oldest);
+    }
+    return rc::success;
+}
+
+Rc VolumeControl::save(Megablock megablock, Loaded& loaded) {
+    if (!loaded.modified) return rc::success;
+    if (Rc rc = loaded.table.write(fileOf({job_.job, megablock})); rc.failed()) {
+        if (failure_.ok()) failure_ = rc;
+        return rc;
+    }
+    loaded.modified = false;
+    return rc::success;
+}
+
+}  // namespace zar

@@ -1,0 +1,71 @@
+// The tables of one disk in one backup. They begin as those of the job before; what this job sends is noted
+// in them, and each table that it changes becomes one of its own. Then every job by itself tells the whole
+// disk.
+//
+//     VolumeControl tables(job);
+//     tables.copyVolumeControlData(previous);              // unless the disk is sent whole
+//     tables.setBlockRangeControlData(first, places);      // for all that is sent
+//     tables.flush();                                      // into files, which travel to the server
+//
+// Of a large disk only some tables are in memory; work that ascends through the disk reads each once. Any
+// thread may call; each disk has a lock of its own.
+#pragma once
+
+#include <map>
+#include <mutex>
+#include <set>
+#include <span>
+
+#include "vm/tables/disk_job.h"
+#include "vm/tables/lookup_table.h"
+#include "vm/tables/megablock_bitmap.h"
+
+namespace zar {
+
+class VolumeControl {
+public:
+    explicit VolumeControl(vmVolCtlHandle job) : job_(std::move(job)) {}
+
+    const vmVolCtlHandle& job() const { return job_; }
+
+    // Its files lie in its folder beside that of this job.
+    Rc copyVolumeControlData(JobNumber previous);
+
+    // The places of consecutive blocks.
+    Rc setBlockRangeControlData(Block first, std::span<const BlockPlace> places);
+    // The megablock is sent whole: what earlier jobs have of it counts no longer.
+    Rc beginAnew(Megablock megablock);
+
+    Rc getBlocksControlData(Block first, std::span<std::optional<BlockPlace>> places);
+    // Whose data objects hold a part of the megablock.
+    Rc jobsOf(Megablock megablock, std::set<JobNumber>& jobs);
+    JobNumber getJobIdForMegablock(Megablock megablock) const;
+    // The newest table of each megablock.
+    std::vector<ControlFile> controlFiles() const;
+
+    // Writes what this job has changed. A table that could not be written, now or earlier, is a failure.
+    Rc flush();
+
+private:
+    struct Loaded {
+        LookupTable table;
+        bool modified = false;
+    };
+
+    // Nothing where the disk has no data.
+    Rc load(Megablock megablock, Loaded*& loaded);
+    Rc loadToChange(Megablock megablock, Loaded*& loaded);
+    Rc makeRoom();
+    Rc save(Megablock megablock, Loaded& loaded);
+    std::u16string fileOf(ControlFile file) const {
+        return job_.file(file.job, controlName(file.megablock, job_.names));
+    }
+
+    vmVolCtlHandle job_;
+    mutable std::mutex mutex_;
+    MegablockBitmap bitmap_;
+    std::map<Megablock, Loaded> loaded_;  // the newest table of each
+    Rc failure_;
+};
+
+}  // namespace zar
