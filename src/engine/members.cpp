@@ -40,6 +40,8 @@
 #include "system/plugins/plugins.h"
 #include "system/plugins/space_manager.h"
 #include "versions/policy_manager.h"
+#include "vm/described/folder_host.h"
+#include "vm/described/wmi_util.h"
 #include "vm/model/host_functions.h"
 #include "vserver/virtual_server.h"
 #include "vss/drive_images.h"
@@ -73,6 +75,8 @@ constexpr MemberRow rows[] = {
     {Rank::facts,    make<Holds<StateServices, SystemComponents>>},
     {Rank::facts,    make<Holds<FailoverCluster, ClusterServices>>},
     {Rank::facts,    make<Holds<VirtualDiskLibrary>>},
+    {Rank::facts,    make<Holds<OwnManagement, ManagementServices>>},
+    {Rank::facts,    make<Holds<ManagementCounts, ManagementQueries>>},
     {Rank::facts,    make<FileSubsystemMember>},
     {Rank::facts,    make<SystemInfoMember>},
     {Rank::options,  make<Holds<MachineAnswers, MachineOptions>>},

@@ -23,7 +23,7 @@ bool psIsQuenbyMountInstalled();
 bool psQuenbyShellExists();
 bool psQuenbyShellExistsEx();  // whether or not its service is there
 
-// Queries of the system's management interface (src/vm/hyperv/). Without it they find nothing.
+// Queries of the system's management interface (vm/described). Without it they find nothing.
 class ManagementQueries {
 public:
     virtual ~ManagementQueries() = default;

@@ -1,0 +1,85 @@
+// The service through which a system is managed: objects with typed properties in namespaces, found by
+// queries, changed by their methods.
+//
+//     std::shared_ptr<ManagementNamespace> host;
+//     HRESULT hr = connectManagement(u"root\\virtualization\\v2", host);
+//     std::vector<ManagementRef> machines;
+//     if (hr >= 0) hr = host->query(u"select * from Msvm_ComputerSystem where ElementName='web'", machines);
+//
+// Whoever manages something offers a namespace; without one there is none (WBEM_E_INVALID_NAMESPACE).
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <variant>
+#include <vector>
+
+#include "platform/snapshots/shadow_copies.h"  // HRESULT
+#include "platform/types.h"
+
+// clang-format off
+inline constexpr HRESULT WBEM_E_FAILED = static_cast<HRESULT>(0x80041001);
+inline constexpr HRESULT WBEM_E_NOT_FOUND = static_cast<HRESULT>(0x80041002);
+inline constexpr HRESULT WBEM_E_ACCESS_DENIED = static_cast<HRESULT>(0x80041003);
+inline constexpr HRESULT WBEM_E_TYPE_MISMATCH = static_cast<HRESULT>(0x80041005);
+inline constexpr HRESULT WBEM_E_INVALID_NAMESPACE = static_cast<HRESULT>(0x8004100E);
+inline constexpr HRESULT WBEM_E_INVALID_CLASS = static_cast<HRESULT>(0x80041010);
+inline constexpr HRESULT WBEM_E_INVALID_QUERY = static_cast<HRESULT>(0x80041017);
+inline constexpr HRESULT WBEM_E_INVALID_METHOD = static_cast<HRESULT>(0x8004102E);
+inline constexpr HRESULT WBEM_E_SHUTTING_DOWN = static_cast<HRESULT>(0x80041033);
+inline constexpr HRESULT RPC_S_SERVER_UNAVAILABLE = static_cast<HRESULT>(0x800706BA);
+// clang-format on
+
+namespace zar {
+
+struct ManagementObject;
+using ManagementRef = std::shared_ptr<ManagementObject>;
+
+// Nothing, when a property has no value. Yes or no is a number.
+using ManagementValue = std::variant<std::monostate, std::uint64_t, std::u16string,
+                                     std::vector<std::uint64_t>, std::vector<std::u16string>, ManagementRef>;
+
+struct ManagementObject {
+    std::u16string className;
+    std::u16string path;  // finds it again; empty for parameters
+    std::map<std::u16string, ManagementValue, std::less<>> properties = {};
+
+    const ManagementValue* find(std::u16string_view property) const;  // null when the class has none such
+};
+
+class ManagementNamespace {
+public:
+    virtual ~ManagementNamespace() = default;
+
+    // Each caller gets objects of its own: changing them changes nothing before a method takes them.
+    virtual HRESULT get(std::u16string_view path, ManagementRef& object) = 0;
+    // "select * from CLASS where PROPERTY='TEXT'", also with LIKE and "and"; "associators of {PATH} where
+    // AssocClass=A ResultClass=R"; "references of {PATH} where ResultClass=R". Adds what it finds.
+    virtual HRESULT query(std::u16string_view text, std::vector<ManagementRef>& found) = 0;
+    virtual HRESULT call(std::u16string_view path, std::u16string_view method, const ManagementObject& in,
+                         ManagementObject& out) = 0;
+};
+
+// The namespaces of this computer, by names without case.
+class ManagementServices {
+public:
+    using Open = std::function<HRESULT(std::shared_ptr<ManagementNamespace>&)>;
+    void offer(std::u16string name, Open open);
+    HRESULT connect(std::u16string_view name, std::shared_ptr<ManagementNamespace>& opened) const;
+
+private:
+    mutable std::mutex mutex_;
+    std::map<std::u16string, Open> offered_;
+};
+
+// "\\HOST\root\cimv2" names another computer's; none can be reached from here.
+HRESULT connectManagement(std::u16string_view path, std::shared_ptr<ManagementNamespace>& opened);
+
+std::uint64_t physicalMemory();  // bytes, of this computer
+
+}  // namespace zar

@@ -1,0 +1,176 @@
+#include "vm/described/folder_machines.h"
+
+#include <algorithm>
+
+#include "base/files/files.h"
+#include "base/text/format.h"
+#include "base/text/strings.h"
+#include "base/trace/trace.h"
+#include "disks/vhdx/disk_chain.h"
+#include "disks/vhdx/disk_paths.h"
+#include "platform/files/directory_reader.h"
+#include "platform/files/files.h"
+#include "platform/names/path_map.h"
+#include "platform/snapshots/texts.h"
+#include "platform/text/text.h"
+#include "platform/text/xml.h"
+#include "reduction/digest.h"
+
+namespace zar {
+namespace {
+
+constexpr std::u16string_view diskFolder = u"Virtual Hard Disks", configurationFolder = u"Virtual Machines";
+constexpr std::string_view ours = "zarmachine";  // the root of our configurations
+constexpr std::size_t longestConfiguration = 1 << 20;
+
+bool hasEnding(std::u16string_view name, std::u16string_view ending) {
+    return name.size() > ending.size() && StriCmp(name.substr(name.size() - ending.size()), ending) == 0;
+}
+bool isDisk(std::u16string_view name) {
+    return hasEnding(name, u".vhdx") || hasEnding(name, u".avhdx");
+}
+bool isOlderDisk(std::u16string_view name) {
+    return hasEnding(name, u".vhd") || hasEnding(name, u".avhd");
+}
+
+std::u16string joined(std::u16string_view folder, std::u16string_view name) {
+    return formatText(u"%s\\%s", folder, name);
+}
+
+// Names of the folder, in their order; a folder that is missing has none.
+std::vector<std::u16string> namesIn(const std::u16string& folder, bool folders, DWORD* error = nullptr) {
+    std::vector<std::u16string> names;
+    DirectoryReader reader;
+    DWORD code = reader.open(folder);
+    for (DirectoryEntry entry; code == 0 && reader.next(entry);)
+        if (((entry.attributes & FILE_ATTRIBUTE_DIRECTORY) != 0) == folders) names.push_back(entry.name);
+    if (code == 0) code = reader.error();
+    if (error) *error = code;
+    std::ranges::sort(names);
+    return names;
+}
+
+std::u16string subfolder(const std::vector<std::u16string>& names, const std::u16string& folder,
+                         std::u16string_view wanted) {
+    const auto exact = std::ranges::find(names, wanted);
+    const auto found = exact != names.end() ? exact : std::ranges::find_if(names, [&](const auto& name) {
+        return StriCmp(name, wanted) == 0;
+    });
+    return found == names.end() ? std::u16string() : joined(folder, *found);
+}
+
+// Those that no other one is on top of. One that can't be read stays: its machine is named with the reason.
+std::vector<std::u16string> withoutParents(std::vector<std::u16string> files) {
+    if (files.size() < 2) return files;
+    std::vector<std::u16string> parents;
+    for (const std::u16string& path : files) {
+        VhdxFile file, parent;
+        if (file.open(path).ok() && file.facts().hasParent && openParent(file, parent).ok())
+            parents.push_back(parent.path());
+    }
+    std::erase_if(files, [&](const auto& path) { return std::ranges::find(parents, path) != parents.end(); });
+    return files;
+}
+
+// Of a machine whose configuration does not tell: the same as long as it lies there.
+std::u16string identifierOf(std::u16string_view folder) {
+    const std::string text = typedPathOf(folder);
+    Sha1Value digest{};
+    static_cast<void>(digestOf(DigestType::sha1,
+                               {reinterpret_cast<const std::uint8_t*>(text.data()), text.size()}, digest));
+    ByteReader reader(digest);
+    const std::u16string id = VhdxGuid::read(reader).bracedText();
+    return id.substr(1, id.size() - 2);
+}
+
+void findConfiguration(const std::u16string& folder, FolderMachine& machine) {
+    for (const std::u16string& name : namesIn(folder, false)) {
+        const bool isXml = hasEnding(name, u".xml");
+        const std::u16string id = name.substr(0, name.rfind(u'.'));
+        VhdxGuid guid;
+        if ((!isXml && !hasEnding(name, u".vmcx")) || !guid.Parse(id)) continue;
+        machine.id = id;
+        machine.configuration = joined(folder, name);
+        FileView view;
+        if (!isXml || psFileMap(view, machine.configuration).failed() ||
+            view.bytes().size() > longestConfiguration)
+            return;
+        readConfiguration({reinterpret_cast<const char*>(view.bytes().data()), view.bytes().size()}, machine);
+        return;
+    }
+}
+
+bool readMachine(const std::u16string& folder, FolderMachine& machine) {
+    const std::vector<std::u16string> folders = namesIn(folder, true);
+    std::vector<std::u16string> disks, older;
+    for (const std::u16string& place : {folder, subfolder(folders, folder, diskFolder)}) {
+        if (place.empty()) continue;
+        for (const std::u16string& name : namesIn(place, false))
+            if (isDisk(name))
+                disks.push_back(joined(place, name));
+            else if (isOlderDisk(name))
+                older.push_back(joined(place, name));
+    }
+    if (disks.empty()) return false;
+    machine.folder = folder;
+    const std::string typed = typedPathOf(folder);  // has the letters that people see
+    machine.name = toUtf16(typed.substr(typed.rfind('/') + 1));
+    if (const std::u16string place = subfolder(folders, folder, configurationFolder); !place.empty())
+        findConfiguration(place, machine);
+    if (machine.id.empty()) machine.id = identifierOf(folder);
+    disks = withoutParents(std::move(disks));
+    disks.insert(disks.end(), older.begin(), older.end());
+    // Disks that our configuration names and nobody finds are told of as missing.
+    std::erase_if(machine.disks, [](const std::u16string& path) { return !spelledHere(path).empty(); });
+    machine.disks.insert(machine.disks.end(), disks.begin(), disks.end());
+    return true;
+}
+
+}  // namespace
+
+std::vector<std::u16string> machineFolders() {
+    std::vector<std::u16string> folders;
+    for (const std::string& text : textsOf("host"))
+        for (const std::string& folder : readText(text, {}).front().all("machines"))
+            folders.push_back(windowsPathOf(folder));
+    return folders;
+}
+
+bool haveFolderMachines() {
+    return !textsOf("host").empty();
+}
+
+FolderMachines readFolderMachines() {
+    FolderMachines all;
+    for (const std::u16string& folder : machineFolders()) {
+        DWORD error = 0;
+        for (const std::u16string& name : namesIn(folder, true, &error))
+            if (FolderMachine machine; readMachine(joined(folder, name), machine))
+                all.machines.push_back(std::move(machine));
+        if (error) all.unread.emplace_back(folder, error);
+    }
+    std::ranges::stable_sort(all.machines, {}, &FolderMachine::name);
+    return all;
+}
+
+std::string configurationText(const FolderMachine& machine) {
+    XmlElement root{std::string(ours)};
+    root.set("name", machine.name);
+    root.set("memory", std::to_string(machine.memory));
+    root.set("processors", std::to_string(machine.processors));
+    for (const std::u16string& disk : machine.disks) root.add("disk").set("file", disk);
+    return root.text();
+}
+
+void readConfiguration(std::string_view text, FolderMachine& machine) {
+    const std::optional<XmlElement> root = readXml(text);
+    if (!root || root->name != ours) return;
+    const auto number = [&](std::string_view name) { return StrToUI64(root->get(name)); };
+    machine.memory = number("memory");
+    machine.processors = number("processors");
+    for (const XmlElement& disk : root->elements)
+        if (disk.name == "disk")
+            machine.disks.push_back(pathBeside(machine.configuration, disk.getWide("file")));
+}
+
+}  // namespace zar

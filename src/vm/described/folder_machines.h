@@ -1,0 +1,43 @@
+// Machines of another kind of host that lie in folders here, exported or copied. A text in `outside` says
+// where:
+//
+//     host      Folder
+//     machines  /srv/machines
+//
+// Each folder there that holds VHDX files, itself or in its "Virtual Hard Disks", is a machine and has its
+// name. "Virtual Machines" has its configuration, whose file name is the machine's identifier. Nothing is
+// written there but by a restore.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/rc.h"
+
+namespace zar {
+
+struct FolderMachine {
+    std::u16string name, id;
+    std::u16string folder;
+    std::u16string configuration;              // its file, below the folder; empty when it has none
+    std::vector<std::u16string> disks;         // the files that are nobody's parent
+    std::uint64_t memory = 0, processors = 0;  // megabytes; 0 when the configuration is another host's
+};
+
+struct FolderMachines {
+    std::vector<FolderMachine> machines;                           // by name
+    std::vector<std::pair<std::u16string, std::uint32_t>> unread;  // folders, with the Win32 code
+};
+
+bool haveFolderMachines();  // whether there is a text
+std::vector<std::u16string> machineFolders();
+FolderMachines readFolderMachines();
+
+// The configuration that our host writes for a machine which has none, or other numbers than it had. Its
+// disks are named from the file's place. The machine's name is that of its folder, whatever stands there.
+std::string configurationText(const FolderMachine& machine);
+void readConfiguration(std::string_view text, FolderMachine& machine);
+
+}  // namespace zar

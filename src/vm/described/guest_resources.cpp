@@ -1,0 +1,95 @@
+// What machines have of processors and memory, and what their host could give them.
+#include "base/codes.h"
+#include "base/text/format.h"
+#include "vm/described/codes.h"
+#include "vm/described/hyperv_api.h"
+
+namespace zar {
+
+Rc HyperVApi::settingsOfGuest(std::u16string_view className, const WMIVM& machine, ManagementRef& settings,
+                              std::u16string_view snapshotPath) {
+    std::vector<ManagementRef> found;
+    const Rc rc =
+        AssociationQuery(snapshotPath.empty() ? machine.WMISettingsPath : snapshotPath, {}, className, found);
+    if (rc.failed()) return rc;
+    if (found.empty()) return rc::managedObjectMissing;
+    settings = found.front();
+    return {};
+}
+
+Rc HyperVApi::GetCPUSettingsOfGuest(const WMIVM& machine, ManagementRef& settings,
+                                    std::u16string_view snapshotPath) {
+    return settingsOfGuest(u"Msvm_ProcessorSettingData", machine, settings, snapshotPath);
+}
+
+Rc HyperVApi::GetMemorySettingsOfGuest(const WMIVM& machine, ManagementRef& settings,
+                                       std::u16string_view snapshotPath) {
+    return settingsOfGuest(u"Msvm_MemorySettingData", machine, settings, snapshotPath);
+}
+
+Rc HyperVApi::GetAmountOfvCPUOfGuest(const WMIVM& machine, std::uint64_t& count,
+                                     std::u16string_view snapshotPath) {
+    ManagementRef settings;
+    const Rc rc = GetCPUSettingsOfGuest(machine, settings, snapshotPath);
+    return rc.ok() ? WMIProperty::GetProperty(*settings, u"VirtualQuantity", count) : rc;
+}
+
+Rc HyperVApi::GetAmountOfMemmoryOfGuest(const WMIVM& machine, Memory& memory,
+                                        std::u16string_view snapshotPath) {
+    memory = {};
+    ManagementRef settings;
+    if (const Rc rc = GetMemorySettingsOfGuest(machine, settings, snapshotPath); rc.failed()) return rc;
+    std::uint16_t dynamic = 0;
+    FirstFailure failure;
+    failure.note(WMIProperty::GetProperty(*settings, u"DynamicMemoryEnabled", dynamic));
+    failure.note(WMIProperty::GetProperty(*settings, u"Reservation", memory.minimum));
+    failure.note(WMIProperty::GetProperty(*settings, u"Limit", memory.maximum));
+    failure.note(WMIProperty::GetProperty(*settings, u"VirtualQuantity", memory.startup));
+    memory.dynamic = dynamic;
+    return failure.result();
+}
+
+Rc HyperVApi::GetResourceMinMaxIncrement(Resource resource, Range& range) {
+    range = {};
+    std::vector<ManagementRef> pools, capabilities, limits;
+    Rc rc =
+        resource == Resource::processor
+            ? EnumerateObjectsOfClass(u"Msvm_ProcessorPool", pools)
+            : PerformQuery(
+                  u"select * from Msvm_ResourcePool where ResourceSubType='Microsoft:Hyper-V:Memory'", pools);
+    if (rc.failed() || pools.empty()) return rc;
+    rc = AssociationQuery(pools.front()->path, u"Msvm_ElementCapabilities", u"Msvm_AllocationCapabilities",
+                          capabilities);
+    if (rc.failed()) return rc;
+    if (capabilities.empty()) return rc::managedObjectMissing;
+    rc = ReferenceQuery(capabilities.front()->path, u"Msvm_SettingsDefineCapabilities", limits);
+    for (const ManagementRef& limit : limits) {
+        std::uint64_t* const values[] = {&range.minimum, &range.maximum, &range.increment};
+        std::uint16_t which = 0;
+        std::u16string path;
+        ManagementRef setting;
+        if (WMIProperty::GetProperty(*limit, u"ValueRange", which).failed() || which < 1 || which > 3)
+            continue;
+        rc = WMIProperty::GetProperty(*limit, u"PartComponent", path);
+        if (rc.ok()) rc = GetObject(path, setting);
+        if (rc.ok()) rc = WMIProperty::GetProperty(*setting, u"VirtualQuantity", *values[which - 1]);
+        if (rc.failed()) break;
+    }
+    return rc;
+}
+
+Rc HyperVApi::GetDefaultValue(Default which, std::u16string& value) {
+    constexpr const char16_t* names[] = {u"DefaultExternalDataRoot", u"DefaultVirtualHardDiskPath",
+                                         u"MinimumMacAddress",       u"MaximumMacAddress",
+                                         u"MinimumWWPNAddress",      u"MaximumWWPNAddress",
+                                         u"CurrentWWNNAddress",      u"PrimaryOwnerName",
+                                         u"PrimaryOwnerContact",     u"BiosLockString"};
+    std::vector<ManagementRef> settings;
+    const Rc rc = EnumerateObjectsOfClass(u"Msvm_VirtualSystemManagementServiceSettingData", settings);
+    if (rc.failed()) return rc;
+    return settings.empty()
+               ? rc::managedObjectMissing
+               : WMIProperty::GetProperty(*settings.front(), names[static_cast<int>(which)], value);
+}
+
+}  // namespace zar
