@@ -10,7 +10,9 @@
 namespace zar {
 namespace {
 
-constexpr std::size_t piece = 1 << 20;       // one request
+// One request. For larger ones QEMU fetches memory from the system each time, which takes longer than
+// reading.
+constexpr std::size_t piece = 128 << 10;
 constexpr std::uint64_t longest = 1u << 30;  // that is asked about at once
 
 Rc refused() {
