@@ -42,6 +42,7 @@
 #include "versions/policy_manager.h"
 #include "vm/described/folder_host.h"
 #include "vm/described/wmi_util.h"
+#include "vm/machine/machine_hosts.h"
 #include "vm/model/host_functions.h"
 #include "vserver/virtual_server.h"
 #include "vss/drive_images.h"
@@ -112,6 +113,7 @@ constexpr MemberRow rows[] = {
     {Rank::rooms,    make<Joins<ImageKinds>>},
     {Rank::rooms,    make<Joins<DriveBackup>>},
     {Rank::rooms,    make<Holds<HostLibrary>>},
+    {Rank::rooms,    make<Holds<MachineHosts>>},
     {Rank::settled,  make<SettledOptionsMember>},
     {Rank::ready,    make<InstrumentationMember>},
     {Rank::ready,    make<InventoryMember>},

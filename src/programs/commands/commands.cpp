@@ -190,6 +190,15 @@ constexpr Command table[] = {
      queryRestores, true},
     {"query access", "", "", "Lists which other machines may read what, with the numbers for revoke.\n",
      queryAccess, true},
+    {"query vm", "[MACHINE...]", "DETAIL",
+     "Lists the virtual machines of this computer: whether they run, how large their disks are and\n"
+     "where they lie. Root sees those of the system, others their own.\n"
+     "MACHINE is a name, which may have wildcards, or words as DOMAIN.VMFULL takes them.\n"
+     "  -detail                also their disks and network cards, and whether changes can be told\n"
+     "  -vmchost=URI           those of another libvirt\n"
+     "  zarc query vm \"web*\" -detail\n"
+     "  zarc query vm \"vmdatastore=ssd;-vm=scratch\"\n",
+     queryMachines},
     {"query cluster", "", "DETAIL",
      "Shows the cluster that this machine is a node of, with its groups and disks.\n"
      "  -detail                also how the options see it, and its drives\n",

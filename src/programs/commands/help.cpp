@@ -29,6 +29,7 @@ const Topic topics[] = {
      {"backup systemstate", "query systemstate", "restore systemstate", "query adobjects",
       "restore adobjects"}},
     {"Databases that run", {"backup writer", "query writerbackup", "restore writer", "query writers"}},
+    {"Virtual machines", {"query vm"}},
     {"Versions on the same disk",
      {"backup local", "query local", "expose local", "expose", "unexpose", "query capacity"}},
     {"Other machines",

@@ -1,0 +1,90 @@
+#include <algorithm>
+#include <array>
+
+#include "base/text/display_numbers.h"
+#include "base/text/strings.h"
+#include "platform/text/text.h"
+#include "programs/client.h"
+#include "programs/commands/commands.h"
+#include "vm/machine/capture.h"
+#include "vm/machine/codes.h"
+#include "vm/machine/machine_hosts.h"
+#include "vm/model/host_functions.h"
+
+namespace zar {
+namespace {
+
+std::string shownSize(std::uint64_t bytes) {
+    return toUtf8(utFormatByteCount(bytes));
+}
+
+std::string stateOf(const viEntry& machine) {
+    switch (machine.vmPowerState) {
+        case host::powerState::on:
+            return "running";
+        case host::powerState::suspended:
+            return "paused";
+        case host::powerState::off:
+            return "off";
+        default:
+            return "unknown";
+    }
+}
+
+void showDetails(Console& console, vmEntry& machine) {
+    for (const VmDisk& disk : machine.disks())
+        console.say(formatNarrow("  %-13s %8s  %s%s", disk.normalizedLabel, shownSize(disk.size), disk.path,
+                                 disk.format.empty() ? "" : ", " + disk.format));
+    visdkVmDeviceOptions options;
+    if (visdkQueryVmForDeviceOptions(vimP(), machine.vi.vmMoRefP, options, nullptr).ok())
+        for (const visdkVirtualDevice& device : options.devices) {
+            const auto* const card = host::as<host::VirtualEthernetCard>(device.device);
+            if (!card) continue;
+            const auto* const network = host::as<host::VirtualDeviceDeviceBackingInfo>(card->backing);
+            console.say(formatNarrow("  %-22s  %s, %s", device.label(), card->macAddress ? *card->macAddress : "",
+                                     network ? network->deviceName : ""));
+        }
+    if (machine.vi.changeTrackingEnabled != 2)
+        console.say(machine.vi.changeTrackingEnabled
+                        ? "  What changes on its disks can be told: later backups send only that."
+                        : "  What changes on its disks can't be told: each backup reads them whole.");
+}
+
+}  // namespace
+
+Rc queryMachines(Client&, Console& console, const CommandLine& line) {
+    std::u16string wanted;
+    for (const std::string& operand : line.operands) wanted += toUtf16(operand) + u';';
+    MachineRun run;
+    if (const Rc rc = run.vmBackupInit(optCurrentSet(), MachineTask::query); rc.failed()) {
+        console.noteTold(rc);
+        return rc;
+    }
+    VmList machines;
+    if (const Rc rc = run.vmGetVMList({wanted.empty() ? u"all-vm" : wanted}, machines); rc.failed()) return rc;
+    std::ranges::sort(machines, [](const auto& a, const auto& b) {
+        return StrColl(a->vi.vmName.view(), b->vi.vmName.view()) < 0;
+    });
+    std::size_t width = 4;
+    for (const auto& machine : machines) width = std::max(width, machine->vi.vmName.view().size());
+    const auto padded = [width](std::string name) {
+        const std::size_t length = StrCharCount(name);
+        return name.append(length < width ? width - length : 0, ' ');
+    };
+    bool isFirst = true;
+    for (const auto& machine : machines) {
+        const std::string name = toUtf8(machine->vi.vmName.view());
+        if (machine->vmFinalRCInternal == rc::vmNotFound) {
+            console.failMissing("There is no virtual machine '" + name + "'.");
+            continue;
+        }
+        if (std::exchange(isFirst, false)) console.say(padded("Name") + "  State       Disks  Datastore");
+        console.say(formatNarrow("%s  %-8s %8s  %s", padded(name), stateOf(machine->vi),
+                                 shownSize(machine->vi.totalDiskSize), machine->vi.datastore.view()));
+        if (line.options.has(u"DETAIL")) showDetails(console, *machine);
+    }
+    if (machines.empty()) console.say(wanted.empty() ? "There are no virtual machines." : "No virtual machine fits.");
+    return {};
+}
+
+}  // namespace zar

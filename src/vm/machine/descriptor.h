@@ -1,0 +1,39 @@
+// The descriptor of a machine: the text that travels with its backup, from which it can be made anew.
+//
+// The envelope is laid out as
+//
+//     <Envelope …>
+//       <References>, <DiskSection>, <NetworkSection>
+//       <VirtualSystem ovf:id="NAME">
+//         names and places, allocations, flags, boot order, extra configuration
+//         <OperatingSystemSection>
+//         <VirtualHardwareSection>   an <Item krv:id="KIND"> for each device
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/rc.h"
+#include "vm/machine/device_options.h"
+#include "vm/model/machine_records.h"
+
+namespace zar {
+
+// 102 without memory for all of it.
+Rc ovfPutConfiguration(const visdkVmDeviceOptions& options, std::string& text);
+
+// -1 when the text ends too early; what was read until then is there.
+Rc ovfGetConfiguration(std::string_view text, visdkVmDeviceOptions& options);
+
+// Who can tell whether the server has a backup of a disk, by its number.
+using IsDiskBackupExists = std::function<Rc(std::int32_t disk, bool& exists)>;
+
+// What people chose about disks, and what was left out when the machine was backed up, become one: in the
+// choices and in the devices.
+Rc reconcileDisks(visdkVmDeviceOptions& options, std::u16string_view machine, VmDisks& choices,
+                  const IsDiskBackupExists& isThere);
+
+}  // namespace zar

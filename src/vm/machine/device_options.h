@@ -1,0 +1,80 @@
+// All that is known of a virtual machine: enough to make it anew. It is read from the host when the machine is
+// backed up, travels as a descriptor, and becomes the order for a new machine when that comes back.
+//
+// The order points into it: it is neither copied nor moved.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "vm/machine/devices.h"
+#include "vm/machine/option_records.h"
+
+namespace zar {
+
+struct visdkVmDeviceOptions {
+    visdkVmDeviceOptions() = default;
+    visdkVmDeviceOptions(const visdkVmDeviceOptions&) = delete;
+    visdkVmDeviceOptions& operator=(const visdkVmDeviceOptions&) = delete;
+
+    std::string name;
+    // Where it is, or is to be.
+    std::string datacenterName, hostName;
+    std::string datastoreName;  // empty: where it was
+    std::string folderPath, resourcePoolPath, vAppPath;
+    std::string vmPathName;  // of its configuration: "[ssd] web/web.xml"
+
+    std::int64_t memoryMB = 1024;
+    std::int32_t numCPUs = 1;
+    std::string version;  // of the virtual hardware: "pc-q35-7.2"
+    std::string annotation;
+    std::string guestId, guestFullName;
+    std::string uuid, instanceUuid;
+    std::string virtualSystemVersion;  // of the host's service
+    std::string changeVersion;
+    bool isTemplate = false, inFailoverCluster = false;
+
+    visdkResourceAllocationInfo memoryAllocation, cpuAllocation;
+    visdkVirtualMachineFlagInfo flags;
+    visdkVirtualMachineDefaultPowerOpInfo defaultPowerOps;
+    visdkToolsConfigInfo tools;
+    std::optional<visdkScheduledHardwareUpgradeInfo> scheduledHardwareUpgradeInfo;
+    std::optional<visdkLatencySensitivity> latencySensitivity;
+    visdkVirtualMachineBootOptions bootOptions;
+
+    std::optional<std::string> npivWorldWideNameType;
+    std::optional<std::int16_t> npivDesiredNodeWwns, npivDesiredPortWwns;
+    std::optional<bool> npivTemporaryDisabled, npivOnNonRdmDisks;
+    std::optional<std::string> alternateGuestName;
+    std::optional<std::int32_t> numCoresPerSocket;
+    std::optional<bool> memoryHotAddEnabled, cpuHotAddEnabled, cpuHotRemoveEnabled;
+    std::optional<bool> virtualCH7MPresent, virtualSMCPresent;
+    std::optional<std::string> swapPlacement;
+    std::optional<std::int32_t> maxMksConnections;
+    std::optional<bool> guestAutoLockEnabled, memoryReservationLockedToMax, nestedHVEnabled, vPMCEnabled;
+    std::optional<std::string> firmware;
+    std::optional<std::vector<std::int64_t>> npivNodeWorldWideName, npivPortWorldWideName;
+    std::optional<bool> messageBusTunnelEnabled;
+
+    std::optional<std::vector<visdkHostCpuIdInfo>> cpuFeatureMask;
+    std::optional<std::vector<visdkCustomAttribute>> customAttributes;
+    std::vector<std::int32_t> cpuAffinity;
+    // What else the host keeps of the machine, by its keys: also the whole of its own description.
+    std::vector<std::pair<std::string, std::string>> extraConfig;
+
+    MachineDevices devices;
+
+    // What a run finds out on its way.
+    bool jqtVm = false;              // it belongs to the snapshot management product
+    bool instantRestore = false;     // its disks stay in the backup for now
+    bool alternateLocation = false;  // the person has said where: the saved places don't count
+    bool hostManaged = false;        // by somebody above it, who decides about memory and processors
+    bool vFlashCapable = false;
+    bool vvolDatastore = false;
+    bool thinDiskFound = false;
+    std::string inaccessibleDatastore;  // that a disk was to lie on
+};
+
+}  // namespace zar

@@ -1,0 +1,61 @@
+#include "vm/machine/machine_entry.h"
+
+#include <algorithm>
+#include <new>
+
+#include "base/text/strings.h"
+#include "vm/model/machine_folder.h"
+
+namespace zar {
+namespace {
+
+GuestFamily familyOfName(std::u16string_view name) {
+    const auto has = [name](std::u16string_view word) { return name.find(word) != npos; };
+    if (has(u"Windows") || has(u"windows")) return GuestFamily::windows;
+    return has(u"Linux") ? GuestFamily::linuxOnes : GuestFamily::unknown;
+}
+
+GuestFamily familyOfId(std::u16string_view id) {
+    constexpr std::u16string_view linuxIds[] = {
+        u"debian",     u"mandriva", u"nld9", u"oracleLinux", u"other24x", u"other26x",   u"otherLinux",
+        u"redhat",     u"rhel",     u"sles", u"suse",        u"turboLinux", u"ubuntu"};
+    const auto begins = [id](std::u16string_view start) {
+        return id.size() >= start.size() && StriCmp(id.substr(0, start.size()), start) == 0;
+    };
+    if (begins(u"win")) return GuestFamily::windows;
+    return std::ranges::any_of(linuxIds, begins) ? GuestFamily::linuxOnes : GuestFamily::unknown;
+}
+
+}  // namespace
+
+vmEntry::vmEntry() : vi{} {
+    vi.changeTrackingEnabled = 2;
+    vi.vmPowerState = host::powerState::unknown;
+    (void)vi.connectionState.put(u"connected");
+    (void)vi.snapshotDescription.put(u"KRV-VM Snapshot");
+    (void)vi.toolsRunningState.put(u"guestToolsNotRunning");
+}
+
+VmDisks& vmEntry::disks() {
+    if (!vi.vmDiskListP) vi.vmDiskListP = std::make_unique<VmDisks>();
+    return *vi.vmDiskListP;
+}
+
+std::u16string vmGetVMEntryName(const vmEntry& entry) {
+    return entry.displayName.empty() ? std::u16string(entry.vi.vmName.view()) : entry.displayName;
+}
+
+void vmSetMountPaths(vmEntry& entry, std::u16string_view base, std::u16string_view name) {
+    const std::u16string folder(base), file = u'\\' + machineFileName(name);
+    entry.vmMountpointDirString = folder + u"\\filelevel" + file;
+    entry.vmMountpointDirStringfilelevel = entry.vmMountpointDirString + u"\\letters";
+    entry.vmMountpointDirStringFullVmBase = folder + u"\\fullvm";
+    entry.vmMountpointDirStringFullVm = entry.vmMountpointDirStringFullVmBase + file;
+}
+
+GuestFamily vmGetGuestOsFamily(const vmEntry& entry) {
+    const GuestFamily family = familyOfName(entry.vi.guestFullName.view());
+    return family == GuestFamily::unknown ? familyOfId(entry.vi.guestId.view()) : family;
+}
+
+}  // namespace zar

@@ -1,0 +1,50 @@
+// A virtual machine on the list of a run: what the host tells of it, and what becomes of it.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/extras.h"
+#include "base/rc.h"
+#include "settings/client_options.h"
+#include "vm/model/machine_records.h"
+
+namespace zar {
+
+enum class GuestFamily : std::uint8_t { unknown = 0, windows = 1, linuxOnes = 2 };
+
+struct vmEntry {
+    vmEntry();
+
+    viEntry vi;
+
+    std::u16string krvNodeName;  // under which the machine's own files are kept
+    std::u16string displayName;  // in place of the machine's name, when it is shown
+    VmBackupType vmBackupType = VmBackupType::fullVm;
+    Rc vmFinalRC{-1};
+    Rc vmFinalRCInternal;  // why it can't be backed up
+    bool selected = false;
+    std::u16string selectedDomainKey;  // by which word: "vmfolder=web"
+
+    // Folders for what a run keeps of it.
+    std::u16string vmMountpointDirString, vmMountpointDirStringfilelevel, vmMountpointDirStringFullVm,
+        vmMountpointDirStringFullVmBase;
+
+    // What one kind of run alone knows of it.
+    Extras extras;
+
+    VmDisks& disks();
+};
+using VmList = std::vector<std::unique_ptr<vmEntry>>;
+
+std::u16string vmGetVMEntryName(const vmEntry& entry);
+
+// Below VMBACKDIR. What people call a machine is made a file name first.
+void vmSetMountPaths(vmEntry& entry, std::u16string_view base, std::u16string_view name);
+
+GuestFamily vmGetGuestOsFamily(const vmEntry& entry);
+
+}  // namespace zar

@@ -1,0 +1,167 @@
+#include "vm/machine/machine_hosts.h"
+
+#include "base/codes.h"
+#include "base/files/files.h"
+#include "base/messages/messages.h"
+#include "base/text/strings.h"
+#include "base/trace/trace.h"
+#include "platform/files/home.h"
+#include "platform/names/path_map.h"
+#include "platform/network/sockets.h"
+#include "platform/text/text.h"
+#include "session/sign_on/password_file.h"
+#include "system/paths/file_removal.h"
+#include "vm/machine/codes.h"
+
+namespace zar {
+namespace {
+
+constexpr Rc notPossibleHere{922};
+
+// Where runs keep what they know of machines. Nobody needs to be root for it.
+void settleFolder(clientOptions& options) {
+    if (options.vmBackDir.empty()) options.vmBackDir = windowsPathOf(homeDirectory() + "/machines");
+}
+
+// Somebody else's login is kept for each host.
+void settleLogin(clientOptions& options) {
+    PasswordFile* const store = current<PasswordFile>();
+    if (options.vmcHost.empty() || !store) return;
+    const bool hasPassword = !options.vmcPw.empty() && options.vmcPw != Secret("****");
+    if (hasPassword && !options.vmcUser.empty()) return;
+    std::u16string name = options.vmcHost;
+    StrUpr(name);
+    StoredLogin login;
+    if (store->getLogin(StoredKind::vmManager, name, login).failed() || login.userId.empty()) return;
+    if (!hasPassword) {
+        if (login.password.empty()) return;
+        options.vmcPw = login.password;
+        if (!options.vmcUser.empty() && options.vmcUser != login.userId)
+            nlPrintf(9368, login.userId, options.vmcUser);
+    }
+    if (options.vmcUser.empty()) options.vmcUser = login.userId;
+}
+
+}  // namespace
+
+Rc MachineHost::backUp(vmBackupData_t&) {
+    return notPossibleHere;
+}
+Rc MachineHost::scan(vmBackupData_t&) {
+    return notPossibleHere;
+}
+Rc MachineHost::cleanSnapshotsUp(vmBackupData_t&) {
+    return notPossibleHere;
+}
+Rc MachineHost::consolidate(vmBackupData_t&) {
+    return notPossibleHere;
+}
+
+MachineHost* MachineRun::host() const {
+    MachineHosts* const hosts = current<MachineHosts>();
+    if (!hosts || !options_) return nullptr;
+    const bool inFolders = options_->read()->vmBackupType == VmBackupType::hyperVFull;
+    return inFolders ? hosts->folders_ : hosts->library_;
+}
+
+Rc MachineRun::vmBackupInit(std::shared_ptr<OptionSet> options, MachineTask operation) {
+    Rc rc;
+    const TraceScope scope("vmBackupInit", &rc);
+    vmBackupEnd();
+    MachineHosts* const hosts = current<MachineHosts>();
+    if (!hosts) return rc = notPossibleHere;
+    const std::lock_guard lock(hosts->mutex_);
+    if (hosts->users_ == 0) {
+        rc = options->change([operation](clientOptions& settled) {
+            if (settled.vmBackupType == VmBackupType::hyperVFull) return Rc();
+            if (operation == MachineTask::restore) settled.vmBackupType = VmBackupType::fullVm;
+            settleFolder(settled);
+            settleLogin(settled);
+            return Rc();
+        });
+        if (rc.failed()) return rc;
+    }
+    options_ = std::move(options);
+    operation_ = operation;
+    MachineHost* const kind = host();
+    rc = kind ? kind->begin(*options_->read(), operation) : notPossibleHere;
+    if (rc.failed())
+        options_ = nullptr;
+    else
+        ++hosts->users_;
+    return rc;
+}
+
+void MachineRun::vmBackupEnd() {
+    if (!options_) return;
+    MachineHosts* const hosts = current<MachineHosts>();
+    const std::lock_guard lock(hosts->mutex_);
+    host()->end();
+    if (--hosts->users_ == 0) {
+        const std::u16string folder = options_->read()->vmBackDir;
+        // Only what is empty goes.
+        for (const std::u16string_view below : {u"\\filelevel", u"\\fullvm", u""})
+            if (psFileExists(folder + std::u16string(below))) (void)psFileRemoveDir(folder + std::u16string(below));
+    }
+    options_ = nullptr;
+}
+
+Rc MachineRun::vmGetVMList(const VmSelection& selection, VmList& machines) {
+    if (!options_) return rc::invalidParameter;
+    const Options options = options_->read();
+    if (operation_ == MachineTask::restore) return vmListOfNames(*options, selection.text, machines);
+    if (selection.text.empty() && !selection.keepsAll) return {};
+    if (const Rc rc = host()->list(*options, machines); rc.failed()) return rc;
+    return selectMachines(*options, selection, machines);
+}
+
+Rc MachineRun::vmBackupVM(vmBackupData_t& machine) {
+    MachineHost* const kind = host();
+    if (!kind) return notPossibleHere;
+    const bool onlyCleans = testFlag(TEST_VM_SNAPSHOT_CLEANUP_ONLY);
+    if (!onlyCleans && !testFlag(TEST_VM_SNAPSHOT_CONSOLIDATE_ONLY)) return kind->backUp(machine);
+    if (onlyCleans)
+        if (const Rc rc = kind->cleanSnapshotsUp(machine);
+            rc.failed() || !testFlag(TEST_VM_SNAPSHOT_CONSOLIDATE_ONLY))
+            return rc;
+    return kind->consolidate(machine);
+}
+
+Rc MachineRun::vmScanVM(vmBackupData_t& machine) {
+    MachineHost* const kind = host();
+    return kind ? kind->scan(machine) : notPossibleHere;
+}
+
+Rc vmListOfNames(const clientOptions& options, std::u16string_view text, VmList& machines) {
+    while (const auto word = StrTok(text, u" ,'\"\t")) {
+        std::u16string name(*word);
+        if (CharIsDigit(name.front()))
+            if (const auto address = winsock::Address::parse(toUtf8(name)))
+                if (std::string host; winsock::getnameinfo(*address, host) == 0) name = toUtf16(host);
+        auto entry = std::make_unique<vmEntry>();
+        const std::size_t bracket = name.rfind(u'[');
+        if (bracket == npos) {
+            entry->krvNodeName = name.substr(0, name.find(u'.'));
+        } else {
+            const std::u16string_view node = std::u16string_view(name).substr(bracket + 1);
+            entry->krvNodeName = node.substr(0, node.rfind(u']'));
+            name.resize(bracket);
+        }
+        const std::size_t end = !name.empty() && CharIsDigit(name.front()) ? npos : name.find(u'.');
+        if (!entry->vi.hostAddress.put(name) || !entry->vi.vmName.put(name.substr(0, end)))
+            return rc::invalidParameter;
+        vmSetMountPaths(*entry, options.vmBackDir, entry->vi.vmName.view());
+        if (!options.vmName.empty()) {
+            vmEntry named;
+            vmSetMountPaths(named, options.vmBackDir, options.vmName);
+            entry->vmMountpointDirStringFullVm = named.vmMountpointDirStringFullVm;
+        }
+        entry->vmBackupType = options.vmBackupType;
+        entry->vmFinalRC = rc::vmNotProcessedYet;
+        entry->selected = true;
+        machines.push_back(std::move(entry));
+    }
+    return {};
+}
+
+}  // namespace zar

@@ -1,0 +1,94 @@
+// Who has virtual machines: the host that this computer's library knows, and others that join. A run begins
+// and ends with them; several runs at once share one way to the host.
+//
+//     MachineRun run;
+//     if (Rc rc = run.vmBackupInit(options, MachineTask::query); rc.failed()) return rc;
+//     VmList machines;
+//     rc = run.vmGetVMList({u"web*"}, machines);
+#pragma once
+
+#include <memory>
+#include <mutex>
+#include <string_view>
+
+#include "base/rc.h"
+#include "settings/current_options.h"
+#include "vm/machine/machine_selection.h"
+
+namespace zar {
+
+enum class MachineTask : std::uint8_t { backup = 1, restore = 2, query = 3 };
+
+struct vmBackupData_t;  // one machine on its way to the server, in the room that sends it
+
+// A kind of host. What it does not say, it can't do.
+class MachineHost {
+public:
+    virtual ~MachineHost() = default;
+
+    virtual Rc begin(const clientOptions& options, MachineTask operation) = 0;
+    virtual Rc list(const clientOptions& options, VmList& machines) = 0;  // all that it has
+    virtual void end() {}
+
+    virtual Rc backUp(vmBackupData_t&);
+    virtual Rc scan(vmBackupData_t&);  // what runs in the guest
+    virtual Rc cleanSnapshotsUp(vmBackupData_t&);
+    virtual Rc consolidate(vmBackupData_t&);
+};
+
+// The one that the library krvvisdk speaks with.
+class LibraryHost : public MachineHost {
+public:
+    Rc begin(const clientOptions& options, MachineTask operation) override;
+    Rc list(const clientOptions& options, VmList& machines) override;
+    void end() override;
+};
+
+// The hosts of this process.
+class MachineHosts {
+public:
+    MachineHosts() : library_(&libraryHost_) {}
+
+    // Who joins lives as long as this object.
+    void join(MachineHost& library) { library_ = &library; }
+    void joinFolders(MachineHost& folders) { folders_ = &folders; }
+
+private:
+    friend class MachineRun;
+
+    LibraryHost libraryHost_;
+    MachineHost* library_;
+    MachineHost* folders_ = nullptr;  // machines that lie in folders of this computer
+    std::mutex mutex_;
+    unsigned users_ = 0;
+};
+
+class MachineRun {
+public:
+    MachineRun() = default;
+    ~MachineRun() { vmBackupEnd(); }
+    MachineRun(const MachineRun&) = delete;
+    MachineRun& operator=(const MachineRun&) = delete;
+
+    // The first one settles what the options leave open; nobody changes them while others are at work. What
+    // is missing is told.
+    Rc vmBackupInit(std::shared_ptr<OptionSet> options, MachineTask operation);
+    void vmBackupEnd();
+
+    // 102, 109, or what the host says.
+    Rc vmGetVMList(const VmSelection& selection, VmList& machines);
+
+    Rc vmBackupVM(vmBackupData_t& machine);
+    Rc vmScanVM(vmBackupData_t& machine);
+
+private:
+    MachineHost* host() const;
+
+    std::shared_ptr<OptionSet> options_;
+    MachineTask operation_{};
+};
+
+// The machines that a restore names, without asking a host: "web db[NODE]".
+Rc vmListOfNames(const clientOptions& options, std::u16string_view text, VmList& machines);
+
+}  // namespace zar

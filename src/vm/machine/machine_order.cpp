@@ -1,0 +1,491 @@
+#include "vm/machine/machine_order.h"
+
+#include <algorithm>
+#include <array>
+#include <iterator>
+
+#include "base/messages/messages.h"
+#include "base/text/strings.h"
+#include "base/trace/trace.h"
+#include "vm/machine/codes.h"
+#include "vm/machine/device_properties.h"
+#include "vm/machine/iscsi_disks.h"
+#include "vm/machine/lookups.h"
+#include "vm/machine/settings_list.h"
+#include "vm/model/codes.h"
+#include "vm/model/host_functions.h"
+
+namespace zar {
+namespace {
+
+using namespace host;
+
+constexpr std::int32_t theAdd = deviceOperation::add, theCreate = fileOperation::create;
+
+bool isOneOf(const std::string& version, std::initializer_list<std::string_view> versions) {
+    return std::ranges::find(versions, version) != versions.end();
+}
+
+// What the host is to see of one of our settings.
+template <class Ours, class Theirs>
+void show(const Ours& ours, Theirs& theirs) {
+    if constexpr (requires { ours.has_value(); }) {
+        if constexpr (std::is_pointer_v<Theirs>)
+            theirs = ours ? &*ours : nullptr;
+        else if (ours)
+            theirs = *ours;
+    } else if constexpr (std::is_pointer_v<Theirs>) {
+        if constexpr (requires { ours.empty(); })
+            theirs = ours.empty() ? nullptr : &ours;
+        else
+            theirs = &ours;
+    } else {
+        theirs = ours;
+    }
+}
+
+template <class Object, class Record>
+Object* shown(const Record& record, ObjectStore& store) {
+    auto* const object = store.make<Object>();
+    eachSetting(record, [object](std::string_view, const auto& ours, auto member) { show(ours, object->*member); });
+    return object;
+}
+
+ResourceAllocationInfo* allocationOf(const visdkResourceAllocationInfo& record, ObjectStore& store) {
+    auto* const object = store.make<ResourceAllocationInfo>();
+    if (record.sharesNum || record.sharesLevel) object->shares = store.make<SharesInfo>();
+    eachSetting(record, [object]<class Part, class Value>(std::string_view, const auto& ours, Value Part::*member) {
+        if constexpr (std::is_same_v<Part, SharesInfo>) {
+            if (object->shares) show(ours, object->shares->*member);
+        } else {
+            show(ours, object->*member);
+        }
+    });
+    return object;
+}
+
+VirtualMachineBootOptions* bootOptionsOf(const visdkVirtualMachineBootOptions& record, ObjectStore& store) {
+    auto* const object = shown<VirtualMachineBootOptions>(record, store);
+    for (const auto& [device, key] : record.bootOrder) {
+        const auto number = static_cast<std::int32_t>(std::strtol(key.c_str(), nullptr, 10));
+        if (device == "BootableDiskDevice") {
+            auto* const disk = store.make<VirtualMachineBootOptionsBootableDiskDevice>();
+            disk->deviceKey = number;
+            object->bootOrder.push_back(disk);
+        } else if (device == "BootableEthernetDevice") {
+            auto* const card = store.make<VirtualMachineBootOptionsBootableEthernetDevice>();
+            card->deviceKey = number;
+            object->bootOrder.push_back(card);
+        } else if (device == "BootableFloppyDevice") {
+            object->bootOrder.push_back(store.make<VirtualMachineBootOptionsBootableFloppyDevice>());
+        } else if (device == "BootableCdromDevice") {
+            object->bootOrder.push_back(store.make<VirtualMachineBootOptionsBootableCdromDevice>());
+        }
+    }
+    return object;
+}
+
+// What older hosts don't know is not sent.
+void vSphereAPIVersionReinspection(visdkVirtualDevice& device, const std::string& version) {
+    if (device.kind == DeviceKind::rawDisk) {
+        if (isOneOf(version, {"2.5", "4.0", "4.1", "5.0", "5.5"}))
+            as<VirtualDiskRawDiskMappingVer1BackingInfo>(device.device->backing)->sharing = nullptr;
+    } else if (auto* const disk = as<VirtualDisk>(device.device)) {
+        if (isOneOf(version, {"2.5", "4.0", "4.1", "5.0", "5.1"})) {
+            disk->capacityInBytes = nullptr;
+            disk->vFlashCacheConfigInfo = nullptr;
+        }
+    } else if (auto* const card = as<VirtualEthernetCard>(device.device)) {
+        if (isOneOf(version, {"2.5", "4.0", "4.1", "5.0", "5.5"})) card->uptCompatibilityEnabled = nullptr;
+    } else if (auto* const video = as<VirtualMachineVideoCard>(device.device)) {
+        if (isOneOf(version, {"2.5", "4.0", "4.1", "5.0"})) video->use3dRenderer = nullptr;
+        if (isOneOf(version, {"2.5", "4.0", "4.1", "5.0", "5.5"})) video->graphicsMemorySizeInKB = nullptr;
+    }
+}
+
+// A card that finds its memory by itself takes no other size than this.
+void settleVideoMemory(VirtualMachineVideoCard& card, ObjectStore& store) {
+    constexpr std::int64_t usual = 4096;
+    if (!card.videoRamSizeInKB) return;
+    if (testFlag(TEST_VMRESTORE_SETVIDEORAMSIZE)) {
+        const std::int32_t size = testFlagNumber(TEST_VMRESTORE_SETVIDEORAMSIZE);
+        card.videoRamSizeInKB = store.keep<std::int64_t>(size ? size : usual);
+    } else if (card.useAutoDetect && *card.useAutoDetect) {
+        card.videoRamSizeInKB = store.keep(usual);
+    }
+}
+
+const std::string& labelOf(const VirtualDeviceConfigSpec* change) {
+    static const std::string none;
+    return change->device->deviceInfo ? change->device->deviceInfo->label : none;
+}
+
+constexpr DeviceKind controllers[] = {
+    DeviceKind::videoCard,          DeviceKind::lsiLogicSasController,     DeviceKind::lsiLogicController,
+    DeviceKind::scsiPassthrough,    DeviceKind::paraVirtualScsiController, DeviceKind::busLogicController,
+    DeviceKind::sataController,     DeviceKind::ahciController};
+constexpr DeviceKind others[] = {
+    DeviceKind::cdromRemotePassthrough, DeviceKind::cdromRemoteAtapi,   DeviceKind::usbController,
+    DeviceKind::usbXhciController,      DeviceKind::parallelPortDevice, DeviceKind::serialPortDevice,
+    DeviceKind::floppyRemoteDevice,     DeviceKind::ensoniq1371,        DeviceKind::hdAudio,
+    DeviceKind::soundBlaster16};
+constexpr DeviceKind cards[] = {DeviceKind::e1000,  DeviceKind::e1000e,  DeviceKind::pcNet32,
+                                DeviceKind::vmxnet, DeviceKind::vmxnet2, DeviceKind::vmxnet3};
+constexpr DeviceKind distributedCards[] = {
+    DeviceKind::e1000Distributed,  DeviceKind::e1000eDistributed,  DeviceKind::pcNet32Distributed,
+    DeviceKind::vmxnetDistributed, DeviceKind::vmxnet2Distributed, DeviceKind::vmxnet3Distributed};
+constexpr DeviceKind usbDevices[] = {DeviceKind::usbRemoteClient, DeviceKind::usbRemoteHost,
+                                     DeviceKind::usbHost};
+
+}  // namespace
+
+MachineOrder::MachineOrder(VimBinding* binding, visdkVmDeviceOptions& options, const ConfigTarget& target,
+                           MachineOrderKind kind, const CreationWishes& wishes)
+    : binding_(binding),
+      options_(options),
+      target_(target),
+      kind_(kind),
+      wishes_(wishes),
+      apiVersion_(binding->serviceContent->about->apiVersion) {}
+
+void MachineOrder::begin(const std::string& datastore) {
+    spec_.name = &options_.name;
+    spec_.version = &options_.version;
+    spec_.guestId = &options_.guestId;
+    spec_.memoryMB = &options_.memoryMB;
+    spec_.numCPUs = &options_.numCPUs;
+    show(options_.uuid, spec_.uuid);
+    show(options_.instanceUuid, spec_.instanceUuid);
+    show(options_.annotation, spec_.annotation);
+    spec_.files = store_.make<VirtualMachineFileInfo>();
+    spec_.files->vmPathName = spec_.files->snapshotDirectory = '[' + datastore + ']';
+}
+
+void MachineOrder::add(visdkVirtualDevice& device) {
+    if (!device.isDisk()) device.change->operation = store_.keep(static_cast<std::int32_t>(kind_));
+    if (auto* const video = as<VirtualMachineVideoCard>(device.device)) settleVideoMemory(*video, store_);
+    vSphereAPIVersionReinspection(device, apiVersion_);
+    spec_.deviceChange.push_back(device.change);
+}
+
+void MachineOrder::addDevice(std::span<const DeviceKind> kinds) {
+    for (const DeviceKind kind : kinds)
+        options_.devices.each(kind, [this](visdkVirtualDevice& device) { add(device); });
+}
+
+void MachineOrder::addControllers() {
+    addDevice(controllers);
+}
+
+// --- Disks ---
+
+void MachineOrder::trimShares(VirtualDisk& disk) const {
+    const bool least = testFlag(TEST_VMRESTORE_MIN_CONFIG);
+    if (least || options_.hostManaged) disk.shares = nullptr;
+    if (least || !options_.vFlashCapable) disk.vFlashCacheConfigInfo = nullptr;
+}
+
+// The host names the new file.
+void MachineOrder::place(visdkVirtualDevice& disk, const std::string& datastore, std::int32_t blockSizeInMB) {
+    if (blockSizeInMB >= 1 && blockSizeInMB <= 8) disk.alignVMDKDiskSize(store_, blockSizeInMB);
+    trimShares(*as<VirtualDisk>(disk.device));
+    as<VirtualDeviceFileBackingInfo>(disk.device->backing)->fileName = '[' + datastore + ']';
+    add(disk);
+}
+
+Rc MachineOrder::addVMDKDevice(visdkVirtualDevice& disk, Reference datacenter) {
+    // It is shown to the machine as a disk of the network, and is no file yet.
+    if (options_.instantRestore && !disk.diskStatus && disk.backupExists) return {};
+    auto* const backing = as<VirtualDiskFlatVer2BackingInfo>(disk.device->backing);
+    if (testFlag(TEST_VMRESTORE_FORCE_THICK)) backing->thinProvisioned = store_.keep(false);
+    if (testFlag(TEST_VMRESTORE_FORCE_THIN)) {
+        backing->thinProvisioned = store_.keep(true);
+        backing->eagerlyScrub = store_.keep(false);
+    }
+    const std::string own(datastoreOf(options_.vmPathName));
+    std::string datastore = !options_.datastoreName.empty() ? options_.datastoreName
+                            : !disk.datastoreName.empty()   ? disk.datastoreName
+                                                            : own;
+    FoundDatastore found;
+    const Rc rc = visdkFindVMDatastore(binding_, datacenter, datastore, found);
+    if (!found.isAccessible) {
+        options_.inaccessibleDatastore = datastore;
+        if (rc.failed() && rc != rc::datastoreUnusable) return rc;
+        datastore = options_.datastoreName.empty() ? own : options_.datastoreName;
+        (void)visdkFindVMDatastore(binding_, datacenter, datastore, found);
+        if (!found.isAccessible) return rc::datastoreUnusable;
+    } else if (rc.failed()) {
+        return rc;
+    }
+    if (found.isVvol) options_.vvolDatastore = true;
+    place(disk, datastore, found.blockSizeInMB);
+    return {};
+}
+
+visdkVirtualDevice& MachineOrder::flatDiskOf(const visdkVirtualDevice& mapping) {
+    ObjectStore& store = options_.devices.store;
+    const auto* const from = as<VirtualDisk>(mapping.device);
+    const auto* const mapped = as<VirtualDiskRawDiskMappingVer1BackingInfo>(from->backing);
+    visdkVirtualDevice& disk = *options_.devices.add(DeviceKind::flatDisk);
+    auto* const made = as<VirtualDisk>(disk.device);
+    made->key = from->key;
+    made->deviceInfo = from->deviceInfo;
+    made->controllerKey = from->controllerKey;
+    made->unitNumber = from->unitNumber;
+    made->capacityInKB = from->capacityInKB;
+    made->capacityInBytes = from->capacityInBytes;
+    disk.change->operation = &theAdd;
+    disk.change->fileOperation = &theCreate;
+    disk.datastoreName = mapping.datastoreName;
+    const bool isIndependent = mapped->diskMode && mapped->diskMode->starts_with("independent_");
+    auto* const file = as<VirtualDiskFlatVer2BackingInfo>(made->backing);
+    file->fileName = mapped->fileName;
+    file->diskMode = isIndependent ? "independent_persistent" : "persistent";
+    file->thinProvisioned = store.keep(true);
+    disk.diskStatus = isIndependent ? VmDisk::independent : 0;
+    disk.backupExists = !isIndependent;
+    return disk;
+}
+
+Rc MachineOrder::addRDMDevice(visdkVirtualDevice& disk, Reference datacenter) {
+    auto* const backing = as<VirtualDiskRawDiskMappingVer1BackingInfo>(disk.device->backing);
+    const std::string mode = backing->compatibilityMode ? *backing->compatibilityMode : "";
+    if ((wishes_.noPhysicalMappings && mode == "physicalMode") ||
+        (wishes_.noVirtualMappings && mode == "virtualMode"))
+        return addVMDKDevice(flatDiskOf(disk), datacenter);
+    if (target_.scsiDisk.empty()) {
+        nlPrintf(1746);
+        return Rc(-1);
+    }
+    const auto found = std::ranges::find_if(target_.scsiDisk, [backing](const auto* one) {
+        return backing->lunUuid && one->disk && one->disk->uuid == *backing->lunUuid;
+    });
+    if (found == target_.scsiDisk.end()) {
+        nlPrintf(1748, backing->deviceName ? *backing->deviceName : disk.label());
+        return rc::vmLunMissing;
+    }
+    backing->deviceName = store_.keep((*found)->disk->deviceName);
+    const std::string datastore = !options_.datastoreName.empty() ? options_.datastoreName
+                                  : !disk.datastoreName.empty()   ? disk.datastoreName
+                                                                  : std::string(datastoreOf(options_.vmPathName));
+    FoundDatastore place;
+    (void)visdkFindVMDatastore(binding_, datacenter, datastore, place);
+    this->place(disk, datastore, place.blockSizeInMB);
+    return {};
+}
+
+// The backup shows its disks in the network; the machine gets them as disks of its host.
+Rc MachineOrder::switchToRDMDevice(Reference computer) {
+    ObjectStore& store = options_.devices.store;
+    Rc result;
+    options_.devices.each(DeviceKind::flatDisk, [&](visdkVirtualDevice& disk) {
+        if (result.failed() || disk.diskStatus || !disk.backupExists) return;
+        const auto* const from = as<VirtualDisk>(disk.device);
+        const auto* const file = as<VirtualDiskFlatVer2BackingInfo>(from->backing);
+        if (file->diskMode.starts_with("independent_")) {
+            nlPrintf(2032, file->fileName);
+            return;
+        }
+        ScsiLun lun;
+        result = getScsiLunForiScsiTarget(binding_, computer, visdkMakeIscsiName(options_.name + '-' + disk.label()),
+                                          lun);
+        if (result.failed()) return;
+        visdkVirtualDevice& mapping = *options_.devices.add(DeviceKind::rawDisk);
+        auto* const made = as<VirtualDisk>(mapping.device);
+        made->key = from->key;
+        made->controllerKey = from->controllerKey;
+        made->unitNumber = from->unitNumber;
+        made->deviceInfo = from->deviceInfo;
+        made->connectable = from->connectable;
+        made->shares = from->shares;
+        made->capacityInKB = from->capacityInKB;
+        mapping.change->operation = &theAdd;
+        mapping.change->fileOperation = &theCreate;
+        mapping.datastoreName = disk.datastoreName;
+        auto* const backing = as<VirtualDiskRawDiskMappingVer1BackingInfo>(made->backing);
+        backing->fileName = file->fileName;
+        backing->deviceName = store.keep("vml." + lun.uuid);
+        backing->uuid = backing->lunUuid = store.keep(lun.uuid);
+        backing->diskMode = store.keep(std::string("persistent"));
+        backing->compatibilityMode = store.keep(std::string("virtualMode"));
+    });
+    return result;
+}
+
+Rc MachineOrder::addDisks(Reference datacenter, Reference computer) {
+    options_.vvolDatastore = false;
+    const std::size_t first = spec_.deviceChange.size();
+    if (options_.instantRestore)
+        if (const Rc rc = switchToRDMDevice(computer); rc.failed()) return rc;
+    FirstFailure failure;
+    const auto adds = [&](DeviceKind kind, Rc (MachineOrder::*addDisk)(visdkVirtualDevice&, Reference)) {
+        options_.devices.each(kind, [&](visdkVirtualDevice& disk) {
+            if (failure.result().ok()) failure.note((this->*addDisk)(disk, datacenter));
+        });
+    };
+    adds(DeviceKind::flatDisk, &MachineOrder::addVMDKDevice);
+    adds(DeviceKind::rawDisk, &MachineOrder::addRDMDevice);
+    // "Hard Disk 2" before "Hard Disk 10".
+    std::stable_sort(spec_.deviceChange.begin() + static_cast<std::ptrdiff_t>(first), spec_.deviceChange.end(),
+                     [](const auto* a, const auto* b) {
+                         const std::string &one = labelOf(a), &other = labelOf(b);
+                         return one.size() != other.size() ? one.size() < other.size() : one < other;
+                     });
+    return failure.result();
+}
+
+// --- Network cards ---
+
+void MachineOrder::addCards() {
+    addDevice(cards);
+    for (const DeviceKind kind : distributedCards)
+        options_.devices.each(kind, [this](visdkVirtualDevice& card) { addDistributedCard(card); });
+}
+
+void MachineOrder::addDistributedCard(visdkVirtualDevice& card) {
+    const auto& groups = target_.distributedVirtualPortgroup;
+    if (groups.empty()) {
+        if (wishes_.defaultNetwork.empty()) {
+            nlPrintf(1789);
+            return;
+        }
+        // The same card on a plain network.
+        auto* const backing = options_.devices.store.make<VirtualEthernetCardNetworkBackingInfo>();
+        backing->deviceName = wishes_.defaultNetwork;
+        card.device->backing = backing;
+        add(card);
+        return;
+    }
+    auto* const backing = as<VirtualEthernetCardDistributedVirtualPortBackingInfo>(card.device->backing);
+    if (!backing || !backing->port) return;
+    const std::string key = backing->port->portgroupKey ? *backing->port->portgroupKey : "";
+    auto found = std::ranges::find(groups, key, &DistributedVirtualPortgroupInfo::portgroupKey);
+    if (found == groups.end() && !wishes_.defaultPortGroup.empty())
+        found = std::ranges::find_if(groups, [this](const DistributedVirtualPortgroupInfo* group) {
+            return (wishes_.defaultSwitch.empty() || StriCmp(group->switchName, wishes_.defaultSwitch) == 0) &&
+                   StriCmp(group->portgroupName, wishes_.defaultPortGroup) == 0;
+        });
+    if (found == groups.end()) {
+        nlPrintf(1788, card.label());
+        return;
+    }
+    auto* const port = store_.make<DistributedVirtualSwitchPortConnection>();
+    port->switchUuid = (*found)->portgroupKey == key ? backing->port->switchUuid : (*found)->switchUuid;
+    port->portgroupKey = store_.keep((*found)->portgroupKey);
+    backing->port = port;
+    nlPrintf(1745);
+    add(card);
+}
+
+// --- Settings ---
+
+void MachineOrder::visdkLoadVMConfigSpecMaxOrMin(bool most) {
+    if (most)
+        loadMost();
+    else
+        loadLeast();
+    visdkConfigSpecAPIVersionReinspection();
+}
+
+void MachineOrder::loadMost() {
+    for (const auto& [key, value] : options_.extraConfig) {
+        auto* const entry = spec_.extraConfig.emplace_back(store_.make<OptionValue>());
+        entry->key = key;
+        entry->value = store_.text(value);
+    }
+    eachSetting<VirtualMachineConfigSpec, VirtualMachineConfigSpec>(
+        std::as_const(options_),
+        [this](std::string_view, const auto& ours, auto member) { show(ours, spec_.*member); });
+    if (options_.hostManaged) {
+        spec_.memoryReservationLockedToMax = nullptr;
+    } else {
+        spec_.memoryAllocation = allocationOf(options_.memoryAllocation, store_);
+        spec_.cpuAllocation = allocationOf(options_.cpuAllocation, store_);
+    }
+    spec_.flags = shown<VirtualMachineFlagInfo>(options_.flags, store_);
+    spec_.powerOpInfo = shown<VirtualMachineDefaultPowerOpInfo>(options_.defaultPowerOps, store_);
+    spec_.tools = shown<ToolsConfigInfo>(options_.tools, store_);
+    spec_.bootOptions = bootOptionsOf(options_.bootOptions, store_);
+    if (options_.scheduledHardwareUpgradeInfo)
+        spec_.scheduledHardwareUpgradeInfo =
+            shown<ScheduledHardwareUpgradeInfo>(*options_.scheduledHardwareUpgradeInfo, store_);
+    if (options_.latencySensitivity)
+        spec_.latencySensitivity = shown<LatencySensitivity>(*options_.latencySensitivity, store_);
+    if (options_.cpuFeatureMask)
+        for (const visdkHostCpuIdInfo& mask : *options_.cpuFeatureMask) {
+            auto* const change = spec_.cpuFeatureMask.emplace_back(store_.make<VirtualMachineCpuIdInfoSpec>());
+            change->operation = &theAdd;
+            change->info = shown<HostCpuIdInfo>(mask, store_);
+        }
+    if (!options_.cpuAffinity.empty()) {
+        spec_.cpuAffinity = store_.make<VirtualMachineAffinityInfo>();
+        spec_.cpuAffinity->affinitySet = options_.cpuAffinity;
+    }
+    addDevice(others);
+    addCards();
+    addDevice(usbDevices);
+}
+
+// Only what it needs to start.
+void MachineOrder::loadLeast() {
+    options_.memoryMB = 1024;
+    options_.numCPUs = 1;
+    VirtualMachineConfigSpec least;
+    least.name = spec_.name;
+    least.version = spec_.version;
+    least.guestId = spec_.guestId;
+    least.memoryMB = spec_.memoryMB;
+    least.numCPUs = spec_.numCPUs;
+    least.uuid = spec_.uuid;
+    least.instanceUuid = spec_.instanceUuid;
+    least.annotation = spec_.annotation;
+    least.files = spec_.files;
+    constexpr HostType kept[] = {HostType::ParaVirtualSCSIController, HostType::VirtualAHCIController,
+                                 HostType::VirtualBusLogicController, HostType::VirtualDisk,
+                                 HostType::VirtualLsiLogicController, HostType::VirtualLsiLogicSASController,
+                                 HostType::VirtualSATAController,     HostType::VirtualSCSIPassthrough,
+                                 HostType::VirtualMachineVideoCard};
+    for (VirtualDeviceConfigSpec* const change : spec_.deviceChange) {
+        if (std::ranges::find(kept, change->device->typeCode()) == std::end(kept)) continue;
+        if (auto* const disk = as<VirtualDisk>(change->device)) {
+            disk->shares = nullptr;
+            disk->vFlashCacheConfigInfo = nullptr;
+        }
+        least.deviceChange.push_back(change);
+    }
+    spec_ = least;
+    if (options_.customAttributes) options_.customAttributes->clear();
+}
+
+void MachineOrder::visdkConfigSpecAPIVersionReinspection() {
+    VirtualMachineBootOptions nothing;
+    VirtualMachineBootOptions& boot = spec_.bootOptions ? *spec_.bootOptions : nothing;
+    if (isOneOf(apiVersion_, {"2.5", "4.0"})) boot.bootRetryEnabled = nullptr, boot.bootRetryDelay = nullptr;
+    if (isOneOf(apiVersion_, {"2.5", "4.0", "4.1"})) {
+        spec_.firmware = nullptr;
+        spec_.maxMksConnections = nullptr;
+        spec_.guestAutoLockEnabled = nullptr;
+        spec_.managedBy = nullptr;
+        spec_.memoryReservationLockedToMax = nullptr;
+        spec_.numCoresPerSocket = nullptr;
+        spec_.virtualICH7MPresent = nullptr;
+        spec_.virtualSMCPresent = nullptr;
+        boot.bootOrder.clear();
+        if (spec_.tools) spec_.tools->lastInstallInfo = nullptr;
+    }
+    if (isOneOf(apiVersion_, {"2.5", "4.0", "4.1", "5.0"})) {
+        spec_.latencySensitivity = nullptr;
+        spec_.nestedHVEnabled = nullptr;
+        spec_.scheduledHardwareUpgradeInfo = nullptr;
+        spec_.vPMCEnabled = nullptr;
+    }
+    if (isOneOf(apiVersion_, {"2.5", "4.0", "4.1", "5.0", "5.1"})) spec_.vmProfile.clear();
+    if (isOneOf(apiVersion_, {"2.5", "4.0", "4.1", "5.0", "5.1", "5.5"})) {
+        spec_.messageBusTunnelEnabled = nullptr;
+        boot.networkBootProtocol = nullptr;
+    }
+    spec_.memoryAffinity = nullptr;
+    spec_.networkShaper = nullptr;
+}
+
+}  // namespace zar

@@ -1,0 +1,109 @@
+#include "vm/machine/machine_selection.h"
+
+#include <gtest/gtest.h>
+
+#include "base/codes.h"
+#include "options/files/option_lines.h"
+#include "platform/test_machine.h"
+#include "platform/text/text.h"
+#include "vm/machine/codes.h"
+#include "vm/model/codes.h"
+
+namespace zar {
+namespace {
+
+struct Machine {
+    const char16_t *name, *datastore, *folder, *guest, *address;
+};
+constexpr Machine machines[] = {
+    {u"web1", u"ssd", u"shop", u"Debian Linux", u"web1.example.org"},
+    {u"web2", u"disk", u"shop", u"Debian Linux", u""},
+    {u"mail", u"ssd", u"office", u"Microsoft Windows Server", u"mail.example.org"},
+    {u"scratch", u"ssd", u"office", u"", u""},
+};
+
+class Selecting : public ::testing::Test {
+protected:
+    std::string names(std::u16string_view text, bool keepsAll = false) {
+        list_.clear();
+        for (const Machine& machine : machines) {
+            vmEntry& entry = *list_.emplace_back(std::make_unique<vmEntry>());
+            EXPECT_TRUE(entry.vi.vmName.put(machine.name) && entry.vi.datastore.put(machine.datastore) &&
+                        entry.vi.guestFolder.put(machine.folder) && entry.vi.guestFullName.put(machine.guest) &&
+                        entry.vi.hostAddress.put(machine.address));
+            for (const char16_t* const label : {u"Hard Disk 1", u"Hard Disk 2", u"Hard Disk 3"})
+                entry.disks().emplace_back().normalizedLabel = label;
+        }
+        result_ = selectMachines(options_, {text, keepsAll}, list_);
+        std::string all;
+        for (const auto& entry : list_)
+            all += toUtf8(entry->vi.vmName.view()) + (entry->vmFinalRCInternal.ok() ? "" : "!") + ' ';
+        return all;
+    }
+    std::string disks(std::u16string_view text) {
+        (void)names(text);
+        std::string all;
+        for (const VmDisk& disk : list_.at(0)->disks()) all += disk.status ? '-' : '+';
+        return all + (list_[0]->vmFinalRCInternal == rc::vmDiskNotFound ? "!" : "");
+    }
+
+    TestMachine machine_;
+    clientOptions options_;
+    OptionInput input_{options_};
+    VmList list_;
+    Rc result_;
+};
+
+TEST_F(Selecting, takesTheWordsOfTheOptions) {
+    struct {
+        const char16_t* text;
+        const char* names;
+    } const cases[] = {
+        {u"all-vm", "web1 web2 mail scratch "},
+        {u"ALL-VM;-vm=scratch", "web1 web2 mail "},
+        {u"all-linux", "web1 web2 "},
+        {u"all-windows", "mail "},
+        {u"vmdatastore=ssd;-vm=scratch", "web1 mail "},
+        {u"vmfolder=shop, office", "web1 web2 mail scratch "},
+        {u"vmdatastore=disk;vmdatastore=ssd", "web1 web2 mail scratch "},
+        {u"web*", "web1 web2 "},
+        {u"vm=web*,-web2", "web1 "},
+        {u"'WEB1', \"mail\"", "web1 mail "},
+        {u"mail.example.org", "mail "},
+        {u"web1;nobody", "web1 nobody! "},
+        {u"none*", ""},
+        {u"-vm=nobody", ""},
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(names(c.text), c.names) << toUtf8(c.text);
+        EXPECT_TRUE(result_.ok());
+    }
+    EXPECT_EQ(names(u"web1", true), "web1 web2 mail scratch ");
+}
+
+TEST_F(Selecting, cutsNothing) {
+    (void)names(std::u16string(6001, u'a'));
+    EXPECT_EQ(result_, rc::invalidParameter);
+    (void)names(std::u16string(300, u'a'));
+    EXPECT_EQ(result_, rc::invalidParameter);
+    options_.vmBackupType = VmBackupType::file;
+    EXPECT_EQ(names(u"mail[post"), "mail ");
+    EXPECT_EQ(list_.at(0)->krvNodeName, u"post");
+    EXPECT_EQ(names(u"web1"), "web1! ");  // single files of such a guest
+}
+
+TEST_F(Selecting, leavesDisksOut) {
+    EXPECT_EQ(disks(u"web1"), "+++");
+    EXPECT_EQ(disks(u"web1:-vmdk=hard disk 2"), "+-+");
+    EXPECT_EQ(disks(u"web1:vmdk=Hard Disk 1:vmdk=Hard Disk 3"), "+-+");
+    EXPECT_EQ(disks(u"web1:vmdk=Hard Disk 7"), "---!");
+    EXPECT_EQ(disks(u"web1:-vmdk=Hard Disk 7"), "+++");
+    ASSERT_TRUE(optSetOptionText(input_, u"EXCLUDE.VMDISK web1 \"Hard Disk 1\"", optionSource::file).ok());
+    EXPECT_EQ(disks(u"all-vm"), "-++");
+    EXPECT_EQ(disks(u"web1:vmdk=Hard Disk 1"), "+--");
+    ASSERT_TRUE(optSetOptionText(input_, u"INCLUDE.VMDISK web* \"Hard Disk 2\"", optionSource::file).ok());
+    EXPECT_EQ(disks(u"web1"), "-+-");
+}
+
+}  // namespace
+}  // namespace zar
