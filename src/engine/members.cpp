@@ -41,6 +41,7 @@
 #include "system/plugins/space_manager.h"
 #include "versions/policy_manager.h"
 #include "vm/described/folder_host.h"
+#include "vm/described/folder_list.h"
 #include "vm/described/wmi_util.h"
 #include "vm/machine/machine_hosts.h"
 #include "vm/model/host_functions.h"
@@ -114,6 +115,7 @@ constexpr MemberRow rows[] = {
     {Rank::rooms,    make<Joins<DriveBackup>>},
     {Rank::rooms,    make<Holds<HostLibrary>>},
     {Rank::rooms,    make<Holds<MachineHosts>>},
+    {Rank::rooms,    make<Holds<FolderHosts>>},
     {Rank::settled,  make<SettledOptionsMember>},
     {Rank::ready,    make<InstrumentationMember>},
     {Rank::ready,    make<InventoryMember>},

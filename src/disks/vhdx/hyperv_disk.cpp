@@ -56,7 +56,9 @@ Rc HyperVDisk::CreateHypervVhd(std::u16string_view path, std::uint64_t size, std
             return rc::invalidParameter;
     }
     if (size < smallest || logicalSectorSize == 0 || size % logicalSectorSize) return rc::invalidParameter;
-    const NewDisk disk{{}, size, blockSize, logicalSectorSize, physicalSectorSize};
+    VhdxGuid identity;
+    if (!m_page83Data.empty() && !identity.Parse(m_page83Data)) return rc::invalidParameter;
+    const NewDisk disk{identity, size, blockSize, logicalSectorSize, physicalSectorSize};
     const DWORD flags = kind == DiskFileKind::iso || style == DiskStyle::fixed ? createFullAllocation : 0;
     const DWORD code = call<CreateVirtualDisk>("CreateVirtualDisk", StorageType{kind, diskVendor},
                                                std::u16string(path).c_str(), flags, disk, m_vhdDiskHandle);

@@ -38,7 +38,7 @@ public:
     HANDLE m_vhdDiskHandle = INVALID_HANDLE_VALUE;
     std::u16string m_vhdPath;
     std::u16string m_diskInstanceId;  // in the machine that it is for
-    std::u16string m_page83Data;
+    std::u16string m_page83Data;      // that a new disk gets; empty: one of its own
 
     // Sizes that no such file can have become what is usual; the disk stays open. Only VHDX files can be
     // made on this machine.

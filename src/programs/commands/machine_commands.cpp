@@ -1,11 +1,15 @@
 #include <algorithm>
 #include <array>
 
+#include "base/messages/messages.h"
 #include "base/text/display_numbers.h"
 #include "base/text/strings.h"
+#include "platform/names/path_map.h"
 #include "platform/text/text.h"
 #include "programs/client.h"
 #include "programs/commands/commands.h"
+#include "status/return_code_messages.h"
+#include "vm/described/machine_record.h"
 #include "vm/machine/capture.h"
 #include "vm/machine/codes.h"
 #include "vm/machine/machine_hosts.h"
@@ -31,7 +35,24 @@ std::string stateOf(const viEntry& machine) {
     }
 }
 
+// One that lies in a folder: the files of each disk, the one that needs no other first.
+void showFolderDetails(Console& console, const WMIVM& machine) {
+    int number = 0;
+    for (const HyperVDiskBase& disk : machine.VirtualDisks) {
+        console.say(formatNarrow("  Disk %d %12s", ++number, shownSize(disk.subDisks.back().virtualSize)));
+        for (const HyperVDiskChain& file : disk.subDisks) console.say("    " + typedPathOf(file.path));
+    }
+    if (machine.FatalErrors.failed()) {
+        std::string why =
+            nlMsgText(QzcRCMap::ccMap(machine.FatalErrors), machine.vssCaption, machine.guidName);
+        while (why.ends_with('\n')) why.pop_back();
+        console.say("  It can't be backed up: " +
+                    why.substr(why.find(' ') + 1));  // without the message's number
+    }
+}
+
 void showDetails(Console& console, vmEntry& machine) {
+    if (const WMIVM* const record = machine.extras.find<WMIVM>()) return showFolderDetails(console, *record);
     for (const VmDisk& disk : machine.disks())
         console.say(formatNarrow("  %-13s %8s  %s%s", disk.normalizedLabel, shownSize(disk.size), disk.path,
                                  disk.format.empty() ? "" : ", " + disk.format));
@@ -41,7 +62,8 @@ void showDetails(Console& console, vmEntry& machine) {
             const auto* const card = host::as<host::VirtualEthernetCard>(device.device);
             if (!card) continue;
             const auto* const network = host::as<host::VirtualDeviceDeviceBackingInfo>(card->backing);
-            console.say(formatNarrow("  %-22s  %s, %s", device.label(), card->macAddress ? *card->macAddress : "",
+            console.say(formatNarrow("  %-22s  %s, %s", device.label(),
+                                     card->macAddress ? *card->macAddress : "",
                                      network ? network->deviceName : ""));
         }
     if (machine.vi.changeTrackingEnabled != 2)
@@ -61,7 +83,8 @@ Rc queryMachines(Client&, Console& console, const CommandLine& line) {
         return rc;
     }
     VmList machines;
-    if (const Rc rc = run.vmGetVMList({wanted.empty() ? u"all-vm" : wanted}, machines); rc.failed()) return rc;
+    if (const Rc rc = run.vmGetVMList({wanted.empty() ? u"all-vm" : wanted}, machines); rc.failed())
+        return rc;
     std::ranges::sort(machines, [](const auto& a, const auto& b) {
         return StrColl(a->vi.vmName.view(), b->vi.vmName.view()) < 0;
     });
@@ -83,7 +106,8 @@ Rc queryMachines(Client&, Console& console, const CommandLine& line) {
                                  shownSize(machine->vi.totalDiskSize), machine->vi.datastore.view()));
         if (line.options.has(u"DETAIL")) showDetails(console, *machine);
     }
-    if (machines.empty()) console.say(wanted.empty() ? "There are no virtual machines." : "No virtual machine fits.");
+    if (machines.empty())
+        console.say(wanted.empty() ? "There are no virtual machines." : "No virtual machine fits.");
     return {};
 }
 

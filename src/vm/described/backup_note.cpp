@@ -11,22 +11,23 @@
 #include "platform/snapshots/texts.h"
 #include "platform/text/text.h"
 #include "vm/described/wmi_util.h"
+#include "vm/model/machine_folder.h"
 
 namespace zar {
 namespace {
 
 // Identifiers come from names of files that others have made.
-std::string fileOf(std::u16string_view machineId) {
+std::string fileOf(std::u16string_view machineId, std::u16string_view name) {
     const Machine* const machine = current<Machine>();
     VhdxGuid id;
     if (!machine || !id.Parse(machineId)) return {};
-    return machine->file("machines/" + toUtf8(id.bracedText()));
+    return machine->file("machines/" + toUtf8(id.bracedText() + machineFileName(name)));
 }
 
 }  // namespace
 
-std::optional<BackupNote> readBackupNote(std::u16string_view machineId) {
-    const std::string path = fileOf(machineId);
+std::optional<BackupNote> readBackupNote(std::u16string_view machineId, std::u16string_view name) {
+    const std::string path = fileOf(machineId, name);
     std::string text;
     if (path.empty() || readWholeFile(path, text)) return {};
     const TextPart part = readText(text, {}).front();
@@ -44,8 +45,8 @@ std::optional<BackupNote> readBackupNote(std::u16string_view machineId) {
     return note;
 }
 
-Rc writeBackupNote(std::u16string_view machineId, const BackupNote& note) {
-    const std::string path = fileOf(machineId);
+Rc writeBackupNote(std::u16string_view machineId, std::u16string_view name, const BackupNote& note) {
+    const std::string path = fileOf(machineId, name);
     if (path.empty()) return rc::invalidParameter;
     std::error_code ignored;  // writing tells
     std::filesystem::create_directories(std::filesystem::path(path).parent_path(), ignored);

@@ -23,7 +23,8 @@ struct BackupNote {
     std::vector<NotedFile> files;
 };
 
-std::optional<BackupNote> readBackupNote(std::u16string_view machineId);
-Rc writeBackupNote(std::u16string_view machineId, const BackupNote& note);
+// A copy of a machine has its identifier, too, and another name.
+std::optional<BackupNote> readBackupNote(std::u16string_view machineId, std::u16string_view name);
+Rc writeBackupNote(std::u16string_view machineId, std::u16string_view name, const BackupNote& note);
 
 }  // namespace zar

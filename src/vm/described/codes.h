@@ -30,7 +30,7 @@ inline constexpr Rc takenBack{7126};            // to a state before the last ba
 inline constexpr Rc hasPhysicalDisk{7135};
 inline constexpr Rc diskFileMissing{7136};
 inline constexpr Rc notVhdx{7137};
-inline constexpr Rc diskTooLarge{7138};
+inline constexpr Rc diskAbove2TB{7138};
 inline constexpr Rc nameNotAllowed{7139};
 inline constexpr Rc nameTwice{7140};
 inline constexpr Rc neverBackedUp{7141};

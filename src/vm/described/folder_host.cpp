@@ -20,9 +20,9 @@ constexpr std::uint64_t notSupported = 1;  // what methods answer
 
 class FolderHost : public ObjectTable {
 public:
-    explicit FolderHost(const FolderMachines& all) {
+    explicit FolderHost(const std::vector<FolderMachine>& all) {
         addHost();
-        for (const FolderMachine& machine : all.machines) addMachine(machine);
+        for (const FolderMachine& machine : all) addMachine(machine);
         addMethod(u"ModifySystemSettings", [this](auto, const ManagementObject& in, ManagementObject& out) {
             out.properties[u"ReturnValue"] = changeSettings(in);
             return S_OK;
@@ -45,10 +45,12 @@ private:
     void addMachine(const FolderMachine& machine);
     void addDevices(const std::u16string& settings, const std::u16string& id, const FolderMachine& machine);
     void addDisk(const std::u16string& settings, const std::u16string& key, const std::u16string& file);
-    bool addSnapshot(const std::u16string& system, const FolderMachine& machine, std::u16string& path);
+    bool addSnapshot(const std::u16string& system, const std::u16string& key, const FolderMachine& machine,
+                     std::u16string& path);
     static std::uint64_t changeSettings(const ManagementObject& in);
 
     std::u16string service_;
+    std::map<std::u16string, std::size_t> copies_;  // by identifier
 };
 
 void FolderHost::addHost() {
@@ -117,11 +119,11 @@ void FolderHost::addDevices(const std::u16string& settings, const std::u16string
 }
 
 // The note of the last backup. False when the machine's disks are not on top of what it had then.
-bool FolderHost::addSnapshot(const std::u16string& system, const FolderMachine& machine,
-                             std::u16string& path) {
-    const std::optional<BackupNote> note = readBackupNote(machine.id);
+bool FolderHost::addSnapshot(const std::u16string& system, const std::u16string& key,
+                             const FolderMachine& machine, std::u16string& path) {
+    const std::optional<BackupNote> note = readBackupNote(machine.id, machine.name);
     if (!note) return false;
-    const std::u16string id = machine.id + u"-backup";
+    const std::u16string id = key + u"-backup";
     ManagementObject& snapshot = addNamed(u"Msvm_VirtualSystemSettingData", id);
     snapshot.properties = {{u"VirtualSystemType", std::u16string(recoveryType)},
                            {u"ElementName", machine.name},
@@ -146,8 +148,11 @@ bool FolderHost::addSnapshot(const std::u16string& system, const FolderMachine& 
 }
 
 void FolderHost::addMachine(const FolderMachine& machine) {
-    const std::optional<BackupNote> note = readBackupNote(machine.id);
-    ManagementObject& system = addNamed(u"Msvm_ComputerSystem", machine.id);
+    const std::optional<BackupNote> note = readBackupNote(machine.id, machine.name);
+    // Copies of a machine have one identifier.
+    const std::size_t copies = copies_[machine.id]++;
+    const std::u16string key = copies ? formatText(u"%s-%u", machine.id, copies) : machine.id;
+    ManagementObject& system = addNamed(u"Msvm_ComputerSystem", key);
     system.properties = {{u"Name", machine.id},
                          {u"ElementName", machine.name},
                          {u"OperationalStatus", std::vector<std::uint64_t>{isFine}},
@@ -157,7 +162,7 @@ void FolderHost::addMachine(const FolderMachine& machine) {
                           note ? ManagementValue(managementTime(note->time)) : ManagementValue()}};
     connect(system.path, u"Msvm_ServiceAffectsElement", service_);
 
-    ManagementObject& settings = addNamed(u"Msvm_VirtualSystemSettingData", machine.id);
+    ManagementObject& settings = addNamed(u"Msvm_VirtualSystemSettingData", key);
     settings.properties = {
         {u"VirtualSystemType", u"Microsoft:Hyper-V:System:Realized"},
         {u"VirtualSystemIdentifier", machine.id},
@@ -168,8 +173,8 @@ void FolderHost::addMachine(const FolderMachine& machine) {
                                    ? ManagementValue()
                                    : machine.configuration.substr(machine.folder.size() + 1)}};
     connect(system.path, u"Msvm_SettingsDefineState", settings.path);
-    addDevices(settings.path, machine.id, machine);
-    if (std::u16string snapshot; addSnapshot(system.path, machine, snapshot))
+    addDevices(settings.path, key, machine);
+    if (std::u16string snapshot; addSnapshot(system.path, key, machine, snapshot))
         settings.properties[u"Parent"] = snapshot;
 }
 

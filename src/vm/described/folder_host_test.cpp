@@ -90,7 +90,7 @@ TEST_F(FolderHostTest, whatKeepsAMachineFromBackupIsTold) {
         std::u16string_view name;
         Rc unfit;
     } cases[] = {
-        {u"orphan", rc::parentDiskMissing}, {u"other", rc::notVhdx},        {u"large", rc::diskTooLarge},
+        {u"orphan", rc::parentDiskMissing}, {u"other", rc::notVhdx},        {u"large", rc::diskAbove2TB},
         {u"a:b", rc::nameNotAllowed},       {u"gone", rc::diskFileMissing},
     };
     for (const auto& c : cases) {
@@ -120,7 +120,7 @@ TEST_F(FolderHostTest, theLastBackupTellsWhatIsNew) {
         VhdxFile last;
         ASSERT_TRUE(last.open(path(file)).ok());
         const BackupNote backup{dateGetCurrentUtc(), {{last.path(), last.facts().data, true}}};
-        ASSERT_TRUE(writeBackupNote(machines()[0]->guidName, backup).ok());
+        ASSERT_TRUE(writeBackupNote(machines()[0]->guidName, u"web", backup).ok());
     };
     note(u"web\\1.avhdx");
     makeChild(path(u"web\\2.avhdx"), path(u"web\\1.avhdx"));

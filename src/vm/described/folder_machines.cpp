@@ -140,17 +140,25 @@ bool haveFolderMachines() {
     return !textsOf("host").empty();
 }
 
-FolderMachines readFolderMachines() {
-    FolderMachines all;
+std::vector<FolderMachine> readFolderMachines() {
+    std::vector<FolderMachine> all;
+    for (const std::u16string& folder : machineFolders())
+        for (const std::u16string& name : namesIn(folder, true))
+            if (FolderMachine machine;
+                !name.starts_with(unfinishedMachine) && readMachine(joined(folder, name), machine))
+                all.push_back(std::move(machine));
+    std::ranges::stable_sort(all, {}, &FolderMachine::name);
+    return all;
+}
+
+std::vector<std::pair<std::u16string, std::uint32_t>> unreadMachineFolders() {
+    std::vector<std::pair<std::u16string, std::uint32_t>> unread;
     for (const std::u16string& folder : machineFolders()) {
         DWORD error = 0;
-        for (const std::u16string& name : namesIn(folder, true, &error))
-            if (FolderMachine machine; readMachine(joined(folder, name), machine))
-                all.machines.push_back(std::move(machine));
-        if (error) all.unread.emplace_back(folder, error);
+        static_cast<void>(namesIn(folder, true, &error));
+        if (error) unread.emplace_back(folder, error);
     }
-    std::ranges::stable_sort(all.machines, {}, &FolderMachine::name);
-    return all;
+    return unread;
 }
 
 std::string configurationText(const FolderMachine& machine) {

@@ -26,14 +26,14 @@ struct FolderMachine {
     std::uint64_t memory = 0, processors = 0;  // megabytes; 0 when the configuration is another host's
 };
 
-struct FolderMachines {
-    std::vector<FolderMachine> machines;                           // by name
-    std::vector<std::pair<std::u16string, std::uint32_t>> unread;  // folders, with the Win32 code
-};
+// With what the folder of a machine begins until a restore has everything in it: nobody sees it.
+inline constexpr std::u16string_view unfinishedMachine = u".unfinished-";
 
 bool haveFolderMachines();  // whether there is a text
 std::vector<std::u16string> machineFolders();
-FolderMachines readFolderMachines();
+std::vector<FolderMachine> readFolderMachines();  // by name
+// Those that are missing or can't be read, with the Win32 code.
+std::vector<std::pair<std::u16string, std::uint32_t>> unreadMachineFolders();
 
 // The configuration that our host writes for a machine which has none, or other numbers than it had. Its
 // disks are named from the file's place. The machine's name is that of its folder, whatever stands there.

@@ -22,7 +22,7 @@ Rc judge(Rc read, const std::vector<VirtualDiskDetails>& chain) {
         if (file.format != VirtualDiskFormat::vhdx) return rc::notVhdx;
         if (file.isDifferencing && !file.parentFound) return rc::parentDiskMissing;
     }
-    return chain.back().virtualSize > largestDisk ? rc::diskTooLarge : rc::success;
+    return chain.back().virtualSize > largestDisk ? rc::diskAbove2TB : rc::success;
 }
 
 }  // namespace

@@ -1,5 +1,8 @@
 #include "vm/machine/machine_hosts.h"
 
+#include <algorithm>
+#include <iterator>
+
 #include "base/codes.h"
 #include "base/files/files.h"
 #include "base/messages/messages.h"
@@ -83,8 +86,7 @@ Rc MachineRun::vmBackupInit(std::shared_ptr<OptionSet> options, MachineTask oper
     }
     options_ = std::move(options);
     operation_ = operation;
-    MachineHost* const kind = host();
-    rc = kind ? kind->begin(*options_->read(), operation) : notPossibleHere;
+    rc = beginHosts(*hosts);
     if (rc.failed())
         options_ = nullptr;
     else
@@ -92,16 +94,38 @@ Rc MachineRun::vmBackupInit(std::shared_ptr<OptionSet> options, MachineTask oper
     return rc;
 }
 
+// Machines in folders are on the list beside the others, and alone when the options say so. Where one of the
+// two hosts does not answer, which is told, the other one's machines are there all the same.
+Rc MachineRun::beginHosts(MachineHosts& hosts) {
+    const Options options = options_->read();
+    const bool onlyFolders = options->vmBackupType == VmBackupType::hyperVFull;
+    FirstFailure failure;
+    for (MachineHost* const each : {hosts.library_, hosts.folders_}) {
+        if (!each || !each->isThere() || (onlyFolders && each == hosts.library_)) continue;
+        const Rc rc = each->begin(*options, operation_);
+        failure.note(rc);
+        if (rc.ok()) begun_.push_back(each);
+    }
+    if (!begun_.empty()) return {};
+    return failure.result().failed() ? failure.result() : Rc(notPossibleHere);
+}
+
+void MachineRun::endHosts() {
+    for (MachineHost* const each : begun_) each->end();
+    begun_.clear();
+}
+
 void MachineRun::vmBackupEnd() {
     if (!options_) return;
     MachineHosts* const hosts = current<MachineHosts>();
     const std::lock_guard lock(hosts->mutex_);
-    host()->end();
+    endHosts();
     if (--hosts->users_ == 0) {
         const std::u16string folder = options_->read()->vmBackDir;
         // Only what is empty goes.
         for (const std::u16string_view below : {u"\\filelevel", u"\\fullvm", u""})
-            if (psFileExists(folder + std::u16string(below))) (void)psFileRemoveDir(folder + std::u16string(below));
+            if (psFileExists(folder + std::u16string(below)))
+                (void)psFileRemoveDir(folder + std::u16string(below));
     }
     options_ = nullptr;
 }
@@ -111,7 +135,17 @@ Rc MachineRun::vmGetVMList(const VmSelection& selection, VmList& machines) {
     const Options options = options_->read();
     if (operation_ == MachineTask::restore) return vmListOfNames(*options, selection.text, machines);
     if (selection.text.empty() && !selection.keepsAll) return {};
-    if (const Rc rc = host()->list(*options, machines); rc.failed()) return rc;
+    for (MachineHost* const each : begun_) {
+        VmList its;
+        if (const Rc rc = each->list(*options, its); rc.failed()) return rc;
+        // Of two with one name the computer's own is meant.
+        std::erase_if(its, [&](const auto& machine) {
+            return each != begun_.front() && std::ranges::any_of(machines, [&](const auto& other) {
+                       return other->vi.vmName.view() == machine->vi.vmName.view();
+                   });
+        });
+        std::ranges::move(its, std::back_inserter(machines));
+    }
     return selectMachines(*options, selection, machines);
 }
 

@@ -10,6 +10,7 @@
 #include <memory>
 #include <mutex>
 #include <string_view>
+#include <vector>
 
 #include "base/rc.h"
 #include "settings/current_options.h"
@@ -26,6 +27,7 @@ class MachineHost {
 public:
     virtual ~MachineHost() = default;
 
+    virtual bool isThere() const { return true; }
     virtual Rc begin(const clientOptions& options, MachineTask operation) = 0;
     virtual Rc list(const clientOptions& options, VmList& machines) = 0;  // all that it has
     virtual void end() {}
@@ -83,9 +85,12 @@ public:
 
 private:
     MachineHost* host() const;
+    Rc beginHosts(MachineHosts& hosts);
+    void endHosts();
 
     std::shared_ptr<OptionSet> options_;
     MachineTask operation_{};
+    std::vector<MachineHost*> begun_;  // the computer's own first
 };
 
 // The machines that a restore names, without asking a host: "web db[NODE]".

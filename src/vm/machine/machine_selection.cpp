@@ -167,8 +167,11 @@ void Selection::selectByPlaces() {
 }
 
 void Selection::complete(vmEntry& entry) {
-    entry.vmBackupType = options_.vmBackupType;
-    nameGuest(entry);
+    const bool isInFolder = entry.vmBackupType == VmBackupType::hyperVFull;
+    if (!isInFolder) {
+        entry.vmBackupType = options_.vmBackupType;
+        nameGuest(entry);
+    }
     entry.krvNodeName = shortAddress(entry);
     vmSetMountPaths(entry, options_.vmBackDir, entry.vi.vmName.view());
     if (entry.selected) processOptFileDiskInclExcl(options_, selection_.session, entry, DiskWords());
@@ -278,7 +281,7 @@ Rc Selection::problemOf(vmEntry& entry) const {
     if (vi.placeholder) return rc::vmPlaceholder;
     if (vi.connectionStateInvalid) return rc::vmNotConnected;
     if (vi.snapshotDisabled && !vi.isTemplate) return rc::vmSnapshotsDisabled;
-    if (entry.vmBackupType == VmBackupType::fullVm || vmGetGuestOsFamily(entry) == GuestFamily::windows)
+    if (entry.vmBackupType != VmBackupType::file || vmGetGuestOsFamily(entry) == GuestFamily::windows)
         return rc::success;
     // The files of other guests can't be backed up this way. Who has named a whole place did not mean them.
     if (std::ranges::none_of(places_, [&](const Place& place) {
