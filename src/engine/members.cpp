@@ -44,6 +44,8 @@
 #include "vm/described/folder_list.h"
 #include "vm/described/wmi_util.h"
 #include "vm/machine/machine_hosts.h"
+#include "vm/mover/api_library.h"
+#include "vm/mover/loaded_api.h"
 #include "vm/model/host_functions.h"
 #include "vserver/virtual_server.h"
 #include "vss/drive_images.h"
@@ -113,6 +115,8 @@ constexpr MemberRow rows[] = {
     {Rank::rooms,    make<Joins<ArchiveKinds>>},
     {Rank::rooms,    make<Joins<ImageKinds>>},
     {Rank::rooms,    make<Joins<DriveBackup>>},
+    {Rank::rooms,    make<Holds<ApiLibrary>>},
+    {Rank::rooms,    make<Holds<LoadedClientApi>>},
     {Rank::rooms,    make<Holds<HostLibrary>>},
     {Rank::rooms,    make<Holds<MachineHosts>>},
     {Rank::rooms,    make<Holds<FolderHosts>>},

@@ -13,6 +13,7 @@
 #include "system/paths/operands.h"
 #include "verbs/backup_answers.h"
 #include "verbs/backup_queries.h"
+#include "vm/mover/server_groups.h"
 
 namespace zar {
 namespace {
@@ -24,6 +25,7 @@ public:
     Rc find(std::vector<std::u16string>& found) {
         if (const Rc rc = server_.load(); rc.failed()) return rc;
         for (const ServerCorrEntryPtr& entry : table_.ctGetSortedItems()) {
+            if (isVmFileSpace(entry->fsName)) continue;  // 'zarc query vmbackup' shows them
             const std::u16string root = server_.localForm(entry->fsName).value_or(entry->fsName);
             Names names;
             if (const Rc rc = namesIn(root, names); rc.failed()) return rc;

@@ -77,6 +77,7 @@ Rc cuBackQryEnh(SessionObject& session, const BackupQuery& query) {
     fill(verb, query, names, "cuBackQryEnh");
     verb.versId = query.versionId;
     verb.groupType = query.objType == ObjType::groupMember ? groupType::peer : groupType::none;
+    if (query.openGroups) verb.avoidGroupInfo = verb::withOpenGroups;
     verb.tocSetToken = query.tocSetToken;
     if (query.defunct) verb.defunct = verb::defunctObject;
     return reportSend(sendQuery(session, verb, unicodeOf(query.spec)), "cuBackQryEnh", verb.code);

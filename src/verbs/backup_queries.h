@@ -32,7 +32,8 @@ struct BackupQuery {
     // Only cuBackQryEnh
     std::uint64_t versionId = 0;
     std::uint32_t tocSetToken = 0;
-    bool defunct = false;  // those whose version of pitDate the server has removed; others may come, too
+    bool defunct = false;     // those whose version of pitDate the server has removed; others may come, too
+    bool openGroups = false;  // also what belongs to groups that somebody still builds
 };
 // The path goes out with the file space in front where the object was renamed to another one.
 Rc cuBackQry(SessionObject& session, const BackupQuery& query);

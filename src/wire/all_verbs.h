@@ -66,7 +66,7 @@ using All = VerbList<
     BackActiveQry, BackQry, BackQryEnhanced3, BackQryGroups, PITReconQry, PITReconQryResp,
     PITReconQryRespEnh, BackActiveQryResp, BackQryResp, BackQryRespEnhanced2, BackQryRespEnhanced3,
     // restore_verbs.h
-    ObjRtrv, ObjRtrvEnhanced, NoQueryRestore, NoQueryRestoreEnh, EndNoQueryRestore,
+    ObjRtrv, ObjRtrvEnhanced, ObjectRtrvPartial, NoQueryRestore, NoQueryRestoreEnh, EndNoQueryRestore,
     RestoreObjectInfo, ObjectNoQueryRestore, EndObjectNoQueryRestore, RestoreQry, RestoreQryResp,
     RestoreQryEnhResp, CancelRestore,
     // data_verbs.h

@@ -60,6 +60,9 @@ struct BackQry {
     }
 };
 
+// Of the next verb's avoidGroupInfo: members of groups that are still built are wanted, too.
+inline constexpr std::uint8_t withOpenGroups = 2;
+
 struct BackQryEnhanced3 {
     static constexpr std::uint32_t code = 0x3F00;
     static constexpr std::size_t fixedPart = 80;

@@ -9,6 +9,30 @@
 #include "wire/codes.h"
 #include "wire/fields.h"
 
+namespace zar {
+
+// A part of an object's data, as it is restored.
+struct ObjectPart {
+    std::uint64_t offset = 0, length = 0;
+
+    friend bool operator==(const ObjectPart&, const ObjectPart&) = default;
+};
+struct ObjectPartFormat {
+    using Entry = ObjectPart;
+    static constexpr std::size_t size = 16;
+    static Entry read(ByteReader& in) {
+        const std::uint64_t offset = in.u64();
+        return {offset, in.u64()};
+    }
+    static void write(ByteWriter& out, const Entry& part) {
+        out.u64(part.offset);
+        out.u64(part.length);
+    }
+};
+using ObjectParts = EntryList<ObjectPartFormat>;
+
+}  // namespace zar
+
 namespace zar::verb {
 
 struct ObjRtrv {
@@ -44,6 +68,27 @@ struct ObjRtrvEnhanced {
         field("mountWait", mountWait);
         field("tocSetToken", tocSetToken);
         field("versIdList", versIdList);
+    }
+};
+
+// Each part comes as PartialObjData verbs, plain, and ends with EndObjData.
+struct ObjectRtrvPartial {
+    static constexpr std::uint32_t code = 0x2F300;
+    static constexpr std::size_t fixedPart = 28;
+
+    std::uint16_t verbVersion = 1;
+    Repository repository{};
+    std::uint8_t mountWait = 0;
+    std::uint64_t versId = 0;
+    ObjectParts parts;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("verbVersion", verbVersion);
+        field("repository", repository);
+        field("mountWait", mountWait);
+        field("versIdHi", "versIdLo", versId);
+        field("parts", parts);
     }
 };
 

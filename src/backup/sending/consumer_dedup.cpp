@@ -73,6 +73,11 @@ ConsumerDedup::ConsumerDedup(RunDedup& run, const ChunkTiers& chunkTiers,
               }) {}
 
 std::unique_ptr<ConsumerDedup> ConsumerDedup::of(QzcBackupController& controller, SessionObject& session) {
+    return of(controller.dedup, session, [&] { return controller.openQuestionSession(); });
+}
+
+std::unique_ptr<ConsumerDedup> ConsumerDedup::of(RunDedup& run, SessionObject& session,
+                                                 const OpenSession& openQuestions) {
     if (!session.options()->deduplication || session.attr.dedupAllowed == 0 ||
         !sessTestFuncMap(session, ServerFunction::version6_2))
         return nullptr;
@@ -81,9 +86,8 @@ std::unique_ptr<ConsumerDedup> ConsumerDedup::of(QzcBackupController& controller
         ZAR_TRACE(TR_DEDUP, "Nobody could cut chunks as the server wants them: data is sent whole.\n");
         return nullptr;
     }
-    std::shared_ptr<SessionObject> questions = controller.openQuestionSession();
+    std::shared_ptr<SessionObject> questions = openQuestions();
     if (!questions) return nullptr;
-    RunDedup& run = controller.dedup;
     const std::lock_guard lock(run.mutex);
     if (run.off) return nullptr;
     if (!std::exchange(run.opened, true)) run.database = openDatabase(session);

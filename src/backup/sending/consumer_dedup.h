@@ -4,6 +4,7 @@
 
 #include <chrono>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <mutex>
 #include <string_view>
@@ -27,8 +28,11 @@ struct RunDedup {
 
 class ConsumerDedup {
 public:
-    // Null when options, server or node do without.
+    // Null when options, server or node do without, or no session for questions can be opened.
     static std::unique_ptr<ConsumerDedup> of(QzcBackupController& controller, SessionObject& session);
+    using OpenSession = std::function<std::shared_ptr<SessionObject>()>;
+    static std::unique_ptr<ConsumerDedup> of(RunDedup& run, SessionObject& session,
+                                             const OpenSession& openQuestions);
 
     const ChunkTiers tiers;
 

@@ -26,11 +26,21 @@ std::uint32_t codeFor(const SessionObject& session) {
 }  // namespace
 
 SentVerbs::SentVerbs(const SendContext& context, std::u16string_view storagePool)
-    : DataVerbs(capacityFor(*context.session)),
-      context_(context),
+    : SentVerbs(Way{context.session, context.confirm, context.crew, context.dedup, &context.tasklet},
+                storagePool) {}
+
+SentVerbs::SentVerbs(Way way, std::u16string_view storagePool)
+    : DataVerbs(capacityFor(*way.session)),
+      way_(std::move(way)),
       storagePool_(storagePool),
-      code_(codeFor(*context.session)),
+      code_(codeFor(*way_.session)),
       headerSize_(verbHeaderSize(code_)) {}
+
+// Then asks the server whether all is well, when it is time for that.
+Rc SentVerbs::tell(const Transfer& transfer) {
+    const Rc answer = way_.tasklet ? way_.tasklet->ccMsgTimer(transfer) : rc::proceed;
+    return answer == rc::proceed ? way_.confirm.confirmWhenDue(*way_.session) : answer;
+}
 
 std::size_t SentVerbs::capacityFor(const SessionObject& session) {
     constexpr std::size_t smallest = 4096;
@@ -41,7 +51,7 @@ std::size_t SentVerbs::capacityFor(const SessionObject& session) {
 }
 
 Rc SentVerbs::getRoom(std::span<std::uint8_t>& room) {
-    if (!buffer_) buffer_ = context_.session->getBuffer();
+    if (!buffer_) buffer_ = way_.session->getBuffer();
     if (!buffer_) return rc::commEnded;
     room = buffer_.room().subspan(headerSize_ + filled_, capacity_ - filled_);
     return {};
@@ -54,37 +64,33 @@ Rc SentVerbs::SendVerb() {
     if (!putVerbHeader(buffer_.room(), code_, size)) return rc::systemError;
     const auto start = Clock::now();
     const InstrInterval timed(InstrCategory::dataVerb);
-    if (const Rc rc = context_.session->sendVerb(std::move(buffer_)); rc.failed()) return rc;
+    if (const Rc rc = way_.session->sendVerb(std::move(buffer_)); rc.failed()) return rc;
 
     const std::chrono::duration<double, std::micro> time = Clock::now() - start;
-    const Rc answer = context_.tasklet.ccMsgTimer(
+    return tell(
         {.kind = Transfer::Kind::network, .ofObject = true, .bytes = size, .microseconds = time.count()});
-    if (answer != rc::proceed) return answer;
-    return context_.confirm.confirmWhenDue(*context_.session);
 }
 
 Rc SentVerbs::sendMarker(sendMarkerState& marker) {
-    return cuSendMarker(*context_.session, marker);
+    return cuSendMarker(*way_.session, marker);
 }
 
 Rc SentVerbs::goOn(std::size_t bytesRead) {
-    const Rc answer = context_.tasklet.ccMsgTimer({.kind = Transfer::Kind::fileRead, .bytes = bytesRead});
-    if (answer != rc::proceed) return answer;
-    return context_.confirm.confirmWhenDue(*context_.session);
+    return tell({.kind = Transfer::Kind::fileRead, .bytes = bytesRead});
 }
 
 Crew* SentVerbs::helpers() {
-    return &context_.crew;
+    return &way_.crew;
 }
 
 Rc SentVerbs::findChunks(std::span<const ChunkId> chunks) {
     found_ = std::exchange(foundBefore_, {});
     while (true) {
-        if (const Rc rc = context_.dedup->find(storagePool_, chunks, found_); rc.failed()) return rc;
+        if (const Rc rc = way_.dedup->find(storagePool_, chunks, found_); rc.failed()) return rc;
         const auto other = std::ranges::find(found_, Dedup::Found::underWay);
         if (other == found_.end()) return {};
         const ChunkId& chunk = chunks[static_cast<std::size_t>(other - found_.begin())];
-        if (!context_.dedup->waitFor(storagePool_, chunk)) *other = Dedup::Found::no;
+        if (!way_.dedup->waitFor(storagePool_, chunk)) *other = Dedup::Found::no;
         if (const Rc rc = goOn(0); rc.failed()) return rc;
     }
 }
@@ -97,13 +103,12 @@ Rc SentVerbs::sendChunk(std::size_t index, const ChunkId& chunk, bool compressed
     const bool wanted = wants(index);
     chunkBytes_ += chunk.size;
     if (wanted) newBytes_ += chunk.size;
-    context_.dedup->sent(storagePool_, chunk);
-    return cuDistDedupChunk(*context_.session, {chunk.digest, chunk.size}, compressed && wanted, wanted,
-                            !wanted);
+    way_.dedup->sent(storagePool_, chunk);
+    return cuDistDedupChunk(*way_.session, {chunk.digest, chunk.size}, compressed && wanted, wanted, !wanted);
 }
 
 Rc SentVerbs::endChunks(const Md5Value& digest) {
-    return cuSendEndDataStream(*context_.session, digest);
+    return cuSendEndDataStream(*way_.session, digest);
 }
 
 }  // namespace zar

@@ -18,7 +18,11 @@
 
 namespace zar {
 
+class ConsumerDedup;
+class dsConfirmSettings;
+class QzcTaskletStatus;
 struct SendContext;
+struct Transfer;
 
 class DataVerbs {
 public:
@@ -66,7 +70,15 @@ protected:
 // whether all is well when it is time for that.
 class SentVerbs final : public DataVerbs {
 public:
+    struct Way {
+        std::shared_ptr<SessionObject> session;  // with its lock held and a transaction open
+        dsConfirmSettings& confirm;
+        Crew& crew;
+        ConsumerDedup* dedup;                 // null: objects go whole
+        QzcTaskletStatus* tasklet = nullptr;  // null: nobody watches
+    };
     // `storagePool`: where the server puts the object, which matters for chunks.
+    explicit SentVerbs(Way way, std::u16string_view storagePool = {});
     explicit SentVerbs(const SendContext& context, std::u16string_view storagePool = {});
 
     static std::size_t capacityFor(const SessionObject& session);  // as DISKBUFFSIZE wants it
@@ -88,7 +100,9 @@ public:
     std::uint64_t sentBytes() const { return sentBytes_; }
 
 private:
-    const SendContext& context_;
+    Rc tell(const Transfer& transfer);
+
+    const Way way_;
     const std::u16string_view storagePool_;
     std::vector<Dedup::Found> found_, foundBefore_;
     std::uint64_t chunkBytes_ = 0, newBytes_ = 0, sentBytes_ = 0;

@@ -22,6 +22,7 @@
 #include "system/paths/operands.h"
 #include "system/paths/unc_names.h"
 #include "verbs/tables_of_contents.h"
+#include "vm/mover/server_groups.h"
 #include "vserver/sets/set_file.h"
 #include "vserver/sets/volume_devices.h"
 
@@ -79,8 +80,10 @@ Rc findWanted(SessionObject& session, Console& console, std::span<const std::str
         if (isFolder) spec.hl = (spec.hl == u"\\" ? u"" : spec.hl.str()) + u"\\*";
         wanted.push_back(std::move(spec));
     };
+    bool hasMachines = false;
     if (typed.empty())
         for (const ServerCorrEntryPtr& entry : table.ctGetSortedItems()) {
+            hasMachines |= isVmFileSpace(entry->fsName);
             if (!splitUncName(entry->fsName)) continue;  // databases, the state of a machine
             fileSpec_t spec;
             if (const Rc rc = parseRestOperand(u"{" + entry->fsName + u"}\\", server, spec); rc.failed())
@@ -101,8 +104,9 @@ Rc findWanted(SessionObject& session, Console& console, std::span<const std::str
             if (const Rc rc = parseRestOperand(path += u'\\', server, spec); rc.failed()) return rc;
         add(spec, stored == Stored::folder);
     }
+    if (hasMachines) console.say("Virtual machines stay out: backup sets hold files.");
     if (!wanted.empty()) return {};
-    console.fail("Nothing has been backed up yet.");
+    console.fail(hasMachines ? "No files have been backed up yet." : "Nothing has been backed up yet.");
     return rc::notFound;
 }
 

@@ -227,6 +227,13 @@ constexpr Command table[] = {
      "Shows the backups of the system state, and what it consists of on this machine.\n"
      "  -inactive              older backups, too\n",
      querySystemState, true},
+    {"query vmbackup", "[MACHINE...]", "INACTIVE PITDATE PITTIME FROMNODE",
+     "Lists the virtual machines that were backed up, with the last backup of each.\n"
+     "  -inactive              all backups: when, full or incremental, what travelled\n"
+     "  -pitdate=DATE -pittime=TIME   the last one before that\n"
+     "  -fromnode=NAME         another machine's, which it lets this one read\n"
+     "  zarc query vmbackup web -inactive\n",
+     queryVmBackup, true},
     {"query writerbackup", "[WRITER [COMPONENT]]", "INACTIVE PITDATE PITTIME",
      "Lists what 'backup writer' has saved.\n"
      "  -inactive              superseded backups, too\n",

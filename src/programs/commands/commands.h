@@ -51,6 +51,7 @@ Rc backUpSelected(Client& client, Console& console, const CommandLine& line);
 Rc backUpImage(Client& client, Console& console, const CommandLine& line);
 Rc backUpWriter(Client& client, Console& console, const CommandLine& line);
 Rc restoreWriter(Client& client, Console& console, const CommandLine& line);
+Rc queryVmBackup(Client& client, Console& console, const CommandLine& line);
 Rc queryWriterBackup(Client& client, Console& console, const CommandLine& line);
 Rc archiveFiles(Client& client, Console& console, const CommandLine& line);
 Rc restore(Client& client, Console& console, const CommandLine& line);

@@ -13,6 +13,7 @@
 #include "programs/commands/commands.h"
 #include "session/conversation/server_clock.h"
 #include "settings/current_options.h"
+#include "vm/mover/server_groups.h"
 
 namespace zar {
 namespace {
@@ -69,7 +70,9 @@ Rc queryFileSpaces(Client& client, Console& console, const CommandLine&) {
     console.say("Last backup          Files below");
     for (const ServerCorrEntryPtr& entry : table.ctGetSortedItems())
         console.say(formatNarrow("%-19s  %s", shownDate(clock, lastBackupOf(*entry)),
-                                 machine + typedPathOf(entry->fsName)));
+                                 isVmFileSpace(entry->fsName)
+                                     ? "virtual machine " + toUtf8(vmNameOf(entry->fsName))
+                                     : machine + typedPathOf(entry->fsName)));
     return {};
 }
 

@@ -2,7 +2,9 @@
 
 #include "base/codes.h"
 #include "session/codes.h"
+#include "session/conversation/transaction.h"
 #include "session/session_functions.h"
+#include "session/conversation/transaction.h"
 #include "wire/backup_verbs.h"
 #include "wire/restore_verbs.h"
 
@@ -24,6 +26,18 @@ Rc cuObjRtrvEnhanced(SessionObject& session, const RetrieveRequest& request, std
     retrieve.mountWait = request.mountWait;
     retrieve.tocSetToken = tocSetToken;
     retrieve.versIdList = request.ids;
+    return send(session, retrieve);
+}
+
+Rc cuObjectRtrvPartial(SessionObject& session, std::uint64_t id, std::span<const ObjectPart> parts) {
+    if (!sessTestFuncMap(session, ServerFunction::partialRetrieve)) return rc::serverTooOld;
+    if (parts.empty() || parts.size() > mostObjectParts) return rc::invalidParameter;
+    verb::ObjectRtrvPartial retrieve;
+    retrieve.repository = Repository::backup;
+    retrieve.mountWait = 1;
+    retrieve.versId = id;
+    retrieve.parts = parts;
+    if (const Rc rc = cuBeginTxn(session); rc.failed()) return rc;
     return send(session, retrieve);
 }
 

@@ -7,6 +7,7 @@
 #include "base/rc.h"
 #include "session/session.h"
 #include "wire/codes.h"
+#include "wire/restore_verbs.h"
 
 namespace zar {
 
@@ -21,6 +22,12 @@ struct RetrieveRequest {
 Rc cuObjRtrv(SessionObject& session, const RetrieveRequest& request);
 // Through a table of contents that the server has loaded.
 Rc cuObjRtrvEnhanced(SessionObject& session, const RetrieveRequest& request, std::uint32_t tocSetToken);
+
+// Parts of one object, as many as a verb holds: at most 1300. The server sends each as PartialObjData and
+// ends it with EndObjData; then comes the end of the transaction that this begins. 58 for a server that
+// can't.
+inline constexpr std::size_t mostObjectParts = 1300;
+Rc cuObjectRtrvPartial(SessionObject& session, std::uint64_t id, std::span<const ObjectPart> parts);
 
 // 58 for a server that can't. Stands in a transaction.
 Rc cuObjectDel(SessionObject& session, Repository repository, std::uint64_t id);

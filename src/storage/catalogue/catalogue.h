@@ -73,9 +73,10 @@ struct StoredVersion {
 
     // Bits of `flags`; bits 4 to 7 are the type of the group that a leader leads. A version with
     // hasOwnPiece has one piece, whose number comes behind its own, and no row that says so. Its stream is
-    // packed (packed_bytes.h) with isPacked, and always beside pieces.
+    // packed (packed_bytes.h) with isPacked, and always beside pieces. With hasChecks its parts can be read
+    // by themselves (part_sums.h).
     static constexpr std::uint16_t isLeader = 1, isMember = 2, hasExtras = 4, isDamaged = 8, hasPieces = 256,
-                                   hasOwnPiece = 512, isPacked = 1024;
+                                   hasOwnPiece = 512, isPacked = 1024, hasChecks = 2048;
     static constexpr std::uint16_t leaderOf(std::uint8_t groupType) {
         return static_cast<std::uint16_t>(isLeader | (groupType & 0xF) << 4);
     }

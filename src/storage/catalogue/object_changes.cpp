@@ -9,6 +9,7 @@
 #include "storage/catalogue/thinned_versions.h"
 #include "storage/containers/container_file.h"
 #include "storage/settings/sound_time.h"
+#include "verbs/group_queries.h"
 
 namespace zar {
 namespace {
@@ -183,7 +184,8 @@ Rc ObjectChanges::insert(const NewVersion& version, std::uint64_t& id) {
         static_cast<std::uint16_t>((version.leadsGroup ? StoredVersion::leaderOf(*version.leadsGroup) : 0) |
                                    (version.group ? StoredVersion::isMember : 0) |
                                    (version.extras.empty() ? 0 : StoredVersion::hasExtras) |
-                                   (version.stream.isPacked ? StoredVersion::isPacked : 0));
+                                   (version.stream.isPacked ? StoredVersion::isPacked : 0) |
+                                   (version.stream.checks.empty() ? 0 : StoredVersion::hasChecks));
     Rc rc = usePieces(id, version.stream, flags);
     if (rc.failed()) return rc;
     const StoredStream& stream = version.stream;
@@ -205,6 +207,11 @@ Rc ObjectChanges::insert(const NewVersion& version, std::uint64_t& id) {
                       ByteView(version.extras.clientHeader), ByteView(version.extras.encryptionKey));
         if (rc.failed()) return rc;
         description.rows(Told::extras, static_cast<std::int64_t>(id));
+    }
+    if (!version.stream.checks.empty()) {
+        rc = sql_.run("INSERT INTO checks VALUES(?, ?)", id, version.stream.checks);
+        if (rc.failed()) return rc;
+        description.rows(Told::checks, static_cast<std::int64_t>(id));
     }
     if (version.group) {
         rc = sql_.run("INSERT INTO members VALUES(?, ?, ?)", version.group->leader, id, version.group->type);
@@ -378,6 +385,9 @@ Rc ObjectChanges::removeAlone(const Kept& version, std::vector<std::uint64_t>& o
     if (version.flags & StoredVersion::hasExtras)
         if (const Rc rc = sql_.run("DELETE FROM extras WHERE version = ?", version.id); rc.failed())
             return rc;
+    if (version.flags & StoredVersion::hasChecks)
+        if (const Rc rc = sql_.run("DELETE FROM checks WHERE version = ?", version.id); rc.failed())
+            return rc;
     if (version.flags & StoredVersion::isMember) {
         Rc rc = findLeftBases(version.id, orphans);
         if (rc.ok()) rc = sql_.run("DELETE FROM members WHERE member = ?", version.id);
@@ -465,6 +475,13 @@ Rc ObjectChanges::remove(std::uint64_t id, std::int64_t node) {
     std::optional<Kept> version;
     const Rc rc = findVersion(id, version);
     return rc.ok() && version ? letGo(*version) : rc;
+}
+
+bool ObjectChanges::isOpenLeader(std::uint64_t id) {
+    if (writeNewRows().failed()) return false;
+    SqlRows row = sql_.query("SELECT path, flags FROM objects WHERE id = ?", id);
+    return row.next() && row.number<std::uint16_t>(1) & StoredVersion::isLeader &&
+           isOpenGroup(textOf(row.bytes(0)));
 }
 
 Rc ObjectChanges::removeArchived(std::uint64_t id) {

@@ -67,6 +67,8 @@ public:
     // groups: somebody may hold it.
     Rc checkOwned(std::uint64_t id, std::int64_t node, Repository repository = Repository::backup);
     Rc remove(std::uint64_t id, std::int64_t node);
+    // Of a group that is still built: nobody restores from it.
+    bool isOpenLeader(std::uint64_t id);
     // Of an archive, whoever owns it.
     Rc removeArchived(std::uint64_t id);
     Rc moveArchived(std::uint64_t id, const ObjectKey& to);

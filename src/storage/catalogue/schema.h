@@ -226,6 +226,9 @@ CREATE VIEW objects AS
 
     // 16. More streams are packed, and attributes in fewer bytes, which older programs can't read.
     "",
+
+    // 17. What it takes to read parts of large objects: see part_sums.h.
+    "CREATE TABLE checks(version INTEGER PRIMARY KEY, sums BLOB NOT NULL);",
 };
 constexpr std::int64_t top = std::size(ladder);
 

@@ -16,6 +16,7 @@
 #include "platform/files/files.h"
 #include "platform/files/write_back.h"
 #include "platform/volumes/volumes.h"
+#include "storage/containers/part_sums.h"
 
 namespace zar {
 namespace {
@@ -268,6 +269,7 @@ void ContainerStore::Writer::close() {
 }
 
 void ContainerStore::Writer::begin() {
+    sums_.clear();
     stream_ = {container_->id, container_->end(), 0, 0};
 }
 
@@ -294,9 +296,20 @@ Rc ContainerStore::Writer::pour() {
     return rc;
 }
 
+void ContainerStore::Writer::sum(ByteView bytes) {
+    while (!bytes.empty()) {
+        const std::uint64_t left = checkedBlock - stream_.length % checkedBlock;
+        const ByteView some =
+            bytes.first(static_cast<std::size_t>(std::min<std::uint64_t>(left, bytes.size())));
+        stream_.crc = streamChecksum(some, stream_.crc);
+        stream_.length += some.size();
+        if (some.size() == left) sums_.push_back(stream_.crc);
+        bytes = bytes.subspan(some.size());
+    }
+}
+
 Rc ContainerStore::Writer::append(ByteView bytes) {
-    stream_.length += bytes.size();
-    stream_.crc = streamChecksum(bytes, stream_.crc);
+    sum(bytes);
     std::vector<std::uint8_t>& gathered = container_->gathered;
     if (gathered.size() + bytes.size() > gatherSize)
         if (const Rc rc = pour(); rc.failed()) return rc;

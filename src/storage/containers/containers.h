@@ -90,6 +90,8 @@ public:
         void begin();
         Rc append(ByteView bytes);
         StoredStream end();
+        // Of the stream, after each block (part_sums.h).
+        const std::vector<std::uint32_t>& sums() const { return sums_; }
         // What the last stream has so far is not to stay there.
         Rc takeBack(std::vector<std::uint8_t>& bytes);
         // For an object without data: where it is described.
@@ -108,10 +110,12 @@ public:
         friend class ContainerStore;
         Rc write(ByteView bytes);
         Rc pour();
+        void sum(ByteView bytes);
 
         ContainerStore* store_ = nullptr;
         std::unique_ptr<Container> container_;
         StoredStream stream_;  // the last one
+        std::vector<std::uint32_t> sums_;
         bool usesReserve_ = false;
     };
     Rc borrow(ObjectCatalogue& catalogue, Writer& writer);

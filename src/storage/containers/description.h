@@ -52,6 +52,8 @@ inline constexpr ToldTable toldTables[] = {
          return (version.flags & (StoredVersion::hasPieces | StoredVersion::hasOwnPiece)) ==
                 StoredVersion::hasPieces;
      }},
+    {"checks", "version",
+     [](const StoredVersion& version) { return (version.flags & StoredVersion::hasChecks) != 0; }},
 };
 // The same, for who asks for one.
 enum class Told : std::uint8_t {
@@ -63,7 +65,8 @@ enum class Told : std::uint8_t {
     extras,
     members,
     archives,
-    streams
+    streams,
+    checks
 };
 std::optional<Told> findToldTable(ByteView name);
 

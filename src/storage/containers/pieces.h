@@ -38,6 +38,7 @@ struct SentStream : StoredStream {
     std::int64_t node = 0;  // whose pieces they are
     std::span<const SentPiece> pieces{};
     bool isPacked = false;
+    ByteView checks{};  // PartSums; none for most
 };
 
 struct StoredPiece {

@@ -10,7 +10,7 @@
 #include "session/codes.h"
 #include "session/sign_on/password_cipher.h"
 #include "storage/catalogue/packed_bytes.h"
-#include "storage/catalogue/read_rights.h"
+#include "storage/containers/found_objects.h"
 #include "storage/containers/piece_reader.h"
 #include "storage/containers/retrieval.h"
 #include "storage/containers/stored_verbs.h"
@@ -69,47 +69,18 @@ public:
     }
 
 private:
-    struct Place {
-        StoredStream stream;
-        bool hasExtras = false, hasPieces = false, isPacked = false;
+    struct Place : FoundObjects::Place {
         std::size_t firstPiece = 0;
         Rc found;
     };
 
     Rc find(std::uint64_t id, Place& place) {
-        SqlRows row = catalogue_->sql().query(
-            "SELECT d.fileSpace, v.container, v.start, v.length, v.crc, v.flags "
-            "FROM versions v JOIN directories d ON d.id = v.directory WHERE v.id = ?",
-            id);
-        if (!row.next()) return row.result().failed() ? row.result() : rc::notFound;
-        place.stream = {row.number<std::uint32_t>(1), row.number<std::uint64_t>(2),
-                        row.number<std::uint64_t>(3), row.number<std::uint32_t>(4)};
-        const auto flags = row.number<std::uint16_t>(5);
-        place.hasExtras = flags & StoredVersion::hasExtras;
-        place.hasPieces = flags & StoredVersion::hasPieces;
-        place.isPacked = flags & (StoredVersion::hasPieces | StoredVersion::isPacked);
-        if (place.hasPieces) {
-            std::vector<std::uint64_t> pieces;
-            if (const Rc rc = piecesOf(catalogue_->sql(), id, pieces); rc.failed()) return rc;
-            place.firstPiece = pieces_.expect(std::move(pieces));
-        }
-        const auto itsFileSpace = row.number<std::uint32_t>(0);
-        if (itsFileSpace == fileSpace_) return {};
-        StoredFileSpace fileSpace;
-        const Rc rc = catalogue_->findFileSpace(itsFileSpace, fileSpace);
-        if (rc.ok() && fileSpace.node != session_.node) return checkGrant(id, fileSpace.node);
-        if (rc.ok()) fileSpace_ = fileSpace.id;
-        return rc;
-    }
-
-    // Another node's object: it may let this one read it.
-    Rc checkGrant(std::uint64_t id, std::int64_t node) {
-        if (granted_.node() != node)
-            if (const Rc rc = granted_.find(session_, *catalogue_, node); rc.failed())
-                return rc == rc::notFound ? rc::accessDenied : rc;
-        SqlRows row = catalogue_->sql().query("SELECT * FROM objects WHERE id = ?", id);
-        if (!row.next()) return row.result().failed() ? row.result() : rc::notFound;
-        return granted_.sees(readVersion(row).name) ? rc::success : rc::accessDenied;
+        const Rc rc = found_.find(*catalogue_, id, place);
+        if (rc.failed() || !place.has(StoredVersion::hasPieces)) return rc;
+        std::vector<std::uint64_t> pieces;
+        if (const Rc listed = piecesOf(catalogue_->sql(), id, pieces); listed.failed()) return listed;
+        place.firstPiece = pieces_.expect(std::move(pieces));
+        return {};
     }
 
     // What lies close behind the first one and is asked for next.
@@ -150,7 +121,7 @@ private:
             reason = found == rc::notFound ? abortReason::noMatch : abortReason::of(found);
             return {};
         }
-        if (const Rc rc = begin(id, place.hasExtras); rc.failed() || !wanted_) return rc;
+        if (const Rc rc = begin(id, place.has(StoredVersion::hasExtras)); rc.failed() || !wanted_) return rc;
         verb::EndObjData end;
         end.versId = id;
         if (place.stream.length == 0) {
@@ -196,9 +167,9 @@ private:
     // Verbs go out as they were stored, read straight into the buffer that is sent.
     Rc sendStream(const Place& place, bool& sound) {
         std::uint64_t length = place.stream.length;
-        if (place.isPacked && !readPacked(place, length)) return {};
+        if (place.isPacked() && !readPacked(place, length)) return {};
         StoredVerbs verbs(length, [&](std::span<std::uint8_t> room) {
-            if (!place.isPacked) return reader_.read(room);
+            if (!place.isPacked()) return reader_.read(room);
             std::copy_n(unpacked_.end() - static_cast<std::ptrdiff_t>(length), room.size(), room.begin());
             length -= room.size();
             return rc::success;
@@ -240,7 +211,7 @@ private:
                             unpackBytes(packed, unpacked_);
         length = unpacked_.size();
         const PieceReader::Piece* const first =
-            place.hasPieces ? pieces_.take(catalogue_->sql(), place.firstPiece) : nullptr;
+            place.has(StoredVersion::hasPieces) ? pieces_.take(catalogue_->sql(), place.firstPiece) : nullptr;
         if (first) fillInSize(unpacked_, first->stored.chunk.size);
         return isRead;
     }
@@ -296,8 +267,7 @@ private:
     ContainerStore::Reader reader_;
     PieceReader pieces_{session_.store.containers};
     std::vector<std::uint8_t> unpacked_;  // stream of the object at hand
-    std::uint32_t fileSpace_ = 0;         // known to be the node's
-    ReadRights granted_;                  // of the last other node
+    FoundObjects found_{session_};
 };
 
 Rc retrieve(ClientSession& session, const ReceivedVerb& verb) {

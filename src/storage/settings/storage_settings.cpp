@@ -194,6 +194,7 @@ ServerFunctions servedFunctions() {
             extendedData,
             version3,
             version3_2,
+            partialRetrieve,
             archiveExpiration,
             version3_5,
             backupRename,

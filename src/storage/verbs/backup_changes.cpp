@@ -132,7 +132,8 @@ std::uint16_t backRenameEnhanced(ChangeRun& run, const verb::BackRenameEnhanced&
 }
 
 std::uint16_t objectDel(ChangeRun& run, const verb::ObjectDel& verb) {
-    if (!run.context.settings.backupDelete) return abortReason::notServed;
+    if (!run.context.settings.backupDelete && !run.objects.isOpenLeader(verb.versId))
+        return abortReason::notServed;
     const Rc rc = run.objects.remove(verb.versId, run.context.node);
     return rc.ok() ? 0 : rc == rc::notFound ? abortReason::noMatch : abortReason::of(rc);
 }

@@ -10,6 +10,7 @@
 #include "options/node_name.h"
 #include "platform/text/text.h"
 #include "session/codes.h"
+#include "storage/containers/part_reader.h"
 #include "storage/verbs/verb_families.h"
 #include "wire/all_verbs.h"
 #include "wire/catalogue.h"
@@ -118,9 +119,15 @@ Rc ClientSession::actFor(std::u16string_view name) {
     if (const Rc rc = store.catalogues.borrow(catalogue); rc.failed()) return rc;
     if (const Rc rc = catalogue->findNode(toUtf8(name.empty() ? own : name), target); rc.failed()) return rc;
     changes_->forget();
+    parts_.reset();
     node = target.id;
     nodeName = toUtf16(target.name);
     return {};
+}
+
+PartReader& ClientSession::parts() {
+    if (!parts_) parts_ = std::make_shared<PartReader>(*this);
+    return *parts_;
 }
 
 // --- Sign-on ---

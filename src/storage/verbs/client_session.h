@@ -22,6 +22,8 @@
 
 namespace zar {
 
+class PartReader;
+
 class ClientSession final : private SignOnPolicy {
 public:
     ClientSession(CommObject& line, ObjectStore& store, SettingsInForce& settingsInForce,
@@ -51,6 +53,7 @@ public:
     Rc actFor(std::u16string_view name);
 
     PendingChanges& changes() { return *changes_; }
+    PartReader& parts();
 
     // Of a session that has signed on to give commands. Its right may have been taken back.
     bool mayAdminister() const;
@@ -69,6 +72,7 @@ private:
 
     const StorageServer::Watch watch_;
     std::unique_ptr<PendingChanges> changes_;
+    std::shared_ptr<PartReader> parts_;  // once parts of objects are read
     Administration administration_;
     std::int64_t administrator_ = 0;  // the node that gives commands
     StoredNode record_;

@@ -197,7 +197,7 @@ Rc backQueryEnhanced(ClientSession& session, const ReceivedVerb& verb) {
     if (const Rc rc = verb.read(question); rc.failed()) return rc;
     if (question.defunct == verb::defunctObject) return answerDefunct(session, question);
     ObjectFilter filter = filterOf(question);
-    filter.completeGroups = filter.id == 0;
+    filter.completeGroups = filter.id == 0 && question.avoidGroupInfo != verb::withOpenGroups;
     return answerObjects<verb::BackQryRespEnhanced3>(session, question.node, filter);
 }
 

@@ -13,6 +13,8 @@
 #include "storage/catalogue/packed_bytes.h"
 #include "storage/containers/stored_verbs.h"
 #include "storage/verbs/change_run.h"
+#include "wire/backup_verbs.h"
+#include "wire/object_info.h"
 
 namespace zar {
 namespace {
@@ -23,6 +25,19 @@ constexpr std::size_t largestSmallPiece = 64 << 10;
 // Of a stream without chunks: a directory's, a link's, or that of a file of a few lines.
 constexpr std::uint64_t largestPacked = 1024;
 constexpr std::size_t longestShared = 256;
+constexpr std::size_t dataHeaderSize = 11;  // in front of the data of each object
+
+// Such objects are read in parts: see ObjectRtrvPartial.
+bool isOfApplication(const VerbView& verb) {
+    constexpr std::uint8_t application = 2;
+    ObjectInfo info;
+    const auto read = [&]<class Verb>(Verb insert) {
+        return readVerb(verb, insert).ok() && info.read(insert.objInfo).ok();
+    };
+    return (read(verb::BackInsNormEnhanced()) || read(verb::BackInsEnhanced()) || read(verb::BackInsNorm()) ||
+            read(verb::BackIns())) &&
+           info.client == application;
+}
 
 }  // namespace
 
@@ -64,6 +79,10 @@ void PendingChanges::endStream() {
         object.checksum = object.stream.crc;
         object.isPacked = object.stream.length != 0 && object.stream.length <= largestPacked;
         if (object.isPacked) rc = writer_.takeBack(besideChunks_);
+        if (readInParts_ && !object.isPacked) {
+            parts_.sums = writer_.sums();
+            object.checks = parts_.pack();
+        }
     }
     if (rc.ok() && object.isPacked) rc = keepPacked();
     if (rc.failed()) giveUp(rc);
@@ -96,6 +115,8 @@ Rc PendingChanges::keepPacked() {
 void PendingChanges::record(const ChangeRow& row, const VerbView& verb) {
     endStream();
     inObject_ = row.data == Data::follows;
+    readInParts_ = inObject_ && isOfApplication(verb);
+    parts_.clear();
     if (reason_ != 0) return;
     if (verbs_.size() + verb.size() > mostVerbBytes) return fail(abortReason::system);
     recorded_.push_back({verbs_.size(), &row, {}, pieces_.size()});
@@ -139,6 +160,14 @@ Rc PendingChanges::append(const VerbView& verb) {
     if (inChunks_) return appendBesideChunks(verb);
     if (const auto end = readVerb<verb::EndDataStream>(verb))
         if (const Rc rc = checkDigest(*end); rc.failed()) return rc;
+    if (readInParts_) {
+        const bool isFirst = isData && std::ranges::all_of(parts_.runs, [](const VerbRun& run) {
+                                 return run.header == run.size;
+                             });
+        const std::size_t data = isData ? verb.body().size() : 0, header = isFirst ? dataHeaderSize : 0;
+        parts_.addVerb(static_cast<std::uint32_t>(verb.size()),
+                       static_cast<std::uint32_t>(verb.size() - (data > header ? data - header : 0)));
+    }
     return writer_.append(verb.bytes());
 }
 
@@ -315,7 +344,8 @@ std::uint16_t PendingChanges::carryOut(std::uint64_t& leader) {
     for (const Recorded& recorded : recorded_) {
         const auto verb = VerbView::of(ByteView(verbs_).subspan(recorded.start));
         run.stream = {recorded.stream.length != 0 ? recorded.stream : end, context_.node,
-                      std::span(pieces_).subspan(pieces, recorded.pieces - pieces), recorded.isPacked};
+                      std::span(pieces_).subspan(pieces, recorded.pieces - pieces), recorded.isPacked,
+                      recorded.checks};
         pieces = recorded.pieces;
         if (const std::uint16_t refused = recorded.row->change.carryOut(run, *verb)) return refused;
     }

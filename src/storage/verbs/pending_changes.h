@@ -17,6 +17,7 @@
 #include "reduction/digest.h"
 #include "session/conversation/buffer_lease.h"
 #include "storage/containers/containers.h"
+#include "storage/containers/part_sums.h"
 #include "storage/containers/pieces.h"
 #include "storage/object_store.h"
 #include "storage/settings/storage_settings.h"
@@ -80,6 +81,7 @@ private:
         std::size_t pieces = 0;  // of pieces_, where those of the next one begin
         bool isPacked = false;
         std::uint32_t checksum = 0;  // of the stream as it came
+        std::vector<std::uint8_t> checks{};
     };
 
     std::uint16_t carryOut(std::uint64_t& leader);
@@ -104,6 +106,9 @@ private:
     std::vector<std::uint8_t> verbs_;
     std::vector<Recorded> recorded_;
     ContainerStore::Writer writer_;
+
+    bool readInParts_ = false;  // the object may be
+    PartSums parts_;
 
     // An object in chunks: they go to the container, and what else it has behind them.
     bool inChunks_ = false, inPiece_ = false;

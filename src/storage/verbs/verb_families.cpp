@@ -5,15 +5,15 @@
 namespace zar {
 
 extern const VerbFamily transactionVerbs, serverVerbs, nodeVerbs, fileSpaceVerbs, queryVerbs, retrievalVerbs,
-    restoreVerbs, backupVerbs, archiveVerbs, accessVerbs, adminVerbs, dedupVerbs, setVerbs;
+    restoreVerbs, backupVerbs, archiveVerbs, accessVerbs, adminVerbs, dedupVerbs, setVerbs, partVerbs;
 
 ServedVerb findServedVerb(std::uint32_t code) {
     static const auto served = [] {
         std::unordered_map<std::uint32_t, ServedVerb> all;
         for (const VerbFamily* const family :
              {&transactionVerbs, &serverVerbs, &nodeVerbs, &fileSpaceVerbs, &queryVerbs, &retrievalVerbs,
-              &restoreVerbs, &backupVerbs, &archiveVerbs, &accessVerbs, &adminVerbs, &dedupVerbs,
-              &setVerbs}) {
+              &restoreVerbs, &backupVerbs, &archiveVerbs, &accessVerbs, &adminVerbs, &dedupVerbs, &setVerbs,
+              &partVerbs}) {
             for (const AnswerRow& row : family->answers) all[row.code].answer = &row;
             for (const ChangeRow& row : family->changes) all[row.code].change = &row;
         }

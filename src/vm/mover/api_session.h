@@ -69,6 +69,7 @@ private:
     // 124 for a file space that the server does not know.
     Rc place(const ApiObjectName& name, fileSpec_t& spec);
     Rc findFileSpace(const std::u16string& name, std::uint32_t& id);
+    Rc change();
     Rc close(const fileSpec_t& spec);
     Rc nextBackup(ApiBackup& answer);
     Rc nextVerb();

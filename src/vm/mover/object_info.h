@@ -25,9 +25,10 @@ struct VmObjInfo {
     static constexpr std::uint8_t current = 8;
 
     std::uint8_t version = current, major = 5, minor = 1;
-    std::uint8_t dataFormat = 1;                                         // 1 control data, 0 lists of extents
-    std::uint8_t proxyOsType = 1;                                        // 0 Windows
-    std::u16string displayName, ipAddress, host, size, uuid, timestamp;  // size: decimal, in KB
+    std::uint8_t dataFormat = 1;   // 1 control data, 0 lists of extents
+    std::uint8_t proxyOsType = 1;  // 0 Windows
+    std::u16string displayName = {}, ipAddress = {}, host = {}, size = {}, uuid = {},
+                   timestamp = {};  // size: decimal, in KB
     std::uint8_t backupOrigin = 0, snapshotOrigin = 0;
     VmInfoBackupType backupType{};
     std::uint16_t backupsSinceFull = 0;
@@ -54,7 +55,7 @@ struct VmDiskInfo {
 
     std::uint8_t version = current;
     std::uint64_t capacity = 0;  // bytes
-    std::u16string label, changeId, uuid, location;
+    std::u16string label = {}, changeId = {}, uuid = {}, location = {};
     std::uint64_t sizeOnDisk = 0;
     std::uint8_t status = 0;  // not 0: it was left out
     std::uint64_t incrementalSize = 0;
@@ -68,9 +69,10 @@ struct VmFsInfo {
     static constexpr std::uint8_t current = 7;
 
     std::uint8_t version = current;
-    std::u16string uuid, datacenter, guestFullName, proxyNodeName, host, changeVersion;
+    std::u16string uuid = {}, datacenter = {}, guestFullName = {}, proxyNodeName = {}, host = {},
+                   changeVersion = {};
     bool isTemplate = false;
-    dsDate lastBackup;
+    dsDate lastBackup = {};
     std::uint8_t hypervisorType = 0;  // 1: machines in a folder
     std::uint16_t nextHardDisk = 0;
     std::uint64_t appProtection = 0;

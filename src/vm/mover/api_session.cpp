@@ -1,0 +1,678 @@
+#include "vm/mover/api_session.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+#include "backup/codes.h"
+#include "base/codes.h"
+#include "filespace/codes.h"
+#include "options/codes.h"
+#include "options/policy/policy_object.h"
+#include "options/table/option_engine.h"
+#include "platform/text/text.h"
+#include "session/codes.h"
+#include "session/conversation/object_requests.h"
+#include "session/session_check.h"
+#include "session/session_functions.h"
+#include "session/sign_on/proxy_nodes.h"
+#include "session/sign_on/sign_on.h"
+#include "verbs/api_answers.h"
+#include "verbs/backup_inserts.h"
+#include "verbs/file_space_verbs.h"
+#include "verbs/group_queries.h"
+#include "vm/mover/backup_queries.h"
+#include "wire/data_verbs.h"
+#include "wire/object_info.h"
+#include "wire/restore_verbs.h"
+#include "wire/transaction_verbs.h"
+
+namespace zar {
+namespace {
+
+constexpr std::uint8_t applicationClient = 2;
+constexpr Rc fileSpaceMissing{124};
+
+// Texts of a caller end within their field.
+template <std::size_t size>
+std::u16string textOf(const char (&field)[size]) {
+    return toUtf16(std::string_view(field, static_cast<std::size_t>(std::ranges::find(field, '\0') - field)));
+}
+std::u16string textOf(const char* text) {
+    return text ? toUtf16(std::string_view(text)) : std::u16string();
+}
+
+template <std::size_t size>
+bool put(char (&field)[size], std::u16string_view text) {
+    const std::string narrow = toUtf8(text);
+    if (narrow.size() >= size) return false;
+    std::ranges::copy(narrow, field);
+    field[narrow.size()] = 0;
+    return true;
+}
+
+ApiDate dateOf(const dsDate& date) {
+    return {date.year(), date.month, date.day, date.hour, date.minute, date.second};
+}
+
+ObjType typeOf(const ApiObjectName& name) {
+    return name.type == apiType::directory ? ObjType::directory : ObjType::file;
+}
+
+// "-name=value -other="one value"": each name in upper case.
+std::map<std::u16string, std::u16string> wordsOf(std::u16string_view text) {
+    std::map<std::u16string, std::u16string> words;
+    for (std::size_t at = 0; at < text.size();) {
+        if (text[at] != u'-') {
+            ++at;
+            continue;
+        }
+        std::u16string name, value;
+        bool inValue = false, quoted = false;
+        for (++at; at < text.size() && (quoted || text[at] != u' '); ++at) {
+            char16_t c = text[at];
+            if (c == u'"') {
+                quoted = !quoted;
+                continue;
+            }
+            if (c == u'\\' && quoted && at + 1 < text.size()) c = text[++at];
+            if (c == u'=' && !std::exchange(inValue, true)) continue;
+            if (!inValue && c >= u'a' && c <= u'z') c = static_cast<char16_t>(c - u'a' + u'A');
+            (inValue ? value : name) += c;
+        }
+        words[name] = value;
+    }
+    return words;
+}
+
+template <class Use>
+void useIf(const std::map<std::u16string, std::u16string>& words, const char16_t* name, Use&& use) {
+    if (const auto found = words.find(name); found != words.end()) use(found->second);
+}
+
+}  // namespace
+
+// --- Opening ---
+
+ApiSession::ApiSession(std::shared_ptr<SessionObject> session, std::unique_ptr<ConsumerDedup> dedup)
+    : session_(std::move(session)), dedup_(std::move(dedup)), upload_(session_, dedup_.get()) {}
+
+ApiSession::~ApiSession() {
+    if (upload_.isOpen()) {
+        ApiSent ignored{};
+        (void)endObject(ignored);
+    }
+    if (restoring_) session_->abort();  // nobody waits for the rest
+}
+
+Rc ApiSession::open(const ApiSignOn& signOn, RunDedup& run, std::unique_ptr<ApiSession>& opened) {
+    const auto words = wordsOf(signOn.options);
+    clientOptions options = signOn.beside ? *signOn.beside->options() : *optGetCurrentOptions();
+    OptionInput input(options);
+    for (const char16_t* const name : {u"DEDUPLICATION", u"ENABLELANFREE"})
+        useIf(words, name, [&](const std::u16string& value) {
+            (void)optSetOptionByName(input, name, value, OptionMode::store);
+        });
+    const auto set = std::make_shared<OptionSet>(std::move(options));
+    const auto newSession = [&](Counted counted) {
+        std::shared_ptr<SessionObject> session = new_SessionObject(set, counted);
+        if (!session) return session;
+        if (signOn.beside) {
+            sessSetOpenInfo(*session, sessGetOpenInfo(*signOn.beside));
+            session->policy = signOn.beside->policy;  // classes are known by the numbers of the run
+            session->attr.child = true;
+        }
+        SessionNames& names = session->attr.names;
+        if (!signOn.beside && !signOn.node.empty()) names.setNode(signOn.node);
+        if (!signOn.beside && !signOn.owner.empty()) names.setOwner(signOn.owner);
+        if (!signOn.userId.empty()) session->attr.userId = signOn.userId;
+        if (!signOn.password.empty()) session->attr.password = signOn.password;
+        useIf(words, u"ASNODE", [&](const std::u16string& node) {
+            const bool isBlank = node.find_first_not_of(u" '") == std::u16string::npos;
+            names.setAsNode(isBlank ? std::u16string() : node);
+        });
+        useIf(words, u"FROMNODE", [&](const std::u16string& node) { names.setFromNode(node); });
+        useIf(words, u"FROMOWNER", [&](const std::u16string& owner) { names.setQueryOwner(owner); });
+        return session;
+    };
+    const std::shared_ptr<SessionObject> session = newSession(Counted::yes);
+    if (!session) return rc::limitReached;
+    if (const Rc rc = checkSession(*session, signOn.beside ? CheckFor::use : CheckFor::options); rc.failed())
+        return rc;
+    std::unique_ptr<ConsumerDedup> dedup = ConsumerDedup::of(run, *session, [&] {
+        std::shared_ptr<SessionObject> questions = newSession(Counted::no);
+        if (!questions) return questions;
+        questions->attr.extraBuffers = 4;  // questions and answers are on their way at once
+        return checkSession(*questions).ok() ? questions : nullptr;
+    });
+    opened.reset(new ApiSession(session, std::move(dedup)));
+    return {};
+}
+
+Rc ApiSession::describe(ApiSessionInfo& info) {
+    const SessionLock lock(*session_);
+    const PolicySetPtr policy = session_->policy->psqGetPolicySet();
+    info.objectLimit = session_->attr.txnGroupLimit;
+    info.deduplication = dedup_ != nullptr;
+    return !policy || put(info.defaultClass, policy->defaultClassName) ? rc::success : rc::nameTooLong;
+}
+
+// --- Names ---
+
+Rc ApiSession::findFileSpace(const std::u16string& name, std::uint32_t& id) {
+    if (const auto known = fileSpaces_.find(name); known != fileSpaces_.end()) {
+        id = known->second;
+        return {};
+    }
+    // A question would end the transaction that is under way.
+    if (transaction_ && transaction_->isOpen()) return rc::outOfSequence;
+    if (const Rc rc = cuFSQry(*session_, {.node = session_->attr.names.fromNode(), .fsName = name});
+        rc.failed())
+        return rc;
+    AnswerLoop answers(*session_);
+    FileSpaceRecord fileSpace;
+    Rc rc;
+    id = 0;
+    while ((rc = cuGetFSQryResp(answers, *session_, fileSpace)).ok())
+        if (fileSpace.fsName == name) id = fileSpace.fsID;
+    if (rc != rc::finished && rc != Rc(abortNoMatch)) return rc;
+    if (id == 0) return fileSpaceMissing;
+    fileSpaces_[name] = id;
+    return {};
+}
+
+Rc ApiSession::place(const ApiObjectName& name, fileSpec_t& spec) {
+    const std::u16string fs = textOf(name.fs);
+    spec = fmNewFileSpec(fs, textOf(name.hl), textOf(name.ll));
+    FileSpaceFacts& space = spec.space.edit();
+    space.fsCSType = 1;
+    space.bIsFSCaseSensitive = true;
+    return findFileSpace(fs, spec.fsID);
+}
+
+// --- Transactions ---
+
+Rc ApiSession::beginTransaction() {
+    const SessionLock lock(*session_);
+    if (transaction_) return rc::outOfSequence;
+    if (const Rc rc = checkSession(*session_); rc.failed()) return rc;
+    transaction_.emplace(*session_);
+    group_ = {};
+    return {};
+}
+
+// The server hears of it with its first change: until then it may be asked where things are.
+Rc ApiSession::change() {
+    if (!transaction_) return rc::outOfSequence;
+    if (transaction_->isOpen()) return {};
+    upload_.beginTransaction();
+    return transaction_->begin();
+}
+
+Rc ApiSession::endTransaction(std::uint8_t vote, ApiVoteResult& result) {
+    if (!transaction_) return rc::outOfSequence;
+    if (upload_.isOpen()) {
+        ApiSent ignored{};
+        (void)endObject(ignored);
+        vote = static_cast<std::uint8_t>(Vote::abort);
+    }
+    const SessionLock lock(*session_);
+    const bool commits = static_cast<Vote>(vote) == Vote::commit;
+    if (!transaction_->isOpen()) {
+        transaction_.reset();
+        return {};  // nothing was changed in it
+    }
+    const Rc rc = commits ? transaction_->end() : transaction_->abort();
+    const ServerVote answer = transaction_->answer();
+    transaction_.reset();
+    if (dedup_) rc.ok() && commits ? dedup_->committed() : dedup_->aborted(answer.reason);
+    result.leader = answer.groupLeader;
+    if (rc.number() <= 0) return rc;
+    result.reason = static_cast<std::uint16_t>(rc.number());
+    return Rc(apiRc::checkReason);
+}
+
+// --- Objects ---
+
+Rc ApiSession::bind(ApiBinding& binding) {
+    const PolicySetPtr policy = session_->policy->psqGetPolicySet();
+    return policy && put(binding.mgmtClass, policy->defaultClassName) ? rc::success : rc::noPolicySet;
+}
+
+std::vector<std::uint8_t> ApiSession::infoBlock(const ApiAttributes& attributes, bool inChunks,
+                                                bool compressed) const {
+    ObjectInfo info;
+    info.client = applicationClient;
+    info.fileSize = attributes.size;
+    if (compressed) info.flags |= ObjectInfo::compressed;
+    if (inChunks) info.moreFlags |= ObjectInfo::clientDedup;
+    info.dependent = {attributes.info, attributes.infoLength};
+    std::vector<std::uint8_t> block(ObjectInfo::headerSize + attributes.infoLength + 64);
+    block.resize(info.write(block));
+    return block;
+}
+
+Rc ApiSession::beginObject(const ApiObjectName& name, const ApiAttributes& attributes) {
+    if (!transaction_ || upload_.isOpen()) return rc::outOfSequence;
+    if (attributes.infoLength > mostObjectInfo) return rc::lengthRefused;
+    const SessionLock lock(*session_);
+    fileSpec_t spec;
+    if (const Rc rc = place(name, spec); rc.failed()) return rc;
+    const PolicySetPtr policy = session_->policy->psqGetPolicySet();
+    const MgmtClass* const mgmtClass = psqGetMCByName(policy.get(), textOf(attributes.mgmtClass));
+    if (!mgmtClass) return rc::classUnknown;
+    if (!mgmtClass->backup) return rc::noBackupGroup;
+
+    const std::uint64_t size = attributes.size;
+    object_ = {.size = size,
+               .inChunks = dedup_ && size >= std::max(session_->attr.dedupMinFileSize, 256u),
+               .compress = attributes.notCompressed == 0};
+    object_.compress &= object_.inChunks;  // parts of an object are read as they lie
+    if (const Rc rc = change(); rc.failed()) return rc;
+    // A leader has another name until its group is complete.
+    if (const Group group = std::exchange(group_, {}); group.action == apiGroup::open) {
+        spec.hl = spec.hl.str().append(temporaryGroupName);
+        if (const Rc rc = cuGroupHandler(*session_, GroupAction::begin, groupType::peer); rc.failed())
+            return rc;
+    } else if (group.action == apiGroup::add) {
+        if (const Rc rc = cuGroupHandler(*session_, GroupAction::add, groupType::peer, group.leader);
+            rc.failed())
+            return rc;
+    }
+    const std::vector<std::uint8_t> info = infoBlock(attributes, object_.inChunks, object_.compress);
+    const Rc rc = cuBackIns(*session_, {.spec = spec,
+                                        .objType = typeOf(name),
+                                        .mgmtClass = mgmtClass->number,
+                                        .copyGroup = mgmtClass->backup->number,
+                                        .owner = session_->attr.names.owner(),
+                                        .objInfo = info,
+                                        .sizeEstimate = size,
+                                        .mountWait = 1});
+    if (rc.ok() && size != 0) upload_.begin(object_);
+    return rc;
+}
+
+Rc ApiSession::data(ApiData& data) {
+    if (!upload_.isOpen()) return rc::outOfSequence;
+    const Rc rc = upload_.put({static_cast<const std::uint8_t*>(data.bytes), data.length});
+    if (rc.ok()) data.done = data.length;
+    return rc == rc::notConfirmed ? Rc(apiRc::serverAbort) : rc;
+}
+
+Rc ApiSession::endObject(ApiSent& result) {
+    ObjectUpload::Sent sent;
+    const Rc rc = upload_.isOpen() ? upload_.end(sent) : rc::success;
+    result.bytes = sent.bytes;
+    result.isCompressed = object_.compress;
+    result.isDeduplicated = object_.inChunks;
+    result.deduplicated = object_.inChunks ? sent.newBytes : 0;
+    result.compressed = sent.travelled;
+    return rc == rc::notConfirmed ? Rc(apiRc::serverAbort) : rc;
+}
+
+Rc ApiSession::updateObject(const ApiObjectName& name, const ApiAttributes& attributes, std::uint32_t flags) {
+    if (!transaction_) return rc::outOfSequence;
+    if (attributes.infoLength > mostObjectInfo) return rc::lengthRefused;
+    const SessionLock lock(*session_);
+    fileSpec_t spec;
+    if (const Rc rc = place(name, spec); rc.failed()) return rc;
+    if (const Rc rc = change(); rc.failed()) return rc;
+    if (flags & apiUpdate::mgmtClass) {
+        const PolicySetPtr policy = session_->policy->psqGetPolicySet();
+        const MgmtClass* const mgmtClass = psqGetMCByName(policy.get(), textOf(attributes.mgmtClass));
+        if (!mgmtClass) return rc::classUnknown;
+        if (!mgmtClass->backup) return rc::noBackupGroup;
+        return cuBackRebind(*session_, spec, typeOf(name), mgmtClass->backup->number, mgmtClass->number);
+    }
+    const std::vector<std::uint8_t> info = infoBlock(attributes, false, false);
+    return cuBackUpd(*session_, {.spec = spec, .objType = typeOf(name), .objInfo = info});
+}
+
+Rc ApiSession::deleteObject(std::uint64_t id) {
+    const SessionLock lock(*session_);
+    if (const Rc rc = change(); rc.failed()) return rc;
+    return cuObjectDel(*session_, Repository::backup, id);
+}
+
+// --- Groups ---
+
+Rc ApiSession::changeGroup(const ApiGroup& group) {
+    if (!transaction_ || upload_.isOpen() || !group.name) return rc::outOfSequence;
+    const SessionLock lock(*session_);
+    fileSpec_t spec;
+    if (const Rc rc = place(*group.name, spec); rc.failed()) return rc;
+    if (const Rc rc = change(); rc.failed()) return rc;
+    switch (group.action) {
+        case apiGroup::open:
+        case apiGroup::add:
+            group_ = {group.action, group.leader};
+            return {};
+        case apiGroup::close:
+            return close(spec);
+        case apiGroup::assign:
+        case apiGroup::remove:
+            break;
+        default:
+            return rc::invalidParameter;
+    }
+    if (group.count == 0 || group.count > session_->attr.txnGroupLimit || !group.members)
+        return rc::invalidParameter;
+    const std::vector<std::uint64_t> members(group.members, group.members + group.count);
+    const bool assigns = group.action == apiGroup::assign;
+    return cuGroupHandler(*session_, assigns ? GroupAction::assignTo : GroupAction::remove, groupType::peer,
+                          group.leader, members);
+}
+
+Rc ApiSession::close(const fileSpec_t& spec) {
+    const std::u16string temporary = spec.hl.str().append(temporaryGroupName);
+    return cuBackRenameEnhanced(*session_, {.fsID = spec.fsID,
+                                            .objType = ObjType::directory,
+                                            .from = {temporary, spec.ll},
+                                            .to = {spec.hl, spec.ll},
+                                            .merge = 1});
+}
+
+// --- File spaces ---
+
+Rc ApiSession::registerFileSpace(const ApiFileSpace& fileSpace) {
+    const SessionLock lock(*session_);
+    const ApiFileSpaceAttributes& attributes = fileSpace.attributes;
+    if (attributes.infoLength > sizeof attributes.info) return rc::lengthRefused;
+    if (const Rc rc = checkSession(*session_); rc.failed()) return rc;
+    const std::u16string name = textOf(fileSpace.name), type = textOf(fileSpace.type);
+    const Rc rc = cuFSAdd(*session_, {.fsName = name,
+                                      .fsType = type,
+                                      .fsInfo = {attributes.info, attributes.infoLength},
+                                      .capacity = fileSpace.capacity,
+                                      .occupancy = fileSpace.occupancy});
+    return rc == rc::fileSpaceExists ? Rc(apiRc::fileSpaceKnown) : rc;
+}
+
+Rc ApiSession::updateFileSpace(std::string_view name, const ApiFileSpaceUpdate& update, std::uint32_t flags) {
+    const SessionLock lock(*session_);
+    const ApiFileSpaceAttributes& attributes = update.attributes;
+    if (attributes.infoLength > sizeof attributes.info) return rc::lengthRefused;
+    if (const Rc rc = checkSession(*session_); rc.failed()) return rc;
+    std::uint32_t id = 0;
+    if (const Rc rc = findFileSpace(toUtf16(name), id); rc.failed()) return rc;
+    const std::u16string entityName = textOf(update.entityName), entityType = textOf(update.entityType),
+                         parentName = textOf(update.parentName), text = textOf(update.text);
+    return cuFSUpdEnhanced(*session_, {.fsID = id,
+                                       .actions = flags,  // the API's bits are those of the verb
+                                       .fsInfo = {attributes.info, attributes.infoLength},
+                                       .capacity = update.secondSize,
+                                       .occupancy = update.firstSize,
+                                       .entityName = entityName,
+                                       .entityType = entityType,
+                                       .parentName = parentName,
+                                       .entityInfoBitMap = update.entityInfo,
+                                       .protectSize = update.protectSize,
+                                       .macAddress = text});
+}
+
+// --- Questions ---
+
+Rc ApiSession::beginQuery(std::uint32_t type, const void* query) {
+    const SessionLock lock(*session_);
+    if (transaction_ || queryType_ != apiQuery::none || restoring_) return rc::outOfSequence;
+    if (const Rc rc = checkSession(*session_); rc.failed()) return rc;
+    Rc rc;
+    switch (type) {
+        case apiQuery::backups: {
+            const auto& record = *static_cast<const ApiBackupQuery*>(query);
+            fileSpec_t spec;
+            if (rc = place(*record.name, spec); rc.failed()) return rc;
+            const ApiDate& date = record.pitDate;
+            rc = cuBackQryEnh(
+                *session_, {.spec = spec,
+                            .objType = ObjType::wildcard,
+                            .node = session_->attr.names.fromNode(),
+                            .objState = static_cast<ObjState>(record.state),
+                            .pitDate = {date.year, date.month, date.day, date.hour, date.minute, date.second},
+                            .openGroups = true});
+            break;
+        }
+        case apiQuery::groupMembers:
+        case apiQuery::openGroups: {
+            const auto& record = *static_cast<const ApiGroupQuery*>(query);
+            std::uint32_t id = 0;
+            const std::u16string fs = textOf(record.fs);
+            if (rc = findFileSpace(fs, id); rc.failed()) return rc;
+            if (type == apiQuery::groupMembers) {
+                rc = cuBackQryGroups(*session_, {.fsID = id,
+                                                 .leader = record.leader,
+                                                 .objType = ObjType::wildcard,
+                                                 .node = session_->attr.names.fromNode(),
+                                                 .objState = ObjState::any});
+                break;
+            }
+            fileSpec_t spec = fmNewFileSpec(fs, u"\\*", u"\\*");
+            spec.fsID = id;
+            spec.space.edit().fsCSType = 1;
+            rc = cuBackQryEnh(*session_, {.spec = spec,
+                                          .objType = ObjType::groupLeader,
+                                          .node = session_->attr.names.fromNode(),
+                                          .objState = ObjState::any,
+                                          .openGroups = true});
+            break;
+        }
+        case apiQuery::fileSpaces: {
+            const std::u16string name = textOf(static_cast<const ApiNameQuery*>(query)->name);
+            rc = cuFSQry(*session_, {.node = session_->attr.names.fromNode(), .fsName = name});
+            break;
+        }
+        case apiQuery::mgmtClass:
+            class_ = textOf(static_cast<const ApiClassQuery*>(query)->name);
+            nextClass_ = 0;
+            break;
+        case apiQuery::peers: {
+            constexpr std::uint8_t peersOfTarget = 1;
+            rc = cuProxyQry(*session_, peersOfTarget, textOf(static_cast<const ApiNameQuery*>(query)->name));
+            break;
+        }
+        default:
+            return rc::invalidParameter;
+    }
+    if (rc.failed()) return rc;
+    queryType_ = type;
+    if (type != apiQuery::mgmtClass) answers_.emplace(*session_);
+    return {};
+}
+
+// rc::finished and abortNoMatch have the numbers that the API has for them.
+Rc ApiSession::nextAnswer(ApiData& data) {
+    const SessionLock lock(*session_);
+    const auto answerWith = [&](auto& answer, Rc rc) {
+        if (rc.failed()) return rc;
+        if (data.length < sizeof answer) return rc::invalidParameter;
+        std::memcpy(data.bytes, &answer, sizeof answer);
+        data.done = sizeof answer;
+        return Rc(apiRc::moreData);
+    };
+    switch (queryType_) {
+        case apiQuery::fileSpaces: {
+            FileSpaceRecord fileSpace;
+            if (const Rc rc = cuGetFSQryResp(*answers_, *session_, fileSpace); rc.failed()) return rc;
+            ApiFileSpaceAnswer answer{};
+            answer.recordVersion = 4;
+            if (!put(answer.name, fileSpace.fsName)) return rc::nameTooLong;
+            (void)put(answer.type, fileSpace.fsType);
+            const std::size_t size = std::min(fileSpace.fsInfo.size(), sizeof answer.info);
+            answer.infoLength = static_cast<std::uint16_t>(size);
+            std::copy_n(fileSpace.fsInfo.begin(), size, answer.info);
+            return answerWith(answer, {});
+        }
+        case apiQuery::mgmtClass: {
+            const PolicySetPtr policy = session_->policy->psqGetPolicySet();
+            const MgmtClass* const found = psqGetMCByName(policy.get(), class_);
+            if (!found || nextClass_++ != 0) return found ? Rc(rc::finished) : Rc(abortNoMatch);
+            ApiClassAnswer answer{};
+            answer.recordVersion = 4;
+            const bool fits = put(answer.name, found->name) &&
+                              (!found->backup || put(answer.copyGroup, found->backup->name));
+            answer.mayCompress = found->backup && found->backup->deduplicate;
+            return answerWith(answer, fits ? rc::success : rc::nameTooLong);
+        }
+        case apiQuery::peers: {
+            ProxyNode node;
+            if (const Rc rc = cuProxyNodeQryResp(*answers_, node); rc.failed()) return rc;
+            ApiPeer answer{};
+            answer.recordVersion = 1;
+            const bool fits = put(answer.target, node.target) && put(answer.peer, node.peer) &&
+                              put(answer.hlAddress, node.hlAddress) && put(answer.llAddress, node.llAddress);
+            return answerWith(answer, fits ? rc::success : rc::nameTooLong);
+        }
+        case apiQuery::none:
+            return rc::outOfSequence;
+        default: {
+            ApiBackup answer{};
+            const Rc rc = nextBackup(answer);
+            return answerWith(answer, rc);
+        }
+    }
+}
+
+Rc ApiSession::nextBackup(ApiBackup& answer) {
+    ApiObject object;
+    bool isOpen = false;
+    do {
+        if (const Rc rc = apicuGetBackQryResp(*answers_, *session_, object, BackupAnswers::Members::yes);
+            rc.failed())
+            return rc;
+        isOpen = isOpenGroup(object.hl);
+    } while (queryType_ == apiQuery::openGroups && !isOpen);
+    if (isOpen) object.hl.resize(object.hl.size() - temporaryGroupName.size());
+    answer.recordVersion = 7;
+    for (const auto& [name, id] : fileSpaces_)
+        if (id == object.fsID && !put(answer.fs, name)) return rc::nameTooLong;
+    if (!put(answer.hl, object.hl) || !put(answer.ll, object.ll) || !put(answer.owner, object.owner))
+        return rc::nameTooLong;
+    if (object.mgmtClass) (void)put(answer.mgmtClass, object.mgmtClass->name);
+    answer.type = static_cast<std::uint8_t>(object.record.objType);
+    answer.copyGroup = object.copyGroup;
+    answer.id = object.record.objId;
+    answer.mediaClass = object.mediaClass;
+    answer.state = static_cast<std::uint8_t>(object.record.objState);
+    answer.inserted = dateOf(object.record.insDate);
+    answer.expires = dateOf(object.record.expDate);
+    const std::size_t size = std::min(object.info.content.size(), sizeof answer.info);
+    answer.infoLength = static_cast<std::uint16_t>(size);
+    std::copy_n(object.info.content.begin(), size, answer.info);
+    std::ranges::copy(object.record.restoreOrder, answer.restoreOrder);
+    answer.size = object.info.sizeEstimate;
+    answer.leader = object.record.groupObjId;
+    answer.fsID = object.fsID;
+    answer.compression = object.info.compressed;
+    answer.isLeader = object.isGroupLeader;
+    answer.isOpenGroup = isOpen;
+    answer.encryption = static_cast<std::uint8_t>(object.info.encryption);
+    answer.isDeduplicated = object.info.clientDedup;
+    return {};
+}
+
+Rc ApiSession::endQuery() {
+    if (queryType_ == apiQuery::none) return rc::outOfSequence;
+    const SessionLock lock(*session_);
+    queryType_ = apiQuery::none;
+    answers_.reset();
+    return {};
+}
+
+// --- Restores ---
+
+Rc ApiSession::beginRestore(const ApiGetList& list) {
+    const SessionLock lock(*session_);
+    if (transaction_ || queryType_ != apiQuery::none || restoring_) return rc::outOfSequence;
+    if (list.count == 0 || list.count > mostParts || !list.ids) return rc::invalidParameter;
+    if (list.parts ? std::any_of(list.ids, list.ids + list.count,
+                                 [&](std::uint64_t id) { return id != list.ids[0]; })
+                   : list.count != 1)
+        return rc::invalidParameter;  // parts are those of one object
+    std::vector<ObjectPart> parts(list.count, {0, ~std::uint64_t{0}});
+    for (std::size_t i = 0; list.parts && i < parts.size(); ++i)
+        parts[i] = {list.parts[i].offset, list.parts[i].length};
+    if (const Rc rc = checkSession(*session_); rc.failed()) return rc;
+    if (const Rc rc = cuObjectRtrvPartial(*session_, list.ids[0], parts); rc.failed()) return rc;
+    restoring_ = true;
+    part_ = Part::ended;
+    return {};
+}
+
+// Takes the next verb of the part at hand.
+Rc ApiSession::nextVerb() {
+    if (const Rc rc = session_->receiveVerb(received_); rc.failed()) {
+        restoring_ = false;
+        return rc;
+    }
+    const VerbView& verb = received_.view();
+    if (verb.is<verb::PartialObjData>() || verb.is<verb::PartialObjDataEnh>()) {
+        part_ = Part::data;
+        left_ = verb.body();
+        return {};
+    }
+    if (const auto end = readVerb<verb::EndObjData>(verb)) {
+        part_ = Part::ended;
+        partResult_ = end->abortReasonCode;
+        left_ = {};
+        return {};
+    }
+    restoring_ = false;
+    part_ = Part::ended;
+    const auto end = readVerb<verb::EndTxn>(verb);
+    if (!end) session_->breakOff();
+    // The answer has ended before all parts were there.
+    const Rc rc = end ? voteResult(end->vote, end->abortReasonCode) : rc::outOfSequence;
+    return rc.ok() ? rc::outOfSequence : rc;
+}
+
+Rc ApiSession::nextObject() {
+    const SessionLock lock(*session_);
+    if (!restoring_ || part_ != Part::ended) return rc::outOfSequence;
+    part_ = Part::before;
+    partResult_ = {};
+    if (const Rc rc = nextVerb(); rc.failed()) return rc;
+    if (part_ == Part::data) return Rc(apiRc::moreData);
+    return partResult_.ok() ? rc::finished : partResult_;
+}
+
+Rc ApiSession::receive(ApiData& data) {
+    const SessionLock lock(*session_);
+    data.done = 0;
+    auto* const room = static_cast<std::uint8_t*>(data.bytes);
+    while (data.done < data.length) {
+        if (left_.empty()) {
+            if (part_ == Part::ended) break;
+            if (const Rc rc = nextVerb(); rc.failed()) return rc;
+            continue;
+        }
+        const std::size_t size = std::min<std::size_t>(left_.size(), data.length - data.done);
+        std::memcpy(room + data.done, left_.data(), size);
+        left_ = left_.subspan(size);
+        data.done += static_cast<std::uint32_t>(size);
+    }
+    // Who asks for exactly what there is hears at once that this was all.
+    if (left_.empty() && part_ == Part::data)
+        if (const Rc rc = nextVerb(); rc.failed()) return rc;
+    if (part_ != Part::ended) return Rc(apiRc::moreData);
+    return partResult_.ok() ? rc::finished : partResult_;
+}
+
+Rc ApiSession::endOfObject() {
+    const SessionLock lock(*session_);
+    left_ = {};
+    while (restoring_ && part_ != Part::ended)
+        if (const Rc rc = nextVerb(); rc.failed()) return rc;
+    return {};
+}
+
+Rc ApiSession::endRestore() {
+    const SessionLock lock(*session_);
+    left_ = {};
+    if (!std::exchange(restoring_, false)) return {};
+    AnswerLoop rest(*session_);
+    Rc rc;
+    while ((rc = rest.next()).ok()) continue;
+    return rc == rc::finished ? rc::success : rc;
+}
+
+}  // namespace zar
