@@ -1,5 +1,6 @@
 // Disks of virtual machines on their way to a server inside the process and back. bench/machines runs it
-// beside the system's own tools; MACHINE_DISK names the file that is sent.
+// beside the system's own tools; MACHINE_DISK names the file that is sent, in chunks
+// with MACHINE_DEDUP.
 #include <benchmark/benchmark.h>
 #include <fcntl.h>
 #include <unistd.h>
@@ -85,7 +86,8 @@ public:
     std::string problem = "there is no disk";
 
 private:
-    TestEngine engine_{"COMMMETHOD TSMEM\nNODENAME TESTNODE\n"};
+    TestEngine engine_{std::string("COMMMETHOD TSMEM\nDEDUPLICATION ") +=
+                       std::getenv("MACHINE_DEDUP") ? "YES\n" : "NO\n"};
     TestStorageServer server_;
     std::shared_ptr<SessionObject> session_ = new_SessionObject();
     vmAPISendData api_;

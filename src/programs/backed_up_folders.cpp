@@ -25,7 +25,10 @@ public:
     Rc find(std::vector<std::u16string>& found) {
         if (const Rc rc = server_.load(); rc.failed()) return rc;
         for (const ServerCorrEntryPtr& entry : table_.ctGetSortedItems()) {
-            if (isVmFileSpace(entry->fsName)) continue;  // 'zarc query vmbackup' shows them
+            if (isVmFileSpace(entry->fsName)) {
+                hasMachines = true;
+                continue;
+            }
             const std::u16string root = server_.localForm(entry->fsName).value_or(entry->fsName);
             Names names;
             if (const Rc rc = namesIn(root, names); rc.failed()) return rc;
@@ -34,6 +37,8 @@ public:
         }
         return {};
     }
+
+    bool hasMachines = false;  // virtual ones, which have a list of their own
 
 private:
     using Names = std::map<std::u16string, bool>;  // with their backslash; whether it is a folder
@@ -92,9 +97,12 @@ Rc tellWhatThereIs(Client& client, Console& console, const CommandLine& line) {
     std::shared_ptr<SessionObject> session;
     if (Rc rc = client.openSession(session); rc.failed()) return rc;
     std::vector<std::u16string> folders;
-    if (const Rc rc = Folders(*session).find(folders); rc.failed()) return rc;
+    Folders stored(*session);
+    if (const Rc rc = stored.find(folders); rc.failed()) return rc;
     if (folders.empty()) {
-        console.fail("There are no backups " + client.store() + ".");
+        console.fail(
+            (stored.hasMachines ? "There are only backups of virtual machines " : "There are no backups ") +
+            client.store() + (stored.hasMachines ? ": 'zarc query vmbackup'." : "."));
         return rc::notFound;
     }
     const bool restores = line.command->words == "restore";
@@ -106,6 +114,7 @@ Rc tellWhatThereIs(Client& client, Console& console, const CommandLine& line) {
                           : "For example, what is in the first:\n  zarc query backup ") +
                 machine + forShell(typedPathOf(folders.front())) + (restores ? " /tmp/old/" : "") +
                 optionsAgain(line));
+    if (stored.hasMachines) console.say("Virtual machines: zarc query vmbackup" + optionsAgain(line));
     return restores ? rc::invalidParameter : rc::success;
 }
 

@@ -190,11 +190,10 @@ Rc VmCommitBackup(vmBackupData_t& backup, const VmObjInfo& snapshot) {
         const Rc ended = rc.ok() ? backup.api.endTxn() : backup.api.abortTxn();
         if (rc.ok()) rc = ended;
     }
-    return rc.ok() ? rc
-                   : failedStep(TR_VMBACK, "vmVddkBackupVM",
-                                formatText(u"updateObject failed for hl %s, ll %s, fs %s.", name.hl, name.ll,
-                                           name.fs),
-                                rc);
+    if (rc.ok()) return backup.api.updateFilespace(backup.fsName, {.backupComplete = true});
+    return failedStep(TR_VMBACK, "vmVddkBackupVM",
+                      formatText(u"updateObject failed for hl %s, ll %s, fs %s.", name.hl, name.ll, name.fs),
+                      rc);
 }
 
 Rc VmRollbackBackup(vmBackupData_t& backup) {
