@@ -147,14 +147,14 @@ Rc SnapdiffDB::snapdiffDBAddEntry(std::u16string_view path, SnapdiffChange chang
                                     return c > lastPlainCharacter;
                                 });
 
-    // A new directory stays new, and a removed one removed, whatever happened to it since.
-    bool merged = false;
-    if (change.action == SnapdiffAction::modify && change.type == SnapdiffType::directory) {
-        SnapdiffChange known;
-        merged = snapdiffDBQueryEntry(key, known).ok() &&
-                 (known.action == SnapdiffAction::create || known.action == SnapdiffAction::remove);
-        if (merged) change.action = known.action;
-    }
+    // A directory that has come, gone or been replaced stays so, whatever has its name now: all that was
+    // below it is to be looked at.
+    SnapdiffChange known;
+    const bool isTree = snapdiffDBQueryEntry(key, known).ok() && known.type == SnapdiffType::directory &&
+                        known.action != SnapdiffAction::modify;
+    const bool merged = isTree && change.action == SnapdiffAction::modify;
+    if (isTree) change.type = known.type;
+    if (merged) change.action = known.action;
     const Rc rc = mapDBResult(dbPut(key, change));
     if (rc.ok() && !merged) control_.counts.count(change.action, change.type);
     return rc;

@@ -185,7 +185,8 @@ private:
 
 Rc JournalService::start() {
     constexpr std::uint32_t instances = 1;  // two services would each know a part
-    if (const Rc rc = manager_.create(pipe_, instances); rc.failed()) return rc;
+    // One that was killed a moment ago may not have ended yet.
+    if (const Rc rc = manager_.create(pipe_, instances, 10s); rc.failed()) return rc;
     manager_.whenSilent(callBackTime, [](const std::stop_token&) { return false; });
     thread_ = std::jthread([this] { welcomeClients(); });
     return {};

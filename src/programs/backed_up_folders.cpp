@@ -10,6 +10,7 @@
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
 #include "programs/client.h"
+#include "programs/saved_databases.h"
 #include "system/paths/operands.h"
 #include "verbs/backup_answers.h"
 #include "verbs/backup_queries.h"
@@ -100,6 +101,7 @@ Rc tellWhatThereIs(Client& client, Console& console, const CommandLine& line) {
     Folders stored(*session);
     if (const Rc rc = stored.find(folders); rc.failed()) return rc;
     if (folders.empty()) {
+        if (tellSavedDatabases(session, console)) return {};
         console.fail(
             (stored.hasMachines ? "There are only backups of virtual machines " : "There are no backups ") +
             client.store() + (stored.hasMachines ? ": 'zarc query vmbackup'." : "."));
@@ -109,6 +111,7 @@ Rc tellWhatThereIs(Client& client, Console& console, const CommandLine& line) {
     const std::string there = "There are backups " + client.store() + ":";
     restores ? console.fail("Restore what? " + there) : console.say(there);
     for (const std::u16string& folder : folders) console.say("  " + typedPathOf(folder));
+    (void)tellSavedDatabases(session, console);
     const std::string machine = line.machine.empty() ? "" : toUtf8(line.machine) + ":";
     console.say((restores ? "For example, to a folder beside what is here:\n  zarc restore "
                           : "For example, what is in the first:\n  zarc query backup ") +

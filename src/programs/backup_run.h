@@ -18,6 +18,9 @@ namespace zar {
 Rc beginBackup(QzcBackupController& controller, const std::shared_ptr<SessionObject>& session, RunKind kind,
                RunOutput& output);
 
+// A database that a killed restore has left half there would be backed up so, or not at all.
+void endKilledRestores(Console& console);
+
 struct BackupCommand {
     RequestType type;
     RunKind kind;

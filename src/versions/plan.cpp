@@ -37,7 +37,9 @@ AtServer atServer(const LocalState& state, const CDataContainer& container) {
     const std::u16string name = container.versionName();
     for (const ServerAnswer& answer : state.server)
         if (answer.asked.contains(name) && !answer.there.contains(name))
-            return answer.there.empty() ? AtServer::lost : AtServer::deleted;
+            return numberIn(container.getProperty(LM_SERVER_OBJECT)) > answer.newest || answer.there.empty()
+                       ? AtServer::lost
+                       : AtServer::deleted;
     return AtServer::there;
 }
 

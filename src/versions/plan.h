@@ -23,6 +23,7 @@ struct KeptSnapshots {
 // Of one file space: versions, by their names, whose objects the server was asked for, and which it has.
 struct ServerAnswer {
     std::set<std::u16string> asked, there;
+    std::uint64_t newest = 0;  // the highest number of an object that is there
 };
 
 // What could not be asked in full is missing, and nothing is concluded from it.
@@ -41,8 +42,8 @@ struct LocalPlan {
 };
 
 // Brings the repository, the snapshots and the server into step. Who deletes the object of a version at the
-// server deletes the version. One that has none of the objects that it should have is another server, or
-// was made anew: it deletes nothing.
+// server deletes the version. What is newer than all that the server knows was not deleted: it is another
+// server, was made anew or put back from an older copy, and hears of the version again.
 LocalPlan planReconcile(const LocalState& state);
 
 // How many versions are kept, and for how many days all but the newest.

@@ -91,6 +91,12 @@ TEST(LocalPlan, keepsVersionsThatAServerHasLost) {
     plan = planReconcile(state);
     EXPECT_EQ(plan.containers, std::vector<std::u16string>{u"FSSNAPDC_1"});
     EXPECT_EQ(plan.unknown, std::vector<std::u16string>());
+    // It was put back from a copy that is older than the version.
+    state.containers[0].setProperty(LM_SERVER_OBJECT, u"8");
+    server.newest = 7;
+    plan = planReconcile(state);
+    EXPECT_EQ(plan.containers, std::vector<std::u16string>());
+    EXPECT_EQ(plan.unknown, std::vector<std::u16string>{u"FSSNAPDC_1"});
 }
 
 TEST(LocalPlan, concludesNothingFromWhatItCouldNotAsk) {

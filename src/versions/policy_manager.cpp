@@ -339,6 +339,7 @@ Rc CLocalPolicyManager::lpmSetSnapshotExposedName(std::u16string_view id, std::u
     if (const Rc rc = lock(repository); rc.failed()) return rc;
     CDataContainer* const container = repository.find(id);
     if (!container) return rc::notFound;
+    if (!name.empty() && !container->getProperty(LM_EXPOSED_NAME).empty()) return rc::busy;
     container->setProperty(LM_EXPOSED_NAME, std::u16string(name));
     container->setProperty(LM_EXPOSED_SINCE, runOfMachine());
     return commit(repository);

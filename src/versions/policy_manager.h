@@ -53,7 +53,7 @@ public:
     Rc lpmQuery(std::vector<CDataContainer>& found);
     // Of those that were taken with the session's server.
     Rc lpmGetCapacityInfo(const SessionObject& session, LocalCapacity& capacity);
-    // Where everybody can look into it; empty: nowhere any more.
+    // Where everybody can look into it; empty: nowhere any more. rc::busy while that is another place.
     Rc lpmSetSnapshotExposedName(std::u16string_view id, std::u16string_view name);
 
 private:

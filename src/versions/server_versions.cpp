@@ -81,6 +81,7 @@ Rc ServerVersions::sbrmReconcileGetObjs(const std::vector<CDataContainer>& versi
             const std::u16string name(object.ll.substr(std::min<std::size_t>(1, object.ll.size())));
             if (!answer.asked.contains(name)) continue;  // another installation's on this machine
             answer.there.insert(name);
+            answer.newest = std::max(answer.newest, object.record.objId);
             objects_[name] = object.record.objId;
         }
         if (rc != rc::finished && rc != Rc(abortNoMatch)) return rc;

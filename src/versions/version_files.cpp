@@ -32,17 +32,10 @@ std::optional<SetRecord> setOf(const CDataContainer& version) {
 
 }  // namespace
 
-// Sets of this disk that are of no interest stay unknown to this machine.
 std::optional<SetRecord> importSet(std::string_view id) {
     if (std::optional<SetRecord> known = keptSet(id)) return known;
-    std::vector<std::string> before;
-    for (const SetRecord& record : SnapshotSet::kept()) before.push_back(record.id);
     std::size_t found = 0;
-    if (SnapshotSet::discover(found) != 0) return std::nullopt;
-    for (const SetRecord& record : SnapshotSet::kept())
-        if (record.id != id && std::ranges::find(before, record.id) == before.end())
-            (void)SnapshotSet::forget(record);
-    return keptSet(id);
+    return !id.empty() && SnapshotSet::discover(found, id) == 0 ? keptSet(id) : std::nullopt;
 }
 
 std::u16string versionFolder(const CDataContainer& version) {
@@ -89,6 +82,8 @@ std::u16string VersionFiles::deviceOf(std::u16string_view device) const {
 }
 
 Rc exposeSnapshot(const CDataContainer& version, std::u16string_view directory, std::u16string& missing) {
+    // Seen in two places, it could not be told when the first one ends.
+    if (!version.getProperty(LmProperty::LM_EXPOSED_NAME).empty()) return rc::busy;
     const std::optional<SetRecord> record = setOf(version);
     if (!record) return rc::snapshotGone;
     if (const DWORD error = exposeSnapshots(*record, versionFolder(version) + u'\\', directory, &missing))

@@ -156,10 +156,18 @@ bool vssHolds(std::u16string_view path, std::u16string_view below) {
             below[path.size()] == u'\\');
 }
 
-bool vssIsCalled(const vssCompInfo& component, std::u16string_view name) {
-    std::u16string path = component.componentFullPath;
-    std::ranges::replace(path, u'\\', u'/');
-    return name.empty() || StriCmp(name, component.componentName) == 0 || StriCmp(name, path) == 0;
+VssCalled vssHowCalled(const vssCompInfo& component, std::u16string_view name) {
+    std::u16string wanted(name);
+    std::ranges::replace(wanted, u'/', u'\\');
+    while (wanted.ends_with(u'\\')) wanted.pop_back();
+    if (wanted.starts_with(u'\\')) wanted.erase(0, 1);
+    const std::u16string_view path = component.componentFullPath;
+    if (wanted.empty()) return VssCalled::byGroup;
+    if (wanted.size() > path.size()) return VssCalled::no;
+    const std::size_t before = path.size() - wanted.size();
+    if (StriCmp(path.substr(before), wanted) == 0 && (before == 0 || path[before - 1] == u'\\'))
+        return VssCalled::byName;
+    return vssHolds(wanted, path) ? VssCalled::byGroup : VssCalled::no;
 }
 
 std::u16string vssPathElement(std::u16string_view name) {

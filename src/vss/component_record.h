@@ -72,8 +72,13 @@ VssObjectNames vssBuildHLLLNames(const VssObjectOf& object);
 // Whether one path of names is the other or holds it: "Top\DB1" does not hold "Top\DB10".
 bool vssHolds(std::u16string_view path, std::u16string_view below);
 
-// Whether a person's name for a component means it: its own, its whole path, or none for all.
-bool vssIsCalled(const vssCompInfo& component, std::u16string_view name);
+// Whether a person's name for components means this one: none for all, its own, with as much of its path as
+// one likes, or that of a group above it.
+enum class VssCalled : std::uint8_t { no, byName, byGroup };
+VssCalled vssHowCalled(const vssCompInfo& component, std::u16string_view name);
+inline bool vssIsCalled(const vssCompInfo& component, std::u16string_view name) {
+    return vssHowCalled(component, name) != VssCalled::no;
+}
 
 // One element of a path, made of a name that a peer, a writer or a person chose: it can't lead
 // anywhere else. The same name always gives the same element.

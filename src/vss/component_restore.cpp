@@ -15,6 +15,9 @@
 #include "filespace/server_corr_table.h"
 #include "image/image_restore.h"
 #include "object/file_names.h"
+#include "platform/names/path_map.h"
+#include "platform/snapshots/restored_places.h"
+#include "platform/text/text.h"
 #include "platform/volumes/volumes.h"
 #include "restore/group_lists.h"
 #include "restore/restore_controller.h"
@@ -144,7 +147,10 @@ Rc VssRestore::placeOf(const VssFiledesc& file, const VssTarget& target, std::u1
         if (!isFolder(file) && !to.ends_with(name)) to += name;
     }
     const std::u16string wanted = to;
-    for (int number = 2; std::ranges::find(places_, to) != places_.end(); ++number)
+    const auto isTaken = [&](const std::vector<std::u16string>& places) {
+        return std::ranges::find(places, to) != places.end();
+    };
+    for (int number = 2; isTaken(places_) || isTaken(target.taken); ++number)
         to = wanted + formatText(u"_%d", number);
     return {};
 }
@@ -209,16 +215,13 @@ Rc VssRestore::readFromSnapshot(const restoreSpec& request, VssRestoreRequests& 
     return {};
 }
 
-Rc VssRestore::vssInitRestSpec(std::u16string_view text, const VssTarget& target,
-                               VssRestoreRequests& requests) {
-    VssRestoreToken token;
+Rc VssRestore::vssReadPlaces(std::u16string_view text) {
+    if (!token_.empty() && token_ == text) return {};
+    VssRestoreToken& token = backup_;
     if (const Rc rc = vssParseQueryTokenString(text, token); rc.failed()) return rc;
     if (token.ids.empty()) return rc::invalidParameter;
     if (const Rc rc = vssParseCompGroupName(token.fs, token.hl, token.ll, component_); rc.failed()) return rc;
     isDrive_ = component_.writerName == writerName::fileSystem;
-    const std::u16string& drive = target.folder.empty() ? component_.componentName : target.folder;
-    if (isDrive_)
-        if (const Rc rc = refuseSystemVolume(drive); rc.failed()) return rc;
     ServerCorrTable table;
     {
         const SessionLock lock(*session_);
@@ -228,8 +231,9 @@ Rc VssRestore::vssInitRestSpec(std::u16string_view text, const VssTarget& target
     if (!fileSpace)
         return vssFailed("vssInitRestSpec", formatText(u"ctFindItem() failed for filespace '%s'", token.fs),
                          rc::notFound);
-
-    if (isDrive_) return readFromImage(token, fileSpace->fsID, drive, requests);
+    fsID_ = fileSpace->fsID;
+    formerPlaces_ = {component_.componentName};
+    if (isDrive_) return token_ = text, Rc();
 
     const std::u16string date = vssDateText(token.date);
     Rc rc = requestor_.useDocumentsOf(*session_, token.date);
@@ -240,11 +244,34 @@ Rc VssRestore::vssInitRestSpec(std::u16string_view text, const VssTarget& target
     if (rc.ok()) rc = requestor_.readComponent(component_);
     if (rc.failed())
         return vssFailed("vssInitRestSpec", formatText(u"InitializeVss() returned '%d'", rc), noDocuments);
+    formerPlaces_.clear();
+    for (const VssFiledesc& file : component_.fileList) formerPlaces_.push_back(pathOf(file));
+    token_ = text;
+    return {};
+}
+
+bool VssRestore::isStillKept() {
+    return component_.backupDest != BackupDest::local ||
+           std::ranges::all_of(formerPlaces_, [&](const std::u16string& place) {
+               std::u16string volume;
+               return kept_.volumeOf(requestor_, place, volume).ok() &&
+                      psFileExists(volume + place.substr(2));
+           });
+}
+
+Rc VssRestore::vssInitRestSpec(std::u16string_view text, const VssTarget& target,
+                               VssRestoreRequests& requests) {
+    if (const Rc rc = vssReadPlaces(text); rc.failed()) return rc;
+    if (isDrive_) {
+        const std::u16string& drive = target.folder.empty() ? component_.componentName : target.folder;
+        const Rc rc = refuseSystemVolume(drive);
+        return rc.ok() ? readFromImage(backup_, fsID_, drive, requests) : rc;
+    }
     vssLogComponentEvent(ComponentEvent::restore, {component_.writerName, component_.componentName,
                                                    component_.componentCaption, u"KRV", u"", u""});
     requestor_.setLongestWait(longestStop);
     inPlace_ = target.isOriginal();
-    const auto request = requestFor(*session_, token.fs, fileSpace->fsID, token.ids.back());
+    const auto request = requestFor(*session_, backup_.fs, fsID_, backup_.ids.back());
     if (const Rc rc = selectComponent(target, *request); rc.failed()) return rc;
     if (component_.backupDest == BackupDest::local) return readFromSnapshot(*request, requests);
     requests = {request};
@@ -261,10 +288,35 @@ Rc VssRestore::vssPreRestore() {
         return vssFailed("vssRequestor::vssPreRestore",
                          formatText(u"PreRestore() returned %s", vssHrName(hr)), notPrepared);
     begun_ = true;
-    if (requestor_.QueryStatus(async, "vssPreRestore").ok()) return {};
+    {
+        const std::lock_guard lock(waitMutex_);
+        waited_ = async;
+        if (isCancelled_) (void)async->Cancel();
+    }
+    const Rc waited = requestor_.QueryStatus(async, "vssPreRestore");
+    {
+        const std::lock_guard lock(waitMutex_);
+        waited_ = nullptr;
+        if (isCancelled_) return rc::abortedByUser;
+    }
+    if (waited.ok()) return {};
     HRESULT status = S_OK;
     static_cast<void>(async->QueryStatus(status));
-    return status == VSS_E_WRITERERROR_RETRYABLE ? writersBusy : notPrepared;
+    return status == VSS_E_WRITERERROR_RETRYABLE ? writersBusy
+           : status == VSS_E_REVERT_IN_PROGRESS  ? rc::busy
+                                                 : notPrepared;
+}
+
+void VssRestore::cancel() {
+    const std::lock_guard lock(waitMutex_);
+    isCancelled_ = true;
+    if (waited_) (void)waited_->Cancel();
+}
+
+bool VssRestore::needsStart() const {
+    std::vector<std::string> places;
+    for (const std::u16string& place : places_) places.emplace_back(LinuxPath(place).view());
+    return !isDrive_ && isProgramMissing(toUtf8(component_.writerName), places);
 }
 
 Rc VssRestore::vssPostRestore(Rc data) {
@@ -281,6 +333,7 @@ Rc VssRestore::vssPostRestore(Rc data) {
     const bool ended =
         components->PostRestore(async) == S_OK && requestor_.QueryStatus(async, "terminateRestore").ok();
     if (ended) requestor_.setState(RequestorState::restored);
+    isAsBefore_ = ended;
     if (data.ok()) restartCluster(cluster_);
     if (data.ok() && ended && testFlag(TEST_ENW2K8AUTHRESTORE)) return setAuthSysvolFrsDfsRegSettings();
     return data.ok() && !ended ? notEnded : data;

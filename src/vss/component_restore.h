@@ -10,6 +10,7 @@
 #pragma once
 
 #include <memory>
+#include <mutex>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -28,6 +29,7 @@ using VssRestoreRequests = std::vector<std::shared_ptr<restoreSpec>>;
 // Where its files go: to where they were, below a folder, or to where a list says (restore_places.h).
 struct VssTarget {
     std::u16string folder, relocationList;
+    std::vector<std::u16string> taken = {};  // by others that come back with it
     bool isOriginal() const { return folder.empty() && relocationList.empty(); }
 };
 
@@ -42,10 +44,24 @@ public:
     // of its files goes. A drive comes back onto a volume or into a file, which `folder` names then; 4365 for
     // the system's own.
     Rc vssInitRestSpec(std::u16string_view token, const VssTarget& target, VssRestoreRequests& requests);
-    // 4352 when programs work with the files that nobody can stop, 4346 for other failures.
+    // The same up to where its files were; changes nothing.
+    Rc vssReadPlaces(std::u16string_view token);
+    const std::vector<std::u16string>& formerPlaces() const { return formerPlaces_; }
+    // Then: whether this machine still has what it keeps of it; true for what the server has.
+    bool isStillKept();
+    // 4352 when programs work with the files that nobody can stop, rc::busy while somebody else restores
+    // them, 4346 for other failures.
     Rc vssPreRestore();
+    // From any thread: a program that does not stop is not waited for.
+    void cancel();
     // `data`: how the files came. Answers that, or 4347 when the writer does not go on.
     Rc vssPostRestore(Rc data);
+
+    // After a failure: what was there before is there again.
+    bool isAsBefore() const { return isAsBefore_; }
+
+    // After a success: its program would have to be started, for it did not run before.
+    bool needsStart() const;
 
     // Where its files go.
     const std::vector<std::u16string>& places() const { return places_; }
@@ -59,13 +75,19 @@ private:
     Rc readFromSnapshot(const restoreSpec& request, VssRestoreRequests& requests);
 
     const std::shared_ptr<SessionObject> session_;
+    std::mutex waitMutex_;  // guards these
+    VssAsyncPtr waited_;
+    bool isCancelled_ = false;
     VssRequestor requestor_;
     KeptComponents kept_;
     vssCompInfo component_;
-    std::vector<std::u16string> places_;
+    std::u16string token_;  // that the places were read for
+    VssRestoreToken backup_;
+    std::uint32_t fsID_ = 0;
+    std::vector<std::u16string> formerPlaces_, places_;
     ClusterDatabaseRestore cluster_;
     bool inPlace_ = false, isDrive_ = false;
-    bool begun_ = false;
+    bool begun_ = false, isAsBefore_ = true;
 };
 
 // Runs them, with whatever stands in their way replaced. Every object that fails is a failure.

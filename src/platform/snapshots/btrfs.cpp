@@ -25,6 +25,8 @@ namespace {
 
 const std::string store(snapshotStore.substr(1));
 
+constexpr char spareEnd[] = ".back";  // of the name that a revert works with
+
 constexpr std::string_view byId = "UUID=";  // devices get other names when a machine starts
 
 std::string deviceOf(const std::string& fileSystem) {
@@ -160,7 +162,7 @@ DWORD BtrfsMaker::bringBack(const Piece& piece) {
     if (piece.of.empty() || !piece.part.empty()) return ERROR_NOT_SUPPORTED;
     const Descriptor top = openNewMount(topOf(piece.device, false));
     if (!top.open()) return errorFromErrno(errno);
-    return revertSubvolume(top, piece.of, piece.copy, piece.copy + ".back");
+    return revertSubvolume(top, piece.of, piece.copy, piece.copy + spareEnd);
 }
 
 bool BtrfsMaker::isGone(const Piece& piece) {
@@ -183,6 +185,7 @@ DWORD BtrfsMaker::remove(const Piece& piece) {
     const std::string folder = piece.copy.substr(0, slash);
     const Descriptor target = openIn(top, folder);
     if (!target.open()) return errno == ENOENT ? 0 : errorFromErrno(errno);
+    if (const DWORD error = endRevert(top, piece.of, piece.copy + spareEnd)) return error;
     if (const DWORD error = removeSubvolume(target, piece.copy.substr(slash + 1))) return error;
     const std::string path = "/proc/self/fd/" + std::to_string(top.number()) + "/";
     if (!snapshotsIn(path + folder).empty()) return 0;

@@ -121,14 +121,36 @@ private:
 
 }  // namespace
 
+DWORD endRevert(const Descriptor& top, const std::string& subvolume, const std::string& spare) {
+    if (!isThere(top, spare)) return 0;
+    const std::string holder = (spare.starts_with('/') ? "" : "/") + spare;  // as subvolumes are listed
+    std::vector<std::string> nested;
+    if (!listNested(top, holder, nested)) return ERROR_NOT_SUPPORTED;
+    for (const std::string& path : nested) {
+        const std::string place = subvolume + path.substr(holder.size());
+        (void)unlinkat(top.number(), nameOf(place), AT_REMOVEDIR);
+        if (renameat2(top.number(), nameOf(path), top.number(), nameOf(place), RENAME_NOREPLACE) != 0)
+            return errorFromErrno(errno);
+    }
+    const std::size_t slash = spare.rfind('/');
+    return removeSubvolume(openIn(top, spare.substr(0, slash)), spare.substr(slash + 1));
+}
+
 DWORD revertSubvolume(const Descriptor& top, const std::string& subvolume, const std::string& snapshot,
                       const std::string& spare) {
+    if (const DWORD error = endRevert(top, subvolume, spare)) return error;
+    std::vector<Subvolume> all;
+    if (!listSubvolumes(top, all)) return ERROR_NOT_SUPPORTED;
+    if (std::ranges::find(all, subvolume, &Subvolume::path) == all.end()) {
+        // Somebody has removed it. What holds it has an empty directory in its place at most.
+        const bool isTaken = unlinkat(top.number(), nameOf(subvolume), AT_REMOVEDIR) != 0 && errno != ENOENT;
+        return isTaken ? DWORD{ERROR_NOT_SUPPORTED} : snapshotSubvolume(top, snapshot, subvolume, false);
+    }
     std::vector<std::string> nested;
     if (!listNested(top, subvolume, nested)) return ERROR_NOT_SUPPORTED;
     const std::size_t slash = spare.rfind('/');
     const Descriptor folder = openIn(top, spare.substr(0, slash));
     const auto removeSpare = [&] { return removeSubvolume(folder, spare.substr(slash + 1)); };
-    (void)removeSpare();  // of one that was killed
     if (const DWORD error = snapshotSubvolume(top, snapshot, spare, false)) return error;
     Exchange exchange(top, subvolume, spare, nested);
     Mounts mounts(top, subvolume);

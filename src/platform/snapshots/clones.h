@@ -14,6 +14,7 @@ public:
     DWORD take(const Piece& piece) override;
     DWORD place(const Piece& piece, const std::string& at) override;
     DWORD remove(const Piece& piece) override;
+    std::string pathOf(const Piece& piece) override { return piece.copy + piece.part; }
     // Nothing ties the copy to what it was made of: it is read as it lies there.
     std::string diskOf(const Piece& piece) override { return piece.copy; }
     bool mayBeCopy(std::string_view copy) const override;

@@ -48,9 +48,9 @@ std::vector<std::u16string> argumentsOf(const TextCommand& command) {
     return arguments;
 }
 
-DWORD runCommand(const TextCommand& command, std::string& output) {
+DWORD runCommand(const TextCommand& command, std::string& output, const std::stop_token& stop) {
     const Program program{.arguments = argumentsOf(command), .input = "", .output = Program::Output::capture};
-    const std::optional<ProgramResult> result = zar::run(program);
+    const std::optional<ProgramResult> result = zar::run(program, stop);
     if (!result) return GetLastError();
     output = result->output;
     if (result->status == 0) return 0;

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <chrono>
+#include <stop_token>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -21,7 +22,8 @@ struct TextCommand {
 };
 
 // Answers 0, 121 when it took too long, or 31 when it failed: what it printed is in `output` then.
-DWORD runCommand(const TextCommand& command, std::string& output);
+// Whoever asks it to stop ends it, with all that it started.
+DWORD runCommand(const TextCommand& command, std::string& output, const std::stop_token& stop = {});
 
 // The same as an argument vector.
 std::vector<std::u16string> argumentsOf(const TextCommand& command);

@@ -1,118 +1,48 @@
 #include "platform/snapshots/component_restore.h"
 
 #include <algorithm>
-#include <filesystem>
 
 #include "platform/errors.h"
-#include "platform/files/names_in.h"
+#include "platform/snapshots/restored_places.h"
 
 namespace zar {
 namespace {
 
-namespace fs = std::filesystem;
-
-// What was in a folder is `whole`, and good to go back, only while this name stands. While files move there
-// or back it is `moving`: what lies beside it belongs to it then. `over` waits to be removed.
-constexpr std::string_view whole = ".zar-before-restore", moving = ".zar-before-restore.part",
-                           over = ".zar-before-restore.old";
-
-DWORD errorOf(const std::error_code& error) {
-    return error ? errorFromErrno(error.value()) : 0;
+std::unique_ptr<Writer> writerNamed(std::string_view name) {
+    if (name.empty()) return nullptr;
+    for (std::unique_ptr<Writer>& writer : machineWriters())
+        if (writer->name() == name) return std::move(writer);
+    return nullptr;
 }
 
-bool isThere(const fs::path& path) {
-    std::error_code error;
-    return fs::exists(fs::symlink_status(path, error));
+std::vector<Component> usersOf(Writer& writer, const std::vector<RestoreRecord::Place>& places) {
+    Wanted wanted;
+    for (const RestoreRecord::Place& place : places) wanted.folders.push_back(place.path);
+    return writer.components(wanted);
 }
 
-// All that a folder has besides what lies aside in it. The folder itself may be a mount point.
-std::vector<std::string> othersIn(const fs::path& folder, std::error_code& error) {
-    std::vector<std::string> names = namesIn(folder, error);
-    std::erase_if(names, [](const std::string& name) { return name.starts_with(whole); });
-    return names;
-}
-
-DWORD removeRest(const fs::path& folder) {
-    std::error_code error;
-    for (const std::string& name : othersIn(folder, error)) {
-        if (error) break;
-        fs::remove_all(folder / name, error);
+// Programs that somebody has started meanwhile need no start.
+DWORD start(Writer& writer, const RestoreRecord& record, const std::vector<TextPart>& stopped) {
+    const std::vector<Component> running =
+        writer.listsRunning() ? usersOf(writer, record.places) : std::vector<Component>();
+    DWORD first = 0;
+    for (const TextPart& text : stopped) {
+        const Component component{
+            .name = std::string(text.get("component")), .files = text.all("files"), .text = text};
+        const auto isIt = [&](const Component& one) { return one.files == component.files; };
+        if (std::ranges::any_of(running, isIt)) continue;
+        if (const DWORD error = writer.start(component); first == 0) first = error;
     }
-    return errorOf(error);
+    return first;
 }
 
-// As much as can be moved.
-DWORD moveAll(const fs::path& from, const fs::path& to) {
-    std::error_code first;
-    for (const std::string& name : othersIn(from, first)) {
-        std::error_code error;
-        fs::rename(from / name, to / name, error);
-        if (!first) first = error;
-    }
-    return errorOf(first);
-}
-
-DWORD bringBack(const fs::path& folder) {
-    std::error_code error;
-    if (const DWORD failed = moveAll(folder / moving, folder)) return failed;
-    fs::remove(folder / moving, error);
-    return errorOf(error);
-}
-
-DWORD putFolderAside(const fs::path& folder) {
-    std::error_code error;
-    fs::remove_all(folder / over, error);
-    if (isThere(folder / whole)) return removeRest(folder);  // half of a restore that was killed
-    fs::create_directory(folder / moving, error);
-    if (!error) fs::permissions(folder / moving, fs::perms::owner_all, error);
-    if (error) return errorOf(error);
-    DWORD failed = moveAll(folder, folder / moving);
-    if (failed == 0) {
-        fs::rename(folder / moving, folder / whole, error);
-        failed = errorOf(error);
-    }
-    if (failed != 0) static_cast<void>(bringBack(folder));
-    return failed;
-}
-
-DWORD putAside(const ComponentRestore::Place& place) {
-    if (!isThere(place.to)) return 0;
-    if (place.isFolder) return putFolderAside(place.to);
-    const fs::path aside(place.to + std::string(whole));
-    std::error_code error;
-    isThere(aside) ? static_cast<void>(fs::remove(place.to, error)) : fs::rename(place.to, aside, error);
-    return errorOf(error);
-}
-
-DWORD putBack(const ComponentRestore::Place& place) {
-    std::error_code error;
-    if (!place.isFolder) {
-        const fs::path aside(place.to + std::string(whole));
-        fs::remove(place.to, error);
-        if (isThere(aside)) fs::rename(aside, place.to, error);
-        return errorOf(error);
-    }
-    const fs::path folder(place.to);
-    if (!isThere(folder)) return 0;
-    if (const DWORD failed = removeRest(folder)) return failed;
-    if (!isThere(folder / whole)) return 0;
-    fs::rename(folder / whole, folder / moving, error);
-    return error ? errorOf(error) : bringBack(folder);
-}
-
-DWORD forget(const ComponentRestore::Place& place) {
-    const fs::path aside =
-        place.isFolder ? fs::path(place.to) / whole : fs::path(place.to + std::string(whole));
-    std::error_code error;
-    if (!isThere(aside)) return 0;
-    if (!place.isFolder) {
-        fs::remove(aside, error);
-        return errorOf(error);
-    }
-    fs::rename(aside, fs::path(place.to) / over, error);
-    if (error) return errorOf(error);
-    fs::remove_all(fs::path(place.to) / over, error);
-    return errorOf(error);
+// The end of one that was killed. Who works with the files by now has found them good, or has put them right:
+// they stay.
+DWORD settle(Writer* writer, RestoreRecord& record) {
+    if (record.phase == RestoreRecord::Phase::complete) return record.removeAside();
+    if (!record.hasAnythingAside()) return record.removeAside();  // empty folders
+    if (writer && writer->listsRunning() && !usersOf(*writer, record.places).empty()) return ERROR_BUSY;
+    return record.bringBack();
 }
 
 }  // namespace
@@ -123,55 +53,118 @@ ComponentRestore::ComponentRestore(std::unique_ptr<Writer> writer, std::vector<P
     for (std::size_t i = 0, count = places_.size(); i < count; ++i)
         for (const std::string& end : ends)
             if (!places_[i].isFolder) places_.push_back({places_[i].from + end, places_[i].to + end, false});
+    std::vector<RestoreRecord::Place> to;
+    for (const Place& place : places_) to.push_back({place.to, place.isFolder, {}});
+    record_ = RestoreRecord::begin(writer_ ? std::string(writer_->name()) : "", std::move(to));
 }
 
 ComponentRestore::~ComponentRestore() {
-    if (aside_ > 0 || !stopped_.empty()) static_cast<void>(end(false));
+    if (begun_) static_cast<void>(end(false));
 }
 
 bool ComponentRestore::isMoved() const {
     return std::ranges::any_of(places_, [](const Place& place) { return place.from != place.to; });
 }
 
+// What killed restores have left there is put right first. Who was stopped for them goes on after this one.
+DWORD ComponentRestore::takeOver() {
+    for (RestoreRecord& left : RestoreRecord::all()) {
+        if (!left.meets(record_) || !left.isReachable()) continue;
+        if (const DWORD error = locks_.add(left.places)) return error;
+        if (!left.isThere()) continue;
+        const DWORD error = settle(writer_.get(), left);
+        if (error == ERROR_BUSY) {  // it goes aside with all that is there
+            replaced_.push_back(std::move(left));
+            continue;
+        }
+        if (error) return error;
+        if (writer_ && left.writer == writer_->name())
+            std::ranges::move(left.stopped, std::back_inserter(record_.stopped));
+        if (const DWORD failed = record_.write(RestoreRecord::Phase::moving)) return failed;
+        left.forget();
+    }
+    stopped_ = record_.stopped;
+    return 0;
+}
+
 // Whatever component of the writer lies there now, and under whatever name.
-DWORD ComponentRestore::stopUsers() {
-    if (!writer_) return 0;
-    Wanted wanted;
-    for (const Place& place : places_) wanted.folders.push_back(place.to);
-    for (Component& component : writer_->components(wanted)) {
-        if (const DWORD error = writer_->stop(component)) return error;
-        stopped_.push_back(std::move(component));
+DWORD ComponentRestore::stopUsers(const std::stop_token& stop) {
+    const std::vector<Component> users =
+        writer_ ? usersOf(*writer_, record_.places) : std::vector<Component>();
+    for (const Component& user : users) {
+        std::erase_if(record_.stopped, [&](const TextPart& one) { return one.all("files") == user.files; });
+        record_.stopped.push_back(user.text);
+    }
+    if (const DWORD error = record_.write(RestoreRecord::Phase::moving)) return error;
+    for (const Component& user : users) {
+        const auto isStopped = [&](const TextPart& one) { return one.all("files") == user.files; };
+        if (!writer_->listsRunning() && std::ranges::any_of(stopped_, isStopped)) continue;
+        if (const DWORD error = writer_->stop(user, stop)) {
+            // It may have begun to stop.
+            if (error != ERROR_BUSY) static_cast<void>(writer_->start(user));
+            return error;
+        }
+        std::erase_if(stopped_, isStopped);
+        stopped_.push_back(user.text);
     }
     return 0;
 }
 
-DWORD ComponentRestore::begin() {
-    if (const DWORD error = stopUsers()) return error;
-    for (const Place& place : places_) {
-        if (const DWORD error = putAside(place)) return error;
-        ++aside_;
-    }
-    return 0;
+DWORD ComponentRestore::begin(const std::stop_token& stop) {
+    if (const DWORD error = locks_.add(record_.places)) return error;
+    begun_ = true;
+    if (const DWORD error = takeOver()) return error;
+    if (const DWORD error = stopUsers(stop)) return error;
+    if (const DWORD error = record_.putAside()) return error;
+    return record_.write(RestoreRecord::Phase::coming);
 }
 
 DWORD ComponentRestore::end(bool succeeded) {
+    if (!std::exchange(begun_, false)) return 0;
     DWORD first = 0;
     const auto note = [&](DWORD error) {
         if (first == 0) first = error;
     };
-    std::vector<std::string> from, to;
-    for (const Place& place : places_) {
-        from.push_back(place.from);
-        to.push_back(place.to);
+    succeeded = succeeded && record_.phase == RestoreRecord::Phase::coming;
+    if (succeeded) {
+        std::vector<std::string> from, to;
+        for (const Place& place : places_) {
+            from.push_back(place.from);
+            to.push_back(place.to);
+        }
+        if (isMoved() && writer_) note(writer_->moved(from, to));
+        note(record_.write(RestoreRecord::Phase::complete));
     }
-    if (succeeded && isMoved() && writer_) note(writer_->moved(from, to));
-    for (; aside_ > 0; --aside_) {
-        const Place& place = places_[aside_ - 1];
-        note(succeeded ? forget(place) : putBack(place));
-    }
-    for (const Component& component : stopped_) note(writer_->start(component));
-    stopped_.clear();
+    const DWORD left = succeeded && record_.phase == RestoreRecord::Phase::complete ? record_.removeAside()
+                                                                                    : record_.bringBack();
+    note(left);
+    if (writer_) note(start(*writer_, record_, stopped_));
+    if (left == 0) record_.forget();
+    for (const RestoreRecord& one : replaced_)
+        if (left == 0 && succeeded) one.forget();
     return first;
+}
+
+bool isProgramMissing(std::string_view name, const std::vector<std::string>& places) {
+    const std::unique_ptr<Writer> writer = writerNamed(name);
+    if (!writer || !writer->startsPrograms()) return false;
+    Wanted wanted;
+    wanted.folders = places;
+    return writer->components(wanted).empty();
+}
+
+std::vector<std::string> endKilledRestores() {
+    std::vector<std::string> places;
+    for (RestoreRecord& left : RestoreRecord::all()) {
+        PlaceLocks locks;
+        if (!left.isReachable() || locks.add(left.places) != 0 || !left.isThere()) continue;
+        const std::unique_ptr<Writer> writer = writerNamed(left.writer);
+        if (settle(writer.get(), left) != 0) continue;
+        if (writer) static_cast<void>(start(*writer, left, left.stopped));
+        left.forget();
+        places.push_back(left.places.front().path);
+    }
+    return places;
 }
 
 }  // namespace zar

@@ -1,4 +1,4 @@
-// What a writer's component needs around its files when they come back: who works with them stops, what is
+// What a writer's components need around their files when they come back: who works with them stops, what is
 // there goes aside, and afterwards all goes on. Without success everything is as it was before.
 //
 //     ComponentRestore restore(std::move(writer), {{"/srv/db", "/srv/db"}});
@@ -6,14 +6,16 @@
 //     … the files come
 //     error = restore.end(succeeded);
 //
-// What goes aside lies beside or in the folder that it belongs to, under a name of its own; a restore that
-// was killed finds it there when it is begun again.
+// What goes aside lies beside or in the folder that it belongs to, and a record tells of it until all is done
+// (restore_record.h).
 #pragma once
 
 #include <memory>
+#include <stop_token>
 #include <string>
 #include <vector>
 
+#include "platform/snapshots/restore_record.h"
 #include "platform/snapshots/writer.h"
 #include "platform/types.h"
 
@@ -31,18 +33,22 @@ public:
     ComponentRestore(const ComponentRestore&) = delete;
     ComponentRestore& operator=(const ComponentRestore&) = delete;
 
-    // 170 when programs work with the files that nobody can stop.
-    DWORD begin();
+    // 170 when programs work with the files that nobody can stop, 33 when somebody else restores them now.
+    DWORD begin(const std::stop_token& stop = {});
     DWORD end(bool succeeded);
 
 private:
-    DWORD stopUsers();
+    DWORD takeOver();
+    DWORD stopUsers(const std::stop_token& stop);
     bool isMoved() const;
 
     const std::unique_ptr<Writer> writer_;
     std::vector<Place> places_;
-    std::vector<Component> stopped_;
-    std::size_t aside_ = 0;  // so many places were cleared
+    PlaceLocks locks_;
+    RestoreRecord record_;
+    std::vector<TextPart> stopped_;        // of what the record names
+    std::vector<RestoreRecord> replaced_;  // of killed ones, whose files were in use again
+    bool begun_ = false;
 };
 
 }  // namespace zar

@@ -1,10 +1,17 @@
 #include "platform/snapshots/component_restore.h"
 
 #include <gtest/gtest.h>
+#include <sys/ptrace.h>
+#include <sys/syscall.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
+#include <csignal>
 #include <filesystem>
-#include <fstream>
+#include <map>
+#include <set>
 
+#include "platform/snapshots/restored_places.h"
 #include "platform/test_machine.h"
 
 namespace zar {
@@ -12,12 +19,23 @@ namespace {
 
 namespace fs = std::filesystem;
 
+const std::set<std::uint64_t> changes = {
+#ifdef SYS_rename
+    SYS_rename,    SYS_unlink,   SYS_mkdir,    SYS_rmdir,
+#endif
+    SYS_renameat2, SYS_renameat, SYS_unlinkat, SYS_mkdirat,
+};
+
 class ComponentRestores : public testing::Test {
 protected:
     ComponentRestores() {
         put("db/one", "old");
         put("db/deep/two", "old");
         put("log", "old");
+        put("../machine/outside/shop", "writer Shop\ncomponent stock\nfiles " + at("db") + "\nfiles " +
+                                           at("log") + "\nstop rm '" + at("running") + "'\nstart touch '" +
+                                           at("running") + "'\n");
+        put("running", "");
     }
 
     std::string at(const std::string& name) const { return machine_.linuxPath(name); }
@@ -25,7 +43,9 @@ protected:
     // Every file with what is in it.
     std::string all() const {
         std::map<std::string, std::string> files;
-        for (const auto& entry : fs::recursive_directory_iterator(at("")))
+        for (const std::string top : {"db", "log"})
+            if (fs::is_regular_file(at(top))) files[top] = machine_.read(top);
+        for (const auto& entry : fs::recursive_directory_iterator(at("db")))
             if (entry.is_regular_file()) {
                 const std::string name = entry.path().lexically_relative(at("")).string();
                 files[name] = machine_.read(name);
@@ -34,57 +54,117 @@ protected:
         for (const auto& [name, content] : files) text += name + "=" + content + " ";
         return text;
     }
-    ComponentRestore restore() {
-        return {nullptr, {{at("db"), at("db"), true}, {at("log"), at("log"), false}}};
+    std::unique_ptr<Writer> shop() const {
+        for (std::unique_ptr<Writer>& writer : machineWriters())
+            if (writer->name() == "Shop") return std::move(writer);
+        return nullptr;
+    }
+    std::vector<ComponentRestore::Place> places() const {
+        return {{at("db"), at("db"), true}, {at("log"), at("log"), false}};
+    }
+    DWORD restore(bool succeeds) {
+        ComponentRestore work(nullptr, places());
+        if (const DWORD error = work.begin()) return error;
+        EXPECT_FALSE(fs::exists(at("db/one")) || fs::exists(at("log")));
+        put("db/one", "new");
+        put("log", "new");
+        return work.end(succeeds);
+    }
+    // A restore that is killed when it is about to rename, make or remove for the n-th time. Whether it came
+    // to its end before.
+    bool endsBefore(int change) {
+        const pid_t child = fork();
+        if (child == 0) {
+            ptrace(PTRACE_TRACEME, 0, nullptr, nullptr);
+            raise(SIGSTOP);
+            _exit(restore(true) == 0 ? 0 : 1);
+        }
+        int status = 0;
+        waitpid(child, &status, 0);
+        ptrace(PTRACE_SETOPTIONS, child, nullptr, PTRACE_O_TRACESYSGOOD);
+        while (WIFSTOPPED(status) && change > 0) {
+            ptrace(PTRACE_SYSCALL, child, nullptr, nullptr);
+            waitpid(child, &status, 0);
+            __ptrace_syscall_info call = {};
+            if (WIFSTOPPED(status)) ptrace(PTRACE_GET_SYSCALL_INFO, child, sizeof call, &call);
+            change -= call.op == PTRACE_SYSCALL_INFO_ENTRY && changes.contains(call.entry.nr);
+        }
+        if (!WIFSTOPPED(status)) {
+            EXPECT_EQ(status, 0);
+            return true;
+        }
+        kill(child, SIGKILL);
+        waitpid(child, &status, 0);
+        return false;
     }
 
     static constexpr char before[] = "db/deep/two=old db/one=old log=old ";
+    static constexpr char after[] = "db/one=new log=new ";
     TestMachine machine_;
 };
 
 TEST_F(ComponentRestores, replaceAllOrNothing) {
-    for (const bool succeeds : {false, true}) {
-        ComponentRestore work = restore();
-        ASSERT_EQ(work.begin(), 0u);
-        EXPECT_FALSE(fs::exists(at("db/one")) || fs::exists(at("log")));
-        put("db/one", "new");
-        put("log", "new");
-        EXPECT_EQ(work.end(succeeds), 0u);
-        EXPECT_EQ(all(), succeeds ? "db/one=new log=new " : before);
+    put("db/.zar-before-restore/rest", "of an older program");
+    const std::string then = all();
+    EXPECT_EQ(restore(false), 0u);
+    EXPECT_EQ(all(), then);
+    EXPECT_EQ(restore(true), 0u);
+    EXPECT_EQ(all(), after);
+    fs::remove_all(at("db"));
+    EXPECT_EQ(restore(false), 0u);
+    EXPECT_FALSE(fs::exists(at("db"))) << "what was not there is not there again";
+    EXPECT_TRUE(RestoreRecord::all().empty());
+}
+
+// Whatever it was just doing.
+TEST_F(ComponentRestores, endWholeWhereverTheyAreKilled) {
+    std::size_t old = 0, made = 0;
+    bool ended = false;
+    for (int change = 1; !ended; ++change) {
+        ended = endsBefore(change);
+        endKilledRestores();
+        ASSERT_TRUE(all() == before || all() == after) << "killed before change " << change << ": " << all();
+        ASSERT_TRUE(RestoreRecord::all().empty()) << change;
+        ++(all() == before ? old : made);
+        fs::remove_all(at("db"));
+        put("db/one", "old");
+        put("db/deep/two", "old");
+        put("log", "old");
     }
+    EXPECT_GT(old, 5u);
+    EXPECT_GT(made, 1u);
 }
 
-// What a killed one leaves is half old and half new, or half moved.
-TEST_F(ComponentRestores, knowWhatAKilledOneLeft) {
-    const auto fail = [&] {
-        ComponentRestore work = restore();
-        ASSERT_EQ(work.begin(), 0u);
-        put("db/one", "newer");
-    };
-    fs::create_directory(at("db/.zar-before-restore.part"));
-    fs::rename(at("db/deep"), at("db/.zar-before-restore.part/deep"));
-    fail();
-    EXPECT_EQ(all(), before) << "killed while files went aside";
-
-    fs::create_directory(at("db/.zar-before-restore"));
-    for (const char* name : {"deep", "one"})
-        fs::rename(at("db/") + name, at("db/.zar-before-restore/") + name);
-    put("db/three", "half");
-    fs::rename(at("log"), at("log.zar-before-restore"));
-    fail();
-    EXPECT_EQ(all(), before) << "killed while files came";
-
-    put("db/.zar-before-restore.old/one", "older");
-    fail();
-    EXPECT_EQ(all(), before) << "killed when all was done";
+TEST_F(ComponentRestores, takeTurns) {
+    ComponentRestore first(nullptr, places());
+    ASSERT_EQ(first.begin(), 0u);
+    put("db/one", "new");
+    put("log", "new");
+    EXPECT_EQ(ComponentRestore(nullptr, places()).begin(), DWORD{ERROR_LOCK_VIOLATION});
+    EXPECT_TRUE(endKilledRestores().empty()) << "it lives";
+    EXPECT_EQ(first.end(true), 0u);
+    EXPECT_EQ(all(), after);
 }
 
-TEST_F(ComponentRestores, loseNothingThatCantBeMoved) {
-    put("db/.zar-before-restore.part/deep/in the way", "?");
-    EXPECT_NE(restore().begin(), 0u);
-    EXPECT_EQ(machine_.read("db/one"), "old");
-    EXPECT_EQ(machine_.read("db/deep/two"), "old");
-    EXPECT_EQ(machine_.read("log"), "old");
+// The one that comes after a killed one starts what that has stopped.
+TEST_F(ComponentRestores, letProgramsGoOnThatAKilledOneStopped) {
+    const pid_t child = fork();
+    if (child == 0) {
+        ComponentRestore work(shop(), places());
+        (void)work.begin();
+        _exit(0);  // without an end
+    }
+    int status = 0;
+    waitpid(child, &status, 0);
+    EXPECT_FALSE(fs::exists(at("running")));
+    ComponentRestore work(shop(), places());
+    ASSERT_EQ(work.begin(), 0u);
+    put("db/one", "new");
+    put("log", "new");
+    EXPECT_FALSE(fs::exists(at("running")));
+    EXPECT_EQ(work.end(true), 0u);
+    EXPECT_TRUE(fs::exists(at("running")));
+    EXPECT_EQ(all(), after);
 }
 
 }  // namespace

@@ -52,6 +52,21 @@ TEST(SnapshotRevert, givesAVolumeItsStateBack) {
     EXPECT_FALSE(fs::exists(volume + "/new"));
     std::ofstream(volume + "/file") << "goes on";
     EXPECT_EQ(contentOf(top + "/data/file"), "goes on");
+
+    // One was killed when it had exchanged the names; and somebody has removed what was in it.
+    const std::string copy = top + "/" + set.record().volumes.front().pieces.front().copy;
+    run("btrfs -q subvolume snapshot " + copy + " " + copy + ".back");
+    umount2(volume.c_str(), MNT_DETACH);
+    run("mv " + top + "/data " + top + "/was && mv " + copy + ".back " + top + "/data && mv " + top +
+        "/was " + copy + ".back");
+    std::ofstream(copy + ".back/inner/file") << "inner later";
+    ASSERT_EQ(mount(disk.device().c_str(), volume.c_str(), "btrfs", MS_NOSUID, "subvol=data"), 0);
+    ASSERT_EQ(SnapshotSet::bringBack(set.record(), volume), 0u);
+    EXPECT_EQ(contentOf(volume + "/file"), "then");
+    EXPECT_EQ(contentOf(volume + "/inner/file"), "inner then");
+    run("btrfs -q subvolume delete " + top + "/data/inner");
+    ASSERT_EQ(SnapshotSet::bringBack(set.record(), volume), 0u);
+    EXPECT_EQ(contentOf(volume + "/inner/file"), "inner then");
     EXPECT_EQ(SnapshotSet::remove(set.record()), 0u);
     EXPECT_FALSE(fs::exists(top + "/.zar-snapshots"));
     umount2(volume.c_str(), MNT_DETACH);

@@ -8,6 +8,7 @@
 #include <functional>
 #include <map>
 #include <mutex>
+#include <set>
 #include <thread>
 
 #include "platform/errors.h"
@@ -110,8 +111,11 @@ std::vector<Answer> askAll() {
 class Async : public IVssAsync {
 public:
     explicit Async(std::function<HRESULT()> work)
-        : thread_([this, work = std::move(work)] {
-              const HRESULT result = work();
+        : Async([work = std::move(work)](const std::stop_token&) { return work(); }) {}
+    // It may end its work when somebody cancels it.
+    explicit Async(std::function<HRESULT(const std::stop_token&)> work)
+        : thread_([this, work = std::move(work)](const std::stop_token& stop) {
+              const HRESULT result = work(stop);
               const std::lock_guard lock(mutex_);
               if (status_ == VSS_S_ASYNC_PENDING) status_ = result < 0 ? result : VSS_S_ASYNC_FINISHED;
               done_.notify_all();
@@ -131,6 +135,7 @@ public:
     HRESULT Cancel() override {
         const std::lock_guard lock(mutex_);
         if (status_ == VSS_S_ASYNC_PENDING) status_ = VSS_S_ASYNC_CANCELLED;
+        thread_.request_stop();
         done_.notify_all();
         return S_OK;
     }
@@ -298,7 +303,7 @@ public:
         const XmlElement* const component = find(writerId, logicalPath, componentName);
         if (!component) return VSS_E_OBJECT_NOT_FOUND;
         std::erase_if(restored_, [&](const Restored& one) { return one.component == component; });
-        if (selected) restored_.push_back({component, {}, false, nullptr});
+        if (selected) restored_.push_back({component, {}, false});
         return S_OK;
     }
     HRESULT AddNewTarget(const GUID& writerId, VSS_COMPONENT_TYPE, std::u16string_view logicalPath,
@@ -321,23 +326,31 @@ public:
         return S_OK;
     }
     HRESULT PreRestore(VssAsyncPtr& async) override {
+        // Those of one writer belong together: all come back, or none.
+        std::map<std::string, std::vector<ComponentRestore::Place>> places;
         for (Restored& one : restored_)
-            one.work = std::make_shared<ComponentRestore>(writerOf(one.component->get("writerId")),
-                                                          std::move(one.places));
-        async = std::make_shared<Async>([restored = restored_] {
-            for (const Restored& one : restored)
-                if (const DWORD error = one.work->begin())
-                    return error == ERROR_BUSY ? VSS_E_WRITERERROR_RETRYABLE : VSS_E_WRITERERROR_NONRETRYABLE;
+            std::ranges::move(one.places,
+                              std::back_inserter(places[std::string(one.component->get("writerId"))]));
+        for (auto& [writer, all] : places)
+            works_[writer] = std::make_shared<ComponentRestore>(writerOf(writer), std::move(all));
+        async = std::make_shared<Async>([works = works_](const std::stop_token& stop) {
+            for (const auto& [writer, work] : works)
+                if (const DWORD error = work->begin(stop))
+                    return error == ERROR_BUSY             ? VSS_E_WRITERERROR_RETRYABLE
+                           : error == ERROR_LOCK_VIOLATION ? VSS_E_REVERT_IN_PROGRESS
+                                                           : VSS_E_WRITERERROR_NONRETRYABLE;
             return S_OK;
         });
         return S_OK;
     }
     HRESULT PostRestore(VssAsyncPtr& async) override {
-        async = std::make_shared<Async>([restored = std::exchange(restored_, {})] {
+        std::set<std::string> failed;  // writers
+        for (const Restored& one : std::exchange(restored_, {}))
+            if (!one.succeeded) failed.insert(std::string(one.component->get("writerId")));
+        async = std::make_shared<Async>([works = std::exchange(works_, {}), failed] {
             DWORD first = 0;
-            for (const Restored& one : restored)
-                if (const DWORD error = one.work ? one.work->end(one.succeeded) : 0; first == 0)
-                    first = error;
+            for (const auto& [writer, work] : works)
+                if (const DWORD error = work->end(!failed.contains(writer)); first == 0) first = error;
             return first == 0 ? S_OK : VSS_E_WRITERERROR_NONRETRYABLE;
         });
         return S_OK;
@@ -454,7 +467,6 @@ private:
         const XmlElement* component;
         std::vector<ComponentRestore::Place> places;
         bool succeeded = false;
-        std::shared_ptr<ComponentRestore> work;
     };
     Restored* findRestored(const GUID& writerId, std::u16string_view path, std::u16string_view name) {
         const auto one = std::ranges::find(restored_, find(writerId, path, name), &Restored::component);
@@ -508,6 +520,7 @@ private:
     XmlElement document_;
     std::shared_ptr<Answers> answers_;
     std::vector<Restored> restored_;
+    std::map<std::string, std::shared_ptr<ComponentRestore>> works_;  // by the writers' ids
 };
 
 // --- A writer's document ---

@@ -53,6 +53,8 @@ public:
     virtual DWORD take(const Piece& piece) = 0;
     virtual DWORD place(const Piece& piece, const std::string& at) = 0;  // on the thread of a FrozenTree
     virtual DWORD remove(const Piece& piece) = 0;                        // 0 also when it is gone
+    // An ordinary directory or file that holds it; empty when there is none.
+    virtual std::string pathOf(const Piece& /*piece*/) { return {}; }
 
     // What it was made of becomes what it holds. Nobody else may be at work there: 170. 50 when only a copy
     // of the files can do that; then nothing has changed.

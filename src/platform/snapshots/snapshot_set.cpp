@@ -54,13 +54,20 @@ DWORD removePieces(const SnapshotMakers& makers, const SetRecord& record) {
     return first;
 }
 
-DWORD placePieces(const SnapshotMakers& makers, const VolumeRecord& volume, const std::string& spot) {
+// `elsewhere`: pieces that stand in ordinary directories, and have no place in the live file system any more.
+DWORD placePieces(const SnapshotMakers& makers, const VolumeRecord& volume, const std::string& spot,
+                  std::vector<Copied>* elsewhere = nullptr) {
     for (const Piece& piece : volume.pieces) {
         const std::string at = spot + piece.at.substr(volume.directory.size());
         SnapshotMaker* const maker = makerOf(makers, piece);
         const DWORD code = piece.maker.empty() ? mountLive(piece.at, at)
                            : maker             ? maker->place(piece, at)
                                                : ERROR_NOT_SUPPORTED;
+        const std::string path = code && elsewhere && maker ? maker->pathOf(piece) : std::string();
+        if (!path.empty() && access(path.c_str(), F_OK) == 0) {
+            elsewhere->push_back({piece.at, path});
+            continue;
+        }
         // A directory without its file system would look empty, as if all in it were deleted.
         if (code && access(piece.at.c_str(), F_OK) == 0) return code;
     }
@@ -255,21 +262,28 @@ DWORD SnapshotSet::takePieces() {
     for (const auto& maker : makers_)
         if (const DWORD error = maker->begin(record_)) return error;
     std::vector<std::unique_ptr<Writer::Hold>> holds;
+    std::vector<InUse*> held;
     const Writer::Deadline until = std::chrono::steady_clock::now() + timeToHold;
     for (std::size_t i = 0; i < drives_.size(); ++i)
         for (InUse& one : drives_[i]->components) {
             const Kept kept = isKept(i, one.component);
             if (kept == Kept::live || (kept == Kept::atOneMoment && one.component.momentIsEnough)) continue;
-            holds.push_back(one.writer->hold(one.component, until));
-            one.held = holds.back() != nullptr;
+            if (auto hold = one.writer->hold(one.component, until)) {
+                holds.push_back(std::move(hold));
+                held.push_back(&one);
+            }
         }
     for (const Piece* piece : pieces)
         if (const DWORD error = makerOf(makers_, *piece)->take(*piece)) return error;
+    for (std::size_t i = 0; i < holds.size(); ++i) held[i]->held = holds[i]->isStill();
     return 0;
 }
 
 void SnapshotSet::copyComponents(std::size_t index) {
     std::vector<Copied>& copies = record_.volumes[index].copies;
+    // What is worth nothing in a backup, like the number of the process that runs, is not there.
+    for (const InUse& one : drives_[index]->components)
+        for (std::string& file : one.component.text.all("without")) copies.push_back({std::move(file), {}});
     std::chrono::steady_clock::duration left = timeToCopy;
     const std::string folder = store().folder(record_.id);
     std::size_t number = 0;
@@ -303,16 +317,18 @@ DWORD SnapshotSet::makeReadable(std::size_t index) {
     FrozenTree& tree = drives_[index]->tree;
     const std::string& live = volume.directory;
     std::string directory = live.empty() ? "/" : live;
+    std::vector<Copied> elsewhere;
     if (std::ranges::any_of(volume.pieces, [](const Piece& piece) { return !piece.maker.empty(); })) {
         const std::string spot = store().folder(record_.id) + "/tree" + std::to_string(index);
         std::error_code error;
         std::filesystem::create_directory(spot, error);
-        const DWORD failed = tree.make(spot, [&] { return placePieces(makers_, volume, spot); });
+        const DWORD failed = tree.make(spot, [&] { return placePieces(makers_, volume, spot, &elsewhere); });
         if (failed) return failed;
         directory = tree.directory();
     }
     auto view = std::make_shared<SnapshotView>(live);
-    for (const Copied& copied : volume.copies) view->replace(copied.at.substr(live.size()), copied.copy);
+    for (const auto* const copies : {&std::as_const(elsewhere), &volume.copies})
+        for (const Copied& copied : *copies) view->replace(copied.at.substr(live.size()), copied.copy);
     current<Machine>()->paths().mapVolume(snapshots_[index].device, directory, std::move(view));
     return 0;
 }
@@ -407,7 +423,10 @@ DWORD SnapshotSet::bringBack(const SetRecord& record, const std::string& directo
     // The outer ones come first: what lies in them moves along.
     std::ranges::stable_sort(pieces, {}, [](const Piece& piece) { return piece.at.size(); });
     const bool isWhole = !pieces.empty() && pieces.front().at == directory &&
-                         std::ranges::all_of(pieces, [&](const Piece& piece) { return makerOf(all, piece); });
+                         std::ranges::all_of(pieces, [&](const Piece& piece) {
+                             SnapshotMaker* const maker = makerOf(all, piece);
+                             return maker && !maker->isGone(piece);
+                         });
     if (!isWhole) return ERROR_NOT_SUPPORTED;
     for (const Piece& piece : pieces)
         if (const DWORD error = makerOf(all, piece)->bringBack(piece)) return error;
@@ -464,7 +483,8 @@ DWORD SnapshotSet::forget(const SetRecord& record) {
         for (const auto& maker : makers)
             for (const SetRecord& one : maker->storedOn(mount)) onDisk.insert(one.id);
     const auto needsMachine = [](const VolumeRecord& volume) {
-        return !volume.copies.empty() || !volume.exposed.empty();
+        return std::ranges::any_of(volume.copies, [](const Copied& one) { return !one.copy.empty(); }) ||
+               !volume.exposed.empty();
     };
     if (!onDisk.contains(record.id) || std::ranges::any_of(record.volumes, needsMachine))
         return ERROR_NOT_SUPPORTED;
@@ -473,7 +493,7 @@ DWORD SnapshotSet::forget(const SetRecord& record) {
     return error ? ERROR_ACCESS_DENIED : 0;
 }
 
-DWORD SnapshotSet::discover(std::size_t& found) {
+DWORD SnapshotSet::discover(std::size_t& found, std::string_view only) {
     found = 0;
     std::set<std::string> known;
     for (const SetRecord& record : store().all()) known.insert(record.id);
@@ -481,7 +501,7 @@ DWORD SnapshotSet::discover(std::size_t& found) {
     for (const MountedFileSystem& mount : mountsOf(""))
         for (const auto& maker : makers)
             for (SetRecord& record : maker->storedOn(mount)) {
-                if (!known.insert(record.id).second) continue;
+                if ((!only.empty() && record.id != only) || !known.insert(record.id).second) continue;
                 record.keptAs.clear();  // nobody here knows it
                 Descriptor owner;
                 if (const DWORD error = store().add(record, owner, DeviceNames{record})) return error;

@@ -92,9 +92,9 @@ public:
     static DWORD bringBack(const SetRecord& record, const std::string& directory);
 
     // The machine forgets a set that its disk knows by itself, 50 for another one; and finds those that
-    // have come with a disk.
+    // have come with a disk, or one of them.
     static DWORD forget(const SetRecord& record);
-    static DWORD discover(std::size_t& found);
+    static DWORD discover(std::size_t& found, std::string_view only = {});
 
     // What differs in a live folder between two sets, by its live path. What lies in other file systems
     // below it, which only a walk can compare, counts as replaced. 50 when only a walk can tell.

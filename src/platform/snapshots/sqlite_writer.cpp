@@ -254,9 +254,15 @@ bool isDatabaseInUse(const char* file) {
 std::vector<Component> SqliteWriter::components(const Wanted& wanted) {
     std::vector<Component> found;
     for (const std::string& file : openFiles(wanted))
-        if (heldDatabases().isHeldOr(file, [&] { return journalOf(file) != Journal::none; }))
-            found.push_back(
-                {.name = std::filesystem::path(file).filename(), .files = {file}, .recovers = true});
+        if (heldDatabases().isHeldOr(file, [&] { return journalOf(file) != Journal::none; })) {
+            const std::filesystem::path path(file);
+            const std::string folder = path.parent_path();
+            found.push_back({.name = path.filename(),
+                             .files = {file},
+                             .recovers = true,
+                             .path = folder.substr(1),
+                             .caption = "in " + folder});
+        }
     return found;
 }
 

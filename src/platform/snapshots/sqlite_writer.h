@@ -11,6 +11,7 @@ class SqliteWriter : public Writer {
 public:
     std::string_view name() const override { return "SQLite"; }
     std::vector<Component> components(const Wanted& wanted) override;
+    bool listsRunning() const override { return true; }
     std::unique_ptr<Hold> hold(const Component& component, Deadline until) override;
     DWORD copy(const Component& component, const std::string& directory, Deadline until,
                std::vector<Copied>& copies) override;

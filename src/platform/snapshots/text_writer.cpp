@@ -19,6 +19,7 @@
 #include "platform/processes/handles.h"
 #include "platform/processes/process.h"
 #include "platform/snapshots/commands.h"
+#include "platform/text/text.h"
 
 namespace zar {
 namespace {
@@ -63,8 +64,9 @@ public:
                 return false;
             std::this_thread::sleep_for(betweenLooks);
         }
-        return isStill_ = program_ && size > 0;
+        return isStill_ = program_ && size > 0 && isStill();
     }
+    bool isStill() override { return WaitForSingleObject(program_, 0) != WAIT_OBJECT_0; }
 
 private:
     HANDLE input_ = nullptr;
@@ -203,7 +205,7 @@ std::vector<Component> TextWriter::components(const Wanted& wanted) {
                            .variables = {{"PROCESSES", processes}},
                            .user = std::string(head().get("as")),
                            .longest = within > 0 ? std::chrono::seconds(within) : longestList};
-    if (!list.line.empty() && (error_ = runCommand(list, output)) == 0)
+    if (!list.line.empty() && (error_ = run("list", {}, list, output)) == 0)
         for (TextPart& part : readText(output, {"component"})) {
             if (part.get("component").empty()) continue;
             for (const NamedText& shared : head().values()) part.set(shared.word, shared.value);
@@ -251,13 +253,15 @@ DWORD TextWriter::copy(const Component& component, const std::string& directory,
         std::chrono::duration_cast<std::chrono::seconds>(until - std::chrono::steady_clock::now());
     const auto size = static_cast<std::int64_t>(sizeOfFiles(component) / slowDisk);
     std::string output;
-    if (const DWORD error = runCommand({.line = line,
-                                        .variables = variablesOf(component),
-                                        .user = std::string(component.text.get("as")),
-                                        .directory = directory,
-                                        .longest = std::max(left, 1s) + std::chrono::seconds(size)},
-                                       output))
+    if (const DWORD error = run("copy", component.text.get("component"),
+                                {.line = line,
+                                 .variables = variablesOf(component),
+                                 .user = std::string(component.text.get("as")),
+                                 .directory = directory,
+                                 .longest = std::max(left, 1s) + std::chrono::seconds(size)},
+                                output))
         return error;
+    if (held && !held->isStill()) return ERROR_GEN_FAILURE;
     for (std::size_t i = 0; i < component.files.size(); ++i) {
         const std::string copy = directory + "/" + std::to_string(i);
         if (access(copy.c_str(), F_OK) != 0) return ERROR_FILE_NOT_FOUND;
@@ -268,13 +272,32 @@ DWORD TextWriter::copy(const Component& component, const std::string& directory,
 }
 
 // As whoever restores: services belong to root.
-DWORD TextWriter::runFor(const Component& component, std::string_view word) {
+DWORD TextWriter::runFor(const Component& component, std::string_view word,
+                         const std::stop_token& stop) const {
     const std::string_view line = component.text.get(word);
     std::string output;
     if (line.empty()) return 0;
-    return runCommand(
-        {.line = line, .variables = variablesOf(component), .directory = "/", .longest = longestStop},
-        output);
+    return run(word, component.text.get("component"),
+               {.line = line, .variables = variablesOf(component), .directory = "/", .longest = longestStop},
+               output, stop);
+}
+
+DWORD TextWriter::run(std::string_view word, std::string_view of, const TextCommand& command,
+                      std::string& output, const std::stop_token& stop) const {
+    const DWORD error = runCommand(command, output, stop);
+    Machine* const machine = current<Machine>();
+    if (error == 0 || !machine || stop.stop_requested()) return error;
+    constexpr std::size_t most = 2000;  // the end says why
+    std::string said = output.substr(output.size() - std::min(output.size(), most));
+    while (said.ends_with('\n')) said.pop_back();
+    std::string text(name());
+    if (!of.empty()) (text += ' ') += of;
+    ((text += ": its command \"") += word) += '"';
+    text += error == ERROR_SEM_TIMEOUT
+                ? " took longer than " + std::to_string(command.longest.count()) + " seconds"
+                : " failed";
+    machine->noticeOnce(toUtf16(said.empty() ? text + "." : text + ": " + said));
+    return error;
 }
 
 DWORD TextWriter::runHead(std::string_view word, std::vector<NamedText> variables) const {
@@ -282,11 +305,12 @@ DWORD TextWriter::runHead(std::string_view word, std::vector<NamedText> variable
     const auto part =
         std::ranges::find_if(parts_, [&](const TextPart& one) { return !one.get(word).empty(); });
     if (part == parts_.end()) return 0;
-    return runCommand({.line = part->get(word),
-                       .variables = std::move(variables),
-                       .directory = "/",
-                       .longest = longestStop},
-                      output);
+    return run(word, {},
+               {.line = part->get(word),
+                .variables = std::move(variables),
+                .directory = "/",
+                .longest = longestStop},
+               output);
 }
 
 DWORD TextWriter::moved(const std::vector<std::string>& from, const std::vector<std::string>& to) {

@@ -28,6 +28,7 @@
 // path of the first.
 #pragma once
 
+#include "platform/snapshots/commands.h"
 #include "platform/snapshots/texts.h"
 #include "platform/snapshots/writer.h"
 
@@ -40,10 +41,14 @@ public:
     std::string_view name() const override { return head().get("writer"); }
     WriterUsage usage() const override;
     std::vector<Component> components(const Wanted& wanted) override;
+    bool listsRunning() const override { return !head().get("runs").empty(); }
+    bool startsPrograms() const override { return listsRunning() && !head().get("start").empty(); }
     std::unique_ptr<Hold> hold(const Component& component, Deadline until) override;
     DWORD copy(const Component& component, const std::string& directory, Deadline until,
                std::vector<Copied>& copies) override;
-    DWORD stop(const Component& component) override { return runFor(component, "stop"); }
+    DWORD stop(const Component& component, const std::stop_token& stop = {}) override {
+        return runFor(component, "stop", stop);
+    }
     DWORD start(const Component& component) override { return runFor(component, "start"); }
     DWORD moved(const std::vector<std::string>& from, const std::vector<std::string>& to) override;
     DWORD saved(const std::vector<std::string>& components) override;
@@ -54,8 +59,11 @@ public:
 
 private:
     const TextPart& head() const { return parts_.front(); }
-    static DWORD runFor(const Component& component, std::string_view word);
+    DWORD runFor(const Component& component, std::string_view word, const std::stop_token& stop = {}) const;
     DWORD runHead(std::string_view word, std::vector<NamedText> variables) const;
+    // When it fails, people hear what the command itself said. `of`: the component.
+    DWORD run(std::string_view word, std::string_view of, const TextCommand& command, std::string& output,
+              const std::stop_token& stop = {}) const;
 
     std::vector<TextPart> parts_;
     DWORD error_ = 0;

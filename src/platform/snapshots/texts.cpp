@@ -34,9 +34,8 @@ list      for process in $PROCESSES; do
               [ "$id" = "$process" ] && folder=$(readlink "/proc/$process/cwd") &&
               [ "$folder/postmaster.pid" -ef "$said" ] || continue
           version=$(cat "$folder/PG_VERSION")
-          printf 'component %s/%s\nas %s\nport %s\nsocket %s\ncaption %s\nfiles %s\n' "$version" \
-              "$(basename "$folder")" "$(stat -c %U "$folder")" "$port" "$socket" \
-              "PostgreSQL $version, port $port" "$folder"
+          printf 'component %s%s\nas %s\nport %s\nsocket %s\ncaption %s\nfiles %s\n' "$version" \
+              "$folder" "$(stat -c %U "$folder")" "$port" "$socket" "$folder, PostgreSQL $version" "$folder"
           find "$folder/pg_tblspc" -type l -printf 'files %l\n'
           printf 'without %s\nwithout %s\n' "$folder/postmaster.pid" "$folder/postmaster.opts"
           log=$(readlink "/proc/$process/fd/2")

@@ -3,6 +3,7 @@
 
 #include <chrono>
 #include <memory>
+#include <stop_token>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -42,12 +43,18 @@ public:
     // Those with something in what will be read; of an empty wish all.
     virtual std::vector<Component> components(const Wanted& wanted) = 0;
 
+    // Whether they are listed while their programs run, and only then.
+    virtual bool listsRunning() const { return false; }
+    virtual bool startsPrograms() const { return false; }  // and they are no good without
+
     // Why not all of them could be told; 0 when they could.
     virtual DWORD error() const { return 0; }
 
     // The component is still while this lives. Null when it could not be had in time.
     struct Hold {
         virtual ~Hold() = default;
+        // Asked once all is copied: it was still until now.
+        virtual bool isStill() { return true; }
     };
     virtual std::unique_ptr<Hold> hold(const Component& component, Deadline until) = 0;
 
@@ -62,7 +69,7 @@ public:
     // A backup is over that these components were saved by.
     virtual DWORD saved(const std::vector<std::string>& /*components*/) { return 0; }
     // Around a restore of its files. 170 when nobody but its own programs can end the work with them.
-    virtual DWORD stop(const Component&) { return ERROR_BUSY; }
+    virtual DWORD stop(const Component&, const std::stop_token& = {}) { return ERROR_BUSY; }
     virtual DWORD start(const Component&) { return 0; }
     // Its files have come to other places: what leads from one to the other is to be set right.
     virtual DWORD moved(const std::vector<std::string>& /*from*/, const std::vector<std::string>& /*to*/) {

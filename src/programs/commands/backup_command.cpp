@@ -10,6 +10,7 @@
 #include "options/statements/statement_matching.h"
 #include "platform/files/files.h"
 #include "platform/names/path_map.h"
+#include "platform/snapshots/restored_places.h"
 #include "platform/text/text.h"
 #include "programs/backup_run.h"
 #include "programs/client.h"
@@ -111,7 +112,13 @@ Rc beginBackup(QzcBackupController& controller, const std::shared_ptr<SessionObj
     return controller.bacInit(run);
 }
 
+void endKilledRestores(Console& console) {
+    for (const std::string& place : endKilledRestores())
+        console.say("A restore to " + place + " was killed. It has left nothing half done there now.");
+}
+
 Rc runBackup(Client& client, Console& console, const CommandLine& line, const BackupCommand& command) {
+    endKilledRestores(console);
     std::shared_ptr<SessionObject> session;
     if (Rc rc = client.openSession(session); rc.failed()) return rc;
 

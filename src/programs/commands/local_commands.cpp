@@ -262,6 +262,11 @@ Rc exposeLocal(Client&, Console& console, const CommandLine& line) {
     }
     std::u16string missing;
     const Rc rc = exposeSnapshot(version, place, missing);
+    if (rc == rc::busy) {
+        console.fail(formatNarrow("Version %d can be seen in one place only%s.", version.number(),
+                                  seenAt(version).substr(1)));
+        return rc;
+    }
     if (!missing.empty())
         console.fail(formatNarrow("Version %d can't be seen: its part of %s is lost.", version.number(),
                                   typedPathOf(missing)));

@@ -12,6 +12,7 @@
 #include "programs/client.h"
 #include "programs/commands/commands.h"
 #include "programs/file_lists.h"
+#include "programs/saved_databases.h"
 #include "programs/stored_objects.h"
 #include "programs/stored_run.h"
 #include "restore/restore_controller.h"
@@ -278,6 +279,9 @@ private:
             console_.fail("'zarc query archive' tells which archives there are.");
         if (streamed && !command_.set && (result == rc::abortedByUser || isCommFailure(result)))
             console_.say("'zarc restart restore' goes on with it.");
+        if (command_.bringsObjects && command_.repository == Repository::backup && !command_.set &&
+            node_.empty() && result.ok())
+            tellSavedDatabasesIn(paths_, session_, console_);
         return result;
     }
 

@@ -22,6 +22,7 @@
 #include "vss/backup_catalogue.h"
 #include "vss/component_backup.h"
 #include "vss/component_restore.h"
+#include "vss/restore_choice.h"
 #include "vss/writer_selection.h"
 
 namespace zar {
@@ -101,6 +102,26 @@ void keepNewest(std::vector<VssStoredBackup>& backups) {
     backups = std::move(newest);
 }
 
+// What this machine has lost comes from the server.
+void keepNewestReadable(const std::shared_ptr<SessionObject>& session,
+                        std::vector<VssStoredBackup>& backups) {
+    const auto isLost = [&](const VssStoredBackup& one) {
+        VssRestore restore(session);
+        return one.component.backupDest == BackupDest::local &&
+               (restore.vssReadPlaces(one.token).failed() || !restore.isStillKept());
+    };
+    std::vector<VssStoredBackup> newest;
+    do {
+        newest = backups;
+        keepNewest(newest);
+        std::erase_if(newest, [&](const VssStoredBackup& one) { return !isLost(one); });
+        std::erase_if(backups, [&](const VssStoredBackup& one) {
+            return std::ranges::find(newest, one.id, &VssStoredBackup::id) != newest.end();
+        });
+    } while (!newest.empty());
+    keepNewest(backups);
+}
+
 // What a database has now is lost with a restore, so somebody has to say yes.
 bool mayReplace(Console& console, const std::vector<std::u16string>& places, const std::string& then) {
     const auto isThere = std::ranges::find_if(places, [](const auto& place) { return psFileExists(place); });
@@ -151,9 +172,11 @@ bool tellBadList(Console& console, const VssRestore& restore, Rc rc) {
 }
 
 Rc bringBack(Console& console, Client& client, const std::shared_ptr<SessionObject>& session,
-             const VssStoredBackup& backup, const VssTarget& target) {
+             const VssStoredBackup& backup, VssTarget& target) {
+    std::vector<std::u16string>& taken = target.taken;
     const std::string title = titleOf(backup.component.writerName, toUtf16(pathOf(backup.component)));
     constexpr Rc writersBusy{4352};
+    const auto leftAlone = [](Rc rc) { return rc == writersBusy || rc == rc::busy; };
     VssRestore restore(session);
     VssRestoreRequests requests;
     Rc rc = restore.vssInitRestSpec(backup.token, target, requests);
@@ -167,10 +190,14 @@ Rc bringBack(Console& console, Client& client, const std::shared_ptr<SessionObje
     if (rc.ok() && !mayReplace(console, restore.places(), then)) return rc::abortedByUser;
     RunOutput output(console, client.store(), target.folder.empty() ? "" : typedPathOf(target.folder));
     // Whoever interrupts it gets back what was there, and a program that runs.
-    const StopAtInterrupt interrupt([&] { output.stop(); });
+    const StopAtInterrupt interrupt([&] {
+        output.stop();
+        restore.cancel();
+    });
     if (rc.ok()) rc = restore.vssPreRestore();
     if (rc == writersBusy)
         console.fail(title + " is in use by programs that only you can end. Nothing was changed.");
+    if (rc == rc::busy) console.fail(title + " is being restored already. Nothing was changed.");
     if (rc.ok()) rc = vssRunRestore(session, requests, &output, wantedDetail() == Detail::verbose);
     const Rc data = rc;
     rc = restore.vssPostRestore(rc);
@@ -179,12 +206,50 @@ Rc bringBack(Console& console, Client& client, const std::shared_ptr<SessionObje
         for (const std::u16string& place : restore.places())
             places += (places.empty() ? "" : " and ") + typedPathOf(place);
         console.say(title + " is back as it was at " + then + ", in " + places + ".");
+        if (target.isOriginal() && restore.needsStart())
+            console.say("Its program does not run: it did not before, either. Start it when you need it.");
+        taken.insert(taken.end(), restore.places().begin(), restore.places().end());
     } else if (data.ok()) {
         console.fail(title + " is back, but its program does not start again.");
-    } else if (data != writersBusy) {
+    } else if (!restore.isAsBefore()) {
+        console.fail(title +
+                     " could not be restored, and what was there before could not be put back yet. The next "
+                     "backup or restore tries again.");
+    } else if (!leftAlone(data)) {
         console.fail(title + " could not be restored. What was there before is there again.");
     }
     return rc;
+}
+
+// Those that come back, and a word about the others.
+Rc chooseBackups(Console& console, const std::shared_ptr<SessionObject>& session, const std::string& typed,
+                 std::vector<VssStoredBackup>& backups) {
+    std::vector<VssCandidate> candidates;
+    for (VssStoredBackup& one : backups) {
+        VssRestore restore(session);
+        (void)restore.vssReadPlaces(one.token);  // its restore will say what is wrong
+        const bool isThere = std::ranges::any_of(restore.formerPlaces(),
+                                                 [](const auto& place) { return psFileExists(place); });
+        candidates.push_back({std::move(one), restore.formerPlaces(), isThere});
+    }
+    const std::u16string name = typed.starts_with('/') ? enginePath(typed) : toUtf16(typed);
+    const VssRestoreChoice choice = vssChooseRestores(std::move(candidates), name);
+    const auto nameOf = [](const VssCandidate& one) {
+        return titleOf(one.backup.component.writerName, toUtf16(pathOf(one.backup.component)));
+    };
+    if (vssIsAmbiguous(choice.wanted, name)) {
+        std::string text = "There are several of that name. Say which one, by its folder or file:";
+        for (const VssCandidate& one : choice.wanted)
+            text += "\n  " + (one.places.empty() ? nameOf(one) : typedPathOf(one.places.front()));
+        console.fail(text);
+        return rc::invalidParameter;
+    }
+    for (const VssCandidate& one : choice.givenUp)
+        console.say(nameOf(one) + " was last backed up at " + dateToString(one.backup.component.backupTime) +
+                    " and stays away. It comes back when you name it.");
+    backups.clear();
+    for (const VssCandidate& one : choice.wanted) backups.push_back(one.backup);
+    return {};
 }
 
 }  // namespace
@@ -241,8 +306,13 @@ Rc restoreWriter(Client& client, Console& console, const CommandLine& line) {
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
     std::vector<VssStoredBackup> backups;
-    if (const Rc rc = findBackups(*session, line, operands, backups); rc.failed()) return rc;
-    keepNewest(backups);
+    const std::string component = operands.size() > 1 ? operands[1] : "";
+    // A place is compared with where the files were, whatever it was called.
+    const std::span<const std::string> named(operands.data(),
+                                             component.starts_with('/') ? 1 : operands.size());
+    if (const Rc rc = findBackups(*session, line, named, backups); rc.failed()) return rc;
+    keepNewestReadable(session, backups);
+    if (const Rc rc = chooseBackups(console, session, component, backups); rc.failed()) return rc;
     if (backups.empty()) {
         console.failMissing("There is no backup of " + operands.back() +
                             (line.options.pitDate ? " from before that date." : "."));
@@ -274,6 +344,7 @@ Rc backUpWriter(Client& client, Console& console, const CommandLine& line) {
         console.fail("-backupdestination is server, local or both.");
         return rc::invalidParameter;
     }
+    endKilledRestores(console);
     const std::u16string writer = writerNamed(line.operands[0]);
     if (writer == writerName::fileSystem && *destination != BackupDest::server) {
         console.fail("Whole drives go to the server. 'zarc backup local' keeps versions of folders here.");

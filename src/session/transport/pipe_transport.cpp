@@ -66,11 +66,16 @@ Rc PipeTransport::open(std::u16string_view pipeName, bool quiet) {
     return failed;
 }
 
-Rc PipeTransport::create(std::u16string_view pipeName, std::uint32_t instances) {
+Rc PipeTransport::create(std::u16string_view pipeName, std::uint32_t instances,
+                         std::chrono::milliseconds patience) {
     constexpr DWORD buffers = 32768, time = 150'000;
     const std::u16string name(pipeName);
     (void)close();
-    pipe_ = CreateNamedPipeW(name.c_str(), 0, 0, instances, buffers, buffers, time, nullptr);
+    const auto until = std::chrono::steady_clock::now() + patience;
+    do {
+        pipe_ = CreateNamedPipeW(name.c_str(), 0, 0, instances, buffers, buffers, time, nullptr);
+    } while (pipe_ == INVALID_HANDLE_VALUE && GetLastError() == ERROR_PIPE_BUSY &&
+             std::chrono::steady_clock::now() < until && psThreadDelay(20ms).ok());
     if (pipe_ != INVALID_HANDLE_VALUE) return {};
     (void)errorLogWrite(formatText(
         u"psNpCreate(): Error creating Inbound Named Pipe connection, CreateNamedPipe: Win32 rc=%u .\n",

@@ -27,7 +27,8 @@ public:
 
     // The inbound end: made first, then one client after the other. An accept that fails answers the
     // Win32 code.
-    Rc create(std::u16string_view name, std::uint32_t instances = 2);
+    // `patience`: for whoever has the name to end.
+    Rc create(std::u16string_view name, std::uint32_t instances = 2, std::chrono::milliseconds patience = {});
     Rc accept(std::chrono::milliseconds limit);
     void disconnect();
 

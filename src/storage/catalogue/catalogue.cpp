@@ -82,8 +82,9 @@ Rc ObjectCatalogue::create(std::u16string_view path) {
         rc = sql.open(beside);
         // Each table begins with a page of its own: small ones keep the store of a small folder small.
         if (rc.ok())
-            rc = sql.execute("PRAGMA page_size = 2048; PRAGMA synchronous = OFF; "
-                             "PRAGMA journal_mode = OFF; BEGIN");
+            rc = sql.execute(
+                "PRAGMA page_size = 2048; PRAGMA synchronous = OFF; "
+                "PRAGMA journal_mode = OFF; BEGIN");
         if (rc.ok()) rc = schema::climb(sql, 0);
         if (rc.ok()) rc = sql.execute("PRAGMA application_id = 0x5A415243; COMMIT");
         if (rc.ok()) rc = sql.execute("PRAGMA journal_mode = WAL");
@@ -233,7 +234,10 @@ Rc ObjectCatalogue::saveFileSpace(StoredFileSpace& fs) {
 }
 
 Rc ObjectCatalogue::noteDeletion(std::uint32_t fileSpace, Seconds now) {
-    return sql_.run("UPDATE fileSpaces SET deletion = ? WHERE id = ?", now, fileSpace);
+    // Later than any use of it, also within one second.
+    return sql_.run(
+        "UPDATE fileSpaces SET deletion = max(?, max(backStart, backComplete, lastBackup) + 1) WHERE id = ?",
+        now, fileSpace);
 }
 
 Rc ObjectCatalogue::removeFileSpace(const StoredFileSpace& fileSpace) {
@@ -426,7 +430,8 @@ Rc ObjectCatalogue::noteDamage(std::uint64_t id) {
         return noted;
     // Who trusts that nothing has changed looks again.
     return sql_.run(
-        "UPDATE fileSpaces SET deletion = ? WHERE id = (SELECT fileSpace FROM objects WHERE id = ?)",
+        "UPDATE fileSpaces SET deletion = max(?, max(backStart, backComplete, lastBackup) + 1) "
+        "WHERE id = (SELECT fileSpace FROM objects WHERE id = ?)",
         secondsNow(), id);
 }
 

@@ -92,7 +92,10 @@ public:
         if (const Rc rc = settlePieces(); rc.failed()) return rc;
         // With the catalogue other data may be lost, of which a journal knows nothing: the next backups look
         // at everything.
-        if (const Rc rc = sql_.run("UPDATE fileSpaces SET deletion = ?", secondsNow()); rc.failed())
+        if (const Rc rc = sql_.run(
+                "UPDATE fileSpaces SET deletion = max(?, max(backStart, backComplete, lastBackup) + 1)",
+                secondsNow());
+            rc.failed())
             return rc;
         return countAll();
     }

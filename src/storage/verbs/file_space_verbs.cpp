@@ -1,4 +1,5 @@
 // The file spaces of a node: what it has, and changes to them.
+#include <algorithm>
 #include <vector>
 
 #include "base/codes.h"
@@ -157,7 +158,15 @@ std::uint16_t fsUpd(ChangeRun& run, const Verb& verb) {
     if (what & fsChange::backupStarted) record.backStart = when;
     if (what & fsChange::backupComplete) record.backComplete = when;
     if (what & (fsChange::imageDate | fsChange::imageDateToo)) record.imageDate = when;
-    if (what & fsChange::backupStored) record.lastBackup = when;
+    // Each use has a time of its own, though several fall into one second: who remembers the last one tells
+    // by it whether there was another.
+    const Seconds before =
+        std::max({known->backStart, known->backComplete, known->lastBackup, known->deletion});
+    const bool isUse = what & (fsChange::backupStarted | fsChange::backupComplete);
+    if (what & fsChange::backupStored)
+        record.lastBackup = std::max(when, before + 1);
+    else if (isUse && when <= before && (known->backComplete != 0 || known->lastBackup != 0))
+        record.lastBackup = before + 1;
     if (what & fsChange::archiveStored) record.lastArchive = when;
     if (what & fsChange::migrationStored) record.lastMigration = when;
     if constexpr (requires { verb.entityName; }) {

@@ -1,0 +1,69 @@
+// What is known of a restore of components while it works, in a file of its own: so whoever comes after one
+// that was killed brings back what was there before, or takes it away when the new files were complete.
+//
+//     begins ── moving ── coming ── complete ── ends
+//                  └───────┴──> moving ──> ends: all is as it was before
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "platform/files/descriptor.h"
+#include "platform/snapshots/texts.h"
+#include "platform/types.h"
+
+namespace zar {
+
+struct RestoreRecord {
+    enum class Phase {
+        moving,    // what is there goes aside or comes back; nothing new has come, or it is gone again
+        coming,    // all that was there is aside, and new files may be anywhere
+        complete,  // the new files are; what is aside is worth nothing
+    };
+    struct Place {
+        std::string path;
+        bool isFolder = true;
+        std::string made = {};     // the outermost folder that was made to have the place
+        std::uint64_t number = 0;  // of the folder: when its disk is away, another one is there
+    };
+
+    std::string id;
+    std::string writer;  // its name; empty: nobody works with the files
+    Phase phase = Phase::moving;
+    std::vector<Place> places;
+    std::vector<TextPart> stopped;  // components whose programs are to go on
+
+    static RestoreRecord begin(std::string writer, std::vector<Place> places);
+    static std::vector<RestoreRecord> all();
+    bool isThere() const;      // nobody has ended it meanwhile
+    bool isReachable() const;  // its places are what they were
+
+    // All answer 0 or a Win32 code.
+    DWORD write(Phase next);  // what was done before is on the disks then
+    DWORD putAside();
+    DWORD bringBack();  // only what was there before is there again
+    DWORD removeAside();
+    void forget() const;
+
+    bool hasAnythingAside() const;
+    bool meets(const RestoreRecord& other) const;
+
+private:
+    std::string asideOf(const Place& place) const;
+    DWORD removeNew(const Place& place) const;
+};
+
+// Nobody else restores to these places while it lives, whatever machine directory they have.
+class PlaceLocks {
+public:
+    // 33 when somebody does. Folders that are missing are made.
+    DWORD add(std::vector<RestoreRecord::Place>& places);
+
+private:
+    std::map<std::pair<std::uint64_t, std::uint64_t>, Descriptor> folders_;  // by device and number
+};
+
+}  // namespace zar

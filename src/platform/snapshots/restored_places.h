@@ -1,0 +1,17 @@
+// After restores of writers' components: what became of the places that they went to.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace zar {
+
+// Restores that were killed come to their end: what was there before is there again, and who worked with it
+// goes on. Answers where that was.
+std::vector<std::string> endKilledRestores();
+
+// Whether a writer's program, which works in these places when it runs, does not run.
+bool isProgramMissing(std::string_view writer, const std::vector<std::string>& places);
+
+}  // namespace zar

@@ -1,0 +1,62 @@
+#include "programs/saved_databases.h"
+
+#include <algorithm>
+
+#include "platform/names/path_map.h"
+#include "platform/text/text.h"
+#include "vss/backup_catalogue.h"
+#include "vss/component_restore.h"
+#include "vss/writer_selection.h"
+
+namespace zar {
+namespace {
+
+std::vector<VssStoredBackup> savedDatabases(const std::shared_ptr<SessionObject>& session) {
+    std::vector<VssStoredBackup> found;
+    const SessionLock lock(*session);
+    if (vssQueryBackup(*session, {}, found).failed()) found.clear();
+    std::erase_if(found, [](const VssStoredBackup& one) {
+        return one.component.usage != VSS_UT_USERDATA || one.component.writerName == writerName::fileSystem;
+    });
+    std::ranges::stable_sort(found, std::ranges::greater(),
+                             [](const auto& one) { return one.component.backupTime; });
+    return found;
+}
+
+std::string titleOf(const VssStoredBackup& one) {
+    std::u16string path = one.component.componentFullPath;
+    std::ranges::replace(path, u'\\', u'/');
+    return toUtf8(one.component.writerName) + " " + toUtf8(path);
+}
+
+}  // namespace
+
+bool tellSavedDatabases(const std::shared_ptr<SessionObject>& session, Console& console) {
+    std::vector<std::string> titles;
+    for (const VssStoredBackup& one : savedDatabases(session))
+        if (std::ranges::find(titles, titleOf(one)) == titles.end()) titles.push_back(titleOf(one));
+    if (titles.empty()) return false;
+    console.say("Databases, which 'zarc restore writer' brings back:");
+    for (const std::string& title : titles) console.say("  " + title);
+    return true;
+}
+
+void tellSavedDatabasesIn(const std::vector<std::u16string>& folders,
+                          const std::shared_ptr<SessionObject>& session, Console& console) {
+    std::vector<std::u16string> told;
+    for (const VssStoredBackup& one : savedDatabases(session)) {
+        VssRestore restore(session);
+        if (restore.vssReadPlaces(one.token).failed() || restore.formerPlaces().empty()) continue;
+        const std::u16string& place = restore.formerPlaces().front();
+        const bool isIn = std::ranges::any_of(folders, [&](const std::u16string& folder) {
+            return place.starts_with(folder.ends_with(u'\\') ? folder : folder + u'\\');
+        });
+        if (!isIn || std::ranges::find(told, place) != told.end()) continue;
+        told.push_back(place);
+        console.say(titleOf(one) + " has a backup of its own and did not come back with its folder: " +
+                    "'zarc restore writer \"" + toUtf8(one.component.writerName) + "\" " +
+                    typedPathOf(place) + "' brings it.");
+    }
+}
+
+}  // namespace zar
