@@ -40,6 +40,7 @@
 #include "system/plugins/plugins.h"
 #include "system/plugins/space_manager.h"
 #include "versions/policy_manager.h"
+#include "vm/backup/machine_kind.h"
 #include "vm/described/folder_host.h"
 #include "vm/described/folder_list.h"
 #include "vm/described/wmi_util.h"
@@ -114,6 +115,7 @@ constexpr MemberRow rows[] = {
     {Rank::rooms,    make<Joins<LocalRestore>>},
     {Rank::rooms,    make<Joins<ArchiveKinds>>},
     {Rank::rooms,    make<Joins<ImageKinds>>},
+    {Rank::rooms,    make<Joins<MachineBackups>>},
     {Rank::rooms,    make<Joins<DriveBackup>>},
     {Rank::rooms,    make<Holds<ApiLibrary>>},
     {Rank::rooms,    make<Holds<LoadedClientApi>>},

@@ -47,6 +47,17 @@ constexpr Command table[] = {
      "  -local=NUMBER          as a version on this machine has it, which LVM keeps\n"
      "  zarc backup image /dev/sdb1\n",
      backUpImage},
+    {"backup vm", "[MACHINE...]", "BACKUPTYPE VMBACKUPUPDATEGUID",
+     "Backs up virtual machines while they run. The first time all of a disk is sent, from then on\n"
+     "only what has changed; each backup comes back without any other.\n"
+     "MACHINE is a name, which may have wildcards, or words as DOMAIN.VMFULL takes them; without any,\n"
+     "those that DOMAIN.VMFULL names in zar.opt.\n"
+     "  -backuptype=full       everything once more\n"
+     "  -vmmaxparallel=4       four at a time\n"
+     "  -vmbackupupdateguid=yes   goes on with the backups of another machine that had the name\n"
+     "  zarc backup vm web \"db*\"\n"
+     "  zarc backup vm \"web:-vmdk=Hard Disk 2\"     without a disk; 'zarc query vm -detail' numbers them\n",
+     backUpMachines},
     {"backup local", "[FOLDER...]", "",
      "Keeps folders on this machine as they are at this moment, as a version: nothing is copied\n"
      "and nothing sent. It needs root, and btrfs, LVM or a file system that can share data.\n"

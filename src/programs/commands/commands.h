@@ -49,6 +49,7 @@ Rc exposeLocal(Client& client, Console& console, const CommandLine& line);
 Rc unexpose(Client& client, Console& console, const CommandLine& line);
 Rc backUpSelected(Client& client, Console& console, const CommandLine& line);
 Rc backUpImage(Client& client, Console& console, const CommandLine& line);
+Rc backUpMachines(Client& client, Console& console, const CommandLine& line);
 Rc backUpWriter(Client& client, Console& console, const CommandLine& line);
 Rc restoreWriter(Client& client, Console& console, const CommandLine& line);
 Rc queryVmBackup(Client& client, Console& console, const CommandLine& line);

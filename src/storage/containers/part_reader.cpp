@@ -107,7 +107,7 @@ Rc PartReader::load(std::uint64_t id) {
     if (rc.failed()) return rc;
     if (object.place.isPacked())
         rc = addOwnBytes(object);
-    else if (object.sums.empty() && object.place.stream.length != 0)
+    else if (object.segments.empty() && object.place.stream.length != 0)
         rc = checkAll(object);
     if (rc.failed()) {
         if (rc == rc::crcMismatch) (void)catalogue->noteDamage(id);

@@ -5,6 +5,7 @@
 
 #include "base/text/format.h"
 #include "platform/text/text.h"
+#include "vm/mover/server_groups.h"
 
 namespace zar {
 namespace {
@@ -45,7 +46,7 @@ std::optional<std::uint32_t> VmGetDiskNumber(std::u16string_view label) {
 }
 
 std::u16string jobName(JobNumber job) {
-    return formatText(u"\\JOB%09u", job.value);
+    return vmJobLl(job.value);
 }
 
 std::optional<JobNumber> vmCommonParseJobNumber(std::u16string_view name) {

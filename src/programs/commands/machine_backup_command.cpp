@@ -1,0 +1,102 @@
+#include <algorithm>
+
+#include "backup/backup_controller.h"
+#include "base/threads/shutdown.h"
+#include "platform/text/text.h"
+#include "programs/backup_run.h"
+#include "programs/client.h"
+#include "programs/commands/commands.h"
+#include "settings/current_options.h"
+#include "vm/backup/machine_kind.h"
+#include "vm/machine/codes.h"
+#include "vm/machine/machine_hosts.h"
+
+namespace zar {
+namespace {
+
+constexpr RequestType foreverFull{47}, foreverIncremental{48};
+
+// Each command word is a selection of its own.
+std::u16string selectionOf(const CommandLine& line) {
+    std::u16string wanted;
+    for (const std::string& operand : line.operands) wanted += toUtf16(operand) + u';';
+    return wanted.empty() ? optGetCurrentOptions()->domainVmFull : wanted;
+}
+
+Rc typeOf(Console& console, const CommandLine& line, RequestType& type) {
+    const std::string typed = line.options.value(u"BACKUPTYPE");
+    type = typed == "full" ? foreverFull : foreverIncremental;
+    if (typed.empty() || typed == "full" || typed == "incremental") return {};
+    console.fail("-backuptype is full or incremental.");
+    return rc::invalidParameter;
+}
+
+// Machines that can't be backed up are told of; the others go on.
+void handIn(QzcBackupController& controller, Console& console, VmList& machines, RequestType type,
+            bool takesOver, FirstFailure& failure) {
+    for (std::unique_ptr<vmEntry>& found : machines) {
+        const std::shared_ptr<vmEntry> machine = std::move(found);
+        const std::u16string name(machine->vi.vmName.view());
+        if (machine->vmFinalRCInternal == rc::vmNotFound) {
+            console.failMissing("There is no virtual machine '" + toUtf8(name) + "'.");
+            continue;
+        }
+        Rc rc = machine->vmFinalRCInternal;
+        if (rc.ok()) {
+            baSpec request = machineRequest({machine, &machine->vi}, type);
+            request.extras.get<MachineRequest>().takesOverName = takesOver;
+            rc = controller.bacRequestHandler(request);
+        }
+        if (rc.failed()) console.fail(rc, name);
+        failure.note(rc);
+    }
+}
+
+}  // namespace
+
+Rc backUpMachines(Client& client, Console& console, const CommandLine& line) {
+    RequestType type{};
+    if (const Rc rc = typeOf(console, line, type); rc.failed()) return rc;
+    const std::u16string wanted = selectionOf(line);
+    if (wanted.empty()) {
+        console.fail("Which virtual machine? For example: zarc backup vm web. 'zarc query vm' lists them.");
+        return rc::invalidParameter;
+    }
+    MachineRun host;
+    if (const Rc rc = host.vmBackupInit(optCurrentSet(), MachineTask::backup); rc.failed()) {
+        console.noteTold(rc);
+        return rc;
+    }
+    std::shared_ptr<SessionObject> session;
+    if (const Rc rc = client.openSession(session); rc.failed()) return rc;
+    VmList machines;
+    if (const Rc rc = host.vmGetVMList({.text = wanted, .session = session.get()}, machines); rc.failed())
+        return rc;
+    if (machines.empty()) {
+        console.say("No virtual machine fits.");
+        return {};
+    }
+
+    const Options options = optGetCurrentOptions();
+    MachineLimits limits(*options, 0);
+    RunOutput output(console, client.store());
+    const StopAtInterrupt interrupt([&] { output.stop(); });
+    QzcBackupController controller;
+    controller.bacSetStatusOutput(&output, {.console = wantedDetail() == Detail::verbose});
+    QzcBackupController::Run run;
+    run.session = run.sharedSess = session;
+    run.consumersOwnSession = true;
+    run.kind = RunKind::vmBackup;
+    // Each machine has two: one for itself, and one to its data.
+    run.resourceUtil = std::max(run.resourceUtil, 2 * options->vmMaxParallel + 10);
+    run.dispatch = &limits;
+    if (const Rc rc = controller.bacInit(run); rc.failed()) return rc;
+    FirstFailure failure;
+    handIn(controller, console, machines, type, line.options.value(u"VMBACKUPUPDATEGUID").starts_with('y'),
+           failure);
+    controller.bacSetAllRequestsIn();
+    failure.note(controller.bacWaitTillComplete(false));
+    return failure.result();
+}
+
+}  // namespace zar

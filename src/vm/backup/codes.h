@@ -1,0 +1,17 @@
+// Return codes of backups of virtual machines.
+#pragma once
+
+#include "base/codes.h"
+
+// clang-format off
+namespace zar::rc {
+inline constexpr Rc diskUnnumbered{115};        // the host's label of a disk has no number
+inline constexpr Rc nothingAtOnce{4370};        // the server gives a machine no mount point, however few run
+inline constexpr Rc machineFailed{4379};        // what was wrong has been said
+inline constexpr Rc enciphered{6559};           // ENCRYPTKEY is in force
+inline constexpr Rc nameMissing{6576};
+inline constexpr Rc snapshotLater{6584};        // somebody works with the machine: it is tried again
+inline constexpr Rc snapshotImpossible{6585};   // however often it was tried
+inline constexpr Rc diskTooLarge{6707};
+}  // namespace zar::rc
+// clang-format on

@@ -1,0 +1,290 @@
+#include "vm/backup/disk_sending.h"
+
+#include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <cmath>
+#include <optional>
+#include <set>
+#include <vector>
+
+#include "base/threads/blocks_behind.h"
+#include "base/threads/crew.h"
+#include "base/trace/trace.h"
+#include "platform/text/text.h"
+#include "vm/mover/job_services.h"
+#include "vm/mover/storage_policy.h"
+#include "vm/tables/chain_queries.h"
+#include "vm/tables/codes.h"
+#include "vm/tables/control_files.h"
+#include "vm/tables/extent_recorder.h"
+#include "vm/tables/extents.h"
+#include "vm/tables/transactions.h"
+
+namespace zar {
+namespace {
+
+// --- What is sent ---
+
+struct DiskPlan {
+    std::uint64_t capacity = 0;  // sectors
+    DiskGeometry geometry;
+    bool goesOn = false;  // from the last backup: `changed` is what has happened since
+    Areas changed;
+};
+
+bool isIncremental(const vmBackupData_t& backup) {
+    return backup.operation == VmOperation::incr || backup.operation == VmOperation::ifIncr;
+}
+
+// A change id means something only for the same content, and where the last backup has saved all of it.
+std::optional<MessageNumber> whyWhole(const VmDiskInfo& last, const DiskToSend& disk, DiskPlan& plan) {
+    if (!disk.tracksChanges) return MessageNumber(9386);
+    if (last.status != 0) return MessageNumber(9382);
+    if (last.uuid != disk.uuid || disk.reader->size() < last.capacity) return MessageNumber(9383);
+    if (geometryOf(last, plan.geometry).failed()) return MessageNumber(9387);
+    if (hasOutgrown(disk.reader->size(), plan.geometry, MegablockNames::fourDigits))
+        return MessageNumber(9923);
+    const std::optional<Areas> changed = disk.reader->areas(toUtf8(last.changeId));
+    if (!changed) return MessageNumber(9387);
+    plan.changed = *changed;
+    plan.goesOn = true;
+    // Where the disk ended within a block, that block goes on now.
+    const std::uint64_t end = last.capacity / diskSectorSize, ofBlock = end % plan.geometry.sectorsPerBlock();
+    if (end < plan.capacity && ofBlock != 0)
+        plan.changed.push_back({end, plan.geometry.sectorsPerBlock() - ofBlock});
+    return std::nullopt;
+}
+
+Rc planDisk(vmBackupData_t& backup, const DiskToSend& disk, DiskPlan& plan) {
+    plan.capacity = disk.reader->size() / diskSectorSize;
+    if (isIncremental(backup)) {
+        std::optional<VmDiskInfo> last;
+        if (Rc rc = lastDiskInfo(backup, disk.number, last); rc.failed()) return rc;
+        if (last) {
+            const auto why = whyWhole(*last, disk, plan);
+            if (plan.goesOn) return rc::success;
+            if (Rc rc = vmPostStatusMessage(backup, VmMessageKind::information, *why, diskName(disk.number),
+                                            backup.vmName);
+                rc.failed())
+                return rc;
+        }
+    }
+    plan.geometry = geometryOfNewDisk(disk.reader->size());
+    const std::optional<Areas> inUse = disk.reader->areas("*");
+    plan.changed = inUse.value_or(Areas{{0, plan.capacity}});
+    return rc::success;
+}
+
+// --- Data ---
+
+struct MegablockToSend {
+    Megablock number;
+    Areas extents;
+};
+
+std::vector<MegablockToSend> byMegablock(const Areas& extents, const DiskGeometry& geometry) {
+    std::vector<MegablockToSend> megablocks;
+    for (const vmExtent& extent : extents) {
+        const Megablock megablock = geometry.megablockOf(extent.start);
+        if (megablocks.empty() || megablocks.back().number != megablock)
+            megablocks.push_back({megablock, {}});
+        megablocks.back().extents.push_back(extent);
+    }
+    return megablocks;
+}
+
+// Reads the next blocks while the last ones travel.
+class MegablockSender {
+public:
+    MegablockSender(vmBackupData_t& backup, DiskReader& reader) : backup_(backup), reader_(reader) {}
+
+    Rc send(const vmAPISendData::NewObject& object, const Areas& extents) {
+        if (Rc rc = backup_.api.initSendData(object); rc.failed()) return rc;
+        sending_ = {};
+        hasFailed_ = false;
+        FirstFailure failure;
+        const Rc read = readAll(extents);
+        failure.note(sending_);
+        failure.note(read);
+        vmAPISendData::Sent sent;
+        failure.note(backup_.api.termSendData(&sent));
+        if (failure.result().ok()) VmUpdateFinalStats(backup_, sent);
+        return failure.result();
+    }
+
+private:
+    using Bytes = std::vector<std::uint8_t>;
+    static constexpr std::uint64_t readSize = std::uint64_t{1} << 20;
+
+    Rc readAll(const Areas& extents) {
+        BlocksBehind<Bytes> behind(crew_, [this](const Bytes& block) { travel(block); });
+        Bytes block;
+        for (const vmExtent& extent : extents)
+            for (std::uint64_t at = extent.start * diskSectorSize, end = extent.end() * diskSectorSize;
+                 at < end && !hasFailed_; at += std::min(readSize, end - at)) {
+                block.resize(std::min(readSize, end - at));
+                if (Rc rc = reader_.read(at, std::as_writable_bytes(std::span(block))); rc.failed())
+                    return rc;
+                behind.put(block);
+            }
+        return rc::success;
+    }
+
+    void travel(const Bytes& block) {
+        if (hasFailed_) return;
+        const auto begin = std::chrono::steady_clock::now();
+        sending_ = backup_.api.sendData(block);
+        const std::chrono::duration<double> time = std::chrono::steady_clock::now() - begin;
+        if (sending_.ok()) sending_ = backup_.host.objectGoesOn(block.size(), time.count());
+        hasFailed_ = sending_.failed();
+    }
+
+    vmBackupData_t& backup_;
+    DiskReader& reader_;
+    Crew crew_{u"disk sender", 1};
+    Rc sending_;
+    std::atomic<bool> hasFailed_{false};
+};
+
+Rc sendMegablocks(vmBackupData_t& backup, const DiskToSend& disk, const VolumeControl& tables,
+                  const std::vector<MegablockToSend>& megablocks) {
+    MegablockSender sender(backup, *disk.reader);
+    return inTransactions(backup, megablocks.size(), [&](std::size_t index, std::uint64_t& bytes) {
+        const MegablockToSend& megablock = megablocks[index];
+        if (Rc rc = joinJob(backup, disk.number); rc.failed()) return rc;
+        bytes = lengthOf(megablock.extents) * diskSectorSize;
+        const VmObjectName name = inJob(backup, disk.number, dataName(megablock.number, tables.job().names));
+        return sender.send({.name = name, .mgmtClass = backup.dataMgmtClass, .size = bytes},
+                           megablock.extents);
+    });
+}
+
+// --- One disk ---
+
+class DiskJob {
+public:
+    DiskJob(vmBackupData_t& backup, const DiskToSend& disk, std::u16string_view folder, const DiskPlan& plan)
+        : backup_(backup),
+          disk_(disk),
+          plan_(plan),
+          tables_({std::u16string(folder) + u'\\' + diskName(disk.number),
+                   JobNumber(backup.snapshot.number + disk.number), plan.geometry,
+                   static_cast<MegablockNames>(backup.mblkNameLength)}) {}
+
+    Rc send(SentDisks& sent) {
+        if (Rc rc = VmCreateLocalJobDir(backup_, tables_.job()); rc.failed()) return rc;
+        if (Rc rc = choose(sent); rc.failed()) return rc;
+        if (Rc rc = createGroup(); rc.failed()) return rc;
+        const std::vector<MegablockToSend> megablocks = byMegablock(extents_, plan_.geometry);
+        if (Rc rc = noteExtents(); rc.failed()) return rc;
+        if (Rc rc = sendMegablocks(backup_, disk_, tables_, megablocks); rc.failed()) return rc;
+        if (Rc rc = tables_.flush(); rc.failed()) return rc;
+        if (Rc rc = VmBackupControlFiles(backup_, disk_.number, tables_, earlier_.objects); rc.failed())
+            return rc;
+        if (Rc rc = VmCheckSentData(backup_, disk_.number); rc.failed()) return rc;
+        ++sent.disks;
+        sent.dataObjects += static_cast<std::uint32_t>(megablocks.size());
+        sent.capacity += plan_.capacity * diskSectorSize;
+        sent.bytes += lengthOf(extents_) * diskSectorSize;
+        return rc::success;
+    }
+
+private:
+    // Which extents travel, and what of the last backup stays.
+    Rc choose(SentDisks& sent) {
+        const Areas changed = withinDisk(plan_.changed, plan_.capacity);
+        if (plan_.goesOn) {
+            std::set<Megablock> touched;
+            for (const vmExtent& extent : changed)
+                for (Megablock megablock = plan_.geometry.megablockOf(extent.start);
+                     megablock <= plan_.geometry.megablockOf(extent.end() - 1); ++megablock)
+                    touched.insert(megablock);
+            if (Rc rc = VmRetrieveCTLFiles(backup_, disk_.number, touched, tables_, earlier_); rc.failed())
+                return rc;
+            if (!earlier_.found) return rc::tablesDamaged;
+        }
+        if (backup_.operation != VmOperation::ifIncr || !plan_.goesOn) {
+            extents_ = splitAlongMblks(changed, plan_.geometry, plan_.capacity);
+        } else {
+            const Options options = backup_.session->options();
+            const TriggerLimits limits{options->mbObjRefreshThresh, options->mbPctRefreshThresh};
+            ScatterCounts counts;
+            refreshed_ = VmApplyIncrForeverTriggers(changed, earlier_.objects.sorted(), limits,
+                                                    plan_.geometry, counts);
+            const Areas inUse = disk_.reader->areas("*").value_or(Areas{{0, plan_.capacity}});
+            extents_ = VmCreateFinalExtentVector(changed, inUse, refreshed_, plan_.geometry, plan_.capacity);
+            sent.dataObjects += counts.dataObjects;
+            sent.megablocks += counts.megablocks + counts.newMegablocks;
+            sent.changed += lengthOf(changed);
+            sent.joined += lengthOf(extents_);
+            sent.inUse += lengthOf(inUse);
+        }
+        return rc::success;
+    }
+
+    Rc createGroup() {
+        const std::vector<std::uint8_t> info =
+            vmSetObjInfoDiskData({.capacity = plan_.capacity * diskSectorSize,
+                                  .label = diskName(disk_.number),
+                                  .changeId = disk_.changeId,
+                                  .uuid = disk_.uuid,
+                                  .location = disk_.location,
+                                  .incrementalSize = lengthOf(extents_) * diskSectorSize,
+                                  .blocksPerMblk = plan_.geometry.blocksPerMegablock,
+                                  .blockSize = plan_.geometry.blockSize});
+        return VmCreateDiskGroup(backup_.api,
+                                 {.snapshot = backup_.snapshot,
+                                  .fs = backup_.fsName,
+                                  .mgmtClass = backup_.dataMgmtClass,
+                                  .diskName = diskName(disk_.number),
+                                  .objInfo = info,
+                                  .jobOffset = disk_.number,
+                                  .closeLeader = backup_.backupLeader(),
+                                  .snapshotLeader = backup_.snapshotLeader()},
+                                 backup_.jobLeader);
+    }
+
+    Rc noteExtents() {
+        for (const MblkTrigger& trigger : refreshed_)
+            if (Rc rc = tables_.beginAnew(trigger.megablock); rc.failed()) return rc;
+        ExtentRecorder recorder(tables_);
+        for (const vmExtent& extent : extents_) {
+            bool isNew = false;
+            if (Rc rc = recorder.VmProcessExtent(extent, isNew); rc.failed()) return rc;
+        }
+        return rc::success;
+    }
+
+    vmBackupData_t& backup_;
+    const DiskToSend& disk_;
+    const DiskPlan& plan_;
+    VolumeControl tables_;
+    EarlierJob earlier_;
+    std::vector<MblkTrigger> refreshed_;
+    Areas extents_;
+};
+
+std::uint8_t roundedUp(double ratio) {
+    return static_cast<std::uint8_t>(std::min(std::ceil(ratio), 255.0));
+}
+
+}  // namespace
+
+Rc VmSendDisk(vmBackupData_t& backup, const DiskToSend& disk, std::u16string_view folder, SentDisks& sent) {
+    DiskPlan plan;
+    if (Rc rc = planDisk(backup, disk, plan); rc.failed()) return rc;
+    return DiskJob(backup, disk, folder, plan).send(sent);
+}
+
+void VmCalculateChangeRatios(const SentDisks& sent, VmObjInfo& info) {
+    const auto joined = static_cast<double>(sent.joined), changed = static_cast<double>(sent.changed);
+    info.cbtRatio = sent.inUse == 0
+                        ? 0
+                        : roundedUp(std::max(joined - changed, 0.0) / static_cast<double>(sent.inUse) * 100);
+    info.fragRatio =
+        sent.megablocks == 0 ? 0 : roundedUp(static_cast<double>(sent.dataObjects) / sent.megablocks);
+    info.totalIncrementalSize = sent.joined * diskSectorSize;
+}
+
+}  // namespace zar

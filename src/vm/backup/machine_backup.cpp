@@ -1,0 +1,253 @@
+#include "vm/backup/machine_backup.h"
+
+#include <optional>
+#include <utility>
+
+#include "base/messages/messages.h"
+#include "base/text/display_numbers.h"
+#include "base/trace/trace.h"
+#include "platform/text/text.h"
+#include "settings/current_options.h"
+#include "system/paths/file_removal.h"
+#include "vm/backup/codes.h"
+#include "vm/backup/disk_sending.h"
+#include "vm/backup/machine_snapshot.h"
+#include "vm/backup/side_objects.h"
+#include "vm/machine/capture.h"
+#include "vm/machine/descriptor.h"
+#include "vm/model/codes.h"
+#include "vm/model/machine_folder.h"
+#include "vm/mover/job_services.h"
+#include "vm/mover/storage_policy.h"
+#include "vm/tables/object_names.h"
+
+namespace zar {
+namespace {
+
+constexpr std::u16string_view notInNames = u":;'\"*?,<>/\\|";
+constexpr Rc dedupRefused{254};
+
+class MachineBackup final : VmBackupHost {
+public:
+    explicit MachineBackup(const MachineToSave& request)
+        : request_(request),
+          machine_(request.machine),
+          options_(request.session->options()),
+          backup_(request.session, *this),
+          folder_(options_->vmBackDir, machine_.vmName.view(), machine_.uuid.view()),
+          snapshot_(machine_, *options_, request.utility) {
+        backup_.operation = request.operation;
+        backup_.takesOverName = request.takesOverName;
+        backup_.vmName = machine_.vmName.view();
+        backup_.fsName = vmFileSpaceOf(backup_.vmName);
+    }
+    ~MachineBackup() override {
+        if (!testFlag(TEST_VMBACKUP_SAVE_LOCAL) && hasTurn_) (void)folder_.remove();
+        (void)backup_.api.endSession();
+        if (backup_.libraryReady) (void)vmAPISendData::termDataMoverAPI();
+    }
+
+    Rc run() {
+        Rc rc = checkName();
+        if (rc.ok()) rc = meetServer();
+        if (rc.ok()) rc = takeSnapshot();
+        if (rc.ok()) rc = chooseDisks();
+        if (rc.ok()) rc = attempt();
+        if (rc == dedupRefused) rc = attemptWithoutDedup();
+        if (rc.ok()) rc = noteCompletion();
+        return rc;
+    }
+
+private:
+    // --- VmBackupHost ---
+
+    Rc vmBackupPostMessage(VmMessageKind kind, const std::u16string& text) override {
+        return request_.news.text(kind, text);
+    }
+    Rc objectGoesOn(std::uint64_t bytes, double seconds) override {
+        return request_.news.progress(bytes, seconds);
+    }
+    // From which the machine can be made anew.
+    Rc ovfPutConfiguration(std::vector<std::uint8_t>& document) override {
+        visdkVmDeviceOptions options;
+        if (Rc rc = visdkQueryVmForDeviceOptions(vimP(), machine_.vmMoRefP, options, nullptr); rc.failed()) return rc;
+        options.devices.eachDisk([&](visdkVirtualDevice& device) {
+            for (const SnapshotDisk& disk : snapshot_.disks())
+                if (device.label() == toUtf8(diskName(disk.number))) device.diskStatus = disk.excluded;
+        });
+        std::string text;
+        const Rc rc = zar::ovfPutConfiguration(options, text);
+        document.assign(text.begin(), text.end());
+        return rc;
+    }
+    Rc VmSendNvram(vmBackupData_t& backup, std::uint64_t& size) override {
+        return zar::VmSendNvram(backup, toUtf8(machine_.pathName.view()), folder_.path(), size);
+    }
+
+    // --- The steps ---
+
+    Rc checkName() {
+        if (backup_.vmName.empty()) return rc::nameMissing;
+        if (backup_.vmName.find_first_of(notInNames) == std::u16string::npos) return rc::success;
+        return tell(VmMessageKind::error, 9117, rc::machineFailed, backup_.vmName, notInNames);
+    }
+
+    Rc meetServer() {
+        if (VmIsEncryptionEnabled(*request_.session)) return rc::enciphered;
+        // Another process that backs up the same machine ends soon.
+        if (Rc rc = backup_.turn.take(backup_.vmName); rc.failed()) return rc::snapshotLater;
+        hasTurn_ = true;
+        if (Rc rc = VmStartAPISession(request_.session, backup_.api, backup_.libraryReady); rc.failed())
+            return rc;
+        describe();
+        VmFilespaceNews news;
+        if (Rc rc = VmAddOrUpdateVmFilespace(backup_, u"KRVVM", news); rc.failed()) return rc;
+        if (Rc rc = VmVddkCleanupGroups(backup_.api, backup_.vmName, backup_.fsName, &backup_.turn);
+            rc.failed())
+            return rc;
+        if (Rc rc = VmSetDATAndCTLMgmtClasses(backup_); rc.failed()) return rc;
+        if (VmIsCompressionEnabled(backup_).failed())
+            return tell(VmMessageKind::information, 14164, rc::success, backup_.vmName);
+        return rc::success;
+    }
+
+    void describe() {
+        VmFsInfo& info = backup_.machine;
+        info.uuid = machine_.uuid.view();
+        info.datacenter = machine_.datacenter.view();
+        info.guestFullName =
+            machine_.guestFullName.empty() ? machine_.guestId.view() : machine_.guestFullName.view();
+        info.proxyNodeName = request_.session->attr.names.node();
+        info.host = machine_.hostSystem.view();
+        info.isTemplate = machine_.isTemplate != 0;
+        backup_.displayName = machine_.DisplayName.view();
+        backup_.ipAddress = machine_.ipAddress.view();
+        backup_.poweredOn = machine_.vmPowerState == host::powerState::on;
+        backup_.toolsRunning = machine_.toolsRunningState.view() == u"guestToolsRunning";
+        backup_.machineSize = machine_.totalDiskSize;
+    }
+
+    Rc takeSnapshot() {
+        const Rc rc = snapshot_.vmVddkFullVMPrePareToOpenVMDKs(true);
+        const bool isBusy = rc == rc::machineBusy;
+        if (!isBusy && rc != rc::hostRefused) return rc;
+        const std::string why = visdk()->visdkGetLastSOAPError();
+        return isBusy ? tell(VmMessageKind::information, 9385, rc::snapshotLater, backup_.vmName, why)
+                      : tell(VmMessageKind::error, 9384, rc::machineFailed, backup_.vmName, why);
+    }
+
+    Rc chooseDisks() {
+        const std::uint64_t largest = std::uint64_t{options_->vmMaxVirtualDisks} << 40;
+        for (SnapshotDisk& disk : snapshot_.disks()) {
+            if (disk.excluded || disk.reader->size() <= largest) continue;
+            if (!options_->vmSkipMaxVirtualDisks) return rc::diskTooLarge;
+            disk.excluded = VmDisk::tooLarge;
+        }
+        return rc::success;
+    }
+
+    Rc attempt() {
+        Rc rc = beginGroup();
+        if (rc.ok()) rc = VmSendOVF(backup_);
+        if (rc.ok()) rc = sendDisks();
+        if (rc.ok()) rc = snapshot_.vmVddkConfirmWorkingSnapshotExists();
+        if (rc.ok()) rc = VmCommitBackup(backup_, info_);
+        if (rc.failed())
+            if (Rc undone = VmRollbackBackup(backup_); undone.failed())
+                ZAR_TRACE(TR_VMBACK,
+                          "vmVddkBackupVM(): Error %d rollbin back the backup on the KRV server.\n", undone);
+        return rc;
+    }
+
+    // The server has thrown away what its chunks rest on: once more, with all of it.
+    Rc attemptWithoutDedup() {
+        VmResetFinalStats(backup_);
+        (void)backup_.api.endSession();
+        if (Rc rc = VmStartAPISession(request_.session, backup_.api, backup_.libraryReady,
+                                      {.disableDedup = true});
+            rc.failed())
+            return rc;
+        if (Rc rc = tell(VmMessageKind::warning, 9389, rc::success, backup_.vmName, 1); rc.failed())
+            return rc;
+        return attempt();
+    }
+
+    Rc beginGroup() {
+        backup_.snapshot.time = VmFormatTimeStamp(snapshot_.time());
+        VmObjInfo last;
+        std::uint16_t sinceFull = 0;
+        if (Rc rc = VmGetPreviousBackupInfo(backup_, last, sinceFull); rc.failed()) return rc;
+        if (backup_.previous.full == 0 || last.backupType == VmInfoBackupType::full ||
+            last.backupType == VmInfoBackupType::incr)
+            becomeFull();
+        if (!backup_.previous.objInfo.empty()) backup_.mblkNameLength = last.mblkNameLength;
+        if (Rc rc = VmRebindBackups(backup_); rc.failed()) return rc;
+        std::uint64_t capacity = 0;
+        for (const SnapshotDisk& disk : snapshot_.disks()) capacity += disk.reader->size();
+        info_ = {};
+        info_.size = formatText(u"%llu", capacity / 1024);
+        info_.backupsSinceFull = sinceFull;
+        return VmCreateGroup(backup_, info_);
+    }
+
+    void becomeFull() {
+        if (backup_.operation == VmOperation::incr) backup_.operation = VmOperation::full;
+        if (backup_.operation == VmOperation::ifIncr) backup_.operation = VmOperation::ifFull;
+    }
+
+    Rc sendDisks() {
+        sent_ = {};
+        for (SnapshotDisk& disk : snapshot_.disks()) {
+            const DiskToSend wanted{.number = disk.number,
+                                    .uuid = toUtf16(disk.device.uuid),
+                                    .changeId = toUtf16(disk.device.currentChangeId),
+                                    .location = toUtf16(disk.device.path),
+                                    .tracksChanges = disk.device.changeTracking,
+                                    .reader = disk.reader.get()};
+            const Rc rc = disk.excluded ? VmSendExcludedDiskInfo(backup_, wanted, disk.excluded)
+                                        : VmSendDisk(backup_, wanted, folder_.below(u"CDF_Local"), sent_);
+            if (rc.failed()) return rc;
+        }
+        info_.objCount = sent_.dataObjects;
+        info_.totalIncrementalSize = sent_.bytes;
+        info_.numberOfDisks = static_cast<std::uint16_t>(sent_.disks);
+        if (backup_.operation == VmOperation::ifIncr) VmCalculateChangeRatios(sent_, info_);
+        return rc::success;
+    }
+
+    Rc noteCompletion() {
+        const std::vector<std::uint8_t> info = vmSetFsInfo(backup_.machine, true);
+        const vmAPISendData::FilespaceUpdate done{.info = info, .backupComplete = true};
+        if (Rc rc = backup_.api.updateFilespace(backup_.fsName, done); rc.failed()) return rc;
+        return tell(VmMessageKind::information, 12109, rc::success, backup_.vmName,
+                    utFormatByteCount(sent_.capacity), utFormatByteCount(sent_.bytes),
+                    utFormatByteCount(backup_.stats.transferred));
+    }
+
+    // For messages that end a backup the code is that of the end.
+    template <class... Inserts>
+    Rc tell(VmMessageKind kind, MessageNumber number, Rc result, const Inserts&... inserts) {
+        const Rc rc = vmPostStatusMessage(backup_, kind, number, inserts...);
+        return result.failed() ? result : rc;
+    }
+
+    const MachineToSave& request_;
+    const viEntry& machine_;
+    const Options options_;
+    vmBackupData_t backup_;
+    const MachineFolder folder_;  // for the tables of its disks on their way
+    bool hasTurn_ = false;        // nobody else works there
+    MachineSnapshot snapshot_;
+    VmObjInfo info_;
+    SentDisks sent_;
+};
+
+}  // namespace
+
+Rc vmVddkBackupVM(const MachineToSave& request) {
+    const Rc rc = MachineBackup(request).run();
+    ZAR_TRACE(TR_VMBACK, "vmVddkBackupVM(): %s ended, rc = %d\n", request.machine.vmName.view(), rc);
+    return rc;
+}
+
+}  // namespace zar

@@ -1,0 +1,36 @@
+// The backup of one machine, from its first check to its commit. It is the newest one at once or not at all;
+// whatever ends it early, the server and the host are as they were.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+
+#include "session/session.h"
+#include "settings/current_options.h"
+#include "vm/backup/utility_thread.h"
+#include "vm/model/machine_records.h"
+#include "vm/mover/backup_context.h"
+
+namespace zar {
+
+// Who watches: people, by way of the run.
+struct MachineNews {
+    std::function<Rc(VmMessageKind, const std::u16string& text)> text;
+    std::function<Rc(std::uint64_t bytes, double seconds)> progress;  // a failure ends the backup
+};
+
+struct MachineToSave {
+    const viEntry& machine;
+    VmOperation operation = VmOperation::ifIncr;  // what it becomes, see below
+    std::shared_ptr<SessionObject> session;       // of the run
+    DiskUtilityThread& utility;
+    MachineNews news;
+    bool takesOverName = false;  // of another machine, whose backups the server has
+};
+
+// Without an earlier backup an incremental one becomes a full one. 6584: somebody else works with the
+// machine, the run tries it again later.
+Rc vmVddkBackupVM(const MachineToSave& request);
+
+}  // namespace zar

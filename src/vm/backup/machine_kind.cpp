@@ -1,0 +1,119 @@
+#include "vm/backup/machine_kind.h"
+
+#include <algorithm>
+
+#include "backup/backup_controller.h"
+#include "backup/codes.h"
+#include "backup/transactions/abort_handling.h"
+#include "backup/walk/object_news.h"
+#include "object/file_names.h"
+#include "platform/text/text.h"
+#include "vm/backup/codes.h"
+#include "vm/backup/machine_backup.h"
+
+namespace zar {
+namespace {
+
+constexpr int mostTries = 3;
+constexpr auto betweenTries = std::chrono::seconds(10);
+
+VmOperation operationOf(RequestType type) {
+    return static_cast<VmOperation>(type);  // both count as the server's records do
+}
+
+// "[ssd] web/web.qcow2" lies on "[ssd".
+std::u16string storeOf(std::string_view path) {
+    return toUtf16(path.substr(0, path.find(']')));
+}
+
+}  // namespace
+
+baSpec machineRequest(std::shared_ptr<const viEntry> machine, RequestType type) {
+    baSpec request = baInitSpec(fmNewFileSpec(u"", u"", machine->vmName.view()), type);
+    WorksAt& place = request.extras.get<WorksAt>();
+    place.host = machine->hostSystem.view();
+    if (machine->vmDiskListP)
+        for (const VmDisk& disk : *machine->vmDiskListP)
+            if (disk.status == 0) place.stores.push_back(storeOf(disk.path));
+    request.extras.get<MachineRequest>().machine = std::move(machine);
+    return request;
+}
+
+// --- How many at a time ---
+
+MachineLimits::MachineLimits(const clientOptions& options, std::size_t mountPoints)
+    : mountPoints_(mountPoints) {
+    limits_.atOnce = static_cast<std::size_t>(std::max(options.vmMaxParallel, 1));
+    limits_.onHost = static_cast<std::size_t>(std::max(options.vmLimitPerHost, 0));
+    limits_.onStore = static_cast<std::size_t>(std::max(options.vmLimitPerDatastore, 0));
+}
+
+bool MachineLimits::mayBegin(const baSpec& next, Running running) {
+    const MachineRequest* const request = next.extras.find<MachineRequest>();
+    if (request && std::chrono::steady_clock::now() < request->tries->next) return false;
+    return running.empty() || limits_.mayBegin(next, running);
+}
+
+Rc MachineLimits::putsBack(const baSpec& spec, Rc why, const DispatchCounts& counts) {
+    if (why == rc::snapshotLater) {
+        const MachineRequest* const request = spec.extras.find<MachineRequest>();
+        if (!request || ++request->tries->failed >= mostTries) return rc::snapshotImpossible;
+        request->tries->next = std::chrono::steady_clock::now() + betweenTries;
+        return rc::success;
+    }
+    // The server has no mount point left for another session.
+    if (mountPoints_ != 0 && mountPoints_ < limits_.atOnce) {
+        limits_.atOnce = mountPoints_;
+    } else if (limits_.atOnce > 1) {
+        --limits_.atOnce;
+    } else if (mountPoints_ == 0 || counts.waiting + counts.running + counts.completed < counts.putBack) {
+        return rc::nothingAtOnce;
+    }
+    return rc::success;
+}
+
+// --- The kind ---
+
+void MachineBackups::join(BackupKinds& backups, RestoreKinds&) {
+    for (const RequestType type :
+         {RequestType::vmFull, RequestType::vmIncremental, RequestType{47}, RequestType{48}})
+        backups.kinds[type] = this;
+}
+
+Rc MachineBackups::send(txnConCtx& ctx, txnSpec& spec) {
+    const MachineRequest* const request = spec.funcSpec->request.extras.find<MachineRequest>();
+    Rc rc = request ? utility_.vmStartUtilityThread() : rc::systemError;
+    if (rc.ok()) {
+        const auto text = [&](VmMessageKind, const std::u16string& words) {
+            const Rc answer = tellText(*ctx.tasklet, words);
+            return answer == rc::proceed ? rc::success : answer;
+        };
+        const auto progress = [&](std::uint64_t bytes, double seconds) {
+            if (ctx.controller.bacIsAborted()) return rc::abortedByUser;
+            const Rc answer = ctx.tasklet->ccMsgTimer({.kind = Transfer::Kind::network,
+                                                       .ofObject = true,
+                                                       .bytes = bytes,
+                                                       .microseconds = seconds * 1e6});
+            return answer == rc::proceed ? rc::success : answer;
+        };
+        rc = vmVddkBackupVM({.machine = *request->machine,
+                             .operation = operationOf(spec.funcSpec->request.opType),
+                             .session = ctx.session,
+                             .utility = utility_,
+                             .news = {text, progress},
+                             .takesOverName = request->takesOverName});
+        utility_.vmEndUtilityThread();
+    }
+    if (rc == rc::snapshotLater || rc == rc::noMountPoint) return rc;  // another try
+    TxnItem& item = spec.items.front();
+    if (rc.failed()) {
+        tlReportFailedObjects(ctx, spec, rc);
+    } else {
+        (void)ctx.tasklet->ccBackStatusCallbackRoutine(BackupNews::committed,
+                                                       eventOf(item, spec.funcSpec.get()));
+        item.state.finish();
+    }
+    return rc::proceed;
+}
+
+}  // namespace zar

@@ -1,0 +1,152 @@
+#include "vm/backup/machine_snapshot.h"
+
+#include <chrono>
+#include <mutex>
+#include <utility>
+
+#include "base/text/dates.h"
+#include "base/threads/threads.h"
+#include "base/trace/trace.h"
+#include "base/trace/trace_flags.h"
+#include "platform/text/text.h"
+#include "vm/backup/codes.h"
+#include "vm/model/codes.h"
+#include "vm/tables/object_names.h"
+
+namespace zar {
+namespace {
+
+constexpr std::uint32_t readOnly = 4;
+
+std::string transportOf(const clientOptions& options) {
+    std::string name = toUtf8(options.vmVstorTransport);
+    for (char& c : name)
+        if (c >= 'A' && c <= 'Z') c = static_cast<char>(c | 0x20);
+    return name.empty() ? "nbd" : name;
+}
+
+// Bytes of a disk can be had again for a while when the host stumbles.
+constexpr auto betweenTries = std::chrono::seconds(10);
+
+class HostDisk final : public DiskReader {
+public:
+    HostDisk(DiskConnection* connection, Reference snapshot, const VmDiskDevice& device,
+             std::string transport, DiskUtilityThread& utility)
+        : connection_(connection),
+          snapshot_(snapshot),
+          device_(device),
+          transport_(std::move(transport)),
+          utility_(utility) {}
+    ~HostDisk() override {
+        if (disk_) (void)utility_.HandleVddkUtilityCmd([this] { return visdk()->vddksdkClose(disk_); });
+    }
+
+    std::uint64_t size() const override { return device_.capacity * diskSectorSize; }
+
+    Rc read(std::uint64_t at, std::span<std::byte> bytes) override {
+        if (Rc rc = open(); rc.failed()) return rc;
+        const auto end = std::chrono::steady_clock::now() + timeForTries();
+        while (true) {
+            const Rc rc =
+                visdk()->vddksdkRead(disk_, at / diskSectorSize, bytes.size() / diskSectorSize, bytes.data());
+            const bool isFinal = rc.ok() || rc == rc::cancelledAtHost || rc == rc::snapshotGone;
+            if (isFinal || std::chrono::steady_clock::now() >= end) return rc;
+            ZAR_TRACE(TR_VMBACK, "vmVMwareRetryVDDKRead(): rc = %d at %llu\n", rc, at);
+            if (Rc stopped = psThreadDelay(betweenTries); stopped.failed()) return stopped;
+        }
+    }
+
+    std::optional<Areas> areas(const std::string& changeId) override {
+        Areas found;
+        const auto key = static_cast<std::int32_t>(device_.key);
+        if (!device_.changeTracking && changeId != "*") return std::nullopt;
+        if (visdk()->visdkQueryChangedDiskAreas(vimP(), snapshot_, key, changeId, found).failed())
+            return std::nullopt;
+        return found;
+    }
+
+private:
+    Rc open() {
+        const std::lock_guard lock(opening_);
+        if (disk_) return rc::success;
+        return utility_.HandleVddkUtilityCmd(
+            [this] { return visdk()->vddksdkOpen(connection_, device_.path, readOnly, transport_, disk_); });
+    }
+    static std::chrono::seconds timeForTries() {
+        const std::int32_t wanted = testFlagNumber(TEST_VMBACKUP_VDDK_READRETRY);
+        return std::chrono::seconds(testFlag(TEST_VMBACKUP_VDDK_READRETRY) && wanted > 0 ? wanted : 120);
+    }
+
+    DiskConnection* const connection_;
+    const Reference snapshot_;
+    const VmDiskDevice device_;
+    const std::string transport_;
+    DiskUtilityThread& utility_;
+    std::mutex opening_;
+    OpenDisk* disk_ = nullptr;
+};
+
+constexpr char nameBegins[] = "KRV-VM Snapshot";
+
+}  // namespace
+
+Rc MachineSnapshot::vmVddkFullVMPrePareToOpenVMDKs(bool quiesce) {
+    const visdkFunctionTable& host = *visdk();
+    // What a backup that was killed has left. Others at work with the machine are left alone.
+    if (Rc rc = host.visdkRemoveAllSnapshots(vimP(), nameBegins, machine_.vmMoRefP, true); rc.failed())
+        return rc;
+    name_ = std::string(nameBegins) + ' ' + dateToString(dateGetCurrent());
+    ZAR_TRACE(TR_VMBACK, "vmVddkFullVMPrePareToOpenVMDKs: Taking snapshot '%s'\n", name_);
+    Rc rc =
+        host.visdkCreateUniqueVmSnapshotMoRef(vimP(), name_, name_, machine_.vmMoRefP, snapshot_,
+                                              quiesce && !testFlag(TEST_VM_DONT_QUIESCE_ON_SNAPSHOT), true);
+    if (rc.failed()) return rc;
+    if (!snapshot_) return rc::snapshotGone;
+    (void)host.visdkGetVmSnapshotCreateTime(vimP(), name_, machine_.vmMoRefP, time_);
+    const std::string transport = transportOf(options_);
+    rc = utility_.HandleVddkUtilityCmd([&] {
+        return host.vddksdkConnectEx(machine_.vmMoRefP->value, snapshot_->value, transport, connection_,
+                                     true);
+    });
+    return rc.ok() ? listDisks() : rc;
+}
+
+Rc MachineSnapshot::listDisks() {
+    std::vector<VmDiskDevice> devices;
+    if (Rc rc = visdk()->visdkGetVMDKHardwareDeviceInfo(vimP(), snapshot_, devices, nullptr); rc.failed())
+        return rc;
+    for (VmDiskDevice& device : devices) {
+        std::u16string label;
+        if (Rc rc = visdk()->visdkNormalizeVMDKDiskLabel(device.label, label); rc.failed()) return rc;
+        const auto number = VmGetDiskNumber(label);
+        if (!number) return rc::diskUnnumbered;
+        SnapshotDisk& disk = disks_.emplace_back();
+        disk.number = *number;
+        disk.device = std::move(device);
+        if (machine_.vmDiskListP)
+            for (const VmDisk& chosen : *machine_.vmDiskListP)
+                if (chosen.normalizedLabel == label || chosen.label == disk.device.label)
+                    disk.excluded = chosen.status;
+        disk.reader =
+            std::make_unique<HostDisk>(connection_, snapshot_, disk.device, transportOf(options_), utility_);
+    }
+    return rc::success;
+}
+
+Rc MachineSnapshot::vmVddkConfirmWorkingSnapshotExists() const {
+    return visdk()->visdkGetVmSnapshotMoRef(vimP(), name_, machine_.vmMoRefP) ? rc::success
+                                                                              : rc::snapshotGone;
+}
+
+Rc MachineSnapshot::vmVddkFullVMCloseVMDKs() {
+    disks_.clear();
+    if (connection_)
+        (void)utility_.HandleVddkUtilityCmd([this] {
+            (void)visdk()->vddksdkDisconnect(connection_);
+            return visdk()->vddksdkCleanup(std::exchange(connection_, nullptr));
+        });
+    if (!snapshot_) return rc::success;
+    return visdk()->visdkRemoveVmSnapshot(vimP(), std::exchange(snapshot_, nullptr), true);
+}
+
+}  // namespace zar

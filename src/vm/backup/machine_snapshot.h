@@ -1,0 +1,60 @@
+// The moment at which a machine is backed up, and its disks as they were then. The host keeps it until the
+// end.
+//
+//     MachineSnapshot snapshot(machine, options, utility);
+//     rc = snapshot.vmVddkFullVMPrePareToOpenVMDKs();
+//     for (SnapshotDisk& disk : snapshot.disks()) ... disk.reader->read(...)
+//     rc = snapshot.vmVddkFullVMCloseVMDKs();
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "settings/current_options.h"
+#include "vm/backup/utility_thread.h"
+#include "vm/model/disk_reader.h"
+#include "vm/model/host_functions.h"
+#include "vm/model/machine_records.h"
+
+namespace zar {
+
+struct SnapshotDisk {
+    std::uint32_t number = 0;   // "Hard Disk 1"
+    std::uint8_t excluded = 0;  // not 0: why it stays out of the backup
+    VmDiskDevice device;
+    std::unique_ptr<DiskReader> reader;  // opens the disk when it is first read
+};
+
+class MachineSnapshot {
+public:
+    MachineSnapshot(const viEntry& machine, const clientOptions& options, DiskUtilityThread& utility)
+        : machine_(machine), options_(options), utility_(utility) {}
+    ~MachineSnapshot() { (void)vmVddkFullVMCloseVMDKs(); }
+    MachineSnapshot(const MachineSnapshot&) = delete;
+    MachineSnapshot& operator=(const MachineSnapshot&) = delete;
+
+    // 6584: somebody else works with the machine now; later it may be possible.
+    Rc vmVddkFullVMPrePareToOpenVMDKs(bool quiesce);
+    // Whether the host has it still: people can end it with the host's own tools.
+    Rc vmVddkConfirmWorkingSnapshotExists() const;
+    Rc vmVddkFullVMCloseVMDKs();
+
+    std::vector<SnapshotDisk>& disks() { return disks_; }
+    std::int64_t time() const { return time_; }  // seconds since 1970; 0 when the host does not say
+
+private:
+    Rc listDisks();
+
+    const viEntry& machine_;
+    const clientOptions& options_;
+    DiskUtilityThread& utility_;
+    std::string name_;
+    std::int64_t time_ = 0;
+    Reference snapshot_ = nullptr;
+    DiskConnection* connection_ = nullptr;
+    std::vector<SnapshotDisk> disks_;
+};
+
+}  // namespace zar

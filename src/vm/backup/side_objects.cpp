@@ -1,0 +1,68 @@
+#include "vm/backup/side_objects.h"
+
+#include "base/text/dates.h"
+#include "base/text/format.h"
+#include "platform/text/text.h"
+#include "system/paths/file_removal.h"
+#include "vm/backup/codes.h"
+#include "vm/model/host_functions.h"
+#include "vm/mover/storage_policy.h"
+#include "vm/tables/chain_queries.h"
+#include "vm/tables/object_names.h"
+
+namespace zar {
+
+std::u16string VmFormatTimeStamp(std::int64_t seconds) {
+    const dsDate date = seconds == 0 ? dateGetCurrent() : dateFromTime(seconds);
+    return formatText(u"%04u%02u%02u%02u%02u%02u", date.year(), date.month, date.day, date.hour, date.minute,
+                      date.second);
+}
+
+Rc VmSendExcludedDiskInfo(vmBackupData_t& backup, const DiskToSend& disk, std::uint8_t status) {
+    const DiskGeometry geometry = geometryOfNewDisk(disk.reader->size());
+    const std::vector<std::uint8_t> info = vmSetObjInfoDiskData({.capacity = disk.reader->size(),
+                                                                 .label = diskName(disk.number),
+                                                                 .changeId = {},
+                                                                 .uuid = disk.uuid,
+                                                                 .location = disk.location,
+                                                                 .status = status,
+                                                                 .blocksPerMblk = geometry.blocksPerMegablock,
+                                                                 .blockSize = geometry.blockSize});
+    const VmObjectName name{backup.fsName, backup.snapshot.hl(), u'\\' + diskName(disk.number)};
+    Rc rc = backup.api.beginTxn();
+    if (rc.failed()) return rc;
+    rc = backup.api.openGroup(
+        {.step = vmAPISendData::GroupStep::add, .name = name, .leader = backup.snapshotLeader()});
+    if (rc.ok())
+        rc = backup.api.initSendData({.name = name,
+                                      .kind = VmObjectKind::directory,
+                                      .mgmtClass = backup.dataMgmtClass,
+                                      .objInfo = info});
+    if (rc.ok()) rc = backup.api.termSendData();
+    const Rc ended = rc.ok() ? backup.api.endTxn() : backup.api.abortTxn();
+    return rc.failed() ? rc : ended;
+}
+
+Rc VmSendNvram(vmBackupData_t& backup, std::string_view configurationFile, std::u16string_view folder,
+               std::uint64_t& size) {
+    size = 0;
+    const std::string remote =
+        std::string(configurationFile.substr(0, configurationFile.rfind('.'))) + ".nvram";
+    const std::u16string name = backup.vmName + u".nvram";
+    const std::u16string local = std::u16string(folder) + u'\\' + name;
+    if (Rc rc = visdk()->visdkCopyFileFromDatastore(vimP(), remote, local); rc.failed())
+        return rc == rc::notFound ? rc::success : rc;
+    const VmObjectName object{backup.fsName, backup.snapshot.hl(), u'\\' + name};
+    const VmObjectName group{backup.fsName, backup.snapshot.hl(), u'\\' + backup.vmName};
+    const Rc rc = VmSendViaFileAndUpdateFinalStats(backup,
+                                                   {.name = object,
+                                                    .mgmtClass = backup.ctlMgmtClass,
+                                                    .localPath = local,
+                                                    .group = &group,
+                                                    .groupLeader = backup.backupLeader()},
+                                                   size);
+    (void)psFileRemove(local);
+    return rc;
+}
+
+}  // namespace zar

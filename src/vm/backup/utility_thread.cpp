@@ -1,0 +1,59 @@
+#include "vm/backup/utility_thread.h"
+
+#include <utility>
+
+namespace zar {
+
+Rc DiskUtilityThread::vmStartUtilityThread() {
+    const std::lock_guard starting(starting_);
+    if (users_ == 0) {
+        const std::lock_guard lock(mutex_);
+        const Rc rc = BeginNamedThread(thread_, u"HyperVUtility", [this] { work(); });
+        if (rc.failed()) return rc;
+        runs_ = true;
+        ends_ = false;
+    }
+    ++users_;
+    return rc::success;
+}
+
+void DiskUtilityThread::vmEndUtilityThread() {
+    const std::lock_guard starting(starting_);
+    if (users_ == 0 || --users_ > 0) return;
+    {
+        const std::lock_guard lock(mutex_);
+        ends_ = true;
+    }
+    changed_.notify_all();
+    thread_.join();
+}
+
+Rc DiskUtilityThread::HandleVddkUtilityCmd(std::function<Rc()> command) {
+    std::unique_lock lock(mutex_);
+    if (!runs_ || ends_) return rc::systemError;
+    const auto request = std::make_shared<Request>(Request{std::move(command)});
+    requests_.push_back(request);
+    changed_.notify_all();
+    changed_.wait(lock, [&] { return request->done || !runs_; });
+    return request->result;
+}
+
+void DiskUtilityThread::work() {
+    std::unique_lock lock(mutex_);
+    while (true) {
+        changed_.wait(lock, [this] { return ends_ || !requests_.empty(); });
+        if (requests_.empty()) break;
+        const std::shared_ptr<Request> request = std::move(requests_.front());
+        requests_.pop_front();
+        lock.unlock();
+        const Rc rc = request->command();
+        lock.lock();
+        request->result = rc;
+        request->done = true;
+        changed_.notify_all();
+    }
+    runs_ = false;
+    changed_.notify_all();
+}
+
+}  // namespace zar

@@ -1,0 +1,49 @@
+// The tables of one disk on their way between its local folder and the server.
+//
+//     VmCreateLocalJobDir(job)
+//     VmRetrieveCTLFiles(backup, disk, wanted, tables, earlier)     unless the disk is sent whole
+//     ...                                                           its data; the tables note where it goes
+//     VmBackupControlFiles(backup, disk, tables, earlier.objects)
+//     VmCheckSentData(backup, disk)
+#pragma once
+
+#include <cstdint>
+#include <set>
+#include <string_view>
+
+#include "vm/mover/backup_context.h"
+#include "vm/tables/job_objects.h"
+#include "vm/tables/volume_control.h"
+
+namespace zar {
+
+// Names of objects of the disk's job in this backup: "MBLK002a.DAT", or the machine's for the group itself.
+VmObjectName inJob(const vmBackupData_t& backup, std::uint32_t disk, std::u16string_view name);
+// The next object that is sent belongs to the job.
+Rc joinJob(vmBackupData_t& backup, std::uint32_t disk);
+
+// An object as a local file. 4388 when the disk is full, -1 when the file can't be made.
+Rc VmRestoreFile(vmAPISendData& api, std::uint64_t objectId, std::u16string_view path);
+
+// 4379; who watches has been told of the folder.
+Rc VmCreateLocalJobDir(vmBackupData_t& backup, const vmVolCtlHandle& job);
+
+// What the last backup has of a disk.
+struct EarlierJob {
+    bool found = false;  // false: the disk was not in it
+    JobObjects objects;  // all that make up the disk
+};
+// Brings the bitmap, and the tables of the megablocks that are about to change, and begins `tables` with
+// them. 6560 when the server lacks a table that the bitmap names: the next backup has to be a full one.
+Rc VmRetrieveCTLFiles(vmBackupData_t& backup, std::uint32_t disk, const std::set<Megablock>& wanted,
+                      VolumeControl& tables, EarlierJob& earlier);
+
+// Sends what this job has written; what of the earlier objects is needed still becomes a part of the job. The
+// local folder of the disk is gone afterwards, also after a failure.
+Rc VmBackupControlFiles(vmBackupData_t& backup, std::uint32_t disk, VolumeControl& tables,
+                        JobObjects& earlier);
+
+// Whether the server has one bitmap, and for each table of this job its data. -1 when not.
+Rc VmCheckSentData(vmBackupData_t& backup, std::uint32_t disk);
+
+}  // namespace zar
