@@ -122,13 +122,13 @@ TEST_F(Quenby, machinesAreMountedAndDismounted) {
     setOptions(u"DAILY,none", u"", u"");
     QjRequest request;
     ASSERT_EQ(qjBackupInit(request), Rc()) << engine.shown();
-    std::vector<vmEntry> machines;
+    std::vector<QuenbyMachine> machines;
     ASSERT_EQ(qjGetQJClientList(request, machines), Rc());
     ASSERT_EQ(machines.size(), 3u) << engine.shown();  // "srv1" is not lost behind "websrv1"
     EXPECT_TRUE(engine.shows("Policy 'none' was not found")) << engine.shown();
     EXPECT_EQ(machines[1].krvNodeName, u"WEB");
     EXPECT_EQ(machines[1].vmName, u"websrv1");
-    vmEntry& last = machines[2];
+    QuenbyMachine& last = machines[2];
     EXPECT_EQ(last.krvNodeName, u"srv1");
     const std::string mounted = toUtf8(last.vmMountpointDirStringfilelevel).substr(3);
     std::string place = mounted + "\\D";

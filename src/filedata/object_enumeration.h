@@ -33,7 +33,7 @@ struct EnumeratedFiles {
     std::uint8_t objectKind = 0;
 };
 
-struct objEnum {
+struct objEnumeration {
     std::u16string writerName;
     std::vector<EnumeratedFiles> files;
     std::vector<std::u16string> excludes;  // patterns over names outside of snapshots
@@ -59,7 +59,7 @@ Rc GetBestVolumeMatch(std::u16string_view path, std::span<const SnapVolume> volu
 class ObjectEnumeration {
 public:
     // Both outlive it.
-    ObjectEnumeration(const objEnum& request, std::span<const SnapVolume> volumes)
+    ObjectEnumeration(const objEnumeration& request, std::span<const SnapVolume> volumes)
         : request_(request), volumes_(volumes) {}
 
     // After a failure the next call goes on behind the files that could not be listed.
@@ -70,7 +70,7 @@ private:
     Rc ExcludeFile(std::u16string_view name, bool& isExcluded);
     Rc compileExcludes();
 
-    const objEnum& request_;
+    const objEnumeration& request_;
     const std::span<const SnapVolume> volumes_;
     std::vector<mxCompiledPattern> excludes_;
     bool isCompiled_ = false;

@@ -36,7 +36,7 @@ protected:
     }
 
     TestMachine machine;
-    objEnum request;
+    objEnumeration request;
     std::vector<SnapVolume> volumes{
         {u"C:", u"C:\\none"}, {u"C:\\data", u"C:\\snap"}, {u"C:\\data\\mnt", u"C:\\mounted"}};
 };

@@ -53,7 +53,7 @@ std::uint64_t number(ByteView bytes, std::size_t at, std::size_t width) {
 }
 
 TEST(BTree, aNewFileHasTheDocumentedLayout) {
-    TestDisk disk;
+    UnsafeDisk disk;
     bTree tree(disk, dataSize, Keeping::cache);
     ASSERT_TRUE(tree.openBtDb(name, false).ok());
     ASSERT_TRUE(tree.closeBtDb().ok());
@@ -87,7 +87,7 @@ TEST(BTree, aNewFileHasTheDocumentedLayout) {
 
 TEST(BTree, agreesWithAMapAfterEveryReopening) {
     for (const Keeping keeping : {Keeping::cache, Keeping::repository}) {
-        TestDisk disk;
+        UnsafeDisk disk;
         Reference expected;
         bTree tree(disk, dataSize, keeping);
         tree.file().nodes().setLimit(100'000);  // much less than the content
@@ -127,7 +127,7 @@ TEST(BTree, agreesWithAMapAfterEveryReopening) {
 }
 
 TEST(BTree, walksFromAKeyOnAndTheCallbackMayChangeTheTree) {
-    TestDisk disk;
+    UnsafeDisk disk;
     bTree tree(disk, dataSize, Keeping::cache);
     ASSERT_TRUE(tree.openBtDb(name, false).ok());
     for (unsigned i = 0; i < 1000; ++i) ASSERT_TRUE(tree.Insert(formatText(u"k%04u", i), recordOf(i)).ok());
@@ -150,7 +150,7 @@ TEST(BTree, walksFromAKeyOnAndTheCallbackMayChangeTheTree) {
 }
 
 TEST(BTree, aLookUpAmongManyReadsAHandfulOfNodes) {
-    TestDisk disk;
+    UnsafeDisk disk;
     bTree tree(disk, dataSize, Keeping::cache);
     ASSERT_TRUE(tree.openBtDb(name, false).ok());
     for (unsigned i = 0; i < 200'000; ++i)

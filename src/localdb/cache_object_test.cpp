@@ -23,7 +23,7 @@ Bytes recordOf(std::uint8_t value) {
     return Bytes(dataSize, value);
 }
 
-struct Database : TestDisk, cacheObject {
+struct Database : UnsafeDisk, cacheObject {
     explicit Database(std::uint8_t id = dbid::inventoryCache) : cacheObject(dataSize, keySize, id, *this) {}
 
     // The first byte of a record, or the failure as a negative number.

@@ -64,7 +64,7 @@ struct Script {
 
 TEST(DatabaseFaults, aRepositoryKeepsWhatItAcknowledgedWheneverTheProcessEnds) {
     for (long end = 1;; end += end < 300 ? 1 : 7) {
-        TestDisk disk;
+        UnsafeDisk disk;
         disk.changesLeft = end;
         Script script;
         bool ended = false;
@@ -82,11 +82,11 @@ TEST(DatabaseFaults, aRepositoryKeepsWhatItAcknowledgedWheneverTheProcessEnds) {
 
         // The next process may end as well, while it brings the file back.
         disk.restart();
-        TestDisk second = disk.copy();
+        UnsafeDisk second = disk.copy();
         second.changesLeft = 1 + end % 5;
         static_cast<void>(bTree(second, dataSize, Keeping::repository).openBtDb(name, false).ok());
         second.restart();
-        for (TestDisk* each : {&disk, &second}) {
+        for (UnsafeDisk* each : {&disk, &second}) {
             bTree tree(*each, dataSize, Keeping::repository);
             ASSERT_TRUE(tree.openBtDb(name, false).ok()) << end;
             Reference found;
@@ -102,7 +102,7 @@ TEST(DatabaseFaults, aRepositoryKeepsWhatItAcknowledgedWheneverTheProcessEnds) {
 
 TEST(DatabaseFaults, aCacheIsWholeOrRefusedWheneverTheProcessEnds) {
     for (long end = 1;; end += 3) {
-        TestDisk disk;
+        UnsafeDisk disk;
         disk.changesLeft = end;
         Script script;
         bool ended = false;
@@ -130,7 +130,7 @@ TEST(DatabaseFaults, aCacheIsWholeOrRefusedWheneverTheProcessEnds) {
 
 TEST(DatabaseFaults, aFullDiskRefusesTheChangeAndKeepsTheRest) {
     for (const Keeping keeping : {Keeping::cache, Keeping::repository}) {
-        TestDisk disk;
+        UnsafeDisk disk;
         disk.capacity = 900'000;
         Script script;
         bTree tree(disk, dataSize, keeping);
@@ -169,7 +169,7 @@ void removeChecks(Bytes& file) {
 
 TEST(DatabaseFaults, damagedBytesAreNoticedAndNeverFollowed) {
     for (const unsigned entries : {0u, 7u, 400u, 6000u}) {
-        TestDisk whole;
+        UnsafeDisk whole;
         Reference expected;
         {
             bTree tree(whole, dataSize, Keeping::cache);
@@ -204,7 +204,7 @@ TEST(DatabaseFaults, damagedBytesAreNoticedAndNeverFollowed) {
                 bool checks;
             } const kinds[] = {{Keeping::cache, true}, {Keeping::repository, true}, {Keeping::cache, false}};
             for (const auto& kind : kinds) {
-                TestDisk disk = whole.copy();
+                UnsafeDisk disk = whole.copy();
                 Bytes& bytes = disk.files[name]->bytes;
                 if (!kind.checks) removeChecks(bytes);
                 if (cut)
@@ -236,7 +236,7 @@ TEST(DatabaseFaults, damagedBytesAreNoticedAndNeverFollowed) {
 }
 
 TEST(DatabaseFaults, anOlderRepositoryIsRefusedOnlyWhenItsOwnWriterLeftItOpen) {
-    TestDisk disk;
+    UnsafeDisk disk;
     Reference found;
     bTree tree(disk, dataSize, Keeping::repository);
     ASSERT_TRUE(tree.openBtDb(name, false).ok() && tree.Insert(u"a", recordOf(1)).ok() &&
@@ -261,9 +261,9 @@ TEST(DatabaseFaults, aForeignFileStaysWhateverItIs) {
     newer[1] = 0xAB;
     newer[2] = 3;
     for (const Bytes& content : {foreign, newer}) {
-        TestDisk disk;
+        UnsafeDisk disk;
         const auto give = [&] {
-            disk.files[name] = std::make_shared<TestDisk::Content>();
+            disk.files[name] = std::make_shared<UnsafeDisk::Content>();
             disk.files[name]->bytes = content;
         };
         give();
@@ -281,8 +281,8 @@ TEST(DatabaseFaults, aForeignFileStaysWhateverItIs) {
         }
     }
     // The right version and size but no database: refused and kept.
-    TestDisk disk;
-    disk.files[name] = std::make_shared<TestDisk::Content>();
+    UnsafeDisk disk;
+    disk.files[name] = std::make_shared<UnsafeDisk::Content>();
     disk.files[name]->bytes = {0, 0, 2, 3};
     disk.files[name]->bytes.resize(5000);
     disk.files[name]->bytes[34] = dataSize;

@@ -15,7 +15,7 @@
 
 namespace zar {
 
-class TestDisk : public DbDisk {
+class UnsafeDisk : public DbDisk {
 public:
     struct Content {
         std::vector<std::uint8_t> bytes;
@@ -36,8 +36,8 @@ public:
         changesLeft = -1;
         for (auto& [name, content] : files) content->locked = false;
     }
-    TestDisk copy() const {
-        TestDisk other;
+    UnsafeDisk copy() const {
+        UnsafeDisk other;
         for (const auto& [name, content] : files) other.files[name] = std::make_shared<Content>(*content);
         return other;
     }
@@ -70,7 +70,7 @@ public:
 private:
     class File : public DbFile {
     public:
-        File(TestDisk& disk, std::u16string name, std::shared_ptr<Content> content)
+        File(UnsafeDisk& disk, std::u16string name, std::shared_ptr<Content> content)
             : disk_(disk), name_(std::move(name)), content_(std::move(content)) {}
         ~File() override {
             if (locked_) content_->locked = false;
@@ -123,7 +123,7 @@ private:
         }
 
     private:
-        TestDisk& disk_;
+        UnsafeDisk& disk_;
         const std::u16string name_;
         const std::shared_ptr<Content> content_;
         bool locked_ = false;

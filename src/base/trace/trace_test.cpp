@@ -48,7 +48,7 @@ TEST_F(TraceTest, lineCarriesThePrefixesThatAreOn) {
     const std::string text = withoutReturns(machine_.read("t.trc"));
     EXPECT_TRUE(std::regex_search(
         text, std::regex(R"(\n +worker thread +7=+>\n\S+ \S+\.\d{3} \[\d{6,}\] \[\d+\] \[ctCLBackup  \]: )"
-                         R"(base/trace_test\.cpp +\( *\d+\): rc = 7\n)")))
+                         R"(base/trace/trace_test\.cpp *\( *\d+\): rc = 7\n)")))
         << text;
 }
 

@@ -11,7 +11,7 @@ namespace zar {
 namespace {
 
 static_assert(std::endian::native == std::endian::little);
-static_assert(sizeof(VolumeStreamHead) == 24 && sizeof(VolumeRecord) == 16);
+static_assert(sizeof(VolumeStreamHead) == 24 && sizeof(ImageRecord) == 16);
 
 constexpr std::uint64_t windowSize = 1 << 20;
 constexpr std::size_t unit = 1 << 16;  // zeros are looked for in pieces of this size
@@ -31,14 +31,14 @@ bool isZero(std::span<const BYTE> bytes) {
 
 // --- From the volume ---
 
-VolumeReader::VolumeReader(const RawVolume& volume, std::vector<ByteRange> used)
+DeviceReader::DeviceReader(const RawVolume& volume, std::vector<ByteRange> used)
     : volume_(volume), used_(std::move(used)), window_(windowSize) {
     for (const ByteRange& range : used_) usedBytes_ += range.length;
     records_.reserve(windowSize / unit + 2);  // pieces point into it
     begin();
 }
 
-void VolumeReader::begin() {
+void DeviceReader::begin() {
     range_ = piece_ = 0;
     at_ = used_.empty() ? 0 : used_.front().start;
     ended_ = false;
@@ -48,7 +48,7 @@ void VolumeReader::begin() {
     pieces_ = {bytesOf(head_)};
 }
 
-DWORD VolumeReader::read(std::span<BYTE> room, std::size_t& count) {
+DWORD DeviceReader::read(std::span<BYTE> room, std::size_t& count) {
     count = 0;
     while (count < room.size()) {
         if (piece_ == pieces_.size()) {
@@ -67,13 +67,13 @@ DWORD VolumeReader::read(std::span<BYTE> room, std::size_t& count) {
 }
 
 // The next piece of a used range, up to a border that is fixed on the volume.
-DWORD VolumeReader::readWindow() {
+DWORD DeviceReader::readWindow() {
     pieces_.clear();
     records_.clear();
     piece_ = 0;
     if (range_ == used_.size()) {
         ended_ = true;
-        add({volume_.size(), 0, VolumeRecord::Kind::end});
+        add({volume_.size(), 0, ImageRecord::Kind::end});
         return 0;
     }
     const ByteRange& range = used_[range_];
@@ -92,8 +92,8 @@ DWORD VolumeReader::readWindow() {
         std::size_t to = next(from);
         const bool zeros = isZero(window.subspan(from, to - from));
         while (to < window.size() && isZero(window.subspan(to, next(to) - to)) == zeros) to = next(to);
-        const VolumeRecord record{at_ + from, static_cast<std::uint32_t>(to - from),
-                                  zeros ? VolumeRecord::Kind::zeros : VolumeRecord::Kind::data};
+        const ImageRecord record{at_ + from, static_cast<std::uint32_t>(to - from),
+                                  zeros ? ImageRecord::Kind::zeros : ImageRecord::Kind::data};
         add(record, zeros ? std::span<const BYTE>() : window.subspan(from, to - from));
         from = to;
     }
@@ -102,7 +102,7 @@ DWORD VolumeReader::readWindow() {
     return 0;
 }
 
-void VolumeReader::add(const VolumeRecord& record, std::span<const BYTE> data) {
+void DeviceReader::add(const ImageRecord& record, std::span<const BYTE> data) {
     records_.push_back(record);
     pieces_.push_back(bytesOf(records_.back()));
     if (!data.empty()) pieces_.push_back(data);
@@ -134,9 +134,9 @@ DWORD VolumeWriter::write(std::span<const BYTE> bytes) {
             volumeSize_ = head.volumeSize;
             hasHead_ = true;
         } else {
-            VolumeRecord record;
+            ImageRecord record;
             std::memcpy(&record, collected_.data(), sizeof record);
-            if (wanted_ == sizeof record && record.kind == VolumeRecord::Kind::data && record.length != 0) {
+            if (wanted_ == sizeof record && record.kind == ImageRecord::Kind::data && record.length != 0) {
                 if (record.length > windowSize) return damaged;
                 wanted_ += record.length;
                 continue;
@@ -144,23 +144,23 @@ DWORD VolumeWriter::write(std::span<const BYTE> bytes) {
             if (const DWORD error = take(record)) return error;
         }
         collected_.clear();
-        wanted_ = sizeof(VolumeRecord);
+        wanted_ = sizeof(ImageRecord);
     }
     return 0;
 }
 
-DWORD VolumeWriter::take(const VolumeRecord& record) {
+DWORD VolumeWriter::take(const ImageRecord& record) {
     if (record.offset > volumeSize_ || record.length > volumeSize_ - record.offset) return damaged;
     const std::span<const BYTE> data = std::span<const BYTE>(collected_).subspan(sizeof record);
     switch (record.kind) {
-        case VolumeRecord::Kind::data:
+        case ImageRecord::Kind::data:
             if (record.offset >= windowSize) return volume_.write(record.offset, data);
             beginning_.push_back({record.offset, {data.begin(), data.end()}});
             return 0;
-        case VolumeRecord::Kind::zeros:
+        case ImageRecord::Kind::zeros:
             // The beginning is zeroed already.
             return record.offset >= windowSize ? volume_.zero({record.offset, record.length}) : 0;
-        case VolumeRecord::Kind::end:
+        case ImageRecord::Kind::end:
             ended_ = true;
             return 0;
     }

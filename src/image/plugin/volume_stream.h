@@ -27,16 +27,16 @@ struct VolumeStreamHead {
     std::uint32_t version, reserved;
     std::uint64_t volumeSize;
 };
-struct VolumeRecord {
+struct ImageRecord {
     enum class Kind : std::uint32_t { data = 0, zeros = 1, end = 2 };
     std::uint64_t offset;
     std::uint32_t length;
     Kind kind;
 };
 
-class VolumeReader {
+class DeviceReader {
 public:
-    VolumeReader(const RawVolume& volume, std::vector<ByteRange> used);
+    DeviceReader(const RawVolume& volume, std::vector<ByteRange> used);
 
     void begin();
     // Answers 0 or a Win32 code; no bytes at the end.
@@ -46,7 +46,7 @@ public:
 
 private:
     DWORD readWindow();
-    void add(const VolumeRecord& record, std::span<const BYTE> data = {});
+    void add(const ImageRecord& record, std::span<const BYTE> data = {});
 
     const RawVolume& volume_;
     const std::vector<ByteRange> used_;
@@ -57,7 +57,7 @@ private:
     bool ended_ = false;
     std::vector<BYTE> window_;
     VolumeStreamHead head_;
-    std::vector<VolumeRecord> records_;          // of the window
+    std::vector<ImageRecord> records_;          // of the window
     std::vector<std::span<const BYTE>> pieces_;  // that are to go out
     std::size_t piece_ = 0;
 };
@@ -72,7 +72,7 @@ public:
     DWORD end();
 
 private:
-    DWORD take(const VolumeRecord& record);
+    DWORD take(const ImageRecord& record);
 
     // A volume has no file system before all is there: its beginning comes last.
     struct Held {

@@ -123,7 +123,7 @@ private:
 };
 
 struct Sending {
-    VolumeReader reader;
+    DeviceReader reader;
     News news;
 };
 struct Getting {
@@ -254,7 +254,7 @@ ZAR_ENTRY std::int16_t piImgSend(const piImgSendIn* in, piImgSendOut* out, piImg
         type.copy(facts.fileSystem, sizeof facts.fileSystem - 1);
         std::vector<ByteRange> used;
         volume.usedSpace(std::uint64_t{in->gapSize} * 1024, used);
-        Sending sending{VolumeReader(volume, std::move(used)), News(callback, in->imageObject)};
+        Sending sending{DeviceReader(volume, std::move(used)), News(callback, in->imageObject)};
         facts.used = sending.reader.usedBytes();
         if (!sending.news.starts(facts.used)) return aborted;
 

@@ -89,7 +89,7 @@ std::u16string nameOfAddress(const std::u16string& address) {
 }
 
 // "host.domain[NODE]"
-void nameMachine(vmEntry& machine) {
+void nameMachine(QuenbyMachine& machine) {
     std::u16string& host = machine.hostAddress;
     host = nameOfAddress(host);
     const std::size_t open = host.rfind(u'['), dot = host.find(u'.');
@@ -103,7 +103,7 @@ void nameMachine(vmEntry& machine) {
     machine.vmName = isAddress ? host : host.substr(0, host.find(u'.'));
 }
 
-Rc mountVolumes(const psQuenbyHlpr& quenby, const QjRequest& request, const vmEntry& machine,
+Rc mountVolumes(const psQuenbyHlpr& quenby, const QjRequest& request, const QuenbyMachine& machine,
                 const QuenbyNames& of) {
     std::vector<std::u16string> known, wanted;
     if (quenby.getQuenbyInformation(QuenbyInfo::volumes, of, known).failed()) return rc::refused;
@@ -129,8 +129,8 @@ Rc mountVolumes(const psQuenbyHlpr& quenby, const QjRequest& request, const vmEn
 }
 
 void addMachine(const psQuenbyHlpr& quenby, const QjRequest& request, const std::u16string& policy,
-                const std::u16string& client, std::vector<vmEntry>& machines) {
-    vmEntry machine;
+                const std::u16string& client, std::vector<QuenbyMachine>& machines) {
+    QuenbyMachine machine;
     machine.hostAddress = machine.vmName = client;
     machine.qjPolicyName = policy;
     const QuenbyNames of{.repository = request.repository, .policy = policy, .client = client};
@@ -206,7 +206,8 @@ Rc qjBackupInit(QjRequest& request) {
     return rc.ok() ? findRepository(*quenby, *options, request.repository) : rc;
 }
 
-Rc qjGetQJClientList(QjRequest& request, std::vector<vmEntry>& machines, std::uint32_t* allClientsPolicies) {
+Rc qjGetQJClientList(QjRequest& request, std::vector<QuenbyMachine>& machines,
+                     std::uint32_t* allClientsPolicies) {
     machines.clear();
     Rc rc;
     const std::unique_ptr<psQuenbyHlpr> quenby = psQuenbyHlpr::instance(rc);
@@ -230,9 +231,9 @@ Rc qjGetQJClientList(QjRequest& request, std::vector<vmEntry>& machines, std::ui
     return {};
 }
 
-Rc qjEndOffloadMount(const vmEntry& machine) {
+Rc qjEndOffloadMount(const QuenbyMachine& machine) {
     Rc result;
-    for (const vmEntry::FileSystem& fileSystem : machine.vmFSList) {
+    for (const QuenbyMachine::FileSystem& fileSystem : machine.vmFSList) {
         nlPrintf(7935, fileSystem.fsName);
         const Rc rc = qjEndOffloadMount(fileSystem.fsAccess);
         if (rc.failed()) {

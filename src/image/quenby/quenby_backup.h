@@ -2,10 +2,10 @@
 // every machine in a place of its own.
 //
 //     QjRequest request;
-//     std::vector<vmEntry> machines;
+//     std::vector<QuenbyMachine> machines;
 //     Rc rc = qjBackupInit(request);
 //     if (rc.ok()) rc = qjGetQJClientList(request, machines);
-//     for (vmEntry& machine : machines) …          back up what is mounted, then qjEndOffloadMount(machine)
+//     for (QuenbyMachine& machine : machines) …          back up what is mounted, then qjEndOffloadMount(machine)
 #pragma once
 
 #include <string>
@@ -25,11 +25,11 @@ struct QjRequest {
 // 109 for options that are missing or do not go together, which is told; 6321 without Quenby.
 Rc qjBackupInit(QjRequest& request);
 // Names that nobody knows are told of and left out. `allClientsPolicies`: of so many policies all machines.
-Rc qjGetQJClientList(QjRequest& request, std::vector<vmEntry>& machines,
+Rc qjGetQJClientList(QjRequest& request, std::vector<QuenbyMachine>& machines,
                      std::uint32_t* allClientsPolicies = nullptr);
 
 // Dismounts a machine's file systems; each failure is told. -1 after one.
-Rc qjEndOffloadMount(const vmEntry& machine);
+Rc qjEndOffloadMount(const QuenbyMachine& machine);
 Rc qjEndOffloadMount(std::u16string_view mountPoint);
 // What dead processes have left mounted below their staging directory.
 Rc qjCleanupLingeringMounts(std::u16string_view staging);

@@ -259,7 +259,7 @@ Rc psQuenbyHlpr::disMountQjVolume(std::u16string_view target) const {
 
 // --- What belongs to one backup ---
 
-Rc psQuenbyHlpr::getStagingDirectory(vmEntry& machine) {
+Rc psQuenbyHlpr::getStagingDirectory(QuenbyMachine& machine) {
     if (!isPlainName(machine.qjPolicyName) || !isPlainName(machine.vmName)) return rc::refused;
     const auto now = std::chrono::system_clock::now().time_since_epoch();
     const std::u16string path = formatText(u"krvQuenbyDir\\QJTS_%lld\\QJPol_%s\\QJVol_%s",

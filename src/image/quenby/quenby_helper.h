@@ -30,7 +30,7 @@ struct QuenbyLogin {
 
 // What backups know of a machine whose volumes are mounted here. Those of virtual machines use the same
 // record.
-struct vmEntry {
+struct QuenbyMachine {
     std::u16string qjPolicyName;
     std::u16string hostAddress, vmName;
     std::u16string krvNodeName;  // of the machine, at the server
@@ -65,7 +65,7 @@ public:
     Rc disMountQjVolume(std::u16string_view target) const;
 
     // A place of its own below the staging directory, where the machine's volumes are mounted.
-    static Rc getStagingDirectory(vmEntry& machine);
+    static Rc getStagingDirectory(QuenbyMachine& machine);
     // Of a Quenby server, as `zarc set password -type=quenby` keeps it. 109 for none.
     static Rc getQuenbyCredentials(std::u16string_view serverName, QuenbyLogin& login);
 

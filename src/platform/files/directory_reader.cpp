@@ -158,7 +158,7 @@ bool DirectoryReader::next(DirectoryEntry& entry) {
         if (copies_ && isCopied(name)) continue;
 
         struct statx facts;
-        Extras extras;
+        FileExtras extras;
         entry.plain = entry.plainSecurity = false;
         entry.error = 0;
         if (statx(directory_, name, AT_SYMLINK_NOFOLLOW | AT_NO_AUTOMOUNT, STATX_BASIC_STATS, &facts) == 0) {

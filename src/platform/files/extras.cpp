@@ -30,14 +30,14 @@ const char* nameFor(bool link) {
 
 }  // namespace
 
-Extras readExtras(const ObjectRef& object, bool link) {
+FileExtras readExtras(const ObjectRef& object, bool link) {
     std::uint8_t record[recordSize];
     const ssize_t size = object.attribute(nameFor(link), record, sizeof record);
     if (size != recordSize || record[0] != formatVersion) return {};
     return {load<DWORD>(record + 1) & keptAttributes, load<std::uint64_t>(record + 5)};
 }
 
-int writeExtras(const ObjectRef& object, bool link, const Extras& extras) {
+int writeExtras(const ObjectRef& object, bool link, const FileExtras& extras) {
     int failed = 0;
     if (extras.empty()) {
         failed = object.removeAttribute(nameFor(link));

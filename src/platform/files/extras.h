@@ -17,7 +17,7 @@ inline constexpr char extrasAttributeOfLink[] = "trusted.zar.object";  // links 
 inline constexpr char securityAttribute[] = "user.zar.security";
 inline constexpr std::string_view largeStreamAttribute = "user.zar.large.";  // with the stream's name
 
-struct Extras {
+struct FileExtras {
     DWORD attributes = 0;
     std::uint64_t creationTime = 0;  // 100 ns since 1601; 0 when none was set
 
@@ -27,11 +27,11 @@ struct Extras {
 // Attribute bits that are kept here; the others are read off the file itself.
 inline constexpr DWORD keptAttributes = 0x1 | 0x2 | 0x4 | 0x20 | 0x100 | 0x1000 | 0x2000;
 
-Extras readExtras(const ObjectRef& object, bool link);
+FileExtras readExtras(const ObjectRef& object, bool link);
 
 // Answers 0 or an errno. A file system that has no extended attributes is no
 // failure: the extras are lost, and people are told once.
-int writeExtras(const ObjectRef& object, bool link, const Extras& extras);
+int writeExtras(const ObjectRef& object, bool link, const FileExtras& extras);
 
 // Tells once that extended attributes are missing somewhere.
 void noticeNoAttributes();

@@ -24,7 +24,7 @@ timespec timespecOf(std::uint64_t steps) {
     return time;
 }
 
-void describe(const struct statx& facts, const Extras& extras, DirectoryEntry& entry) {
+void describe(const struct statx& facts, const FileExtras& extras, DirectoryEntry& entry) {
     const std::uint64_t written = stepsOf(facts.stx_mtime);
     entry.attributes = extras.attributes;
     entry.reparseTag = 0;
@@ -65,7 +65,7 @@ DWORD describe(const ObjectRef& object, DirectoryEntry& entry) {
     std::string names;
     const int failed = readAttributeNames(object, names);
     const AttributeSummary summary = summarizeAttributes(names);
-    Extras extras;
+    FileExtras extras;
     if (summary.extras) extras = readExtras(object, S_ISLNK(facts.stx_mode));
     describe(facts, extras, entry);
     entry.plainSecurity = !summary.protection && (failed == 0 || failed == ENOTSUP);

@@ -13,7 +13,7 @@ std::uint64_t stepsOf(const statx_timestamp& time);  // 100 ns since 1601
 timespec timespecOf(std::uint64_t steps);
 
 // Everything of the entry but its name and what is `plain`.
-void describe(const struct statx& facts, const Extras& extras, DirectoryEntry& entry);
+void describe(const struct statx& facts, const FileExtras& extras, DirectoryEntry& entry);
 
 // The same for an object, with `plain`; asks for all of it. Answers 0 or a Win32 code.
 DWORD describe(const ObjectRef& object, DirectoryEntry& entry);

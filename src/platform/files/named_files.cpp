@@ -56,7 +56,7 @@ BOOL SetFileAttributesW(const WCHAR* name, DWORD attributes) {
     struct statx facts;
     if (object.status(facts) != 0) return failWith(nameError(path, errno));
     const bool link = S_ISLNK(facts.stx_mode);
-    Extras extras = readExtras(object, link);
+    FileExtras extras = readExtras(object, link);
     const DWORD wanted = attributes & keptAttributes;
     if (extras.attributes == wanted) return TRUE;
     extras.attributes = wanted;

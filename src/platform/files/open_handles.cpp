@@ -163,7 +163,7 @@ BOOL SetFileTime(HANDLE handle, const FILETIME* creation, const FILETIME* lastAc
         // Given together and equal, the creation time needs no place of its own.
         const bool link = file->type() == S_IFLNK;
         const bool ordinary = isGiven(lastWrite) && *creation == *lastWrite;
-        Extras extras = readExtras(object, link);
+        FileExtras extras = readExtras(object, link);
         const std::uint64_t wanted = ordinary ? 0 : steps(*creation);
         if (extras.creationTime != wanted) {
             extras.creationTime = wanted;

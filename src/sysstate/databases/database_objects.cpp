@@ -73,7 +73,7 @@ const DatabaseKind& kindOf(const SystemObjectJob& job) {
     return job.object.code == systemObject::certServerDb ? certificateDatabase : directoryDatabase;
 }
 
-std::u16string savedAs(const SystemObjectJob& job, const DatabaseFile& file) {
+std::u16string savedAs(const SystemObjectJob& job, const ServiceFile& file) {
     const auto* const place = std::ranges::find(places, file.kind, &Place::kind);
     std::u16string path = file.path;
     path.erase(std::min<std::size_t>(1, path.size()), 1);  // the colon of the drive
@@ -103,7 +103,7 @@ Rc save(SystemObjectJob& job) {
     for (const DatabaseFiles which :
          {DatabaseFiles::databases, DatabaseFiles::logs, DatabaseFiles::dynamic}) {
         if (rc.failed() || (which == DatabaseFiles::dynamic && kindOf(job).hasToken)) break;
-        for (const DatabaseFile& file : own->files(which, rc)) {
+        for (const ServiceFile& file : own->files(which, rc)) {
             const std::u16string to = savedAs(job, file);
             if (rc.ok()) rc = psFileCreateDir(folderOf(to));
             if (rc.ok()) rc = own->save(file, to);

@@ -149,20 +149,20 @@ Rc ServiceDatabase::list(std::string_view name, Rc failure, std::vector<std::u16
     return {};
 }
 
-std::vector<DatabaseFile> ServiceDatabase::files(DatabaseFiles which, Rc& rc) const {
+std::vector<ServiceFile> ServiceDatabase::files(DatabaseFiles which, Rc& rc) const {
     const bool isDynamic = which == DatabaseFiles::dynamic;
     const std::string_view name = isDynamic                      ? "BackupGetDynamicFileListW"
                                   : which == DatabaseFiles::logs ? "BackupGetBackupLogsW"
                                                                  : "BackupGetDatabaseNamesW";
     std::vector<std::u16string> names;
     rc = list(name, kind_.notSaved, names);
-    std::vector<DatabaseFile> found;
+    std::vector<ServiceFile> found;
     for (const std::u16string& one : names)
-        found.push_back(isDynamic ? DatabaseFile{0, one} : DatabaseFile{one.front(), one.substr(1)});
+        found.push_back(isDynamic ? ServiceFile{0, one} : ServiceFile{one.front(), one.substr(1)});
     return found;
 }
 
-Rc ServiceDatabase::save(const DatabaseFile& file, std::u16string_view to) const {
+Rc ServiceDatabase::save(const ServiceFile& file, std::u16string_view to) const {
     if (file.kind == databaseFile::log || file.kind == databaseFile::patch) waitForLog(file.path);
     FileHandle source, target;
     Rc rc = psFileOpen(target, to, GENERIC_WRITE, 0, CREATE_ALWAYS);
@@ -237,7 +237,7 @@ Rc ServiceDatabase::prepareForRestore(std::vector<BYTE> token) {
     return rc;
 }
 
-std::u16string ServiceDatabase::placeFor(const DatabaseFile& file) {
+std::u16string ServiceDatabase::placeFor(const ServiceFile& file) {
     const bool isLog = file.kind == databaseFile::log, isPatch = file.kind == databaseFile::patch;
     if (isLog) {
         const DWORD number = logNumber(file.path);

@@ -4,7 +4,7 @@
 //
 //     ServiceDatabase database(directoryDatabase);
 //     Rc rc = database.prepareForBackup();
-//     for (const DatabaseFile& file : database.files(DatabaseFiles::logs, rc)) rc = database.save(file,
+//     for (const ServiceFile& file : database.files(DatabaseFiles::logs, rc)) rc = database.save(file,
 //     path); rc = database.cleanUp(LogsAfterBackup::truncate);
 #pragma once
 
@@ -37,7 +37,7 @@ enum class LogsAfterBackup : bool { keep, truncate };
 // "C:\ntds" of "C:\ntds\ntds.dit"
 std::u16string_view folderOf(std::u16string_view path);
 
-struct DatabaseFile {
+struct ServiceFile {
     WCHAR kind = 0;       // databaseFile, or 0 for a dynamic one
     std::u16string path;  // "C:\ntds\ntds.dit"
 };
@@ -53,14 +53,14 @@ public:
 
     Rc prepareForBackup();
     const std::vector<BYTE>& token() const { return token_; }
-    std::vector<DatabaseFile> files(DatabaseFiles which, Rc& rc) const;
+    std::vector<ServiceFile> files(DatabaseFiles which, Rc& rc) const;
     // Waits up to a minute for a log that is being written.
-    Rc save(const DatabaseFile& file, std::u16string_view to) const;
+    Rc save(const ServiceFile& file, std::u16string_view to) const;
     Rc cleanUp(LogsAfterBackup logs);
 
     Rc prepareForRestore(std::vector<BYTE> token);
     // Where a file goes. Each is asked for once: the service wants to know the first and the last log.
-    std::u16string placeFor(const DatabaseFile& file);
+    std::u16string placeFor(const ServiceFile& file);
     // The service takes it all when it starts.
     Rc registerRestore();
 

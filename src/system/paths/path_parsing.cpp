@@ -38,7 +38,7 @@ void takeServerAndShare(std::u16string_view fs, fmFsNameRec& record) {
     }
 }
 
-void parseMountedVolume(std::u16string_view drivePath, const MountedVolume& volume, std::u16string_view host,
+void parseMountedVolume(std::u16string_view drivePath, const VolumeMount& volume, std::u16string_view host,
                         ParsedPath& parsed) {
     const std::u16string path = u"\\\\" + lower(host) + u"\\" + volume.share;
     static_cast<void>(psGetUncName(path, parsed.fs));  // answers the path where it has no other name

@@ -50,12 +50,12 @@ DfsPrefix psResolveDfsPath(std::u16string_view path) {
     return {};
 }
 
-std::optional<MountedVolume> mountedVolumeOf(std::u16string_view drivePath) {
+std::optional<VolumeMount> mountedVolumeOf(std::u16string_view drivePath) {
     std::optional<std::u16string> volume = clusterSharedVolume(drivePath);
     if (!volume) return std::nullopt;
     if (volume->ends_with(u'\\')) volume->pop_back();
     if (volume->size() < 4 || drivePath.size() < volume->size()) return std::nullopt;
-    MountedVolume mounted;
+    VolumeMount mounted;
     mounted.length = volume->size();
     mounted.share =
         std::u16string{CharToLower(drivePath[0]), u'$'}.append(drivePath.substr(2, volume->size() - 2));

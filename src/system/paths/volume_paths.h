@@ -25,10 +25,10 @@ DfsPrefix psResolveDfsPath(std::u16string_view path);
 
 // A volume mounted in a directory, which all nodes of a cluster share. Its file space is
 // "\\pc1\c$\ClusterStorage\Volume1".
-struct MountedVolume {
+struct VolumeMount {
     std::u16string share;    // "c$\ClusterStorage\Volume1"
     std::size_t length = 0;  // of its drive path
 };
-std::optional<MountedVolume> mountedVolumeOf(std::u16string_view drivePath);
+std::optional<VolumeMount> mountedVolumeOf(std::u16string_view drivePath);
 
 }  // namespace zar
