@@ -7,6 +7,7 @@
 
 #include <chrono>
 #include <cstdlib>
+#include <filesystem>
 #include <memory>
 #include <random>
 #include <vector>
@@ -69,6 +70,16 @@ public:
         return disk;
     }
 
+    // So that the next one reads from the disk.
+    void forgetCached() {
+        for (const auto& container :
+             std::filesystem::directory_iterator(engine_.machine().linuxPath("storage/data"))) {
+            const int file = open(container.path().c_str(), O_RDONLY | O_CLOEXEC);
+            (void)posix_fadvise(file, 0, 0, POSIX_FADV_DONTNEED);
+            close(file);
+        }
+    }
+
     // Reads parts one behind the other, each whole.
     Rc read(std::span<const ObjectExtent> extents, std::vector<std::uint8_t>& room) {
         Rc rc = api_.beginGetData(extents, id);
@@ -104,6 +115,7 @@ BENCHMARK(send)->Iterations(1)->UseManualTime();
 void read1300PartsARequest(benchmark::State& state) {
     SentDisk& disk = SentDisk::only();
     if (disk.id == 0) return state.SkipWithError(disk.problem.c_str());
+    disk.forgetCached();
     constexpr std::uint64_t part = 64 * 1024;
     std::vector<std::uint8_t> room(part);
     std::uint64_t bytes = 0;
@@ -122,6 +134,7 @@ BENCHMARK(read1300PartsARequest)->Iterations(1)->UseRealTime();
 void readAnywhere(benchmark::State& state) {
     SentDisk& disk = SentDisk::only();
     if (disk.id == 0) return state.SkipWithError(disk.problem.c_str());
+    disk.forgetCached();
     std::vector<std::uint8_t> room(4096);
     std::uint64_t at = 0;
     for ([[maybe_unused]] auto _ : state) {

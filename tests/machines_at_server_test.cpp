@@ -154,6 +154,8 @@ protected:
         ASSERT_EQ(api.termGetData(), Rc());
     }
 
+    void objectsLiveAsLongAsOneOfTheirGroups();
+
     Host host;
     TestEngine engine;
     TestStorageServer server;
@@ -203,9 +205,10 @@ TEST_F(MachinesAtServer, aBackupCountsAtOnceOrNotAtAll) {
     EXPECT_EQ(backups().front().objId, good);
 }
 
-TEST_F(MachinesAtServer, anObjectLivesAsLongAsOneOfItsGroups) {
+void MachinesAtServer::objectsLiveAsLongAsOneOfTheirGroups() {
     auto first = begin();
     const Bytes content = contentOf(3'000'000, 2);
+    send(*first, 1, contentOf(9'000'000, 8));
     const std::uint64_t id = send(*first, 0, content), leader = first->full.leader;
     commit(*first);
     first.reset();
@@ -220,10 +223,19 @@ TEST_F(MachinesAtServer, anObjectLivesAsLongAsOneOfItsGroups) {
         EXPECT_EQ(second->api.deleteObject(leader), Rc());
         EXPECT_EQ(second->api.endTxn(), Rc());
     };
+    expectParts(second->api, id, content, 20, 1);
     remove(leader);
+    EXPECT_EQ(server.server().reclaim(), Rc());  // what stays may move
     expectParts(second->api, id, content, 20, 1);
     remove(second->full.leader);
     EXPECT_NE(second->api.initGetData(id), Rc());
+}
+
+TEST_F(MachinesAtServer, anObjectLivesAsLongAsOneOfItsGroups) {
+    objectsLiveAsLongAsOneOfTheirGroups();
+}
+TEST_F(DeduplicatedMachines, soDoObjectsInChunks) {
+    objectsLiveAsLongAsOneOfTheirGroups();
 }
 
 TEST_F(MachinesAtServer, anyPartCanBeReadAndDamageIsFound) {

@@ -11,6 +11,7 @@
 #include "programs/command_line.h"
 #include "programs/commands/commands.h"
 #include "programs/console.h"
+#include "session/session_functions.h"
 #include "vm/mover/backup_queries.h"
 #include "vm/mover/object_info.h"
 #include "vm/mover/server_groups.h"
@@ -100,7 +101,8 @@ Rc queryVmBackup(Client& client, Console& console, const CommandLine& line) {
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
     std::unique_ptr<vmAPISendData> api;
-    if (const Rc rc = vmVddkQueryVMInit(session, api); rc.failed()) return rc;
+    const std::u16string node = upperNode(toUtf16(line.options.value(u"FROMNODE")));
+    if (const Rc rc = vmVddkQueryVMInit(session, api, false, {.fromNode = node}); rc.failed()) return rc;
     const Rc rc = MachineBackups(*api, console, line).show();
     const Rc ended = vmVddkQueryVMTerm(std::move(api));
     return rc.failed() ? rc : ended;

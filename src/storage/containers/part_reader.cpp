@@ -31,6 +31,16 @@ Rc expand(ByteView packed, std::size_t size, std::vector<std::uint8_t>& plain) {
     return rc.ok() && !room.empty() ? rc::crcMismatch : rc;
 }
 
+// The checksum so far behind each block, and behind the last one.
+void addSums(ByteView bytes, std::vector<std::uint32_t>& sums) {
+    std::uint32_t crc = 0;
+    while (!bytes.empty()) {
+        const ByteView one = bytes.first(std::min<std::size_t>(bytes.size(), checkedBlock));
+        sums.push_back(crc = streamChecksum(one, crc));
+        bytes = bytes.subspan(one.size());
+    }
+}
+
 }  // namespace
 
 std::size_t PartReader::Object::memory() const {
@@ -100,6 +110,8 @@ Rc PartReader::load(std::uint64_t id) {
                     for (std::uint64_t i = 0; i < run.count; ++i, at += run.size)
                         add(object, Segment::In::stream, at + run.header, run.size - run.header);
                 object.sums = std::move(sums.sums);
+                if (object.place.stream.length % checkedBlock != 0)
+                    object.sums.push_back(object.place.stream.crc);
             }
             rc = row.result();
         }
@@ -180,6 +192,7 @@ Rc PartReader::checkAll(Object& object) {
         }
         at += size;
     }
+    if (read % checkedBlock != 0) object.sums.push_back(crc);
     return reader.sound() ? rc::success : rc::crcMismatch;
 }
 
@@ -217,7 +230,7 @@ Rc PartReader::readOnce(std::uint64_t offset, std::span<std::uint8_t> room) {
         Rc rc;
         switch (segment->in) {
             case Segment::In::stream:
-                rc = readStream(segment->at + skipped, some);
+                rc = readChecked(object_->place.stream, object_->sums, segment->at + skipped, some);
                 break;
             case Segment::In::own:
                 std::memcpy(some.data(), object_->own.data() + segment->at + skipped, some.size());
@@ -234,23 +247,20 @@ Rc PartReader::readOnce(std::uint64_t offset, std::span<std::uint8_t> room) {
 }
 
 // Whole blocks, each with the checksum before and behind it.
-Rc PartReader::readStream(std::uint64_t at, std::span<std::uint8_t> room) {
-    const StoredStream& stream = object_->place.stream;
+Rc PartReader::readChecked(const StoredStream& stream, const std::vector<std::uint32_t>& sums,
+                           std::uint64_t at, std::span<std::uint8_t> room) {
     const std::uint64_t first = at / checkedBlock, start = first * checkedBlock;
     const std::uint64_t end =
         std::min((at + room.size() + checkedBlock - 1) / checkedBlock * checkedBlock, stream.length);
+    if (at + room.size() > stream.length || sums.size() < (end + checkedBlock - 1) / checkedBlock)
+        return rc::crcMismatch;
     if (blocks_.size() < end - start) blocks_.resize(static_cast<std::size_t>(end - start));
     const std::span<std::uint8_t> blocks = std::span(blocks_).first(static_cast<std::size_t>(end - start));
     if (const Rc rc = readContainer(stream, start, blocks); rc.failed()) return rc;
-    const std::vector<std::uint32_t>& sums = object_->sums;
-    std::uint64_t block = first;
+    std::size_t block = static_cast<std::size_t>(first);
     for (ByteView left = blocks; !left.empty(); ++block) {
         const ByteView one = left.first(std::min<std::size_t>(left.size(), checkedBlock));
-        const std::uint32_t before = block == 0             ? 0
-                                     : block <= sums.size() ? sums[block - 1]
-                                                            : ~stream.crc,
-                            behind = block < sums.size() ? sums[block] : stream.crc;
-        if (streamChecksum(one, before) != behind) return rc::crcMismatch;
+        if (streamChecksum(one, block == 0 ? 0 : sums[block - 1]) != sums[block]) return rc::crcMismatch;
         left = left.subspan(one.size());
     }
     std::memcpy(room.data(), blocks.data() + (at - start), room.size());
@@ -259,7 +269,7 @@ Rc PartReader::readStream(std::uint64_t at, std::span<std::uint8_t> room) {
 
 Rc PartReader::readPiece(Piece& piece, std::uint64_t at, std::span<std::uint8_t> room) {
     const StoredPiece& stored = piece.stored;
-    if (piece.isProven && !stored.compressed) return readContainer(stored.stream, at, room);
+    if (!piece.sums.empty()) return readChecked(stored.stream, piece.sums, at, room);
     auto known = std::ranges::find(expanded_, stored.id, &Expanded::piece);
     if (known == expanded_.end()) {
         blocks_.resize(std::max<std::size_t>(blocks_.size(), static_cast<std::size_t>(stored.stream.length)));
@@ -276,7 +286,7 @@ Rc PartReader::readPiece(Piece& piece, std::uint64_t at, std::span<std::uint8_t>
             badPiece_ = stored.id;
             return rc::crcMismatch;
         }
-        piece.isProven = true;
+        if (!stored.compressed) addSums(one.bytes, piece.sums);
         expanded_.push_front(std::move(one));
         known = expanded_.begin();
         if (expanded_.size() > mostExpanded) expanded_.pop_back();

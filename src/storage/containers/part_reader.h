@@ -41,7 +41,7 @@ private:
     };
     struct Piece {
         StoredPiece stored;
-        bool isProven = false;
+        std::vector<std::uint32_t> sums;  // once it was found sound; none of a compressed one
     };
     struct Object {
         std::uint64_t id = 0, size = 0;
@@ -63,7 +63,8 @@ private:
     Rc checkAll(Object& object);
     void add(Object& object, Segment::In in, std::uint64_t at, std::uint64_t length);
     Rc readOnce(std::uint64_t offset, std::span<std::uint8_t> room);
-    Rc readStream(std::uint64_t at, std::span<std::uint8_t> room);
+    Rc readChecked(const StoredStream& stream, const std::vector<std::uint32_t>& sums, std::uint64_t at,
+                   std::span<std::uint8_t> room);
     Rc readPiece(Piece& piece, std::uint64_t at, std::span<std::uint8_t> room);
     Rc readContainer(const StoredStream& stream, std::uint64_t at, std::span<std::uint8_t> room);
     void forgetOthers();

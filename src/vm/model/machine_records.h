@@ -123,7 +123,7 @@ struct OpenDiskInfo {
     std::uint64_t capacity = 0;  // in sectors
     std::uint32_t type = 0;
 };
-struct MountedVolume {
+struct GuestVolume {
     std::string devicePath;
     std::vector<std::string> mountPoints;  // in the guest
 };
@@ -135,7 +135,7 @@ struct DiskConnection {
 
     std::vector<OpenDisk*> disks;
     std::size_t next = 0;  // the index of the path to open next
-    std::vector<MountedVolume> volumes;
+    std::vector<GuestVolume> volumes;
     std::string systemFolder;  // of the guest
 };
 

@@ -131,7 +131,6 @@ Rc ApiSession::open(const ApiSignOn& signOn, RunDedup& run, std::unique_ptr<ApiS
             const bool isBlank = node.find_first_not_of(u" '") == std::u16string::npos;
             names.setAsNode(isBlank ? std::u16string() : node);
         });
-        useIf(words, u"FROMNODE", [&](const std::u16string& node) { names.setFromNode(node); });
         useIf(words, u"FROMOWNER", [&](const std::u16string& owner) { names.setQueryOwner(owner); });
         return session;
     };
@@ -146,6 +145,7 @@ Rc ApiSession::open(const ApiSignOn& signOn, RunDedup& run, std::unique_ptr<ApiS
         return checkSession(*questions).ok() ? questions : nullptr;
     });
     opened.reset(new ApiSession(session, std::move(dedup)));
+    useIf(words, u"FROMNODE", [&](const std::u16string& node) { opened->fromNode_ = upperNode(node); });
     return {};
 }
 
@@ -166,7 +166,7 @@ Rc ApiSession::findFileSpace(const std::u16string& name, std::uint32_t& id) {
     }
     // A question would end the transaction that is under way.
     if (transaction_ && transaction_->isOpen()) return rc::outOfSequence;
-    if (const Rc rc = cuFSQry(*session_, {.node = session_->attr.names.fromNode(), .fsName = name});
+    if (const Rc rc = cuFSQry(*session_, {.node = node(), .fsName = name});
         rc.failed())
         return rc;
     AnswerLoop answers(*session_);
@@ -426,7 +426,7 @@ Rc ApiSession::beginQuery(std::uint32_t type, const void* query) {
             rc = cuBackQryEnh(
                 *session_, {.spec = spec,
                             .objType = ObjType::wildcard,
-                            .node = session_->attr.names.fromNode(),
+                            .node = node(),
                             .objState = static_cast<ObjState>(record.state),
                             .pitDate = {date.year, date.month, date.day, date.hour, date.minute, date.second},
                             .openGroups = true});
@@ -442,7 +442,7 @@ Rc ApiSession::beginQuery(std::uint32_t type, const void* query) {
                 rc = cuBackQryGroups(*session_, {.fsID = id,
                                                  .leader = record.leader,
                                                  .objType = ObjType::wildcard,
-                                                 .node = session_->attr.names.fromNode(),
+                                                 .node = node(),
                                                  .objState = ObjState::any});
                 break;
             }
@@ -451,14 +451,14 @@ Rc ApiSession::beginQuery(std::uint32_t type, const void* query) {
             spec.space.edit().fsCSType = 1;
             rc = cuBackQryEnh(*session_, {.spec = spec,
                                           .objType = ObjType::groupLeader,
-                                          .node = session_->attr.names.fromNode(),
+                                          .node = node(),
                                           .objState = ObjState::any,
                                           .openGroups = true});
             break;
         }
         case apiQuery::fileSpaces: {
             const std::u16string name = textOf(static_cast<const ApiNameQuery*>(query)->name);
-            rc = cuFSQry(*session_, {.node = session_->attr.names.fromNode(), .fsName = name});
+            rc = cuFSQry(*session_, {.node = node(), .fsName = name});
             break;
         }
         case apiQuery::mgmtClass:

@@ -62,6 +62,11 @@ public:
 private:
     ApiSession(std::shared_ptr<SessionObject> session, std::unique_ptr<ConsumerDedup> dedup);
 
+    // Whose objects are asked for.
+    const std::u16string& node() const {
+        return fromNode_.empty() ? session_->attr.names.fromNode() : fromNode_;
+    }
+
     struct Group {
         std::uint8_t action = 0;
         std::uint64_t leader = 0;
@@ -78,6 +83,7 @@ private:
 
     const std::shared_ptr<SessionObject> session_;
     const std::unique_ptr<ConsumerDedup> dedup_;
+    std::u16string fromNode_;  // another one, which lets this one read
     std::map<std::u16string, std::uint32_t> fileSpaces_;
 
     std::optional<Transaction> transaction_;

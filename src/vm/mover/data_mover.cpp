@@ -330,7 +330,6 @@ Rc vmAPISendData::bindName(const ApiObjectName& name, ApiBinding& binding) {
 
 Rc vmAPISendData::initSendData(const NewObject& object) {
     if (ended_.failed()) return ended_;
-    objectSize_ = object.size;
     ApiObjectName name{};
     if (const Rc rc = fill(name, object.name, typeOf(object.kind)); rc.failed()) return rc;
     if (object.objInfo.size() > mostObjectInfo) return rc::lengthRefused;
@@ -464,7 +463,6 @@ Rc vmAPISendData::updateObject(const NewObject& object) {
     if (rebinds) {
         attributes.mgmtClass = mgmtClass.c_str();
     } else {
-        objectSize_ = object.size;
         attributes.size = object.size;
         attributes.infoLength = static_cast<std::uint16_t>(object.objInfo.size());
         attributes.info = object.objInfo.data();
@@ -717,7 +715,9 @@ Rc vmAPISendData::getData(std::span<std::uint8_t> room, std::uint32_t& count) {
     count = data.done;
     bytesRestored_ += count;
     if (rc == Rc(apiRc::moreData)) return moreFollows;
-    return rc == Rc(apiRc::finished) ? rc::success : rc.ok() ? rc::refused : rc;
+    if (rc != Rc(apiRc::finished)) return rc.ok() ? rc::refused : rc;
+    ZAR_TRACE(TR_VMGEN, "vmAPISendData::getData(): Finished: TOTAL bytes %llu restored\n", bytesRestored_);
+    return {};
 }
 
 Rc vmAPISendData::endGetObj() {

@@ -216,7 +216,7 @@ private:
                    std::uint64_t leader, std::span<const ApiNumber> members);
 
     std::uint32_t handle_ = 0;
-    std::uint64_t objectSize_ = 0, bytesRestored_ = 0;
+    std::uint64_t bytesRestored_ = 0;
     bool compressData_ = false, compressControl_ = false;
     std::uint8_t queryType_ = apiQuery::none;
     Rc ended_;  // why the server has ended the transaction
