@@ -17,7 +17,7 @@ namespace {
 constexpr std::int32_t interrupted = 12;
 
 void showBanner(admState& state) {
-    if (state.dataOnly) return;
+    if (state.dataOnly || state.mode == AdminMode::batch) return;
     admMsg(state, 18000, Output::console, 7, 1, 4, 0);
     if (state.mode == AdminMode::interactive)
         admWrite(state, formatNarrow("%s %s\n\n", nlMsgText(15755), nlMsgText(15756)), Output::console);
@@ -59,12 +59,14 @@ int admMain(admState& state) {
         }
         admSignOff(state);
     }
-    if (!state.dataOnly) {
+    // A question gets its answer, and nothing besides.
+    const bool isAnswered = state.mode == AdminMode::batch && exitStatus(state) == 0;
+    if (!state.dataOnly && !isAnswered) {
         admMsg(state, 11281, Output::console);
         admMsg(state, 8002, Output::console, exitStatus(state));
     }
+    for (std::FILE* file : {state.outfileStream.get(), stdout}) admFinishOutput(state, file);
     state.outfileStream.reset();
-    std::fflush(stdout);
     return exitStatus(state);
 }
 

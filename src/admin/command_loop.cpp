@@ -121,6 +121,7 @@ private:
     }
 
     void closeRedirection() {
+        admFinishOutput(state_, state_.redirectStream.get());
         state_.redirectStream.reset();
         state_.redirectDepth = -1;
     }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/files/printed.h"
 #include "base/trace/trace_console.h"
 #include "platform/processes/console.h"
 #include "status/return_code_messages.h"
@@ -41,6 +42,14 @@ void admRcMessage(admState& state, Rc rc) {
     const auto known = std::ranges::find(meanings, rc.number(), &Meaning::rc);
     const MessageNumber message = known != std::end(meanings) ? known->message : QzcRCMap::ccMap(rc);
     admMsg(state, message, Output::console);
+}
+
+void admFinishOutput(admState& state, std::FILE* file) {
+    constexpr std::int32_t failed = 12;
+    const std::string loss = file ? lossOf(file) : std::string();
+    if (loss.empty()) return;
+    std::fprintf(stderr, "Not all of the output could be written: %s\n", loss.c_str());
+    state.maxRc = std::max(state.maxRc, failed);
 }
 
 void admSetConsoleTitle() {

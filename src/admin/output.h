@@ -23,6 +23,9 @@ void admMsg(admState& state, MessageNumber number, Output output, const Args&...
 // What a return code means. Some have said so already.
 void admRcMessage(admState& state, Rc rc);
 
+// Sends what is still to be written. A disk that takes no more raises the exit status.
+void admFinishOutput(admState& state, std::FILE* file);
+
 void admSetConsoleTitle();
 
 }  // namespace zar

@@ -7,7 +7,9 @@
 #include "admin/output.h"
 #include "admin/tables.h"
 #include "admin/text_lines.h"
+#include "admin/words.h"
 #include "base/codes.h"
+#include "base/messages/message_repository.h"
 #include "base/text/bytes.h"
 
 namespace zar {
@@ -156,9 +158,16 @@ private:
         lines_ = 0;
         if (!inputIsTerminal() || !outputIsTerminal()) return;
         nlPrintf(18025);
-        constexpr std::int32_t cancel = 2;
-        cancelled_ = clcPromptYesNo(18025).value_or(cancel) == cancel;
-        if (cancelled_) nlPrintf(18027);
+        std::fflush(stdout);
+        const std::string line = clcReadConsoleLine().value_or("C");
+        const std::string_view answer =
+            std::string_view(line).substr(std::min(line.find_first_not_of(' '), line.size()));
+        if (answer.empty()) return;
+        cancelled_ = true;
+        nlPrintf(18027);
+        // Whoever has seen enough types the next command.
+        const std::string key = admUpperOutsideQuotes(nlGetMsgResponse(18025));
+        if (!answerByKey(key, answer) && state_.macros.empty()) state_.command = Secret(answer);
     }
 
     admState& state_;
@@ -174,8 +183,7 @@ private:
 
 Rc ProcessCommandResponse(admState& state) {
     const Rc rc = AnswerPrinter(state).print();
-    std::fflush(stdout);
-    if (state.outfileStream) std::fflush(state.outfileStream.get());
+    for (std::FILE* file : {stdout, state.outfileStream.get()}) admFinishOutput(state, file);
     return rc;
 }
 

@@ -12,6 +12,8 @@
 #include "c2c/request_end.h"
 #include "options/codes.h"
 #include "options/node_name.h"
+#include "platform/names/fences.h"
+#include "platform/names/path_map.h"
 #include "platform/snapshots/lent_snapshot.h"
 #include "platform/text/text.h"
 #include "settings/current_options.h"
@@ -121,7 +123,8 @@ private:
         return true;
     }
 
-    // Likewise. What comes from elsewhere may only change folders that are open to others.
+    // Likewise. What others restore may only change folders that are open to them, and bring nothing there
+    // that has come from any other place.
     Rc restore(const ReceivedVerb& received) {
         verb::DiRestore request;
         if (const Rc rc = received.read(request); rc.failed()) return end(rc);
@@ -139,13 +142,18 @@ private:
             if (request.replaceFile == static_cast<std::uint8_t>(known)) wanted.replace = known;
         wanted.pitDate = request.pitDate;
         const std::vector<std::u16string> open = work_.openFolders();
-        for (const AgentOperand& operand : wanted.operands) {
+        std::u16string file;
+        for (AgentOperand& operand : wanted.operands) {
             const ObjectNames& names = operand.names;
-            const std::string place =
-                wanted.destination.empty() ? toUtf8(names.fs + names.hl + names.ll) : wanted.destination;
-            std::u16string file;
-            if (const Rc rc = fileForOthers(place, open, file); rc.failed()) return end(rc);
+            if (const Rc rc = fileForOthers(toUtf8(names.fs + names.hl + names.ll), open, file); rc.failed())
+                return end(rc);
+            operand.names = {u"", toUtf16(typedPathOf(file)), u""};
         }
+        if (!wanted.destination.empty()) {
+            if (const Rc rc = fileForOthers(wanted.destination, open, file); rc.failed()) return end(rc);
+            wanted.destination = typedPathOf(file);
+        }
+        const Fences fences(fencedFolders(open));
         AgentReport report(line_, AgentReport::Of::restore);
         int exitStatus = 0;
         const Rc rc = work_.restore(visitor_, wanted, report, exitStatus);

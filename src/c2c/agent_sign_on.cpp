@@ -1,6 +1,8 @@
 #include "c2c/agent_sign_on.h"
 
 #include <charconv>
+#include <chrono>
+#include <mutex>
 #include <vector>
 
 #include "base/codes.h"
@@ -9,6 +11,7 @@
 #include "object/product_levels.h"
 #include "options/codes.h"
 #include "platform/text/text.h"
+#include "platform/time.h"
 #include "session/codes.h"
 #include "session/sign_on/authentication_exchange.h"
 #include "session/sign_on/password_cipher.h"
@@ -24,7 +27,6 @@ constexpr std::uint8_t aesBit = 0x02;  // function 6 of an agent
 constexpr std::uint8_t cipherType = cipher::aes128;
 constexpr std::size_t longestName = 64;
 constexpr std::uint8_t accepted = 0, refused = 1;
-constexpr std::chrono::milliseconds guessDelay(500);  // after a wrong password
 
 bool isSameLevel(std::uint8_t build, std::uint8_t mod) {
     const ProductLevel own = utGetServerProduct(ownBuild, ownMod), other = utGetServerProduct(build, mod);
@@ -103,6 +105,12 @@ Rc AgentSession::open(const AgentCall& call) {
     return rc;
 }
 
+Rc AgentSession::find(const AgentCall& call) {
+    const Rc rc = contact(call.host, call.port);
+    (void)line_.close();
+    return rc;
+}
+
 Rc AgentSession::signOn(const AgentCall& call) {
     if (!line_.isPrivate()) return rc::tlsRequired;
     if (const Rc rc = identify(call); rc.failed()) return rc;
@@ -176,6 +184,33 @@ Rc tellWho(CommObject& line, const AgentFacts& facts) {
     return send(line, answer);
 }
 
+// After a wrong password everybody waits, also with the right one: who could tell the two by the time
+// would guess over a thousand connections at once.
+class GuessingTurn {
+public:
+    // `isRight` is asked when the turn has come, and never when the thread has to end before.
+    template <class Question>
+    bool judge(Question&& isRight) {
+        constexpr std::chrono::milliseconds pause(500);
+        while (true) {
+            std::unique_lock lock(mutex_);
+            const auto now = theClock().steady();
+            if (now >= next_) {
+                const bool right = isRight();
+                if (!right) next_ = now + pause;
+                return right;
+            }
+            const auto left = std::chrono::ceil<std::chrono::milliseconds>(next_ - now);
+            lock.unlock();
+            if (psThreadDelay(left).failed()) return false;
+        }
+    }
+
+private:
+    std::mutex mutex_;
+    std::chrono::steady_clock::time_point next_;
+};
+
 Rc judge(CommObject& line, const AgentDoor& door, AgentVisitor& visitor, Secret& key) {
     Received<verb::DiSignOnAuthEx> first, third;
     if (const Rc rc = receive(line, first); rc.failed()) return rc;
@@ -196,8 +231,12 @@ Rc judge(CommObject& line, const AgentDoor& door, AgentVisitor& visitor, Secret&
         return rc;
     if (rc = ask(line, proofOf(visitor, second), third); rc.failed()) return rc;
 
-    const bool known = !passwordsKey.empty() && exchange.accepts(messageOf(*third, visitor.administrator));
-    if (!known && visitor.administrator) (void)psThreadDelay(guessDelay);
+    const auto isRight = [&] {
+        return !passwordsKey.empty() && exchange.accepts(messageOf(*third, visitor.administrator));
+    };
+    // Nobody guesses the secret of an installation.
+    static GuessingTurn turn;
+    const bool known = visitor.administrator ? turn.judge(isRight) : isRight();
     verb::DiAuthResultEx verdict;
     verdict.resultCodeNode = known && !visitor.administrator ? accepted : refused;
     verdict.resultCodeUserid = known && visitor.administrator ? accepted : refused;

@@ -51,6 +51,8 @@ public:
 
     // 137 for a wrong password, rc::tlsRequired where others could read along.
     Rc open(const AgentCall& call);
+    // Whether there is one to ask for a password for.
+    Rc find(const AgentCall& call);
     // The same over a line that is open already.
     Rc signOn(const AgentCall& call);
     void close();

@@ -243,7 +243,7 @@ TEST_F(Agent, looksAfterOneDatabaseForEachSession) {
     EXPECT_EQ(icInitApp(session, {}), Rc());  // a login by the machine's user
 }
 
-TEST_F(Agent, restoresOnlyIntoOpenFolders) {
+TEST_F(Agent, restoresOnlyFromAndIntoOpenFolders) {
     AgentSession session;
     ASSERT_EQ(call(session), Rc());
     const struct {
@@ -252,7 +252,7 @@ TEST_F(Agent, restoresOnlyIntoOpenFolders) {
         Rc result;
     } cases[] = {
         {u"C:\\open\\file", "", Rc()},
-        {u"C:\\srv\\file", "C:\\open\\", Rc()},
+        {u"C:\\srv\\file", "C:\\open\\", rc::accessDenied},  // it was never open
         {u"C:\\srv\\file", "", rc::accessDenied},
         {u"C:\\open\\file", "C:\\srv\\", rc::accessDenied},
         {u"C:\\open\\..\\srv\\file", "", rc::accessDenied},

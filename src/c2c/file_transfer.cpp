@@ -4,9 +4,12 @@
 
 #include "base/codes.h"
 #include "base/files/file_replacement.h"
+#include "base/files/long_path.h"
 #include "c2c/request_end.h"
+#include "filedata/codes.h"
 #include "platform/files/files.h"
 #include "platform/files/links.h"
+#include "platform/names/fences.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
 #include "session/codes.h"
@@ -72,6 +75,14 @@ bool isBelow(std::u16string_view path, std::u16string_view folder) {
     return path.starts_with(folder) && (path.size() == folder.size() || path[folder.size()] == u'\\');
 }
 
+// Pipes and devices have no content that could go anywhere, and nobody knows what a write does to them.
+Rc refuseSpecial(std::u16string_view path) {
+    DWORD ignored = 0;
+    const DWORD attributes = uc_GetFileAttributes(path, ignored);
+    const bool isSpecial = attributes != INVALID_FILE_ATTRIBUTES && attributes & FILE_ATTRIBUTE_DEVICE;
+    return isSpecial ? rc::notDiskFile : rc::success;
+}
+
 // Names may begin with dots, too.
 bool goesUp(std::u16string path) {
     std::ranges::replace(path, u'/', u'\\');
@@ -114,18 +125,30 @@ Rc fileForOthers(std::string_view typed, std::span<const std::u16string> openFol
     const std::optional<std::u16string> real = realPathOf(path);
     if (!real) return rc::accessDenied;
     file = *real;
-    const bool allowed = std::ranges::any_of(
-        openFolders, [&](const std::u16string& folder) { return isBelow(file, followLinks(folder)); });
+    if (path.ends_with(u'\\') && !file.ends_with(u'\\')) file += u'\\';
+    const bool allowed =
+        std::ranges::any_of(openFolders, [&](const std::u16string& folder) { return isBelow(file, folder); });
     return allowed ? rc::success : rc::accessDenied;
+}
+
+std::vector<std::string> fencedFolders(std::span<const std::u16string> openFolders) {
+    std::vector<std::string> folders;
+    for (const std::u16string& folder : openFolders)
+        if (const LinuxPath path(folder); !path.error() && !path.isShortened())
+            folders.emplace_back(path.view());
+    return folders;
 }
 
 Rc answerFileAction(CommObject& line, const verb::IcPerformAction& action,
                     std::span<const std::u16string> openFolders) {
     std::u16string path;
     Rc result = fileForOthers(toUtf8(action.fileName.text({})), openFolders, path);
+    const Fences fences(fencedFolders(openFolders));
+    if (result.ok()) result = refuseSpecial(path);
     if (action.actionType == verb::IcPerformAction::sendFile) {
         FileHandle file;
         if (result.ok()) result = openToRead(path, file);
+        if (result.ok() && GetFileType(file.get()) != FILE_TYPE_DISK) result = rc::notDiskFile;
         if (result.ok()) result = sendData(line, file);
         return endRequest(line, result);
     }

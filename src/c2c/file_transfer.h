@@ -5,6 +5,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/rc.h"
 #include "session/transport/comm_object.h"
@@ -22,7 +23,9 @@ Rc icFileDataPut(CommObject& line, std::u16string_view localFile, std::string_vi
 Rc answerFileAction(CommObject& line, const verb::IcPerformAction& action,
                     std::span<const std::u16string> openFolders);
 
-// Where a file that another client names really lies; 106 when that is in no open folder.
+// Where a file that another client names really lies; 106 when that is in no open folder. Somebody may
+// change that a moment later: what is done with the file is done behind Fences around the open folders.
 Rc fileForOthers(std::string_view typed, std::span<const std::u16string> openFolders, std::u16string& file);
+std::vector<std::string> fencedFolders(std::span<const std::u16string> openFolders);
 
 }  // namespace zar

@@ -9,6 +9,7 @@
 #include "localdb/codes.h"
 #include "platform/files/directory_reader.h"
 #include "platform/files/files.h"
+#include "platform/names/fences.h"
 #include "platform/text/text.h"
 #include "reduction/cipher.h"
 #include "session/sign_on/password_cipher.h"
@@ -47,6 +48,7 @@ Rc answerListing(CommObject& line, const Secret& key, const verb::DiFLRGetDirEnt
     if (const Rc rc = fileForOthers(toUtf8(fileSpace + question.hl.text({})), openFolders, folder);
         rc.failed())
         return rc;
+    const Fences fences(fencedFolders(openFolders));
     Secret password;
     if (!question.password.bytes.empty())
         if (const Rc rc =

@@ -81,7 +81,10 @@ Rc PrescanMember::start(StartUp& startUp) {
     language.name = psFileExists(options.repositoryPath)
                         ? options.repositoryPath
                         : options.repositoryPath.substr(options.repositoryPath.rfind(u'\\') + 1);
-    language.dateFormat = static_cast<std::uint32_t>(options.dateFormat);
+    // 12/03/2026 is another day in London than in New York.
+    constexpr std::int32_t international = 3;
+    language.dateFormat =
+        static_cast<std::uint32_t>(options.dateFormat != 0 ? options.dateFormat : international);
     language.timeFormat = static_cast<std::uint32_t>(options.timeFormat);
     language.numberFormat = static_cast<std::uint32_t>(options.numberFormat);
     RepositoryReport found;

@@ -273,14 +273,33 @@ int AgentProgram::choosePassword() {
         chosen.emplace(line);
         wipe(line.data(), line.size());
     }
-    if (!chosen || chosen->empty()) return 12;
-    const Rc rc = pswdFSetOtherPswd(StoredKind::agent, ownLogin, {u"", *chosen});
-    if (rc.failed()) console_.fail(rc, u"");
-    return rc.ok() ? 0 : 12;
+    constexpr std::size_t shortest = 8;
+    if (!chosen || chosen->empty()) {
+        console_.fail(
+            "No password was typed, and nothing is changed. Without a terminal it is the first line of "
+            "the input: zaragent password <FILE");
+        return 12;
+    }
+    if (chosen->size() < shortest) {
+        console_.fail("This password is too short: it needs " + std::to_string(shortest) +
+                      " letters. Whoever guesses it can read what this machine has opened.");
+        return 12;
+    }
+    if (const Rc rc = pswdFSetOtherPswd(StoredKind::agent, ownLogin, {u"", *chosen}); rc.failed()) {
+        console_.fail(rc, u"");
+        return 12;
+    }
+    console_.say("The password is set. Other machines are asked for it at their first 'zarc -agent=" +
+                 toUtf8(optComputerName()) + "'.");
+    return 0;
 }
 
 int AgentProgram::changeFolders(const std::string& how, const std::string& folder) {
     const std::string path = typedPathOf(followLinks(windowsPathOf(folder)));
+    if (how == "open" && !psFileExists(windowsPathOf(path))) {
+        console_.fail("There is no " + path + ".");
+        return 12;
+    }
     const Rc rc =
         how == "open" ? addToMachineList(listOfFolders, path) : removeFromMachineList(listOfFolders, path);
     if (rc.failed()) {

@@ -94,6 +94,16 @@ std::string optionsAgain(const CommandLine& line) {
 
 }  // namespace
 
+std::string whatElseThereIs(SessionObject& session) {
+    constexpr std::size_t few = 3;
+    std::vector<std::u16string> folders;
+    if (Folders(session).find(folders).failed() || folders.empty()) return {};
+    std::string text = " There are backups of ";
+    for (std::size_t i = 0; i < std::min(few, folders.size()); ++i)
+        text += (i > 0 ? ", " : "") + typedPathOf(folders[i]);
+    return text + (folders.size() > few ? " and more." : ".");
+}
+
 Rc tellWhatThereIs(Client& client, Console& console, const CommandLine& line) {
     std::shared_ptr<SessionObject> session;
     if (Rc rc = client.openSession(session); rc.failed()) return rc;

@@ -15,6 +15,7 @@
 #include "platform/text/text.h"
 #include "programs/commands/commands.h"
 #include "programs/lost_machine.h"
+#include "programs/nearest_word.h"
 
 namespace zar {
 namespace {
@@ -44,7 +45,22 @@ std::u16string valueOf(const OptionName* option, const std::string& typed) {
     return path.find(u' ') == path.npos ? path : u'"' + path + u'"';
 }
 
-// "is yes or no", for who has given an option something else.
+std::string needsValue(const std::string& option) {
+    return "-" + option + " needs a value: -" + option + "=VALUE";
+}
+
+std::vector<std::string_view> wordsOf(std::string_view text) {
+    std::vector<std::string_view> words;
+    while (!text.empty()) {
+        const std::size_t end = std::min(text.find(' '), text.size());
+        words.push_back(text.substr(0, end));
+        text.remove_prefix(std::min(end + 1, text.size()));
+    }
+    return words;
+}
+
+}  // namespace
+
 std::string allowedValues(const OptionName& option) {
     const OptionRow* const row = optGetOptionRow(option.id);
     if (!row) return "can't have this value";
@@ -64,22 +80,6 @@ std::string allowedValues(const OptionName& option) {
         return formatNarrow("is a size from %lld KB to %lld KB", reading.minimum, reading.maximum);
     return "needs another value";
 }
-
-std::string needsValue(const std::string& option) {
-    return "-" + option + " needs a value: -" + option + "=VALUE";
-}
-
-std::vector<std::string_view> wordsOf(std::string_view text) {
-    std::vector<std::string_view> words;
-    while (!text.empty()) {
-        const std::size_t end = std::min(text.find(' '), text.size());
-        words.push_back(text.substr(0, end));
-        text.remove_prefix(std::min(end + 1, text.size()));
-    }
-    return words;
-}
-
-}  // namespace
 
 // --- Options of commands ---
 
@@ -170,8 +170,30 @@ bool isCommand(const Command& command, std::span<const std::string> words) {
                               });
 }
 
-std::string unknownCommand(std::string_view typed) {
-    return "There is no command \"" + std::string(typed) + "\"; 'zarc help' lists them.";
+static std::string_view nearestCommand(std::span<const std::string> typed) {
+    std::vector<std::string_view> known;
+    for (const Command& command : allCommands()) known.push_back(command.words);
+    const std::string two = typed.size() > 1 ? typed[0] + " " + typed[1] : "";
+    const std::string_view nearest = nearestWord(two, known);
+    return nearest.empty() ? nearestWord(typed[0], known) : nearest;
+}
+
+std::string unknownCommand(std::span<const std::string> typed) {
+    const std::string_view nearest = nearestCommand(typed);
+    return "There is no command \"" + typed[0] + "\"" +
+           (nearest.empty() ? "; 'zarc help' lists them."
+                            : ". Did you mean 'zarc " + std::string(nearest) + "'?");
+}
+
+static std::string unknownOption(std::string_view typed) {
+    std::vector<std::string_view> known;
+    std::vector<std::string> names;
+    for (const OptionName& name : optAllNames()) names.push_back(lowered(toUtf8(name.name)));
+    known.assign(names.begin(), names.end());
+    const std::string_view nearest = nearestWord(typed, known);
+    return "There is no option -" + std::string(typed) +
+           (nearest.empty() ? "; 'zarc query options -detail' lists them."
+                            : ". Did you mean -" + std::string(nearest) + "?");
 }
 
 static const Command* commandOf(std::span<const std::string> words) {
@@ -228,9 +250,10 @@ CommandLine readCommandLine(const std::vector<std::string>& arguments) {
         if (line.command->onlyReads) line.machine = takeMachine(words);
         return line;
     }
-    line.problem = unknownCommand(words.front());
+    line.problem = unknownCommand(words);
+    const std::string_view nearest = nearestCommand(words);
     for (const Command& command : allCommands())
-        if (isCommand(command, std::span(words).first(1)))
+        if (isCommand(command, std::span(words).first(1)) && nearest.find(' ') == nearest.npos)
             line.problem = "Say more: 'zarc help " + words.front() + "' tells what can follow.";
     return line;
 }
@@ -248,8 +271,7 @@ Rc applySettings(const std::vector<CommandLine::Setting>& settings, OptionInput&
             else if (option)
                 std::fprintf(stderr, "-%s %s.\n", setting.name.c_str(), allowedValues(*option).c_str());
             else
-                std::fprintf(stderr, "There is no option -%s; 'zarc query options' lists them.\n",
-                             setting.name.c_str());
+                std::fprintf(stderr, "%s\n", unknownOption(setting.name).c_str());
             return rc;
         }
     }
@@ -259,7 +281,9 @@ Rc applySettings(const std::vector<CommandLine::Setting>& settings, OptionInput&
 // "{\\\\oldpc\\c$}/home/me": a file space as it is listed, and a path in it.
 static std::u16string pathInFileSpace(std::string_view typed) {
     const std::size_t end = typed.find('}') + 1;
-    const bool isOne = typed.starts_with('{') && end != 0 &&
+    // A file may be called "{q}"; file spaces have longer names.
+    const bool isFile = typed.substr(0, end).find_first_of("\\:/") == typed.npos;
+    const bool isOne = typed.starts_with('{') && end != 0 && !isFile &&
                        (end == typed.size() || typed[end] == '/' || typed[end] == '\\' || typed[end] == ':');
     if (!isOne) return {};
     std::u16string path = toUtf16(typed.substr(0, end));

@@ -17,6 +17,7 @@
 namespace zar {
 
 struct Command;
+struct OptionName;
 
 // What was given of the command's own options.
 class CommandOptions {
@@ -51,7 +52,10 @@ struct CommandLine {
 
 CommandLine readCommandLine(const std::vector<std::string>& arguments);
 
-std::string unknownCommand(std::string_view typed);
+// "is yes or no", for who has given an option something else.
+std::string allowedValues(const OptionName& option);
+
+std::string unknownCommand(std::span<const std::string> typed);
 
 // Whether the command begins with these words, which may be cut down.
 bool isCommand(const Command& command, std::span<const std::string> words);

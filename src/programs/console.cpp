@@ -155,7 +155,12 @@ void Console::conclude(Rc rc) {
     if (rc.ok() && told_.contains(volumeInUse.number())) return say(adviceFor(volumeInUse));
     if (rc.ok() || failed_) return;
     if (told_.contains(rc::noServerSpace.number())) rc = rc::noServerSpace;  // which may have ended the run
-    if (rc == rc::abortedByUser) return say("Stopped. What was finished is safe.");
+    if (rc == rc::abortedByUser)
+        return say(kept_ == 0 ? "Stopped. What was finished is safe."
+                              : formatNarrow(
+                                    "Stopped. %s files and folders are stored, each of them whole. The next "
+                                    "backup goes on with the others.",
+                                    utFormatUInt32(kept_)));
     if (!told_.contains(rc.number())) return fail(rc, u"");
     if (const std::string advice = adviceFor(rc); !advice.empty()) say(advice);
 }
@@ -305,6 +310,8 @@ void RunOutput::ccOutputFinalStats(const QzcStatusBlock& block) {
         line("Backups:", store_);
     }
     if (total.objectsFailed != 0) line("Failed:", utFormatUInt32(total.objectsFailed));
+    if (stopped_ && isOneOf(block.operation, RunKind::incremental, RunKind::selective))
+        console_.noteKept(total.objectsSent);
 }
 
 void RunOutput::expect(std::u16string_view path) {

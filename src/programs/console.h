@@ -34,6 +34,8 @@ public:
     void fail(std::string_view text);         // the same in words of the program
     void failMissing(std::string_view text);  // of something that was named: exit status 8
     void noteLeftOut();                       // something was not done: exit status 4
+    // How much a backup has stored before somebody stopped it.
+    void noteKept(std::uint32_t objects) { kept_ = objects; }
     // What the command ended with. What was told for an object is not told again.
     void conclude(Rc rc);
     void noteTold(Rc rc) { told_.insert(rc.number()); }
@@ -60,6 +62,7 @@ private:
     std::recursive_mutex screen_;  // messages come from all threads
     bool shown_ = false;           // the progress line
     bool failed_ = false;          // the program has said why
+    std::uint32_t kept_ = 0;
     std::set<std::int32_t> told_;  // codes of objects that failed
     std::string store_;            // a folder
     bool storeLost_ = false;
@@ -98,11 +101,11 @@ private:
     Console& console_;
     const std::string store_, destination_;
     const Detail detail_ = wantedDetail();
-    std::set<std::string> named_;   // see expect()
-    std::set<std::string> denied_;  // folders with a file that can't be read
-    std::uint32_t alsoDenied_ = 0;  // the others in them
-    std::set<std::string> told_;    // an object may fail twice, when it is read and when it is entered
-    std::set<std::string> forced_;  // files whose own protection gave way to a restore
+    std::set<std::string> named_;        // see expect()
+    std::set<std::string> denied_;       // folders with a file that can't be read
+    std::uint32_t alsoDenied_ = 0;       // the others in them
+    std::set<std::string> told_;         // an object may fail twice, when it is read and when it is entered
+    std::set<std::string> forced_;       // files whose own protection gave way to a restore
     std::set<std::string> withoutRoom_;  // the first files for which the server had none
     std::atomic<bool> stopped_{false};
     bool noKey_ = false;  // the person has none, and is not asked again

@@ -38,6 +38,8 @@ Rc open(Console& console, const std::string& address, AgentCall& call, const Sec
         AgentSession& agent) {
     const std::string who = "The agent at " + call.host;
     Rc rc = openKnownAgent(call, agent, password);
+    if (rc == rc::noPassword)
+        if (const Rc found = agent.find(call); found.failed()) rc = found;
     for (int tries = 0; rc == rc::authenticationFailure || rc == rc::noPassword; ++tries) {
         if (rc == rc::authenticationFailure) console.say(who + " does not take this password.");
         const std::optional<Secret> typed =

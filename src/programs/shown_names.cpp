@@ -14,6 +14,7 @@
 #include "settings/current_options.h"
 #include "status/return_code_messages.h"
 #include "system/codes.h"
+#include "system/paths/file_list.h"
 
 namespace zar {
 namespace {
@@ -58,6 +59,8 @@ std::string shownPath(const ObjectNames& names) {
 }
 
 std::string failureText(Rc rc, std::string_view path, Issue issue) {
+    if (rc == namesApartByZeros)
+        return "This list has a zero behind each name. It needs one name a line: find -print, not -print0.";
     const MessageNumber message = QzcRCMap::ccMap(rc);
     std::string text =
         issue == Issue::logged ? nlMsgTextLog(message, path, "", "") : nlMsgText(message, path, "", "");

@@ -3,9 +3,11 @@
 #include "base/codes.h"
 #include "filespace/known_names.h"
 #include "platform/names/path_map.h"
+#include "programs/backed_up_folders.h"
 #include "programs/file_lists.h"
 #include "settings/current_options.h"
 #include "system/paths/operands.h"
+#include "system/paths/unc_names.h"
 #include "verbs/archive_queries.h"
 #include "verbs/backup_answers.h"
 #include "verbs/backup_queries.h"
@@ -60,9 +62,14 @@ Stored storedAs(SessionObject& session, const fileSpec_t& spec, const StoredQues
 
 std::u16string pathAtNode(const ServerCorrTable& fileSpaces, std::u16string path, std::u16string_view node) {
     if (node.empty() || path.find(u':') != 1) return path;
-    for (const ServerCorrEntryPtr& entry : fileSpaces.ctGetItems())
-        if (entry->driveName == path.substr(0, 2)) return u"{" + entry->fsName + u"}" + path.substr(2);
-    return path;
+    // A node that has moved has a drive of each computer: the one of today is meant.
+    ServerCorrEntryPtr found;
+    for (const ServerCorrEntryPtr& entry : fileSpaces.ctGetItems()) {
+        const auto parts = splitUncName(entry->fsName);
+        const bool isDrive = parts && driveOfShare(parts->share) == path[0];
+        if (isDrive && (!found || found->lastBackOpDate < entry->lastBackOpDate)) found = entry;
+    }
+    return found ? u"{" + found->fsName + u"}" + path.substr(2) : path;
 }
 
 Rc showNamed(SessionObject& session, Console& console, const CommandLine& line,
@@ -97,8 +104,9 @@ Rc showNamed(SessionObject& session, Console& console, const CommandLine& line,
             console.say(name + " is empty there." + advice);
             return rc;
         }
-        console.failMissing(std::string("There is no such ") + (archived ? "archive" : "backup") + ". (" +
-                            name + ")" + advice);
+        console.failMissing(
+            std::string("There is no such ") + (archived ? "archive" : "backup") + ". (" + name + ")" +
+            advice + (archived || question.set || !question.node.empty() ? "" : whatElseThereIs(session)));
         return Rc(abortNoMatch);
     };
     FirstFailure failure;

@@ -3,6 +3,7 @@
 #include <cstdio>
 
 #include "admin/options.h"
+#include "base/files/printed.h"
 #include "base/product.h"
 #include "platform/processes/console.h"
 #include "programs/client.h"
@@ -12,8 +13,9 @@ namespace {
 
 // A list that only half arrived in a file is no success.
 int endWith(int status) {
-    if (std::fflush(stdout) == 0 && !std::ferror(stdout)) return status;
-    std::perror("Not all could be written to the standard output");
+    const std::string loss = zar::lossOf(stdout);
+    if (loss.empty()) return status;
+    std::fprintf(stderr, "Not all could be written to the standard output: %s\n", loss.c_str());
     return std::max(status, 12);
 }
 
@@ -37,7 +39,7 @@ int main(int argc, char** argv) {
     }
     if (command == "help") {
         if (showHelp(console, line.operands)) return endWith(0);
-        std::fprintf(stderr, "%s\n", unknownCommand(line.operands.front()).c_str());
+        std::fprintf(stderr, "%s\n", unknownCommand(line.operands).c_str());
         return 12;
     }
     if (command == "version") {

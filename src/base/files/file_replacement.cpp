@@ -55,6 +55,8 @@ Rc FileReplacement::begin(std::u16string_view name, Readers readers) {
     // A link stays: what it leads to gets the new content.
     DWORD ignored = 0;
     const DWORD attributes = uc_GetFileAttributes(name, ignored);
+    // What is written to a pipe or a device should not take its place.
+    if (attributes != INVALID_FILE_ATTRIBUTES && attributes & FILE_ATTRIBUTE_DEVICE) return rc::accessDenied;
     const bool isLink = attributes != INVALID_FILE_ATTRIBUTES && attributes & FILE_ATTRIBUTE_REPARSE_POINT;
     path_ = isLink ? followLinks(name) : std::u16string(name);
     const std::u16string_view path = path_;

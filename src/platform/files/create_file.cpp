@@ -10,6 +10,7 @@
 #include "platform/files/files.h"
 #include "platform/files/open_file.h"
 #include "platform/machine.h"
+#include "platform/names/fences.h"
 #include "platform/names/name_errors.h"
 #include "platform/names/path_map.h"
 #include "platform/network/pipes.h"
@@ -69,8 +70,9 @@ void waitForBytes(int file) {
 }
 
 bool openExisting(const LinuxPath& path, const Wish& wish, Opened& out) {
+    const int follow = wish.onLink() || isFenced(path) ? O_NOFOLLOW : 0;
     // O_NONBLOCK: a pipe without a writer must not stop a backup.
-    int flags = O_CLOEXEC | O_NONBLOCK | O_NOCTTY | (wish.onLink() ? O_NOFOLLOW : 0);
+    int flags = O_CLOEXEC | O_NONBLOCK | O_NOCTTY | follow;
     if (wish.flags & FILE_FLAG_WRITE_THROUGH) flags |= O_DSYNC;
     if (wish.appends) flags |= O_APPEND;
     int file = -1;
@@ -89,7 +91,7 @@ bool openExisting(const LinuxPath& path, const Wish& wish, Opened& out) {
         }
     }
     out.pathOnly = true;
-    out.file = Descriptor(::open(path.c_str(), O_PATH | O_CLOEXEC | (wish.onLink() ? O_NOFOLLOW : 0)));
+    out.file = Descriptor(::open(path.c_str(), O_PATH | O_CLOEXEC | follow));
     return out.file.open();
 }
 
@@ -209,7 +211,8 @@ std::shared_ptr<OpenFile> openObject(const LinuxPath& path, DWORD share, std::sp
     const DWORD bits = wish.flags & settable;
     if (bits && S_ISREG(facts.st_mode) && (!existed || wish.disposition == CREATE_ALWAYS))
         writeExtras(file->object(), false, {bits, 0});
-    if (wish.flags & FILE_FLAG_DELETE_ON_CLOSE) file->deleteOnClose(std::string(path.view()));
+    if (wish.flags & FILE_FLAG_DELETE_ON_CLOSE)
+        file->deleteOnClose(path.isShortened() ? file->object().currentPath() : std::string(path.view()));
     if (wish.flags & FILE_FLAG_SEQUENTIAL_SCAN && facts.st_size > (1 << 20))
         posix_fadvise(file->descriptor(), 0, 0, POSIX_FADV_SEQUENTIAL);
     return file;

@@ -17,6 +17,7 @@
 #include "platform/files/files.h"
 #include "platform/files/locked_folders.h"
 #include "platform/machine.h"
+#include "platform/names/fences.h"
 #include "platform/names/name_errors.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
@@ -79,7 +80,7 @@ DWORD DirectoryReader::open(std::u16string_view name, Links links, Network netwo
 
     const LinuxPath path(name);
     if (path.error()) return error_ = path.error();
-    const int follow = links == Links::follow ? 0 : O_NOFOLLOW;
+    const int follow = links == Links::follow && !isFenced(path) ? 0 : O_NOFOLLOW;
     directory_ = ::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC | O_NONBLOCK | follow);
     if (directory_ < 0) return error_ = whyNotOpened(path, errno);
     struct statx facts;

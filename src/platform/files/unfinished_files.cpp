@@ -15,6 +15,7 @@
 
 #include "platform/files/descriptor.h"
 #include "platform/files/open_file.h"
+#include "platform/names/fences.h"
 #include "platform/names/path_map.h"
 
 namespace zar {
@@ -67,7 +68,10 @@ void removeUnfinishedFiles(std::u16string_view directory) {
     const LinuxPath path(directory);
     if (path.error()) return;
     const auto close = [](DIR* open) { closedir(open); };
-    const std::unique_ptr<DIR, decltype(close)> entries(opendir(path.c_str()), close);
+    const std::unique_ptr<DIR, decltype(close)> entries(
+        fdopendir(
+            ::open(path.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC | (isFenced(path) ? O_NOFOLLOW : 0))),
+        close);
     if (!entries) return;
     while (const dirent* entry = readdir(entries.get()))
         if (ownerOf(entry->d_name) != 0 && !hasLivingOwner(dirfd(entries.get()), entry->d_name))

@@ -9,6 +9,7 @@
 
 #include "platform/files/files.h"
 #include "platform/files/open_file.h"
+#include "platform/names/fences.h"
 #include "platform/names/name_errors.h"
 #include "platform/names/path_map.h"
 
@@ -22,7 +23,8 @@ HANDLE createUnnamedFile(std::u16string_view directory, DWORD access) {
     const LinuxPath path(directory);
     if (path.error()) return fail(path.error());
     const mode_t mode = access & WRITE_DAC ? 0600 : 0666;
-    Descriptor file(::open(path.c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC, mode));
+    Descriptor file(
+        ::open(path.c_str(), O_TMPFILE | O_RDWR | O_CLOEXEC | (isFenced(path) ? O_NOFOLLOW : 0), mode));
     if (!file.open()) {
         const bool unknown = errno == EOPNOTSUPP || errno == EISDIR || errno == EINVAL;
         if (unknown) return fail(ERROR_NOT_SUPPORTED);

@@ -11,6 +11,7 @@
 
 #include "platform/errors.h"
 #include "platform/machine.h"
+#include "platform/names/fences.h"
 #include "platform/names/folded_path.h"
 #include "platform/names/volume_names.h"
 #include "platform/snapshots/snapshot_view.h"
@@ -335,7 +336,21 @@ LinuxPath::LinuxPath(std::u16string_view path) {
             append(found);
         }
     }
-    if (size_ >= PATH_MAX) shorten();
+    const auto fence = fenceAround(view());
+    if (!fence) {
+        if (size_ >= PATH_MAX) shorten();
+        return;
+    }
+    Descriptor directory = directoryInFence(*fence, view());
+    if (!directory.open()) {
+        const bool missing = errno == ENOENT || errno == ENOTDIR;
+        error_ = missing ? ERROR_PATH_NOT_FOUND : ERROR_ACCESS_DENIED;
+        return;
+    }
+    const std::string name(size_ > fence->path.size() + 1 ? view().substr(view().rfind('/') + 1) : ".");
+    anchor_ = directory.release();
+    size_ = 0;
+    append("/proc/self/fd/" + std::to_string(anchor_) + "/" + name);
 }
 
 LinuxPath::~LinuxPath() {

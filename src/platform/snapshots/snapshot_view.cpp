@@ -1,5 +1,8 @@
 #include "platform/snapshots/snapshot_view.h"
 
+#include <limits.h>
+#include <unistd.h>
+
 #include "platform/names/path_map.h"
 
 namespace zar {
@@ -38,6 +41,16 @@ bool SnapshotView::find(std::string_view path, std::string& where) const {
 }
 
 std::string liveSpelling(const LinuxPath& path) {
+    if (path.isShortened()) {
+        const std::size_t slash = path.view().rfind('/');
+        const std::string_view name = path.view().substr(slash);
+        char directory[PATH_MAX];
+        const ssize_t length =
+            readlink(std::string(path.view().substr(0, slash)).c_str(), directory, sizeof directory);
+        if (length > 0 && length < PATH_MAX)
+            return std::string(directory, static_cast<std::size_t>(length)) +
+                   (name == "/." ? "" : std::string(name));
+    }
     const std::string_view spelled = path.view() == "/" ? "" : path.view();
     const Volume* volume = path.volume();
     if (!volume || !volume->view || !spelled.starts_with(volume->directory)) return std::string(spelled);

@@ -1,7 +1,12 @@
 #include "platform/snapshots/texts.h"
 
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
 #include <algorithm>
 
+#include "platform/files/descriptor.h"
 #include "platform/files/names_in.h"
 #include "platform/machine.h"
 
@@ -321,6 +326,13 @@ std::vector<TextPart> readText(std::string_view text, std::initializer_list<std:
     return parts;
 }
 
+// Texts name commands. In the home of somebody else root would run that person's.
+static bool isTrusted(const Descriptor& text) {
+    struct stat facts;
+    return geteuid() != 0 ||
+           (fstat(text.number(), &facts) == 0 && facts.st_uid == 0 && (facts.st_mode & 022) == 0);
+}
+
 std::vector<std::string> textsOf(std::string_view kind) {
     std::vector<std::string> texts;
     const auto take = [&](std::string text) {
@@ -337,8 +349,11 @@ std::vector<std::string> textsOf(std::string_view kind) {
     std::vector<std::string> files = namesIn(outside, missing);
     std::ranges::sort(files);  // the same each time
     for (const std::string& file : files) {
+        const Descriptor opened(::open((outside + '/' + file).c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK));
         std::string text;
-        if (readWholeFile(outside + '/' + file, text) == 0) take(std::move(text));
+        if (!opened.open() || !isTrusted(opened)) continue;
+        if (readWholeFile("/proc/self/fd/" + std::to_string(opened.number()), text) == 0)
+            take(std::move(text));
     }
     return texts;
 }

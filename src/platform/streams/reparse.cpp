@@ -12,6 +12,7 @@
 #include "platform/files/file_facts.h"
 #include "platform/files/links.h"
 #include "platform/files/unfinished_files.h"
+#include "platform/names/fences.h"
 #include "platform/names/path_map.h"
 #include "platform/streams/named_streams.h"
 
@@ -43,9 +44,14 @@ bool isStep(std::string_view name) {
 // Puts a new object, made under a free name beside it, in the place of the open one.
 template <class Make>
 DWORD replace(DiskFile& file, mode_t type, Make&& make) {
-    const std::string path = file.object().currentPath();
+    const std::string known = file.object().currentPath();
     struct statx old;
-    if (path.empty()) return ERROR_FILENAME_EXCED_RANGE;
+    if (known.empty()) return ERROR_FILENAME_EXCED_RANGE;
+    // Somebody may put a link in the place of a folder on the way.
+    const std::size_t name = known.rfind('/');
+    const Descriptor directory = openWithoutLinks(known.substr(0, name + 1));
+    if (!directory.open()) return errorFromErrno(errno);
+    const std::string path = "/proc/self/fd/" + std::to_string(directory.number()) + known.substr(name);
     if (file.object().status(old) != 0) return errorFromErrno(errno);
 
     const std::string beside = path.substr(0, path.rfind('/') + 1) + unfinishedFileName();

@@ -1,8 +1,10 @@
 // Which other machines may read what this one has at the server.
+#include <algorithm>
 #include <charconv>
 
 #include "base/codes.h"
 #include "filespace/known_names.h"
+#include "platform/files/files.h"
 #include "platform/text/text.h"
 #include "programs/client.h"
 #include "programs/command_line.h"
@@ -17,6 +19,17 @@
 namespace zar {
 namespace {
 
+// What it is at the server, or will be once it is stored.
+Stored kindOf(SessionObject& session, const fileSpec_t& spec, const std::u16string& path) {
+    for (const Repository repository : {Repository::backup, Repository::archive})
+        if (const Stored as = storedAs(session, spec, {.repository = repository}); as != Stored::nothing)
+            return as;
+    const DWORD here = GetFileAttributesW(path.c_str());
+    if (here == INVALID_FILE_ATTRIBUTES) return Stored::nothing;
+    const bool isFolder = here & FILE_ATTRIBUTE_DIRECTORY && !(here & FILE_ATTRIBUTE_REPARSE_POINT);
+    return isFolder ? Stored::folder : Stored::file;
+}
+
 // The object itself or, of a folder, what is in it and what is below.
 std::vector<fileSpec_t> patternsFor(const fileSpec_t& spec, Stored as) {
     if (as != Stored::folder) return {spec};
@@ -26,6 +39,22 @@ std::vector<fileSpec_t> patternsFor(const fileSpec_t& spec, Stored as) {
     fileSpec_t below = in;
     below.hl = in.hl.str() + u"\\*";
     return {in, below};
+}
+
+// " 1 2": the rights by which the node reads these objects.
+std::string numbersOf(SessionObject& session, std::u16string_view node,
+                      const std::vector<fileSpec_t>& objects) {
+    std::string numbers;
+    if (objects.empty() || cuAuthQry(session).failed()) return numbers;
+    AnswerLoop answers(session);
+    AccessRule rule;
+    const auto isIt = [&](const fileSpec_t& one) {
+        return one.fsID == rule.objects.fsID && one.hl == rule.objects.hl && one.ll == rule.objects.ll;
+    };
+    while (cuGetAuthQryResp(session, answers, rule).ok())
+        if (rule.node == node && std::ranges::any_of(objects, isIt))
+            numbers += " " + std::to_string(rule.number);
+    return numbers;
 }
 
 const char* nameOf(Repository repository) {
@@ -46,22 +75,28 @@ Rc grantAccess(Client& client, Console& console, const CommandLine& line) {
     ServerCorrTable table;
     ServerFileSpaces server(table, *session);
     FirstFailure failure;
+    std::vector<fileSpec_t> granted;
     for (const std::string& typed : line.operands) {
+        const std::u16string path = enginePath(typed);
         fileSpec_t spec;
-        Rc rc = parseRestOperand(enginePath(typed), server, spec);
-        bool stored = false;
-        for (const Repository repository : {Repository::backup, Repository::archive}) {
-            const Stored as =
-                rc.ok() ? storedAs(*session, spec, {.repository = repository}) : Stored::nothing;
-            if (as == Stored::nothing) continue;
-            stored = true;
-            for (const fileSpec_t& objects : patternsFor(spec, as))
-                if (rc.ok()) rc = cuAuthDefEnh(*session, {0, repository, node, u"*", objects});
+        Rc rc = parseRestOperand(path, server, spec);
+        const Stored as = rc.ok() ? kindOf(*session, spec, path) : Stored::nothing;
+        if (rc.ok() && as == Stored::nothing) rc = rc::notFound;
+        if (rc.ok() && spec.fsID == 0) {
+            console.fail("Nothing is backed up there yet: 'zarc incremental " + typed + "' begins.");
+            failure.note(rc::notFound);
+            continue;
         }
-        if (rc.ok() && !stored) rc = rc::notFound;
-        if (rc.failed()) console.fail(rc, enginePath(typed));
+        for (const Repository repository : {Repository::backup, Repository::archive})
+            for (const fileSpec_t& objects : patternsFor(spec, as)) {
+                if (rc.ok()) rc = cuAuthDefEnh(*session, {0, repository, node, u"*", objects});
+                if (rc.ok()) granted.push_back(objects);
+            }
+        if (rc.failed()) console.fail(rc, path);
         failure.note(rc);
     }
+    if (const std::string numbers = numbersOf(*session, node, granted); !numbers.empty())
+        console.say(toUtf8(node) + " may read it. This takes it back: zarc revoke" + numbers);
     return failure.result();
 }
 

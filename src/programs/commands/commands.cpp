@@ -222,7 +222,10 @@ constexpr Command table[] = {
      "Shows your backups and restores that run now, with the numbers that 'zarc trace' takes.\n",
      queryRunning},
     {"query filespace", "", "", "Lists what was backed up, and when.\n", queryFileSpaces, true},
-    {"query options", "", "", "Shows the options in force.\n", queryOptions},
+    {"query options", "[NAME...]", "DETAIL",
+     "Shows the options that differ from their defaults, or one with the values that it takes.\n"
+     "  -detail                all options\n",
+     queryOptions},
     {"query inclexcl", "", "DETAIL", "Shows what is included and excluded, in the order that counts.\n",
      queryInclExcl},
     {"query writers", "[WRITER]", "",
@@ -340,7 +343,11 @@ constexpr Command table[] = {
      "  zarc trace 4711 disable              it stops that\n"
      "  zarc trace 4711                      what it writes down, and where\n",
      traceProcess},
-    {"help", "[COMMAND]", "", "Tells what can be typed.\n", nullptr},
+    {"help", "[COMMAND|SUBJECT]", "",
+     "Tells what can be typed. Every option of the options file can follow a command as -name=value.\n"
+     "Commands that take files also take a list of them, one a line: -filelist=FILE, or - for the\n"
+     "standard input. With -agent=HOST another machine does it: 'zaragent -help'.\n",
+     nullptr},
     {"version", "", "", "Tells the version.\n", nullptr},
 };
 

@@ -10,30 +10,41 @@
 namespace zar {
 namespace {
 
-// The list of all commands, in the order in which people come to need them. What stands in none
-// of these follows at the end.
+// All commands by subject, in the order in which people come to need them. `zarc help` shows the first
+// subject whole; what stands in none of them belongs to the last.
 struct Topic {
+    std::string_view word;  // zarc help WORD
     std::string_view title;
     std::vector<std::string_view> commands;
 };
 const Topic topics[] = {
-    {"Files and folders",
-     {"incremental", "query backup", "restore", "check", "selective", "restart restore", "query restore",
-      "expire", "delete backup"}},
-    {"Archives, which keep files as they are now",
+    {"folders",
+     "Files and folders",
+     {"incremental", "query backup", "restore", "restart restore", "check", "selective", "delete backup",
+      "expire", "query restore", "query filespace"}},
+    {"archives",
+     "Archives, which keep files as they are now",
      {"archive", "query archive", "retrieve", "delete archive", "hold archive", "release archive",
       "activate archive"}},
-    {"One file that holds a whole backup", {"make backupset", "query backupset", "restore backupset"}},
-    {"Whole volumes", {"backup image", "query image", "restore image", "delete image"}},
-    {"The machine itself",
+    {"backupsets",
+     "One file that holds a whole backup",
+     {"make backupset", "query backupset", "restore backupset"}},
+    {"images", "Whole volumes", {"backup image", "query image", "restore image", "delete image"}},
+    {"machine",
+     "The machine itself",
      {"backup systemstate", "query systemstate", "restore systemstate", "query adobjects",
       "restore adobjects"}},
-    {"Databases that run", {"backup writer", "query writerbackup", "restore writer", "query writers"}},
-    {"Virtual machines", {"query vm"}},
-    {"Versions on the same disk",
+    {"databases",
+     "Databases that run",
+     {"backup writer", "query writerbackup", "restore writer", "query writers"}},
+    {"vms", "Virtual machines", {"query vm"}},
+    {"versions",
+     "Versions on the same disk",
      {"backup local", "query local", "expose local", "expose", "unexpose", "query capacity"}},
-    {"Other machines",
+    {"others",
+     "Other machines",
      {"grant", "revoke", "query access", "set password", "agents", "kill", "list", "get", "put"}},
+    {"setup", "What goes on, and how it is set up", {}},
 };
 
 std::string usageOf(const Command& command) {
@@ -50,31 +61,35 @@ void showInShort(Console& console, const Command& command) {
     console.say(formatNarrow("  %-20s  %s", command.words, said));
 }
 
-void showTopic(Console& console, std::string_view title, const std::vector<const Command*>& commands) {
-    console.say("\n" + std::string(title));
-    for (const Command* command : commands) showInShort(console, *command);
+std::vector<const Command*> commandsOf(const Topic& topic) {
+    std::vector<const Command*> found;
+    for (const std::string_view words : topic.commands)
+        if (const auto named = std::ranges::find(allCommands(), words, &Command::words);
+            named != allCommands().end())
+            found.push_back(&*named);
+    const auto isListed = [](const Command& command) {
+        return std::ranges::any_of(topics, [&](const Topic& each) {
+            return std::ranges::find(each.commands, command.words) != each.commands.end();
+        });
+    };
+    if (topic.commands.empty())
+        for (const Command& command : allCommands())
+            if (!isListed(command)) found.push_back(&command);
+    return found;
 }
 
-void showAll(Console& console) {
-    console.say("zarc COMMAND [-OPTION...]");
-    std::vector<const Command*> others;
-    for (const Command& command : allCommands()) others.push_back(&command);
-    for (const Topic& topic : topics) {
-        std::vector<const Command*> found;
-        for (const std::string_view words : topic.commands) {
-            const auto named = std::ranges::find(others, words, &Command::words);
-            if (named == others.end()) continue;
-            found.push_back(*named);
-            others.erase(named);
-        }
-        showTopic(console, topic.title, found);
-    }
-    showTopic(console, "What goes on, and how it is set up", others);
-    console.say(
-        "\n'zarc help COMMAND' tells more. Every option of the options file can follow\n"
-        "as -name=value. Commands that take files also take a list of them, one a line:\n"
-        "-filelist=FILE, or - for the standard input. With -agent=HOST another machine\n"
-        "backs up its own files: 'zaragent -help'.");
+void showTopic(Console& console, const Topic& topic) {
+    console.say(std::string(topic.title));
+    for (const Command* command : commandsOf(topic)) showInShort(console, *command);
+    console.say("\n'zarc help COMMAND' tells more about one.");
+}
+
+void showFirst(Console& console) {
+    console.say("zarc COMMAND [-OPTION...]      'zarc help COMMAND' tells more about one.");
+    for (const Command* command : commandsOf(topics[0])) showInShort(console, *command);
+    console.say("\nMore, by subject: zarc help ...");
+    for (const Topic& topic : std::span(topics).subspan(1))
+        console.say(formatNarrow("  %-20s  %s", topic.word, topic.title));
 }
 
 }  // namespace
@@ -89,12 +104,17 @@ void showFirstSteps(Console& console) {
         "  zarc restore ~/documents /tmp/old/    ... or a folder, beside the one that is here\n"
         "  zarc check                            reads all backups and names what is damaged\n"
         "\n"
-        "'zarc help' lists all commands, and 'zarc help restore' tells more about one.");
+        "'zarc help' lists the commands, and 'zarc help restore' tells more about one.");
 }
 
 bool showHelp(Console& console, std::span<const std::string> words) {
     if (words.empty()) {
-        showAll(console);
+        showFirst(console);
+        return true;
+    }
+    const auto topic = std::ranges::find(topics, words.front(), &Topic::word);
+    if (topic != std::end(topics) && words.size() == 1) {
+        showTopic(console, *topic);
         return true;
     }
     // What was typed may go on with operands.

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "base/codes.h"
 #include "base/text/dates.h"
 #include "filespace/server_corr_table.h"
 #include "options/statements/statement_display.h"
@@ -76,14 +77,42 @@ Rc queryFileSpaces(Client& client, Console& console, const CommandLine&) {
     return {};
 }
 
-Rc queryOptions(Client&, Console& console, const CommandLine&) {
+namespace {
+
+// False for what has no value here.
+bool showOption(Console& console, const clientOptions& options, const OptionName& name) {
+    const std::u16string value = optShownValue(options, name.id);
+    const bool isPipe = value.starts_with(u"\\\\.\\");  // of programs that don't run here
+    if (value.empty() || isPipe) return false;
+    console.say(formatNarrow("%-30s %s", name.name, typedPathOf(value)));
+    return true;
+}
+
+}  // namespace
+
+Rc queryOptions(Client&, Console& console, const CommandLine& line) {
     const Options options = optGetCurrentOptions();
+    for (const std::string& typed : line.operands) {
+        const OptionName* const name = optGetOptionName(toUtf16(typed));
+        if (!name || name->id == OptionId::none) {
+            console.fail("There is no option " + typed + "; 'zarc query options -detail' lists all.");
+            return rc::invalidParameter;
+        }
+        if (!showOption(console, *options, *name)) console.say(toUtf8(name->name) + " is not set.");
+        console.say("Its value " + allowedValues(*name) + ".");
+    }
+    if (!line.operands.empty()) return {};
+    const bool all = line.options.has(u"DETAIL");
+    std::size_t shown = 0;
     for (const OptionName& name : optAllNames()) {
         if (name.id == OptionId::none) continue;
-        const std::u16string value = optShownValue(*options, name.id);
-        const bool isPipe = value.starts_with(u"\\\\.\\");  // of programs that don't run here
-        if (!value.empty() && !isPipe) console.say(formatNarrow("%-30s %s", name.name, typedPathOf(value)));
+        const bool isGiven = options->setBy[static_cast<std::size_t>(name.id)] != 0;
+        if (all || isGiven) shown += showOption(console, *options, name);
     }
+    if (!all)
+        console.say(
+            std::string(shown == 0 ? "All options have their defaults." : "The others have their defaults.") +
+            " -detail lists them, and 'zarc query options NAME' tells which values one takes.");
     return {};
 }
 

@@ -5,6 +5,7 @@
 #include "base/text/format.h"
 #include "c2c/file_transfer.h"
 #include "c2c/remote_files.h"
+#include "filedata/codes.h"
 #include "platform/names/path_map.h"
 #include "programs/command_line.h"
 #include "programs/commands/remote_commands.h"
@@ -29,6 +30,8 @@ Rc finish(Console& console, const CommandLine& line, const std::string& there, R
         tellFolderIsClosed(console, line, there);
     else if (isCommFailure(rc))
         console.fail("The connection to " + line.agent + " is lost. No file was changed.");
+    else if (rc == rc::notDiskFile)
+        console.failMissing(there + " is a pipe or a device. Only files travel.");
     else if (rc.failed())
         console.fail(rc, windowsPathOf(there));
     return rc;

@@ -277,6 +277,9 @@ private:
         const Rc result = failure.result();
         if (result == Rc(abortNoMatch) && command_.repository == Repository::archive)
             console_.fail("'zarc query archive' tells which archives there are.");
+        else if (result == Rc(abortNoMatch) && !command_.set && node_.empty())
+            if (const std::string others = whatElseThereIs(*session_); !others.empty())
+                console_.say(others.substr(1));
         if (streamed && !command_.set && (result == rc::abortedByUser || isCommFailure(result)))
             console_.say("'zarc restart restore' goes on with it.");
         if (command_.bringsObjects && command_.repository == Repository::backup && !command_.set &&

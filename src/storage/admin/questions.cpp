@@ -119,6 +119,11 @@ std::uint16_t widthOfNodes(ObjectCatalogue& catalogue) {
     return static_cast<std::uint16_t>(std::clamp<std::int64_t>(longest.value_or(0), 12, 30));
 }
 
+// Clients speak of themselves as another system would.
+std::string_view inLinuxWords(std::string_view said) {
+    return said == "WinNT" || said == "NTFS" ? "Linux"sv : said;
+}
+
 std::string shownLimit(std::uint16_t number) {
     return number == noLimit ? "No limit" : std::to_string(number);
 }
@@ -152,7 +157,7 @@ std::uint16_t nodes(AdminQuestion& question, const AdminCommand& command) {
                               {"Locked", 6},
                               {"Administrator", 13}});
         answer.text(rows.text(0));
-        answer.text(rows.text(1));
+        answer.text(inLinuxWords(rows.text(1)));
         answer.dateAndTime(rows.number(6));
         answer.dateAndTime(rows.number(2));
         answer.date(rows.number(3));
@@ -181,7 +186,8 @@ std::uint16_t fileSpaces(AdminQuestion& question, const AdminCommand& command) {
         answer.text(node);
         answer.number(fs.id);
         answer.text(shownName(fs));
-        answer.text(toUtf8(nameText(fs.type)));
+        const std::string type = toUtf8(nameText(fs.type));
+        answer.text(inLinuxWords(type));
         answer.amount(fs.capacity / tenthOfMegabyte);
         answer.amount(fs.occupancy / tenthOfMegabyte);
         answer.dateAndTime(lastBackupOf(fs));

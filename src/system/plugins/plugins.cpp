@@ -7,7 +7,7 @@
 #include "base/text/format.h"
 #include "base/trace/trace.h"
 #include "platform/names/path_map.h"
-#include "platform/security/trusted_folder.h"
+#include "platform/system_info.h"
 #include "system/machine/installation.h"
 #include "system/paths/directory_listing.h"
 #include "system/plugins/client_util.h"
@@ -102,10 +102,10 @@ std::vector<std::u16string> PluginTable::psGetPluginDir() {
         if (psFileExists(directory) && std::ranges::find(directories, directory) == directories.end())
             directories.push_back(directory);
     };
-    if (const auto installed = psGetZarDir()) add(*installed + u"plugins");
+    if (const auto given = environmentVariable(u"ZAR_DIR"); given && !given->empty())
+        add(*given + (given->ends_with(u'\\') ? u"plugins" : u"\\plugins"));
     const std::u16string program = psGetProgramDir();
     add(program.substr(0, program.rfind(u'\\')) + u"\\lib\\zar\\plugins");
-    if (const std::u16string here = windowsPathOf("plugins"); isOnlyAdministrators(here)) add(here);
     return directories;
 }
 

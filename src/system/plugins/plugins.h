@@ -73,8 +73,7 @@ public:
 
     // Those of the installation, by their names "pi*.dll".
     void piCreateTable();
-    // Where they are looked for. One below the current directory counts when only administrators can
-    // have put something there.
+    // Where they are looked for: nowhere but in the installation.
     static std::vector<std::u16string> psGetPluginDir();
 
     // False for a library that is missing or no plug-in.
@@ -98,7 +97,7 @@ private:
     const Entry* find(std::uint16_t id) const;
 
     std::unique_ptr<SharedUtil> services_;  // made for the first plug-in
-    std::mutex mutex_;  // guards the beginning of work
+    std::mutex mutex_;                      // guards the beginning of work
     std::vector<std::unique_ptr<Entry>> entries_;
 };
 

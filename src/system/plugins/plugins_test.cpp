@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <filesystem>
 
-#include "platform/security/trusted_folder.h"
+#include "base/files/files.h"
 #include "platform/test_machine.h"
 #include "platform/text/text.h"
 #include "system/plugins/plugin_description.h"
@@ -81,12 +81,16 @@ TEST(Plugins, areThoseOfTheInstallation) {
     unsetenv("ZAR_DIR");
 }
 
-TEST(Plugins, comeFromNoFolderThatOthersCanWriteTo) {
+// Whoever runs a program in a folder of somebody else's does not run that person's code.
+TEST(Plugins, comeFromNoFolderThatHappensToBeTheCurrentOne) {
     TestMachine machine;
-    machine.write("plugins/x", "");
-    std::filesystem::permissions(machine.linuxPath("plugins"), std::filesystem::perms::all);
-    EXPECT_FALSE(isOnlyAdministrators(u"C:\\plugins"));
-    EXPECT_FALSE(isOnlyAdministrators(u"C:\\missing"));
+    machine.write("plugins/piOther.dll", "");
+    const std::filesystem::path before = std::filesystem::current_path();
+    std::filesystem::current_path(machine.folder());
+    const std::vector<std::u16string> directories = PluginTable::psGetPluginDir();
+    std::filesystem::current_path(before);
+    for (const std::u16string& directory : directories)
+        EXPECT_FALSE(psFileExists(directory + u"\\piOther.dll")) << toUtf8(directory);
 }
 
 }  // namespace
