@@ -44,6 +44,7 @@
 #include "vm/described/folder_host.h"
 #include "vm/described/folder_list.h"
 #include "vm/described/wmi_util.h"
+#include "vm/exported/exported_backup.h"
 #include "vm/machine/machine_hosts.h"
 #include "vm/mover/api_library.h"
 #include "vm/mover/loaded_api.h"
@@ -116,6 +117,7 @@ constexpr MemberRow rows[] = {
     {Rank::rooms,    make<Joins<ArchiveKinds>>},
     {Rank::rooms,    make<Joins<ImageKinds>>},
     {Rank::rooms,    make<Joins<MachineBackups>>},
+    {Rank::rooms,    make<Joins<ExportedBackups>>},
     {Rank::rooms,    make<Joins<DriveBackup>>},
     {Rank::rooms,    make<Holds<ApiLibrary>>},
     {Rank::rooms,    make<Holds<LoadedClientApi>>},

@@ -16,6 +16,10 @@ namespace {
 
 constexpr RequestType foreverFull{47}, foreverIncremental{48};
 
+RequestType folderTypeOf(RequestType type) {
+    return type == foreverFull ? RequestType::hyperVFull : RequestType::hyperVIncremental;
+}
+
 // Each command word is a selection of its own.
 std::u16string selectionOf(const CommandLine& line) {
     std::u16string wanted;
@@ -43,7 +47,8 @@ void handIn(QzcBackupController& controller, Console& console, VmList& machines,
         }
         Rc rc = machine->vmFinalRCInternal;
         if (rc.ok()) {
-            baSpec request = machineRequest({machine, &machine->vi}, type);
+            const bool isInFolder = machine->vmBackupType == VmBackupType::hyperVFull;
+            baSpec request = machineRequest({machine, &machine->vi}, isInFolder ? folderTypeOf(type) : type);
             request.extras.get<MachineRequest>().takesOverName = takesOver;
             rc = controller.bacRequestHandler(request);
         }

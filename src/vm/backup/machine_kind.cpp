@@ -9,7 +9,6 @@
 #include "object/file_names.h"
 #include "platform/text/text.h"
 #include "vm/backup/codes.h"
-#include "vm/backup/machine_backup.h"
 
 namespace zar {
 namespace {
@@ -96,12 +95,12 @@ Rc MachineBackups::send(txnConCtx& ctx, txnSpec& spec) {
                                                        .microseconds = seconds * 1e6});
             return answer == rc::proceed ? rc::success : answer;
         };
-        rc = vmVddkBackupVM({.machine = *request->machine,
-                             .operation = operationOf(spec.funcSpec->request.opType),
-                             .session = ctx.session,
-                             .utility = utility_,
-                             .news = {text, progress},
-                             .takesOverName = request->takesOverName});
+        rc = save({.machine = *request->machine,
+                   .operation = operationOf(spec.funcSpec->request.opType),
+                   .session = ctx.session,
+                   .utility = utility_,
+                   .news = {text, progress},
+                   .takesOverName = request->takesOverName});
         utility_.vmEndUtilityThread();
     }
     if (rc == rc::snapshotLater || rc == rc::noMountPoint) return rc;  // another try

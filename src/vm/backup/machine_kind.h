@@ -14,6 +14,7 @@
 #include "backup/request_dispatcher.h"
 #include "restore/restore_kind.h"
 #include "settings/current_options.h"
+#include "vm/backup/machine_backup.h"
 #include "vm/backup/utility_thread.h"
 #include "vm/model/machine_records.h"
 
@@ -45,7 +46,7 @@ private:
     const std::size_t mountPoints_;
 };
 
-class MachineBackups final : public BackupKind {
+class MachineBackups : public BackupKind {
 public:
     void join(BackupKinds& backups, RestoreKinds& restores);
 
@@ -56,6 +57,8 @@ public:
     Rc send(txnConCtx& ctx, txnSpec& spec) override;
 
 private:
+    virtual Rc save(const MachineToSave& machine) { return vmVddkBackupVM(machine); }
+
     DiskUtilityThread utility_;
 };
 

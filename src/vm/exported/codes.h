@@ -1,0 +1,13 @@
+// Return codes of backups and restores of machines in folders.
+#pragma once
+
+#include "base/rc.h"
+
+// clang-format off
+namespace zar::rc {
+inline constexpr Rc anotherMachine{7127};  // has the folder
+inline constexpr Rc diskNotCreated{7130};
+inline constexpr Rc placeMissing{7131};    // nobody has said where the machine is to go
+inline constexpr Rc sameIdentity{7144};    // two disks of one machine have it
+}  // namespace zar::rc
+// clang-format on

@@ -1,0 +1,180 @@
+#include "vm/exported/description.h"
+
+#include <algorithm>
+
+#include "base/codes.h"
+#include "base/text/format.h"
+#include "disks/vhdx/disk_chain.h"
+#include "platform/text/text.h"
+#include "vm/described/codes.h"
+#include "vm/machine/descriptor_text.h"
+
+namespace zar {
+namespace {
+
+constexpr std::string_view envelope = "Envelope", machineSection = "VirtualSystem",
+                           diskSection = "DiskSection";
+
+// A property as it stands in descriptions; empty ones don't.
+std::vector<std::string> textsOf(const ManagementValue& value) {
+    struct Texts {
+        std::vector<std::string> operator()(std::monostate) const { return {}; }
+        std::vector<std::string> operator()(std::uint64_t number) const { return {std::to_string(number)}; }
+        std::vector<std::string> operator()(const std::u16string& text) const { return {toUtf8(text)}; }
+        std::vector<std::string> operator()(const std::vector<std::uint64_t>& numbers) const {
+            std::vector<std::string> texts;
+            for (const std::uint64_t number : numbers) texts.push_back(std::to_string(number));
+            return texts;
+        }
+        std::vector<std::string> operator()(const std::vector<std::u16string>& texts) const {
+            std::vector<std::string> narrow;
+            for (const std::u16string& text : texts) narrow.push_back(toUtf8(text));
+            return narrow;
+        }
+        std::vector<std::string> operator()(const ManagementRef&) const { return {}; }
+    };
+    return std::visit(Texts(), value);
+}
+
+void addProperties(const ManagementObject& object, CIM_ManagedElement& settings) {
+    for (const auto& [name, value] : object.properties)
+        for (const std::string& text : textsOf(value))
+            if (!text.empty()) settings.add(toUtf8(name), text);
+}
+
+// `folder`: the machine's; the disk comes back to the same place in it.
+Rc describeDisk(const ManagementObject& object, std::u16string_view folder,
+                CIM_StorageAllocationSettingData& settings) {
+    std::vector<std::u16string> files;
+    if (const Rc rc = WMIProperty::GetProperty(object, u"HostResource", files); rc.failed()) return rc;
+    if (files.empty()) return rc::diskFileMissing;
+    DiskChain chain;
+    if (const Rc rc = chain.open(files.front()); rc.failed()) return rc;
+    const VhdxFile& base = *chain.files().back();
+    const VhdxFacts& facts = base.facts();
+    if (facts.page83.isZero()) return rc::readFailed;
+    WCHAR text[37];
+    VhdxGuid::make().ToText(text);
+    settings.fileId = toUtf8(text);
+    facts.page83.ToText(text);
+    settings.page83Data = toUtf8(text);
+    settings.capacity = std::to_string(chain.size());
+    settings.populatedSize = std::to_string(facts.keepsBlocks ? facts.virtualSize : base.fileSize());
+    settings.logicalSectorSize = std::to_string(facts.logicalSectorSize);
+    settings.physicalSectorSize = std::to_string(facts.physicalSectorSize);
+    settings.blockSize = std::to_string(facts.blockSize);
+    const bool isInside = base.path().starts_with(std::u16string(folder) + u'\\');
+    settings.href = toUtf8(base.path().substr((isInside ? folder.size() : base.path().rfind(u'\\')) + 1));
+    for (const VhdxItem& item : chain.files().front()->facts().items)
+        settings.addUserMetadata(toUtf8(item.id.bracedText()), item.data);
+    std::u16string instance;
+    if (WMIProperty::GetProperty(object, u"InstanceID", instance).ok())
+        settings.instanceId = toUtf8(instance);
+    return {};
+}
+
+// The disks' elements of a text that is being read.
+void readDisk(OvfReader& in, DescribedDisk& disk) {
+    CIM_StorageAllocationSettingData& settings = disk.settings;
+    const auto attribute = [&](std::string_view name) {
+        return ovfXmlUnescape(in.attribute(name).value_or(std::string_view()));
+    };
+    settings.fileId = attribute("ovf:fileref");
+    settings.capacity = attribute("ovf:capacity");
+    settings.populatedSize = attribute("ovf:populatedSize");
+    disk.number = static_cast<std::uint32_t>(std::strtoul(attribute("ovf:diskId").c_str(), nullptr, 10));
+    static_cast<void>(in.eachLineOf("Disk", [&] {
+        const std::string value = ovfXmlUnescape(in.value().value_or(std::string_view()));
+        if (in.tag() == "krv:LogicalSectorSize") settings.logicalSectorSize = value;
+        if (in.tag() == "krv:PhysicalSectorSize") settings.physicalSectorSize = value;
+        if (in.tag() == "krv:Blocksize") settings.blockSize = value;
+        if (in.tag() == "krv:Page83Data") settings.page83Data = value;
+        if (in.tag() == "krv:InstanceID") settings.instanceId = value;
+        if (in.tag() == "krv:UserMetadata") settings.userMetadata.push_back({attribute("krv:guid"), value});
+    }));
+}
+
+}  // namespace
+
+std::string descriptionText(const MachineDescription& machine) {
+    OvfWriter out;
+    out.open(0, envelope);
+    out.open(0, "References");
+    for (const DescribedDisk& disk : machine.disks) {
+        std::string file = OVFFile{disk.settings.fileId, disk.settings.href}.toXML();
+        file.pop_back();
+        out.storeNextOvfLine(0, file);
+    }
+    out.close(0, "References");
+    std::string text = out.take();
+    text += "<" + std::string(diskSection) + ">\n";
+    for (const DescribedDisk& disk : machine.disks) text += disk.settings.diskToXML(disk.number);
+    text += "</" + std::string(diskSection) + ">\n";
+    OvfWriter rest;
+    rest.open(0, machineSection);
+    rest.element(0, "krv:Name", ovfXmlEscape(machine.name));
+    rest.element(0, "krv:Uuid", machine.id);
+    rest.element(0, "krv:HostName", ovfXmlEscape(machine.host));
+    rest.element(0, "krv:VmPathName", ovfXmlEscape(machine.configuration));
+    text += rest.take();
+    for (const std::string& device : machine.hardware) text += device + "\n";
+    return text + "</" + std::string(machineSection) + ">\n</" + std::string(envelope) + ">\n";
+}
+
+bool readDescription(std::string_view text, MachineDescription& machine) {
+    machine = {};
+    std::vector<std::pair<std::string, std::string>> files;
+    bool isWhole = false;
+    OvfReader in(text);
+    while (in.getNextOvfLine()) {
+        const auto read = [&](std::string_view tag, std::string& value) {
+            if (in.tag() == tag) value = ovfXmlUnescape(in.value().value_or(std::string_view()));
+        };
+        if (in.tag() == "ovf:File")
+            files.emplace_back(ovfXmlUnescape(in.attribute("ovf:id").value_or(std::string_view())),
+                               ovfXmlUnescape(in.attribute("ovf:href").value_or(std::string_view())));
+        if (in.tag() == "Disk") readDisk(in, machine.disks.emplace_back());
+        read("krv:Name", machine.name);
+        read("krv:Uuid", machine.id);
+        read("krv:HostName", machine.host);
+        read("krv:VmPathName", machine.configuration);
+        isWhole = isWhole || in.closes(envelope);
+    }
+    for (DescribedDisk& disk : machine.disks) {
+        const auto file =
+            std::ranges::find(files, disk.settings.fileId, [](const auto& each) { return each.first; });
+        if (file != files.end()) disk.settings.href = file->second;
+    }
+    VhdxGuid id;
+    return isWhole && !machine.name.empty() && id.Parse(std::string_view(machine.id));
+}
+
+Rc hypervGetOvfInfo(HyperVApi& host, const WMIVM& machine, MachineDescription& description) {
+    if (machine.guidName.empty() || machine.WMISettingsPath.empty()) return rc::invalidParameter;
+    description.name = toUtf8(machine.vssCaption);
+    description.id = toUtf8(machine.guidName);
+    description.host = toUtf8(host.GetServerName());
+    if (!machine.configFilePath.empty())
+        description.configuration = toUtf8(machine.configFilePath.substr(machine.ConfigDir.size() + 1));
+    std::vector<ManagementRef> devices;
+    if (const Rc rc = host.AssociationQuery(machine.WMISettingsPath,
+                                            u"Msvm_VirtualSystemSettingDataComponent", {}, devices);
+        rc.failed())
+        return rc;
+    for (const ManagementRef& device : devices) {
+        if (device->className != u"Msvm_StorageAllocationSettingData") {
+            CIM_ResourceAllocationSettingsData settings("msvm:");
+            addProperties(*device, settings);
+            description.hardware.push_back(settings.toXML());
+            continue;
+        }
+        DescribedDisk& disk = description.disks.emplace_back();
+        disk.settings.extNsPrefix = "msvm:";
+        addProperties(*device, disk.settings);
+        if (const Rc rc = describeDisk(*device, machine.ConfigDir, disk.settings); rc.failed()) return rc;
+        description.hardware.push_back(disk.settings.toXML());
+    }
+    return {};
+}
+
+}  // namespace zar

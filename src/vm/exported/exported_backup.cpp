@@ -1,0 +1,321 @@
+#include "vm/exported/exported_backup.h"
+
+#include <algorithm>
+#include <map>
+
+#include "backup/codes.h"
+#include "base/codes.h"
+#include "base/messages/messages.h"
+#include "base/text/dates.h"
+#include "base/text/display_numbers.h"
+#include "base/text/strings.h"
+#include "base/trace/trace.h"
+#include "disks/vhdx/codes.h"
+#include "platform/text/text.h"
+#include "status/return_code_messages.h"
+#include "vm/backup/codes.h"
+#include "vm/backup/disk_sending.h"
+#include "vm/backup/side_objects.h"
+#include "vm/described/backup_note.h"
+#include "vm/described/codes.h"
+#include "vm/exported/chain_reader.h"
+#include "vm/exported/codes.h"
+#include "vm/exported/description.h"
+#include "vm/exported/folder_snapshot.h"
+#include "vm/model/machine_folder.h"
+#include "vm/mover/job_services.h"
+#include "vm/mover/storage_policy.h"
+#include "vm/tables/object_names.h"
+
+namespace zar {
+namespace {
+
+struct DiskOnItsWay {
+    std::uint32_t number = 0;
+    std::u16string file;  // in the folder
+    ChainReader reader;
+};
+
+std::u16string vmWorkingFolder(const clientOptions& options) {
+    return options.vmBackDir.empty() ? options.configDir + u"\\vm" : options.vmBackDir;
+}
+
+std::u16string identityOf(const ChainReader& reader) {
+    WCHAR text[37];
+    reader.identity().ToText(text);
+    return text;
+}
+
+class ExportedBackup final : VmBackupHost {
+public:
+    explicit ExportedBackup(const MachineToSave& request)
+        : request_(request),
+          options_(request.session->options()),
+          backup_(request.session, *this),
+          folder_(vmWorkingFolder(*options_), request.machine.vmName.view(), request.machine.uuid.view()) {
+        backup_.isHyperV = true;
+        backup_.operation =
+            request.operation == VmOperation::hyperVIfFull ? VmOperation::ifFull : VmOperation::ifIncr;
+        backup_.takesOverName = request.takesOverName;
+        backup_.vmName = request.machine.vmName.view();
+        backup_.fsName = vmFileSpaceOf(backup_.vmName);
+    }
+    ~ExportedBackup() override {
+        static_cast<void>(backup_.api.endSession());
+        if (backup_.libraryReady) static_cast<void>(vmAPISendData::termDataMoverAPI());
+    }
+
+    Rc run() {
+        Rc rc = ValidateVMForBackup();
+        if (rc.ok()) rc = meetServer();
+        if (rc.ok()) rc = openDisks();
+        if (rc.ok()) rc = numberDisks();
+        if (rc.ok()) rc = describe();
+        if (rc.ok()) rc = attempt();
+        if (rc == rc::dedupRefused) rc = attemptWithoutDedup();
+        if (rc.ok()) rc = noteCompletion();
+        return rc;
+    }
+
+private:
+    // --- VmBackupHost ---
+
+    Rc vmBackupPostMessage(VmMessageKind kind, const std::u16string& text) override {
+        return request_.news.text(kind, text);
+    }
+    Rc objectGoesOn(std::uint64_t bytes, double seconds) override {
+        return request_.news.progress(bytes, seconds);
+    }
+    Rc ovfPutConfiguration(std::vector<std::uint8_t>& document) override {
+        const std::string text = descriptionText(description_);
+        document.assign(text.begin(), text.end());
+        return {};
+    }
+
+    // --- The steps ---
+
+    // The machine as it is now, which may be another one than when the list was made.
+    Rc ValidateVMForBackup() {
+        MachineRecords found;
+        if (const Rc rc = psCreateHyperVWMIObject(host_); rc.failed()) return rc;
+        if (const Rc rc = host_->QueryVirtualMachines(request_.machine.uuid.view(),
+                                                      {.byId = true, .disks = true}, found);
+            rc.failed())
+            return rc;
+        std::erase_if(found, [&](const auto& each) { return each->vssCaption != backup_.vmName; });
+        if (found.size() != 1) return found.empty() ? rc::machineNotListed : rc::nameTwice;
+        machine_ = std::move(*found.front());
+        return machine_.FatalErrors;
+    }
+
+    Rc meetServer() {
+        if (VmIsEncryptionEnabled(*request_.session)) return rc::enciphered;
+        if (backup_.turn.take(backup_.vmName).failed()) return rc::snapshotLater;
+        if (const Rc rc = VmStartAPISession(request_.session, backup_.api, backup_.libraryReady); rc.failed())
+            return rc;
+        VmFsInfo& info = backup_.machine;
+        info.uuid = machine_.guidName;
+        info.proxyNodeName = request_.session->attr.names.node();
+        info.host = request_.machine.hostSystem.view();
+        info.hypervisorType = 1;
+        backup_.displayName = machine_.vssCaption;
+        VmFilespaceNews news;
+        if (const Rc rc = VmAddOrUpdateVmFilespace(backup_, u"KRVVM", news); rc.failed()) return rc;
+        if (const Rc rc = VmVddkCleanupGroups(backup_.api, backup_.vmName, backup_.fsName, &backup_.turn);
+            rc.failed())
+            return rc;
+        if (const Rc rc = VmSetDATAndCTLMgmtClasses(backup_); rc.failed()) return rc;
+        return VmIsCompressionEnabled(backup_).failed()
+                   ? tell(VmMessageKind::information, 14164, backup_.vmName)
+                   : rc::success;
+    }
+
+    Rc openDisks() {
+        std::vector<std::u16string> files;
+        for (const HyperVDiskBase& disk : machine_.VirtualDisks)
+            for (const HyperVDiskChain& file : disk.subDisks) files.push_back(file.path);
+        if (const Rc rc = snapshot_.take(files); rc.failed()) return rc;
+        std::map<std::u16string, int> identities;
+        for (const HyperVDiskBase& disk : machine_.VirtualDisks) {
+            auto opened = std::make_unique<DiskOnItsWay>();
+            opened->file = disk.subDisks.back().path;
+            if (const Rc rc = opened->reader.open(snapshot_.ConvertPathToSnapshot(opened->file)); rc.failed())
+                return rc;
+            if (++identities[identityOf(opened->reader)] > 1) return rc::sameIdentity;
+            backup_.machineSize += opened->reader.size();
+            disks_.push_back(std::move(opened));
+        }
+        return {};
+    }
+
+    // A disk keeps its number as long as it is the same; a new one's is above all that the server knows.
+    Rc numberDisks() {
+        std::vector<vmQueryEntry> last;
+        std::map<std::u16string, std::uint32_t> known;
+        std::uint32_t next = std::max<std::uint32_t>(backup_.nextHardDisk, 1);
+        const Rc rc = VmVddkGetLastDiskObjInfo(backup_.api, backup_.fsName, backup_.vmName, last);
+        constexpr Rc otherBackups{115};  // than those of a chain
+        if (rc.failed() && rc != otherBackups) return rc;
+        for (const vmQueryEntry& entry : last) {
+            VmDiskInfo info;
+            if (vmGetObjInfoDisk(entry.objInfo, info).failed()) continue;
+            const std::uint32_t number = VmGetDiskNumber(info.label).value_or(0);
+            known[info.uuid] = number;
+            next = std::max(next, number + 1);
+        }
+        for (const auto& disk : disks_) {
+            const auto found = known.find(identityOf(disk->reader));
+            disk->number = found == known.end() ? next++ : found->second;
+        }
+        backup_.machine.nextHardDisk = backup_.nextHardDisk = static_cast<std::uint16_t>(next);
+        return {};
+    }
+
+    Rc describe() {
+        if (const Rc rc = hypervGetOvfInfo(*host_, machine_, description_); rc.failed()) return rc;
+        if (description_.disks.size() != disks_.size()) return rc::snapshotLater;
+        for (std::size_t i = 0; i < disks_.size(); ++i) description_.disks[i].number = disks_[i]->number;
+        return {};
+    }
+
+    Rc attempt() {
+        Rc rc = beginGroup();
+        if (rc.ok()) rc = VmSendOVF(backup_);
+        if (rc.ok()) rc = SendConfig();
+        if (rc.ok()) rc = sendDisks();
+        if (rc.ok() && snapshot_.hasChanged()) rc = rc::snapshotLater;
+        if (rc.ok()) rc = VmCommitBackup(backup_, info_);
+        if (rc.failed() && VmRollbackBackup(backup_).failed())
+            ZAR_TRACE(TR_VMBACK, "the backup of %s can't be taken back\n", backup_.vmName);
+        return rc;
+    }
+
+    Rc attemptWithoutDedup() {
+        VmResetFinalStats(backup_);
+        static_cast<void>(backup_.api.endSession());
+        Rc rc =
+            VmStartAPISession(request_.session, backup_.api, backup_.libraryReady, {.disableDedup = true});
+        if (rc.ok()) rc = tell(VmMessageKind::warning, 9389, backup_.vmName, 1);
+        return rc.ok() ? attempt() : rc;
+    }
+
+    Rc beginGroup() {
+        backup_.snapshot.time = VmFormatTimeStamp();
+        VmObjInfo last;
+        std::uint16_t sinceFull = 0;
+        if (const Rc rc = VmGetPreviousBackupInfo(backup_, last, sinceFull); rc.failed()) return rc;
+        if (!backup_.previous.objInfo.empty()) backup_.mblkNameLength = last.mblkNameLength;
+        if (const Rc rc = decideWhetherFull(); rc.failed()) return rc;
+        if (const Rc rc = VmRebindBackups(backup_); rc.failed()) return rc;
+        info_ = {};
+        info_.size = formatText(u"%llu", backup_.machineSize / 1024);
+        info_.backupsSinceFull = sinceFull;
+        return VmCreateGroup(backup_, info_);
+    }
+
+    Rc decideWhetherFull() {
+        if (backup_.operation == VmOperation::ifFull) return {};
+        const bool isFirst = backup_.previous.full == 0;
+        const bool isOurs =
+            machine_.LastBackupTime == backup_.machine.lastBackup && !machine_.LastBackupTime.isZero();
+        const bool isOnTop = machine_.BacktoFullRC.ok();
+        if (!isFirst && isOurs && isOnTop) return {};
+        backup_.operation = VmOperation::ifFull;
+        if (isFirst) return {};
+        if (!isOurs) return tell(VmMessageKind::information, 2336, backup_.vmName);
+        return machine_.BacktoFullRC == rc::takenBack
+                   ? tell(VmMessageKind::information, 2339)
+                   : tell(VmMessageKind::information, 2870, backup_.vmName);
+    }
+
+    // Byte for byte, so that the machine's own host takes it back.
+    Rc SendConfig() {
+        for (const std::u16string& path : {machine_.configFilePath, machine_.ConfigVMRSFilePath}) {
+            if (path.empty() || !psFileExists(path)) continue;
+            const VmObjectName name{backup_.fsName, backup_.snapshot.hl(), path.substr(path.rfind(u'\\'))};
+            const VmObjectName group{backup_.fsName, backup_.snapshot.hl(), u'\\' + backup_.vmName};
+            std::uint64_t size = 0;
+            if (const Rc rc = VmSendViaFileAndUpdateFinalStats(backup_,
+                                                               {.name = name,
+                                                                .mgmtClass = backup_.ctlMgmtClass,
+                                                                .localPath = path,
+                                                                .group = &group,
+                                                                .groupLeader = backup_.backupLeader()},
+                                                               size);
+                rc.failed())
+                return rc;
+        }
+        return {};
+    }
+
+    Rc sendDisks() {
+        sent_ = {};
+        for (const auto& disk : disks_) {
+            const DiskToSend wanted{.number = disk->number,
+                                    .uuid = identityOf(disk->reader),
+                                    .changeId = toUtf16(disk->reader.changeId()),
+                                    .location = disk->file,
+                                    .reader = &disk->reader};
+            if (const Rc rc = VmSendDisk(backup_, wanted, folder_.below(u"CDF_Local"), sent_); rc.failed())
+                return rc;
+        }
+        info_.objCount = sent_.dataObjects;
+        info_.numberOfDisks = static_cast<std::uint16_t>(sent_.disks);
+        if (backup_.operation == VmOperation::ifIncr) VmCalculateChangeRatios(sent_, info_);
+        return {};
+    }
+
+    // The backup is good: what fails now is a warning.
+    Rc noteCompletion() {
+        BackupNote note{dateGetCurrentUtc(), {}};
+        for (const auto& disk : disks_)
+            for (const auto& file : disk->reader.chain().files())
+                note.files.push_back(
+                    {file == disk->reader.chain().files().front() ? disk->file : file->path(),
+                     file->facts().data, file == disk->reader.chain().files().front()});
+        FirstFailure failure;
+        failure.note(writeBackupNote(machine_.guidName, machine_.vssCaption, note));
+        if (failure.result().ok()) backup_.machine.lastBackup = note.time;
+        const std::vector<std::uint8_t> info = vmSetFsInfo(backup_.machine, true);
+        failure.note(backup_.api.updateFilespace(backup_.fsName, {.info = info, .backupComplete = true}));
+        if (failure.result().failed()) {
+            ZAR_TRACE(TR_VMBACK, "the backup of %s can't be noted, rc = %d\n", backup_.vmName,
+                      failure.result());
+            static_cast<void>(tell(VmMessageKind::warning, 24471, backup_.vmName));
+        }
+        return tell(VmMessageKind::information, 12109, backup_.vmName, utFormatByteCount(sent_.capacity),
+                    utFormatByteCount(sent_.bytes), utFormatByteCount(backup_.stats.transferred));
+    }
+
+    template <class... Inserts>
+    Rc tell(VmMessageKind kind, MessageNumber number, const Inserts&... inserts) {
+        return vmPostStatusMessage(backup_, kind, number, inserts...);
+    }
+
+    const MachineToSave& request_;
+    const Options options_;
+    vmBackupData_t backup_;
+    const MachineFolder folder_;  // for the tables of its disks on their way
+    std::unique_ptr<HyperVApi> host_;
+    WMIVM machine_;
+    FolderSnapshot snapshot_;
+    std::vector<std::unique_ptr<DiskOnItsWay>> disks_;
+    MachineDescription description_;
+    VmObjInfo info_;
+    SentDisks sent_;
+};
+
+}  // namespace
+
+Rc vmHypervBackupVM(const MachineToSave& request) {
+    const Rc rc = ExportedBackup(request).run();
+    ZAR_TRACE(TR_VMBACK, "vmHypervBackupVM(): %s ended, rc = %d\n", request.machine.vmName.view(), rc);
+    return rc;
+}
+
+void ExportedBackups::join(BackupKinds& backups, RestoreKinds&) {
+    for (const RequestType type : {RequestType::hyperVFull, RequestType::hyperVIncremental})
+        backups.kinds[type] = this;
+}
+
+}  // namespace zar
