@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "base/text/format.h"
+#include "platform/network/pipes.h"
 #include "platform/processes/process.h"
 #include "system/paths/journaled_paths.h"
 
@@ -187,6 +188,7 @@ Rc JournalService::start() {
     constexpr std::uint32_t instances = 1;  // two services would each know a part
     // One that was killed a moment ago may not have ended yet.
     if (const Rc rc = manager_.create(pipe_, instances, 10s); rc.failed()) return rc;
+    removeLeftPipes();
     manager_.whenSilent(callBackTime, [](const std::stop_token&) { return false; });
     thread_ = std::jthread([this] { welcomeClients(); });
     return {};

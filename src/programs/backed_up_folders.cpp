@@ -111,7 +111,8 @@ Rc tellWhatThereIs(Client& client, Console& console, const CommandLine& line) {
     Folders stored(*session);
     if (const Rc rc = stored.find(folders); rc.failed()) return rc;
     if (folders.empty()) {
-        if (tellSavedDatabases(session, console)) return {};
+        if (tellSavedDatabases(session, console))
+            return line.command->words == "restore" ? rc::invalidParameter : rc::success;
         console.fail(
             (stored.hasMachines ? "There are only backups of virtual machines " : "There are no backups ") +
             client.store() + (stored.hasMachines ? ": 'zarc query vmbackup'." : "."));

@@ -45,8 +45,9 @@ public:
 
     void forgetPath();
 
-    // Removes a file that nobody uses any more. Who uses or begins it notices nothing.
-    static void removeLeft(const std::string& path);
+    // Removes a file that nobody uses any more, and one that lies beside it for its users. Who uses or begins
+    // it notices nothing.
+    static void removeLeft(const std::string& path, const std::string& beside = {});
 
     State& state() { return *state_; }
     std::span<BYTE> memory() { return {reinterpret_cast<BYTE*>(state_) + headSize, state_->size}; }

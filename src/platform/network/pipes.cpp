@@ -13,6 +13,7 @@
 #include <thread>
 
 #include "platform/errors.h"
+#include "platform/files/names_in.h"
 #include "platform/files/shared_file.h"
 #include "platform/network/pipe_end.h"
 #include "platform/processes/service_folder.h"
@@ -230,6 +231,13 @@ HANDLE openPipe(std::u16string_view name) {
     });
     if (!socket.open()) return INVALID_HANDLE_VALUE;
     return openHandle(std::make_shared<PipeEnd>(std::move(socket)));
+}
+
+void removeLeftPipes() {
+    std::error_code error;
+    for (const std::string& name : namesIn(serviceFolder(), error))
+        if (const std::size_t end = name.rfind(".socket"); end != name.npos)
+            SharedFile::removeLeft(serviceFolder() + "/" + name.substr(0, end), serviceFolder() + "/" + name);
 }
 
 void limitPipeWrites(HANDLE pipe, DWORD milliseconds) {

@@ -396,7 +396,7 @@ bool SnapshotSet::isReadable(std::size_t index) const {
         if (piece.maker.empty()) return false;
         const std::string at = tree.directory() + piece.at.substr(volume.directory.size());
         const Descriptor directory(::open(at.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
-        if (!directory.open()) return errno != ENOENT;
+        if (!directory.open()) return errno != ENOENT && errno != ENOTDIR;  // it may be of a file
         char few[1024];
         return getdents64(directory.number(), few, sizeof few) < 0 || isGone(directory);
     });

@@ -199,7 +199,7 @@ bool NamedStreamFile::save() {
 }
 
 bool NamedStreamFile::moveToStore() {
-    const Machine* machine = current<Machine>();
+    Machine* const machine = current<Machine>();
     if (!machine) return failWith(ERROR_DISK_FULL);
     mkdir(machine->file("streams").c_str(), 0700);
 
@@ -226,6 +226,9 @@ bool NamedStreamFile::moveToStore() {
     large_ = std::move(file);
     bytes_ = {};
     savesOnClose_ = false;
+    machine->noticeOnce(toUtf16(object().currentPath() + ": its file system has no room for the attribute \"" +
+                                attribute_ + "\". It is kept in " + machine->file("streams") +
+                                " and is lost with that."));
     return true;
 }
 

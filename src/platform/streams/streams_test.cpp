@@ -90,7 +90,13 @@ TEST(NamedStreams, largeOnesLieInTheMachine) {
     std::string large(3000000, 0);
     for (std::size_t i = 0; i < large.size(); ++i) large[i] = static_cast<char>(i * 7 / 3);
     box.write("f", "x");
+    struct Listener : PlatformNotices {
+        std::u16string said;
+        void notice(std::u16string_view text) override { said += text; }
+    } listener;
+    const Present<PlatformNotices> present(listener);
     ASSERT_TRUE(writePath(u"C:\\f:big", large));
+    EXPECT_NE(listener.said.find(u"is lost with that"), listener.said.npos);
     EXPECT_EQ(readPath(u"C:\\f:big"), large);
     EXPECT_EQ(storedFiles(box), 1u);
     EXPECT_EQ(streamsOf(u"C:\\f")[1], std::pair(std::string(":big:$DATA"), LONGLONG{3000000}));

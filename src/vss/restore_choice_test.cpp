@@ -1,0 +1,51 @@
+#include "vss/restore_choice.h"
+
+#include <gtest/gtest.h>
+
+#include "platform/text/text.h"
+
+namespace zar {
+namespace {
+
+VssCandidate backup(std::u16string path, int month, int day, std::u16string place, bool isThere = true) {
+    VssCandidate one;
+    one.backup.component.componentFullPath = path;
+    one.backup.component.componentName = path.substr(path.rfind(u'\\') + 1);
+    one.backup.component.backupTime = dsDate(2026, month, day);
+    one.places = {std::move(place)};
+    one.isThere = isThere;
+    return one;
+}
+
+// "15\a\data" is what an older program called "15\data".
+TEST(RestoreChoice, bringsTheNewestToEachPlace) {
+    const std::vector<VssCandidate> all = {
+        backup(u"15\\data", 11, 30, u"C:\\a\\data"), backup(u"15\\a\\data", 12, 1, u"C:\\a\\data"),
+        backup(u"15\\data", 11, 29, u"C:\\b\\data"), backup(u"9\\old", 3, 1, u"C:\\old", false),
+        backup(u"15\\idle", 3, 2, u"C:\\idle"),
+    };
+    const struct {
+        std::u16string_view name;
+        std::vector<std::u16string> places;
+        bool isAmbiguous;
+    } cases[] = {
+        {u"", {u"C:\\a\\data", u"C:\\b\\data", u"C:\\idle"}, false},
+        {u"C:\\b\\data", {u"C:\\b\\data"}, false},
+        {u"C:\\old", {u"C:\\old"}, false},
+    };
+    for (const auto& one : cases) {
+        const VssRestoreChoice choice = vssChooseRestores(all, one.name);
+        std::vector<std::u16string> places;
+        for (const VssCandidate& wanted : choice.wanted) places.push_back(wanted.places.front());
+        EXPECT_EQ(places, one.places) << toUtf8(one.name);
+        EXPECT_EQ(choice.givenUp.size(), one.name.empty() ? 1u : 0u) << toUtf8(one.name);
+    }
+    const std::vector<VssCandidate> wanted = vssChooseRestores(all, u"").wanted;
+    EXPECT_EQ(wanted.front().backup.component.componentFullPath, u"15\\a\\data");
+    EXPECT_TRUE(vssIsAmbiguous(wanted, u"data"));
+    EXPECT_FALSE(vssIsAmbiguous(wanted, u"a/data"));
+    EXPECT_FALSE(vssIsAmbiguous(wanted, u"15")) << "a group means all that is in it";
+}
+
+}  // namespace
+}  // namespace zar
