@@ -34,7 +34,7 @@ namespace zar {
 namespace {
 
 constexpr MessageNumber notRestored = 1413;  // something was left out: exit status 4
-constexpr Rc snapshotLost{650}, specialFile{280}, folderNotMade{951};
+constexpr Rc snapshotLost{650}, specialFile{280}, folderNotMade{951}, machineFailed{4379};
 constexpr MessageNumber nothingFound = 1302;  // of what was named: exit status 8
 
 // At most so many letters.
@@ -327,6 +327,7 @@ void RunOutput::tellObject(const ObjectNames& names) {
 void RunOutput::tellFailure(Rc rc, const ObjectNames& names, std::uint32_t minutes) {
     const std::string path = shownPath(names);
     console_.noteFailure(rc, names);
+    if (rc == machineFailed) return;  // what was wrong with it has been said
     if (console_.isStoreLost(rc)) {
         stopped_ = true;
         return;

@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "backup/backup_controller.h"
+#include "base/messages/global_rc.h"
 #include "base/threads/shutdown.h"
 #include "platform/text/text.h"
 #include "programs/backup_run.h"
@@ -45,6 +46,8 @@ void handIn(QzcBackupController& controller, Console& console, VmList& machines,
             console.failMissing("There is no virtual machine '" + toUtf8(name) + "'.");
             continue;
         }
+        if (std::ranges::any_of(machine->disks(), [](const VmDisk& disk) { return disk.status != 0; }))
+            console.noteLeftOut();
         Rc rc = machine->vmFinalRCInternal;
         if (rc.ok()) {
             const bool isInFolder = machine->vmBackupType == VmBackupType::hyperVFull;
@@ -101,6 +104,11 @@ Rc backUpMachines(Client& client, Console& console, const CommandLine& line) {
            failure);
     controller.bacSetAllRequestsIn();
     failure.note(controller.bacWaitTillComplete(false));
+    // One that fails leaves the others alone: that is no failure of the whole.
+    constexpr std::int32_t partly = 8;
+    GlobalRC* const global = current<GlobalRC>();
+    if (failure.result() != rc::abortedByUser && global && global->getMax() > partly)
+        global->overrideMaxRCs(partly);
     return failure.result();
 }
 

@@ -17,6 +17,7 @@
 #include "vm/machine/descriptor.h"
 #include "vm/model/codes.h"
 #include "vm/model/machine_folder.h"
+#include "vm/model/task_status.h"
 #include "vm/mover/job_services.h"
 #include "vm/mover/storage_policy.h"
 #include "vm/tables/object_names.h"
@@ -55,6 +56,7 @@ public:
         if (rc.ok()) rc = attempt();
         if (rc == dedupRefused) rc = attemptWithoutDedup();
         if (rc.ok()) rc = noteCompletion();
+        (void)task_.setVSphereTaskState(rc.ok() ? host::taskState::success : host::taskState::error);
         return rc;
     }
 
@@ -62,6 +64,7 @@ private:
     // --- VmBackupHost ---
 
     Rc vmBackupPostMessage(VmMessageKind kind, const std::u16string& text) override {
+        (void)task_.vmAddVSphereTaskEventMsg(static_cast<TaskMessage>(kind), text);
         return request_.news.text(kind, text);
     }
     Rc objectGoesOn(std::uint64_t bytes, double seconds) override {
@@ -70,7 +73,8 @@ private:
     // From which the machine can be made anew.
     Rc ovfPutConfiguration(std::vector<std::uint8_t>& document) override {
         visdkVmDeviceOptions options;
-        if (Rc rc = visdkQueryVmForDeviceOptions(vimP(), machine_.vmMoRefP, options, nullptr); rc.failed()) return rc;
+        if (Rc rc = visdkQueryVmForDeviceOptions(vimP(), machine_.vmMoRefP, options, nullptr); rc.failed())
+            return rc;
         options.devices.eachDisk([&](visdkVirtualDevice& device) {
             for (const SnapshotDisk& disk : snapshot_.disks())
                 if (device.label() == toUtf8(diskName(disk.number))) device.diskStatus = disk.excluded;
@@ -128,6 +132,9 @@ private:
     }
 
     Rc takeSnapshot() {
+        // Only a help to people who look at the host.
+        (void)task_.vmCreateCustomVSphereTask(machine_.vmMoRefP, TaskType::backup,
+                                              toUtf8(request_.session->attr.names.node()));
         const Rc rc = snapshot_.vmVddkFullVMPrePareToOpenVMDKs(true);
         const bool isBusy = rc == rc::machineBusy;
         if (!isBusy && rc != rc::hostRefused) return rc;
@@ -237,6 +244,7 @@ private:
     vmBackupData_t backup_;
     const MachineFolder folder_;  // for the tables of its disks on their way
     bool hasTurn_ = false;        // nobody else works there
+    vmVSphereTaskStatus task_;
     MachineSnapshot snapshot_;
     VmObjInfo info_;
     SentDisks sent_;

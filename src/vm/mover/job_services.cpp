@@ -42,13 +42,13 @@ Rc update(vmBackupData_t& backup, const VmFsInfo& info, bool withChangeVersion) 
 // Made anew under its old name, a machine has nothing to do with the backups that are there.
 Rc takeOver(vmBackupData_t& backup, VmFsInfo stored) {
     const std::u16string before = std::exchange(stored.uuid, backup.machine.uuid);
-    if (!before.empty()) {
+    const bool wanted = testFlag(TEST_VMBACKUP_UPDATE_UUID) || backup.takesOverName;
+    if (!before.empty() && !wanted) {
         if (const Rc rc = vmPostStatusMessage(backup, VmMessageKind::error, 1715, backup.vmName, before,
                                               backup.machine.uuid);
             rc.failed())
             return rc;
-        const bool wanted = testFlag(TEST_VMBACKUP_UPDATE_UUID) || backup.takesOverName;
-        if (!wanted) return vmBackupFailed;
+        return vmBackupFailed;
     }
     const Rc rc = update(backup, stored, true);
     if (rc.ok()) return rc;
