@@ -49,6 +49,7 @@
 #include "vm/mover/api_library.h"
 #include "vm/mover/loaded_api.h"
 #include "vm/model/host_functions.h"
+#include "vm/restore/machine_restore.h"
 #include "vserver/virtual_server.h"
 #include "vss/drive_images.h"
 
@@ -123,6 +124,7 @@ constexpr MemberRow rows[] = {
     {Rank::rooms,    make<Holds<LoadedClientApi>>},
     {Rank::rooms,    make<Holds<HostLibrary>>},
     {Rank::rooms,    make<Holds<MachineHosts>>},
+    {Rank::rooms,    make<Joins<MachineRestoreKinds>>},
     {Rank::rooms,    make<Holds<FolderHosts>>},
     {Rank::settled,  make<SettledOptionsMember>},
     {Rank::ready,    make<InstrumentationMember>},

@@ -113,6 +113,16 @@ constexpr Command table[] = {
      "  zarc restore backupset /mnt/disk/may.set /tmp/all/\n"
      "  zarc restore backupset /mnt/disk/may.set /home/anna/letters /tmp/old/\n",
      restoreBackupSet, true},
+    {"restore vm", "MACHINE", "PITDATE PITTIME",
+     "Brings a virtual machine back from its backup, as a new one: nothing else is touched, and a\n"
+     "restore that fails leaves nothing.\n"
+     "  -pitdate=DATE -pittime=TIME   as it was then\n"
+     "  -vmname=NAME           under another name, beside the one that is there\n"
+     "  -replace=all           over the one that is there, without asking; it must be off\n"
+     "  -datastore=NAME        its disks go there\n"
+     "  -vmautostartvm=yes     starts it\n"
+     "  zarc restore vm web -pitdate=2026-12-20 -vmname=web-then\n",
+     restoreMachine},
     {"restore writer", "WRITER [COMPONENT] [FOLDER/]", "PITDATE PITTIME BACKUPDESTINATION RMSLIST",
      "Brings back what 'backup writer' has saved. A database that runs is stopped for it, and goes on\n"
      "with the old state; when the restore fails, everything is as it was before.\n"

@@ -37,7 +37,7 @@ const Topic topics[] = {
     {"databases",
      "Databases that run",
      {"backup writer", "query writerbackup", "restore writer", "query writers"}},
-    {"vms", "Virtual machines", {"query vm"}},
+    {"vms", "Virtual machines", {"query vm", "backup vm", "query vmbackup", "restore vm"}},
     {"versions",
      "Versions on the same disk",
      {"backup local", "query local", "expose local", "expose", "unexpose", "query capacity"}},

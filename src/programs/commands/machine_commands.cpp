@@ -62,9 +62,8 @@ void showDetails(Console& console, vmEntry& machine) {
             const auto* const card = host::as<host::VirtualEthernetCard>(device.device);
             if (!card) continue;
             const auto* const network = host::as<host::VirtualDeviceDeviceBackingInfo>(card->backing);
-            console.say(formatNarrow("  %-22s  %s, %s", device.label(),
-                                     card->macAddress ? *card->macAddress : "",
-                                     network ? network->deviceName : ""));
+            console.say(formatNarrow("  %-22s  %s%s", device.label(), card->macAddress ? *card->macAddress : "",
+                                     network && !network->deviceName.empty() ? ", " + network->deviceName : ""));
         }
     if (machine.vi.changeTrackingEnabled != 2)
         console.say(machine.vi.changeTrackingEnabled

@@ -113,12 +113,17 @@ Rc visdkGetMoRefName(VimBinding* binding, Reference reference, std::string& name
 }
 
 Rc visdkFindByInventoryPath(VimBinding* binding, const std::string& path, Reference& reference) {
-    reference = Host::of(binding).inventory.at(path);
+    Host& host = Host::of(binding);
+    reference = host.inventory.at(path);
+    // Any folder can take disks, also one that no machine uses yet.
+    if (!reference && path.starts_with('/') && Datastores(host.connection.get()).find(path))
+        reference = host.datastore(path);
     return {};
 }
-Rc visdkBuildVMInventoryPath(VimBinding*, Reference reference, std::uint8_t, std::string& path,
+Rc visdkBuildVMInventoryPath(VimBinding* binding, Reference, std::uint8_t kind, std::string& path,
                              std::int32_t&) {
-    path = Inventory::pathOf(Inventory::of(reference));
+    const Inventory& inventory = Host::of(binding).inventory;
+    path = kind == 0 ? Inventory::pathOf(inventory.machines) : kind == 1 ? Inventory::pathOf(inventory.pool) : "";
     return {};
 }
 

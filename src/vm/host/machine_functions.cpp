@@ -38,6 +38,18 @@ void writeSettings(XmlNode machine, const host::VirtualMachineConfigSpec& wanted
     if (wanted.annotation) machine.made("description").setText(*wanted.annotation);
 }
 
+// Of the cards that are asked for.
+void setAddresses(XmlNode devices, const host::VirtualMachineConfigSpec& wanted) {
+    std::int32_t key = firstCardKey;
+    for (XmlNode node : devices.all("interface")) {
+        for (const host::VirtualDeviceConfigSpec* const change : wanted.deviceChange)
+            if (const auto* const card = host::as<host::VirtualEthernetCard>(change->device);
+                card && card->key == key && card->macAddress)
+                node.made("mac").set("address", *card->macAddress);
+        ++key;
+    }
+}
+
 // What the engine asks for, written over the machine's own XML. Without that it is made from the lists alone.
 class Writing {
 public:
@@ -196,13 +208,24 @@ private:
     void settle(XmlNode machine) const {
         if (others_.uuids.contains(machine["uuid"].text())) machine["uuid"].remove();
         XmlNode nvram = machine["os"]["nvram"];
-        if (others_.files.contains(nvram.text())) nvram.setText("");
+        const std::filesystem::path variables = nvram.text();
+        std::error_code error;
+        if (nvram && (others_.files.contains(nvram.text()) || !is_directory(variables.parent_path(), error)))
+            nvram.setText(newVariables());
         if (machine.get("type") == "kvm" && !std::filesystem::exists("/dev/kvm")) {
             machine.set("type", "qemu");
             machine["cpu"].remove();
         }
         XmlNode emulator = machine["devices"]["emulator"];
         if (emulator && !std::filesystem::exists(emulator.text())) emulator.remove();
+    }
+
+    // The variables of its firmware lie with its disks, where the other place is taken or missing.
+    std::string newVariables() const {
+        const DatastorePath path = DatastorePath::parse(wanted_.files ? wanted_.files->vmPathName : "");
+        const std::optional<Datastore> datastore = datastores_.find(path.datastore);
+        if (!datastore || !datastore->keepsFiles()) return "";
+        return freeName(datastore->path, wanted_.name ? *wanted_.name : "machine", ".nvram");
     }
 
     // What the machines that are there already have.
@@ -315,8 +338,18 @@ Rc visdkReconfigVM(VimBinding* binding, Reference vm, const host::VirtualMachine
         virDomainRename(domain.get(), wanted.name->c_str(), 0) < 0)
         return failure();
     XmlTree tree(text.get());
+    const std::string uuid = tree.root()["uuid"].text();
     writeSettings(tree.root(), wanted);
-    return Domain(virDomainDefineXML(host.connection.get(), tree.text().c_str())) ? Rc() : failure();
+    setAddresses(tree.root()["devices"], wanted);
+    // libvirt knows a machine by its UUID: with another one it is defined anew, over the same disks.
+    const bool isRenewed = wanted.uuid && *wanted.uuid != uuid;
+    if (isRenewed && virDomainUndefineFlags(domain.get(), VIR_DOMAIN_UNDEFINE_KEEP_NVRAM) < 0 &&
+        virDomainUndefine(domain.get()) < 0)
+        return failure();
+    if (Domain(virDomainDefineXML(host.connection.get(), tree.text().c_str()))) return {};
+    const Rc rc = failure();
+    if (isRenewed) (void)Domain(virDomainDefineXML(host.connection.get(), text.get()));
+    return rc;
 }
 
 Rc visdkDestroy(VimBinding* binding, Reference vm) {

@@ -1,6 +1,5 @@
 #include "vm/machine/creation.h"
 
-#include <algorithm>
 #include <new>
 
 #include "base/codes.h"
@@ -101,9 +100,9 @@ Rc createOrUpdate(VimBinding* binding, visdkVmDeviceOptions& options, Reference&
     Home home;
     if (const Rc rc = findHome(binding, options, kind, home); rc.failed()) return rc;
     const std::string datastore = datastoreFor(options);
-    if (std::ranges::none_of(home.target->datastore, [&](const host::VirtualMachineDatastoreInfo* one) {
-            return one->datastore && one->datastore->accessible && one->datastore->name == datastore;
-        })) {
+    FoundDatastore found;
+    (void)visdkFindVMDatastore(binding, home.datacenter, datastore, found);
+    if (!found.isAccessible) {
         options.inaccessibleDatastore = datastore;
         return rc::datastoreUnusable;
     }

@@ -75,9 +75,12 @@ Rc visdkFindVmByName(VimBinding* binding, Reference container, const visdkVmDevi
 Rc visdkFindVMDatastore(VimBinding* binding, Reference container, const std::string& name, FoundDatastore& found) {
     found = {};
     const auto isIt = [&name](const std::string& one) { return one == name; };
-    if (const Rc rc = findByName(binding, container, "Datastore", isIt, found.datastore);
-        rc.failed() || !found.datastore)
-        return rc;
+    if (const Rc rc = findByName(binding, container, "Datastore", isIt, found.datastore); rc.failed()) return rc;
+    if (!found.datastore) found.datastore = findByPath(binding, name);  // a folder that nobody uses yet
+    if (!found.datastore || found.datastore->type != "Datastore") {
+        found.datastore = nullptr;
+        return rc::success;
+    }
     (void)visdk()->visdkGetBoolTypeMoRefProp(binding, found.datastore, "summary.accessible", found.isAccessible);
     if (!found.isAccessible) return rc::datastoreUnusable;
     std::string type;

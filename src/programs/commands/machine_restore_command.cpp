@@ -1,0 +1,79 @@
+#include "base/codes.h"
+#include "base/text/strings.h"
+#include "platform/text/text.h"
+#include "programs/client.h"
+#include "programs/commands/commands.h"
+#include "programs/stored_run.h"
+#include "session/conversation/server_clock.h"
+#include "vm/machine/codes.h"
+#include "vm/machine/machine_hosts.h"
+#include "vm/mover/server_groups.h"
+
+namespace zar {
+namespace {
+
+// A machine of this name that is here: only who says yes loses it.
+Rc askToReplace(Console& console, const std::u16string& name) {
+    MachineRun run;
+    if (const Rc rc = run.vmBackupInit(optCurrentSet(), MachineTask::query); rc.failed()) {
+        console.noteTold(rc);
+        return rc;
+    }
+    VmList machines;
+    if (const Rc rc = run.vmGetVMList({u"all-vm"}, machines); rc.failed()) return rc;
+    const std::string shown = toUtf8(name);
+    for (const auto& machine : machines) {
+        if (StriCmp(machine->vi.vmName.view(), name) != 0) continue;
+        if (machine->vi.vmPowerState != host::powerState::off) {
+            console.fail("The virtual machine '" + shown + "' runs. End it first, or restore beside it: -vmname=NAME");
+            return rc::vmNameInUse;
+        }
+        if (optGetCurrentOptions()->replace == Replace::all) return {};
+        const std::optional<std::string> answer =
+            console.ask("There is a virtual machine '" + shown + "'. Replace it and its disks? (yes, no)");
+        if (!answer || !answer->starts_with('y')) {
+            console.fail("Nothing was restored. -replace=all replaces it, -vmname=NAME makes another one beside it.");
+            return rc::vmNameInUse;
+        }
+        return optCurrentSet()->change([](clientOptions& options) {
+            options.replace = Replace::all;
+            return Rc();
+        });
+    }
+    return {};
+}
+
+}  // namespace
+
+Rc restoreMachine(Client& client, Console& console, const CommandLine& line) {
+    if (line.operands.size() != 1) {
+        console.fail("Which virtual machine? For example: zarc restore vm web");
+        return rc::invalidParameter;
+    }
+    const std::u16string name = toUtf16(line.operands[0]), &other = optGetCurrentOptions()->vmName;
+    if (const Rc rc = askToReplace(console, other.empty() ? name : other); rc.failed()) return rc;
+    std::shared_ptr<SessionObject> session;
+    if (const Rc rc = client.openSession(session); rc.failed()) return rc;
+    const auto request = std::make_shared<restoreSpec>();
+    const VmObjectName backup = vmLeaderName(vmFileSpaceOf(name), fullLeaderHl, name);
+    fileSpec_t spec;
+    spec.fs = backup.fs;
+    spec.hl = backup.hl;
+    spec.ll = backup.ll;
+    request->initSpec(*session, spec, std::nullopt, RestoreFunc::vm);
+    if (line.options.pitDate) {
+        const SessionLock lock(*session);
+        request->pitDate = ServerClock(*session).toTheirs(*line.options.pitDate);
+    }
+    RunOutput output(console, client.store());
+    QzcRestoreController::Run run;
+    run.session = session;
+    const Rc rc = runRequests(output, run, [&](QzcRestoreController& controller) {
+        return controller.addRequest(request, LastOfUnit::yes);
+    });
+    if (rc == Rc(abortNoMatch))
+        console.failMissing("There is no such backup of '" + line.operands[0] + "'; 'zarc query vmbackup' lists them.");
+    return rc;
+}
+
+}  // namespace zar

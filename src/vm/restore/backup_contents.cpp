@@ -1,0 +1,92 @@
+#include "vm/restore/backup_contents.h"
+
+#include <algorithm>
+
+#include "base/codes.h"
+#include "vm/mover/backup_queries.h"
+#include "vm/mover/server_groups.h"
+#include "vm/restore/codes.h"
+#include "vm/tables/object_names.h"
+
+namespace zar {
+namespace {
+
+constexpr std::size_t largestObject = std::size_t{64} << 20;
+
+Rc findDisks(vmAPISendData& api, BackupContents& contents) {
+    std::vector<vmQueryEntry> members;
+    const VmObjectName any{contents.fs, u"*", u"*"};
+    if (const Rc rc = api.queryAll({.type = apiQuery::groupMembers, .name = any, .leader = contents.snapshot}, members); rc.failed()) return rc;
+    for (const vmQueryEntry& member : members) {
+        // A disk is there twice: as a directory, and as the leader of its objects.
+        const std::u16string& name = member.isGroupLeader ? member.hl : member.ll;
+        const std::optional<std::uint32_t> number = VmGetDiskNumber(name.substr(name.rfind(u'\\') + 1));
+        if (!number) continue;
+        auto disk = std::ranges::find(contents.disks, *number, &DiskRestoreData::diskNumber);
+        if (disk == contents.disks.end()) disk = contents.disks.insert(disk, DiskRestoreData{.diskNumber = *number, .diskObjInfo = {}});
+        if (member.isGroupLeader) disk->diskObjId = member.objId;
+        if (!member.objInfo.empty())
+            if (const Rc rc = vmGetObjInfoDisk(member.objInfo, disk->diskObjInfo); rc.failed()) return rc;
+    }
+    return {};
+}
+
+}  // namespace
+
+const DiskRestoreData* BackupContents::disk(std::uint32_t number) const {
+    const auto found = std::ranges::find(disks, number, &DiskRestoreData::diskNumber);
+    return found == disks.end() ? nullptr : &*found;
+}
+
+Rc vmGetRestoreDetails(vmAPISendData& api, std::u16string_view vmName, std::optional<dsDate> notLater,
+                       BackupContents& contents) {
+    contents = {};
+    contents.fs = vmFileSpaceOf(vmName);
+    contents.vmName = vmName;
+    std::vector<vmQueryEntry> backups;
+    VmBackupsOf query{.fs = contents.fs, .vmName = vmName};
+    if (notLater) {
+        query.objState = 255;
+        query.dateLimit = *notLater;
+    }
+    if (const Rc rc = vmVddkQueryBackups(api, query, backups); rc.failed()) return rc;
+    if (backups.empty()) return rc::nothingFound;
+    const vmQueryEntry& backup = backups.back();
+    contents.date = vmBackupTime(backup);
+    if (const Rc rc = vmGetObjInfoVM(backup.objInfo, contents.info, backup.hl.find(u"INCR") != backup.hl.npos); rc.failed())
+        return rc;
+
+    std::vector<vmQueryEntry> members;
+    const VmObjectName any{contents.fs, u"*", u"*"};
+    if (const Rc rc = api.queryAll({.type = apiQuery::groupMembers, .name = any, .leader = backup.objId}, members); rc.failed()) return rc;
+    for (const vmQueryEntry& member : members) {
+        // By the ends of the names: a machine may be called "a.ovf".
+        if (member.ll.ends_with(u".ovf"))
+            contents.configuration = member.objId;
+        else if (member.ll.ends_with(u".nvram"))
+            contents.firmware = member.objId;
+        else if (member.ll.starts_with(u"\\SNAPSHOT_"))
+            contents.snapshot = member.objId;
+    }
+    if (!contents.configuration || !contents.snapshot) return rc::backupIncomplete;
+    return findDisks(api, contents);
+}
+
+Rc readObject(vmAPISendData& api, std::uint64_t id, std::vector<std::uint8_t>& bytes) {
+    bytes.clear();
+    if (const Rc rc = api.initGetData(id); rc.failed()) return rc;
+    constexpr std::size_t piece = 65536;
+    Rc rc = moreFollows;
+    while (rc == moreFollows && bytes.size() <= largestObject) {
+        const std::size_t size = bytes.size();
+        bytes.resize(size + piece);
+        std::uint32_t count = 0;
+        rc = api.getData(std::span(bytes).subspan(size), count);
+        bytes.resize(size + count);
+    }
+    const Rc end = api.termGetDataWithObj();
+    if (rc == moreFollows) return rc::backupIncomplete;
+    return rc.failed() ? rc : end;
+}
+
+}  // namespace zar

@@ -1,0 +1,13 @@
+// The return codes that arise in this room, for all who compare with them.
+#pragma once
+
+#include "base/rc.h"
+
+// clang-format off
+namespace zar::rc {
+inline constexpr Rc nothingFound{2};
+inline constexpr Rc backupIncomplete{4397};  // the server lacks a part of it
+inline constexpr Rc diskTooSmall{4398};
+inline constexpr Rc notRestorable{6520};     // by this program, or while the machine runs
+}  // namespace zar::rc
+// clang-format on

@@ -1,0 +1,117 @@
+#include "vm/restore/disk_plan.h"
+
+#include <algorithm>
+#include <tuple>
+
+#include "base/trace/trace.h"
+#include "system/paths/file_removal.h"
+#include "vm/restore/codes.h"
+#include "vm/tables/job_objects.h"
+#include "vm/tables/lookup_table.h"
+#include "vm/tables/object_names.h"
+#include "vm/tables/whole_files.h"
+
+namespace zar {
+namespace {
+
+using DataKey = std::pair<Megablock, JobNumber>;
+
+// Collects what one disk has at the server, and then what its tables say.
+class Planner {
+public:
+    Planner(vmAPISendData& api, const DiskRestoreData& disk, std::u16string_view folder)
+        : api_(api), disk_(disk), file_(std::u16string(folder) + u"\\table.ctl") {
+        geometry_.blockSize = disk.diskObjInfo.blockSize;
+        geometry_.blocksPerMegablock = disk.diskObjInfo.blocksPerMblk;
+    }
+    ~Planner() { (void)psFileRemove(file_); }
+
+    Rc plan(std::u16string_view fs) {
+        if (!geometry_.usable()) return rc::backupIncomplete;
+        if (const Rc rc = findObjects(fs); rc.failed()) return rc;
+        for (const auto& [megablock, table] : tables_)
+            if (const Rc rc = readTable(megablock, table.second); rc.failed()) return rc;
+        return {};
+    }
+
+    std::map<DataKey, DataObject> data;
+
+private:
+    Rc findObjects(std::u16string_view fs) {
+        std::vector<vmQueryEntry> members;
+        const VmObjectName any{std::u16string(fs), u"*", u"*"};
+        if (const Rc rc = api_.queryAll({.type = apiQuery::groupMembers, .name = any, .leader = disk_.diskObjId}, members); rc.failed()) return rc;
+        JobObjects objects;
+        std::map<std::uint64_t, const vmQueryEntry*> byId;
+        for (const vmQueryEntry& member : members) {
+            if (const Rc rc = objects.add(member.hl, member.ll, member.objId); rc.failed()) return rc;
+            byId[member.objId] = &member;
+        }
+        for (const JobObject& object : objects.sorted()) {
+            if (object.kind == JobObject::Kind::data)
+                data[{object.megablock, object.job}] = {object.id, byId[object.id]->restoreOrder, {}};
+            // The newest table of a megablock tells all of it.
+            if (auto& table = tables_[object.megablock];
+                object.kind == JobObject::Kind::control && object.job >= table.first)
+                table = {object.job, object.id};
+        }
+        std::erase_if(tables_, [](const auto& table) { return !table.second.second; });
+        for (const auto& [key, object] : data)
+            if (!tables_.contains(key.first)) return rc::backupIncomplete;
+        return {};
+    }
+
+    Rc readTable(Megablock megablock, std::uint64_t id) {
+        std::vector<std::uint8_t> bytes;
+        if (const Rc rc = readObject(api_, id, bytes); rc.failed()) return rc;
+        if (const Rc rc = writeWholeFile(file_, {bytes}); rc.failed()) return rc;
+        LookupTable table(megablock, geometry_);
+        if (const Rc rc = table.read(file_); rc.failed()) return rc;
+        const std::uint64_t end = disk_.diskObjInfo.capacity / diskSectorSize, size = geometry_.sectorsPerBlock();
+        DataObject* last = nullptr;
+        for (std::uint32_t i = 0; i < geometry_.blocksPerMegablock; ++i) {
+            const std::uint64_t start = geometry_.startOf(geometry_.firstBlock(megablock) + Block(i));
+            if (start >= end) break;
+            const std::optional<BlockPlace> place = table.at(i);
+            if (!place) {
+                last = nullptr;
+                continue;
+            }
+            const auto found = data.find({megablock, place->job});
+            if (found == data.end()) return rc::backupIncomplete;
+            DataObject* const object = &found->second;
+            const std::uint64_t count = std::min(size, end - start), offset = place->sector * diskSectorSize;
+            if (vmDatExtent* const extent = object->extents.empty() ? nullptr : &object->extents.back();
+                last == object && extent->offsetInDatFile + extent->numSectors * diskSectorSize == offset)
+                extent->numSectors += count;
+            else
+                object->extents.push_back({start, count, offset});
+            last = object;
+        }
+        return {};
+    }
+
+    vmAPISendData& api_;
+    const DiskRestoreData& disk_;
+    const std::u16string file_;
+    DiskGeometry geometry_;
+    std::map<Megablock, std::pair<JobNumber, std::uint64_t>> tables_;
+};
+
+}  // namespace
+
+Rc DiskPlan::read(vmAPISendData& api, const BackupContents& backup, const DiskRestoreData& disk,
+                  std::u16string_view folder) {
+    if (!disk.diskObjId) return rc::backupIncomplete;
+    Planner planner(api, disk, folder);
+    if (const Rc rc = planner.plan(backup.fs); rc.failed()) return rc;
+    for (auto& [key, object] : planner.data) {
+        if (object.extents.empty()) continue;
+        for (const vmDatExtent& extent : object.extents) bytes_ += extent.numSectors * diskSectorSize;
+        objects_.push_back(std::move(object));
+    }
+    std::ranges::sort(objects_, {}, &DataObject::restoreOrder);
+    return {};
+}
+
+}  // namespace zar

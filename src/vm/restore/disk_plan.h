@@ -1,0 +1,43 @@
+// Which parts of which objects make up a disk: each block is fetched once, from the newest job that wrote it,
+// and nothing where the disk never had data.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <map>
+#include <string_view>
+#include <vector>
+
+#include "base/rc.h"
+#include "vm/mover/data_mover.h"
+#include "vm/restore/backup_contents.h"
+
+namespace zar {
+
+struct vmDatExtent {
+    std::uint64_t startSector = 0, numSectors = 0;
+    std::uint64_t offsetInDatFile = 0;  // bytes
+};
+
+struct DataObject {
+    std::uint64_t id = 0;
+    std::array<std::uint32_t, 5> restoreOrder{};
+    std::vector<vmDatExtent> extents;
+};
+
+class DiskPlan {
+public:
+    // Reads all tables of the disk. 4397 when they name an object that the server has lost: so it is known
+    // before anything is written. `folder` takes files for a moment.
+    Rc read(vmAPISendData& api, const BackupContents& backup, const DiskRestoreData& disk,
+            std::u16string_view folder);
+
+    const std::vector<DataObject>& objects() const { return objects_; }  // as the server reads them best
+    std::uint64_t bytes() const { return bytes_; }
+
+private:
+    std::vector<DataObject> objects_;
+    std::uint64_t bytes_ = 0;
+};
+
+}  // namespace zar

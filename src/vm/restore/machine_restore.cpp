@@ -1,0 +1,237 @@
+#include "vm/restore/machine_restore.h"
+
+#include <algorithm>
+#include <map>
+#include <optional>
+
+#include "base/codes.h"
+#include "base/messages/messages.h"
+#include "platform/text/text.h"
+#include "system/paths/file_removal.h"
+#include "vm/machine/descriptor.h"
+#include "vm/machine/lookups.h"
+#include "vm/machine/machine_hosts.h"
+#include "vm/model/host_functions.h"
+#include "vm/model/machine_folder.h"
+#include "vm/mover/server_groups.h"
+#include "vm/mover/session_start.h"
+#include "vm/restore/codes.h"
+#include "vm/restore/disk_transfer.h"
+#include "vm/restore/new_machine.h"
+#include "vm/tables/whole_files.h"
+
+namespace zar {
+namespace {
+
+// A disk of the new machine.
+class HostDisk final : public DiskPlace {
+public:
+    ~HostDisk() override { (void)close(); }
+
+    Rc open(DiskConnection* connection, const std::string& path) {
+        return visdk()->vddksdkOpen(connection, path, 4, "", disk_);
+    }
+    Rc write(std::uint64_t sector, std::span<const std::uint8_t> bytes) override {
+        const std::uint64_t count = bytes.size() / diskSectorSize;
+        return visdk()->vddksdkWrite(disk_, sector, count, bytes.data());
+    }
+    Rc close() override { return disk_ ? visdk()->vddksdkClose(std::exchange(disk_, nullptr)) : Rc(); }
+
+private:
+    OpenDisk* disk_ = nullptr;
+};
+
+class OpenConnection {
+public:
+    ~OpenConnection() {
+        if (!connection_) return;
+        (void)visdk()->vddksdkDisconnect(connection_);
+        (void)visdk()->vddksdkCleanup(connection_);
+    }
+    Rc open(Reference vm) { return visdk()->vddksdkConnectEx(vm->value, "", "", connection_, false); }
+    DiskConnection* get() const { return connection_; }
+
+private:
+    DiskConnection* connection_ = nullptr;
+};
+
+// One machine on its way.
+class Run {
+public:
+    Run(restoreObj& restObj, const restoreSpec& spec) : restObj_(restObj), spec_(spec), options_(restObj.options) {}
+    ~Run() {
+        if (libraryReady_) {
+            (void)api_.endSession();
+            (void)vmAPISendData::termDataMoverAPI();
+        }
+        if (folder_) (void)folder_->remove(u"CDF_Restore");
+    }
+
+    Rc run();
+
+private:
+    Rc begin();
+    Rc readDescription();
+    Rc planDisks();
+    Rc restoreDisks(Reference vm);
+    Rc restoreFirmware(NewMachine& machine);
+    void finish(NewMachine& machine);
+    Rc renewUuid(const NewMachine& machine);
+    std::u16string place() const { return folder_->below(u"CDF_Restore"); }
+
+    restoreObj& restObj_;
+    const restoreSpec& spec_;
+    const Options options_;
+    MachineRun hosts_;
+    vmAPISendData api_;
+    bool libraryReady_ = false;
+    std::optional<MachineFolder> folder_;
+    BackupContents backup_;
+    visdkVmDeviceOptions description_;
+    std::map<std::uint32_t, DiskPlan> plans_;
+};
+
+Rc Run::begin() {
+    if (const Rc rc = hosts_.vmBackupInit(restObj_.sessP->optionSet, MachineTask::restore); rc.failed()) return rc;
+    if (const Rc rc = VmStartAPISession(restObj_.sessP, api_, libraryReady_); rc.failed()) return rc;
+    const std::u16string name = vmNameOf(spec_.srcFileSpec.fs.str());
+    if (const Rc rc = vmGetRestoreDetails(api_, name, spec_.pitDate, backup_); rc.failed()) return rc;
+    constexpr std::uint8_t newest = 5;
+    if (backup_.info.major > newest) {
+        nlPrintf(14071, name);
+        return rc::notRestorable;
+    }
+    constexpr std::uint8_t notQuiesced = 0x20;
+    if (backup_.info.version >= 5 && (backup_.info.snapshotType & notQuiesced)) nlPrintf(14068, name);
+    folder_.emplace(restObj_.sessP->options()->vmBackDir, name, backup_.info.uuid);
+    return folder_->make(u"CDF_Restore");
+}
+
+Rc Run::readDescription() {
+    std::vector<std::uint8_t> text;
+    if (const Rc rc = readObject(api_, backup_.configuration, text); rc.failed()) return rc;
+    if (const Rc rc = ovfGetConfiguration({reinterpret_cast<const char*>(text.data()), text.size()}, description_);
+        rc.failed())
+        return rc;
+    VmDisks choices;
+    const auto isThere = [this](std::int32_t number, bool& exists) {
+        exists = backup_.disk(static_cast<std::uint32_t>(number));
+        return Rc();
+    };
+    return reconcileDisks(description_, backup_.vmName, choices, isThere);
+}
+
+// All that is needed must be there before anything is made.
+Rc Run::planDisks() {
+    Rc result;
+    description_.devices.eachDisk([&](const visdkVirtualDevice& disk) {
+        const DiskRestoreData* const data =
+            backup_.disk(static_cast<std::uint32_t>(diskNumberOf(disk.label())));
+        if (result.failed() || !data) return;
+        if (disk.capacity() < static_cast<std::int64_t>(data->diskObjInfo.capacity)) {
+            nlPrintf(5231, disk.label());
+            result = rc::diskTooSmall;
+            return;
+        }
+        result = plans_[data->diskNumber].read(api_, backup_, *data, place());
+    });
+    if (result == rc::backupIncomplete) nlPrintf(24461, backup_.vmName);
+    return result;
+}
+
+Rc Run::restoreFirmware(NewMachine& machine) {
+    if (!backup_.firmware) return {};
+    std::vector<std::uint8_t> bytes;
+    const std::u16string file = place() + u"\\firmware.nvram";
+    Rc rc = readObject(api_, backup_.firmware, bytes);
+    if (rc.ok()) rc = writeWholeFile(file, {bytes});
+    return rc.ok() ? machine.UploadNvramFile(file) : rc;
+}
+
+Rc Run::restoreDisks(Reference vm) {
+    OpenConnection connection;
+    if (const Rc rc = connection.open(vm); rc.failed()) return rc;
+    std::vector<VmDiskDevice> devices;
+    if (const Rc rc = visdk()->visdkGetVMDKHardwareDeviceInfo(vimP(), vm, devices, nullptr); rc.failed()) return rc;
+    for (auto& [number, plan] : plans_) {
+        const auto device = std::ranges::find_if(devices, [number = number](const VmDiskDevice& one) {
+            return diskNumberOf(one.label) == static_cast<std::int32_t>(number);
+        });
+        if (device == devices.end()) return rc::backupIncomplete;
+        restNotifyInfo& info = restObj_.notifyInfo;
+        info.source = {backup_.fs, u'\\' + backup_.vmName, u'\\' + toUtf16(device->label)};
+        if (const Rc rc = restObj_.report(RestoreNews::restoring, {}, plan.bytes()); rc.failed()) return rc;
+        HostDisk disk;
+        if (const Rc rc = disk.open(connection.get(), device->path); rc.failed()) return rc;
+        const auto progress = [this](std::uint64_t bytes, double time) {
+            return restObj_.report(RestoreNews::progress, {}, bytes, time, 1);
+        };
+        if (const Rc rc = restoreDisk(api_, plan, disk, progress); rc.failed()) return rc;
+        if (const Rc rc = restObj_.report(RestoreNews::restored, {}, plan.bytes()); rc.failed()) return rc;
+    }
+    return {};
+}
+
+// The next backup knows the machine by it.
+Rc Run::renewUuid(const NewMachine& machine) {
+    if (!options_->vmName.empty() && options_->vmName != backup_.vmName) return {};
+    std::string uuid;
+    if (const Rc rc = visdk()->visdkGetVmMoRefUUID(vimP(), machine.vm(), uuid); rc.failed() || uuid.empty())
+        return rc;
+    const VmObjectName name{backup_.fs, {}, {}};
+    if (const Rc rc = api_.beginQuery({.type = apiQuery::fileSpaces, .name = name}); rc.failed()) return rc;
+    vmQueryResp fileSpace;
+    const Rc found = api_.getNextQueryResp(fileSpace);
+    if (const Rc rc = api_.endQuery(); found != moreFollows) return found.failed() ? found : rc;
+    VmFsInfo info;
+    if (const Rc rc = vmGetFsInfo(fileSpace.objInfo, info); rc.failed() || toUtf8(info.uuid) == uuid) return rc;
+    info.uuid = toUtf16(uuid);
+    const std::vector<std::uint8_t> record = vmSetFsInfo(info, true);
+    return api_.updateFilespace(backup_.fs, {.info = record});
+}
+
+// Nothing that fails from here on costs the machine.
+void Run::finish(NewMachine& machine) {
+    const auto warn = [this](Rc rc, const char* what) {
+        if (rc.failed()) nlPrintf(24462, description_.name, what);
+    };
+    warn(machine.complete(), "the old one could not be replaced: it stands beside it.");
+    warn(renewUuid(machine), "the server could not be told of it.");
+    if (options_->vmAutoStartVm) warn(visdk()->visdkPowerOnVm(vimP(), machine.vm()), "it does not start.");
+}
+
+Rc Run::run() {
+    if (const Rc rc = begin(); rc.failed()) return rc;
+    if (const Rc rc = readDescription(); rc.failed()) return rc;
+    if (const Rc rc = planDisks(); rc.failed()) return rc;
+    const bool mayReplace = restObj_.shared.globalData->answerAtStart() == ReplaceAnswer::replaceForced;
+    NewMachine machine(*options_, description_, mayReplace);
+    if (const Rc rc = machine.vmCreateNewVmMachine(); rc.failed()) return rc;
+    if (const Rc rc = restoreDisks(machine.vm()); rc.failed()) return rc;
+    if (const Rc rc = restoreFirmware(machine); rc.failed()) nlPrintf(24462, description_.name, "its firmware is new.");
+    finish(machine);
+    return {};
+}
+
+}  // namespace
+
+Rc MachineRestore::buildList(restoreObj&, restoreSpec& spec) {
+    spec.objectsAdded = true;
+    return {};
+}
+
+Rc MachineRestore::process(restoreObj& restObj, std::span<restoreSpec* const> unit) {
+    if (restObj.options->vmRestoreType != VmRestoreType::nonInstant) {
+        nlPrintf(1108, "VMRESTORETYPE", "restore vm");
+        return rc::invalidParameter;
+    }
+    for (const restoreSpec* const spec : unit)
+        if (const Rc rc = Run(restObj, *spec).run(); rc.failed()) return rc;
+    return {};
+}
+
+void MachineRestoreKinds::join(BackupKinds&, RestoreKinds& restores) {
+    restores.kinds[RestoreFunc::vm] = &restore_;
+}
+
+}  // namespace zar

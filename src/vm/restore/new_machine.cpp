@@ -1,0 +1,137 @@
+#include "vm/restore/new_machine.h"
+
+#include "base/messages/messages.h"
+#include "base/text/strings.h"
+#include "base/trace/trace_flags.h"
+#include "base/text/uuid.h"
+#include "platform/text/text.h"
+#include "vm/machine/codes.h"
+#include "vm/machine/creation.h"
+#include "vm/machine/lookups.h"
+#include "vm/model/codes.h"
+#include "vm/model/host_functions.h"
+#include "vm/restore/codes.h"
+
+namespace zar {
+namespace {
+
+// What this computer has, for who has to choose: "ssd, disk".
+template <class Entry>
+std::string namesOf(const std::vector<Entry*>& entries, const std::function<std::string(const Entry&)>& nameOf) {
+    std::string names;
+    for (const Entry* const entry : entries) names += (names.empty() ? "" : ", ") + nameOf(*entry);
+    return names.empty() ? "-" : names;
+}
+
+host::Answer<host::ConfigTarget> offered() {
+    host::Answer<host::ConfigTarget> target;
+    (void)visdk()->visdkQueryConfigTarget(vimP(), nullptr, nullptr, target);
+    return target;
+}
+
+std::string datastores() {
+    const auto target = offered();
+    return !target ? "-"
+                   : namesOf<host::VirtualMachineDatastoreInfo>(
+                         target->datastore, [](const auto& one) { return one.datastore->name; });
+}
+
+}  // namespace
+
+NewMachine::~NewMachine() {
+    if (!vm_ || isComplete_ || testFlag(TEST_VMRESTORE_NODELETEONERROR)) return;
+    (void)visdk()->visdkDestroy(vimP(), vm_);
+}
+
+Rc NewMachine::findOld() {
+    Reference datacenter = nullptr;
+    if (const Rc rc = visdkFindVmDatacenter(vimP(), description_, datacenter); rc.failed()) return explain(rc);
+    if (const Rc rc = visdkFindVmByName(vimP(), datacenter, description_, old_); rc.failed() || !old_) return rc;
+    std::int32_t state = host::powerState::unknown;
+    if (const Rc rc = visdk()->visdkGetVmPowerStateProp(vimP(), old_, state); rc.failed()) return rc;
+    if (state != host::powerState::off) {
+        nlPrintf(14285, name_);
+        return rc::notRestorable;
+    }
+    if (!mayReplace_) {
+        nlPrintf(24460, name_);
+        return rc::vmNameInUse;
+    }
+    nlPrintf(2145, name_);
+    return {};
+}
+
+// In its old place it is the same machine. Beside the original it is another one.
+void NewMachine::chooseIdentity() {
+    Reference original = nullptr;
+    const bool isHere = !description_.uuid.empty() &&
+                        visdk()->visdkFindVmByUuid(vimP(), toUtf16(description_.uuid), original, false).ok() && original;
+    uuid_ = isHere && original != old_ ? "" : description_.uuid;
+    if (isHere || uuid_.empty()) description_.uuid = uuidCreate().text();
+    if (uuid_.empty()) uuid_ = description_.uuid;
+    description_.instanceUuid.clear();
+    if (old_) description_.name += " (new)";
+}
+
+Rc NewMachine::vmCreateNewVmMachine() {
+    if (!options_.vmName.empty()) description_.name = toUtf8(options_.vmName);
+    name_ = description_.name;
+    const auto choose = [this](const std::u16string& option, std::string& place) {
+        if (option.empty()) return;
+        place = toUtf8(option);
+        if (&place != &description_.datastoreName) description_.alternateLocation = true;
+    };
+    choose(options_.datacenter, description_.datacenterName);
+    choose(options_.datastore, description_.datastoreName);
+    choose(options_.host, description_.hostName);
+    if (const Rc rc = findOld(); rc.failed()) return rc;
+    chooseIdentity();
+    CreationWishes wishes;
+    wishes.noPhysicalMappings = options_.vmNoPrdmDisks;
+    wishes.noVirtualMappings = options_.vmNoVrdmDisks;
+    wishes.defaultSwitch = toUtf8(options_.vmDefaultDvSwitch);
+    wishes.defaultPortGroup = toUtf8(options_.vmDefaultDvPortGroup);
+    wishes.defaultNetwork = toUtf8(options_.vmDefaultNetwork);
+    return explain(
+        visdkCreateOrUpdateVmWithDeviceOptions(vimP(), description_, vm_, MachineOrderKind::create, wishes));
+}
+
+Rc NewMachine::explain(Rc rc) const {
+    if (rc == rc::datastoreUnusable)
+        nlPrintf(2697, description_.inaccessibleDatastore, datastores());
+    else if (rc == rc::hostMissing)
+        nlPrintf(14165, description_.hostName);
+    else if (rc == rc::datacenterMissing)
+        nlPrintf(14166, description_.datacenterName);
+    else if (rc == rc::vmNameInUse)
+        nlPrintf(24460, description_.name);
+    else if (rc == rc::vmHardwareTooNew)
+        nlPrintf(2149);
+    else if (rc.failed())
+        nlPrintf(9355, visdk()->visdkGetLastSOAPError());
+    return rc;
+}
+
+Rc NewMachine::UploadNvramFile(std::u16string_view file) {
+    const std::string datastore(description_.datastoreName.empty() ? datastoreOf(description_.vmPathName)
+                                                                   : description_.datastoreName);
+    return visdk()->visdkCopyFileToDatastore(vimP(), std::u16string(file),
+                                             '[' + datastore + "] " + description_.name + ".nvram");
+}
+
+// The new one is whole: now it gets the name, the identity and the addresses of the old one.
+Rc NewMachine::complete() {
+    isComplete_ = true;
+    if (!old_) return {};
+    if (const Rc rc = visdk()->visdkDestroy(vimP(), old_); rc.failed()) return rc;
+    host::VirtualMachineConfigSpec last;
+    last.name = &name_;
+    last.uuid = &uuid_;
+    for (const visdkVirtualDevice& device : description_.devices)
+        if (host::as<host::VirtualEthernetCard>(device.device)) last.deviceChange.push_back(device.change);
+    if (const Rc rc = visdk()->visdkReconfigVM(vimP(), vm_, last); rc.failed()) return rc;
+    description_.name = name_;
+    return visdk()->visdkFindVmByUuid(vimP(), toUtf16(uuid_), vm_, false);
+}
+
+}  // namespace zar

@@ -1,0 +1,45 @@
+// The machine that a restore makes. Until it is complete it goes again with this object.
+#pragma once
+
+#include <string>
+
+#include "base/rc.h"
+#include "settings/client_options.h"
+#include "vm/machine/device_options.h"
+#include "vm/model/machine_records.h"
+
+namespace zar {
+
+class NewMachine {
+public:
+    // `name`: as it is called here. `mayReplace`: one of this name may go.
+    NewMachine(const clientOptions& options, visdkVmDeviceOptions& description, bool mayReplace)
+        : options_(options), description_(description), mayReplace_(mayReplace) {}
+    ~NewMachine();
+    NewMachine(const NewMachine&) = delete;
+    NewMachine& operator=(const NewMachine&) = delete;
+
+    // What is in the way is told.
+    Rc vmCreateNewVmMachine();
+    // A file with the variables of its firmware.
+    Rc UploadNvramFile(std::u16string_view file);
+    // From now on it stays, whatever happens. Then the old one goes, if there is one.
+    Rc complete();
+
+    Reference vm() const { return vm_; }
+
+private:
+    Rc findOld();
+    void chooseIdentity();
+    Rc explain(Rc rc) const;
+
+    const clientOptions& options_;
+    visdkVmDeviceOptions& description_;
+    const bool mayReplace_;
+    std::string name_, uuid_;  // that it has in the end
+    Reference old_ = nullptr;
+    Reference vm_ = nullptr;
+    bool isComplete_ = false;
+};
+
+}  // namespace zar
