@@ -45,6 +45,7 @@
 #include "vm/described/folder_list.h"
 #include "vm/described/wmi_util.h"
 #include "vm/exported/exported_backup.h"
+#include "vm/exported/exported_restore.h"
 #include "vm/machine/machine_hosts.h"
 #include "vm/mover/api_library.h"
 #include "vm/mover/loaded_api.h"
@@ -125,6 +126,7 @@ constexpr MemberRow rows[] = {
     {Rank::rooms,    make<Holds<HostLibrary>>},
     {Rank::rooms,    make<Holds<MachineHosts>>},
     {Rank::rooms,    make<Joins<MachineRestoreKinds>>},
+    {Rank::rooms,    make<Joins<ExportedRestore>>},
     {Rank::rooms,    make<Holds<FolderHosts>>},
     {Rank::settled,  make<SettledOptionsMember>},
     {Rank::ready,    make<InstrumentationMember>},

@@ -121,6 +121,8 @@ constexpr Command table[] = {
      "  -replace=all           over the one that is there, without asking; it must be off\n"
      "  -datastore=NAME        its disks go there\n"
      "  -vmautostartvm=yes     starts it\n"
+     "  -targetpath=FOLDER     a machine that lay in a folder comes back below this one\n"
+     "  -cfgonly               only its configuration\n"
      "  zarc restore vm web -pitdate=2026-12-20 -vmname=web-then\n",
      restoreMachine},
     {"restore writer", "WRITER [COMPONENT] [FOLDER/]", "PITDATE PITTIME BACKUPDESTINATION RMSLIST",

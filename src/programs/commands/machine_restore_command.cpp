@@ -14,6 +14,7 @@ namespace {
 
 // A machine of this name that is here: only who says yes loses it.
 Rc askToReplace(Console& console, const std::u16string& name) {
+    if (!optGetCurrentOptions()->targetPath.empty()) return {};  // into a folder: what is there counts
     MachineRun run;
     if (const Rc rc = run.vmBackupInit(optCurrentSet(), MachineTask::query); rc.failed()) {
         console.noteTold(rc);
@@ -25,14 +26,16 @@ Rc askToReplace(Console& console, const std::u16string& name) {
     for (const auto& machine : machines) {
         if (StriCmp(machine->vi.vmName.view(), name) != 0) continue;
         if (machine->vi.vmPowerState != host::powerState::off) {
-            console.fail("The virtual machine '" + shown + "' runs. End it first, or restore beside it: -vmname=NAME");
+            console.fail("The virtual machine '" + shown +
+                         "' runs. End it first, or restore beside it: -vmname=NAME");
             return rc::vmNameInUse;
         }
         if (optGetCurrentOptions()->replace == Replace::all) return {};
         const std::optional<std::string> answer =
             console.ask("There is a virtual machine '" + shown + "'. Replace it and its disks? (yes, no)");
         if (!answer || !answer->starts_with('y')) {
-            console.fail("Nothing was restored. -replace=all replaces it, -vmname=NAME makes another one beside it.");
+            console.fail(
+                "Nothing was restored. -replace=all replaces it, -vmname=NAME makes another one beside it.");
             return rc::vmNameInUse;
         }
         return optCurrentSet()->change([](clientOptions& options) {
@@ -50,7 +53,7 @@ Rc restoreMachine(Client& client, Console& console, const CommandLine& line) {
         console.fail("Which virtual machine? For example: zarc restore vm web");
         return rc::invalidParameter;
     }
-    const std::u16string name = toUtf16(line.operands[0]), &other = optGetCurrentOptions()->vmName;
+    const std::u16string name = toUtf16(line.operands[0]), other = optGetCurrentOptions()->vmName;
     if (const Rc rc = askToReplace(console, other.empty() ? name : other); rc.failed()) return rc;
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
@@ -72,7 +75,8 @@ Rc restoreMachine(Client& client, Console& console, const CommandLine& line) {
         return controller.addRequest(request, LastOfUnit::yes);
     });
     if (rc == Rc(abortNoMatch))
-        console.failMissing("There is no such backup of '" + line.operands[0] + "'; 'zarc query vmbackup' lists them.");
+        console.failMissing("There is no such backup of '" + line.operands[0] +
+                            "'; 'zarc query vmbackup' lists them.");
     return rc;
 }
 

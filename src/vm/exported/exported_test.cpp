@@ -87,8 +87,8 @@ TEST(NewFolder, takesItsPlaceWhenItIsWhole) {
         NewFolder folder(u"C:\\vms", u"web");
         ASSERT_TRUE(folder.make().ok());
         EXPECT_FALSE(machine.exists("vms/.unfinished-web/half"));
-        EXPECT_TRUE(folder.fileOf(u"..\\..\\etc").empty());
-        EXPECT_FALSE(folder.fileOf(u"Disks\\a").empty());
+        EXPECT_TRUE(fileBelow(folder.path(), u"..\\..\\etc").empty());
+        EXPECT_FALSE(fileBelow(folder.path(), u"Disks\\a").empty());
     }
     EXPECT_FALSE(machine.exists("vms/.unfinished-web"));
     EXPECT_EQ(machine.read("vms/web/old"), "old");

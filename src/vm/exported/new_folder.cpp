@@ -29,14 +29,14 @@ Rc NewFolder::make() {
     return rc;
 }
 
-std::u16string NewFolder::fileOf(std::u16string_view relative) const {
-    std::u16string path = beside_;
+std::u16string fileBelow(std::u16string_view folder, std::u16string_view relative) {
+    std::u16string path(folder);
     std::u16string_view rest = relative;
     while (const auto name = StrTok(rest, u"\\")) {
         if (*name == u"." || *name == u".." || name->find_first_of(u":/") != npos) return {};
         path.append(u"\\").append(*name);
     }
-    if (path == beside_) return {};
+    if (path == folder) return {};
     return psFileCreateDirOK(path.substr(0, path.rfind(u'\\'))) ? path : std::u16string();
 }
 

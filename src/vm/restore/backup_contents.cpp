@@ -53,6 +53,7 @@ Rc vmGetRestoreDetails(vmAPISendData& api, std::u16string_view vmName, std::opti
     if (backups.empty()) return rc::nothingFound;
     const vmQueryEntry& backup = backups.back();
     contents.date = vmBackupTime(backup);
+    contents.leader = backup.objId;
     if (const Rc rc = vmGetObjInfoVM(backup.objInfo, contents.info, backup.hl.find(u"INCR") != backup.hl.npos); rc.failed())
         return rc;
 

@@ -25,6 +25,7 @@ struct BackupContents {
     std::u16string fs, vmName;
     dsDate date;
     VmObjInfo info;
+    std::uint64_t leader = 0;  // of the backup
     std::uint64_t snapshot = 0, configuration = 0, firmware = 0;  // ids; 0: there is none
     std::vector<DiskRestoreData> disks;
 

@@ -1,0 +1,250 @@
+#include "vm/exported/exported_restore.h"
+
+#include <algorithm>
+#include <map>
+
+#include "base/codes.h"
+#include "base/files/file_replacement.h"
+#include "base/messages/messages.h"
+#include "base/text/strings.h"
+#include "disks/vhdx/hyperv_disk.h"
+#include "platform/names/path_map.h"
+#include "platform/text/text.h"
+#include "vm/described/folder_machines.h"
+#include "vm/exported/codes.h"
+#include "vm/exported/description.h"
+#include "vm/exported/new_folder.h"
+#include "vm/model/machine_folder.h"
+#include "vm/mover/server_groups.h"
+#include "vm/mover/session_start.h"
+#include "vm/restore/backup_contents.h"
+#include "vm/restore/codes.h"
+#include "vm/restore/disk_transfer.h"
+
+namespace zar {
+namespace {
+
+// A new file for a disk, of the kind that it had.
+class NewDisk final : public DiskPlace {
+public:
+    ~NewDisk() override { static_cast<void>(close()); }
+
+    Rc create(const std::u16string& path, const CIM_StorageAllocationSettingData& disk) {
+        const auto number = [](const std::string& text) {
+            return static_cast<std::uint32_t>(StrToUI64(text));
+        };
+        disk_.SetVhdDiskPath(path);
+        disk_.m_page83Data = toUtf16(disk.page83Data);
+        disk_.m_diskInstanceId = toUtf16(disk.instanceId);
+        const DiskStyle style = disk.capacity == disk.populatedSize ? DiskStyle::fixed : DiskStyle::dynamic;
+        if (const Rc rc = disk_.CreateHypervVhd(path, StrToUI64(disk.capacity), number(disk.blockSize),
+                                                number(disk.logicalSectorSize),
+                                                number(disk.physicalSectorSize), DiskFileKind::vhdx, style);
+            rc.failed())
+            return rc::diskNotCreated;
+        for (const UserMetadata& item : disk.userMetadata)
+            if (const Rc rc = disk_.SetVirtualDiskMetadata(item.guid, item.data()); rc.failed()) return rc;
+        disk_.CloseDiskHandle();
+        if (const Rc rc = disk_.OpenHypervVhd(path, disk_.m_vhdDiskHandle); rc.failed()) return rc;
+        return disk_.AttachHypervVhd(disk_.m_vhdDiskHandle, false);
+    }
+    Rc write(std::uint64_t sector, std::span<const std::uint8_t> bytes) override {
+        return disk_.WriteHypervVhd(disk_.m_vhdDiskHandle, sector, bytes);
+    }
+    Rc close() override {
+        return disk_.m_vhdDiskHandle == INVALID_HANDLE_VALUE ? rc::success
+                                                             : disk_.DetachHypervVhd(disk_.m_vhdDiskHandle);
+    }
+
+private:
+    HyperVDisk disk_;
+};
+
+class Run {
+public:
+    explicit Run(restoreObj& restObj, const restoreSpec& spec)
+        : restObj_(restObj), spec_(spec), options_(restObj.options) {}
+    ~Run() {
+        if (!libraryReady_) return;
+        static_cast<void>(api_.endSession());
+        static_cast<void>(vmAPISendData::termDataMoverAPI());
+        if (work_) static_cast<void>(work_->remove(u"CDF_Restore"));
+    }
+
+    // Whether it is a machine of this kind.
+    Rc begin(bool& isOurs);
+    Rc run();
+
+private:
+    Rc readDescription();
+    Rc choosePlace();
+    Rc planDisks();
+    Rc restoreConfiguration(std::u16string_view folder);
+    Rc restoreDisks(const NewFolder& folder);
+
+    restoreObj& restObj_;
+    const restoreSpec& spec_;
+    const Options options_;
+    vmAPISendData api_;
+    bool libraryReady_ = false;
+    std::optional<MachineFolder> work_;
+    BackupContents backup_;
+    MachineDescription machine_;
+    std::u16string parent_, name_;
+    std::map<std::uint32_t, DiskPlan> plans_;
+};
+
+Rc Run::begin(bool& isOurs) {
+    isOurs = false;
+    if (const Rc rc = VmStartAPISession(restObj_.sessP, api_, libraryReady_); rc.failed()) return rc;
+    std::vector<vmQueryEntry> found;
+    const VmObjectName name{std::u16string(spec_.srcFileSpec.fs.str()), {}, {}};
+    if (const Rc rc = api_.queryAll({.type = apiQuery::fileSpaces, .name = name}, found); rc.failed())
+        return rc;
+    for (const vmQueryEntry& entry : found)
+        if (VmFsInfo info; entry.hl == name.fs && vmGetFsInfo(entry.objInfo, info).ok())
+            isOurs = info.hypervisorType == 1;
+    return {};
+}
+
+// Configuration and tables are there before anything is touched.
+Rc Run::run() {
+    const std::u16string name = vmNameOf(spec_.srcFileSpec.fs.str());
+    if (const Rc rc = vmGetRestoreDetails(api_, name, spec_.pitDate, backup_); rc.failed()) return rc;
+    work_.emplace(restObj_.sessP->options()->vmBackDir, name, backup_.info.uuid);
+    if (const Rc rc = work_->make(u"CDF_Restore"); rc.failed()) return rc;
+    if (const Rc rc = readDescription(); rc.failed()) return rc;
+    if (const Rc rc = choosePlace(); rc.failed()) return rc;
+    if (!options_->cfgOnly)
+        if (const Rc rc = planDisks(); rc.failed()) return rc;
+
+    NewFolder folder(parent_, name_);
+    // A machine that is there keeps its disks.
+    if (options_->cfgOnly && psFileExists(folder.place())) return restoreConfiguration(folder.place());
+    if (const Rc rc = folder.make(); rc.failed()) return rc;
+    if (const Rc rc = restoreConfiguration(folder.path()); rc.failed()) return rc;
+    if (!options_->cfgOnly)
+        if (const Rc rc = restoreDisks(folder); rc.failed()) return rc;
+    if (const Rc rc = folder.complete(); rc.failed()) return rc;
+    nlPrintf(24472, name_, typedPathOf(folder.place()));
+    return {};
+}
+
+Rc Run::readDescription() {
+    std::vector<std::uint8_t> text;
+    if (const Rc rc = readObject(api_, backup_.configuration, text); rc.failed()) return rc;
+    const std::string_view whole(reinterpret_cast<const char*>(text.data()), text.size());
+    return zar::readDescription(whole, machine_) ? rc::success : rc::backupIncomplete;
+}
+
+// A machine goes only when both its name and its identifier are those of the backup, and somebody has agreed.
+Rc Run::choosePlace() {
+    name_ = machineFileName(options_->vmName.empty() ? backup_.vmName : options_->vmName);
+    const std::vector<std::u16string> folders = machineFolders();
+    const std::vector<FolderMachine> present = readFolderMachines();
+    const auto old = std::ranges::find(present, name_, &FolderMachine::name);
+    if (!options_->targetPath.empty())
+        parent_ = windowsPathOf(toUtf8(options_->targetPath));
+    else if (old != present.end())
+        parent_ = old->folder.substr(0, old->folder.rfind(u'\\'));
+    else if (!folders.empty())
+        parent_ = folders.front();
+    else {
+        nlPrintf(24473, name_);
+        return rc::placeMissing;
+    }
+    const std::u16string place = parent_ + u'\\' + name_;
+    if (!psFileExists(place)) return {};
+    const auto there = std::ranges::find(present, place, &FolderMachine::folder);
+    if (there == present.end() || StriCmp(there->id, toUtf16(machine_.id)) != 0) {
+        nlPrintf(24474, typedPathOf(place));
+        return rc::anotherMachine;
+    }
+    if (restObj_.shared.globalData->answerAtStart() == ReplaceAnswer::replaceForced) return {};
+    nlPrintf(24475, typedPathOf(place));
+    return rc::alreadyExists;
+}
+
+Rc Run::planDisks() {
+    for (const DescribedDisk& disk : machine_.disks) {
+        const DiskRestoreData* const data = backup_.disk(disk.number);
+        Rc rc = data ? plans_[disk.number].read(api_, backup_, *data, work_->below(u"CDF_Restore"))
+                     : Rc(rc::backupIncomplete);
+        if (rc == rc::backupIncomplete) nlPrintf(24461, backup_.vmName);
+        if (rc.failed()) return rc;
+    }
+    return {};
+}
+
+Rc Run::restoreConfiguration(std::u16string_view folder) {
+    if (machine_.configuration.empty()) return {};
+    const std::u16string file = toUtf16(machine_.configuration), stem = file.substr(0, file.rfind(u'.'));
+    const std::u16string name = file.substr(file.rfind(u'\\') + 1);
+    std::vector<vmQueryEntry> members;
+    const VmObjectName any{backup_.fs, u"*", u"*"};
+    if (const Rc rc = api_.queryAll({.name = any, .leader = backup_.leader}, members); rc.failed()) return rc;
+    bool found = false;
+    for (const vmQueryEntry& member : members) {
+        const std::u16string_view its =
+            std::u16string_view(member.ll).substr(std::min<std::size_t>(1, member.ll.size()));
+        const bool isIt = its == name, isState = its == name.substr(0, name.rfind(u'.')) + u".vmrs";
+        if (!isIt && !isState) continue;
+        std::vector<std::uint8_t> bytes;
+        if (const Rc rc = readObject(api_, member.objId, bytes); rc.failed()) return rc;
+        const std::u16string path = fileBelow(folder, isIt ? file : stem + u".vmrs");
+        if (path.empty()) return rc::accessDenied;
+        if (const Rc rc = replaceFile(path, bytes); rc.failed()) return rc;
+        found = found || isIt;
+    }
+    return found ? rc::success : rc::backupIncomplete;
+}
+
+Rc Run::restoreDisks(const NewFolder& folder) {
+    for (const DescribedDisk& disk : machine_.disks) {
+        const DiskPlan& plan = plans_[disk.number];
+        // Two disks may have had one name, in different folders.
+        std::u16string path = fileBelow(folder.path(), toUtf16(disk.settings.href));
+        for (int i = 2; !path.empty() && psFileExists(path); ++i)
+            path = fileBelow(folder.path(), formatText(u"%d-%s", i, toUtf16(disk.settings.href)));
+        if (path.empty()) return rc::accessDenied;
+        restObj_.notifyInfo.source = {backup_.fs, u'\\' + backup_.vmName, path.substr(path.rfind(u'\\'))};
+        if (const Rc rc = restObj_.report(RestoreNews::restoring, {}, plan.bytes()); rc.failed()) return rc;
+        NewDisk file;
+        if (const Rc rc = file.create(path, disk.settings); rc.failed()) return rc;
+        const auto progress = [this](std::uint64_t bytes, double time) {
+            return restObj_.report(RestoreNews::progress, {}, bytes, time, 1);
+        };
+        if (const Rc rc = restoreDisk(api_, plan, file, progress); rc.failed()) return rc;
+        if (const Rc rc = restObj_.report(RestoreNews::restored, {}, plan.bytes()); rc.failed()) return rc;
+    }
+    return {};
+}
+
+}  // namespace
+
+void ExportedRestore::join(BackupKinds&, RestoreKinds& restores) {
+    RestoreKind*& kind = restores.kinds[RestoreFunc::vm];
+    others_ = std::exchange(kind, this);
+}
+
+Rc ExportedRestore::buildList(restoreObj&, restoreSpec& spec) {
+    spec.objectsAdded = true;
+    return {};
+}
+
+Rc ExportedRestore::process(restoreObj& restObj, std::span<restoreSpec* const> unit) {
+    for (restoreSpec* const spec : unit) {
+        Rc rc;
+        bool isOurs = false;
+        {
+            Run run(restObj, *spec);
+            rc = run.begin(isOurs);
+            if (rc.ok() && isOurs) rc = run.run();
+        }
+        if (rc.ok() && !isOurs) rc = others_ ? others_->process(restObj, {&spec, 1}) : rc::notRestorable;
+        if (rc.failed()) return rc;
+    }
+    return {};
+}
+
+}  // namespace zar
