@@ -307,6 +307,15 @@ Rc VssRestore::vssPreRestore() {
                                                  : notPrepared;
 }
 
+Rc VssRestore::join(VssRestore& other) {
+    const HRESULT hr = requestor_.backupComponents()->AddRestoresOf(*other.requestor_.backupComponents());
+    return hr == S_OK ? Rc() : notPrepared;
+}
+
+bool VssRestore::belongsTogether() const {
+    return !isDrive_ && restoresTogether(toUtf8(component_.writerName));
+}
+
 void VssRestore::cancel() {
     const std::lock_guard lock(waitMutex_);
     isCancelled_ = true;
@@ -320,6 +329,7 @@ bool VssRestore::needsStart() const {
 }
 
 Rc VssRestore::vssPostRestore(Rc data) {
+    after_ = data.ok() ? After::restored : After::asBefore;
     if (!std::exchange(begun_, false)) return data;
     if (data.ok()) requestor_.keepPendingRenames();
     GUID writer;
@@ -333,7 +343,11 @@ Rc VssRestore::vssPostRestore(Rc data) {
     const bool ended =
         components->PostRestore(async) == S_OK && requestor_.QueryStatus(async, "terminateRestore").ok();
     if (ended) requestor_.setState(RequestorState::restored);
-    isAsBefore_ = ended;
+    HRESULT status = S_OK;
+    if (!ended && async) static_cast<void>(async->QueryStatus(status));
+    after_ = status == VSS_E_BAD_STATE                                    ? After::halfThere
+             : data.failed() || status == VSS_E_UNEXPECTED_PROVIDER_ERROR ? After::asBefore
+                                                                          : After::restored;
     if (data.ok()) restartCluster(cluster_);
     if (data.ok() && ended && testFlag(TEST_ENW2K8AUTHRESTORE)) return setAuthSysvolFrsDfsRegSettings();
     return data.ok() && !ended ? notEnded : data;

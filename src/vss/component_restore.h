@@ -57,8 +57,14 @@ public:
     // `data`: how the files came. Answers that, or 4347 when the writer does not go on.
     Rc vssPostRestore(Rc data);
 
-    // After a failure: what was there before is there again.
-    bool isAsBefore() const { return isAsBefore_; }
+    // Another one is to come back with it: they are stopped before the first file comes and go on after the
+    // last, and all are new or none. It only says where its files go from then on.
+    Rc join(VssRestore& other);
+    // Whether a writer's components are one program's, so that this is wise.
+    bool belongsTogether() const;
+
+    enum class After { asBefore, restored, halfThere };
+    After after() const { return after_; }
 
     // After a success: its program would have to be started, for it did not run before.
     bool needsStart() const;
@@ -87,7 +93,8 @@ private:
     std::vector<std::u16string> formerPlaces_, places_;
     ClusterDatabaseRestore cluster_;
     bool inPlace_ = false, isDrive_ = false;
-    bool begun_ = false, isAsBefore_ = true;
+    bool begun_ = false;
+    After after_ = After::asBefore;
 };
 
 // Runs them, with whatever stands in their way replaced. Every object that fails is a failure.

@@ -135,14 +135,20 @@ DWORD ComponentRestore::end(bool succeeded) {
         if (isMoved() && writer_) note(writer_->moved(from, to));
         note(record_.write(RestoreRecord::Phase::complete));
     }
-    const DWORD left = succeeded && record_.phase == RestoreRecord::Phase::complete ? record_.removeAside()
-                                                                                    : record_.bringBack();
+    const bool isNew = record_.phase == RestoreRecord::Phase::complete;
+    const DWORD left = isNew ? record_.removeAside() : record_.bringBack();
+    files_ = isNew ? Files::restored : left == 0 ? Files::asBefore : Files::ofBoth;
     note(left);
     if (writer_) note(start(*writer_, record_, stopped_));
     if (left == 0) record_.forget();
     for (const RestoreRecord& one : replaced_)
         if (left == 0 && succeeded) one.forget();
     return first;
+}
+
+bool restoresTogether(std::string_view name) {
+    const std::unique_ptr<Writer> writer = writerNamed(name);
+    return writer && writer->isOneProgram();
 }
 
 bool isProgramMissing(std::string_view name, const std::vector<std::string>& places) {

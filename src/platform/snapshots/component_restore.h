@@ -37,6 +37,10 @@ public:
     DWORD begin(const std::stop_token& stop = {});
     DWORD end(bool succeeded);
 
+    // Then: a failure may have been only that of a program which does not go on.
+    enum class Files { asBefore, restored, ofBoth };
+    Files files() const { return files_; }
+
 private:
     DWORD takeOver();
     DWORD stopUsers(const std::stop_token& stop);
@@ -49,6 +53,7 @@ private:
     std::vector<TextPart> stopped_;        // of what the record names
     std::vector<RestoreRecord> replaced_;  // of killed ones, whose files were in use again
     bool begun_ = false;
+    Files files_ = Files::asBefore;
 };
 
 }  // namespace zar

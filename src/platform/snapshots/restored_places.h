@@ -11,6 +11,9 @@ namespace zar {
 // goes on. Answers where that was.
 std::vector<std::string> endKilledRestores();
 
+// Whether the components of a writer are parts of one program: who stops it for one stops it for all.
+bool restoresTogether(std::string_view writer);
+
 // Whether a writer's program, which works in these places when it runs, does not run.
 bool isProgramMissing(std::string_view writer, const std::vector<std::string>& places);
 

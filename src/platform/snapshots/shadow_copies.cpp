@@ -303,7 +303,7 @@ public:
         const XmlElement* const component = find(writerId, logicalPath, componentName);
         if (!component) return VSS_E_OBJECT_NOT_FOUND;
         std::erase_if(restored_, [&](const Restored& one) { return one.component == component; });
-        if (selected) restored_.push_back({component, {}, false});
+        if (selected) restored_.push_back({component, std::string(component->get("writerId")), {}, false});
         return S_OK;
     }
     HRESULT AddNewTarget(const GUID& writerId, VSS_COMPONENT_TYPE, std::u16string_view logicalPath,
@@ -325,12 +325,19 @@ public:
         restored->succeeded = status == VSS_RS_ALL;
         return S_OK;
     }
+    HRESULT AddRestoresOf(IVssBackupComponents& other) override {
+        auto* const joined = dynamic_cast<BackupComponents*>(&other);
+        if (!joined || joined == this) return E_INVALIDARG;
+        for (Restored& one : std::exchange(joined->restored_, {})) {
+            one.component = nullptr;
+            restored_.push_back(std::move(one));
+        }
+        return S_OK;
+    }
     HRESULT PreRestore(VssAsyncPtr& async) override {
         // Those of one writer belong together: all come back, or none.
         std::map<std::string, std::vector<ComponentRestore::Place>> places;
-        for (Restored& one : restored_)
-            std::ranges::move(one.places,
-                              std::back_inserter(places[std::string(one.component->get("writerId"))]));
+        for (Restored& one : restored_) std::ranges::move(one.places, std::back_inserter(places[one.writer]));
         for (auto& [writer, all] : places)
             works_[writer] = std::make_shared<ComponentRestore>(writerOf(writer), std::move(all));
         async = std::make_shared<Async>([works = works_](const std::stop_token& stop) {
@@ -346,12 +353,24 @@ public:
     HRESULT PostRestore(VssAsyncPtr& async) override {
         std::set<std::string> failed;  // writers
         for (const Restored& one : std::exchange(restored_, {}))
-            if (!one.succeeded) failed.insert(std::string(one.component->get("writerId")));
+            if (one.component && !one.succeeded) failed.insert(one.writer);
         async = std::make_shared<Async>([works = std::exchange(works_, {}), failed] {
-            DWORD first = 0;
-            for (const auto& [writer, work] : works)
-                if (const DWORD error = work->end(!failed.contains(writer)); first == 0) first = error;
-            return first == 0 ? S_OK : VSS_E_WRITERERROR_NONRETRYABLE;
+            using enum ComponentRestore::Files;
+            HRESULT worst = S_OK;
+            const auto note = [&](HRESULT result) {
+                if (worst != VSS_E_BAD_STATE) worst = result;
+            };
+            for (const auto& [writer, work] : works) {
+                const bool succeeded = !failed.contains(writer);
+                const DWORD error = work->end(succeeded);
+                if (work->files() == ofBoth)
+                    note(VSS_E_BAD_STATE);
+                else if (succeeded && work->files() == asBefore)
+                    note(VSS_E_UNEXPECTED_PROVIDER_ERROR);
+                else if (error)
+                    note(VSS_E_WRITERERROR_NONRETRYABLE);
+            }
+            return worst;
         });
         return S_OK;
     }
@@ -464,7 +483,8 @@ private:
     };
 
     struct Restored {
-        const XmlElement* component;
+        const XmlElement* component;  // null: it goes with the others
+        std::string writer;
         std::vector<ComponentRestore::Place> places;
         bool succeeded = false;
     };

@@ -180,7 +180,11 @@ public:
     virtual HRESULT SetFileRestoreStatus(const GUID& writerId, VSS_COMPONENT_TYPE type,
                                          std::u16string_view logicalPath, std::u16string_view componentName,
                                          VSS_FILE_RESTORE_STATUS status) = 0;
-    // Who works with the files stops and what is there makes room; afterwards all goes on.
+    // Components of another object that has nothing more to do come back with ours: all of them, or none.
+    virtual HRESULT AddRestoresOf(IVssBackupComponents& other) = 0;
+    // Who works with the files stops and what is there makes room; afterwards all goes on. Then a failure is
+    // VSS_E_BAD_STATE when files of both states are left, VSS_E_UNEXPECTED_PROVIDER_ERROR when all is as
+    // before although the restore had succeeded, and else that of a program which does not go on.
     virtual HRESULT PreRestore(VssAsyncPtr& async) = 0;
     virtual HRESULT PostRestore(VssAsyncPtr& async) = 0;
 

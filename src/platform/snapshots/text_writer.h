@@ -42,6 +42,7 @@ public:
     WriterUsage usage() const override;
     std::vector<Component> components(const Wanted& wanted) override;
     bool listsRunning() const override { return !head().get("runs").empty(); }
+    bool isOneProgram() const override { return true; }
     bool startsPrograms() const override { return listsRunning() && !head().get("start").empty(); }
     std::unique_ptr<Hold> hold(const Component& component, Deadline until) override;
     DWORD copy(const Component& component, const std::string& directory, Deadline until,

@@ -45,6 +45,7 @@ public:
 
     // Whether they are listed while their programs run, and only then.
     virtual bool listsRunning() const { return false; }
+    virtual bool isOneProgram() const { return false; }
     virtual bool startsPrograms() const { return false; }  // and they are no good without
 
     // Why not all of them could be told; 0 when they could.

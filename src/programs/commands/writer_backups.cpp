@@ -171,54 +171,96 @@ bool tellBadList(Console& console, const VssRestore& restore, Rc rc) {
     return true;
 }
 
-Rc bringBack(Console& console, Client& client, const std::shared_ptr<SessionObject>& session,
-             const VssStoredBackup& backup, VssTarget& target) {
-    std::vector<std::u16string>& taken = target.taken;
-    const std::string title = titleOf(backup.component.writerName, toUtf16(pathOf(backup.component)));
-    constexpr Rc writersBusy{4352};
-    const auto leftAlone = [](Rc rc) { return rc == writersBusy || rc == rc::busy; };
-    VssRestore restore(session);
+// One that comes back.
+struct Returning {
+    std::string title, then;
+    std::unique_ptr<VssRestore> restore;
     VssRestoreRequests requests;
-    Rc rc = restore.vssInitRestSpec(backup.token, target, requests);
-    if (!target.relocationList.empty() && tellBadList(console, restore, rc)) return rc;
-    if (rc == Rc(4365)) {
+};
+
+// Where its files go, and whether they may.
+Rc prepare(Console& console, const std::shared_ptr<SessionObject>& session, const VssStoredBackup& backup,
+           VssTarget& target, Returning& one) {
+    one.title = titleOf(backup.component.writerName, toUtf16(pathOf(backup.component)));
+    one.then = dateToString(backup.component.backupTime);
+    one.restore = std::make_unique<VssRestore>(session);
+    const Rc rc = one.restore->vssInitRestSpec(backup.token, target, one.requests);
+    if (!target.relocationList.empty() && tellBadList(console, *one.restore, rc)) return rc;
+    if (rc == Rc(4365))
         console.fail(
             "That is the volume which this system runs from. Name another one behind the drive, or a file.");
-        return rc;
-    }
-    const std::string then = dateToString(backup.component.backupTime);
-    if (rc.ok() && !mayReplace(console, restore.places(), then)) return rc::abortedByUser;
+    else if (rc.failed())
+        console.fail(one.title + " could not be restored. Nothing was changed.");
+    if (rc.failed()) return rc;
+    const std::vector<std::u16string>& places = one.restore->places();
+    target.taken.insert(target.taken.end(), places.begin(), places.end());
+    return mayReplace(console, places, one.then) ? Rc() : rc::abortedByUser;
+}
+
+void tellOutcome(Console& console, const Returning& one, const VssRestore& work, Rc data, Rc rc,
+                 bool isInPlace) {
+    constexpr Rc writersBusy{4352};
+    using enum VssRestore::After;
+    if (data == writersBusy)
+        return console.fail(one.title + " is in use by programs that only you can end. Nothing was changed.");
+    if (data == rc::busy) return console.fail(one.title + " is being restored already. Nothing was changed.");
+    if (work.after() == halfThere)
+        return console.fail(
+            one.title +
+            " could not be restored, and what was there before could not be put back yet. The "
+            "next backup or restore tries again.");
+    if (work.after() == asBefore)
+        return console.fail(one.title + " could not be restored. What was there before is there again.");
+    if (rc.failed()) return console.fail(one.title + " is back, but its program does not start again.");
+    std::string places;
+    for (const std::u16string& place : one.restore->places())
+        places += (places.empty() ? "" : " and ") + typedPathOf(place);
+    console.say(one.title + " is back as it was at " + one.then + ", in " + places + ".");
+    if (isInPlace && one.restore->needsStart())
+        console.say("Its program does not run: it did not before, either. Start it when you need it.");
+}
+
+// Together: all of them, or none.
+Rc bringBack(Console& console, Client& client, const std::shared_ptr<SessionObject>& session,
+             std::vector<Returning> together, const VssTarget& target) {
+    VssRestore& restore = *together.front().restore;
     RunOutput output(console, client.store(), target.folder.empty() ? "" : typedPathOf(target.folder));
     // Whoever interrupts it gets back what was there, and a program that runs.
     const StopAtInterrupt interrupt([&] {
         output.stop();
         restore.cancel();
     });
-    if (rc.ok()) rc = restore.vssPreRestore();
-    if (rc == writersBusy)
-        console.fail(title + " is in use by programs that only you can end. Nothing was changed.");
-    if (rc == rc::busy) console.fail(title + " is being restored already. Nothing was changed.");
-    if (rc.ok()) rc = vssRunRestore(session, requests, &output, wantedDetail() == Detail::verbose);
-    const Rc data = rc;
-    rc = restore.vssPostRestore(rc);
-    if (rc.ok()) {
-        std::string places;
-        for (const std::u16string& place : restore.places())
-            places += (places.empty() ? "" : " and ") + typedPathOf(place);
-        console.say(title + " is back as it was at " + then + ", in " + places + ".");
-        if (target.isOriginal() && restore.needsStart())
-            console.say("Its program does not run: it did not before, either. Start it when you need it.");
-        taken.insert(taken.end(), restore.places().begin(), restore.places().end());
-    } else if (data.ok()) {
-        console.fail(title + " is back, but its program does not start again.");
-    } else if (!restore.isAsBefore()) {
-        console.fail(title +
-                     " could not be restored, and what was there before could not be put back yet. The next "
-                     "backup or restore tries again.");
-    } else if (!leftAlone(data)) {
-        console.fail(title + " could not be restored. What was there before is there again.");
-    }
+    Rc data;
+    for (Returning& one : together)
+        if (data.ok() && one.restore.get() != &restore) data = restore.join(*one.restore);
+    if (data.ok()) data = restore.vssPreRestore();
+    for (const Returning& one : together)
+        if (data.ok())
+            data = vssRunRestore(session, one.requests, &output, wantedDetail() == Detail::verbose);
+    const Rc rc = restore.vssPostRestore(data);
+    for (const Returning& one : together) tellOutcome(console, one, restore, data, rc, target.isOriginal());
     return rc;
+}
+
+Rc bringAllBack(Console& console, Client& client, const std::shared_ptr<SessionObject>& session,
+                const std::vector<VssStoredBackup>& backups, VssTarget& target) {
+    FirstFailure failure;
+    std::vector<Returning> together;
+    for (const VssStoredBackup& backup : backups) {
+        Returning one;
+        const Rc rc = prepare(console, session, backup, target, one);
+        failure.note(rc);
+        if (rc.failed()) continue;
+        if (target.isOriginal() && one.restore->belongsTogether()) {
+            together.push_back(std::move(one));
+            continue;
+        }
+        std::vector<Returning> alone;
+        alone.push_back(std::move(one));
+        failure.note(bringBack(console, client, session, std::move(alone), target));
+    }
+    if (!together.empty()) failure.note(bringBack(console, client, session, std::move(together), target));
+    return failure.result();
 }
 
 // Those that come back, and a word about the others.
@@ -318,9 +360,7 @@ Rc restoreWriter(Client& client, Console& console, const CommandLine& line) {
                             (line.options.pitDate ? " from before that date." : "."));
         return rc::notFound;
     }
-    FirstFailure failure;
-    for (const VssStoredBackup& one : backups) failure.note(bringBack(console, client, session, one, target));
-    return failure.result();
+    return bringAllBack(console, client, session, backups, target);
 }
 
 Rc backUpWriter(Client& client, Console& console, const CommandLine& line) {
