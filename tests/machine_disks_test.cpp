@@ -7,6 +7,7 @@
 #include <random>
 
 #include "engine/test_engine.h"
+#include "filespace/codes.h"
 #include "session/session_check.h"
 #include "storage/test_server.h"
 #include "vm/backup/disk_sending.h"
@@ -96,6 +97,22 @@ protected:
         return backup;
     }
 
+    // A backup that fails is undone.
+    Rc tryToBackUp(MemoryDisk& disk, int aborts = 0) {
+        const auto backup = context(VmOperation::ifIncr);
+        SentDisks sent;
+        VmObjInfo info;
+        Rc rc = VmCreateGroup(*backup, info);
+        server.voteAbort(11, aborts);
+        const DiskToSend wanted{.number = 1, .uuid = uuid, .changeId = disk.moment(), .reader = &disk};
+        if (rc.ok()) rc = VmSendDisk(*backup, wanted, tables, sent);
+        if (rc.ok()) rc = VmCommitBackup(*backup, info);
+        if (rc.failed()) {
+            EXPECT_EQ(VmRollbackBackup(*backup), Rc());
+        }
+        return rc;
+    }
+
     // What it sent.
     SentDisks backUp(MemoryDisk& disk, VmOperation operation = VmOperation::ifIncr, std::uint8_t excluded = 0) {
         const auto backup = context(operation);
@@ -104,7 +121,7 @@ protected:
         EXPECT_EQ(VmCreateGroup(*backup, info), Rc()) << engine.shown();
         const DiskToSend wanted{.number = 1, .uuid = uuid, .changeId = disk.moment(), .reader = &disk};
         EXPECT_EQ(excluded ? VmSendExcludedDiskInfo(*backup, wanted, excluded)
-                           : VmSendDisk(*backup, wanted, u"C:\\tables", sent),
+                           : VmSendDisk(*backup, wanted, tables, sent),
                   Rc())
             << engine.shown() << host.said;
         EXPECT_EQ(VmCommitBackup(*backup, info), Rc()) << engine.shown();
@@ -151,6 +168,7 @@ protected:
     TestStorageServer server;
     std::shared_ptr<SessionObject> session = new_SessionObject();
     std::u16string uuid = u"disk-1";
+    std::u16string tables = u"C:\\tables";
     int day = 0;
 };
 
@@ -195,6 +213,24 @@ TEST_F(MachineDisks, goOnWhenTheLineIsLost) {
     MemoryDisk disk(300 << 20);
     for (std::size_t at = 0; at < disk.size(); at += 100 << 20) disk.write(at, 2 << 20);
     server.dropLineAt<verb::BackIns>(7);
+    backUp(disk);
+    EXPECT_TRUE(restored(disk.size()) == disk.bytes());
+}
+
+TEST_F(MachineDisks, loseNothingWhereADiskIsFull) {
+    MemoryDisk disk(8 << 20);
+    disk.write(0, 1 << 20);
+    backUp(disk);
+    const std::vector<std::byte> before = disk.bytes();
+    disk.write(2 << 20, 1 << 20);
+    EXPECT_EQ(tryToBackUp(disk, 1), rc::noServerSpace);
+    EXPECT_TRUE(restored(disk.size()) == before);
+    tables = u"C:\\full";  // no folder can be made there
+    engine.machine().write("full", "");
+    EXPECT_EQ(tryToBackUp(disk), vmBackupFailed);
+    EXPECT_TRUE(host.said.find("/full/Hard Disk 1") != std::string::npos) << host.said;
+    EXPECT_TRUE(restored(disk.size()) == before);
+    tables = u"C:\\tables";
     backUp(disk);
     EXPECT_TRUE(restored(disk.size()) == disk.bytes());
 }

@@ -86,7 +86,7 @@ Rc backUpMachines(Client& client, Console& console, const CommandLine& line) {
     }
 
     const Options options = optGetCurrentOptions();
-    MachineLimits limits(*options, 0);
+    MachineLimits limits(*options);
     RunOutput output(console, client.store());
     const StopAtInterrupt interrupt([&] { output.stop(); });
     QzcBackupController controller;

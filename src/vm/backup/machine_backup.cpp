@@ -64,7 +64,6 @@ private:
     // --- VmBackupHost ---
 
     Rc vmBackupPostMessage(VmMessageKind kind, const std::u16string& text) override {
-        (void)task_.vmAddVSphereTaskEventMsg(static_cast<TaskMessage>(kind), text);
         return request_.news.text(kind, text);
     }
     Rc objectGoesOn(std::uint64_t bytes, double seconds) override {

@@ -40,8 +40,7 @@ baSpec machineRequest(std::shared_ptr<const viEntry> machine, RequestType type) 
 
 // --- How many at a time ---
 
-MachineLimits::MachineLimits(const clientOptions& options, std::size_t mountPoints)
-    : mountPoints_(mountPoints) {
+MachineLimits::MachineLimits(const clientOptions& options) {
     limits_.atOnce = static_cast<std::size_t>(std::max(options.vmMaxParallel, 1));
     limits_.onHost = static_cast<std::size_t>(std::max(options.vmLimitPerHost, 0));
     limits_.onStore = static_cast<std::size_t>(std::max(options.vmLimitPerDatastore, 0));
@@ -60,14 +59,11 @@ Rc MachineLimits::putsBack(const baSpec& spec, Rc why, const DispatchCounts& cou
         request->tries->next = std::chrono::steady_clock::now() + betweenTries;
         return rc::success;
     }
-    // The server has no mount point left for another session.
-    if (mountPoints_ != 0 && mountPoints_ < limits_.atOnce) {
-        limits_.atOnce = mountPoints_;
-    } else if (limits_.atOnce > 1) {
+    // The server has no mount point left for another session: fewer may do.
+    if (limits_.atOnce > 1)
         --limits_.atOnce;
-    } else if (mountPoints_ == 0 || counts.waiting + counts.running + counts.completed < counts.putBack) {
+    else if (counts.waiting + counts.running + counts.completed < counts.putBack)
         return rc::nothingAtOnce;
-    }
     return rc::success;
 }
 

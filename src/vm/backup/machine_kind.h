@@ -35,15 +35,13 @@ baSpec machineRequest(std::shared_ptr<const viEntry> machine, RequestType type);
 
 class MachineLimits final : public DispatchRules {
 public:
-    // `mountPoints`: what the server gives a node at a time.
-    MachineLimits(const clientOptions& options, std::size_t mountPoints);
+    explicit MachineLimits(const clientOptions& options);
 
     bool mayBegin(const baSpec& next, Running running) override;
     Rc putsBack(const baSpec& request, Rc why, const DispatchCounts& counts) override;
 
 private:
     DispatchLimits limits_;
-    const std::size_t mountPoints_;
 };
 
 class MachineBackups : public BackupKind {

@@ -49,7 +49,9 @@ bool VmCheckPlaceholderVmRc(Rc& rc);
 template <class... Args>
 Rc vmPostStatusMessage(vmBackupData_t& backup, VmMessageKind kind, MessageNumber number,
                        const Args&... inserts) {
-    return backup.host.vmBackupPostMessage(kind, nlMsgTextLogW(number, inserts...));
+    const bool isNews = kind == VmMessageKind::information;
+    return backup.host.vmBackupPostMessage(
+        kind, isNews ? nlMsgTextW(number, inserts...) : nlMsgTextLogW(number, inserts...));
 }
 
 }  // namespace zar
