@@ -13,7 +13,6 @@
 #include "base/rc.h"
 #include "object/file_spec.h"
 #include "session/session.h"
-#include "vm/model/machine_records.h"
 #include "vm/mover/data_mover.h"
 #include "vm/mover/object_info.h"
 #include "vm/mover/server_groups.h"
@@ -119,8 +118,5 @@ struct vmBackupData_t {
 
     Extras extras;
 };
-
-// What the host tells of the machine, for the records that go with its objects.
-void useMachine(vmBackupData_t& backup, const viEntry& entry);
 
 }  // namespace zar
