@@ -91,10 +91,13 @@ Rc vssQueryBackup(SessionObject& session, const VssQuery& query, std::vector<Vss
                 return failed(rc);
     }
     KeptComponents kept;
-    std::erase_if(found, [&](const VssStoredBackup& one) {
+    std::erase_if(found, [&](VssStoredBackup& one) {
+        if (one.component.backupDest != BackupDest::local) return false;
         VssRequestor requestor;
-        return one.component.backupDest == BackupDest::local &&
-               (requestor.useDocumentsOf(session, one.component.backupTime).failed() || !kept.has(requestor));
+        if (requestor.useDocumentsOf(session, one.component.backupTime).failed() || !kept.has(requestor))
+            return true;
+        one.shownAt = kept.shownAt(requestor);
+        return false;
     });
     std::ranges::stable_sort(found, {}, [](const VssStoredBackup& one) {
         return std::tuple(std::u16string_view(one.fsName),

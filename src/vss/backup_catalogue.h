@@ -26,7 +26,8 @@ struct VssStoredBackup {
     std::u16string fsName;
     std::uint64_t id = 0, bytes = 0;
     bool isActive = false;
-    std::u16string token;  // restores it
+    std::u16string token;    // restores it
+    std::u16string shownAt;  // of one that is kept here: where people can look into it now
 };
 
 // Complete ones, each component's in the order of their dates. On any failure there is no list.

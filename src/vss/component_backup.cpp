@@ -9,7 +9,9 @@
 #include "base/messages/messages.h"
 #include "base/text/format.h"
 #include "base/text/strings.h"
+#include "base/trace/trace.h"
 #include "filedata/codes.h"
+#include "filespace/attribute_updates.h"
 #include "filespace/registration.h"
 #include "object/file_names.h"
 #include "options/policy/policy_object.h"
@@ -137,6 +139,33 @@ std::vector<objEnumFileSpec> filesOf(const std::vector<VssFiledesc>& files) {
     return found;
 }
 
+// People at the server see a name and a size there, not a path of ids.
+void describeFileSpace(SessionObject& session, const vssCompInfo& component, std::uint64_t bytes) {
+    struct Row {
+        std::u16string_view writer, type;
+    };
+    static constexpr Row types[] = {
+        {writerName::exchange, u"Microsoft Exchange Database"},
+        {writerName::exchangeReplica, u"Microsoft Exchange Database"},
+        {writerName::msde, u"Microsoft SQL Database"},
+        {writerName::sqlServer, u"Microsoft SQL Database"},
+        {writerName::hyperV, u"Hyper-V Virtual Machine"},
+        {writerName::fileSystem, u"JQT Filesystem Volume"},
+    };
+    const auto row = std::ranges::find(types, component.writerName, &Row::writer);
+    const std::u16string& name =
+        component.componentCaption.empty() ? component.componentName : component.componentCaption;
+    std::u16string fileSpace;
+    Rc rc = vssBuildFSName(component, fileSpace);
+    if (rc.ok())
+        rc = zarUpdateFS(session, fileSpace,
+                         {.name = name,
+                          .type = row == std::end(types) ? component.writerName : row->type,
+                          .parentName = {},
+                          .protectSize = bytes});
+    ZAR_TRACE(TR_VSS, "describeFileSpace(): '%s': rc=%d\n", fileSpace, rc);
+}
+
 // Names at the server are made of these, and are taken apart again for a restore.
 Rc checkNames(const vssCompInfo& component, std::u16string& fsName) {
     const auto isSound = [](std::u16string_view name) {
@@ -169,7 +198,10 @@ Rc VssBackup::Shared::close(SessionObject& session, Component& component) {
         if (rc.ok() && group.destination == BackupDest::server &&
             component.info.backupType == VssBackupType::full)
             rc = vssExpireBackup(session, group.names, component.info);
-    if (component.closed) vssTellServer(session, component.info);
+    if (component.closed) {
+        describeFileSpace(session, component.info, bytes);
+        vssTellServer(session, component.info);
+    }
     const std::lock_guard guard(mutex);
     requestor.findRequest(component.request)->succeeded = component.closed;
     return rc;

@@ -44,6 +44,13 @@ std::u16string storedPathOf(const vssCompInfo& component) {
 
 }  // namespace
 
+std::u16string vssTitleOf(const vssCompInfo& component) {
+    std::u16string title = component.writerName;
+    if (!component.componentName.empty()) (title += u' ') += component.componentName;
+    if (!component.componentCaption.empty()) (title += u": ") += component.componentCaption;
+    return title;
+}
+
 Rc vssBuildFSName(const vssCompInfo& component, std::u16string& name) {
     const bool goesByTag =
         isOneOf(component.writerName, {exchange, exchangeReplica, u"MSDEWriter", u"SqlServerWriter"});

@@ -23,6 +23,15 @@ bool KeptComponents::has(VssRequestor& requestor) {
            });
 }
 
+std::u16string KeptComponents::shownAt(VssRequestor& requestor) {
+    const std::u16string set = requestor.snapshotSet();
+    for (const CDataContainer& version : versions())
+        if (!set.empty() && version.has(LmProperty::LM_SNAPSHOTSET_ID, set) &&
+            !version.getProperty(LmProperty::LM_EXPOSED_NAME).empty())
+            return version.getProperty(LmProperty::LM_EXPOSED_NAME);
+    return {};
+}
+
 Rc KeptComponents::volumeOf(VssRequestor& requestor, std::u16string_view place, std::u16string& volume) {
     const std::u16string set = requestor.snapshotSet();
     for (const CDataContainer& version : versions()) {

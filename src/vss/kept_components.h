@@ -25,6 +25,8 @@ public:
     // The requestor knows the documents of a backup, which say what the snapshot is called. Without them
     // here it may well be there.
     bool has(VssRequestor& requestor);
+    // Where people can look into it now, as versions are shown; empty: nowhere.
+    std::u16string shownAt(VssRequestor& requestor);
     // What shows the drive of a file or folder as it was. It can be read while this object lives.
     Rc volumeOf(VssRequestor& requestor, std::u16string_view place, std::u16string& volume);
 

@@ -208,7 +208,11 @@ constexpr Command table[] = {
      "Tells how much data the versions on this machine protect, and the size of all volumes that the\n"
      "server knows to have versions, here and on other machines of the same name.\n",
      queryCapacity},
-    {"query local", "", "", "Lists the versions that this machine keeps, with their numbers.\n", queryLocal},
+    {"query local", "[FOLDER]", "PITDATE PITTIME",
+     "Lists the versions that this machine keeps, with their numbers.\n"
+     "FOLDER: only those that have something of it.\n"
+     "  -pitdate=DATE          only those that were there on that day\n",
+     queryLocal},
     {"query restore", "", "", "Lists interrupted restores that can go on. They are kept for a week.\n",
      queryRestores, true},
     {"query access", "", "", "Lists which other machines may read what, with the numbers for revoke.\n",

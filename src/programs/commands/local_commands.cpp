@@ -152,12 +152,25 @@ Rc runBackupThatStays(Client& client, Console& console, const CommandLine& line,
     return result;
 }
 
-Rc queryLocal(Client&, Console& console, const CommandLine&) {
+Rc queryLocal(Client&, Console& console, const CommandLine& line) {
     std::vector<CDataContainer> versions;
     if (const Rc rc = CLocalPolicyManager().lpmQuery(versions); rc.failed()) return rc;
     if (versions.empty()) {
         console.say("This machine keeps no versions. 'zarc backup local FOLDER' makes one.");
         return {};
+    }
+    // Those that a folder can come back from, and what of it has versions of its own.
+    const std::u16string wanted =
+        line.operands.empty() ? u"" : withoutSlash(enginePath(line.operands.front())) + u'\\';
+    std::erase_if(versions, [&](const CDataContainer& version) {
+        const std::u16string folder = versionFolder(version) + u'\\';
+        const dsDate taken = parseBackupDateString(version.getProperty(LmProperty::LM_BACKUP_DATE));
+        return (!wanted.empty() && !wanted.starts_with(folder) && !folder.starts_with(wanted)) ||
+               (line.options.pitDate && taken > *line.options.pitDate);
+    });
+    if (versions.empty()) {
+        console.failMissing("There is no such version. 'zarc query local' lists all.");
+        return rc::notFound;
     }
     console.say(formatNarrow("%7s  %-19s  %s", "Version", "Taken", "Folder"));
     for (const CDataContainer& version : versions)

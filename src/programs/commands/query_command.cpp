@@ -15,6 +15,7 @@
 #include "session/conversation/server_clock.h"
 #include "settings/current_options.h"
 #include "vm/mover/server_groups.h"
+#include "vss/component_record.h"
 
 namespace zar {
 namespace {
@@ -69,11 +70,15 @@ Rc queryFileSpaces(Client& client, Console& console, const CommandLine&) {
     const ServerClock clock(session);
     const std::string machine = client.whose().empty() ? "" : toUtf8(client.whose()) + ":";
     console.say("Last backup          Files below");
-    for (const ServerCorrEntryPtr& entry : table.ctGetSortedItems())
+    for (const ServerCorrEntryPtr& entry : table.ctGetSortedItems()) {
+        vssCompInfo component;
         console.say(formatNarrow("%-19s  %s", shownDate(clock, lastBackupOf(*entry)),
                                  isVmFileSpace(entry->fsName)
                                      ? "virtual machine " + toUtf8(vmNameOf(entry->fsName))
+                                 : entry->fsType == u"VSS" && vssParseFSName(entry->fsName, component).ok()
+                                     ? toUtf8(vssTitleOf(component))
                                      : machine + typedPathOf(entry->fsName)));
+    }
     return {};
 }
 
