@@ -1,5 +1,5 @@
-// Disks of virtual machines on their way to a real server, from a disk in memory: each backup by itself tells the
-// whole disk, and sends only what has changed.
+// Disks of virtual machines on their way to a real server, from a disk in memory: each backup by itself tells
+// the whole disk, and sends only what has changed.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -9,9 +9,12 @@
 #include "engine/test_engine.h"
 #include "filespace/codes.h"
 #include "session/session_check.h"
+#include "storage/catalogue/sqlite.h"
 #include "storage/test_server.h"
 #include "vm/backup/disk_sending.h"
 #include "vm/backup/side_objects.h"
+#include "vm/chains/backup_check.h"
+#include "vm/backup/codes.h"
 #include "vm/mover/job_services.h"
 #include "vm/mover/storage_policy.h"
 #include "vm/tables/chain_queries.h"
@@ -114,7 +117,8 @@ protected:
     }
 
     // What it sent.
-    SentDisks backUp(MemoryDisk& disk, VmOperation operation = VmOperation::ifIncr, std::uint8_t excluded = 0) {
+    SentDisks backUp(MemoryDisk& disk, VmOperation operation = VmOperation::ifIncr,
+                     std::uint8_t excluded = 0) {
         const auto backup = context(operation);
         SentDisks sent;
         VmObjInfo info;
@@ -135,7 +139,8 @@ protected:
         const DiskGeometry geometry = geometryOfNewDisk(size);
         VolumeControl tables({u"C:\\back", JobNumber(0), geometry});
         std::set<Megablock> all;
-        for (Megablock megablock; geometry.startOf(megablock) * diskSectorSize < size; ++megablock) all.insert(megablock);
+        for (Megablock megablock; geometry.startOf(megablock) * diskSectorSize < size; ++megablock)
+            all.insert(megablock);
         EarlierJob job;
         EXPECT_EQ(VmRetrieveCTLFiles(*backup, 1, all, tables, job), Rc()) << engine.shown();
         std::map<std::pair<Megablock, JobNumber>, std::vector<std::uint8_t>> data;
@@ -151,7 +156,8 @@ protected:
         EXPECT_EQ(tables.getBlocksControlData(Block(0), places), Rc());
         for (std::size_t i = 0; i < blocks; ++i) {
             if (!places[i]) continue;
-            const std::size_t at = i * geometry.blockSize, count = std::min<std::size_t>(geometry.blockSize, size - at);
+            const std::size_t at = i * geometry.blockSize,
+                              count = std::min<std::size_t>(geometry.blockSize, size - at);
             const auto& object = data[{geometry.megablockOf(Block(i)), places[i]->job}];
             const std::size_t from = places[i]->sector * diskSectorSize;
             if (from + count > object.size()) {
@@ -233,6 +239,58 @@ TEST_F(MachineDisks, loseNothingWhereADiskIsFull) {
     tables = u"C:\\tables";
     backUp(disk);
     EXPECT_TRUE(restored(disk.size()) == disk.bytes());
+}
+
+// What the server lacks is named, whatever else it has.
+TEST_F(MachineDisks, areCheckedWithoutTheirData) {
+    MemoryDisk disk(260 << 20);
+    disk.write(0, 1 << 20);
+    disk.write(200 << 20, 1 << 20);
+    backUp(disk);
+    disk.write(5, 1);
+    backUp(disk);
+    const auto backup = context(VmOperation::ifIncr);
+    std::vector<vmQueryEntry> snapshots, members, objects;
+    const VmObjectName any{backup->fsName, {}, {}};
+    ASSERT_EQ(vmGetSnapshotsForFull(backup->api, u"web", backup->fsName, {.leader = backup->previous.full},
+                                    snapshots),
+              Rc());
+    ASSERT_EQ(snapshots.size(), 1u);
+    ASSERT_EQ(backup->api.queryAll(
+                  {.type = apiQuery::groupMembers, .name = any, .leader = snapshots.front().objId}, members),
+              Rc());
+    BackupContents contents;
+    contents.fs = backup->fsName;
+    contents.info.mblkNameLength = 8;
+    std::optional<VmDiskInfo> info;
+    ASSERT_EQ(lastDiskInfo(*backup, 1, info), Rc());
+    const auto job = std::ranges::find(members, true, &vmQueryEntry::isGroupLeader);
+    ASSERT_TRUE(job != members.end());
+    contents.disks.push_back({.diskNumber = 1, .diskObjId = job->objId, .diskObjInfo = *info});
+    const auto missing = [&] {
+        std::string names;
+        const Rc rc = vmVerifySnapshot(backup->api, contents, [&](std::uint32_t, const std::u16string& name) {
+            names += toUtf8(name) + ' ';
+        });
+        EXPECT_EQ(rc, names.empty() ? rc::success : rc::partsMissing);
+        return names;
+    };
+    EXPECT_EQ(missing(), "");
+    ASSERT_EQ(
+        backup->api.queryAll({.type = apiQuery::groupMembers, .name = any, .leader = job->objId}, objects),
+        Rc());
+    EXPECT_EQ(objects.size(), 6u);  // three of data, two tables, the bitmap
+    for (const vmQueryEntry& object : objects) {
+        SqlDatabase catalogue;
+        ASSERT_EQ(catalogue.open(u"C:\\storage\\catalogue.db"), Rc());
+        const auto change = [&](const char* statement) {
+            return catalogue.run(statement, job->objId, object.objId);
+        };
+        ASSERT_EQ(change("DELETE FROM members WHERE leader = ? AND member = ?"), Rc());
+        const std::string name = toUtf8(object.ll);
+        EXPECT_NE(missing().find(name), std::string::npos) << name;
+        ASSERT_EQ(change("INSERT INTO members VALUES (?, ?, 2)"), Rc());
+    }
 }
 
 }  // namespace

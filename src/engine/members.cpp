@@ -41,6 +41,7 @@
 #include "system/plugins/space_manager.h"
 #include "versions/policy_manager.h"
 #include "vm/backup/machine_kind.h"
+#include "vm/chains/last_backup_check.h"
 #include "vm/described/folder_host.h"
 #include "vm/described/folder_list.h"
 #include "vm/described/wmi_util.h"
@@ -119,6 +120,7 @@ constexpr MemberRow rows[] = {
     {Rank::rooms,    make<Joins<ArchiveKinds>>},
     {Rank::rooms,    make<Joins<ImageKinds>>},
     {Rank::rooms,    make<Joins<MachineBackups>>},
+    {Rank::rooms,    make<Holds<LastBackups, LastBackupCheck>>},
     {Rank::rooms,    make<Joins<ExportedBackups>>},
     {Rank::rooms,    make<Joins<DriveBackup>>},
     {Rank::rooms,    make<Holds<ApiLibrary>>},

@@ -268,6 +268,12 @@ constexpr Command table[] = {
      "Lists what 'backup writer' has saved.\n"
      "  -inactive              superseded backups, too\n",
      queryWriterBackup, true},
+    {"check vm", "[MACHINE...]", "PITDATE PITTIME",
+     "Tells whether the server has all that the last backup of a virtual machine needs, without\n"
+     "reading its data. What is missing is named. 'zarc check' reads all data.\n"
+     "  -pitdate=DATE -pittime=TIME   the last one before that\n"
+     "  zarc check vm web\n",
+     checkMachines, true},
     {"check", "[FOLDER]", "QUICK REPAIR",
      "Reads all backups and names what is damaged; the next backup sends it again.\n"
      "FOLDER: that of a zarserver on this machine.\n"

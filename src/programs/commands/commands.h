@@ -75,6 +75,7 @@ Rc queryInclExcl(Client& client, Console& console, const CommandLine& line);
 Rc makeBackupSet(Client& client, Console& console, const CommandLine& line);
 Rc restoreBackupSet(Client& client, Console& console, const CommandLine& line);
 Rc queryBackupSet(Client& client, Console& console, const CommandLine& line);
+Rc checkMachines(Client& client, Console& console, const CommandLine& line);
 Rc check(Client& client, Console& console, const CommandLine& line);
 Rc deleteArchive(Client& client, Console& console, const CommandLine& line);
 Rc deleteBackup(Client& client, Console& console, const CommandLine& line);

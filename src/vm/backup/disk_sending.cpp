@@ -114,7 +114,15 @@ public:
     }
 
 private:
-    using Bytes = std::vector<std::uint8_t>;
+    // Keeps its memory, and what stands there, from one use to the next.
+    struct Bytes {
+        std::vector<std::uint8_t> room;
+        std::size_t size = 0;
+
+        std::span<std::uint8_t> get() { return std::span(room).first(size); }
+        ByteView get() const { return ByteView(room).first(size); }
+        void clear() { size = 0; }
+    };
     static constexpr std::uint64_t readSize = std::uint64_t{1} << 20;
 
     Rc readAll(const Areas& extents) {
@@ -123,9 +131,9 @@ private:
         for (const vmExtent& extent : extents)
             for (std::uint64_t at = extent.start * diskSectorSize, end = extent.end() * diskSectorSize;
                  at < end && !hasFailed_; at += std::min(readSize, end - at)) {
-                block.resize(std::min(readSize, end - at));
-                if (Rc rc = reader_.read(at, std::as_writable_bytes(std::span(block))); rc.failed())
-                    return rc;
+                block.room.resize(readSize);
+                block.size = std::min(readSize, end - at);
+                if (Rc rc = reader_.read(at, std::as_writable_bytes(block.get())); rc.failed()) return rc;
                 behind.put(block);
             }
         return rc::success;
@@ -134,9 +142,9 @@ private:
     void travel(const Bytes& block) {
         if (hasFailed_) return;
         const auto begin = std::chrono::steady_clock::now();
-        sending_ = backup_.api.sendData(block);
+        sending_ = backup_.api.sendData(block.get());
         const std::chrono::duration<double> time = std::chrono::steady_clock::now() - begin;
-        if (sending_.ok()) sending_ = backup_.host.objectGoesOn(block.size(), time.count());
+        if (sending_.ok()) sending_ = backup_.host.objectGoesOn(block.size, time.count());
         hasFailed_ = sending_.failed();
     }
 

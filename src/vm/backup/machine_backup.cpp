@@ -51,6 +51,7 @@ public:
     Rc run() {
         Rc rc = checkName();
         if (rc.ok()) rc = meetServer();
+        if (rc.ok() && options_->vmVerifyIfAction == VmVerifyIfAction::preview) return onlyLook();
         if (rc.ok()) rc = takeSnapshot();
         if (rc.ok()) rc = chooseDisks();
         if (rc.ok()) rc = attempt();
@@ -187,6 +188,7 @@ private:
             last.backupType == VmInfoBackupType::incr)
             becomeFull();
         if (!backup_.previous.objInfo.empty()) backup_.mblkNameLength = last.mblkNameLength;
+        if (Rc rc = checkLast(); rc.failed()) return rc;
         if (Rc rc = VmRebindBackups(backup_); rc.failed()) return rc;
         std::uint64_t capacity = 0;
         for (const SnapshotDisk& disk : snapshot_.disks()) capacity += disk.reader->size();
@@ -194,6 +196,26 @@ private:
         info_.size = formatText(u"%llu", capacity / 1024);
         info_.backupsSinceFull = sinceFull;
         return VmCreateGroup(backup_, info_);
+    }
+
+    Rc onlyLook() {
+        LastBackupCheck* const check = current<LastBackupCheck>();
+        const Rc rc = check ? check->VmVerifyStartAllDisks(backup_) : rc::success;
+        return rc.ok()                  ? tell(VmMessageKind::information, 9915, rc, backup_.vmName)
+               : rc == rc::partsMissing ? rc::success
+                                        : rc;
+    }
+
+    Rc checkLast() {
+        LastBackupCheck* const check = current<LastBackupCheck>();
+        if (backup_.operation != VmOperation::ifIncr || !options_->vmVerifyIfLatest || !check)
+            return rc::success;
+        const Rc rc = check->VmVerifyStartAllDisks(backup_);
+        if (rc != rc::partsMissing) return rc;
+        if (options_->vmVerifyIfAction != VmVerifyIfAction::forceFull)
+            return tell(VmMessageKind::error, 9919, rc::machineFailed, backup_.vmName);
+        becomeFull();
+        return rc::success;
     }
 
     void becomeFull() {

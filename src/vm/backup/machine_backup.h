@@ -29,6 +29,13 @@ struct MachineToSave {
     bool takesOverName = false;  // of another machine, whose backups the server has
 };
 
+// Looks at the last backup before another one rests on it. Without one in place nobody looks.
+struct LastBackupCheck {
+    virtual ~LastBackupCheck() = default;
+    // 6715 when the server lacks a part of it, which is told to who watches.
+    virtual Rc VmVerifyStartAllDisks(vmBackupData_t& backup) = 0;
+};
+
 // Without an earlier backup an incremental one becomes a full one. 6584: somebody else works with the
 // machine, the run tries it again later.
 Rc vmVddkBackupVM(const MachineToSave& request);

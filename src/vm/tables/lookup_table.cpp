@@ -1,6 +1,7 @@
 #include "vm/tables/lookup_table.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "vm/tables/codes.h"
 #include "vm/tables/little_endian.h"
@@ -43,10 +44,15 @@ void LookupTable::beginNewJob() {
 }
 
 Rc LookupTable::read(std::u16string_view path) {
-    const std::size_t size = bytes_.size();
-    if (Rc rc = readWholeFile(path, size, bytes_); rc.failed()) return rc;
-    if (bytes_.size() != size || littleEndian(&bytes_[megablockAt]) != megablock_.value)
+    std::vector<std::uint8_t> file;
+    const Rc rc = readWholeFile(path, bytes_.size(), file);
+    return rc.ok() ? take(std::move(file)) : rc;
+}
+
+Rc LookupTable::take(std::vector<std::uint8_t> file) {
+    if (file.size() != bytes_.size() || littleEndian(&file[megablockAt]) != megablock_.value)
         return rc::tablesDamaged;
+    bytes_ = std::move(file);
     for (std::uint32_t block = 0; block < geometry_.blocksPerMegablock; ++block)
         if (const auto place = at(block))
             if (place->job == JobNumber() || place->sector >= geometry_.sectorsPerMegablock())

@@ -38,6 +38,7 @@ public:
 
     // rc::tablesDamaged when the file is no whole table of this megablock.
     Rc read(std::u16string_view path);
+    Rc take(std::vector<std::uint8_t> file);
     Rc write(std::u16string_view path) const;
 
     std::size_t size() const { return bytes_.size(); }

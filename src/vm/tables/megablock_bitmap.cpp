@@ -46,13 +46,17 @@ std::vector<ControlFile> MegablockBitmap::controlFiles() const {
 Rc MegablockBitmap::read(std::u16string_view path, JobNumber owner) {
     records_.clear();
     std::vector<std::uint8_t> bytes;
-    if (Rc rc = readWholeFile(path, largestFile, bytes); rc.failed()) return rc;
+    const Rc rc = readWholeFile(path, largestFile, bytes);
+    return rc.ok() ? take(bytes, owner) : rc;
+}
 
-    std::span<const std::uint8_t> left = bytes;
+Rc MegablockBitmap::take(ByteView file, JobNumber owner) {
+    records_.clear();
+    ByteView left = file;
     const bool hasHeader =
         left.size() >= header.size() && std::equal(header.begin(), header.end(), left.begin());
     if (hasHeader) left = left.subspan(header.size());
-    if (left.size() % sizeof(Record) != 0 || bytes.empty()) return rc::tablesDamaged;
+    if (left.size() % sizeof(Record) != 0 || file.empty()) return rc::tablesDamaged;
 
     std::vector<Record> records(left.size() / sizeof(Record));
     for (std::size_t i = 0; i < records.size(); ++i) {

@@ -15,6 +15,7 @@
 #include <vector>
 
 #include "base/rc.h"
+#include "base/text/bytes.h"
 #include "vm/tables/disk_units.h"
 
 namespace zar {
@@ -36,6 +37,7 @@ public:
 
     // `owner` is the job whose file it is. rc::tablesDamaged unless the file is whole.
     Rc read(std::u16string_view path, JobNumber owner);
+    Rc take(ByteView file, JobNumber owner);
     Rc write(std::u16string_view path) const;
 
 private:

@@ -1,0 +1,70 @@
+#include <algorithm>
+#include <memory>
+
+#include "base/codes.h"
+#include "base/text/dates.h"
+#include "base/text/strings.h"
+#include "platform/text/text.h"
+#include "programs/client.h"
+#include "programs/commands/commands.h"
+#include "vm/chains/backup_check.h"
+#include "vm/backup/codes.h"
+#include "vm/mover/backup_queries.h"
+#include "vm/mover/server_groups.h"
+#include "vm/restore/codes.h"
+#include "vm/tables/object_names.h"
+
+namespace zar {
+namespace {
+
+bool isNamed(const CommandLine& line, const std::u16string& machine) {
+    return line.operands.empty() || std::ranges::any_of(line.operands, [&](const std::string& typed) {
+               return StrWildMatch(machine, toUtf16(typed));
+           });
+}
+
+Rc checkMachine(vmAPISendData& api, Console& console, const CommandLine& line, const std::u16string& name) {
+    BackupContents backup;
+    Rc rc = vmGetRestoreDetails(api, name, line.options.pitDate, backup);
+    if (rc == rc::nothingFound) return {};
+    const std::string shown = toUtf8(name);
+    if (rc.ok())
+        rc = vmVerifySnapshot(api, backup, [&](std::uint32_t disk, const std::u16string& part) {
+            console.failMissing(shown + ", " + toUtf8(diskName(disk)) + ": " + toUtf8(part) +
+                                " is missing or damaged.");
+        });
+    if (rc.ok()) console.say(shown + ": the backup of " + dateToString(backup.date) + " is whole.");
+    if (rc == rc::backupIncomplete)
+        console.failMissing(shown + ": the backup lacks its description or its disks.");
+    return rc == rc::backupIncomplete ? rc::partsMissing : rc;
+}
+
+}  // namespace
+
+Rc checkMachines(Client& client, Console& console, const CommandLine& line) {
+    std::shared_ptr<SessionObject> session;
+    if (const Rc rc = client.openSession(session); rc.failed()) return rc;
+    std::unique_ptr<vmAPISendData> api;
+    if (const Rc rc = vmVddkQueryVMInit(session, api); rc.failed()) return rc;
+    std::vector<vmQueryEntry> fileSpaces;
+    const VmObjectName everything{vmFileSpaceOf(u"*"), {}, {}};
+    FirstFailure failure;
+    failure.note(api->queryAll({.type = apiQuery::fileSpaces, .name = everything}, fileSpaces));
+    std::ranges::sort(fileSpaces, {}, &vmQueryEntry::hl);
+    std::size_t checked = 0;
+    for (const vmQueryEntry& fileSpace : fileSpaces) {
+        const std::u16string name = vmNameOf(fileSpace.hl);
+        if (name.empty() || !isNamed(line, name)) continue;
+        ++checked;
+        failure.note(checkMachine(*api, console, line, name));
+    }
+    if (checked == 0 && failure.result().ok()) {
+        console.failMissing(line.operands.empty() ? "No virtual machine has been backed up yet."
+                                                  : "There is no backup of " + line.operands.front() + ".");
+        failure.note(rc::notFound);
+    }
+    failure.note(vmVddkQueryVMTerm(std::move(api)));
+    return failure.result();
+}
+
+}  // namespace zar

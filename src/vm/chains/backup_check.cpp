@@ -1,0 +1,128 @@
+#include "vm/chains/backup_check.h"
+
+#include <map>
+#include <set>
+#include <utility>
+
+#include "base/codes.h"
+#include "vm/backup/codes.h"
+#include "vm/tables/chain_queries.h"
+#include "vm/tables/codes.h"
+#include "vm/tables/job_objects.h"
+#include "vm/tables/lookup_table.h"
+#include "vm/tables/megablock_bitmap.h"
+
+namespace zar {
+namespace {
+
+class DiskCheck {
+public:
+    DiskCheck(vmAPISendData& api, const BackupContents& backup, const DiskRestoreData& disk,
+              const MissingPart& tell)
+        : api_(api),
+          backup_(backup),
+          disk_(disk),
+          tell_(tell),
+          names_(static_cast<MegablockNames>(backup.info.mblkNameLength)) {}
+
+    Rc run() {
+        if (geometryOf(disk_.diskObjInfo, geometry_).failed())
+            return miss(u"\\" + diskName(disk_.diskNumber));
+        if (const Rc rc = list(); rc.failed()) return rc;
+        MegablockBitmap bitmap;
+        std::vector<std::uint8_t> bytes;
+        Rc rc = bitmap_ == 0 ? rc::tablesDamaged : readObject(api_, bitmap_, bytes);
+        if (rc.ok()) rc = bitmap.take(bytes, job_);
+        if (rc.failed()) return isDamage(rc) ? miss(u"\\" + std::u16string(bitmapName)) : rc;
+        for (const ControlFile& table : bitmap.controlFiles())
+            if (rc = checkTable(table); rc.failed()) return rc;
+        return whole_ ? rc::success : rc::partsMissing;
+    }
+
+private:
+    using Part = std::pair<Megablock, JobNumber>;
+
+    Rc list() {
+        const VmObjectName any{backup_.fs, {}, {}};
+        if (const Rc rc =
+                api_.beginQuery({.type = apiQuery::groupMembers, .name = any, .leader = disk_.diskObjId});
+            rc.failed())
+            return rc;
+        FirstFailure failure;
+        vmQueryResp found;
+        Rc rc;
+        while ((rc = api_.getNextQueryResp(found)) == moreFollows) {
+            JobObjects one;
+            if (one.add(found.hl, found.ll, found.objId).failed()) continue;
+            const JobObject& object = one.all().front();
+            if (object.kind == JobObject::Kind::data) data_.insert({object.megablock, object.job});
+            if (object.kind == JobObject::Kind::control) tables_[{object.megablock, object.job}] = object.id;
+            if (object.kind == JobObject::Kind::bitmap && object.job >= job_) {
+                job_ = object.job;
+                bitmap_ = object.id;
+            }
+        }
+        if (rc != Rc(apiRc::noMatch)) failure.note(rc);
+        failure.note(api_.endQuery());
+        return failure.result();
+    }
+
+    Rc checkTable(const ControlFile& file) {
+        const auto found = tables_.find({file.megablock, file.job});
+        std::vector<std::uint8_t> bytes;
+        LookupTable table(file.megablock, geometry_);
+        Rc rc = found == tables_.end() ? rc::tablesDamaged : readObject(api_, found->second, bytes);
+        if (rc.ok()) rc = table.take(std::move(bytes));
+        if (rc.failed()) {
+            if (!isDamage(rc)) return rc;
+            (void)miss(jobName(file.job) + u'\\' + controlName(file.megablock, names_));
+            return rc::success;
+        }
+        std::set<JobNumber> needed;
+        for (std::uint32_t block = 0; block < geometry_.blocksPerMegablock; ++block)
+            if (const auto place = table.at(block)) needed.insert(place->job);
+        for (const JobNumber job : needed)
+            if (!data_.contains({file.megablock, job}))
+                (void)miss(jobName(job) + u'\\' + dataName(file.megablock, names_));
+        return rc::success;
+    }
+
+    // What the line or the server had is no damage of the backup.
+    static bool isDamage(Rc rc) {
+        return rc == rc::tablesDamaged || rc == rc::crcMismatch || rc == rc::notFound ||
+               rc == Rc(apiRc::noMatch);
+    }
+
+    Rc miss(const std::u16string& name) {
+        tell_(disk_.diskNumber, name);
+        whole_ = false;
+        return rc::partsMissing;
+    }
+
+    vmAPISendData& api_;
+    const BackupContents& backup_;
+    const DiskRestoreData& disk_;
+    const MissingPart& tell_;
+    const MegablockNames names_;
+    DiskGeometry geometry_;
+    std::set<Part> data_;
+    std::map<Part, std::uint64_t> tables_;
+    std::uint64_t bitmap_ = 0;
+    JobNumber job_;
+    bool whole_ = true;
+};
+
+}  // namespace
+
+Rc vmVerifySnapshot(vmAPISendData& api, const BackupContents& backup, const MissingPart& tell) {
+    FirstFailure failure;
+    for (const DiskRestoreData& disk : backup.disks) {
+        if (disk.diskObjInfo.status != 0) continue;  // it was left out
+        const Rc rc = DiskCheck(api, backup, disk, tell).run();
+        if (rc.failed() && rc != rc::partsMissing) return rc;
+        failure.note(rc);
+    }
+    return failure.result();
+}
+
+}  // namespace zar
