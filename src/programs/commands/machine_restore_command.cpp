@@ -77,6 +77,7 @@ Rc restoreMachine(Client& client, Console& console, const CommandLine& line) {
     if (rc == Rc(abortNoMatch))
         console.failMissing("There is no such backup of '" + line.operands[0] +
                             "'; 'zarc query vmbackup' lists them.");
+    if (rc == rc::diskFull) console.fail(rc, name);  // the message has a name in it
     return rc;
 }
 

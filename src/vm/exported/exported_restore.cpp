@@ -207,7 +207,9 @@ Rc Run::restoreDisks(const NewFolder& folder) {
         for (int i = 2; !path.empty() && psFileExists(path); ++i)
             path = fileBelow(folder.path(), formatText(u"%d-%s", i, toUtf16(disk.settings.href)));
         if (path.empty()) return rc::accessDenied;
-        restObj_.notifyInfo.source = {backup_.fs, u'\\' + backup_.vmName, path.substr(path.rfind(u'\\'))};
+        restNotifyInfo& news = restObj_.notifyInfo;
+        news.source = {backup_.fs, u'\\' + backup_.vmName, path.substr(path.rfind(u'\\'))};
+        news.destinationFullName = folder.place() + path.substr(folder.path().size());
         if (const Rc rc = restObj_.report(RestoreNews::restoring, {}, plan.bytes()); rc.failed()) return rc;
         NewDisk file;
         if (const Rc rc = file.create(path, disk.settings); rc.failed()) return rc;

@@ -3,6 +3,9 @@
 #include "base/codes.h"
 #include "base/files/files.h"
 #include "base/text/strings.h"
+#include "base/win32_rc.h"
+#include "platform/errors.h"
+#include "platform/files/exchange.h"
 #include "system/paths/file_removal.h"
 #include "vm/described/folder_machines.h"
 
@@ -41,15 +44,24 @@ std::u16string fileBelow(std::u16string_view folder, std::u16string_view relativ
 }
 
 Rc NewFolder::complete() {
-    const bool replaces = psFileExists(place_);
-    if (replaces)
-        if (const Rc rc = psFileRename(place_, old_); rc.failed()) return rc;
+    if (!psFileExists(place_)) {
+        const Rc rc = psFileRename(beside_, place_);
+        isMade_ = rc.failed();
+        return rc;
+    }
+    const DWORD error = exchangeNames(beside_, place_);
+    if (error == 0) {
+        isMade_ = false;
+        return psFileRemoveDirEx(beside_);
+    }
+    if (error != ERROR_NOT_SUPPORTED) return TransWin32RC(error, u"NewFolder::complete()");
+    if (const Rc rc = psFileRename(place_, old_); rc.failed()) return rc;
     if (const Rc rc = psFileRename(beside_, place_); rc.failed()) {
-        if (replaces) static_cast<void>(psFileRename(old_, place_));
+        static_cast<void>(psFileRename(old_, place_));
         return rc;
     }
     isMade_ = false;
-    return replaces ? psFileRemoveDirEx(old_) : rc::success;
+    return psFileRemoveDirEx(old_);
 }
 
 }  // namespace zar
