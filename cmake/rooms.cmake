@@ -85,7 +85,7 @@ function(zar_add_room folder room below inside)
         string(REGEX REPLACE "_main$" "" program ${program})
         add_executable(${program} ${main})
         target_link_libraries(${program} PRIVATE zar_${name})
-        if(room STREQUAL programs)
+        if(program MATCHES "^zar")  # for people; the others build something
             install(TARGETS ${program} RUNTIME)
             add_dependencies(programs ${program})
         endif()

@@ -4,14 +4,16 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <cstdlib>
+
 #include "platform/files/shared_file.h"
 
 namespace zar {
 namespace {
 
 // Only this user can write there; empty otherwise.
-std::string ownFolder(const std::string& folder) {
-    mkdir(folder.c_str(), 0700);
+std::string ownFolder(const std::string& folder, mode_t mode = 0700) {
+    mkdir(folder.c_str(), mode);
     struct stat facts;
     const bool isPrivate = lstat(folder.c_str(), &facts) == 0 && S_ISDIR(facts.st_mode) &&
                            facts.st_uid == geteuid() && (facts.st_mode & 022) == 0;
@@ -29,6 +31,15 @@ std::string serviceFolder() {
 
 std::string memoryFolder() {
     return ownFolder("/dev/shm/zar-" + std::to_string(geteuid()));
+}
+
+std::string targetsFolder() {
+    if (geteuid() == 0) return ownFolder("/run/zarmount", 0711);
+    const char* const own = std::getenv("XDG_RUNTIME_DIR");
+    const std::string folder = own && *own == '/' ? ownFolder(std::string(own) + "/zarmount") : std::string();
+    if (!folder.empty()) return folder;
+    const std::string memory = memoryFolder();
+    return memory.empty() ? memory : ownFolder(memory + "/mount");
 }
 
 std::string serviceFile(std::u16string_view name) {

@@ -15,7 +15,11 @@ std::string serviceFolder();
 // /dev/shm/zar-NUMBER, which lies in memory.
 std::string memoryFolder();
 
-// A file there that goes by this name, which may hold anything.
+// Where zarmount shows the disks of backups: /run/zarmount for root, whose targets other users may open when
+// they are given to them.
+std::string targetsFolder();
+
+// A file in the first that goes by this name, which may hold anything.
 std::string serviceFile(std::u16string_view name);
 
 }  // namespace zar

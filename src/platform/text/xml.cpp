@@ -59,7 +59,13 @@ void append(std::string& out, const XmlElement& element, std::size_t depth) {
         out += '"';
     }
     if (element.elements.empty()) {
-        out += "/>\n";
+        if (element.content.empty()) {
+            out += "/>\n";
+            return;
+        }
+        out += '>';
+        appendValue(out, element.content);
+        out += "</" + element.name + ">\n";
         return;
     }
     out += ">\n";
@@ -105,6 +111,7 @@ bool take(const xmlNode* node, XmlElement& element, std::size_t depth) {
     for (const xmlNode* child = node->children; child; child = child->next)
         if (child->type == XML_TEXT_NODE || child->type == XML_CDATA_SECTION_NODE)
             element.content += textOf(child->content);
+    element.content = withHiddenBytes(std::move(element.content));
     return true;
 }
 

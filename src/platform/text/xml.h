@@ -1,4 +1,4 @@
-// Small XML documents: elements with attributes and elements. Ours have no text between them.
+// Small XML documents: elements with attributes, and with elements or a text.
 #pragma once
 
 #include <optional>
@@ -13,7 +13,7 @@ struct XmlElement {
     std::string name;
     std::vector<std::pair<std::string, std::string>> attributes = {};
     std::vector<XmlElement> elements = {};
-    std::string content = {};  // the text that others' innermost elements hold; is not written
+    std::string content = {};  // a text, of elements without others
 
     XmlElement& set(std::string_view attribute, std::string_view value);
     XmlElement& set(std::string_view attribute, std::u16string_view value);

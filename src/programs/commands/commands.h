@@ -45,6 +45,7 @@ Rc queryCapacity(Client& client, Console& console, const CommandLine& line);
 Rc queryLocal(Client& client, Console& console, const CommandLine& line);
 Rc restoreLocal(Client& client, Console& console, const CommandLine& line);  // "restore -local"
 Rc exposeForeign(Client& client, Console& console, const CommandLine& line);
+Rc exposeMachine(Client& client, Console& console, const CommandLine& line);
 Rc exposeLocal(Client& client, Console& console, const CommandLine& line);
 Rc unexpose(Client& client, Console& console, const CommandLine& line);
 Rc backUpSelected(Client& client, Console& console, const CommandLine& line);

@@ -17,6 +17,7 @@
 #include "programs/client.h"
 #include "programs/command_line.h"
 #include "programs/commands/commands.h"
+#include "programs/commands/exposed_machines.h"
 #include "programs/console.h"
 #include "programs/local_versions.h"
 #include "programs/stored_run.h"
@@ -312,6 +313,8 @@ Rc exposeForeign(Client&, Console& console, const CommandLine& line) {
 
 Rc unexpose(Client&, Console& console, const CommandLine& line) {
     const std::string node = line.options.value(u"NODENAME");
+    if (line.options.has(u"VMMOUNTAGE") && line.operands.empty() && node.empty())
+        return unexposeOldMachines(console, line.options.value(u"VMMOUNTAGE"));
     if (line.operands.size() != (node.empty() ? 1 : 0)) {
         console.fail("What is no more to be seen? For example: zarc unexpose /mnt/then");
         return rc::invalidParameter;
@@ -321,6 +324,7 @@ Rc unexpose(Client&, Console& console, const CommandLine& line) {
         if (rc.failed()) console.failMissing("No version is shown to " + node + ".");
         return rc;
     }
+    if (const std::optional<Rc> ended = unexposeMachine(console, line.operands[0])) return *ended;
     const std::u16string place = withoutSlash(enginePath(line.operands[0]));
     Rc rc = unexposeSnapshot(place);
     if (rc == rc::notFound) rc = unexposeTransportableSnapshot(place);

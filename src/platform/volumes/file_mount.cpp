@@ -1,0 +1,184 @@
+#include "platform/volumes/file_mount.h"
+
+#include <dirent.h>
+#include <fcntl.h>
+#include <linux/openat2.h>
+#include <sys/mount.h>
+#include <sys/stat.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <array>
+#include <cerrno>
+#include <memory>
+
+#include "platform/errors.h"
+#include "platform/machine.h"
+#include "platform/processes/process.h"
+#include "platform/snapshots/frozen_tree.h"
+#include "platform/text/text.h"
+#include "platform/volumes/disks/loop_device.h"
+#include "platform/volumes/mount_table.h"
+
+namespace zar {
+namespace {
+
+DWORD failed() {
+    return errno == EPERM ? ERROR_PRIVILEGE_NOT_HELD : errorFromErrno(errno);
+}
+
+Descriptor openWithin(int top, const std::string& path, std::uint64_t flags, std::uint64_t resolve) {
+    open_how how = {};
+    how.flags = flags | O_CLOEXEC;
+    how.resolve = resolve | RESOLVE_NO_MAGICLINKS;
+    return Descriptor(static_cast<int>(syscall(SYS_openat2, top, path.c_str(), &how, sizeof how)));
+}
+
+class NewFileSystem {
+public:
+    explicit NewFileSystem(const std::string& type) : context_(fsopen(type.c_str(), FSOPEN_CLOEXEC)) {}
+
+    bool set(const char* key, const std::string& value) const {
+        return fsconfig(context_.number(), FSCONFIG_SET_STRING, key, value.c_str(), 0) == 0;
+    }
+    bool setFlag(const std::string& flag) const {
+        return fsconfig(context_.number(), FSCONFIG_SET_FLAG, flag.c_str(), nullptr, 0) == 0;
+    }
+    Descriptor finish() const {
+        if (fsconfig(context_.number(), FSCONFIG_CMD_CREATE, nullptr, nullptr, 0) != 0) return {};
+        return Descriptor(fsmount(context_.number(), FSMOUNT_CLOEXEC,
+                                  MOUNT_ATTR_RDONLY | MOUNT_ATTR_NOSUID | MOUNT_ATTR_NODEV));
+    }
+
+private:
+    Descriptor context_;
+};
+
+// "/dev/loop3" -> the file behind it.
+std::string fileBehind(const std::string& device) {
+    constexpr std::string_view loops = "/dev/loop";
+    std::string file;
+    if (!device.starts_with(loops)) return device;
+    if (readWholeFile("/sys/block/" + device.substr(5) + "/loop/backing_file", file) != 0) return {};
+    return file.substr(0, file.find('\n'));
+}
+
+}  // namespace
+
+DWORD VolumeFile::open(const std::string& file) {
+    const Descriptor content(::open(file.c_str(), O_RDWR | O_CLOEXEC));
+    if (!content.open()) return failed();
+    file_ = file;
+    loop_ = attachLoop(content.number(), file, LoopUse::readWrite, device_);
+    return loop_.open() ? 0 : failed();
+}
+
+DWORD VolumeFile::mount(const How& how, FileMount& mounted) const {
+    NewFileSystem made(how.type);
+    if (!made.set("source", device_) || !made.setFlag("ro") ||
+        !std::ranges::all_of(how.flags, [&](const std::string& flag) { return made.setFlag(flag); }) ||
+        (!how.subvolume.empty() && !made.set("subvol", how.subvolume)))
+        return failed();
+    mounted.file_ = file_;
+    mounted.mount_ = made.finish();
+    return mounted.mount_.open() ? 0 : failed();
+}
+
+bool FileMount::read(const std::string& path, std::string& content) const {
+    constexpr std::size_t largest = 1 << 20;
+    const Descriptor file = openWithin(mount_.number(), path, O_RDONLY | O_NONBLOCK, RESOLVE_IN_ROOT);
+    content.clear();
+    std::array<BYTE, 4096> room;
+    DWORD count = 0;
+    while (file.open() && file.read(room, count) && count != 0 && content.size() < largest)
+        content.append(room.begin(), room.begin() + count);
+    return file.open();
+}
+
+std::vector<std::string> FileMount::folders() const {
+    std::vector<std::string> found;
+    Descriptor top = openWithin(mount_.number(), ".", O_RDONLY | O_DIRECTORY, RESOLVE_IN_ROOT);
+    if (!top.open()) return found;
+    const std::unique_ptr<DIR, int (*)(DIR*)> list(fdopendir(top.release()), closedir);
+    while (const dirent* const entry = list ? readdir(list.get()) : nullptr)
+        if (entry->d_type == DT_DIR && entry->d_name != std::string_view(".") &&
+            entry->d_name != std::string_view(".."))
+            found.push_back(entry->d_name);
+    std::ranges::sort(found);
+    return found;
+}
+
+bool FileMount::hasFolder(const std::string& path) const {
+    return openWithin(mount_.number(), path.substr(std::min(path.find_first_not_of('/'), path.size())),
+                      O_PATH | O_DIRECTORY, RESOLVE_BENEATH | RESOLVE_NO_SYMLINKS)
+        .open();
+}
+
+// The volume can't be written to, so another layer has them.
+DWORD FileMount::addFolders(const std::vector<std::string>& names, const std::string& spot) {
+    Descriptor joined;
+    FrozenTree tree;
+    const DWORD error = tree.make(spot, [&]() -> DWORD {
+        const std::string volume = spot + "/volume", more = spot + "/more";
+        const NewMount memory{
+            .type = "tmpfs", .source = "tmpfs", .option = {}, .value = {}, .readOnly = false};
+        if (const DWORD failure = mountNew(memory, spot)) return failure;
+        if (mkdir(volume.c_str(), 0755) != 0 || mkdir(more.c_str(), 0755) != 0) return failed();
+        for (const std::string& name : names)
+            if (mkdir((more + '/' + name).c_str(), 0755) != 0) return failed();
+        if (const DWORD failure = attach(volume)) return failure;
+        const NewFileSystem made("overlay");
+        if (made.set("source", file_) && made.set("lowerdir", volume + ':' + more)) joined = made.finish();
+        return joined.open() ? 0 : failed();
+    });
+    if (!error) mount_ = std::move(joined);
+    return error;
+}
+
+static Descriptor folderWithin(const std::string& place, const std::string& inside) {
+    Descriptor spot(::open(place.c_str(), O_PATH | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+    const std::size_t name = inside.find_first_not_of('/');
+    if (!spot.open() || name == inside.npos) return spot;
+    return openWithin(spot.number(), inside.substr(name), O_PATH | O_DIRECTORY,
+                      RESOLVE_BENEATH | RESOLVE_NO_SYMLINKS);
+}
+
+DWORD FileMount::attach(const std::string& place, const std::string& inside) const {
+    const Descriptor spot = folderWithin(place, inside);
+    if (!spot.open()) return errno == ELOOP || errno == ENOENT ? DWORD(ERROR_PATH_NOT_FOUND) : failed();
+    constexpr unsigned both = MOVE_MOUNT_F_EMPTY_PATH | MOVE_MOUNT_T_EMPTY_PATH;
+    return move_mount(mount_.number(), "", spot.number(), "", both) == 0 ? 0 : failed();
+}
+
+bool maySystemMount() {
+    return geteuid() == 0;
+}
+
+std::vector<std::string> placesOfFilesIn(const std::string& folder) {
+    std::vector<std::string> places;
+    for (const MountedFileSystem& mount : mountsOf(""))
+        if (const std::string file = fileBehind(mount.source);
+            file.size() > folder.size() && isBelow(file, folder))
+            places.push_back(mount.directory);
+    std::ranges::reverse(places);
+    return places;
+}
+
+DWORD endMount(const std::string& place) {
+    if (umount2(place.c_str(), UMOUNT_NOFOLLOW) == 0) return 0;
+    if (errno != EPERM) return failed();
+    const auto ended =
+        run({.arguments = {u"fusermount3", u"-u", toUtf16(place)}, .output = Program::Output::capture});
+    return ended && ended->status == 0 ? 0 : DWORD(ERROR_BUSY);
+}
+
+DWORD endMountLater(const std::string& place) {
+    if (umount2(place.c_str(), MNT_DETACH | UMOUNT_NOFOLLOW) == 0) return 0;
+    if (errno != EPERM) return failed();
+    const auto ended = run(
+        {.arguments = {u"fusermount3", u"-u", u"-z", toUtf16(place)}, .output = Program::Output::capture});
+    return ended && ended->status == 0 ? 0 : DWORD(ERROR_ACCESS_DENIED);
+}
+
+}  // namespace zar

@@ -1,0 +1,69 @@
+// Files that hold what volumes would, as folders. Nothing in them can be changed, their programs get no
+// rights and their devices are none; but a file itself is written to where a journal has to be replayed.
+//
+//     VolumeFile volume;
+//     DWORD error = volume.open("/run/zarmount/web/disk1p1");
+//     FileMount mount;
+//     error = volume.mount({.type = "ext4"}, mount);
+//     mount.read("etc/fstab", text);                       // nobody else sees it yet
+//     error = mount.attach("/mnt/then", "/home");
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "platform/files/descriptor.h"
+
+namespace zar {
+
+// Calls answer 0 or a Win32 code: 1314 where mounts need a right that is not there.
+class FileMount {
+public:
+    // What lies in it. Links lead to nothing outside.
+    bool read(const std::string& path, std::string& content) const;
+    std::vector<std::string> folders() const;  // at its top
+    // With no link on the way.
+    bool hasFolder(const std::string& path) const;
+
+    // More folders at its top, for others to be mounted on. `spot` is any folder; nobody sees a change there.
+    DWORD addFolders(const std::vector<std::string>& names, const std::string& spot);
+
+    // At a folder, or at one below it that is there: 3 when it is not, or is a link.
+    DWORD attach(const std::string& place, const std::string& inside = {}) const;
+
+private:
+    friend class VolumeFile;
+    Descriptor mount_;
+    std::string file_;
+};
+
+class VolumeFile {
+public:
+    DWORD open(const std::string& file);
+
+    struct How {
+        std::string type;                     // "ext4"
+        std::string subvolume = {};           // of btrfs; empty: the one that it is mounted with
+        std::vector<std::string> flags = {};  // "nouuid"
+    };
+    DWORD mount(const How& how, FileMount& mounted) const;
+
+private:
+    std::string file_, device_;
+    Descriptor loop_;
+};
+
+// Others than root have programs that read a few kinds of volumes for them.
+bool maySystemMount();
+
+// Where volumes of files in this folder are mounted, those first that lie on others. Also when the files
+// can't be read any more.
+std::vector<std::string> placesOfFilesIn(const std::string& folder);
+
+// 170 while somebody uses what is there.
+DWORD endMount(const std::string& place);
+// As soon as nobody uses it.
+DWORD endMountLater(const std::string& place);
+
+}  // namespace zar

@@ -1,0 +1,176 @@
+// Backups of virtual machines as folders.
+#include <algorithm>
+#include <charconv>
+#include <filesystem>
+
+#include "base/text/case_map.h"
+#include "base/text/dates.h"
+#include "platform/text/text.h"
+#include "programs/client.h"
+#include "programs/command_line.h"
+#include "programs/commands/commands.h"
+#include "programs/commands/exposed_machines.h"
+#include "programs/console.h"
+#include "system/machine/sys_info.h"
+#include "vm/mount/file_level_restore.h"
+#include "vm/mover/backup_queries.h"
+#include "vm/mover/server_groups.h"
+#include "vm/restore/codes.h"
+
+namespace zar {
+namespace {
+
+constexpr int inHour = 3600;
+
+// Also of a folder that can't be looked into any more.
+std::string absolutePath(const std::string& typed) {
+    namespace fs = std::filesystem;
+    std::error_code error;
+    fs::path path = fs::absolute(typed, error).lexically_normal();
+    if (!path.has_filename()) path = path.parent_path();
+    return fs::symlink_status(path, error).type() == fs::file_type::symlink
+               ? fs::weakly_canonical(path, error).string()
+               : (fs::weakly_canonical(path.parent_path(), error) / path.filename()).string();
+}
+
+// What was typed leads the agent to the same backups. It has its own passwords.
+std::vector<std::u16string> settingsForAgent() {
+    std::vector<std::u16string> settings;
+    for (const std::string& argument : psGetSysInfo().arguments) {
+        const std::size_t equals = argument.find('=');
+        if (!argument.starts_with('-') || equals == argument.npos) continue;
+        std::u16string name = toUtf16(argument.substr(1, equals - 1));
+        upperCase(name);
+        const auto has = [&](std::u16string_view part) { return name.find(part) != name.npos; };
+        if (!has(u"PASSW") && !has(u"PW") && !has(u"KEY") && !name.starts_with(u"PIT"))
+            settings.push_back(toUtf16(argument));
+    }
+    return settings;
+}
+
+Rc findBackup(vmAPISendData& api, const std::u16string& machine, std::optional<dsDate> notLater,
+              BackupContents& backup) {
+    std::vector<vmQueryEntry> known;
+    const VmObjectName name{vmFileSpaceOf(machine), {}, {}};
+    if (const Rc rc = api.queryAll({.type = apiQuery::fileSpaces, .name = name}, known); rc.failed())
+        return rc;
+    return known.empty() ? rc::nothingFound : vmGetRestoreDetails(api, machine, notLater, backup);
+}
+
+void showVolumes(Console& console, const vmFileLevelRestoreDataSet& dataSet) {
+    for (const vmFileLevelRestoreVolumeData& volume : dataSet.Volumes) {
+        if (volume.VolumeMountStatus == volumeStatus::mounted) {
+            const bool isFromTable = !volume.OriginalMountPoint.starts_with("/Volume");
+            console.say(formatNarrow("  %s  %s, %s", volume.MountDir, volume.DeviceName,
+                                     isFromTable ? volume.OriginalMountPoint + " in the machine"
+                                     : volume.VolumeLabel.empty() ? volume.FileSystemType
+                                                                  : '"' + volume.VolumeLabel + '"'));
+        } else if (volume.VolumeMountStatus != volumeStatus::skipped) {
+            console.say(
+                formatNarrow("  %s can't be shown: %s", volume.DeviceName,
+                             volume.FileSystemType == "crypto" ? "it is enciphered" : volume.mountErrorText));
+            console.noteLeftOut();
+        }
+    }
+}
+
+void explain(Console& console, Rc rc, const std::string& machine, const std::string& place, std::string why) {
+    while (why.ends_with('\n')) why.pop_back();
+    if (rc == rc::alreadyExists)
+        console.fail(place + " is not empty. Name a new folder.");
+    else if (rc == agentMissing || rc == shellMissing)
+        console.fail("The program zarmount is missing, which belongs beside zarc.");
+    else if (rc == targetFailed)
+        console.fail("The disks of " + machine + " can't be shown. " + why);
+    else if (rc == noVolumes)
+        console.fail("The disks of " + machine + " hold no file system that this computer can read.");
+    else if (!why.empty())
+        console.fail(why);
+}
+
+Rc endExposed(Console& console, const vmFileLevelRestoreDataSet& dataSet) {
+    vmFileLevelRestore run;
+    const Rc rc = run.startCleanup(dataSet);
+    if (rc == volumeInUse)
+        console.fail("Somebody uses " + run.errorText() + ". 'zarc unexpose " + dataSet.MountPoint +
+                     "' goes on when that has ended.");
+    else if (rc.failed())
+        console.fail(rc, toUtf16(dataSet.MountPoint));
+    return rc;
+}
+
+bool isOlder(const vmFileLevelRestoreDataSet& dataSet, std::int64_t hours) {
+    dsDate since;
+    const bool isDate = dateParse(dataSet.TimeStamp.Date, since) == DateParse::valid &&
+                        timeParse(dataSet.TimeStamp.Time, since) == DateParse::valid;
+    return isDate && dateToTime(dateGetCurrent()) - dateToTime(since) >= hours * inHour;
+}
+
+}  // namespace
+
+Rc exposeMachine(Client& client, Console& console, const CommandLine& line) {
+    if (line.operands.size() != 2) {
+        console.fail("Which virtual machine, and where? For example: zarc expose vm web /mnt/then");
+        return rc::invalidParameter;
+    }
+    const std::string &machine = line.operands[0], place = absolutePath(line.operands[1]);
+    std::shared_ptr<SessionObject> session;
+    if (const Rc rc = client.openSession(session); rc.failed()) return rc;
+    std::unique_ptr<vmAPISendData> api;
+    if (const Rc rc = vmVddkQueryVMInit(session, api); rc.failed()) return rc;
+    BackupContents backup;
+    Rc rc = findBackup(*api, toUtf16(machine), line.options.pitDate, backup);
+    const Rc ended = vmVddkQueryVMTerm(std::move(api));
+    if (rc == rc::nothingFound) {
+        console.failMissing("There is no such backup of '" + machine +
+                            "'; 'zarc query vmbackup' lists them.");
+        return rc;
+    }
+    if (rc.failed() || ended.failed()) return rc.failed() ? rc : ended;
+    vmFileLevelRestore run;
+    rc = run.startFileLevelRestore(backup, {place, settingsForAgent()});
+    if (rc.failed()) {
+        explain(console, rc, machine, place, run.errorText());
+        return rc;
+    }
+    console.say(formatNarrow("%s as it was at %s is seen at %s. 'zarc unexpose %s' ends that.", machine,
+                             dateToString(backup.date), place, place));
+    showVolumes(console, run.dataSet());
+    return {};
+}
+
+std::optional<Rc> unexposeMachine(Console& console, const std::string& typed) {
+    vmFileLevelRestoreLocalData list;
+    const std::string place = absolutePath(typed);
+    if (const Rc rc = list.ReadData(); rc.failed()) {
+        console.fail(rc, list.path());
+        return rc;
+    }
+    for (const vmFileLevelRestoreDataSet& dataSet : list.dataSets())
+        if (dataSet.MountPoint == place) return endExposed(console, dataSet);
+    return std::nullopt;
+}
+
+Rc unexposeOldMachines(Console& console, const std::string& typed) {
+    std::int64_t hours = 0;
+    const auto read = std::from_chars(typed.data(), typed.data() + typed.size(), hours);
+    if (read.ec != std::errc() || read.ptr != typed.data() + typed.size() || hours < 0) {
+        console.fail("-vmmountage is a number of hours: -vmmountage=24");
+        return rc::invalidParameter;
+    }
+    vmFileLevelRestoreLocalData list;
+    if (const Rc rc = list.ReadData(); rc.failed()) {
+        console.fail(rc, list.path());
+        return rc;
+    }
+    FirstFailure failure;
+    for (const vmFileLevelRestoreDataSet& dataSet : list.dataSets()) {
+        if (!isOlder(dataSet, hours)) continue;
+        const Rc rc = endExposed(console, dataSet);
+        if (rc.ok()) console.say(dataSet.VMName + " is no longer seen at " + dataSet.MountPoint + ".");
+        failure.note(rc);
+    }
+    return failure.result();
+}
+
+}  // namespace zar

@@ -1,0 +1,163 @@
+#include "vm/agent/server_disk.h"
+
+#include <algorithm>
+
+#include "base/codes.h"
+#include "base/trace/trace.h"
+#include "vm/mover/client_api.h"
+#include "vm/restore/codes.h"
+#include "vm/tables/chain_queries.h"
+#include "vm/tables/job_objects.h"
+
+namespace zar {
+namespace {
+
+Rc readPart(vmAPISendData& api, std::uint64_t object, std::span<std::uint8_t> room) {
+    if (const Rc rc = api.getObj(object); rc != Rc(apiRc::moreData))
+        return rc.ok() ? rc::backupIncomplete : rc;
+    while (!room.empty()) {
+        std::uint32_t count = 0;
+        const Rc rc = api.getData(room, count);
+        if (rc.failed() && rc != moreFollows) return rc;
+        room = room.subspan(count);
+        if (rc.ok() && !room.empty()) return rc::backupIncomplete;
+    }
+    return api.endGetObj();
+}
+
+}  // namespace
+
+Rc ServerDisk::open(const BackupContents& backup, const DiskRestoreData& disk) {
+    size_ = disk.diskObjInfo.capacity;
+    if (const Rc rc = geometryOf(disk.diskObjInfo, geometry_); rc.failed()) return rc;
+    std::vector<vmQueryEntry> members;
+    const VmObjectName any{backup.fs, u"*", u"*"};
+    const Rc asked = line_.with([&](vmAPISendData& api) {
+        members.clear();
+        return api.queryAll({.type = apiQuery::groupMembers, .name = any, .leader = disk.diskObjId}, members);
+    });
+    if (asked.failed()) return asked;
+    JobObjects objects;
+    for (const vmQueryEntry& member : members)
+        if (const Rc rc = objects.add(member.hl, member.ll, member.objId); rc.failed()) return rc;
+    for (const JobObject& object : objects.all()) {
+        if (object.kind == JobObject::Kind::data) data_[{object.megablock, object.job}] = object.id;
+        // The newest table of a megablock tells all of it.
+        if (object.kind != JobObject::Kind::control) continue;
+        Table& table = tables_[object.megablock];
+        if (object.job >= table.job) table = {object.job, object.id, nullptr};
+    }
+    return {};
+}
+
+Rc ServerDisk::tableOf(Megablock megablock, std::shared_ptr<const LookupTable>& table) {
+    std::uint64_t id = 0;
+    {
+        const std::lock_guard lock(mutex_);
+        const auto found = tables_.find(megablock);
+        if (found == tables_.end()) return {};  // there is nothing on this part of the disk
+        table = found->second.content;
+        id = found->second.id;
+    }
+    if (table) return {};
+    std::vector<std::uint8_t> bytes;
+    if (const Rc rc = line_.with([&](vmAPISendData& api) { return readObject(api, id, bytes); }); rc.failed())
+        return rc;
+    const auto read = std::make_shared<LookupTable>(megablock, geometry_);
+    if (const Rc rc = read->take(std::move(bytes)); rc.failed()) return rc;
+    table = read;
+    const std::lock_guard lock(mutex_);
+    tables_[megablock].content = table;
+    return {};
+}
+
+Rc ServerDisk::locate(std::uint64_t at, std::uint64_t size, std::vector<Part>& parts) {
+    for (std::uint64_t done = 0; done < size;) {
+        const Block block = geometry_.blockOf((at + done) / diskSectorSize);
+        const Megablock megablock = geometry_.megablockOf(block);
+        const std::uint64_t inBlock = (at + done) % geometry_.blockSize,
+                            count = std::min(size - done, geometry_.blockSize - inBlock);
+        std::shared_ptr<const LookupTable> table;
+        if (const Rc rc = tableOf(megablock, table); rc.failed()) return rc;
+        const auto place =
+            table ? table->at(static_cast<std::uint32_t>((block - geometry_.firstBlock(megablock)).value))
+                  : std::nullopt;
+        if (place) {
+            const auto object = data_.find({megablock, place->job});
+            if (object == data_.end()) return rc::backupIncomplete;
+            const Part part{object->second, place->sector * std::uint64_t{diskSectorSize} + inBlock, count,
+                            done};
+            if (Part* const last = parts.empty() ? nullptr : &parts.back();
+                last && last->object == part.object && last->offset + last->size == part.offset &&
+                last->to + last->size == part.to)
+                last->size += count;
+            else
+                parts.push_back(part);
+        }
+        done += count;
+    }
+    return {};
+}
+
+Rc ServerDisk::fetch(std::uint64_t at, Bytes& bytes) {
+    std::vector<Part> parts;
+    if (const Rc rc = locate(at, bytes.size(), parts); rc.failed()) return rc;
+    std::ranges::stable_sort(parts, {}, &Part::object);
+    return line_.with([&](vmAPISendData& api) {
+        std::uint16_t most = 1;
+        if (const Rc rc = api.getMaxObjPerGetData(most); rc.failed()) return rc;
+        for (auto part = parts.begin(); part != parts.end();) {
+            std::vector<ObjectExtent> extents;
+            const std::uint64_t object = part->object;
+            auto end = part;
+            for (; end != parts.end() && end->object == object &&
+                   extents.size() < std::max<std::size_t>(most, 1);
+                 ++end)
+                extents.push_back({end->offset, end->size / diskSectorSize});
+            if (const Rc rc = api.beginGetData(extents, object); rc.failed()) return rc;
+            Rc rc;
+            for (; part != end && rc.ok(); ++part)
+                rc = readPart(api, object, std::span(bytes).subspan(part->to, part->size));
+            const Rc ended = rc.failed() ? api.termGetDataWithObj() : api.termGetData();
+            if (rc.failed()) return rc;
+            if (ended.failed()) return ended;
+        }
+        return Rc();
+    });
+}
+
+Rc ServerDisk::window(std::uint64_t number, std::shared_ptr<const Bytes>& bytes) {
+    {
+        const std::lock_guard lock(mutex_);
+        const auto found = std::ranges::find(windows_, number,
+                                             &std::pair<std::uint64_t, std::shared_ptr<const Bytes>>::first);
+        if (found != windows_.end()) {
+            windows_.splice(windows_.begin(), windows_, found);
+            bytes = found->second;
+            return {};
+        }
+    }
+    const std::uint64_t at = number * windowSize;
+    const auto read = std::make_shared<Bytes>(std::min(windowSize, size_ - at));
+    if (const Rc rc = fetch(at, *read); rc.failed()) return rc;
+    bytes = read;
+    const std::lock_guard lock(mutex_);
+    windows_.emplace_front(number, bytes);
+    if (windows_.size() > mostWindows) windows_.pop_back();
+    return {};
+}
+
+Rc ServerDisk::read(std::uint64_t at, std::span<std::uint8_t> room) {
+    while (!room.empty()) {
+        std::shared_ptr<const Bytes> bytes;
+        if (const Rc rc = window(at / windowSize, bytes); rc.failed()) return rc;
+        const std::uint64_t inside = at % windowSize,
+                            count = std::min<std::uint64_t>(room.size(), bytes->size() - inside);
+        std::copy_n(bytes->begin() + static_cast<std::ptrdiff_t>(inside), count, room.begin());
+        room = room.subspan(count);
+        at += count;
+    }
+    return {};
+}
+
+}  // namespace zar

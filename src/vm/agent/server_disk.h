@@ -1,0 +1,58 @@
+// A disk of a backup as the server has it: the tables tell where each block lies, and both tables and data
+// are fetched when they are needed, in parts.
+#pragma once
+
+#include <cstdint>
+#include <list>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <vector>
+
+#include "vm/agent/backup_disk.h"
+#include "vm/agent/server_line.h"
+#include "vm/restore/backup_contents.h"
+#include "vm/tables/lookup_table.h"
+
+namespace zar {
+
+class ServerDisk : public BackupDisk {
+public:
+    explicit ServerDisk(ServerLine& line) : line_(line) {}
+
+    // Asks which objects make up the disk; nothing of them is read yet.
+    Rc open(const BackupContents& backup, const DiskRestoreData& disk);
+
+    std::uint64_t size() const override { return size_; }
+    Rc read(std::uint64_t at, std::span<std::uint8_t> room) override;
+
+private:
+    using Bytes = std::vector<std::uint8_t>;
+    static constexpr std::uint64_t windowSize = 256 << 10;
+    static constexpr std::size_t mostWindows = 256;
+
+    struct Table {
+        JobNumber job;
+        std::uint64_t id = 0;
+        std::shared_ptr<const LookupTable> content;
+    };
+    struct Part {
+        std::uint64_t object = 0, offset = 0, size = 0, to = 0;  // bytes; the last within the window
+    };
+
+    Rc tableOf(Megablock megablock, std::shared_ptr<const LookupTable>& table);
+    Rc locate(std::uint64_t at, std::uint64_t size, std::vector<Part>& parts);
+    Rc fetch(std::uint64_t at, Bytes& bytes);
+    Rc window(std::uint64_t number, std::shared_ptr<const Bytes>& bytes);
+
+    ServerLine& line_;
+    std::uint64_t size_ = 0;
+    DiskGeometry geometry_;
+    std::map<std::pair<Megablock, JobNumber>, std::uint64_t> data_;  // ids of objects
+
+    std::mutex mutex_;  // guards the rest
+    std::map<Megablock, Table> tables_;
+    std::list<std::pair<std::uint64_t, std::shared_ptr<const Bytes>>> windows_;  // the one used last first
+};
+
+}  // namespace zar

@@ -1,0 +1,67 @@
+// The disks of one backup and their volumes as files that can be written to: what is written lies in a side
+// file and is gone with this object. The backup never changes.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <set>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "platform/files/descriptor.h"
+#include "vm/agent/backup_disk.h"
+#include "vm/mount/disk_volumes.h"
+
+namespace zar {
+
+class WrittenDisk {
+public:
+    explicit WrittenDisk(std::unique_ptr<BackupDisk> backup) : backup_(std::move(backup)) {}
+
+    // `folder` is where the side file lies; nobody finds it there.
+    Rc open(const std::string& folder);
+
+    std::uint64_t size() const { return backup_->size(); }
+    Rc read(std::uint64_t at, std::span<std::uint8_t> room);
+    Rc write(std::uint64_t at, std::span<const std::uint8_t> bytes);
+
+private:
+    static constexpr std::uint64_t pageSize = 4096;
+
+    Rc readPage(std::uint64_t page, std::span<std::uint8_t> room, std::uint64_t inside);
+
+    const std::unique_ptr<BackupDisk> backup_;
+    std::mutex mutex_;  // guards what is written
+    std::set<std::uint64_t> pages_;
+    Descriptor changes_;
+};
+
+class ShownDisks {
+public:
+    void add(std::uint32_t number, std::unique_ptr<WrittenDisk> disk);
+    // Looks for their volumes. After the last disk.
+    void findVolumes();
+
+    // One line for each volume: the name of its file, a tab, and the partition's identifier.
+    const std::string& description() const { return description_; }
+
+    // Disks and volumes; the latter have the names of findVolumes.
+    std::span<const DiskVolume> files() const { return files_; }
+    const DiskVolume* file(std::string_view name) const;
+    // Within the file.
+    Rc read(const DiskVolume& file, std::uint64_t at, std::span<std::uint8_t> room);
+    Rc write(const DiskVolume& file, std::uint64_t at, std::span<const std::uint8_t> bytes);
+
+private:
+    template <class Byte, class Work>
+    static Rc eachPart(const DiskVolume& file, std::uint64_t at, std::span<Byte> bytes, const Work& work);
+
+    std::vector<ReadableDisk> readable_;
+    std::vector<std::unique_ptr<WrittenDisk>> disks_;
+    std::vector<DiskVolume> files_;
+    std::string description_;
+};
+
+}  // namespace zar

@@ -1,0 +1,245 @@
+// The mount agent: it shows the disks of a virtual machine's backup as files. 'zarc expose vm' starts it.
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <csignal>
+#include <cstdio>
+#include <cstring>
+#include <filesystem>
+#include <map>
+
+#include "admin/options.h"
+#include "platform/names/path_map.h"
+#include "platform/processes/console.h"
+#include "platform/processes/service_folder.h"
+#include "platform/text/text.h"
+#include "platform/volumes/file_mount.h"
+#include "programs/client.h"
+#include "programs/commands/commands.h"
+#include "vm/agent/mount_folder.h"
+#include "vm/agent/server_disk.h"
+#include "vm/mount/mount_agent.h"
+#include "vm/restore/backup_contents.h"
+
+namespace zar {
+namespace {
+
+constexpr char usage[] =
+    "zarmount shows the disks of a virtual machine's backup as files, in a folder below /run/zarmount.\n"
+    "'zarc expose vm' starts it, and it ends when that folder is unmounted.\n"
+    "  zarmount -c mount add -vmname MACHINE -date \"2026-Dec-24 18:30:00\" -target NAME [-OPTION=VALUE...]\n"
+    "  zarmount -c mount view\n"
+    "  zarmount -c mount del -target NAME\n";
+
+// What other programs compare with.
+enum ExitStatus {
+    done = 0,
+    mountFailed = 1,
+    wrongParameters = 4,
+    mountedAlready = 5,
+    wrongPermissions = 6,
+    dismountFailed = 11
+};
+
+struct Order {
+    std::string verb;
+    std::map<std::string, std::string> values;  // "-target" and what stands behind it
+    std::vector<std::string> settings;          // "-storage=..."
+
+    const std::string& operator[](const char* name) const {
+        static const std::string none;
+        const auto found = values.find(name);
+        return found == values.end() ? none : found->second;
+    }
+};
+
+bool read(const std::vector<std::string>& arguments, Order& order) {
+    if (arguments.size() < 4 || arguments[1] != "-c" || arguments[2] != "mount") return false;
+    order.verb = arguments[3];
+    for (std::size_t i = 4; i < arguments.size(); ++i) {
+        const std::string& argument = arguments[i];
+        if (!argument.starts_with('-')) return false;
+        if (argument.find('=') != argument.npos)
+            order.settings.push_back(argument);
+        else if (argument == "-force")
+            continue;
+        else if (i + 1 < arguments.size())
+            order.values[argument] = arguments[++i];
+        else
+            return false;
+    }
+    return true;
+}
+
+bool isFileName(const std::string& name) {
+    return !name.empty() && name != "." && name != ".." && name.find('/') == name.npos;
+}
+
+std::string lockFileOf(const std::string& folder) {
+    return folder + ".lock";
+}
+
+// --- A target, for as long as it is mounted ---
+
+class Target {
+public:
+    explicit Target(const Order& order)
+        : order_(order), folder_(folderOfTarget(order["-target"])), client_(console_) {}
+
+    // Why not has been said.
+    ExitStatus open(const std::vector<std::string>& arguments) {
+        constexpr Command showing{"mount", "", "FROMNODE", "", nullptr, true};
+        std::vector<std::string> words = {"query", "vmbackup"};
+        words.insert(words.end(), order_.settings.begin(), order_.settings.end());
+        CommandLine line = readCommandLine(words);
+        line.command = &showing;
+        std::shared_ptr<SessionObject> session;
+        if (!line.problem.empty()) return fail(line.problem, wrongParameters);
+        if (client_.start(line, arguments).failed()) return mountFailed;
+        if (const Rc rc = client_.openSession(session); rc.failed()) {
+            console_.conclude(rc);
+            return mountFailed;
+        }
+        line_.emplace(std::move(session));
+        if (const Rc rc = openDisks(); rc.failed()) {
+            console_.conclude(rc);
+            return mountFailed;
+        }
+        files_.emplace(disks_, disks_.description());
+        if (!files_->mount(folder_))
+            return fail("Nothing can be mounted with FUSE here (/dev/fuse, the package fuse3).", mountFailed);
+        return done;
+    }
+
+    void serve() { files_->serve(); }
+
+private:
+    static ExitStatus fail(const std::string& why, ExitStatus status) {
+        std::fprintf(stderr, "%s\n", why.c_str());
+        return status;
+    }
+
+    Rc openDisks() {
+        BackupContents backup;
+        const dsDate date = dateOfAgent(order_["-date"]);
+        const Rc found = line_->with([&](vmAPISendData& api) {
+            return vmGetRestoreDetails(api, toUtf16(order_["-vmname"]),
+                                       date.isZero() ? std::nullopt : std::optional(date), backup);
+        });
+        if (found.failed()) return found;
+        for (const DiskRestoreData& disk : backup.disks) {
+            if (!disk.diskObjId || disk.diskObjInfo.status != 0) continue;  // it was left out
+            auto read = std::make_unique<ServerDisk>(*line_);
+            if (const Rc rc = read->open(backup, disk); rc.failed()) return rc;
+            auto written = std::make_unique<WrittenDisk>(std::move(read));
+            if (const Rc rc = written->open(homeDirectory()); rc.failed()) return rc;
+            disks_.add(disk.diskNumber, std::move(written));
+        }
+        disks_.findVolumes();
+        return {};
+    }
+
+    const Order& order_;
+    const std::string folder_;
+    Console console_;
+    Client client_;
+    std::optional<ServerLine> line_;
+    ShownDisks disks_;
+    std::optional<MountFolder> files_;
+};
+
+// The new process answers when it is ready, and who started it ends then.
+int serveBehind(const Order& order, const std::vector<std::string>& arguments, const std::string& folder) {
+    int ends[2];
+    if (pipe2(ends, O_CLOEXEC) != 0) return mountFailed;
+    Descriptor ready(ends[0]), tell(ends[1]);
+    const pid_t child = fork();
+    if (child < 0) return mountFailed;
+    if (child > 0) {
+        tell.close();
+        std::array<BYTE, 1> status{};
+        DWORD count = 0;
+        if (ready.read(status, count) && count == 1) return status[0];
+        waitpid(child, nullptr, 0);
+        return mountFailed;
+    }
+    ready.close();
+    setsid();
+    const Descriptor alive = lockOf(folder);
+    ExitStatus status = mountFailed;
+    {
+        Target target(order);
+        if (alive.open()) status = target.open(arguments);
+        // Who reads our words waits for their end.
+        const Descriptor nothing(::open("/dev/null", O_RDWR));
+        std::fflush(nullptr);
+        for (const int stream : {0, 1, 2}) dup2(nothing.number(), stream);
+        if (status != done) rmdir(folder.c_str());
+        const BYTE answer = status;
+        DWORD count = 0;
+        (void)tell.write({&answer, 1}, count);
+        tell.close();
+        if (status == done) target.serve();
+    }
+    std::_Exit(status);
+}
+
+int add(const Order& order, const std::vector<std::string>& arguments) {
+    const std::string folder = folderOfTarget(order["-target"]);
+    if (order["-vmname"].empty() || !isFileName(order["-target"])) {
+        std::fputs(usage, stderr);
+        return wrongParameters;
+    }
+    if (folder.empty()) {
+        std::fputs("There is no folder in which disks could be shown.\n", stderr);
+        return wrongPermissions;
+    }
+    if (mkdir(folder.c_str(), 0711) != 0) {
+        std::fprintf(stderr, "%s: %s\n", folder.c_str(), std::strerror(errno));
+        return errno == EEXIST ? mountedAlready : wrongPermissions;
+    }
+    return serveBehind(order, arguments, folder);
+}
+
+int remove(const Order& order) {
+    const std::string folder = folderOfTarget(order["-target"]);
+    if (!isFileName(order["-target"]) || folder.empty()) return wrongParameters;
+    while (endMountLater(folder) == 0) continue;
+    const std::string lock = lockFileOf(folder);
+    if (access(lock.c_str(), F_OK) == 0) (void)lockOf(folder);  // the process has ended
+    unlink(lock.c_str());
+    return rmdir(folder.c_str()) == 0 || errno == ENOENT ? done : dismountFailed;
+}
+
+int view() {
+    std::error_code ignored;
+    for (const auto& entry : std::filesystem::directory_iterator(targetsFolder(), ignored))
+        if (entry.is_directory(ignored) || ignored) std::puts(entry.path().filename().c_str());
+    return done;
+}
+
+int run(int argc, char** argv) {
+    openStandardStreams();
+    const std::vector<std::string> arguments(argv, argv + argc);
+    hidePasswords(argc, argv);
+    Order order;
+    if (read(arguments, order)) {
+        if (order.verb == "add") return add(order, arguments);
+        if (order.verb == "del") return remove(order);
+        if (order.verb == "view") return view();
+    }
+    const bool helps =
+        std::ranges::any_of(arguments, [](const std::string& word) { return word.ends_with("help"); });
+    std::fputs(usage, helps ? stdout : stderr);
+    return helps ? done : wrongParameters;
+}
+
+}  // namespace
+}  // namespace zar
+
+int main(int argc, char** argv) {
+    return zar::run(argc, argv);
+}

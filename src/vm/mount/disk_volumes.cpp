@@ -1,0 +1,141 @@
+#include "vm/mount/disk_volumes.h"
+
+#include <algorithm>
+#include <array>
+#include <numeric>
+
+#include "base/text/format.h"
+#include "vm/mount/logical_volumes.h"
+#include "vm/tables/little_endian.h"
+
+namespace zar {
+namespace {
+
+constexpr std::uint64_t sector = 512;
+constexpr std::size_t mostPartitions = 1024;
+using Sector = std::array<std::uint8_t, sector>;
+
+std::uint64_t littleEndian64(const std::uint8_t* field) {
+    return littleEndian(field) | std::uint64_t{littleEndian(field + 4)} << 32;
+}
+
+// "c12a7328-f81f-11d2-ba4b-00a0c93ec93b": its first three numbers have their low byte first.
+std::string guidText(const std::uint8_t* guid) {
+    constexpr std::array order = {3, 2, 1, 0, 5, 4, 7, 6, 8, 9, 10, 11, 12, 13, 14, 15};
+    std::string text;
+    for (std::size_t i = 0; i < order.size(); ++i) {
+        if (i == 4 || i == 6 || i == 8 || i == 10) text += '-';
+        text += formatNarrow("%02x", unsigned{guid[order[i]]});
+    }
+    return text;
+}
+
+class PartitionReader {
+public:
+    PartitionReader(const ReadableDisk& disk, std::size_t index) : disk_(disk), index_(index) {}
+
+    std::vector<DiskVolume> read() {
+        Sector first{};
+        if (disk_.read(0, first) && first[510] == 0x55 && first[511] == 0xAA) {
+            const bool isGpt = first[446 + 4] == 0xEE || first[462 + 4] == 0xEE;
+            if (!isGpt)
+                readMbr(first);
+            else if (!readGpt(512, 512) && !readGpt(4096, 4096))
+                readGpt(disk_.size / sector * sector - sector, 512);  // the copy at the end
+        }
+        if (volumes_.empty()) add(0, disk_.size, 0, {});  // a file system without partitions
+        return std::move(volumes_);
+    }
+
+private:
+    void add(std::uint64_t at, std::uint64_t size, unsigned number, std::string id) {
+        if (size == 0 || at >= disk_.size || size > disk_.size - at) return;
+        std::string name = formatNarrow("disk%u", disk_.number);
+        if (number) name += formatNarrow("p%u", number);
+        volumes_.push_back({std::move(name), std::move(id), {{index_, at, size}}});
+    }
+
+    bool readGpt(std::uint64_t at, std::uint64_t block) {
+        Sector header{};
+        constexpr std::string_view mark = "EFI PART";
+        if (!disk_.read(at, header) || !std::equal(mark.begin(), mark.end(), header.begin())) return false;
+        const std::uint64_t entries = littleEndian64(&header[72]);
+        const std::uint32_t count = littleEndian(&header[80]), size = littleEndian(&header[84]);
+        if (count > mostPartitions || size < 128 || size > 4096 || entries > disk_.size / block) return false;
+        std::vector<std::uint8_t> table(std::size_t{count} * size);
+        if (!disk_.read(entries * block, table)) return false;
+        for (std::uint32_t i = 0; i < count; ++i) {
+            const std::uint8_t* const entry = &table[std::size_t{i} * size];
+            const std::uint64_t start = littleEndian64(entry + 32), last = littleEndian64(entry + 40);
+            if (std::all_of(entry, entry + 16, [](std::uint8_t byte) { return byte == 0; })) continue;
+            if (last < start || last > disk_.size / block) continue;
+            add(start * block, (last - start + 1) * block, i + 1, guidText(entry + 16));
+        }
+        return true;
+    }
+
+    void readMbr(const Sector& table) {
+        const std::uint32_t signature = littleEndian(&table[440]);
+        const auto idOf = [&](unsigned number) { return formatNarrow("%08x-%02x", signature, number); };
+        // The boot sector of a file system ends with the same mark.
+        for (int i = 0; i < 4; ++i)
+            if (table[446 + 16 * i] & 0x7F) return;
+        std::uint64_t extended = 0;
+        for (unsigned i = 0; i < 4; ++i) {
+            const Entry entry(table, i);
+            if (entry.isExtended())
+                extended = entry.start;
+            else if (entry.type)
+                add(entry.start * sector, entry.count * sector, i + 1, idOf(i + 1));
+        }
+        // Each logical partition has a table of its own, which leads to the next.
+        unsigned number = 5;
+        for (std::uint64_t at = extended; at && number < mostPartitions; ++number) {
+            Sector own{};
+            if (at >= disk_.size / sector || !disk_.read(at * sector, own) || own[510] != 0x55 ||
+                own[511] != 0xAA)
+                return;
+            const Entry here(own, 0), next(own, 1);
+            if (here.type) add((at + here.start) * sector, here.count * sector, number, idOf(number));
+            const std::uint64_t following = extended + next.start;
+            if (!next.isExtended() || following <= at) return;
+            at = following;
+        }
+    }
+
+    struct Entry {
+        Entry(const Sector& table, unsigned index)
+            : type(table[446 + 16 * index + 4]),
+              start(littleEndian(&table[446 + 16 * index + 8])),
+              count(littleEndian(&table[446 + 16 * index + 12])) {}
+        bool isExtended() const { return type == 0x05 || type == 0x0F || type == 0x85; }
+
+        std::uint8_t type;
+        std::uint64_t start, count;
+    };
+
+    const ReadableDisk& disk_;
+    const std::size_t index_;
+    std::vector<DiskVolume> volumes_;
+};
+
+}  // namespace
+
+std::uint64_t DiskVolume::size() const {
+    return std::accumulate(parts.begin(), parts.end(), std::uint64_t{},
+                           [](std::uint64_t sum, const VolumePart& part) { return sum + part.size; });
+}
+
+std::vector<DiskVolume> findVolumes(std::span<const ReadableDisk> disks) {
+    std::vector<DiskVolume> places, found;
+    for (std::size_t i = 0; i < disks.size(); ++i)
+        for (DiskVolume& volume : PartitionReader(disks[i], i).read()) places.push_back(std::move(volume));
+    std::vector<bool> isMember;
+    std::vector<DiskVolume> logical = findLogicalVolumes(disks, places, isMember);
+    for (std::size_t i = 0; i < places.size(); ++i)
+        if (!isMember[i]) found.push_back(std::move(places[i]));
+    std::ranges::move(logical, std::back_inserter(found));
+    return found;
+}
+
+}  // namespace zar

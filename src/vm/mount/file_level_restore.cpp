@@ -1,0 +1,106 @@
+#include "vm/mount/file_level_restore.h"
+
+#include <algorithm>
+#include <filesystem>
+
+#include "base/codes.h"
+#include "base/text/dates.h"
+#include "base/text/format.h"
+#include "base/trace/trace.h"
+#include "platform/files/names_in.h"
+#include "platform/text/text.h"
+#include "platform/volumes/file_mount.h"
+#include "vm/machine/iscsi_disks.h"
+#include "vm/mount/volume_mounting.h"
+
+namespace zar {
+namespace {
+
+namespace fs = std::filesystem;
+
+std::string targetNameOf(const BackupContents& backup, std::uint32_t id) {
+    constexpr std::size_t longest = 64;
+    const std::string machine = visdkMakeIscsiName(toUtf8(backup.vmName)).substr(0, longest);
+    const dsHostDate date = dateToHost(backup.date);
+    return formatNarrow("%s-%04u%02u%02u%02u%02u%02u-%u", machine, date.year, date.month, date.day, date.hour,
+                        date.minute, date.second, id);
+}
+
+// Nobody else's, and nothing that a link leads to.
+void removeEmptyFolder(const std::string& folder) {
+    std::error_code ignored;
+    if (fs::symlink_status(folder, ignored).type() == fs::file_type::directory) fs::remove(folder, ignored);
+}
+
+}  // namespace
+
+Rc vmFileLevelRestore::startFileLevelRestore(const BackupContents& backup, const ExposedPlace& place) {
+    std::error_code error;
+    fs::create_directories(place.folder, error);
+    if (!error && !fs::is_empty(place.folder, error) && !error) return rc::alreadyExists;
+    if (error) {
+        errorText_ = place.folder + ": " + error.message();
+        return rc::accessDenied;
+    }
+    dataSet_ = {};
+    dataSet_.BackupID = backup.leader;
+    dataSet_.VMName = toUtf8(backup.vmName);
+    const DateTexts now = dateToStrings(dateGetCurrent()), then = dateToStrings(backup.date);
+    dataSet_.TimeStamp = {now.date, now.time};
+    dataSet_.SnapShot = {then.date, then.time};
+    dataSet_.MountPoint = place.folder;
+    const Rc rc = mount(backup, place);
+    if (rc.failed()) {
+        const std::string why = errorText_;
+        (void)startCleanup(dataSet_);  // else the list still has it
+        errorText_ = why;
+    }
+    return rc;
+}
+
+Rc vmFileLevelRestore::mount(const BackupContents& backup, const ExposedPlace& place) {
+    WardelforVEMounter agent;
+    if (const Rc rc = agent.init(); rc.failed()) return rc;
+    vmFileLevelRestoreLocalData list;
+    if (const Rc rc = list.SaveData(dataSet_); rc.failed()) return rc;
+    // The list has it before it is there: what breaks off can be ended.
+    const std::string target = targetNameOf(backup, dataSet_.MountID), folder = folderOfTarget(target);
+    dataSet_.Disks = {{target, target, folder}};
+    if (const Rc rc = list.SaveData(dataSet_); rc.failed()) return rc;
+    if (const Rc rc =
+            agent.createiSCSITarget({target, backup.vmName, backup.date, place.settings}, errorText_);
+        rc.failed())
+        return rc;
+    dataSet_.Volumes = mountVolumes(folder, place.folder);
+    if (std::ranges::none_of(dataSet_.Volumes, [](const vmFileLevelRestoreVolumeData& volume) {
+            return volume.VolumeMountStatus == volumeStatus::mounted;
+        }))
+        return noVolumes;
+    return list.SaveData(dataSet_);
+}
+
+Rc vmFileLevelRestore::startCleanup(const vmFileLevelRestoreDataSet& dataSet) {
+    WardelforVEMounter agent;
+    errorText_.clear();
+    for (const vmFileLevelRestoreDiskData& target : dataSet.Disks) {
+        // Asked anew each time: others come and go meanwhile, and one may lie on another.
+        for (std::vector<std::string> places = placesOfFilesIn(target.WindowsPath); !places.empty();
+             places = placesOfFilesIn(target.WindowsPath))
+            for (const std::string& place : places)
+                if (const DWORD error = endMount(place)) {
+                    ZAR_TRACE(TR_VMRESTFILE, "%s can't be unmounted: %u\n", place, error);
+                    errorText_ = place;
+                    return volumeInUse;
+                }
+        if (const Rc rc = agent.init(); rc.failed()) return rc;
+        if (const Rc rc = agent.removeiSCSITarget(target.ShortName); rc.failed()) return rc;
+    }
+    std::error_code ignored;
+    for (const std::string& name : namesIn(dataSet.MountPoint, ignored))
+        if (name.starts_with("Volume")) removeEmptyFolder(dataSet.MountPoint + '/' + name);
+    removeEmptyFolder(dataSet.MountPoint);
+    return dataSet.MountID ? vmFileLevelRestoreLocalData().RemoveDataSetByMountID(dataSet.MountID)
+                           : rc::success;
+}
+
+}  // namespace zar

@@ -1,0 +1,47 @@
+// A machine's backup as a folder: nothing is restored, and nothing in the backup changes.
+//
+//     vmFileLevelRestore run;
+//     Rc rc = run.startFileLevelRestore(backup, {.place = "/mnt/then"});
+//     for (const auto& volume : run.dataSet().Volumes) ...
+//     rc = run.startCleanup(run.dataSet());                                  // perhaps days later
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "base/rc.h"
+#include "vm/mount/mount_agent.h"
+#include "vm/mount/mount_list.h"
+#include "vm/restore/backup_contents.h"
+
+namespace zar {
+
+inline constexpr Rc noInitiator{6800}, volumeInUse{6825}, noVolumes{6833};
+
+struct ExposedPlace {
+    std::string folder;                         // an absolute Linux path: new, or empty
+    std::vector<std::u16string> settings = {};  // "-storage=/srv/backups": what leads the agent to the backup
+};
+
+class vmFileLevelRestore {
+public:
+    // All of it or nothing, but for single volumes that can't be mounted: their status tells. 193 when the
+    // folder is not empty, 6525 and 6526 without the agent, 6541 when it fails, 6833 when there is nothing to
+    // be mounted.
+    Rc startFileLevelRestore(const BackupContents& backup, const ExposedPlace& place);
+
+    // Takes away what is left of it, whatever has happened meanwhile. 6825 while somebody uses a file: then
+    // it can be repeated. Nothing but mounts and empty folders is ever removed.
+    Rc startCleanup(const vmFileLevelRestoreDataSet& dataSet);
+
+    const vmFileLevelRestoreDataSet& dataSet() const { return dataSet_; }
+    const std::string& errorText() const { return errorText_; }  // of the last failure; may be empty
+
+private:
+    Rc mount(const BackupContents& backup, const ExposedPlace& place);
+
+    vmFileLevelRestoreDataSet dataSet_;
+    std::string errorText_;
+};
+
+}  // namespace zar

@@ -1,0 +1,76 @@
+#include "vm/mount/file_systems.h"
+
+#include <algorithm>
+#include <cstdint>
+#include <fstream>
+#include <string_view>
+
+#include "base/text/format.h"
+
+namespace zar {
+namespace {
+
+constexpr std::size_t headSize = 0x10400;
+
+class Head {
+public:
+    explicit Head(const std::string& file) : bytes_(headSize, '\0') {
+        std::ifstream stream(file, std::ios::binary);
+        stream.read(bytes_.data(), static_cast<std::streamsize>(bytes_.size()));
+    }
+
+    bool says(std::size_t at, std::string_view mark) const {
+        return std::string_view(bytes_).substr(at, mark.size()) == mark;
+    }
+    std::string text(std::size_t at, std::size_t size) const {
+        const std::string all = bytes_.substr(at, size);
+        return all.substr(0, all.find('\0'));
+    }
+    std::string uuid(std::size_t at) const {
+        std::string text;
+        for (std::size_t i = 0; i < 16; ++i) {
+            if (i == 4 || i == 6 || i == 8 || i == 10) text += '-';
+            text += formatNarrow("%02x", unsigned{static_cast<std::uint8_t>(bytes_[at + i])});
+        }
+        return text;
+    }
+    // With its low byte first, in capitals.
+    std::string serial(std::size_t at, std::size_t size) const {
+        std::string text;
+        for (std::size_t i = size; i-- > 0;)
+            text += formatNarrow("%02X", unsigned{static_cast<std::uint8_t>(bytes_[at + i])});
+        return text;
+    }
+
+private:
+    std::string bytes_;
+};
+
+std::string trimmed(std::string text) {
+    text.erase(text.find_last_not_of(' ') + 1);
+    return text;
+}
+
+}  // namespace
+
+FileSystemFacts readFileSystemFacts(const std::string& file) {
+    const Head head(file);
+    if (head.says(0x438, "\x53\xEF")) return {"ext4", head.uuid(0x468), head.text(0x478, 16)};
+    if (head.says(0, "XFSB")) return {"xfs", head.uuid(32), head.text(108, 12)};
+    if (head.says(0x10040, "_BHRfS_M")) return {"btrfs", head.uuid(0x10020), head.text(0x1012B, 256)};
+    if (head.says(4086, "SWAPSPACE2")) return {"swap", head.uuid(1036), head.text(1052, 16)};
+    if (head.says(0, "LUKS\xBA\xBE")) return {"crypto", head.text(168, 40), {}};
+    if (head.says(3, "-FVE-FS-")) return {"crypto", {}, {}};
+    if (head.says(3, "NTFS    ")) return {"ntfs", head.serial(72, 8), {}};
+    if (head.says(3, "EXFAT   ")) return {"exfat", head.serial(102, 2) + '-' + head.serial(100, 2), {}};
+    for (const std::size_t at : {std::size_t{82}, std::size_t{54}})
+        if (head.says(at, "FAT") && head.says(510, "\x55\xAA")) {
+            const std::size_t serial = at == 82 ? 67 : 39;
+            return {"vfat", head.serial(serial + 2, 2) + '-' + head.serial(serial, 2),
+                    trimmed(head.text(serial + 4, 11))};
+        }
+    if (head.says(0x8001, "CD001")) return {"iso9660", {}, trimmed(head.text(0x8028, 32))};
+    return {};
+}
+
+}  // namespace zar

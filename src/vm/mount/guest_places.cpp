@@ -1,0 +1,132 @@
+#include "vm/mount/guest_places.h"
+
+#include <algorithm>
+#include <charconv>
+#include <optional>
+
+#include "base/text/format.h"
+
+namespace zar {
+namespace {
+
+std::string lowered(std::string_view text) {
+    std::string result(text);
+    for (char& unit : result)
+        if (unit >= 'A' && unit <= 'Z') unit = static_cast<char>(unit - 'A' + 'a');
+    return result;
+}
+
+// "\040" is a blank.
+std::string unescaped(std::string_view text) {
+    std::string out;
+    const auto isOctal = [](char c) { return c >= '0' && c <= '7'; };
+    for (std::size_t i = 0; i < text.size(); ++i) {
+        const bool escaped = text[i] == '\\' && i + 3 < text.size() && isOctal(text[i + 1]) &&
+                             isOctal(text[i + 2]) && isOctal(text[i + 3]);
+        out += escaped
+                   ? static_cast<char>((text[i + 1] - '0') * 64 + (text[i + 2] - '0') * 8 + text[i + 3] - '0')
+                   : text[i];
+        if (escaped) i += 3;
+    }
+    return out;
+}
+
+std::vector<std::string> wordsOf(std::string_view line) {
+    std::vector<std::string> words;
+    for (std::size_t at = line.find_first_not_of(" \t"); at != line.npos;
+         at = line.find_first_not_of(" \t", at)) {
+        const std::size_t end = std::min(line.find_first_of(" \t", at), line.size());
+        words.push_back(unescaped(line.substr(at, end - at)));
+        at = end;
+    }
+    return words;
+}
+
+// "/srv//a/" -> "/srv/a". Nothing for one that leads elsewhere.
+std::optional<std::string> cleaned(std::string_view place) {
+    std::string out;
+    if (!place.starts_with('/')) return std::nullopt;
+    while (!place.empty()) {
+        place.remove_prefix(1);
+        const std::string_view name = place.substr(0, place.find('/'));
+        if (name == "..") return std::nullopt;
+        if (!name.empty() && name != ".") (out += '/') += name;
+        place.remove_prefix(name.size());
+    }
+    return out.empty() ? "/" : out;
+}
+
+// "/dev/vda2" is partition 2 of the first disk on that bus, and each bus has its own hundred of numbers.
+std::string fileOfDevice(std::string_view device) {
+    if (device.size() < 3 || device[1] != 'd') return {};
+    const std::string_view buses = "vsh";
+    const std::size_t bus = buses.find(device[0]);
+    const char letter = device[2];
+    if (bus == buses.npos || letter < 'a' || letter > 'z') return {};
+    const std::string_view partition = device.substr(3);
+    const std::string disk =
+        formatNarrow("disk%u", static_cast<unsigned>(100 * bus + 1) + static_cast<unsigned>(letter - 'a'));
+    return partition.empty() ? disk : disk + 'p' + std::string(partition);
+}
+
+bool isMeant(std::string_view source, const MountableVolume& volume) {
+    const auto rest = [&](std::string_view start) -> std::optional<std::string> {
+        if (!source.starts_with(start)) return std::nullopt;
+        std::string value(source.substr(start.size()));
+        std::erase(value, '"');
+        return value;
+    };
+    for (const char* const start : {"UUID=", "/dev/disk/by-uuid/"})
+        if (const auto value = rest(start))
+            return !value->empty() && lowered(*value) == lowered(volume.facts.uuid);
+    for (const char* const start : {"LABEL=", "/dev/disk/by-label/"})
+        if (const auto value = rest(start)) return !value->empty() && *value == volume.facts.label;
+    for (const char* const start : {"PARTUUID=", "/dev/disk/by-partuuid/"})
+        if (const auto value = rest(start))
+            return !value->empty() && lowered(*value) == lowered(volume.partition);
+    if (const auto value = rest("/dev/mapper/")) return *value == volume.name;
+    const auto device = rest("/dev/");
+    if (!device) return false;
+    const std::size_t slash = device->find('/');
+    if (slash == device->npos) return fileOfDevice(*device) == volume.name;
+    std::string mapped;  // "vg/root", whose own hyphens the mapper doubles
+    for (const char c : *device) {
+        mapped += c == '/' ? '-' : c;
+        if (c == '-') mapped += '-';
+    }
+    return mapped == volume.name;
+}
+
+std::string subvolumeIn(std::string_view options) {
+    while (!options.empty()) {
+        const std::string_view option = options.substr(0, options.find(','));
+        if (option.starts_with("subvol="))
+            return std::string(option.substr(option.starts_with("subvol=/") ? 8 : 7));
+        options.remove_prefix(std::min(option.size() + 1, options.size()));
+    }
+    return {};
+}
+
+}  // namespace
+
+std::vector<GuestPlace> readGuestPlaces(std::string_view fstab, std::span<const MountableVolume> volumes) {
+    std::vector<GuestPlace> places;
+    while (!fstab.empty()) {
+        const std::string_view line = fstab.substr(0, fstab.find('\n'));
+        fstab.remove_prefix(std::min(line.size() + 1, fstab.size()));
+        const std::vector<std::string> words = wordsOf(line);
+        if (words.size() < 3 || words[0].starts_with('#') || words[2] == "swap") continue;
+        const std::optional<std::string> place = cleaned(words[1]);
+        const auto volume =
+            std::ranges::find_if(volumes, [&](const MountableVolume& one) { return isMeant(words[0], one); });
+        if (!place || volume == volumes.end() ||
+            std::ranges::find(places, *place, &GuestPlace::place) != places.end())
+            continue;
+        places.push_back({static_cast<std::size_t>(volume - volumes.begin()), *place,
+                          words.size() > 3 ? subvolumeIn(words[3]) : std::string()});
+    }
+    std::ranges::stable_sort(places, {}, [](const GuestPlace& place) { return place.place.size(); });
+    return places;
+}
+
+}  // namespace zar

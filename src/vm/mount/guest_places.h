@@ -1,0 +1,29 @@
+// Where a machine has its volumes, by the table that it mounts them with (/etc/fstab).
+#pragma once
+
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "vm/mount/file_systems.h"
+
+namespace zar {
+
+struct MountableVolume {
+    std::string name;       // of its file: "disk1p2", "vg-root"
+    std::string partition;  // what PARTUUID= means
+    FileSystemFacts facts;
+};
+
+struct GuestPlace {
+    std::size_t volume = 0;
+    std::string place;      // "/home"
+    std::string subvolume;  // of btrfs; mostly empty
+    friend bool operator==(const GuestPlace&, const GuestPlace&) = default;
+};
+
+// Those above others first. Places are cleaned: none leads out of the guest's root.
+std::vector<GuestPlace> readGuestPlaces(std::string_view fstab, std::span<const MountableVolume> volumes);
+
+}  // namespace zar

@@ -1,0 +1,308 @@
+#include "vm/mount/logical_volumes.h"
+
+#include <algorithm>
+#include <array>
+#include <charconv>
+#include <map>
+#include <optional>
+#include <string_view>
+
+#include "vm/tables/little_endian.h"
+
+namespace zar {
+namespace {
+
+constexpr std::uint64_t sector = 512;
+constexpr std::uint64_t longestText = std::uint64_t{16} << 20;
+
+std::uint64_t littleEndian64(const std::uint8_t* field) {
+    return littleEndian(field) | std::uint64_t{littleEndian(field + 4)} << 32;
+}
+
+// --- The text ---
+//
+//     vg {
+//         id = "..."
+//         extent_size = 8192
+//         stripes = ["pv0", 0]
+//         pv0 { ... }
+//     }
+
+struct Section {
+    std::map<std::string, std::vector<std::string>, std::less<>> values;  // a single one is a list of one
+    std::vector<std::pair<std::string, Section>> sections;
+
+    const Section* section(std::string_view name) const {
+        const auto found = std::ranges::find(sections, name, &std::pair<std::string, Section>::first);
+        return found == sections.end() ? nullptr : &found->second;
+    }
+    std::string text(std::string_view name) const {
+        const auto found = values.find(name);
+        return found == values.end() || found->second.empty() ? std::string() : found->second.front();
+    }
+    std::uint64_t number(std::string_view name) const { return numberOf(text(name)); }
+
+    static std::uint64_t numberOf(const std::string& text) {
+        std::uint64_t number = 0;
+        std::from_chars(text.data(), text.data() + text.size(), number);
+        return number;
+    }
+};
+
+class TextReader {
+public:
+    explicit TextReader(std::string_view text) : text_(text) {}
+
+    bool read(Section& section, int depth = 0) {
+        constexpr int deepest = 8;
+        if (depth > deepest) return false;
+        for (std::string name; next(name);) {
+            if (name == "}") return depth > 0;
+            if (isMark(name)) return false;
+            std::string token;
+            if (!next(token)) return false;
+            if (token == "{") {
+                if (!read(section.sections.emplace_back(name, Section()).second, depth + 1)) return false;
+            } else if (token != "=" || !readValue(section.values[name])) {
+                return false;
+            }
+        }
+        return depth == 0;
+    }
+
+private:
+    static bool isMark(std::string_view token) {
+        return token.find_first_of("{}=[],") == 0 && token.size() == 1;
+    }
+
+    bool readValue(std::vector<std::string>& values) {
+        std::string token;
+        if (!next(token)) return false;
+        if (token != "[") {
+            values = {token};
+            return true;
+        }
+        while (next(token) && token != "]")
+            if (token != ",") values.push_back(token);
+        return token == "]";
+    }
+
+    bool next(std::string& token) {
+        for (;; ++at_) {
+            if (at_ < text_.size() && text_[at_] == '#') at_ = std::min(text_.find('\n', at_), text_.size());
+            if (at_ >= text_.size() || text_[at_] == '\0') return false;
+            if (std::string_view(" \t\r\n").find(text_[at_]) == std::string_view::npos) break;
+        }
+        token.clear();
+        if (text_[at_] == '"') {
+            for (++at_; at_ < text_.size() && text_[at_] != '"'; ++at_) {
+                if (text_[at_] == '\\' && at_ + 1 < text_.size()) ++at_;
+                token += text_[at_];
+            }
+            return at_++ < text_.size();
+        }
+        constexpr std::string_view marks = "{}=[],";
+        if (marks.find(text_[at_]) != marks.npos) {
+            token = text_[at_++];
+            return true;
+        }
+        const std::size_t end = std::min(text_.find_first_of(" \t\r\n{}=[],#\"", at_), text_.size());
+        token = text_.substr(at_, end - at_);
+        at_ = end;
+        return true;
+    }
+
+    std::string_view text_;
+    std::size_t at_ = 0;
+};
+
+// --- Disks of LVM ---
+
+struct Member {
+    std::string id;  // without hyphens, as on the disk
+    std::size_t place = 0;
+    std::string text;
+};
+
+class MemberReader {
+public:
+    MemberReader(const ReadableDisk& disk, const VolumePart& part) : disk_(disk), part_(part) {}
+
+    std::optional<Member> read() {
+        for (std::uint64_t at = 0; at < 4 * sector; at += sector) {
+            std::array<std::uint8_t, sector> label{};
+            if (!readAt(at, label)) return std::nullopt;
+            const auto says = [&](std::size_t field, std::string_view text) {
+                return std::equal(text.begin(), text.end(),
+                                  label.begin() + static_cast<std::ptrdiff_t>(field));
+            };
+            if (says(0, "LABELONE") && says(24, "LVM2 001")) return readHeader(label);
+        }
+        return std::nullopt;
+    }
+
+private:
+    bool readAt(std::uint64_t at, std::span<std::uint8_t> room) const {
+        return at <= part_.size && room.size() <= part_.size - at && disk_.read(part_.at + at, room);
+    }
+
+    std::optional<Member> readHeader(const std::array<std::uint8_t, sector>& label) {
+        std::size_t at = littleEndian(&label[20]);
+        if (at > sector - 40) return std::nullopt;
+        Member member;
+        member.id.assign(label.begin() + static_cast<std::ptrdiff_t>(at),
+                         label.begin() + static_cast<std::ptrdiff_t>(at + 32));
+        at += 40;
+        // Where its data lies, and behind a zero where its texts do.
+        for (int lists = 0; at + 16 <= sector && lists < 2; at += 16) {
+            const std::uint64_t start = littleEndian64(&label[at]), size = littleEndian64(&label[at + 8]);
+            if (start == 0)
+                ++lists;
+            else if (lists == 1 && readText(start, size, member.text))
+                break;
+        }
+        return member;
+    }
+
+    // The texts lie in a ring: the newest may go on behind the area's header.
+    bool readText(std::uint64_t start, std::uint64_t size, std::string& text) {
+        std::array<std::uint8_t, sector> header{};
+        constexpr std::string_view mark = " LVM2 x[5A%r0N*>";
+        if (!readAt(start, header) || !std::equal(mark.begin(), mark.end(), header.begin() + 4)) return false;
+        const std::uint64_t offset = littleEndian64(&header[40]), length = littleEndian64(&header[48]);
+        if (offset < sector || offset >= size || length == 0 || length > std::min(size - sector, longestText))
+            return false;
+        std::vector<std::uint8_t> bytes(length);
+        const std::uint64_t before = std::min(length, size - offset);
+        const std::span room(bytes);
+        if (!readAt(start + offset, room.first(before)) || !readAt(start + sector, room.subspan(before)))
+            return false;
+        text.assign(bytes.begin(), bytes.end());
+        return true;
+    }
+
+    const ReadableDisk& disk_;
+    const VolumePart& part_;
+};
+
+std::string withoutHyphens(std::string id) {
+    std::erase(id, '-');
+    return id;
+}
+
+// As the device mapper writes names: "vg--one-root" is "root" of "vg-one".
+std::string mappedName(std::string_view group, std::string_view volume) {
+    std::string name;
+    const auto append = [&](std::string_view part) {
+        for (const char c : part) {
+            if (c == '/' || c == '\0') continue;
+            name += c;
+            if (c == '-') name += c;
+        }
+    };
+    append(group);
+    name += '-';
+    append(volume);
+    return name;
+}
+
+class GroupReader {
+public:
+    GroupReader(std::string_view name, const Section& group, std::span<const DiskVolume> places,
+                std::span<const Member> members)
+        : name_(name), group_(group), places_(places) {
+        const Section* const disks = group.section("physical_volumes");
+        if (!disks) return;
+        for (const auto& [disk, facts] : disks->sections)
+            for (const Member& member : members)
+                if (member.id == withoutHyphens(facts.text("id")))
+                    disks_[disk] = {member.place, facts.number("pe_start")};
+    }
+
+    void read(std::vector<DiskVolume>& found) const {
+        const Section* const volumes = group_.section("logical_volumes");
+        if (!volumes) return;
+        for (const auto& [name, facts] : volumes->sections) {
+            const auto status = facts.values.find("status");
+            if (status == facts.values.end() ||
+                std::ranges::find(status->second, "VISIBLE") == status->second.end())
+                continue;
+            DiskVolume volume{mappedName(name_, name), {}, {}};
+            if (readParts(facts, volume.parts)) found.push_back(std::move(volume));
+        }
+    }
+
+private:
+    struct Disk {
+        std::size_t place = 0;
+        std::uint64_t start = 0;  // of its first extent, in sectors
+    };
+
+    bool readParts(const Section& volume, std::vector<VolumePart>& parts) const {
+        std::map<std::uint64_t, VolumePart> byStart;
+        const std::uint64_t extent = group_.number("extent_size");
+        constexpr std::uint64_t most = std::uint64_t{1} << 40;  // keeps the sums below from running over
+        for (const auto& [name, segment] : volume.sections) {
+            const auto stripes = segment.values.find("stripes");
+            if (!name.starts_with("segment") || segment.number("stripe_count") != 1 ||
+                stripes == segment.values.end() || stripes->second.size() != 2)
+                return false;
+            const auto disk = disks_.find(stripes->second[0]);
+            const std::uint64_t first = Section::numberOf(stripes->second[1]),
+                                count = segment.number("extent_count");
+            if (disk == disks_.end() || extent > 1u << 23 || first > most / 1024 || count > most / 1024 ||
+                disk->second.start > most)
+                return false;
+            const VolumePart& place = places_[disk->second.place].parts.front();
+            const std::uint64_t at = (disk->second.start + first * extent) * sector,
+                                size = count * extent * sector;
+            if (size == 0 || at > place.size || size > place.size - at) return false;
+            byStart[segment.number("start_extent")] = {place.disk, place.at + at, size};
+        }
+        std::uint64_t expected = 0;
+        for (const auto& [start, part] : byStart) {
+            if (start != expected) return false;
+            expected += part.size / sector / extent;
+            parts.push_back(part);
+        }
+        return !parts.empty();
+    }
+
+    std::string_view name_;
+    const Section& group_;
+    std::span<const DiskVolume> places_;
+    std::map<std::string, Disk, std::less<>> disks_;
+};
+
+}  // namespace
+
+std::vector<DiskVolume> findLogicalVolumes(std::span<const ReadableDisk> disks,
+                                           std::span<const DiskVolume> places, std::vector<bool>& isMember) {
+    isMember.assign(places.size(), false);
+    std::vector<Member> members;
+    for (std::size_t i = 0; i < places.size(); ++i) {
+        const VolumePart& part = places[i].parts.front();
+        std::optional<Member> member = MemberReader(disks[part.disk], part).read();
+        if (!member) continue;
+        isMember[i] = true;
+        member->place = i;
+        members.push_back(std::move(*member));
+    }
+    // Each disk of a group has its text; the one that was written last counts.
+    std::map<std::string, std::pair<std::string, Section>> newest;  // by the group's id
+    for (const Member& member : members) {
+        Section all;
+        if (!TextReader(member.text).read(all)) continue;
+        for (auto& [name, group] : all.sections) {
+            auto& known = newest[group.text("id")];
+            if (known.first.empty() || group.number("seqno") > known.second.number("seqno"))
+                known = {name, group};
+        }
+    }
+    std::vector<DiskVolume> found;
+    for (const auto& [id, group] : newest)
+        GroupReader(group.first, group.second, places, members).read(found);
+    return found;
+}
+
+}  // namespace zar

@@ -1,0 +1,197 @@
+#include <gtest/gtest.h>
+
+#include <cstring>
+#include <fstream>
+#include <random>
+
+#include "platform/test_machine.h"
+#include "vm/mount/disk_volumes.h"
+#include "vm/mount/guest_places.h"
+#include "vm/mount/mount_agent.h"
+#include "vm/mount/mount_list.h"
+
+namespace zar {
+namespace {
+
+using Bytes = std::vector<std::uint8_t>;
+
+void put(Bytes& disk, std::size_t at, std::uint64_t value, std::size_t size) {
+    for (std::size_t i = 0; i < size; ++i) disk[at + i] = static_cast<std::uint8_t>(value >> (8 * i));
+}
+void put(Bytes& disk, std::size_t at, std::string_view text) {
+    std::memcpy(&disk[at], text.data(), text.size());
+}
+
+ReadableDisk readable(std::uint32_t number, const Bytes& disk) {
+    return {number, disk.size(), [&disk](std::uint64_t at, std::span<std::uint8_t> room) {
+                if (at > disk.size() || room.size() > disk.size() - at) return false;
+                std::copy_n(disk.begin() + static_cast<std::ptrdiff_t>(at), room.size(), room.begin());
+                return true;
+            }};
+}
+
+void partition(Bytes& disk, std::size_t table, unsigned index, unsigned type, unsigned start,
+               unsigned count) {
+    const std::size_t at = table * 512 + 446 + std::size_t{16} * index;
+    put(disk, at + 4, type, 1);
+    put(disk, at + 8, start, 4);
+    put(disk, at + 12, count, 4);
+    put(disk, table * 512 + 510, 0xAA55, 2);
+}
+
+// A primary partition, and two logical ones.
+Bytes mbrDisk() {
+    Bytes disk(512 * 1000);
+    put(disk, 440, 0x1234ABCD, 4);
+    partition(disk, 0, 0, 0x83, 10, 50);
+    partition(disk, 0, 1, 0x05, 100, 800);
+    partition(disk, 100, 0, 0x83, 1, 99);
+    partition(disk, 100, 1, 0x05, 200, 100);
+    partition(disk, 300, 0, 0x83, 1, 300);
+    return disk;
+}
+
+// A disk of LVM without partitions, whose text stands at its first sectors.
+Bytes lvmDisk(std::string_view id, const std::string& text) {
+    Bytes disk(512 * 1000);
+    put(disk, 512, "LABELONE");
+    put(disk, 512 + 20, 32, 4);
+    put(disk, 512 + 24, "LVM2 001");
+    put(disk, 512 + 32, id);
+    put(disk, 512 + 32 + 40, 100 * 512, 8);     // data
+    put(disk, 512 + 32 + 40 + 32, 8 * 512, 8);  // texts
+    put(disk, 512 + 32 + 40 + 40, 512 + 4096, 8);
+    put(disk, 8 * 512 + 4, " LVM2 x[5A%r0N*>");
+    put(disk, 8 * 512 + 40, 4096, 8);  // it goes on where the ring begins
+    put(disk, 8 * 512 + 48, text.size(), 8);
+    put(disk, 8 * 512 + 4096, text.substr(0, 512));
+    put(disk, 9 * 512, std::string_view(text).substr(512));
+    return disk;
+}
+
+const std::string idA = "aaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaa", idB = "bbbbbbbbbbbbbbbbbbbbbbbbbbbbbbbb";
+std::string lvmText() {
+    return "my-vg {\nid = \"g\"\nseqno = 3\nextent_size = 8 # sectors\nphysical_volumes {\n"
+           "pv0 {\nid = \"aaaaaa-aaaa-aaaa-aaaa-aaaa-aaaa-aaaaaa\"\npe_start = 100\n}\n"
+           "pv1 {\nid = \"bbbbbb-bbbb-bbbb-bbbb-bbbb-bbbb-bbbbbb\"\npe_start = 100\n}\n}\n"
+           "logical_volumes {\nroot {\nstatus = [\"READ\", \"WRITE\", \"VISIBLE\"]\n"
+           "segment1 {\nstart_extent = 0\nextent_count = 5\ntype = \"striped\"\nstripe_count = 1\nstripes = "
+           "[\n\"pv0\", 2\n]\n}\n"
+           "segment2 {\nstart_extent = 5\nextent_count = 7\ntype = \"striped\"\nstripe_count = 1\nstripes = "
+           "[\n\"pv1\", 0\n]\n}\n}\n"
+           "mirror {\nstatus = [\"VISIBLE\"]\nsegment1 {\nstart_extent = 0\nextent_count = 1\nstripe_count = "
+           "2\n}\n}\n}\n}\n";
+}
+
+TEST(DiskVolumes, arePartitionsAndLogicalVolumes) {
+    const Bytes mbr = mbrDisk(), a = lvmDisk(idA, lvmText()), b = lvmDisk(idB, lvmText()), plain(4096);
+    const std::vector<ReadableDisk> disks = {readable(1, mbr), readable(2, a), readable(101, b),
+                                             readable(102, plain)};
+    const std::vector<DiskVolume> volumes = findVolumes(disks);
+    struct {
+        const char *name, *partition;
+        std::vector<VolumePart> parts;
+    } const expected[] = {
+        {"disk1p1", "1234abcd-01", {{0, 10 * 512, 50 * 512}}},
+        {"disk1p5", "1234abcd-05", {{0, 101 * 512, 99 * 512}}},
+        {"disk1p6", "1234abcd-06", {{0, 301 * 512, 300 * 512}}},
+        {"disk102", "", {{3, 0, 4096}}},
+        {"my--vg-root", "", {{1, 116 * 512, 40 * 512}, {2, 100 * 512, 56 * 512}}},
+    };
+    ASSERT_EQ(volumes.size(), std::size(expected));
+    for (std::size_t i = 0; i < volumes.size(); ++i) {
+        EXPECT_EQ(volumes[i].name, expected[i].name);
+        EXPECT_EQ(volumes[i].partition, expected[i].partition) << volumes[i].name;
+        EXPECT_EQ(volumes[i].parts, expected[i].parts) << volumes[i].name;
+    }
+}
+
+TEST(DiskVolumes, ofDamagedDisksLieWithinThem) {
+    std::minstd_rand random(7);
+    for (int round = 0; round < 3000; ++round) {
+        Bytes mbr = mbrDisk(), a = lvmDisk(idA, lvmText()), b = lvmDisk(idB, lvmText());
+        for (int i = 0; i < 6; ++i)
+            for (Bytes* disk : {&mbr, &a, &b})
+                (*disk)[random() % (random() % 2 ? 20 * 512 : disk->size())] =
+                    static_cast<std::uint8_t>(random() >> 9);
+        const std::vector<ReadableDisk> disks = {readable(1, mbr), readable(2, a), readable(3, b)};
+        for (const DiskVolume& volume : findVolumes(disks))
+            for (const VolumePart& part : volume.parts) {
+                ASSERT_LE(part.at, disks[part.disk].size);
+                ASSERT_LE(part.size, disks[part.disk].size - part.at) << volume.name;
+            }
+    }
+}
+
+TEST(GuestPlaces, areThoseOfTheTable) {
+    const std::vector<MountableVolume> volumes = {
+        {"disk1p1", "", {"ext4", "aaaa", ""}},         {"disk1p2", "cccc-02", {"xfs", "bbbb", "data"}},
+        {"disk101p1", "", {"ext4", "dddd", ""}},       {"my--vg-root", "", {"ext4", "eeee", ""}},
+        {"disk2", "", {"btrfs", "ffff", "two words"}},
+    };
+    struct {
+        const char* line;
+        std::vector<GuestPlace> places;
+    } const cases[] = {
+        {"UUID=AAAA / ext4 defaults 0 1", {{0, "/", ""}}},
+        {"UUID=\"aaaa\"\t/srv//a/ ext4", {{0, "/srv/a", ""}}},
+        {"PARTUUID=CCCC-02 /home xfs", {{1, "/home", ""}}},
+        {"LABEL=data /home xfs", {{1, "/home", ""}}},
+        {"/dev/sda1 /a ext4", {{2, "/a", ""}}},
+        {"/dev/vda2 /a\\040b ext4", {{1, "/a b", ""}}},
+        {"/dev/my-vg/root / ext4", {{3, "/", ""}}},
+        {"/dev/mapper/my--vg-root / ext4", {{3, "/", ""}}},
+        {"/dev/vdb /b btrfs noatime,subvol=/@home", {{4, "/b", "@home"}}},
+        {"UUID=aaaa /var/lib ext4\nUUID=bbbb /var xfs", {{1, "/var", ""}, {0, "/var/lib", ""}}},
+        {"UUID=aaaa /../etc ext4", {}},
+        {"UUID=aaaa none swap sw", {}},
+        {"#UUID=aaaa / ext4", {}},
+        {"UUID= / ext4", {}},
+        {"LABEL= / ext4\n\n/dev/\n/dev/vd / a", {}},
+        {"nas:/export /mnt nfs", {}},
+    };
+    for (const auto& c : cases) EXPECT_EQ(readGuestPlaces(c.line, volumes), c.places) << c.line;
+}
+
+TEST(MountList, keepsWhatIsSeen) {
+    const TestMachine machine;
+    vmFileLevelRestoreLocalData list(u"C:\\list.xml");
+    vmFileLevelRestoreDataSet first, second;
+    first.VMName = "a\"b & <c>\n\xE6\x97\xA5";
+    first.SnapShot = {"12/24/2026", "18:30:00"};
+    first.Volumes = {{"/run/x", "/mnt/then"}, {"/run/y", "/mnt/then/home"}};
+    ASSERT_EQ(list.SaveData(first), Rc());
+    ASSERT_EQ(list.SaveData(second), Rc());
+    EXPECT_EQ(second.MountID, 2u);
+    first.MountPoint = "/mnt/then";
+    ASSERT_EQ(list.SaveData(first), Rc());
+
+    vmFileLevelRestoreLocalData other(u"C:\\list.xml");
+    ASSERT_EQ(other.ReadData(), Rc());
+    ASSERT_EQ(other.dataSets().size(), 2u);
+    const vmFileLevelRestoreDataSet* const read = other.FindDataSetByMountID(1);
+    ASSERT_TRUE(read);
+    EXPECT_EQ(read->VMName, first.VMName);
+    EXPECT_EQ(read->SnapShot.Time, "18:30:00");
+    EXPECT_EQ(read->MountPoint, "/mnt/then");
+    ASSERT_EQ(read->Volumes.size(), 2u);
+    EXPECT_EQ(read->Volumes[1].MountDir, "/mnt/then/home");
+    ASSERT_EQ(other.RemoveDataSetByMountID(1), Rc());
+    EXPECT_FALSE(other.FindDataSetByMountID(1));
+
+    // A damaged one is left as it is.
+    machine.write("list.xml", "<vmFileLevelRestoreData><DataSet>");
+    EXPECT_NE(list.SaveData(first), Rc());
+    EXPECT_EQ(machine.read("list.xml"), "<vmFileLevelRestoreData><DataSet>");
+}
+
+TEST(MountAgent, datesAreRead) {
+    const dsDate date = dateOfAgent("2026-Dec-24 18:30:05");
+    EXPECT_EQ(dateForAgent(date), "2026-Dec-24 18:30:05");
+    for (const char* const text :
+         {"", "2026-12-24 18:30:05", "2026-Dez-24 18:30:05", "last snapshot", "2026-Dec-24 18:30:0x"})
+        EXPECT_TRUE(dateOfAgent(text).isZero()) << text;
+}
+
+}  // namespace
+}  // namespace zar

@@ -1,0 +1,14 @@
+// The volumes of a target in one folder, each where the machine has it: its root is the folder itself. Others
+// are called "Volume1", "Volume2".
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "vm/mount/mount_records.h"
+
+namespace zar {
+
+std::vector<vmFileLevelRestoreVolumeData> mountVolumes(const std::string& target, const std::string& folder);
+
+}  // namespace zar
