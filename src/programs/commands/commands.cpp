@@ -124,7 +124,7 @@ constexpr Command table[] = {
      "  -targetpath=FOLDER     a machine that lay in a folder comes back below this one\n"
      "  -cfgonly               only its configuration\n"
      "  zarc restore vm web -pitdate=2026-12-20 -vmname=web-then\n",
-     restoreMachine},
+     restoreMachine, true},
     {"restore writer", "WRITER [COMPONENT] [FOLDER/]", "PITDATE PITTIME BACKUPDESTINATION RMSLIST",
      "Brings back what 'backup writer' has saved. A database that runs is stopped for it, and goes on\n"
      "with the old state; when the restore fails, everything is as it was before.\n"

@@ -9,6 +9,7 @@
 #include "system/machine/installation.h"
 #include "vm/machine/codes.h"
 #include "vm/machine/machine_hosts.h"
+#include "vm/machine/unfinished_machine.h"
 #include "vm/model/codes.h"
 #include "vm/model/host_functions.h"
 
@@ -74,7 +75,10 @@ Rc LibraryHost::begin(const clientOptions& options, MachineTask) {
     if (!library) return rc::libraryMissing;
     if (const Rc rc = load(*library); rc.failed()) return rc;
     const Rc rc = connect(options, *library);
-    if (rc.failed()) library->unload();
+    if (rc.failed())
+        library->unload();
+    else
+        UnfinishedMachine::removeLeft(options);
     return rc;
 }
 

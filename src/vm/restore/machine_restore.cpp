@@ -205,7 +205,8 @@ Rc Run::run() {
     if (const Rc rc = readDescription(); rc.failed()) return rc;
     if (const Rc rc = planDisks(); rc.failed()) return rc;
     const bool mayReplace = restObj_.shared.globalData->answerAtStart() == ReplaceAnswer::replaceForced;
-    NewMachine machine(*options_, description_, mayReplace);
+    const Options settled = restObj_.sessP->options();
+    NewMachine machine(*settled, description_, mayReplace);
     if (const Rc rc = machine.vmCreateNewVmMachine(); rc.failed()) return rc;
     if (const Rc rc = restoreDisks(machine.vm()); rc.failed()) return rc;
     if (const Rc rc = restoreFirmware(machine); rc.failed()) nlPrintf(24462, description_.name, "its firmware is new.");

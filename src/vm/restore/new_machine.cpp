@@ -67,7 +67,7 @@ void NewMachine::chooseIdentity() {
     const bool isHere = !description_.uuid.empty() &&
                         visdk()->visdkFindVmByUuid(vimP(), toUtf16(description_.uuid), original, false).ok() && original;
     uuid_ = isHere && original != old_ ? "" : description_.uuid;
-    if (isHere || uuid_.empty()) description_.uuid = uuidCreate().text();
+    description_.uuid = uuidCreate().text();  // until it is whole
     if (uuid_.empty()) uuid_ = description_.uuid;
     description_.instanceUuid.clear();
     if (old_) description_.name += " (new)";
@@ -86,6 +86,7 @@ Rc NewMachine::vmCreateNewVmMachine() {
     choose(options_.host, description_.hostName);
     if (const Rc rc = findOld(); rc.failed()) return rc;
     chooseIdentity();
+    if (const Rc rc = unfinished_.begin(options_, toUtf16(description_.uuid)); rc.failed()) return rc;
     CreationWishes wishes;
     wishes.noPhysicalMappings = options_.vmNoPrdmDisks;
     wishes.noVirtualMappings = options_.vmNoVrdmDisks;
@@ -119,16 +120,19 @@ Rc NewMachine::UploadNvramFile(std::u16string_view file) {
                                              '[' + datastore + "] " + description_.name + ".nvram");
 }
 
-// The new one is whole: now it gets the name, the identity and the addresses of the old one.
+// The new one is whole: now it gets the name, the identity and the addresses that it shall have.
 Rc NewMachine::complete() {
     isComplete_ = true;
-    if (!old_) return {};
-    if (const Rc rc = visdk()->visdkDestroy(vimP(), old_); rc.failed()) return rc;
+    unfinished_.end();
+    if (old_)
+        if (const Rc rc = visdk()->visdkDestroy(vimP(), old_); rc.failed()) return rc;
+    if (!old_ && uuid_ == description_.uuid) return {};
     host::VirtualMachineConfigSpec last;
     last.name = &name_;
     last.uuid = &uuid_;
-    for (const visdkVirtualDevice& device : description_.devices)
-        if (host::as<host::VirtualEthernetCard>(device.device)) last.deviceChange.push_back(device.change);
+    if (old_)
+        for (const visdkVirtualDevice& device : description_.devices)
+            if (host::as<host::VirtualEthernetCard>(device.device)) last.deviceChange.push_back(device.change);
     if (const Rc rc = visdk()->visdkReconfigVM(vimP(), vm_, last); rc.failed()) return rc;
     description_.name = name_;
     return visdk()->visdkFindVmByUuid(vimP(), toUtf16(uuid_), vm_, false);

@@ -6,6 +6,7 @@
 #include "base/rc.h"
 #include "settings/client_options.h"
 #include "vm/machine/device_options.h"
+#include "vm/machine/unfinished_machine.h"
 #include "vm/model/machine_records.h"
 
 namespace zar {
@@ -37,6 +38,7 @@ private:
     visdkVmDeviceOptions& description_;
     const bool mayReplace_;
     std::string name_, uuid_;  // that it has in the end
+    UnfinishedMachine unfinished_;
     Reference old_ = nullptr;
     Reference vm_ = nullptr;
     bool isComplete_ = false;
