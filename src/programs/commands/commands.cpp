@@ -53,6 +53,7 @@ constexpr Command table[] = {
      "MACHINE is a name, which may have wildcards, or words as DOMAIN.VMFULL takes them; without any,\n"
      "those that DOMAIN.VMFULL names in zar.opt.\n"
      "  -backuptype=full       everything once more\n"
+     "  -backuptype=periodicfull, =periodicincremental   the older way: a whole one now and then\n"
      "  -vmmaxparallel=4       four at a time\n"
      "  -vmbackupupdateguid=yes   goes on with the backups of another machine that had the name\n"
      "  zarc backup vm web \"db*\"\n"

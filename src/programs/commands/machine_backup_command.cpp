@@ -30,9 +30,18 @@ std::u16string selectionOf(const CommandLine& line) {
 
 Rc typeOf(Console& console, const CommandLine& line, RequestType& type) {
     const std::string typed = line.options.value(u"BACKUPTYPE");
-    type = typed == "full" ? foreverFull : foreverIncremental;
-    if (typed.empty() || typed == "full" || typed == "incremental") return {};
-    console.fail("-backuptype is full or incremental.");
+    constexpr std::pair<std::string_view, RequestType> types[] = {
+        {"", foreverIncremental},
+        {"incremental", foreverIncremental},
+        {"full", foreverFull},
+        {"periodicfull", RequestType::vmFull},
+        {"periodicincremental", RequestType::vmIncremental}};
+    const auto found = std::ranges::find(types, typed, &std::pair<std::string_view, RequestType>::first);
+    if (found != std::end(types)) {
+        type = found->second;
+        return {};
+    }
+    console.fail("-backuptype is full or incremental, or periodicfull or periodicincremental.");
     return rc::invalidParameter;
 }
 

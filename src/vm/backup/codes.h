@@ -7,6 +7,7 @@
 namespace zar::rc {
 inline constexpr Rc diskUnnumbered{115};        // the host's label of a disk has no number
 inline constexpr Rc nothingAtOnce{4370};        // the server gives a machine no mount point, however few run
+inline constexpr Rc chainGoesOnForever{4376};   // a periodic backup can't follow it
 inline constexpr Rc machineFailed{4379};        // what was wrong has been said
 inline constexpr Rc enciphered{6559};           // ENCRYPTKEY is in force
 inline constexpr Rc nameMissing{6576};

@@ -184,9 +184,12 @@ private:
         VmObjInfo last;
         std::uint16_t sinceFull = 0;
         if (Rc rc = VmGetPreviousBackupInfo(backup_, last, sinceFull); rc.failed()) return rc;
-        if (backup_.previous.full == 0 || last.backupType == VmInfoBackupType::full ||
-            last.backupType == VmInfoBackupType::incr)
-            becomeFull();
+        const bool isPeriodic =
+            backup_.operation == VmOperation::full || backup_.operation == VmOperation::incr;
+        const bool wasForever =
+            last.backupType == VmInfoBackupType::ifFull || last.backupType == VmInfoBackupType::ifIncr;
+        if (backup_.previous.full != 0 && isPeriodic && wasForever) return rc::chainGoesOnForever;
+        if (backup_.previous.full == 0) becomeFull();
         if (!backup_.previous.objInfo.empty()) backup_.mblkNameLength = last.mblkNameLength;
         if (Rc rc = checkLast(); rc.failed()) return rc;
         if (Rc rc = VmRebindBackups(backup_); rc.failed()) return rc;

@@ -131,6 +131,9 @@ std::uint32_t vmNextSnapshotNumber(VmOperation operation, const VmLastBackup& pr
             return previous.fullJob + (previous.incrJob == lastIncr ? 0 : previous.incrJob) + step;
         case VmInfoBackupType::ifFull:
         case VmInfoBackupType::ifIncr:
+            // What follows periodic incremental backups has a number beyond all of theirs.
+            if (previous.incrJob != 0)
+                return previous.fullJob >= lastFull ? fullStep : previous.fullJob + fullStep;
             return previous.fullJob >= lastForever ? step : previous.fullJob + step;
         default:
             return previous.fullJob >= lastFull ? fullStep : previous.fullJob + fullStep;

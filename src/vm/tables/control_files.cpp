@@ -35,26 +35,25 @@ public:
     EarlierObjects(vmBackupData_t& backup, std::uint32_t disk) : backup_(backup), disk_(disk) {}
 
     Rc list(const std::set<Megablock>& wanted, JobObjects& objects) {
-        const bool isPeriodic = backup_.operation == VmOperation::incr;
-        std::vector<vmQueryEntry> snapshots;
-        const SnapshotsWanted all{.leader = backup_.previous.full, .withIncrementals = isPeriodic};
+        std::vector<vmQueryEntry> snapshots, disks;
+        const SnapshotsWanted all{.leader = backup_.previous.full, .withIncrementals = true};
         if (Rc rc = vmGetSnapshotsForFull(backup_.api, backup_.vmName, backup_.fsName, all, snapshots);
             rc.failed())
             return rc;
-        if (!isPeriodic && snapshots.size() > 1) return chainInconsistent;
-        for (const vmQueryEntry& snapshot : snapshots) {
-            std::vector<vmQueryEntry> disks;
-            const VmObjectName any{backup_.fsName, {}, {}};
-            if (Rc rc = backup_.api.queryAll(
-                    {.type = apiQuery::groupMembers, .name = any, .leader = snapshot.objId}, disks);
-                rc.failed())
-                return rc;
-            const auto job = std::ranges::find_if(disks, [&](const vmQueryEntry& member) {
-                return member.isGroupLeader && member.hl.ends_with(u'\\' + diskName(disk_));
-            });
-            if (job == disks.end()) continue;
-            if (Rc rc = listJob(job->objId, wanted, objects); rc.failed()) return rc;
-        }
+        // Each backup has all that its disks need, those before it or not.
+        const auto last =
+            std::ranges::find(snapshots, u'\\' + backup_.previous.snapshotName, &vmQueryEntry::ll);
+        if (last == snapshots.end()) return chainInconsistent;
+        const VmObjectName any{backup_.fsName, {}, {}};
+        if (Rc rc = backup_.api.queryAll({.type = apiQuery::groupMembers, .name = any, .leader = last->objId},
+                                         disks);
+            rc.failed())
+            return rc;
+        const auto job = std::ranges::find_if(disks, [&](const vmQueryEntry& member) {
+            return member.isGroupLeader && member.hl.ends_with(u'\\' + diskName(disk_));
+        });
+        if (job == disks.end()) return rc::success;
+        if (Rc rc = listJob(job->objId, wanted, objects); rc.failed()) return rc;
         std::ranges::sort(fetches_, {}, &Fetch::restoreOrder);
         return rc::success;
     }
@@ -124,8 +123,7 @@ Rc retrieve(vmBackupData_t& backup, std::uint32_t disk, const std::set<Megablock
     };
     const auto bitmap = std::ranges::find_if(objects.fetches(), isBitmap);
     if (bitmap == objects.fetches().end()) {
-        // A periodic incremental one may have left the disk out; a chain that goes on for ever has no gaps.
-        const bool isNew = backup.operation == VmOperation::incr || earlier.objects.all().empty();
+        const bool isNew = earlier.objects.all().empty();
         earlier = {};
         return isNew ? rc::success : rc::tablesDamaged;
     }
