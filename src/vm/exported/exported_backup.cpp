@@ -18,6 +18,7 @@
 #include "vm/backup/side_objects.h"
 #include "vm/described/backup_note.h"
 #include "vm/described/codes.h"
+#include "vm/exported/backup_summary.h"
 #include "vm/exported/chain_reader.h"
 #include "vm/exported/codes.h"
 #include "vm/exported/description.h"
@@ -66,6 +67,16 @@ public:
     }
 
     Rc run() {
+        if (!testFlag(TEST_VMVERIFYIFDISK_HYPERV)) return backUp();
+        ExtendedSummary summary(backup_.operation, backup_.vmName);
+        summary.StartExtendedSummaryTable(*request_.session);
+        const Rc rc = backUp();
+        summary.FinishExtendedSummaryTable(*request_.session, backup_.stats.transferred, rc);
+        return rc;
+    }
+
+private:
+    Rc backUp() {
         Rc rc = ValidateVMForBackup();
         if (rc.ok()) rc = meetServer();
         if (rc.ok()) rc = openDisks();
@@ -77,7 +88,6 @@ public:
         return rc;
     }
 
-private:
     // --- VmBackupHost ---
 
     Rc vmBackupPostMessage(VmMessageKind kind, const std::u16string& text) override {
