@@ -1,6 +1,7 @@
 #include "programs/saved_databases.h"
 
 #include <algorithm>
+#include <set>
 
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
@@ -44,7 +45,9 @@ bool tellSavedDatabases(const std::shared_ptr<SessionObject>& session, Console& 
 void tellSavedDatabasesIn(const std::vector<std::u16string>& folders,
                           const std::shared_ptr<SessionObject>& session, Console& console) {
     std::vector<std::u16string> told;
+    std::set<std::string> known;  // of each the newest backup says enough
     for (const VssStoredBackup& one : savedDatabases(session)) {
+        if (!known.insert(titleOf(one)).second) continue;
         VssRestore restore(session);
         if (restore.vssReadPlaces(one.token).failed() || restore.formerPlaces().empty()) continue;
         const std::u16string& place = restore.formerPlaces().front();

@@ -2,6 +2,7 @@
 
 #include <chrono>
 
+#include "base/codes.h"
 #include "base/current.h"
 #include "base/text/format.h"
 #include "base/text/strings.h"
@@ -66,9 +67,12 @@ void removeOldMaps() {
 Rc createSnapVolMapToFile(const krvSnapVolumeList_t& volume) {
     dmDiskList source, target;
     volMapEntry entry{volume.sourceName, volume.targetName, {}};
-    if (disksOf(volume.sourceName, source).ok() && disksOf(volume.targetName, target).ok())
-        for (std::size_t i = 0; i < std::min(source.size(), target.size()); ++i)
+    if (disksOf(volume.sourceName, source).ok() && disksOf(volume.targetName, target).ok()) {
+        // Pairs of some of them would bring back half a volume.
+        if (source.size() != target.size()) return rc::systemError;
+        for (std::size_t i = 0; i < source.size(); ++i)
             entry.luns.push_back({source[i].serialNumber, target[i].serialNumber});
+    }
     if (entry.luns.empty()) entry.luns = lunsOfSet(volume.snapshotName);
     removeOldMaps();
     if (entry.luns.empty()) return {};  // the files can be copied all the same

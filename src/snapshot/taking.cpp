@@ -77,6 +77,11 @@ void tellRemarks(baProducerCtx& ctx, const QzcPISnapshot& manager) {
     }
 }
 
+// A command of people may take long: they hear what is waited for.
+void tellCommand(baProducerCtx& ctx, MessageNumber which, std::u16string_view command) {
+    if (!command.empty()) baSendStatusText(ctx, nlMsgTextW(which, command));
+}
+
 Rc BaStartSnapshot(baProducerCtx& ctx, const SnapshotRequest& own) {
     QzcPISnapshot& manager = own.run->manager;
     SnapshotRequestor* const requestor = own.requestor.get();
@@ -90,6 +95,7 @@ Rc BaStartSnapshot(baProducerCtx& ctx, const SnapshotRequest& own) {
             return rc;
         if (const Rc rc = BaWaitForVssWriters(ctx, requestor, manager); rc.failed()) return rc;
         std::int32_t answered = 0;
+        tellCommand(ctx, MessageNumber(1785), optGetCurrentOptions()->preSnapshotCmd);
         started = manager.preStartSnapshot(answered);
         if (started.failed())
             (void)errorLogWrite(nlMsgTextW(1786, answered));
@@ -98,6 +104,7 @@ Rc BaStartSnapshot(baProducerCtx& ctx, const SnapshotRequest& own) {
     }
     // What was stopped for the snapshot is started again, whether there is one or not.
     std::int32_t answered = 0;
+    tellCommand(ctx, MessageNumber(1791), optGetCurrentOptions()->postSnapshotCmd);
     const Rc after = manager.postStartSnapshot(answered);
     if (after.failed()) (void)errorLogWrite(nlMsgTextW(1792, answered));
     if (started.failed()) return started;

@@ -305,10 +305,35 @@ void SnapshotSet::copyComponents(std::size_t index) {
         } else {
             left = std::max(left - (std::chrono::steady_clock::now() - begun), left.zero());
             std::filesystem::remove_all(directory, error);
-            snapshots_[index].restless.push_back(component.files.front());
-            const std::lock_guard lock(restlessFiles().mutex);
-            restlessFiles().names.emplace(component.files.front(), failed);
+            noteRestless(index, component, failed);
         }
+    }
+}
+
+void SnapshotSet::noteRestless(std::size_t index, const Component& component, DWORD why) {
+    snapshots_[index].restless.push_back(component.files.front());
+    const std::lock_guard lock(restlessFiles().mutex);
+    restlessFiles().names.emplace(component.files.front(), why);
+}
+
+// What its own program finds bad is worth nothing, however still it was.
+void SnapshotSet::checkComponents(std::size_t index) {
+    const VolumeRecord& volume = record_.volumes[index];
+    const FrozenTree& tree = drives_[index]->tree;
+    const std::string top = !tree.open() ? volume.directory
+                                         : "/proc/" + std::to_string(getpid()) +
+                                               tree.directory().substr(std::string_view("/proc/self").size());
+    const auto pathOf = [&](const std::string& file) {
+        for (const Copied& copied : volume.copies)
+            if (copied.at == file && !copied.copy.empty()) return copied.copy;
+        return top + file.substr(volume.directory.size());
+    };
+    for (const InUse& one : drives_[index]->components) {
+        const Component& component = one.component;
+        if (std::ranges::count(snapshots_[index].restless, component.files.front()) > 0) continue;
+        std::vector<std::string> files;
+        std::ranges::transform(component.files, std::back_inserter(files), pathOf);
+        if (const DWORD error = one.writer->check(component, files)) noteRestless(index, component, error);
     }
 }
 
@@ -350,7 +375,9 @@ DWORD SnapshotSet::takeAll() {
     }
     if (record_.keep)
         if (const DWORD error = store().write(record_)) return error;
-    return makeAllReadable();
+    if (const DWORD error = makeAllReadable()) return error;
+    for (std::size_t i = 0; i < drives_.size(); ++i) checkComponents(i);
+    return 0;
 }
 
 DWORD SnapshotSet::open(const SetRecord& record) {

@@ -127,6 +127,8 @@ private:
     DWORD takeAll();
     DWORD takePieces();
     void copyComponents(std::size_t drive);
+    void checkComponents(std::size_t drive);
+    void noteRestless(std::size_t drive, const Component& component, DWORD why);
     Snapshot describe(std::size_t drive) const;
     DWORD makeReadable(std::size_t drive);
     DWORD makeAllReadable();

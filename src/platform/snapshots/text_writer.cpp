@@ -186,8 +186,10 @@ WriterUsage TextWriter::usage() const {
 }
 
 bool TextWriter::helpsSnapshots() const {
-    return std::ranges::any_of(
-        parts_, [](const TextPart& part) { return !part.get("hold").empty() || !part.get("copy").empty(); });
+    constexpr std::string_view words[] = {"hold", "copy", "check", "without"};
+    return std::ranges::any_of(parts_, [&](const TextPart& part) {
+        return std::ranges::any_of(words, [&](std::string_view word) { return !part.get(word).empty(); });
+    });
 }
 
 std::vector<Component> TextWriter::components(const Wanted& wanted) {
@@ -269,6 +271,18 @@ DWORD TextWriter::copy(const Component& component, const std::string& directory,
         copies.push_back({component.files[i], copy});
     }
     return 0;
+}
+
+DWORD TextWriter::check(const Component& component, const std::vector<std::string>& files) {
+    const std::string_view line = component.text.get("check");
+    if (line.empty()) return 0;
+    std::vector<NamedText> variables = variablesOf(component);
+    for (NamedText& one : variables)
+        if (one.word == "FILES") one.value = linesOf(files);
+    std::string output;
+    return run("check", component.text.get("component"),
+               {.line = line, .variables = std::move(variables), .directory = "/", .longest = longestStop},
+               output);
 }
 
 // As whoever restores: services belong to root.

@@ -18,6 +18,9 @@
 //                                           says a line once the files are still, and lets go when its
 //                                           input ends
 //     copy      shopctl dump "$TO"          makes a copy that is sound
+//     check     shopctl verify "$FILES"     says by its status whether what the backup will read is good:
+//     FILES
+//                                           lie in the snapshot
 //     saved     shopctl forget-logs         once after a backup: PARTS are the components that are safe now
 //     stop      shopctl stop                before its files are restored; `start` goes on afterwards
 //     start     shopctl start
@@ -47,6 +50,7 @@ public:
     std::unique_ptr<Hold> hold(const Component& component, Deadline until) override;
     DWORD copy(const Component& component, const std::string& directory, Deadline until,
                std::vector<Copied>& copies) override;
+    DWORD check(const Component& component, const std::vector<std::string>& files) override;
     DWORD stop(const Component& component, const std::stop_token& stop = {}) override {
         return runFor(component, "stop", stop);
     }
@@ -54,7 +58,7 @@ public:
     DWORD moved(const std::vector<std::string>& from, const std::vector<std::string>& to) override;
     DWORD saved(const std::vector<std::string>& components) override;
 
-    // It can keep something still, or copy it.
+    // It can keep something still, copy or check it, or knows what is worth nothing.
     bool helpsSnapshots() const;
     DWORD error() const override { return error_; }
 

@@ -64,6 +64,10 @@ public:
     virtual DWORD copy(const Component& component, const std::string& directory, Deadline until,
                        std::vector<Copied>& copies) = 0;
 
+    // Whether a snapshot of it is good: 0, or why not. `files` are those of the component as the snapshot has
+    // them, each a path that any program can read while this process lives.
+    virtual DWORD check(const Component&, const std::vector<std::string>& /*files*/) { return 0; }
+
     // What else belongs to a file of a component, as the ends of its names: it is worth nothing to another
     // state of the file.
     virtual std::vector<std::string> endsOfCompanions() const { return {}; }
