@@ -1,5 +1,6 @@
 #include "vm/host/machine_disks.h"
 
+#include <fstream>
 #include <string_view>
 #include <utility>
 
@@ -40,6 +41,14 @@ std::string MachineDisk::targetOf(int key) {
     for (int index = number % 100 + 1; index > 0; index = (index - 1) / 26)
         letters.insert(letters.begin(), static_cast<char>('a' + (index - 1) % 26));
     return std::string(groups[group].first) + letters;
+}
+
+// qcow2 files keep bitmaps from their version 3 on; libvirt's pools still make older ones.
+bool MachineDisk::canTellChanges() const {
+    if (format != "qcow2" || isPassing) return false;
+    char begin[8] = {};
+    std::ifstream header(file, std::ios::binary);
+    return !header.read(begin, sizeof begin) || begin[7] != 2;
 }
 
 std::vector<MachineDisk> disksOf(const XmlNode& domain, virConnect* connection) {

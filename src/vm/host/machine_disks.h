@@ -20,7 +20,7 @@ struct MachineDisk {
     bool isPassing = false;  // what is written to it goes when the machine ends
 
     // Only then can the host tell what has changed since a backup.
-    bool canTellChanges() const { return format == "qcow2" && !isPassing; }
+    bool canTellChanges() const;
 
     // It never moves when another disk goes: 1 for "vda", 101 for "sda", 201 for "hda".
     int number() const;

@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "base/codes.h"
+#include "platform/files/home.h"
 #include "vm/host/exports.h"
 #include "vm/host/host.h"
 #include "vm/host/machine_text.h"
@@ -264,6 +265,34 @@ void removeDisk(virConnect* connection, const std::string& file) {
     if (std::filesystem::is_regular_file(file, error)) std::filesystem::remove(file, error);
 }
 
+// Where libvirt keeps the variables of a machine's firmware; it names a place only where somebody chose one.
+std::string variablesOf(Host& host, XmlNode machine, const std::string& name) {
+    const std::string chosen = machine["os"]["nvram"].text();
+    if (!chosen.empty() || machine["os"].get("firmware") != "efi") return chosen;
+    const LibvirtText uri(virConnectGetURI(host.connection.get()));
+    std::string folder = "/var/lib";
+    if (uri && std::string_view(uri.get()).ends_with("/session")) {
+        const char* const config = std::getenv("XDG_CONFIG_HOME");
+        folder = config && *config ? config : homeOfUser() + "/.config";
+    }
+    return folder + "/libvirt/qemu/nvram/" + name + "_VARS.fd";
+}
+
+// A new machine has its own beside its disks: they stay its own whatever it is called later.
+Rc chooseVariables(Host& host, const std::string& datastorePath) {
+    const DatastorePath path = DatastorePath::parse(datastorePath);
+    const std::optional<Datastore> datastore = Datastores(host.connection.get()).find(path.datastore);
+    const std::string name = path.path.substr(0, path.path.rfind('.'));
+    const Domain domain(virDomainLookupByName(host.connection.get(), name.c_str()));
+    const LibvirtText text(
+        domain ? virDomainGetXMLDesc(domain.get(), VIR_DOMAIN_XML_INACTIVE | VIR_DOMAIN_XML_SECURE) : nullptr);
+    if (!text || !datastore || !datastore->keepsFiles()) return {};
+    XmlTree tree(text.get());
+    if (!tree.root()["os"]["nvram"].text().empty()) return {};
+    tree.root()["os"].made("nvram").setText(datastore->path + '/' + tree.root()["uuid"].text() + ".nvram");
+    return Domain(virDomainDefineXML(host.connection.get(), tree.text().c_str())) ? Rc() : failure();
+}
+
 // Empty when there is no such place.
 std::string fileAt(Host& host, const std::string& datastorePath) {
     const DatastorePath path = DatastorePath::parse(datastorePath);
@@ -272,7 +301,7 @@ std::string fileAt(Host& host, const std::string& datastorePath) {
         const std::string name = path.path.substr(0, path.path.size() - ending.size());
         const Domain domain(virDomainLookupByName(host.connection.get(), name.c_str()));
         const LibvirtText text(domain ? virDomainGetXMLDesc(domain.get(), VIR_DOMAIN_XML_INACTIVE) : nullptr);
-        if (text) return XmlTree(text.get()).root()["os"]["nvram"].text();
+        if (text) return variablesOf(host, XmlTree(text.get()).root(), name);
     }
     return Datastores(host.connection.get()).fileOf(path).value_or("");
 }
@@ -280,7 +309,7 @@ std::string fileAt(Host& host, const std::string& datastorePath) {
 Rc copyFile(const std::string& from, const std::string& to) {
     std::error_code error;
     if (!to.empty()) std::filesystem::create_directories(std::filesystem::path(to).parent_path(), error);
-    if (from.empty() || to.empty()) return failure(rc::notFound, "the file has no place on this computer");
+    if (!std::filesystem::exists(from, error) || to.empty()) return failure(rc::notFound, "the file has no place on this computer");
     std::filesystem::copy_file(from, to, std::filesystem::copy_options::overwrite_existing, error);
     return error ? failure(rc::ioFailure, from + ": " + error.message()) : Rc();
 }
@@ -385,7 +414,10 @@ Rc visdkCopyFileFromDatastore(VimBinding* binding, const std::string& datastoreP
 }
 Rc visdkCopyFileToDatastore(VimBinding* binding, const std::u16string& file,
                             const std::string& datastorePath) {
-    return copyFile(linuxPath(file), fileAt(Host::of(binding), datastorePath));
+    Host& host = Host::of(binding);
+    if (datastorePath.ends_with(".nvram"))
+        if (const Rc rc = chooseVariables(host, datastorePath); rc.failed()) return rc;
+    return copyFile(linuxPath(file), fileAt(host, datastorePath));
 }
 
 }  // namespace zar

@@ -61,7 +61,10 @@ Rc makeDisk(virConnect* connection, const Datastore& datastore, const std::strin
         root.add("name").setText(file.substr(slash + 1));
         root.add("capacity").set("unit", "bytes").setText(std::to_string(size));
         root.add("allocation").setText("0");
-        root.add("target").add("format").set("type", format);
+        XmlNode target = root.add("target");
+        target.add("format").set("type", format);
+        // Older qcow2 files keep no bitmaps: it could not be told later what has changed.
+        if (format == "qcow2") target.add("compat").setText("1.1");
         const unsigned flags = format == "qcow2" ? VIR_STORAGE_VOL_CREATE_PREALLOC_METADATA : 0;
         return StorageVolume(virStorageVolCreateXML(pool.get(), tree.text().c_str(), flags)) ? Rc()
                                                                                              : failure();
