@@ -12,6 +12,7 @@
 #include "programs/commands/commands.h"
 #include "programs/console.h"
 #include "session/session_functions.h"
+#include "vm/mount/mount_list.h"
 #include "vm/mover/backup_queries.h"
 #include "vm/mover/object_info.h"
 #include "vm/mover/server_groups.h"
@@ -33,7 +34,9 @@ std::u16string sizeOf(const VmObjInfo& info) {
 class MachineBackups {
 public:
     MachineBackups(vmAPISendData& api, Console& console, const CommandLine& line)
-        : api_(api), console_(console), line_(line), all_(line.options.has(u"INACTIVE")) {}
+        : api_(api), console_(console), line_(line), all_(line.options.has(u"INACTIVE")) {
+        (void)exposed_.ReadData();  // a damaged list is no reason to tell nothing
+    }
 
     Rc show() {
         std::vector<vmQueryEntry> fileSpaces;
@@ -80,15 +83,24 @@ private:
             if (!std::exchange(any_, true))
                 console_.say(formatNarrow("%-19s  %-11s  %10s  %10s  %5s  %s  %s", "Backup date", "Type",
                                           "Sent", "Size", "Disks", "A/I", "Machine"));
-            console_.say(formatNarrow("%-19s  %-11s  %10s  %10s  %5d   %s   %s",
-                                      dateToString(vmBackupTime(backup)), typeName(info.backupType),
-                                      utFormatByteCount(info.totalIncrementalSize), sizeOf(info),
-                                      info.numberOfDisks, backup.objState == 1 ? "A" : "I", name));
+            console_.say(formatNarrow(
+                "%-19s  %-11s  %10s  %10s  %5d   %s   %s%s", dateToString(vmBackupTime(backup)),
+                typeName(info.backupType), utFormatByteCount(info.totalIncrementalSize), sizeOf(info),
+                info.numberOfDisks, backup.objState == 1 ? "A" : "I", name, seenAt(backup.objId)));
         }
         return {};
     }
 
+    // "  (seen at /mnt/then)"
+    std::string seenAt(std::uint64_t backup) const {
+        std::string places;
+        for (const vmFileLevelRestoreDataSet& dataSet : exposed_.dataSets())
+            if (dataSet.BackupID == backup) places += "  (seen at " + dataSet.MountPoint + ')';
+        return places;
+    }
+
     vmAPISendData& api_;
+    vmFileLevelRestoreLocalData exposed_;
     Console& console_;
     const CommandLine& line_;
     const bool all_;

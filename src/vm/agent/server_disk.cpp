@@ -127,23 +127,34 @@ Rc ServerDisk::fetch(std::uint64_t at, Bytes& bytes) {
 }
 
 Rc ServerDisk::window(std::uint64_t number, std::shared_ptr<const Bytes>& bytes) {
+    const auto known = [this](std::uint64_t which) {
+        return std::ranges::find(windows_, which, &Window::number);
+    };
+    std::uint64_t count = 1;
     {
         const std::lock_guard lock(mutex_);
-        const auto found = std::ranges::find(windows_, number,
-                                             &std::pair<std::uint64_t, std::shared_ptr<const Bytes>>::first);
-        if (found != windows_.end()) {
+        if (const auto found = known(number); found != windows_.end()) {
             windows_.splice(windows_.begin(), windows_, found);
-            bytes = found->second;
+            bytes = found->bytes;
             return {};
         }
+        // Who reads one after the other gets several at once.
+        if (number > 0 && known(number - 1) != windows_.end())
+            while (count < windowsAhead && (number + count) * windowSize < size_ &&
+                   known(number + count) == windows_.end())
+                ++count;
     }
     const std::uint64_t at = number * windowSize;
-    const auto read = std::make_shared<Bytes>(std::min(windowSize, size_ - at));
-    if (const Rc rc = fetch(at, *read); rc.failed()) return rc;
-    bytes = read;
+    Bytes all(std::min(count * windowSize, size_ - at));
+    if (const Rc rc = fetch(at, all); rc.failed()) return rc;
     const std::lock_guard lock(mutex_);
-    windows_.emplace_front(number, bytes);
-    if (windows_.size() > mostWindows) windows_.pop_back();
+    for (std::uint64_t i = count; i-- > 0;) {
+        const auto begin = all.begin() + static_cast<std::ptrdiff_t>(i * windowSize);
+        const auto size = std::min<std::ptrdiff_t>(windowSize, all.end() - begin);
+        bytes = std::make_shared<const Bytes>(begin, begin + size);
+        windows_.push_front({number + i, bytes});
+    }
+    while (windows_.size() > mostWindows) windows_.pop_back();
     return {};
 }
 

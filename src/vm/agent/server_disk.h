@@ -29,12 +29,16 @@ public:
 private:
     using Bytes = std::vector<std::uint8_t>;
     static constexpr std::uint64_t windowSize = 256 << 10;
-    static constexpr std::size_t mostWindows = 256;
+    static constexpr std::size_t mostWindows = 256, windowsAhead = 8;
 
     struct Table {
         JobNumber job;
         std::uint64_t id = 0;
         std::shared_ptr<const LookupTable> content;
+    };
+    struct Window {
+        std::uint64_t number = 0;
+        std::shared_ptr<const Bytes> bytes;
     };
     struct Part {
         std::uint64_t object = 0, offset = 0, size = 0, to = 0;  // bytes; the last within the window
@@ -52,7 +56,7 @@ private:
 
     std::mutex mutex_;  // guards the rest
     std::map<Megablock, Table> tables_;
-    std::list<std::pair<std::uint64_t, std::shared_ptr<const Bytes>>> windows_;  // the one used last first
+    std::list<Window> windows_;  // the one used last first
 };
 
 }  // namespace zar

@@ -1,5 +1,6 @@
 // The mount agent: it shows the disks of a virtual machine's backup as files. 'zarc expose vm' starts it.
 #include <fcntl.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -169,6 +170,7 @@ int serveBehind(const Order& order, const std::vector<std::string>& arguments, c
     ready.close();
     setsid();
     const Descriptor alive = lockOf(folder);
+    dprintf(alive.number(), "%d", getpid());
     ExitStatus status = mountFailed;
     {
         Target target(order);
@@ -204,13 +206,29 @@ int add(const Order& order, const std::vector<std::string>& arguments) {
     return serveBehind(order, arguments, folder);
 }
 
+// It ends by itself when nobody reads any more. Another system's copy of a mount, a container's, could keep
+// it for ever: then it is ended.
+void awaitEnd(const std::string& folder) {
+    const Descriptor file(::open(lockFileOf(folder).c_str(), O_RDONLY | O_CLOEXEC));
+    if (!file.open()) return;
+    constexpr int patience = 50;
+    for (int tries = 0; flock(file.number(), LOCK_EX | LOCK_NB) != 0; ++tries) {
+        std::array<BYTE, 16> text{};
+        DWORD count = 0;
+        const std::uint64_t begin = 0;
+        if (tries == patience && file.read(std::span(text).first(15), count, &begin))
+            if (const int process = std::atoi(reinterpret_cast<const char*>(text.data())); process > 1)
+                kill(process, SIGKILL);
+        usleep(100'000);
+    }
+}
+
 int remove(const Order& order) {
     const std::string folder = folderOfTarget(order["-target"]);
     if (!isFileName(order["-target"]) || folder.empty()) return wrongParameters;
     while (endMountLater(folder) == 0) continue;
-    const std::string lock = lockFileOf(folder);
-    if (access(lock.c_str(), F_OK) == 0) (void)lockOf(folder);  // the process has ended
-    unlink(lock.c_str());
+    awaitEnd(folder);
+    unlink(lockFileOf(folder).c_str());
     return rmdir(folder.c_str()) == 0 || errno == ENOENT ? done : dismountFailed;
 }
 
