@@ -6,7 +6,7 @@
 #     machine numbers sectors      one that writes numbered sectors for ever, onto its own disk
 #
 # The Linux has its first disk at /data and runs /data/work, if that is there. What it says stands in the file
-# "$machines/web.says". Its agent calls /data/hook with "freeze" and "thaw".
+# "$machines/web.says". Anna can sign on there with "secret-1". Its agent calls /data/hook with "freeze" and "thaw".
 . "$(dirname "$0")/libvirt.sh"
 guests=/tmp/zar-guests-$(id -u)-$(cksum <"$(dirname "$0")/guests.sh" | cut -d' ' -f1)
 
@@ -47,14 +47,20 @@ END
 make_linux_guest() {
     local kernel package library
     kernel=$(apt-cache depends linux-image-cloud-amd64 | sed -n 's/.*Depends: \(linux-image-[0-9]\)/\1/p' | head -1)
-    apt-get download -qq "$kernel" busybox-static qemu-guest-agent || return
+    apt-get download -qq "$kernel" busybox-static qemu-guest-agent libpam-modules-bin || return
     for package in *.deb; do dpkg -x "$package" unpacked || return; done
     cp unpacked/boot/vmlinuz-* kernel || return
 
-    mkdir -p root/{bin,dev,proc,sys,data,run,lib,lib64,modules,etc,var/run,tmp}
+    mkdir -p root/{bin,sbin,dev,proc,sys,data,run,lib,lib64,modules,etc,var/run,tmp}
     cp unpacked/bin/busybox root/bin/
     cp unpacked/usr/sbin/qemu-ga root/bin/
-    for library in $(ldd unpacked/usr/sbin/qemu-ga | grep -o '/[^ ]*'); do cp -L "$library" root/lib/; done
+    cp "$(find unpacked -name unix_chkpwd)" root/sbin/
+    chmod 755 root/sbin/unix_chkpwd
+    printf 'root:x:0:0:root:/:/bin/sh\nanna:x:1000:1000:anna:/data:/bin/sh\n' >root/etc/passwd
+    printf 'root:!:1::::::\nanna:%s:1::::::\n' "$(openssl passwd -6 secret-1)" >root/etc/shadow
+    cp "$(command -v sqlite3)" root/bin/ || return
+    ln -s data root/srv
+    for library in $(ldd unpacked/usr/sbin/qemu-ga root/sbin/unix_chkpwd root/bin/sqlite3 | grep -o '/[^ :]*[.]so[^ :]*'); do cp -L "$library" root/lib/; done
     cp -L /lib64/ld-linux-x86-64.so.2 root/lib64/
     for module in virtio_ring virtio virtio_pci_legacy_dev virtio_pci_modern_dev virtio_pci virtio_blk virtio_console; do
         find unpacked/lib/modules -name "$module.ko" -exec cp {} root/modules/ \;
@@ -71,7 +77,8 @@ for module in virtio_ring virtio virtio_pci_legacy_dev virtio_pci_modern_dev vir
 done
 until [ -b /dev/vda ]; do usleep 10000; done
 mount -t ext4 /dev/vda /data || mount -t ext4 /dev/vda1 /data
-echo "root:x:0:0:root:/:/bin/sh" >/etc/passwd
+chmod 1777 /tmp
+chmod 600 /etc/shadow
 for port in /sys/class/virtio-ports/*; do
     [ "$(cat $port/name 2>/dev/null)" = org.qemu.guest_agent.0 ] || continue
     printf '#!/bin/sh\n[ ! -x /data/hook ] || /data/hook "$1"\n' >/hook

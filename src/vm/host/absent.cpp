@@ -25,37 +25,6 @@ Rc visdkMarkAsVirtualMachine(VimBinding*, Reference, Reference, Reference) {
     return absent();
 }
 
-// Accounts in guests: without a login that was checked nothing is done in one.
-Rc visdkStartProgramInGuest(VimBinding*, Reference, const std::string&, const Secret&, const std::string&,
-                            const std::string&, const std::string&, bool, std::int64_t&, std::int32_t) {
-    return absent();
-}
-Rc visdkTerminateProcessInGuest(VimBinding*, Reference, const std::string&, const Secret&, std::int64_t,
-                                const std::string&) {
-    return absent();
-}
-Rc visdkCopyFileToGuestURL(VimBinding*, Reference, const std::string&, const Secret&, const std::string&,
-                           std::int64_t, std::string&) {
-    return absent();
-}
-Rc visdkCopyFileFromGuestURL(VimBinding*, Reference, const std::string&, const Secret&, const std::string&,
-                             std::string&) {
-    return absent();
-}
-Rc visdkReadEnvironmentVariableInGuest(VimBinding*, Reference, const std::string&, const Secret&,
-                                       const std::string&, std::string&) {
-    return absent();
-}
-Rc visdkListProcessesInGuest(VimBinding*, Reference, const std::string&, const Secret&,
-                             const std::vector<std::int64_t>&,
-                             host::Answer<std::vector<host::GuestProcessInfo*>>&) {
-    return absent();
-}
-Rc visdkListFilesInGuest(VimBinding*, Reference, const std::string&, const Secret&, const std::string&,
-                         host::Answer<std::vector<host::GuestFileInfo*>>&) {
-    return absent();
-}
-
 // Storage networks of a host.
 Rc visdkRescanHba(VimBinding*, Reference, const std::string&) {
     return absent();

@@ -10,6 +10,8 @@ namespace {
 constexpr std::string_view key = "libvirt.xml.";
 constexpr std::size_t longestPiece = 8000;
 
+}  // namespace
+
 std::string encoded(const std::string& bytes) {
     std::string text((bytes.size() + 2) / 3 * 4 + 1, '\0');  // one more for the end
     text.resize(static_cast<std::size_t>(EVP_EncodeBlock(reinterpret_cast<unsigned char*>(text.data()),
@@ -27,8 +29,6 @@ std::string decoded(const std::string& text) {
     bytes.resize(static_cast<std::size_t>(size) - filled);
     return bytes;
 }
-
-}  // namespace
 
 std::vector<host::OptionValue*> packed(const std::string& text, host::ObjectStore& store) {
     const std::string code = encoded(text);

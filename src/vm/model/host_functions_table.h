@@ -104,6 +104,9 @@ FUNCTION(visdkListProcessesInGuest, Rc(VimBinding*, Reference vm, Narrow user, c
 FUNCTION(visdkListFilesInGuest, Rc(VimBinding*, Reference vm, Narrow user, const Secret& password, Narrow path,
                                    host::Answer<std::vector<host::GuestFileInfo*>>&))
 
+// Carries the one file that the address was made for: to the guest, or from there.
+FUNCTION(visdkTransferGuestFile, Rc(VimBinding*, Narrow url, Wide file))
+
 // --- The host's storage ---
 FUNCTION(visdkRescanHba, Rc(VimBinding*, Reference storage, Narrow adapter))
 FUNCTION(visdkAddInternetScsiSendTarget, Rc(VimBinding*, Reference storage, Narrow adapter, Narrow address))

@@ -1,0 +1,176 @@
+#include "vm/guest/guest_operations.h"
+
+#include <algorithm>
+
+#include "base/codes.h"
+#include "base/files/files.h"
+#include "base/text/strings.h"
+#include "base/trace/trace.h"
+#include "platform/names/path_map.h"
+#include "system/codes.h"
+#include "vm/model/codes.h"
+
+namespace zar {
+namespace {
+
+constexpr int deepest = 100;
+
+// Calls a function of the host's library for this machine and login.
+template <class Function, class... Arguments>
+Rc call(const char* name, Function visdkFunctionTable::*function, Arguments&&... arguments) {
+    const visdkFunctionTable* const host = visdk();
+    if (!host || !vimP()) return rc::libraryMissing;
+    const Rc rc = (host->*function)(vimP(), std::forward<Arguments>(arguments)...);
+    ZAR_TRACE(TR_VMKRVVSS, "WsGuestOperations::%s(): EXIT, rc = %d\n", name, rc);
+    return rc;
+}
+
+std::u16string joined(std::u16string folder, const std::string& name) {
+    appendWindowsName(folder += u'\\', name);
+    return folder;
+}
+std::string joined(const std::string& folder, const std::string& name) {
+    const char delimiter = folder.starts_with('/') ? '/' : '\\';
+    return folder.ends_with(delimiter) ? folder + name : folder + delimiter + name;
+}
+
+}  // namespace
+
+bool isPlainGuestName(std::string_view name) {
+    return !name.empty() && name != "." && name != ".." &&
+           name.find_first_of(std::string_view("/\\\0", 3)) == name.npos;
+}
+
+WsGuestOperations::WsGuestOperations(const std::shared_ptr<OptionSet>& options, std::u16string_view vmName,
+                                     std::string user, const Secret& password, Rc& rc)
+    : GuestOperations(std::move(user), password), run_(std::make_unique<MachineRun>()) {
+    VmList machines;
+    rc = run_->vmBackupInit(options, MachineTask::query);
+    if (rc.ok()) rc = run_->vmGetVMList({u"all-vm"}, machines);
+    if (rc.failed()) return;
+    const auto found = std::ranges::find_if(
+        machines, [&](const auto& machine) { return StriCmp(machine->vi.vmName.view(), vmName) == 0; });
+    if (found == machines.end())
+        rc = rc::machineMissing;
+    else
+        vm_ = (*found)->vi.vmMoRefP;
+}
+
+Rc WsGuestOperations::TerminateProcess(const std::string& name) {
+    return call("TerminateProcess", &visdkFunctionTable::visdkTerminateProcessInGuest, vm_, user_, password_,
+                0, name);
+}
+Rc WsGuestOperations::TerminateProcess(std::int64_t process) {
+    return call("TerminateProcess", &visdkFunctionTable::visdkTerminateProcessInGuest, vm_, user_, password_,
+                process, std::string());
+}
+
+Rc WsGuestOperations::StartProgram(const std::string& command, const std::string& parameters,
+                                   const std::string& directory, bool wait, std::int64_t& process) {
+    return call("StartProgram", &visdkFunctionTable::visdkStartProgramInGuest, vm_, user_, password_, command,
+                parameters, directory, wait, process, optGetCurrentOptions()->vmTimeout);
+}
+
+Rc WsGuestOperations::CopyFileTo(std::u16string_view localSource, const std::string& guestDestination) {
+    std::uint64_t size = 0;
+    const std::u16string source(localSource);
+    if (psFileGetFileSize(source, size).failed()) return rc::notFound;
+    std::string url;
+    const Rc rc = call("CopyFileTo", &visdkFunctionTable::visdkCopyFileToGuestURL, vm_, user_, password_,
+                       guestDestination, static_cast<std::int64_t>(size), url);
+    return rc.ok() ? call("CopyFileTo", &visdkFunctionTable::visdkTransferGuestFile, url, source) : rc;
+}
+
+Rc WsGuestOperations::CopyFileFrom(const std::string& guestSource, std::u16string_view localDestination) {
+    std::string url;
+    const Rc rc = call("CopyFileFrom", &visdkFunctionTable::visdkCopyFileFromGuestURL, vm_, user_, password_,
+                       guestSource, url);
+    return rc.ok() ? call("CopyFileFrom", &visdkFunctionTable::visdkTransferGuestFile, url,
+                          std::u16string(localDestination))
+                   : rc;
+}
+
+Rc WsGuestOperations::RCopyFilesFromDir(const std::string& guestDirectory,
+                                        std::u16string_view localDirectory) {
+    return copyTree(guestDirectory, std::u16string(localDirectory), 0);
+}
+
+// A name that is no plain one counts as a failure, and the rest is copied all the same.
+Rc WsGuestOperations::copyTree(const std::string& guestDirectory, const std::u16string& localDirectory,
+                               int depth) {
+    if (depth > deepest) return rc::limitReached;
+    std::vector<std::string> files, folders;
+    if (const Rc rc = ListDirectory(guestDirectory, files); rc.failed() && rc != rc::refused) return rc;
+    if (const Rc rc = ListDirectoryEx(guestDirectory, folders); rc.failed()) return rc;
+    FirstFailure failure;
+    for (const std::string& name : files) {
+        if (!isPlainGuestName(name)) {
+            failure.note(rc::invalidParameter);
+            continue;
+        }
+        if (const Rc rc = CopyFileFrom(joined(guestDirectory, name), joined(localDirectory, name));
+            rc.failed())
+            return rc;
+    }
+    for (const std::string& name : folders) {
+        if (!isPlainGuestName(name)) {
+            failure.note(rc::invalidParameter);
+            continue;
+        }
+        const std::u16string local = joined(localDirectory, name);
+        if (const Rc rc = psFileCreateDir(local); rc.failed()) return rc;
+        failure.note(copyTree(joined(guestDirectory, name), local, depth + 1));
+    }
+    return failure.result();
+}
+
+Rc WsGuestOperations::ReadEnvironmentVariable(const std::string& name, std::string& value) {
+    return call("ReadEnvironmentVariable", &visdkFunctionTable::visdkReadEnvironmentVariableInGuest, vm_,
+                user_, password_, name, value);
+}
+
+Rc WsGuestOperations::CheckSession() {
+    const Options options = optGetCurrentOptions();
+    return call("CheckSession", &visdkFunctionTable::visdkLogin, options->vmcUser, options->vmcPw);
+}
+
+Rc WsGuestOperations::GetProcessExitCode(std::int64_t process, std::int32_t& exitCode) {
+    host::Answer<std::vector<host::GuestProcessInfo*>> found;
+    const Rc rc = call("GetProcessExitCode", &visdkFunctionTable::visdkListProcessesInGuest, vm_, user_,
+                       password_, std::vector<std::int64_t>{process}, found);
+    if (rc.failed()) return rc;
+    if (!found || found->empty()) return rc::guestProcessMissing;
+    if (found->size() > 1) return rc::refused;
+    if (!found->front()->exitCode) return rc::guestProcessRuns;
+    exitCode = *found->front()->exitCode;
+    return {};
+}
+
+Rc WsGuestOperations::DirectoryExists(const std::string& path, bool& exists) {
+    std::vector<std::string> names;
+    const Rc rc = list(path, "", names);
+    if (rc.failed() && rc != rc::notFound) return rc;
+    exists = rc.ok();
+    return {};
+}
+
+Rc WsGuestOperations::list(const std::string& path, const char* type, std::vector<std::string>& names) {
+    host::Answer<std::vector<host::GuestFileInfo*>> found;
+    const Rc rc =
+        call("ListDirectory", &visdkFunctionTable::visdkListFilesInGuest, vm_, user_, password_, path, found);
+    if (rc.failed()) return rc;
+    for (const host::GuestFileInfo* const file : *found)
+        if (file->type == type && file->path != "." && file->path != "..") names.push_back(file->path);
+    return {};
+}
+
+Rc WsGuestOperations::ListDirectory(const std::string& path, std::vector<std::string>& names) {
+    const std::size_t before = names.size();
+    const Rc rc = list(path, "file", names);
+    return rc.ok() && names.size() == before ? rc::refused : rc;
+}
+Rc WsGuestOperations::ListDirectoryEx(const std::string& path, std::vector<std::string>& names) {
+    return list(path, "directory", names);
+}
+
+}  // namespace zar
