@@ -197,6 +197,10 @@ static std::string unknownOption(std::string_view typed) {
 }
 
 static const Command* commandOf(std::span<const std::string> words) {
+    // "query backups" begins as "query backupset" does.
+    if (words.size() > 1)
+        for (const Command& command : allCommands())
+            if (lowered(words[0] + " " + words[1]) == std::string(command.words) + "s") return &command;
     for (const Command& command : allCommands()) {
         const std::size_t count = wordsOf(command.words).size();
         if (words.size() >= count && isCommand(command, words.first(count))) return &command;

@@ -1,6 +1,7 @@
 #include "programs/shown_names.h"
 
 #include <algorithm>
+#include <filesystem>
 
 #include "base/codes.h"
 #include "base/messages/messages.h"
@@ -52,6 +53,13 @@ constexpr Advice advices[] = {
      "It needs a larger disk. Or 'zarc delete backup PATH -deltype=inactive' removes older versions."},
 };
 
+// Nobody denies access to it.
+bool isOwnFolder(const std::string& path) {
+    std::error_code ignored;
+    return std::filesystem::is_directory(std::filesystem::symlink_status(path, ignored)) &&
+           canKeepFiles(path);
+}
+
 }  // namespace
 
 std::string shownPath(const ObjectNames& names) {
@@ -66,7 +74,9 @@ std::string failureText(Rc rc, std::string_view path, Issue issue) {
         issue == Issue::logged ? nlMsgTextLog(message, path, "", "") : nlMsgText(message, path, "", "");
     while (text.ends_with('\n')) text.pop_back();
     if (!path.empty() && text.find(path) == text.npos) text.append(" (").append(path).append(")");
-    if (rc == rc::accessDenied && path.starts_with('/'))
+    if (rc == rc::accessDenied && path.starts_with('/') && isOwnFolder(std::string(path)))
+        text += " A folder of this name is in the way.";
+    else if (rc == rc::accessDenied && path.starts_with('/'))
         text += " It belongs to " + ownerOf(std::string(path)) + ".";
     if (rc == rc::folderLocked) text += " Somebody must unlock it; what was backed up of it stays.";
     return text;

@@ -43,7 +43,7 @@ int main(int argc, char** argv) {
         return 12;
     }
     if (command == "version") {
-        std::printf("%s %s\n", std::string(productName).c_str(), std::string(productVersion).c_str());
+        std::printf("zarc %s\n", std::string(productVersion).c_str());
         return 0;
     }
 

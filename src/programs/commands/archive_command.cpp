@@ -17,6 +17,10 @@ Rc archiveFiles(Client& client, Console& console, const CommandLine& line) {
             "Archive what? For example: zarc archive /home/anna/accounts -description=\"accounts 2026\"");
         return rc::invalidParameter;
     }
+    if (description.find_first_of(u"*?") != description.npos) {
+        console.fail("A description can't hold * or ?: with them archives are searched for.");
+        return rc::invalidParameter;
+    }
     const auto choose = [&](baSpec& request) {
         request.archDesc = description;
         request.txnMode = line.options.has(u"V2ARCHIVE");

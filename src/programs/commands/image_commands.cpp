@@ -3,6 +3,7 @@
 #include <filesystem>
 
 #include "base/codes.h"
+#include "base/files/files.h"
 #include "base/text/dates.h"
 #include "base/text/display_numbers.h"
 #include "filespace/known_names.h"
@@ -107,6 +108,14 @@ Rc restoreImage(Client& client, Console& console, const CommandLine& line) {
     if (line.operands.size() > 2) {
         console.fail("One image at a time: name it, and where it goes.");
         return rc::invalidParameter;
+    }
+    if (line.operands.size() == 2) {
+        const std::string& to = line.operands[1];
+        const std::string folder = to.substr(0, to.rfind('/') + 1);
+        if (!folder.empty() && !psFileExists(windowsPathOf(folder))) {
+            console.fail("There is no folder " + folder + " for the image.");
+            return rc::notFound;
+        }
     }
     CommandLine named = line;
     if (const Rc rc = nameDevices(console, named); rc.failed()) return rc;

@@ -264,9 +264,14 @@ Rc exposeLocal(Client&, Console& console, const CommandLine& line) {
     if (const std::u16string node = toUtf16(line.options.value(u"NODENAME")); !node.empty()) {
         const Rc rc = exposeSnapshotForRemoteServer(version, node, place);
         if (rc.failed()) {
+            const bool isSeen =
+                !version.getProperty(LmProperty::LM_EXPOSED_NAME).empty() || version.has(LmProperty::LM_IS_IMPORTED, u"true");
             console.fail(
-                formatNarrow("Version %d can't be shown to another machine while it is seen somewhere.",
-                             version.number()));
+                isSeen
+                    ? formatNarrow("Version %d can't be shown to another machine while it is seen somewhere.",
+                                   version.number())
+                    : formatNarrow("The files by which %s would find version %d can't be written in %s.",
+                                   node, version.number(), typedPathOf(place)));
             return rc;
         }
         console.say(

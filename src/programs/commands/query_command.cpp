@@ -104,7 +104,8 @@ Rc queryOptions(Client&, Console& console, const CommandLine& line) {
             return rc::invalidParameter;
         }
         if (!showOption(console, *options, *name)) console.say(toUtf8(name->name) + " is not set.");
-        console.say("Its value " + allowedValues(*name) + ".");
+        if (const std::string values = allowedValues(*name); values.starts_with("is "))
+            console.say("Its value " + values + ".");
     }
     if (!line.operands.empty()) return {};
     const bool all = line.options.has(u"DETAIL");

@@ -29,7 +29,8 @@ int fail(const std::string& why) {
 
 bool readPort(const std::string& typed, std::uint16_t& port) {
     const auto [end, error] = std::from_chars(typed.data(), typed.data() + typed.size(), port);
-    return error == std::errc() && end == typed.data() + typed.size();
+    constexpr std::uint16_t highest = 32767;  // that clients know
+    return error == std::errc() && end == typed.data() + typed.size() && port <= highest;
 }
 
 }  // namespace
@@ -56,7 +57,9 @@ ServerCommand readServerCommand(const std::vector<std::string>& arguments) {
         } else if (!argument.starts_with('-')) {
             command.directory = argument;
         } else if (name == "-port") {
-            if (!readPort(value, command.port)) command.problem = "\"" + value + "\" is no port.";
+            if (!readPort(value, command.port))
+                command.problem =
+                    "\"" + value + "\" is no port that clients can reach: they take 1 to 32767.";
         } else if (name == "-agentof") {
             const std::size_t colon = value.rfind(':');
             command.agentOf = value.substr(0, colon);
