@@ -128,6 +128,8 @@ private:
         backup_.ipAddress = machine_.ipAddress.view();
         backup_.poweredOn = machine_.vmPowerState == host::powerState::on;
         backup_.toolsRunning = machine_.toolsRunningState.view() == u"guestToolsRunning";
+        constexpr std::uint8_t quiesced = 16, notQuiesced = 32;
+        backup_.snapshotType = backup_.poweredOn && !backup_.toolsRunning ? notQuiesced : quiesced;
         backup_.machineSize = machine_.totalDiskSize;
     }
 
@@ -143,12 +145,19 @@ private:
                       : tell(VmMessageKind::error, 9384, rc::machineFailed, backup_.vmName, why);
     }
 
+    // What no snapshot keeps is left out only where the options say so.
     Rc chooseDisks() {
         const std::uint64_t largest = std::uint64_t{options_->vmMaxVirtualDisks} << 40;
         for (SnapshotDisk& disk : snapshot_.disks()) {
-            if (disk.excluded || disk.reader->size() <= largest) continue;
-            if (!options_->vmSkipMaxVirtualDisks) return rc::diskTooLarge;
-            disk.excluded = VmDisk::tooLarge;
+            if (disk.excluded & VmDisk::excludedByUser) continue;
+            const std::u16string label = diskName(disk.number);
+            if ((disk.excluded & VmDisk::independent) && !options_->vmProcessVmWithIndependent)
+                return tell(VmMessageKind::error, 1734, rc::machineFailed, label, backup_.vmName);
+            if ((disk.excluded & VmDisk::physicalMapping) && !options_->vmProcessVmWithPrdm)
+                return tell(VmMessageKind::error, 1735, rc::machineFailed, label, backup_.vmName);
+            if (disk.reader->size() > largest) disk.excluded |= VmDisk::tooLarge;
+            if ((disk.excluded & VmDisk::tooLarge) && !options_->vmSkipMaxVirtualDisks)
+                return rc::diskTooLarge;
         }
         return rc::success;
     }
@@ -189,7 +198,12 @@ private:
         const bool wasForever =
             last.backupType == VmInfoBackupType::ifFull || last.backupType == VmInfoBackupType::ifIncr;
         if (backup_.previous.full != 0 && isPeriodic && wasForever) return rc::chainGoesOnForever;
-        if (backup_.previous.full == 0) becomeFull();
+        if (backup_.previous.full == 0) {
+            becomeFull();
+            if (backup_.poweredOn && !backup_.toolsRunning)  // said once
+                if (Rc rc = tell(VmMessageKind::information, 2712, rc::success, backup_.vmName); rc.failed())
+                    return rc;
+        }
         if (!backup_.previous.objInfo.empty()) backup_.mblkNameLength = last.mblkNameLength;
         if (Rc rc = checkLast(); rc.failed()) return rc;
         if (Rc rc = VmRebindBackups(backup_); rc.failed()) return rc;
