@@ -11,6 +11,7 @@
 #include "platform/text/text.h"
 #include "programs/client.h"
 #include "programs/saved_databases.h"
+#include "programs/shown_names.h"
 #include "system/paths/operands.h"
 #include "verbs/backup_answers.h"
 #include "verbs/backup_queries.h"
@@ -73,13 +74,6 @@ private:
     ServerCorrTable table_;
     ServerFileSpaces server_;
 };
-
-std::string forShell(const std::string& text) {
-    if (text.find_first_of(" \t\n'\"`\\$&;()<>|*?[{~#!") == text.npos) return text;
-    std::string quoted = "'";
-    for (const char c : text) quoted += c == '\'' ? std::string("'\\''") : std::string(1, c);
-    return quoted + "'";
-}
 
 // What was typed beside the command, to type it again.
 std::string optionsAgain(const CommandLine& line) {

@@ -14,6 +14,9 @@
 
 namespace zar {
 
+// In one line, when there are any: backups take nothing away from them.
+void tellOfInterruptedRestores(SessionObject& session, Console& console);
+
 // Begins a run that tells people of itself.
 Rc beginBackup(QzcBackupController& controller, const std::shared_ptr<SessionObject>& session, RunKind kind,
                RunOutput& output);

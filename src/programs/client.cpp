@@ -22,6 +22,7 @@
 #include "programs/commands/commands.h"
 #include "programs/commands/server_command.h"
 #include "programs/lost_machine.h"
+#include "programs/shown_names.h"
 #include "reduction/cipher.h"
 #include "reduction/crypto_library.h"
 #include "session/session_check.h"
@@ -45,6 +46,15 @@ constexpr std::string_view firstOptions =
 
 std::string linesOfServer(const clientOptions& options) {
     return formatNarrow("TCPSERVERADDRESS %s\nTCPPORT %u\n", options.tcpServerAddress, options.tcpPort);
+}
+
+std::string textOf(const std::string& path) {
+    std::ifstream file(path);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+bool hasLine(const std::string& lines, const std::string& line) {
+    return ('\n' + lines).find('\n' + line + '\n') != std::string::npos;
 }
 
 // New backups in the empty place of a disk would fill the one below, and hide when it comes back.
@@ -170,7 +180,10 @@ Rc Client::startOwnServer(SessionObject& session) {
         return rc::accessDenied;
     }
     settings.authentication = !onlyReads_;
-    if (!onlyReads_ && !psFileExists(options->storage + u"\\data")) tellOfServerBefore();
+    if (!onlyReads_ && !psFileExists(options->storage + u"\\data")) {
+        if (isStoreGone(folder)) return rc::notFound;
+        tellOfServerBefore();
+    }
     server_.emplace(options->storage, std::move(settings));
     console_.noteStore(folder);
     if (onlyReads_) return findBackups(session);
@@ -181,13 +194,30 @@ Rc Client::startOwnServer(SessionObject& session) {
         return rc;
     }
     current<Machine>()->mounts().rememberMountOf(folder);
+    rememberStore(folder);
     return server_->registerNode(options->nodeName, password);
+}
+
+// New backups in its place would look as if nothing had happened.
+bool Client::isStoreGone(const std::string& folder) {
+    if (!hasLine(textOf(knownStores()), folder)) return false;
+    console_.fail(
+        "The backups that were in " + folder +
+        " are gone: somebody has moved or deleted them, or their disk is not there. Put them back, or "
+        "let -storage name where they are now.\nIf they are gone for good, this lets new ones begin: "
+        "rm " +
+        forShell(knownStores()));
+    return true;
+}
+
+void Client::rememberStore(const std::string& folder) {
+    const std::string known = textOf(knownStores());
+    if (!hasLine(known, folder)) (void)replaceFile(windowsPathOf(knownStores()), known + folder + '\n');
 }
 
 // Somebody who has typed the address only once would look for these backups there.
 void Client::tellOfServerBefore() {
-    std::ifstream file(lastServer());
-    const std::string lines{std::istreambuf_iterator<char>(file), {}};
+    const std::string lines = textOf(lastServer());
     if (lines.empty()) return;
     const Options options = optGetCurrentOptions();
     console_.say("New backups begin in " + typedPathOf(options->storage) +
@@ -200,7 +230,7 @@ Rc Client::findBackups(SessionObject& session) {
     if (GetFileAttributesW((options->storage + u"\\data").c_str()) == INVALID_FILE_ATTRIBUTES) {
         const std::string folder = typedPathOf(options->storage);
         console_.fail(GetLastError() == ERROR_ACCESS_DENIED
-                          ? folder + " can't be read: it belongs to " + ownerOf(folder) + "."
+                          ? unreadableText(folder)
                           : "There are no backups in " + folder + "." + backupsBelow(folder));
         return rc::notFound;
     }

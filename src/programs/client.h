@@ -51,6 +51,10 @@ private:
     void leaveStore();
     void tellOfServerBefore();
     std::string lastServer() const { return home_ + "/machine/last-server"; }
+    // Folders with backups of this home, one a line.
+    std::string knownStores() const { return home_ + "/stores"; }
+    bool isStoreGone(const std::string& folder);
+    void rememberStore(const std::string& folder);
     Rc signOn(SessionObject& session);
 
     Console& console_;

@@ -127,13 +127,26 @@ private:
     std::optional<dsDate> read(std::u16string_view name, DateParse (*parse)(std::string_view, dsDate&)) {
         dsDate given;
         if (!options_.has(name)) return std::nullopt;
-        if (parse(options_.value(name), given) == DateParse::valid) return given;
+        const std::string value = options_.value(name);
+        const bool hasOther = parse == dateParse && value.find_first_not_of("0123456789+-/. ") != value.npos;
+        if (!hasOther && parse(value, given) == DateParse::valid) return given;
         line_.problem =
             "-" + typed_[name] + (parse == dateParse ? " is a date: 2026-12-24." : " is a time: 18:30.");
         return std::nullopt;
     }
+    // "2026-12-24 10:00" is the date with its time.
+    void takeTimeOfDate(std::u16string_view dateName, std::u16string_view timeName) {
+        const std::string typed = options_.value(dateName);
+        const std::size_t blank = typed.rfind(' ');
+        if (blank == typed.npos || typed.find(':', blank) == typed.npos) return;
+        options_.given_[dateName] = typed.substr(0, blank);
+        typed_[timeName] = typed_[dateName];
+        const bool isNew = options_.given_.emplace(timeName, typed.substr(blank + 1)).second;
+        if (!isNew) line_.problem = "-" + typed_[dateName] + " has a time already.";
+    }
     void complete(std::optional<dsDate>& moment, std::u16string_view dateName, std::u16string_view timeName,
                   bool endOfDay) {
+        takeTimeOfDate(dateName, timeName);
         const std::optional<dsDate> date = read(dateName, dateParse), time = read(timeName, timeParse);
         if (!date && !time) return;
         dsHostDate whole = dateToHost(date.value_or(dateGetCurrent()));

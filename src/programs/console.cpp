@@ -18,6 +18,7 @@
 #include "platform/names/path_map.h"
 #include "platform/processes/console.h"
 #include "platform/text/text.h"
+#include "platform/volumes/disks/raw_volume.h"
 #include "programs/shown_names.h"
 #include "reduction/codes.h"
 #include "restore/codes.h"
@@ -57,6 +58,21 @@ std::string shownSize(std::uint64_t bytes) {
     std::string text = toUtf8(utFormatByteCount(bytes));
     if (const std::size_t blanks = text.find("  "); blanks != text.npos) text.erase(blanks, 1);
     return text;
+}
+
+// How large it is and what it holds; empty for what is no device.
+std::string describeDevice(const std::string& path) {
+    RawVolume volume;
+    if (volume.open(path, RawVolume::Access::read) != 0 || !volume.isDevice()) return {};
+    const std::string fileSystem = volume.fileSystem(), text = shownSize(volume.size());
+    if (!fileSystem.empty()) return text + " with a file system (" + fileSystem + ")";
+    std::vector<BYTE> start(static_cast<std::size_t>(std::min<std::uint64_t>(volume.size(), 1 << 20)));
+    if (volume.read(0, start) != 0) return text;
+    const bool isBlank = std::ranges::all_of(start, [](BYTE byte) { return byte == 0; });
+    const bool hasTable = start.size() > 512 && start[510] == 0x55 && start[511] == 0xAA;
+    return text + (isBlank    ? ", nothing at its beginning"
+                   : hasTable ? " with partitions"
+                              : " with other data");
 }
 
 std::string utf8Of(char32_t character) {
@@ -371,8 +387,10 @@ Rc RunOutput::answerExisting(const QzcTaskletMsgFileError& question) {
     dsDate rounded = question.serverDate;  // as vfat keeps it
     rounded.second -= rounded.second % 2;
     const bool sameDate = question.localDate == question.serverDate || question.localDate == rounded;
-    if (sameDate && question.localSize == question.serverSize) return restoreAnswer::replace;
     const std::string name = typedPathOf(question.displayName);
+    const std::string device = describeDevice(name);
+    if (device.empty() && sameDate && question.localSize == question.serverSize)
+        return restoreAnswer::replace;
     if (!console_.isAttended()) {
         console_.say(
             name +
@@ -381,10 +399,13 @@ Rc RunOutput::answerExisting(const QzcTaskletMsgFileError& question) {
         return restoreAnswer::noToAll;
     }
     while (true) {
+        const std::string here =
+            formatNarrow("%s, %s", dateToString(question.localDate), shownSize(question.localSize));
         const std::optional<std::string> answer = console_.ask(formatNarrow(
-            "%s exists: here %s, %s; in the backup %s, %s. Replace it? (yes, no, all, none, quit)", name,
-            dateToString(question.localDate), shownSize(question.localSize),
-            dateToString(question.serverDate), shownSize(question.serverSize)));
+            device.empty() ? "%s exists: here %s; in the backup %s, %s. Replace it?%s"
+                           : "All that is on %s will be lost: %s. The image is of %s, %s. Go on?%s",
+            name, device.empty() ? here : device, dateToString(question.serverDate),
+            shownSize(question.serverSize), " (yes, no, all, none, quit)"));
         if (!answer) return rc::abortedByUser;
         switch (answer->empty() ? 0 : (*answer)[0]) {
             case 'y':

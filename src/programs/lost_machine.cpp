@@ -49,6 +49,14 @@ Rc choose(Console& console, const std::vector<std::u16string>& names, std::u16st
     return rc::notFound;
 }
 
+// That has backed up the drive, the database or the state of the system; empty for what has none.
+std::u16string machineOf(const ServerCorrEntry& fileSpace) {
+    const std::u16string_view name = fileSpace.fsName;
+    if (fileSpace.fsType == u"VSS") return std::u16string(name.substr(0, name.find(u'\\')));
+    const auto parts = splitUncName(name);
+    return parts && driveOfShare(parts->share) ? std::u16string(parts->server) : std::u16string();
+}
+
 }  // namespace
 
 std::u16string takeMachine(std::vector<std::string>& operands) {
@@ -82,11 +90,10 @@ Rc goByMachine(ServerCorrTable& fileSpaces, SessionObject& session, Console& con
     if (const Rc rc = fileSpaces.ctGetTable(session); rc.failed()) return rc;
     std::vector<std::u16string> machines;
     for (const ServerCorrEntryPtr& entry : fileSpaces.ctGetSortedItems()) {
-        const auto parts = splitUncName(entry->fsName);
-        if (!parts || !driveOfShare(parts->share)) continue;
-        std::u16string name(parts->server);
+        std::u16string name = machineOf(*entry);
         upperCase(name);
-        if (std::ranges::find(machines, name) == machines.end()) machines.push_back(std::move(name));
+        if (!name.empty() && std::ranges::find(machines, name) == machines.end())
+            machines.push_back(std::move(name));
     }
     std::u16string chosen;
     if (machines.empty()) return {};

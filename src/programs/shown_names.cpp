@@ -66,6 +66,17 @@ std::string shownPath(const ObjectNames& names) {
     return typedPathOf(names.fs, names.hl, names.ll);
 }
 
+std::string unreadableText(const std::string& path) {
+    return path + " can't be read: it belongs to " + ownerOf(path) + ". Try it with sudo.";
+}
+
+std::string forShell(const std::string& text) {
+    if (text.find_first_of(" \t\n'\"`\\$&;()<>|*?[{~#!") == text.npos) return text;
+    std::string quoted = "'";
+    for (const char c : text) quoted += c == '\'' ? std::string("'\\''") : std::string(1, c);
+    return quoted + "'";
+}
+
 std::string failureText(Rc rc, std::string_view path, Issue issue) {
     if (rc == namesApartByZeros)
         return "This list has a zero behind each name. It needs one name a line: find -print, not -print0.";

@@ -12,6 +12,12 @@ namespace zar {
 // The path of an object as people type it.
 std::string shownPath(const ObjectNames& names);
 
+// A word that a shell takes as it is.
+std::string forShell(const std::string& text);
+
+// What is there is somebody else's, who lets nobody read it.
+std::string unreadableText(const std::string& path);
+
 // The message that stands for the code, with the object's name. `logged` also logs it and
 // raises the exit status.
 enum class Issue : bool { shown, logged };

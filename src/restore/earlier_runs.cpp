@@ -29,6 +29,7 @@ Rc joinNamesOfRuns(restoreObj& restObj, restoreSpec& spec) {
         return {};
     };
     fileSpec_t names = spec.srcFileSpec;
+    const dsDate begun = spec.restart ? spec.restart->restStartTime : dsDate();  // there may be backups since
     Rc rc;
     for (const bool below : {false, true}) {
         if (below) names.hl = names.hl.str() + names.space->dirDelimiter + u'*';
@@ -38,7 +39,7 @@ Rc joinNamesOfRuns(restoreObj& restObj, restoreSpec& spec) {
                                   .objType = ObjType::file,
                                   .node = spec.nodeName,
                                   .owner = spec.ownerName,
-                                  .pitDate = spec.pitDate.value_or(dsDate())},
+                                  .pitDate = spec.pitDate.value_or(begun)},
                                  join, unreadable);
         if (rc.failed() && rc != Rc(abortNoMatch)) return rc;
     }

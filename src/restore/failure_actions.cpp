@@ -21,7 +21,7 @@ constexpr Row rows[] = {
     // codes       place  batch  alone  stream
     {-250, -250,   {none,  alone, goOn,  goOn}},
     {1, 1,         {none,  stop,  stop,  none}},
-    {2, 2,         {none,  alone, goOn,  none}},
+    {2, 2,         {none,  alone, goOn,  goOn}},
     {3, 3,         {none,  stop,  stop,  none}},
     {4, 4,         {none,  alone, stop,  none}},
     {5, 5,         {none,  alone, goOn,  goOn}},

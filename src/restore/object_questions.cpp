@@ -1,6 +1,7 @@
 #include "restore/object_questions.h"
 
 #include "base/codes.h"
+#include "base/text/dates.h"
 #include "filedata/attributes/attribute_reading.h"
 #include "object/file_names.h"
 #include "platform/errors.h"
@@ -8,6 +9,16 @@
 #include "restore/codes.h"
 
 namespace zar {
+namespace {
+
+// 0 for no date.
+std::uint64_t fileTimeOf(const dsDate& date) {
+    constexpr std::int64_t from1601To1970 = 11'644'473'600, unitsInSecond = 10'000'000;
+    return date.isZero() ? 0
+                         : static_cast<std::uint64_t>((dateToTime(date) + from1601To1970) * unitsInSecond);
+}
+
+}  // namespace
 
 bool rcPlaceIsNew(const restListEntry& entry) {
     DirectoryReader reader;
@@ -25,8 +36,10 @@ Rc rcPromptFileExists(restoreObj& restObj, const restListEntry& entry) {
     restNotifyInfo& info = restObj.notifyInfo;
     const bool never = forAll.replaceMode == Replace::no;
     info.promptKind = never ? PromptKind::skip : PromptKind::ask;
+    attrib_t stored = entry.attrib;
+    if (stored.dep.ftLastWriteTime == 0) stored.dep.ftLastWriteTime = fileTimeOf(entry.insDate);  // an image
     info.attrib = &local;
-    info.serverAttrib = &entry.attrib;
+    info.serverAttrib = &stored;
     const Rc answer =
         restObj.notify(RestoreNews::fileExists, never ? restoreAnswer::skip : rc::alreadyExists);
     info.promptKind = PromptKind::ask;

@@ -103,7 +103,8 @@ Rc rpPreRestoreProcessing(restoreObj& restObj, restoreSpec& spec) {
 
     const Rc rc = kind->buildList(restObj, spec);
     if (rc.failed() && rc != Rc(abortNoMatch)) return rc;
-    if (!spec.objectsAdded) {
+    const bool foundFolder = spec.folderItself && spec.folderItself->objectsAdded;
+    if (!spec.objectsAdded && !spec.isFolderItself && !foundFolder) {
         restObj.notifyInfo.source = {spec.srcFileSpec.fs.str(), spec.srcFileSpec.hl.str(),
                                      spec.srcFileSpec.ll.str()};
         restObj.notifyInfo.destination = restObj.notifyInfo.source;

@@ -211,6 +211,7 @@ void RestoreList::order(const Order& how) {
     if (how.latest || how.retrieve || overlap) {
         std::ranges::sort(objects, byName);  // rpSortUnique
         if (!how.latest || !how.keepDuplicates) MakeUnique(objects, byName, !how.latest);
+        if (how.latest) ignoreBuried();
         traceList("rpSortUnique", objects);
     }
     if (first->destFileSpec && (overlap || first->preservePath == PreservePath::none)) findTakenPlaces();
@@ -222,6 +223,32 @@ void RestoreList::order(const Order& how) {
     }
     if (!how.keepDuplicates) MakeUnique(objects, byName, true);
     traceList("SortRestList", objects);
+}
+
+// Where a file or a link stands, nothing comes back from a folder that had its name before.
+void RestoreList::ignoreBuried() {
+    using Path = std::pair<std::u16string_view, std::u16string>;  // file space and path
+    std::set<Path> folders;
+    for (const Directory& directory : directories_)
+        for (std::u16string_view path = directory.hl; !path.empty(); path = path.substr(0, path.rfind(u'\\')))
+            if (!folders.emplace(directory.fs, path).second) break;
+    std::set<Path> taken;
+    for (const Object& object : stored_) {
+        if (object.ignore || object.isDirectory) continue;
+        Path path(object.directory->fs, object.directory->hl);
+        path.second += object.ll;
+        if (folders.contains(path)) taken.insert(std::move(path));
+    }
+    if (taken.empty()) return;
+    const auto isBuried = [&](const Directory& directory) {
+        for (std::u16string_view path = directory.hl; !path.empty(); path = path.substr(0, path.rfind(u'\\')))
+            if (taken.contains({directory.fs, std::u16string(path)})) return true;
+        return false;
+    };
+    std::set<const Directory*> buried;
+    for (const Directory& directory : directories_)
+        if (isBuried(directory)) buried.insert(&directory);
+    for (Object& object : stored_) object.ignore |= buried.contains(object.directory);
 }
 
 // Of several files for one place the first that was asked for gets it.

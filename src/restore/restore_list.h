@@ -124,6 +124,7 @@ private:
         htTable table{&pool};  // file spaces and directories, which repeat
     };
     const Directory& directoryOf(const restListEntry& entry);
+    void ignoreBuried();
     void findTakenPlaces();
     std::u16string_view own(std::u16string_view text);
 

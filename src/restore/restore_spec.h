@@ -132,7 +132,10 @@ struct restoreSpec {
     bool bringsObjects = true;  // to this machine; a kind that changes them at the server says no
     std::u16string fsNameCopy;  // the file space as the server knows it
     bool useDirTree = false;
-    bool objectsAdded = false;            // to the restore list, or decided otherwise
+    bool objectsAdded = false;  // to the restore list, or decided otherwise
+    // A folder itself and what is in it are two requests, but one name: only one need find something.
+    bool isFolderItself = false;
+    std::shared_ptr<const restoreSpec> folderItself;
     bool destinationIsObject = false;     // the destination names the one object itself
     std::size_t destExistingLen = 0;      // so much of the destination's path exists
     std::shared_ptr<RestoreRun> fileRun;  // for fioOpen; never null once the request is set up

@@ -2,10 +2,13 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <limits>
 #include <set>
 #include <utility>
 
 #include "base/codes.h"
+#include "base/files/file_replacement.h"
+#include "base/files/files.h"
 #include "base/threads/threads.h"
 #include "storage/catalogue/thinned_versions.h"
 #include "storage/containers/retelling.h"
@@ -19,6 +22,7 @@ namespace {
 constexpr std::size_t stepVersions = 1000;
 
 constexpr Seconds hour = 60 * 60, day = 24 * hour;
+constexpr Seconds longestTime = std::numeric_limits<Seconds>::max();
 constexpr std::uint16_t noLimit = 0xFFFF;
 
 struct Period {
@@ -157,12 +161,26 @@ Rc removeOld(ObjectStore& store, const PolicySet& policy, ServerProcesses::Runni
     if (last > now) last = 0;  // the clock was ahead
     running.state("removes versions whose days are over");
     rc = removeExpired(store, policy, last);
+    Seconds kept = 0;  // what restores needed that are over now
+    if (rc.ok()) rc = RestoreMoments::takeKept(catalogue->sql(), kept);
+    if (rc.ok() && kept != 0) {
+        rc = thinEndedIn(*catalogue, policy, {kept - 1, longestTime});
+        if (rc.failed()) (void)RestoreMoments::noteKept(catalogue->sql(), kept);
+    }
     if (rc.ok()) rc = removeOldArchives(store, policy);
     if (rc.ok()) rc = ThinnedVersions(catalogue->sql()).removeOldest();
     if (rc.ok()) rc = removeEmptyDirectories(*catalogue);
     if (rc.ok()) rc = store.containers.removeLeftovers(*catalogue);
     if (rc.ok()) rc = catalogue->sql().run("INSERT OR REPLACE INTO facts VALUES('cleanedAt', ?)", now);
     return rc;
+}
+
+// Others may fill the disk to its last byte: what then goes first is this, so that something can be removed.
+void keepReserve(const ObjectStore& store) {
+    constexpr std::size_t size = 1 << 20;
+    const std::u16string path = store.path(u"reserve");
+    if (psFileExists(path) || store.containers.room().left < 8 * size) return;
+    (void)replaceFile(path, std::string(size, ' '));
 }
 
 }  // namespace
@@ -179,6 +197,7 @@ Rc cleanUp(ObjectStore& store, const PolicySet& policy) {
     running.state("copies the catalogue");
     failure.note(describeUntold(store, policy));
     failure.note(copyCatalogue(store));
+    keepReserve(store);
     return failure.result();
 }
 

@@ -13,6 +13,7 @@ namespace zar {
 ObjectStore::ObjectStore(std::u16string_view directory, std::uint64_t containerSize)
     : catalogues(std::u16string(directory) + u"\\catalogue.db"),
       containers(std::u16string(directory) + u"\\data", containerSize, vault),
+      marks(std::u16string(directory) + u"\\marks"),
       directory_(directory) {}
 
 Rc ObjectStore::enter(bool alone) {
@@ -76,7 +77,7 @@ Rc ObjectStore::catchUp(ObjectCatalogue& catalogue) {
 }
 
 bool ObjectStore::giveUpCatalogueCopy() const {
-    return DeleteFileW(path(u"catalogue.copy").c_str()) != 0;
+    return DeleteFileW(path(u"catalogue.copy").c_str()) || DeleteFileW(path(u"reserve").c_str());
 }
 
 void ObjectStore::close() {

@@ -4,6 +4,7 @@
 //     catalogue.copy   the same of a day ago or less, see store_repair.h
 //     data\            the containers, see containers.h
 //     key              see key_vault.h
+//     marks\           see server_mark.h
 #pragma once
 
 #include <atomic>
@@ -17,6 +18,7 @@
 #include "storage/catalogue/catalogue.h"
 #include "storage/catalogue/key_vault.h"
 #include "storage/containers/containers.h"
+#include "storage/server_mark.h"
 #include "storage/server_processes.h"
 #include "storage/verbs/streamed_restores.h"
 
@@ -45,6 +47,7 @@ public:
     ContainerStore containers;
     ServerProcesses processes;
     StreamedRestores restores;
+    ServerMarks marks;
 
 private:
     Rc enter(bool alone);

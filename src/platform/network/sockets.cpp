@@ -334,6 +334,11 @@ int waitFor(std::span<pollfd> sockets, std::optional<std::chrono::microseconds> 
 
 }  // namespace
 
+bool partnerHasLeft(SOCKET socket) {
+    pollfd end = {number(socket), POLLRDHUP, 0};
+    return poll(&end, 1, 0) == 1;
+}
+
 int waitReady(SOCKET socket, Ready what, std::optional<std::chrono::microseconds> limit,
               const std::stop_token& stop) {
     pollfd wait = {number(socket), eventOf(what), 0};

@@ -106,6 +106,8 @@ enum class Closing { receiving = 0, sending = 1, both = 2 };
 int shutdown(SOCKET socket, Closing what);
 
 int setNonBlocking(SOCKET socket, bool on);
+// The other end is closed, whatever it has sent before.
+bool partnerHasLeft(SOCKET socket);
 
 // Waits until the socket can be read or written; a closed or failed one counts as ready,
 // and the next call tells why. 1 ready, 0 the time is over, -1 an error: WSAEINTR when

@@ -137,6 +137,7 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
     AgentSession agent;
     if (const Rc rc = meetOffloadAgent(console, *session, agent); rc.failed()) return rc;
     agent.close();
+    if (wantedDetail() != Detail::quiet) tellOfInterruptedRestores(*session, console);
     if (command.prepare) command.prepare(*session);
     RunOutput output(console, client.store());
     for (const std::u16string& operand : operands) output.expect(operand);

@@ -11,6 +11,7 @@
 #include "base/threads/shutdown.h"
 #include "filespace/known_names.h"
 #include "filespace/server_corr_table.h"
+#include "platform/files/files.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
 #include "programs/client.h"
@@ -40,6 +41,11 @@ Rc openFile(Console& console, const CommandLine& line, SetVolumes& set) {
     if (isLabelledTape(set.name)) {
         set.media = SetVolumes::Media::tape;
         return {};
+    }
+    FileHandle file;
+    if (psFileOpen(file, set.name, GENERIC_READ, FILE_SHARE_READ, OPEN_EXISTING) == rc::accessDenied) {
+        console.fail(unreadableText(line.operands.front()));
+        return rc::accessDenied;
     }
     const bool isThere = psFileExists(set.name);
     console.failMissing(line.operands.front() + (isThere ? " is no backup set." : " is not there."));

@@ -13,6 +13,7 @@
 #include "programs/command_line.h"
 #include "programs/commands/commands.h"
 #include "programs/console.h"
+#include "programs/shown_names.h"
 #include "settings/current_options.h"
 #include "storage/containers/store_repair.h"
 #include "storage/storage_server.h"
@@ -88,7 +89,9 @@ Rc check(Client&, Console& console, const CommandLine& line) {
         folder = options->storage;
     }
     if (GetFileAttributesW((folder + u"\\data").c_str()) == INVALID_FILE_ATTRIBUTES) {
-        console.fail("There are no backups in " + typedPathOf(folder) + ".");
+        console.fail(GetLastError() == ERROR_ACCESS_DENIED
+                         ? unreadableText(typedPathOf(folder))
+                         : "There are no backups in " + typedPathOf(folder) + ".");
         return rc::notFound;
     }
     StorageServer server(folder);

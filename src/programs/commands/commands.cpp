@@ -176,8 +176,12 @@ constexpr Command table[] = {
      restore, true},
     {"restart restore", "[NUMBER...]", "",
      "Goes on with interrupted restores of whole folders, where they were.\n"
-     "Without a number: with all that 'zarc query restore' shows.\n",
+     "Without a number: with all that 'zarc query restore' shows. What comes back is what was in the\n"
+     "backups when the restore began, whatever backups there have been since.\n",
      restartRestore, true},
+    {"cancel restore", "[NUMBER...]", "",
+     "Gives interrupted restores up, all or those with these numbers. What has come back stays.\n",
+     cancelRestore},
     {"retrieve", "[SOURCE...] [DESTINATION]",
      "DESCRIPTION IFNEWER FILESONLY DIRSONLY PRESERVEPATH FROMNODE FILELIST FROMDATE FROMTIME TODATE TOTIME",
      "Brings archived files back, as restore does with backups. Of a file that was archived\n"

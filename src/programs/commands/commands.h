@@ -59,6 +59,7 @@ Rc archiveFiles(Client& client, Console& console, const CommandLine& line);
 Rc restore(Client& client, Console& console, const CommandLine& line);
 Rc restoreImage(Client& client, Console& console, const CommandLine& line);
 Rc restartRestore(Client& client, Console& console, const CommandLine& line);
+Rc cancelRestore(Client& client, Console& console, const CommandLine& line);
 Rc queryRestores(Client& client, Console& console, const CommandLine& line);
 Rc retrieve(Client& client, Console& console, const CommandLine& line);
 Rc queryBackup(Client& client, Console& console, const CommandLine& line);

@@ -20,8 +20,8 @@ struct Topic {
 const Topic topics[] = {
     {"folders",
      "Files and folders",
-     {"incremental", "query backup", "restore", "restart restore", "check", "selective", "delete backup",
-      "expire", "query restore", "query filespace"}},
+     {"incremental", "query backup", "restore", "restart restore", "cancel restore", "check", "selective",
+      "delete backup", "expire", "query restore", "query filespace"}},
     {"archives",
      "Archives, which keep files as they are now",
      {"archive", "query archive", "retrieve", "delete archive", "hold archive", "release archive",

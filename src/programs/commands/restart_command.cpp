@@ -1,4 +1,4 @@
-// Interrupted restores: what can go on, and going on.
+// Interrupted restores: what can go on, going on, and giving up.
 #include <charconv>
 #include <optional>
 
@@ -8,6 +8,7 @@
 #include "base/threads/shutdown.h"
 #include "filespace/known_names.h"
 #include "platform/names/path_map.h"
+#include "programs/backup_run.h"
 #include "programs/client.h"
 #include "programs/commands/commands.h"
 #include "programs/shown_names.h"
@@ -42,6 +43,24 @@ const restartEntry* findTyped(const std::vector<restartEntry>& entries, const st
     const char* const end = typed.data() + typed.size();
     const bool isNumber = std::from_chars(typed.data(), end, number).ptr == end;
     return isNumber && number >= 1 && number <= entries.size() ? &entries[number - 1] : nullptr;
+}
+
+// Those that were typed, or all.
+Rc choose(Client& client, Console& console, const CommandLine& line, std::shared_ptr<SessionObject>& session,
+          std::vector<restartEntry>& entries, std::vector<const restartEntry*>& chosen) {
+    if (const Rc rc = client.openSession(session); rc.failed()) return rc;
+    if (const Rc rc = findInterrupted(*session, entries); rc.failed()) return rc;
+    for (const std::string& typed : line.operands) {
+        chosen.push_back(findTyped(entries, typed));
+        if (chosen.back()) continue;
+        console.fail("\"" + typed +
+                     "\" is no interrupted restore: 'zarc query restore' shows their numbers.");
+        return rc::notFound;
+    }
+    if (entries.empty()) console.say("No restore was interrupted.");
+    if (chosen.empty())
+        for (const restartEntry& entry : entries) chosen.push_back(&entry);
+    return {};
 }
 
 Rc goOn(Client& client, Console& console, const std::shared_ptr<SessionObject>& session,
@@ -84,31 +103,50 @@ Rc queryRestores(Client& client, Console& console, const CommandLine&) {
         console.say(formatNarrow("%6u  %-19s  %s", static_cast<std::uint32_t>(i + 1),
                                  dateToString(clock.toOurs(entries[i].restore.parameters.restStartTime)),
                                  shownPlaces(entries[i])));
-    console.say("'zarc restart restore' goes on with them, or with the NUMBER that follows.");
+    console.say(
+        "'zarc restart restore' goes on with them, or with the NUMBER that follows; 'zarc cancel restore' "
+        "gives them up.");
     return {};
+}
+
+void tellOfInterruptedRestores(SessionObject& session, Console& console) {
+    std::vector<restartEntry> entries;
+    if (findInterrupted(session, entries).failed() || entries.empty()) return;
+    const std::string which = entries.size() == 1
+                                  ? "The restore of " + shownPlaces(entries.front()) + " is not complete"
+                                  : std::to_string(entries.size()) + " restores are not complete";
+    console.say(which + ": 'zarc restart restore' goes on with " + (entries.size() == 1 ? "it" : "them") +
+                ", 'zarc cancel restore' gives up.");
 }
 
 Rc restartRestore(Client& client, Console& console, const CommandLine& line) {
     std::shared_ptr<SessionObject> session;
     std::vector<restartEntry> entries;
-    if (const Rc rc = client.openSession(session); rc.failed()) return rc;
-    if (const Rc rc = findInterrupted(*session, entries); rc.failed()) return rc;
     std::vector<const restartEntry*> chosen;
-    for (const std::string& typed : line.operands) {
-        chosen.push_back(findTyped(entries, typed));
-        if (chosen.back()) continue;
-        console.fail("\"" + typed +
-                     "\" is no interrupted restore: 'zarc query restore' shows their numbers.");
-        return rc::notFound;
-    }
-    if (entries.empty()) console.say("No restore was interrupted.");
-    if (chosen.empty())
-        for (const restartEntry& entry : entries) chosen.push_back(&entry);
+    if (const Rc rc = choose(client, console, line, session, entries, chosen); rc.failed()) return rc;
     FirstFailure failure;
     for (const restartEntry* entry : chosen) {
         console.say("Going on with " + shownPlaces(*entry));
         failure.note(goOn(client, console, session, *entry));
         if (failure.result() == rc::abortedByUser) break;
+    }
+    return failure.result();
+}
+
+Rc cancelRestore(Client& client, Console& console, const CommandLine& line) {
+    std::shared_ptr<SessionObject> session;
+    std::vector<restartEntry> entries;
+    std::vector<const restartEntry*> chosen;
+    if (const Rc rc = choose(client, console, line, session, entries, chosen); rc.failed()) return rc;
+    const SessionLock lock(*session);
+    FirstFailure failure;
+    for (const restartEntry* entry : chosen) {
+        const Rc rc = cuCancelRestore(*session, entry->restore.parameters);
+        if (rc.ok())
+            console.say("Given up: " + shownPlaces(*entry) + ". What has come back stays.");
+        else
+            console.fail(rc, entry->source);
+        failure.note(rc);
     }
     return failure.result();
 }

@@ -241,10 +241,14 @@ private:
                 continue;
             }
             // A restore makes a folder for what is in it; other commands mean the folder as well.
-            if (!command_.bringsObjects && source.stored == Stored::folder)
-                requests_.push_back(newRequest(source.itself, target));
+            std::shared_ptr<restoreSpec> folder;
+            if (!command_.bringsObjects && source.stored == Stored::folder) {
+                folder = requests_.emplace_back(newRequest(source.itself, target));
+                folder->isFolderItself = true;
+            }
             requests_.push_back(newRequest(source.spec, target));
             requests_.back()->subdir |= source.path.ends_with(u'\\');
+            requests_.back()->folderItself = std::move(folder);
         }
         return {};
     }

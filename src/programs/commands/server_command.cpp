@@ -2,9 +2,11 @@
 
 #include <charconv>
 #include <cstdio>
+#include <optional>
 
 #include "admin/crash_report.h"
 #include "base/codes.h"
+#include "base/current.h"
 #include "base/files/files.h"
 #include "base/threads/mutex.h"
 #include "base/threads/shutdown.h"
@@ -14,6 +16,7 @@
 #include "platform/text/text.h"
 #include "programs/own_certificate.h"
 #include "programs/shown_names.h"
+#include "session/prompts.h"
 #include "session/transport/tls.h"
 #include "storage/storage_server.h"
 
@@ -32,6 +35,11 @@ bool readPort(const std::string& typed, std::uint16_t& port) {
     constexpr std::uint16_t highest = 32767;  // that clients know
     return error == std::errc() && end == typed.data() + typed.size() && port <= highest;
 }
+
+// An agent tells its server nothing, and believes only what that has written into their folder.
+class MeetsAnybody final : public SessionPrompts {
+    Rc meetServer(const ServerMeeting&) override { return {}; }
+};
 
 }  // namespace
 
@@ -104,7 +112,10 @@ int serve(const ServerCommand& command) {
         command.certificate.empty() ? ownCertificate(certificate, key) : loadCertificate(certificate, key);
     if (!tls) return fail(certificate + " and its key are missing, or no pair.");
 
+    MeetsAnybody prompts;
+    std::optional<Present<SessionPrompts>> present;
     if (!command.agentOf.empty()) {
+        present.emplace(prompts);
         storage.agentOf = toUtf16(command.agentOf);
         storage.agentOfPort = command.agentOfPort;
         // It does not stream what a server has begun: clients ask for each object by its number.

@@ -39,11 +39,12 @@ std::optional<std::u16string> takeFolder(std::vector<std::string>& operands) {
     return folder;
 }
 
-bool mayReplace(Console& console, const CommandLine& line, const SystemStateVersion& version) {
+bool mayReplace(Console& console, const CommandLine& line, const SystemStateVersion& version,
+                const std::u16string& whose) {
     if (line.options.has(u"NOPROMPT")) return true;
-    const auto answer =
-        console.ask("The accounts, packages, services and configuration of this machine become those of " +
-                    dateToString(version.begun) + ". Go on? (yes, no)");
+    const auto answer = console.ask(
+        "The accounts, packages, services and configuration of this machine become those of " +
+        (whose.empty() ? "" : toUtf8(whose) + ", ") + dateToString(version.begun) + ". Go on? (yes, no)");
     if (answer && !answer->empty() && std::string_view("yes").starts_with(*answer)) return true;
     console.fail(
         answer ? "Nothing was changed."
@@ -163,7 +164,7 @@ Rc restoreSystemState(Client& client, Console& console, const CommandLine& line)
                                                       ". A folder is typed with a / at its end.");
         return rc;
     }
-    if (!folder && !mayReplace(console, line, restore.version())) return rc::abortedByUser;
+    if (!folder && !mayReplace(console, line, restore.version(), client.whose())) return rc::abortedByUser;
     if (const Rc rc = bringSystemState(client, console, session, folder, restore); rc.failed() || folder) {
         if (!folder) console.fail("Not all of it could be had, so nothing on the machine was changed.");
         return rc;

@@ -182,6 +182,11 @@ void CommObject::abort() {
     pool_->close();
 }
 
+bool CommObject::partnerIsGone() {
+    const std::lock_guard lock(mutex_);
+    return !transport_ || transport_->partnerIsGone();
+}
+
 void CommObject::whenSilent(std::chrono::milliseconds limit, StillThere stillThere) {
     if (StreamTransport* stream = transport_ ? transport_->stream() : nullptr)
         stream->whenSilent(limit, std::move(stillThere));

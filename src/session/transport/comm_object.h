@@ -51,6 +51,8 @@ public:
     // Ends what the owner waits for, an open as well. The owner still closes. Nothing happens
     // to one that is closed.
     void abort();
+    // From any thread. One that was killed is gone before its last verbs are read.
+    bool partnerIsGone();
 
     // Asks this each time that the other end has kept us waiting for so long; false ends the
     // connection. Without it a wait has no end. Of a connection that open has made.

@@ -283,6 +283,10 @@ Rc SharedMemoryTransport::close() {
     return rc;
 }
 
+bool SharedMemoryTransport::partnerIsGone() const {
+    return !isThere(partner_);
+}
+
 void SharedMemoryTransport::whenSilent(std::chrono::milliseconds limit,
                                        std::function<bool(const std::stop_token& aborted)> stillThere) {
     silence_ = limit;

@@ -29,6 +29,7 @@ public:
     Rc flush() override;
     void abort() override;
     Rc close() override;
+    bool partnerIsGone() const override;
     void whenSilent(std::chrono::milliseconds limit,
                     std::function<bool(const std::stop_token& aborted)> stillThere) override;
 

@@ -156,6 +156,11 @@ bool TcpTransport::partnerHasClosed() const {
            winsock::recv(socket_, {&next, 1}, true) == 0;
 }
 
+bool TcpTransport::partnerIsGone() const {
+    const std::lock_guard lock(socketMutex_);
+    return socket_ == winsock::INVALID_SOCKET || winsock::partnerHasLeft(socket_);
+}
+
 // Whether the call that has just failed is worth another try.
 bool TcpTransport::shouldRepeat() {
     const int error = winsock::WSAGetLastError();

@@ -39,6 +39,7 @@ public:
     Rc flush() override;
     void abort() override;
     Rc close() override;
+    bool partnerIsGone() const override;
 
     void whenSilent(std::chrono::milliseconds limit,
                     std::function<bool(const std::stop_token& aborted)> stillThere) override;
@@ -64,7 +65,7 @@ private:
     bool shouldRepeat();
     Rc failure(MessageNumber message, const char* operation);
 
-    std::mutex socketMutex_;  // abort meets attach and close
+    mutable std::mutex socketMutex_;  // abort meets attach and close
     winsock::SOCKET socket_ = winsock::INVALID_SOCKET;
     std::stop_source aborted_;
     const bool accepted_ = false;

@@ -35,6 +35,8 @@ public:
     virtual void abort() = 0;
     // Hands over what was written, within a limit, and closes.
     virtual Rc close() = 0;
+    // As far as it can be known without reading or writing. From any thread, until it is closed.
+    virtual bool partnerIsGone() const { return false; }
 
     // From now on one thread may send while another one receives: what was written no longer goes
     // out with the next read.

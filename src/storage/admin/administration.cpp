@@ -55,10 +55,7 @@ std::uint16_t Administration::run(const Secret& text, Commit commit, Confirm con
         return commandResult::failed;
     }
     const CommandRow& row = *command.row;
-    if (row.answer) {
-        AdminQuestion question{store_, *settings_.current(), answer};
-        return row.answer(question, command);
-    }
+    if (row.answer) return ask(command, answer);
     if (!row.change) {  // commit and rollback
         if (row.words == "rollback") pending_.clear();
         return pending_.empty() ? commandResult::done : change(nullptr, Commit::yes, false, answer);
@@ -74,6 +71,37 @@ std::uint16_t Administration::run(const Secret& text, Commit commit, Confirm con
     const std::uint16_t result = change(&command, commit, false, answer);
     if (result == commandResult::done && commit == Commit::no) pending_.push_back(std::move(command));
     return result;
+}
+
+// What is pending is carried out for the answer, and undone. Others can't write meanwhile, so the client
+// gets it afterwards.
+std::uint16_t Administration::ask(const AdminCommand& command, CommandAnswer& answer) {
+    const auto settings = settings_.current();
+    CataloguePool::Lease catalogue;
+    std::uint16_t result = commandResult::done;
+    Rc rc = store_.catalogues.borrow(catalogue);
+    const auto askWith = [&](const PolicySet& policy) {
+        AdminQuestion question{store_, *catalogue, policy, answer};
+        return command.row->answer(question, command);
+    };
+    if (rc.ok() && (pending_.empty() || !command.row->words.starts_with("query")))
+        return askWith(settings->policy);
+    answer.hold();
+    if (rc.ok())
+        rc = changeObjects(*catalogue, settings->policy, nullptr, [&](ObjectChanges& objects) -> Rc {
+            AdminChanges changes{store_, *catalogue, objects, settings->policy, {}, secondsNow(), false, {}};
+            for (const AdminCommand& pending : pending_)
+                if (result == commandResult::done) result = pending.row->change(changes, pending);
+            if (result == commandResult::done)
+                result = askWith(changes.policy);
+            else
+                answer.say(changes.said);
+            return rc::abortedByUser;
+        });
+    answer.release();
+    if (rc == rc::abortedByUser) return result;
+    answer.say(reasonOf(rc));
+    return commandResult::failed;
 }
 
 std::uint16_t Administration::change(const AdminCommand* last, Commit commit, bool asks,

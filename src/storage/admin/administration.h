@@ -22,7 +22,8 @@ namespace zar {
 class AdminQuestion {
 public:
     ObjectStore& store;
-    const StorageSettings& settings;
+    ObjectCatalogue& catalogue;  // with what the session has changed and not committed yet
+    const PolicySet& policy;
     CommandAnswer& answer;
 
     std::uint16_t fail(std::string_view why) const;
@@ -59,6 +60,7 @@ public:
 private:
     static constexpr std::size_t mostPending = 2'000;  // each is tried with all before it
 
+    std::uint16_t ask(const AdminCommand& command, CommandAnswer& answer);
     // All that is pending, and one more.
     std::uint16_t change(const AdminCommand* last, Commit commit, bool asks, CommandAnswer& answer);
 

@@ -127,7 +127,7 @@ TEST_F(AdministrationTest, carriesOutWhatBelongsTogetherOrNothing) {
     EXPECT_EQ(command(owner, "register node a password=x", Commit::no), 0);
     EXPECT_EQ(command(owner, "update node a lock=yes", Commit::no), 0) << "it knows what came before";
     EXPECT_EQ(command(owner, "register node a password=x", Commit::no), 12);
-    EXPECT_EQ(command(owner, "query node a"), 8) << "nothing is committed";
+    EXPECT_EQ(command(owner, "query node a"), 0) << "it sees what it has done";
     EXPECT_EQ(command(owner, "update class mine versions=1 deleted=1 extradays=1 onlydays=1", Commit::no), 0);
     EXPECT_EQ(command(owner, "commit"), 0);
     EXPECT_EQ(command(owner, "query node a"), 0);

@@ -1,6 +1,7 @@
 #include "storage/admin/command_answer.h"
 
 #include <string>
+#include <utility>
 
 #include "wire/server_verbs.h"
 
@@ -11,7 +12,20 @@ constexpr std::size_t pieceSize = 16'000, longestText = 8'000;
 
 }  // namespace
 
+void CommandAnswer::release() {
+    isHeld_ = false;
+    std::swap(piece_, held_.emplace_back());
+    for (std::vector<std::uint8_t>& piece : std::exchange(held_, {})) {
+        piece_ = std::move(piece);
+        send();
+    }
+}
+
 void CommandAnswer::send() {
+    if (isHeld_) {
+        held_.push_back(std::exchange(piece_, {}));
+        return;
+    }
     verb::AdmCmdResp answer;
     answer.piece = piece_;
     if (rc_.ok() && !piece_.empty()) rc_ = zar::send(line_, answer);

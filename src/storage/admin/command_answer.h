@@ -39,6 +39,10 @@ public:
     void dateAndTime(Seconds time);
     void endTable();
 
+    // Keeps what is said until it is released.
+    void hold() { isHeld_ = true; }
+    void release();
+
     // Tells the client that the server still works, and finds out whether there is one.
     Rc keepAlive();
     Rc end(std::uint16_t result);
@@ -54,6 +58,8 @@ private:
 
     CommObject& line_;
     std::vector<std::uint8_t> piece_;
+    std::vector<std::vector<std::uint8_t>> held_;
+    bool isHeld_ = false;
     Rc rc_;
 };
 

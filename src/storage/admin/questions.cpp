@@ -137,19 +137,18 @@ std::string shownName(const StoredFileSpace& fileSpace) {
 namespace question {
 
 std::uint16_t nodes(AdminQuestion& question, const AdminCommand& command) {
-    CataloguePool::Lease catalogue;
-    if (const Rc rc = question.store.catalogues.borrow(catalogue); rc.failed()) return question.fail(rc);
+    ObjectCatalogue& catalogue = question.catalogue;
     const Pattern pattern(command.operand(0));
     CommandAnswer& answer = question.answer;
     bool found = false;
-    SqlRows rows = catalogue->sql().query(
+    SqlRows rows = catalogue.sql().query(
         "SELECT name, platform, lastAccess, keysSet, locked, administrator, "
         "(SELECT max(max(backStart, backComplete, lastBackup)) FROM fileSpaces WHERE node = nodes.id) "
         "FROM nodes ORDER BY name");
     while (rows.next()) {
         if (!pattern.matches(rows.text(0))) continue;
         if (!std::exchange(found, true))
-            answer.table("", {{"Node", widthOfNodes(*catalogue)},
+            answer.table("", {{"Node", widthOfNodes(catalogue)},
                               {"Platform", 8},
                               {"Last backup", 19},
                               {"Last contact", 19},
@@ -170,13 +169,12 @@ std::uint16_t nodes(AdminQuestion& question, const AdminCommand& command) {
 }
 
 std::uint16_t fileSpaces(AdminQuestion& question, const AdminCommand& command) {
-    CataloguePool::Lease catalogue;
-    if (const Rc rc = question.store.catalogues.borrow(catalogue); rc.failed()) return question.fail(rc);
+    ObjectCatalogue& catalogue = question.catalogue;
     CommandAnswer& answer = question.answer;
     bool found = false;
-    const Rc rc = forFileSpaces(*catalogue, command, [&](const std::string& node, const StoredFileSpace& fs) {
+    const Rc rc = forFileSpaces(catalogue, command, [&](const std::string& node, const StoredFileSpace& fs) {
         if (!std::exchange(found, true))
-            answer.table("", {{"Node", widthOfNodes(*catalogue)},
+            answer.table("", {{"Node", widthOfNodes(catalogue)},
                               {"Number", 6, CellAlignment::right},
                               {"File space", 16},
                               {"Type", 6},
@@ -198,19 +196,18 @@ std::uint16_t fileSpaces(AdminQuestion& question, const AdminCommand& command) {
 }
 
 std::uint16_t occupancy(AdminQuestion& question, const AdminCommand& command) {
-    CataloguePool::Lease catalogue;
+    ObjectCatalogue& catalogue = question.catalogue;
     OccupancyOf all;
-    Rc rc = question.store.catalogues.borrow(catalogue);
-    if (rc.ok()) rc = measure(*catalogue, all);
+    Rc rc = measure(catalogue, all);
     if (rc.failed()) return question.fail(rc);
     CommandAnswer& answer = question.answer;
     bool found = false;
-    rc = forFileSpaces(*catalogue, command, [&](const std::string& node, const StoredFileSpace& fs) {
+    rc = forFileSpaces(catalogue, command, [&](const std::string& node, const StoredFileSpace& fs) {
         for (const Repository repository : {Repository::backup, Repository::archive}) {
             const auto here = all.find({fs.id, repository});
             if (here == all.end() || here->second.versions == 0) continue;
             if (!std::exchange(found, true))
-                answer.table("", {{"Node", widthOfNodes(*catalogue)},
+                answer.table("", {{"Node", widthOfNodes(catalogue)},
                                   {"File space", 16},
                                   {"Kind", 7},
                                   {"Versions", 10, CellAlignment::right},
@@ -224,7 +221,7 @@ std::uint16_t occupancy(AdminQuestion& question, const AdminCommand& command) {
             answer.amount(here->second.bytes / tenthOfMegabyte);
         }
     });
-    if (found && rc.ok() && command.operand(1).empty()) rc = addShared(*catalogue, command, answer);
+    if (found && rc.ok() && command.operand(1).empty()) rc = addShared(catalogue, command, answer);
     if (found) answer.endTable();
     if (rc.failed()) return question.fail(rc);
     ULARGE_INTEGER left{}, room{};
@@ -235,7 +232,7 @@ std::uint16_t occupancy(AdminQuestion& question, const AdminCommand& command) {
 }
 
 std::uint16_t classes(AdminQuestion& question, const AdminCommand& command) {
-    const PolicySet& policy = question.settings.policy;
+    const PolicySet& policy = question.policy;
     const Pattern pattern(command.operand(0));
     CommandAnswer& answer = question.answer;
     bool found = false;

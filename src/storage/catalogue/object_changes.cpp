@@ -155,7 +155,7 @@ Rc ObjectChanges::takeNumber(std::uint64_t& number) {
 Rc ObjectChanges::end(Kept& version) {
     if (version.ended != 0) return {};
     // On a clock that went back it would end in the past, and be too old to be kept at once.
-    version.ended = std::max(now_, version.inserted);
+    version.ended = std::max(date_, version.inserted);
     description.ended(version.id, version.container, version.ended);
     return sql_.run("UPDATE versions SET ended = ? WHERE id = ?", version.ended, version.id);
 }
@@ -196,7 +196,7 @@ Rc ObjectChanges::insert(const NewVersion& version, std::uint64_t& id) {
                          .copyGroup = version.copyGroup,
                          .owner = version.owner,
                          .info = version.info,
-                         .inserted = now_,
+                         .inserted = date_,
                          .stream = stream,
                          .flags = flags}});
     if (stream.container != 0) countIn(id, stream);
@@ -224,8 +224,8 @@ Rc ObjectChanges::insert(const NewVersion& version, std::uint64_t& id) {
                         archive->lastDay, archive->daysAfterEvent);
     }
     versions_.insert(versions_.begin(), {id, version.name.type, version.mgmtClass, 0, stream.container,
-                                         stream.length, flags, now_});
-    return thin(versions_);
+                                         stream.length, flags, date_});
+    return thin(directory, versions_);
 }
 
 Rc ObjectChanges::activeVersion(const ObjectKey& name, std::int64_t& directory, std::uint64_t& id) {
@@ -243,13 +243,14 @@ Rc ObjectChanges::expire(const ObjectKey& name) {
     if (const Rc rc = activeVersion(name, directory, id); rc.failed()) return rc;
     for (Kept& version : versions_)
         if (const Rc rc = end(version); rc.failed()) return rc;
-    return thin(versions_);
+    return thin(directory, versions_);
 }
 
 Rc ObjectChanges::update(const ObjectKey& name, std::optional<ByteView> owner, std::optional<ByteView> info) {
     std::int64_t directory = 0;
     std::uint64_t id = 0;
     Rc rc = activeVersion(name, directory, id);
+    if (rc.ok()) rc = restores_.keepAttributes(sql_, name.fileSpace, id);
     if (rc.ok() && owner) rc = sql_.run("UPDATE versions SET owner = ? WHERE id = ?", *owner, id);
     if (rc.ok() && info) rc = sql_.run("UPDATE versions SET info = packed(?) WHERE id = ?", *info, id);
     changed_.push_back(id);
@@ -269,7 +270,7 @@ Rc ObjectChanges::rebind(const ObjectKey& name, std::uint32_t mgmtClass) {
         if (rc.failed()) return rc;
         changed_.push_back(version.id);
     }
-    return thin(versions_);
+    return thin(directory, versions_);
 }
 
 Rc ObjectChanges::rename(const ObjectKey& name, ByteView newHl, ByteView newLl, bool merge) {
@@ -313,13 +314,13 @@ Rc ObjectChanges::thin(std::int64_t directory, ByteView name) {
             kind.push_back(version);
             return true;
         });
-        if (const Rc rc = thin(kind); rc.failed()) return rc;
+        if (const Rc rc = thin(directory, kind); rc.failed()) return rc;
     }
     return {};
 }
 
 // All versions of one object, newest first. The newest decides which rules hold.
-Rc ObjectChanges::thin(std::vector<Kept>& versions) {
+Rc ObjectChanges::thin(std::int64_t directory, std::vector<Kept>& versions) {
     if (versions.size() < 2 && (versions.empty() || versions.front().ended == 0)) return {};
     if (soundNow_ == 0)
         if (const Rc rc = soundTime(sql_, now_, soundNow_); rc.failed()) return rc;
@@ -350,11 +351,22 @@ Rc ObjectChanges::thin(std::vector<Kept>& versions) {
     }
     for (; !removed.empty(); removed.pop_back()) {
         const Kept& version = *removed.back();
-        if (sameKind(version.type, ObjType::file))
-            if (const Rc rc = ThinnedVersions(sql_).note(version.id); rc.failed()) return rc;
-        if (const Rc rc = letGo(version); rc.failed()) return rc;
+        Rc rc;
+        if (isNeeded(directory, version, rc)) {
+            rc = RestoreMoments::noteKept(sql_, version.ended);
+        } else if (rc.ok()) {
+            if (sameKind(version.type, ObjType::file)) rc = ThinnedVersions(sql_).note(version.id);
+            if (rc.ok()) rc = letGo(version);
+        }
+        if (rc.failed()) return rc;
     }
     return {};
+}
+
+bool ObjectChanges::isNeeded(std::int64_t directory, const Kept& version, Rc& rc) {
+    if (restores_.empty()) return false;
+    const auto fileSpace = sql_.value(rc, "SELECT fileSpace FROM directories WHERE id = ?", directory);
+    return restores_.need(static_cast<std::uint32_t>(fileSpace.value_or(0)), version.id, version.ended);
 }
 
 // Clients make groups of groups as deep as they like: no recursion.
@@ -566,6 +578,7 @@ Rc ObjectChanges::finishDescription(const StoredStream& place) {
 }
 
 Rc ObjectChanges::finish(const StoredStream& place) {
+    if (failure_.result().failed()) return failure_.result();
     if (const Rc rc = writeNewRows(); rc.failed()) return rc;
     if (const Rc rc = removeUnusedPieces(); rc.failed()) return rc;
     if (place.container != 0)

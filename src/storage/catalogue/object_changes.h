@@ -3,7 +3,8 @@
 // and the changes described for the container where they are to be told.
 //
 // Each change also thins the versions of its object by the rules of the policy,
-// so that nothing is kept longer than the next transaction that touches it.
+// so that nothing is kept longer than the next transaction that touches it, but for
+// what a restore still needs that is not over.
 //
 // Names and attributes of new versions are not copied: they stay until finish.
 #pragma once
@@ -19,6 +20,7 @@
 #include "base/text/bytes.h"
 #include "options/policy/policy_set.h"
 #include "storage/catalogue/catalogue.h"
+#include "storage/catalogue/restore_moments.h"
 #include "storage/containers/description.h"
 #include "storage/containers/pieces.h"
 
@@ -45,7 +47,10 @@ struct NewVersion {
 class ObjectChanges {
 public:
     ObjectChanges(ObjectCatalogue& catalogue, const PolicySet& policy, Seconds now)
-        : catalogue_(catalogue), sql_(catalogue.sql()), policy_(policy), now_(now) {}
+        : catalogue_(catalogue), sql_(catalogue.sql()), policy_(policy), now_(now) {
+        failure_.note(restores_.read(sql_, now));
+        date_ = restores_.dateOfChanges(now);
+    }
 
     // The active version becomes inactive, and this one takes its place. 254 when it refers to a
     // piece that is not there.
@@ -147,7 +152,9 @@ private:
     // The active version, if any, becomes inactive.
     Rc endActive(std::int64_t directory, const ObjectKey& name);
     Rc activeVersion(const ObjectKey& name, std::int64_t& directory, std::uint64_t& id);
-    Rc thin(std::vector<Kept>& versions);
+    Rc thin(std::int64_t directory, std::vector<Kept>& versions);
+    // By a restore that is not over.
+    bool isNeeded(std::int64_t directory, const Kept& version, Rc& rc);
     // Removes the version, unless differences need it.
     Rc letGo(const Kept& version);
     bool hasDeltas(const Kept& version, Rc& rc);
@@ -166,6 +173,9 @@ private:
     const PolicySet& policy_;
     const Seconds now_;
     Seconds soundNow_ = 0;  // by which days are counted, once it was asked for
+    Seconds date_ = 0;      // of what is inserted and ends here
+    RestoreMoments restores_;
+    FirstFailure failure_;  // of the beginning
 
     std::uint64_t nextVersion_ = 0, firstNumber_ = 0, number_ = 0, inserted_ = 0;
     std::vector<std::uint64_t> changed_;   // versions to be described as they are in the end

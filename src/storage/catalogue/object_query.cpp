@@ -37,6 +37,8 @@ ObjectQuery::ObjectQuery(ObjectCatalogue& catalogue, const ObjectFilter& filter)
       ll_(filter.ll),
       owner_(filter.owner),
       openGroups_(sql_) {
+    if (filter.firstLater != 0)
+        hasFormer_ = sql_.value(rc_, "SELECT 1 FROM formerAttributes LIMIT 1").has_value();
     if (byKey()) return;
     assign(name_, ll_.prefix());
     assign(path_, hl_.prefix());
@@ -105,6 +107,7 @@ void ObjectQuery::readPage() {
         assign(name_, page_[inPage_ - 1].version.name.ll);
         id_ = page_[inPage_ - 1].version.id;
     }
+    former_.reset();
     versions_.reset();
     directories_.reset();
 }
@@ -118,7 +121,9 @@ bool ObjectQuery::nextMatch(StoredVersion& version) {
         }
         while (versions_->next()) {
             version = readVersion(*versions_);
-            if (matches(version) && !(filter_.completeGroups && openGroups_.hide(version, rc_))) return true;
+            if (!matches(version) || (filter_.completeGroups && openGroups_.hide(version, rc_))) continue;
+            if (hasFormer_) takeFormer(version);
+            return true;
         }
         if (rc_.ok()) rc_ = versions_->result();
         versions_.reset();
@@ -126,6 +131,18 @@ bool ObjectQuery::nextMatch(StoredVersion& version) {
         directory_ = 0;
     }
     return false;
+}
+
+// Its owner and attributes, where they have changed since the moment that is asked for.
+void ObjectQuery::takeFormer(StoredVersion& version) {
+    former_.reset();  // the statement is used again
+    former_.emplace(sql_.query(
+        "SELECT owner, unpacked(info) FROM formerAttributes WHERE version = ? AND until >= ? ORDER BY until "
+        "LIMIT 1",
+        version.id, filter_.firstLater));
+    if (!former_->next()) return;
+    version.owner = former_->bytes(0);
+    version.info = former_->bytes(1);
 }
 
 // The next one that fits, with all of its names to come.
@@ -190,7 +207,9 @@ bool ObjectQuery::matches(const StoredVersion& version) const {
     if (!matchesType(filter_.type, version)) return false;
     if (version.name.type == ObjType::base && filter_.id == 0) return false;  // see deltas.cpp
     if (filter_.at != 0) {
-        if (version.inserted > filter_.at || (!version.active() && version.ended <= filter_.at)) return false;
+        const bool isLater =
+            filter_.firstLater != 0 ? version.id >= filter_.firstLater : version.inserted > filter_.at;
+        if (isLater || (!version.active() && version.ended <= filter_.at)) return false;
     } else if (filter_.state != ObjState::any && version.active() != (filter_.state == ObjState::active)) {
         return false;
     }

@@ -26,11 +26,12 @@ struct ObjectFilter {
     Repository repository = Repository::backup;
     ByteView owner;  // a pattern; empty for any
     ObjState state = ObjState::any;
-    Seconds at = 0;               // versions that were active at that moment; 0: whatever the state says
-    std::uint64_t id = 0;         // this version only
-    std::uint64_t leader = 0;     // members of this group only; names are patterns still
-    bool completeGroups = false;  // no members of groups that are still built
-    ByteView description;         // archives with exactly this one, in all file spaces if need be
+    Seconds at = 0;                // versions that were active at that moment; 0: whatever the state says
+    std::uint64_t firstLater = 0;  // with it: the versions from this number on came after the moment
+    std::uint64_t id = 0;          // this version only
+    std::uint64_t leader = 0;      // members of this group only; names are patterns still
+    bool completeGroups = false;   // no members of groups that are still built
+    ByteView description;          // archives with exactly this one, in all file spaces if need be
 };
 
 // A version's place in the order of a query.
@@ -65,6 +66,7 @@ private:
     bool byKey() const { return filter_.id != 0 || filter_.leader != 0 || !filter_.description.empty(); }
     void readPage();
     bool nextMatch(StoredVersion& version);
+    void takeFormer(StoredVersion& version);
     bool nextDirectory();
     SqlRows versionsBehind();
     bool matches(const StoredVersion& version) const;
@@ -86,6 +88,8 @@ private:
     bool pathIsDone_ = false;
 
     std::optional<SqlRows> directories_, versions_;  // while a page is read
+    std::optional<SqlRows> former_;                  // what the last version had before
+    bool hasFormer_ = false;
 };
 
 }  // namespace zar

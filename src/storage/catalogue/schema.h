@@ -229,6 +229,15 @@ CREATE VIEW objects AS
 
     // 17. What it takes to read parts of large objects: see part_sums.h.
     "CREATE TABLE checks(version INTEGER PRIMARY KEY, sums BLOB NOT NULL);",
+
+    // 18. A restore brings what was there when it began: versions below that number, in its file space.
+    R"(
+ALTER TABLE restores ADD COLUMN fileSpace INTEGER NOT NULL DEFAULT 0;
+ALTER TABLE restores ADD COLUMN firstLater INTEGER NOT NULL DEFAULT 0;
+CREATE TABLE formerAttributes(
+    version INTEGER NOT NULL, until INTEGER NOT NULL, owner BLOB NOT NULL, info BLOB NOT NULL,
+    PRIMARY KEY(version, until)) WITHOUT ROWID;
+)",
 };
 constexpr std::int64_t top = std::size(ladder);
 

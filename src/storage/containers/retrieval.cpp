@@ -61,7 +61,6 @@ public:
             for (std::size_t i = 0; i < places.size(); ++i) {
                 at_ = first + i;
                 const Rc rc = sendObject(ids[at_], std::span(places).subspan(i), reason);
-                if (announce_ && reason == abortReason::noMatch) reason = 0;  // gone since it was found
                 if (rc.failed() || reason != 0) return rc;
             }
         }
@@ -117,20 +116,26 @@ private:
                 damaged = found.ok() && reader_.open(session_.store.containers, place.stream).failed();
             }
         }
-        if (found.failed()) {
+        const bool isGone = found == rc::notFound && announce_;  // who asked does not know it yet
+        if (found.failed() && !isGone) {
             reason = found == rc::notFound ? abortReason::noMatch : abortReason::of(found);
             return {};
         }
-        if (const Rc rc = begin(id, place.has(StoredVersion::hasExtras)); rc.failed() || !wanted_) return rc;
+        if (const Rc rc = begin(id, place.has(StoredVersion::hasExtras) && !isGone); rc.failed() || !wanted_)
+            return rc;
         verb::EndObjData end;
         end.versId = id;
-        if (place.stream.length == 0) {
+        if (isGone) {
+            end.abortReasonCode = abortReason::noMatch;
+        } else if (place.stream.length == 0) {
             end.abortReasonCode = noData;
         } else {
             bool sound = false;
             if (!damaged)
                 if (const Rc rc = sendStream(place, sound); rc.failed()) return rc;
-            if (!sound) {
+            if (!sound && find(id, place) == rc::notFound) {  // removed while it was read
+                end.abortReasonCode = abortReason::noMatch;
+            } else if (!sound) {
                 (void)catalogue_->noteDamage(id);
                 end.abortReasonCode = abortReason::damagedData;
             }

@@ -143,13 +143,29 @@ void ClientSession::identify(verb::IdentifyResp& identity) {
 }
 
 bool ClientSession::configure(verb::QueryConfigResp& configuration) {
-    if (settings->agentOf.empty()) return false;
+    if (settings->agentOf.empty()) {
+        mark_ = store.marks.leave();
+        configuration.ssName = std::u16string_view(mark_);
+        return !mark_.empty();
+    }
+    if (!mayServe()) return false;
     agentOfPort_ = toUtf16(std::to_string(settings->agentOfPort));
     configuration.hlAddress = std::u16string_view(settings->agentOf);
     configuration.llAddress = std::u16string_view(agentOfPort_);
     configuration.ssName = std::u16string_view(settings->serverName);
     configuration.ssl = 1;
     return true;
+}
+
+// What an agent would store beside the server's folder is lost.
+bool ClientSession::mayServe() const {
+    if (settings->agentOf.empty() || store.marks.areThoseOf(settings->agentOf, settings->agentOfPort))
+        return true;
+    (void)errorLogWrite(
+        formatText(u"The folder of this storage agent is not that of its server %s, or the server does not "
+                   u"answer: clients store over the network.\n",
+                   settings->agentOf));
+    return false;
 }
 
 void ClientSession::admit(const ClientFacts& client, verb::SignOnResp& answer, verb::SignOnEResp& enhanced) {
@@ -163,14 +179,16 @@ void ClientSession::admit(const ClientFacts& client, verb::SignOnResp& answer, v
         node = record_.id;
 
     const bool registers = rc == rc::notFound && client.sessionType == sessionType::openRegistration &&
-                           settings->openRegistration && optIsNodeName(client.node);
-    answer.resultCode = client.administrator            ? admitAdministrator(rc)
+                           settings->openRegistration && settings->agentOf.empty() &&
+                           optIsNodeName(client.node);
+    answer.resultCode = !mayServe()                     ? signOnResult::notServed
+                        : client.administrator          ? admitAdministrator(rc)
                         : node != 0 && record_.locked   ? signOnResult::locked
                         : node != 0 || registers        ? signOnResult::accepted
                         : rc == rc::notFound || rc.ok() ? signOnResult::unknownNode
                                                         : signOnResult::refused;
     answer.platform = std::u16string_view(platform_);
-    answer.regMethod = settings->openRegistration ? yes : no;
+    answer.regMethod = settings->openRegistration && settings->agentOf.empty() ? yes : no;
     answer.compression = answer.encryption = asClientWants;
     answer.archDel = settings->archiveDelete ? yes : no;
     answer.backDel = settings->backupDelete ? yes : no;

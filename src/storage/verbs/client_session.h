@@ -68,6 +68,7 @@ private:
 
     Rc answer(const ReceivedVerb& verb);
     bool isAllowed(const ReceivedVerb& verb, When when) const;
+    bool mayServe() const;
     std::uint8_t admitAdministrator(Rc found);
 
     const StorageServer::Watch watch_;
@@ -76,7 +77,7 @@ private:
     Administration administration_;
     std::int64_t administrator_ = 0;  // the node that gives commands
     StoredNode record_;
-    std::u16string platform_, agentOfPort_;
+    std::u16string platform_, agentOfPort_, mark_;
 };
 
 }  // namespace zar

@@ -7,6 +7,7 @@
 #include "base/codes.h"
 #include "storage/catalogue/object_query.h"
 #include "storage/catalogue/read_rights.h"
+#include "storage/catalogue/restore_moments.h"
 #include "storage/catalogue/thinned_versions.h"
 #include "storage/verbs/client_session.h"
 #include "storage/verbs/verb_families.h"
@@ -91,7 +92,7 @@ Rc addBase(ObjectCatalogue& catalogue, Answer& answer, std::vector<std::uint8_t>
 }
 
 template <class Answer>
-Rc answerObjects(ClientSession& session, const TextValue& node, const ObjectFilter& filter) {
+Rc answerObjects(ClientSession& session, const TextValue& node, ObjectFilter filter) {
     CataloguePool::Lease catalogue;
     ReadRights rights;
     Rc rc = session.store.catalogues.borrow(catalogue);
@@ -101,6 +102,7 @@ Rc answerObjects(ClientSession& session, const TextValue& node, const ObjectFilt
     if (rc.ok() && filter.fileSpace != 0) rc = rights.fileSpace(*catalogue, filter.fileSpace, fileSpace);
     if (rc == rc::notFound || (rc.ok() && filter.fileSpace == 0 && filter.leader == 0 && filter.id == 0))
         return session.endQuestion(abortReason::noMatch);
+    if (rc.ok() && filter.at != 0) rc = RestoreMoments::find(catalogue->sql(), filter.at, filter.firstLater);
     if (rc.failed()) return session.endQuestion(abortReason::of(rc));
 
     bool found = false;

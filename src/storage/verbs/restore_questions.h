@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "storage/catalogue/object_query.h"
+#include "storage/catalogue/restore_moments.h"
 #include "wire/restore_verbs.h"
 
 namespace zar {
@@ -31,6 +32,16 @@ public:
         if (request.objType != ObjType::directory) add(filter, ObjType::file);
     }
 
+    // About what was there at the restore's beginning, unless it asks for an earlier moment: backups may
+    // have changed that since.
+    void askAsOf(const RestoreMoment& beginning) {
+        if (beginning.firstLater == 0) return;  // nobody knows
+        for (ObjectFilter& question : questions_) {
+            if (question.at != 0) continue;
+            question.at = beginning.time;
+            question.firstLater = beginning.firstLater;
+        }
+    }
     std::span<const ObjectFilter> all() const { return questions_; }
     std::size_t directories() const { return directories_; }
     // One about the directory that is wanted or what it holds, not about those above it.

@@ -29,7 +29,7 @@ public:
           request_(request),
           questions_(questions),
           restore_(restore),
-          sender_(std::move(restore), questions),
+          sender_(std::move(restore), questions, [&line = session.line] { return line.partnerIsGone(); }),
           bytes_(std::max<std::uint64_t>(request.maxTxnByteLimit, 1024) * 1024) {}
 
     // A failure is one of the connection.
@@ -105,7 +105,8 @@ private:
         object.objInfo = version.info;
         object.sizeEstimate = restoredSize(version);
         object.backupDate = verbDate(version.inserted);
-        object.objBackState = version.active() ? 1 : 2;
+        const bool wasActive = questions_.all()[sender_.question()].state == ObjState::active;
+        object.objBackState = version.active() || wasActive ? 1 : 2;
         object.clientEncrKey = key;
         wanted = version.name.type != ObjType::delta;
         if (!wanted)
@@ -213,8 +214,11 @@ Rc noQueryRestore(ClientSession& session, const ReceivedVerb& verb) {
     if (rc.failed())
         return endStream(session, rc == rc::notFound ? abortReason::noMatch : abortReason::of(rc));
 
-    const RestoreQuestions questions(asked);
-    if (!restore) restore = restores.begin(*catalogue, session.node, first->bytes(), questions.all().size());
+    RestoreQuestions questions(asked);
+    if (!restore)
+        restore =
+            restores.begin(*catalogue, session.node, asked.fsID, first->bytes(), questions.all().size());
+    questions.askAsOf(restore->beginning);
     if (request.restart == goesOn) {
         restore->takeOver();
         restore->repeat(questions.directories());  // their dates are set when all is there

@@ -10,8 +10,6 @@
 namespace zar {
 namespace {
 
-constexpr Seconds longestKept = 7 * 24 * 60 * 60;
-
 // Parts as the catalogue keeps them.
 template <class Facts, class Position>
 void positionFacts(Facts& facts, Position& position) {
@@ -98,7 +96,9 @@ void StreamedRestore::takeOver() {
 
 bool StreamedRestore::isBeingSent() const {
     const std::lock_guard lock(mutex_);
-    return senders_ > 0;
+    return std::ranges::any_of(senders_, [](const RestoreSender* sender) {
+        return !sender->clientIsGone_ || !sender->clientIsGone_();
+    });
 }
 
 bool StreamedRestore::foundAny() const {
@@ -136,10 +136,11 @@ void StreamedRestore::save(ObjectCatalogue& catalogue, When when) {
 
 // --- One session ---
 
-RestoreSender::RestoreSender(std::shared_ptr<StreamedRestore> restore, const RestoreQuestions& questions)
-    : restore_(std::move(restore)), questions_(questions) {
+RestoreSender::RestoreSender(std::shared_ptr<StreamedRestore> restore, const RestoreQuestions& questions,
+                             std::function<bool()> clientIsGone)
+    : restore_(std::move(restore)), questions_(questions), clientIsGone_(std::move(clientIsGone)) {
     const std::lock_guard lock(restore_->mutex_);
-    ++restore_->senders_;
+    restore_->senders_.push_back(this);
 }
 
 RestoreSender::~RestoreSender() {
@@ -149,7 +150,7 @@ RestoreSender::~RestoreSender() {
         restore_->waiting_.push_front(std::move(taken.second));
         return true;
     });
-    --restore_->senders_;
+    std::erase(restore_->senders_, this);
     restore_->changed_.notify_all();
 }
 
@@ -246,52 +247,60 @@ std::size_t RestoreSender::unheard() const {
 // --- All of them ---
 
 std::shared_ptr<StreamedRestore> StreamedRestores::begin(ObjectCatalogue& catalogue, std::int64_t node,
-                                                         ByteView request, std::size_t questions) {
+                                                         std::uint32_t fileSpace, ByteView request,
+                                                         std::size_t questions) {
     const std::lock_guard lock(mutex_);
     SqlDatabase& sql = catalogue.sql();
-    Seconds started = secondsNow();
+    const Seconds now = secondsNow();
     std::erase_if(restores_, [&](const auto& each) {
         const StreamedRestore& restore = *each.second;
         return !restore.isBeingSent() &&
-               (restore.started < started - longestKept ||
+               (restore.started < now - longestRestore ||
                 (restore.node == node && std::ranges::equal(restore.request, request)));
     });
     SqlTransaction transaction(sql);
     Rc rc = transaction.begun();
+    RestoreMoment beginning{fileSpace, now};
     if (rc.ok())
         rc = sql.run("DELETE FROM restores WHERE touched < ? OR (node = ? AND request = ?)",
-                     started - longestKept, node, request);
-    while (rc.ok() && (restores_.contains({node, started}) ||
-                       sql.value(rc, "SELECT 1 FROM restores WHERE node = ? AND started = ?", node, started)))
-        ++started;
+                     now - longestRestore, node, request);
+    if (rc.ok()) rc = RestoreMoments::forgetAttributes(sql);
+    if (rc.ok()) rc = RestoreMoments::next(sql, now, beginning);
+    while (rc.ok() &&
+           (restores_.contains({node, beginning.time}) ||
+            sql.value(rc, "SELECT 1 FROM restores WHERE node = ? AND started = ?", node, beginning.time)))
+        ++beginning.time;
     std::deque<RestorePart> parts = allOf(questions);
     const std::vector<RestorePart> all(parts.begin(), parts.end());
     if (rc.ok())
-        rc = sql.run("INSERT INTO restores VALUES(?, ?, ?, ?, ?)", node, started, started, request,
-                     ByteView(written(all)));
+        rc = sql.run("INSERT INTO restores VALUES(?, ?, ?, ?, ?, ?, ?)", node, beginning.time, now, request,
+                     ByteView(written(all)), fileSpace, beginning.firstLater);
     if (rc.ok()) rc = transaction.commit();
     if (rc.failed()) ZAR_TRACE(TR_RESTORE, "storage server: a restore can't be restarted, rc = %d\n", rc);
-    return restores_[{node, started}] =
-               std::make_shared<StreamedRestore>(node, started, request, std::move(parts));
+    if (rc.failed()) beginning.firstLater = 0;
+    return restores_[{node, beginning.time}] =
+               std::make_shared<StreamedRestore>(node, beginning, request, std::move(parts));
 }
 
 std::shared_ptr<StreamedRestore> StreamedRestores::find(ObjectCatalogue& catalogue, std::int64_t node,
                                                         Seconds started) {
     const std::lock_guard lock(mutex_);
     if (const auto found = restores_.find({node, started}); found != restores_.end()) return found->second;
-    SqlRows row = catalogue.sql().query("SELECT request, parts FROM restores WHERE node = ? AND started = ?",
-                                        node, started);
+    SqlRows row = catalogue.sql().query(
+        "SELECT request, parts, fileSpace, firstLater FROM restores WHERE node = ? AND started = ?", node,
+        started);
     std::deque<RestorePart> parts;
     if (!row.next() || !read(row.bytes(1), parts)) return nullptr;
+    const RestoreMoment beginning{row.number<std::uint32_t>(2), started, row.number<std::uint64_t>(3)};
     return restores_[{node, started}] =
-               std::make_shared<StreamedRestore>(node, started, row.bytes(0), std::move(parts));
+               std::make_shared<StreamedRestore>(node, beginning, row.bytes(0), std::move(parts));
 }
 
 Rc StreamedRestores::list(ObjectCatalogue& catalogue, std::int64_t node, std::vector<Interrupted>& restores) {
     const std::lock_guard lock(mutex_);
     SqlRows rows = catalogue.sql().query(
         "SELECT started, request FROM restores WHERE node = ? AND touched >= ? ORDER BY started", node,
-        secondsNow() - longestKept);
+        secondsNow() - longestRestore);
     while (rows.next()) {
         const auto live = restores_.find({node, rows.number(0)});
         if (live == restores_.end() || !live->second->isBeingSent())
@@ -303,8 +312,10 @@ Rc StreamedRestores::list(ObjectCatalogue& catalogue, std::int64_t node, std::ve
 Rc StreamedRestores::end(ObjectCatalogue& catalogue, std::int64_t node, Seconds started) {
     const std::lock_guard lock(mutex_);
     restores_.erase({node, started});
-    if (!catalogue.sql().canWrite()) return {};  // it was never kept
-    return catalogue.sql().run("DELETE FROM restores WHERE node = ? AND started = ?", node, started);
+    SqlDatabase& sql = catalogue.sql();
+    if (!sql.canWrite()) return {};  // it was never kept
+    const Rc rc = sql.run("DELETE FROM restores WHERE node = ? AND started = ?", node, started);
+    return rc.ok() ? RestoreMoments::forgetAttributes(sql) : rc;
 }
 
 }  // namespace zar

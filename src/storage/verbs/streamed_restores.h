@@ -14,6 +14,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <deque>
+#include <functional>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -25,6 +26,7 @@
 #include "base/text/bytes.h"
 #include "storage/catalogue/catalogue.h"
 #include "storage/catalogue/object_query.h"
+#include "storage/catalogue/restore_moments.h"
 #include "storage/verbs/restore_questions.h"
 
 namespace zar {
@@ -35,12 +37,20 @@ struct RestorePart {
     std::optional<ObjectPosition> after, until;
 };
 
+class RestoreSender;
+
 class StreamedRestore {
 public:
-    StreamedRestore(std::int64_t node, Seconds started, ByteView request, std::deque<RestorePart> parts)
-        : node(node), started(started), request(copied(request)), waiting_(std::move(parts)) {}
+    StreamedRestore(std::int64_t node, const RestoreMoment& beginning, ByteView request,
+                    std::deque<RestorePart> parts)
+        : node(node),
+          beginning(beginning),
+          started(beginning.time),
+          request(copied(request)),
+          waiting_(std::move(parts)) {}
 
     const std::int64_t node;
+    const RestoreMoment beginning;
     const Seconds started;                    // names it: a node begins one restore a second
     const std::vector<std::uint8_t> request;  // the verb that asked for it
 
@@ -49,7 +59,7 @@ public:
     // Those who send it are gone: what they had is to be sent again.
     void takeOver();
 
-    bool isBeingSent() const;
+    bool isBeingSent() const;  // to clients that are still there
     bool foundAny() const;
     // Less than everything behind the question: worth another session.
     bool hasMoreBehind(std::size_t question) const;
@@ -65,7 +75,7 @@ private:
     std::condition_variable changed_;
     std::deque<RestorePart> waiting_;
     std::vector<std::pair<const void*, RestorePart>> taken_;  // by whom
-    std::size_t senders_ = 0;
+    std::vector<const RestoreSender*> senders_;
     bool found_ = false;
     Seconds saved_ = 0;
 };
@@ -73,7 +83,8 @@ private:
 // One session's share.
 class RestoreSender {
 public:
-    RestoreSender(std::shared_ptr<StreamedRestore> restore, const RestoreQuestions& questions);
+    RestoreSender(std::shared_ptr<StreamedRestore> restore, const RestoreQuestions& questions,
+                  std::function<bool()> clientIsGone = {});
     ~RestoreSender();  // what the client did not get goes to others
     RestoreSender(const RestoreSender&) = delete;
     RestoreSender& operator=(const RestoreSender&) = delete;
@@ -87,6 +98,8 @@ public:
     std::size_t question() const { return question_; }
 
 private:
+    friend class StreamedRestore;
+
     bool next(RestorePart& part);
     Rc read(ObjectCatalogue& catalogue, const RestorePart& part, std::uint64_t bytes,
             std::vector<StoredVersion>& versions);
@@ -95,6 +108,7 @@ private:
 
     const std::shared_ptr<StreamedRestore> restore_;
     const RestoreQuestions& questions_;
+    const std::function<bool()> clientIsGone_;
     std::optional<ObjectQuery> query_;  // holds the versions' texts
     std::size_t question_ = 0;
 };
@@ -102,8 +116,8 @@ private:
 class StreamedRestores {
 public:
     // Takes the place of an interrupted one that was asked for in the same way.
-    std::shared_ptr<StreamedRestore> begin(ObjectCatalogue& catalogue, std::int64_t node, ByteView request,
-                                           std::size_t questions);
+    std::shared_ptr<StreamedRestore> begin(ObjectCatalogue& catalogue, std::int64_t node,
+                                           std::uint32_t fileSpace, ByteView request, std::size_t questions);
     // Null when there is none.
     std::shared_ptr<StreamedRestore> find(ObjectCatalogue& catalogue, std::int64_t node, Seconds started);
     // Those that nobody sends.

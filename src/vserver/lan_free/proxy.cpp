@@ -192,6 +192,7 @@ Rc QzcVsLanFreeProtocol::askAgent(std::u16string& address, std::uint16_t& port, 
     if (rc = ask(agent, verb::QueryConfig(), configuration); rc.failed()) return rc;
     const TextRules rules = agent.textRules();
     address = configuration->hlAddress.text(rules);
+    if (address.empty()) return rc::refused;  // a server, and no agent of one
     agentName_ = configuration->ssName.text(rules);
     for (const char16_t digit : configuration->llAddress.text(rules))
         port = static_cast<std::uint16_t>(port * 10 + (digit - u'0'));

@@ -2,8 +2,12 @@
 // that it names.
 #include <algorithm>
 #include <string>
+#include <utility>
+#include <vector>
 
 #include "base/codes.h"
+#include "base/messages/messages.h"
+#include "base/text/format.h"
 #include "base/trace/trace.h"
 #include "session/codes.h"
 #include "vserver/object_set_codec.h"
@@ -81,6 +85,27 @@ private:
     ObjType type_;
     NamePattern fsName_, hl_, ll_;
     std::u16string path_;
+};
+
+// Behind the last object. One damaged verb of these takes only itself.
+bool endsObjects(const ReceivedVerb& verb) {
+    return verb.is<verb::ObjectSetTOC>() || verb.is<verb::ObjectSetTOCIndex>() ||
+           verb.is<verb::ObjectSetMTOC>() || verb.is<verb::ObjectSetMTOCIndex>();
+}
+
+// How many entries of a set can't be read. Those of older sets have no numbers.
+class MissingEntries {
+public:
+    void some() { since_ = 1; }  // behind the last one that was passed
+    void passed(std::uint64_t number) {
+        count_ += number > last_ ? number - last_ - 1 : since_;
+        last_ = number;
+        since_ = 0;
+    }
+    std::uint64_t count() const { return count_ + since_; }
+
+private:
+    std::uint64_t last_ = 0, count_ = 0, since_ = 0;
 };
 
 class ObjectSets {
@@ -199,19 +224,29 @@ private:
         ReceivedVerb stored;
         verb::ObjectSetInsNorm header;
         if (const Rc rc = locateObjectSet(stored, header, question->dataType); rc.failed()) return rc;
-        std::uint32_t number = 0, told = 0;
+        std::vector<std::vector<std::uint8_t>> names;
+        std::uint32_t told = 0;
+        bool areWhole = true;
         while (true) {
-            if (const Rc rc = volumes_.readVerb(stored); rc.failed()) return rc;
+            if (const Rc rc = volumes_.readEntry(stored); rc.failed()) return rc;
+            areWhole &= !volumes_.hasGap() && !volumes_.isDamaged();
             verb::ObjectInsNorm entry;
-            const bool isFileSpace = stored.read(entry).ok() && entry.objType == ObjType::filespace;
-            if (!isFileSpace) return told == 0 ? Rc(abortNoMatch) : rc::success;
-            ++number;
-            if (!wanted.matches(entry.fsName.wire())) continue;
+            const bool isEntry = !volumes_.isDamaged() && stored.read(entry).ok();
+            // They stand at the beginning. Where one of them can't be read, its objects name it.
+            if (endsObjects(stored) || (areWhole && (!isEntry || entry.objType != ObjType::filespace)))
+                return told == 0 ? Rc(abortNoMatch) : rc::success;
+            if (!isEntry) continue;
+            const ByteView name = entry.fsName.wire();
+            if (std::ranges::any_of(names, [&](const auto& one) { return std::ranges::equal(one, name); }))
+                continue;
+            names.emplace_back(name.begin(), name.end());
+            if (!wanted.matches(name)) continue;
             verb::FSQryRespEnhanced2 answer;
-            answer.fsName.setWire(entry.fsName.wire());
-            answer.fsID = number;  // a set has none: a client finds them again by its place
+            answer.fsName.setWire(name);
+            // A set has none: a client finds them again by its place.
+            answer.fsID = static_cast<std::uint32_t>(names.size());
             answer.fsType.setWire(entry.fsType.wire());
-            answer.fsInfo = entry.objInfo;
+            if (entry.objType == ObjType::filespace) answer.fsInfo = entry.objInfo;
             answer.dirDelimiter = entry.dirDelim;
             answer.codePage = entry.codepage;
             if (const Rc rc = vscuSendObjectSetFsQueryResp(client_, answer); rc.failed()) return rc;
@@ -226,10 +261,10 @@ private:
         if (const Rc rc = locateObjectSet(stored, header); rc.failed()) return rc;
         while (true) {
             if (const Rc rc = volumes_.readEntry(stored); rc.failed()) return rc;
-            if (stored.is<verb::ObjectSetTOC>() || stored.is<verb::ObjectSetTOCIndex>()) return {};
+            if (endsObjects(stored)) return {};
             verb::ObjectInsNorm object;
-            if (stored.read(object).failed() || object.objType == ObjType::filespace) continue;
-            if (isBase(object)) continue;
+            if (volumes_.isDamaged() || stored.read(object).failed()) continue;
+            if (object.objType == ObjType::filespace || isBase(object)) continue;
             if (const Rc rc = client_.sendVerb(stored.take()); rc.failed()) return rc;
         }
     }
@@ -252,39 +287,64 @@ private:
         if (const Rc rc = locateObjectSet(stored, header, dataType); rc.failed()) return rc;
         if (header.protocol > newestProtocol) return newerSet;
         if (const Rc rc = client_.sendVerb(stored.take()); rc.failed()) return rc;
-        bool any = false, isWanted = false;
-        bool isSpoiled = false;  // the data of the object at hand
-        Rc lost;                 // an object of which nobody can tell what it was
+        bool any = false;
+        bool isOpen = false;     // the object at hand has no end yet
+        bool isWanted = false;   // so has one that goes to the client
+        bool isSpoiled = false;  // its data
         std::uint64_t id = 0;
+        MissingEntries missing;
         while (true) {
             if (const Rc rc = volumes_.readVerb(stored); rc.failed()) return rc;
-            if (stored.is<verb::ObjectSetTOC>() || stored.is<verb::ObjectSetTOCIndex>())
-                return lost.failed() ? lost : any ? rc::success : Rc(abortNoMatch);
-            if (verb::ObjectInsNorm object; stored.is<verb::ObjectInsNorm>()) {
+            isSpoiled |= volumes_.hasGap() || volumes_.isDamaged();
+            const bool begins = stored.is<verb::ObjectInsNorm>();
+            if ((begins || endsObjects(stored)) && isWanted)
+                if (const Rc rc = endSpoiled(id); rc.failed()) return rc;
+            if (endsObjects(stored)) {
+                if (volumes_.hasGap() && !isOpen) missing.some();
+                return tellMissing(missing.count(), any);
+            }
+            if (verb::ObjectInsNorm object; begins) {
                 isSpoiled = isWanted = false;
+                isOpen = true;
                 if (volumes_.isDamaged() || stored.read(object).failed()) {
-                    lost = rc::crcMismatch;
+                    missing.some();
                     continue;
                 }
+                missing.passed(object.seqNo);
                 isWanted = object.objType != ObjType::filespace && wanted(object);
                 any |= isWanted;
                 isWanted |= wanted.isAbove(object);
                 id = object.objId;
             }
-            if (!isWanted) continue;
-            isSpoiled |= volumes_.isDamaged();
+            const bool ends = stored.is<verb::EndObjData>();
+            isOpen &= !ends;
+            if (!std::exchange(isWanted, isWanted && !ends)) continue;
             if (isSpoiled) {
-                if (!stored.is<verb::EndObjData>()) continue;
-                verb::EndObjData end;
-                end.versId = id;
-                end.abortReasonCode = damagedData;
-                if (const Rc rc = send(client_, end); rc.failed()) return rc;
+                if (ends)
+                    if (const Rc rc = endSpoiled(id); rc.failed()) return rc;
                 continue;
             }
             const bool fits = isAllowedSize(stored.code(), stored.view().size(), client_.line().largeVerbs);
             const Rc rc = fits ? client_.sendVerb(stored.take()) : sendInPieces(stored.view().body());
             if (rc.failed()) return rc;
         }
+    }
+
+    Rc endSpoiled(std::uint64_t id) {
+        verb::EndObjData end;
+        end.versId = id;
+        end.abortReasonCode = damagedData;
+        return send(client_, end);
+    }
+
+    // Nobody knows any more what they were.
+    Rc tellMissing(std::uint64_t count, bool foundAny) {
+        if (count == 0) return foundAny ? rc::success : Rc(abortNoMatch);
+        if (!std::exchange(toldMissing_, true))
+            nlPrintf(1609, formatNarrow("%llu entries of the backup set are damaged: nobody can tell what "
+                                        "they were.",
+                                        count));
+        return rc::crcMismatch;
     }
 
     // Data from a client that took larger verbs than this one does.
@@ -301,6 +361,7 @@ private:
     QzcVirtualServerSession& client_;
     QzcPvrSession volumes_;
     bool inTransaction_ = false;
+    bool toldMissing_ = false;
 };
 
 }  // namespace

@@ -101,16 +101,14 @@ std::string BackupSetFile::refusal(std::u16string_view path) {
 Rc BackupSetFile::begin(std::u16string_view path, std::uint64_t volumeSize) {
     path_ = path;
     volumeSize_ = volumeSize;
-    replaces_ = isBackupSet(path);
+    if (isBackupSet(path)) older_ = std::max<std::size_t>(countVolumes(path), 1);
     return beginVolume();
 }
 
 Rc BackupSetFile::beginVolume() {
     if (volumes_.size() == mostVolumes) return rc::limitReached;
     const std::u16string path = nextVolume();
-    // Beside an older set such a file belongs to it, unless a set begins there; else it is somebody's.
-    const bool isIts = replaces_ && (volumes_.empty() || !isBackupSet(path));
-    if (!isIts && psFileExists(path)) return rc::alreadyExists;
+    if (volumes_.size() >= older_ && psFileExists(path)) return rc::alreadyExists;  // somebody's
     room_ = volumeSize_ ? volumeSize_ : std::numeric_limits<std::uint64_t>::max();
     return volumes_.emplace_back().begin(path, FileReplacement::Readers::owner);
 }
@@ -175,7 +173,7 @@ std::vector<std::string> BackupSetFile::describe() const {
 // The first one last: where it is, the others are. Then what an older, larger set has besides goes.
 Rc BackupSetFile::commit() {
     Rc rc = flush();
-    std::size_t older = rc.ok() && replaces_ ? countVolumes(path_) : 0;
+    std::size_t older = older_;
     for (auto volume = volumes_.rbegin(); rc.ok() && volume != volumes_.rend(); ++volume)
         rc = volume->commit();
     for (DWORD ignored = 0; rc.ok() && older > volumes_.size(); --older)
@@ -199,15 +197,25 @@ Rc BackupSetFile::put(const VerbView& verb) {
         if (std::exchange(staysOut_, false)) return {};
     }
     if (staysOut_) return {};
-    if (!verb.is<verb::ObjectSetInsNorm>()) {  // a reader looks for that one at the beginning
-        verb::CRC crc;
-        std::array<std::uint8_t, verb::CRC::fixedPart> bytes;
-        crc.crcValue = utCrc32Update(verb.bytes(), 0);
-        crc.vbFollowing = verb.code();
-        if (const Rc rc = writeVerb(crc, bytes); rc.failed()) return rc;
-        if (const Rc rc = write(bytes); rc.failed()) return rc;
+    if (verb.is<verb::ObjectSetInsNorm>())
+        return write(verb.bytes());  // a reader looks for it at the beginning
+    if (auto object = readVerb<verb::ObjectInsNorm>(verb)) {
+        object->seqNo = ++entries_;  // so that a reader can tell how many he misses
+        std::vector<std::uint8_t> numbered(verb.size() + verb::ObjectInsNorm::fixedPart);
+        if (const Rc rc = writeVerb(*object, numbered); rc.failed()) return rc;
+        return writeProtected(VerbView::of(numbered)->bytes(), verb.code());
     }
-    return write(verb.bytes());
+    return writeProtected(verb.bytes(), verb.code());
+}
+
+Rc BackupSetFile::writeProtected(ByteView bytes, std::uint32_t code) {
+    verb::CRC crc;
+    std::array<std::uint8_t, verb::CRC::fixedPart> checksum;
+    crc.crcValue = utCrc32Update(bytes, 0);
+    crc.vbFollowing = code;
+    if (const Rc rc = writeVerb(crc, checksum); rc.failed()) return rc;
+    if (const Rc rc = write(checksum); rc.failed()) return rc;
+    return write(bytes);
 }
 
 Rc BackupSetFile::write(ByteView bytes) {

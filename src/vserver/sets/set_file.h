@@ -60,6 +60,7 @@ public:
 
 private:
     Rc put(const VerbView& verb);
+    Rc writeProtected(ByteView bytes, std::uint32_t code);
     Rc write(ByteView bytes);
     Rc flush();
     Rc beginVolume();
@@ -67,10 +68,10 @@ private:
     std::deque<FileReplacement> volumes_;
     std::u16string path_;
     std::uint64_t volumeSize_ = 0, room_ = 0;  // in the last one
-    bool replaces_ = false;                    // a set that was there
+    std::size_t older_ = 0;                    // volumes of the set that was there
     std::vector<std::uint8_t> waiting_;
     dsDate moment_;
-    std::uint64_t files_ = 0, bytes_ = 0;
+    std::uint64_t entries_ = 0, files_ = 0, bytes_ = 0;
     std::uint64_t damaged_ = 0;  // at the server
     std::uint64_t leftOut_ = 0;  // enciphered with keys that the server keeps
     bool staysOut_ = false;      // the object at hand

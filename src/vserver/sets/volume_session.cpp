@@ -4,6 +4,7 @@
 #include <array>
 #include <cstring>
 #include <optional>
+#include <utility>
 
 #include "base/codes.h"
 #include "base/crc32.h"
@@ -15,7 +16,42 @@
 
 namespace zar {
 
+namespace {
+
+constexpr Rc noVerb{49};
+
+// The header of a checksum: so begins what stands before each verb.
+constexpr std::array<std::uint8_t, extendedHeader> checksumHeader = {
+    0, 0, extendedVerb, verbMagic, 0, 3, 0, 0, 0, 0, 0, verb::CRC::fixedPart};
+static_assert(verb::CRC::code == 0x30000);
+
+std::size_t findChecksum(ByteView bytes) {
+    return static_cast<std::size_t>(std::ranges::search(bytes, checksumHeader).begin() - bytes.begin());
+}
+
+// Whether these bytes end with sound verbs, and with the last one as well: no verb goes on behind them.
+bool endsWithVerbs(ByteView bytes) {
+    for (std::size_t at = findChecksum(bytes); at < bytes.size(); at = findChecksum(bytes)) {
+        ByteView rest = bytes.subspan(at);
+        while (const auto first = VerbView::of(rest)) {
+            const auto checksum = readVerb<verb::CRC>(*first);
+            const auto next = checksum ? VerbView::of(rest.subspan(first->size())) : std::nullopt;
+            if (!next || checksum->crcValue != utCrc32Update(next->bytes(), 0)) break;
+            rest = rest.subspan(first->size() + next->size());
+            if (rest.empty()) return true;
+        }
+        bytes = bytes.subspan(at + 1);
+    }
+    return false;
+}
+
+}  // namespace
+
 Rc QzcPvrSession::goToStart() {
+    again_.clear();
+    position_ = 0;
+    hasChecksums_ = false;
+    isFirst_ = true;
     return mounted_ == 1 ? volume_.pvrGoToHomePosition() : mountVolume(1);
 }
 
@@ -41,6 +77,7 @@ Rc QzcPvrSession::mountVolume(std::uint8_t number) {
     request.buffers = static_cast<std::size_t>(std::max(specs[request.isTape ? 2 : 3], 0));
     if (const Rc rc = volume_.pvrMountVolume(request); rc.failed()) return rc;
     mounted_ = number;
+    position_ = 0;
     return {};
 }
 
@@ -49,59 +86,139 @@ Rc QzcPvrSession::goOn(Rc rc) {
     return rc == rc::finished ? mountVolume(static_cast<std::uint8_t>(mounted_ + 1)) : rc;
 }
 
-Rc QzcPvrSession::readRequestedAmount(std::span<std::uint8_t> room) {
-    while (!room.empty()) {
+// At the end of the volume rc::finished, with what there was.
+Rc QzcPvrSession::readSome(std::span<std::uint8_t> room, std::size_t& got) {
+    const std::size_t known = std::min(room.size(), again_.size());
+    std::copy_n(again_.begin(), known, room.begin());
+    again_.erase(again_.begin(), again_.begin() + static_cast<std::ptrdiff_t>(known));
+    got = known;
+    if (known == room.size()) return {};
+    const Rc rc = volume_.pvrRead(room.subspan(known), got);
+    position_ += got;
+    got += known;
+    return rc;
+}
+
+// Of one verb, which may go on in the next volume; 49 when it would go on behind the last one.
+Rc QzcPvrSession::readRequestedAmount(std::span<std::uint8_t> room, std::size_t& have, std::size_t wanted) {
+    while (have < wanted) {
         std::size_t got = 0;
-        const Rc rc = volume_.pvrRead(room, got);
-        room = room.subspan(got);
+        const Rc rc = readSome(room.subspan(have, wanted - have), got);
+        have += got;
+        if (rc == rc::finished && hasChecksums_ && endsWithVerbs(room.first(have))) return noVerb;
         if (const Rc next = goOn(rc); next.failed()) return next;
     }
     return {};
 }
 
-Rc QzcPvrSession::skip(std::uint64_t size) {
-    while (size > 0) {
-        std::uint64_t skipped = 0;
-        const Rc rc = volume_.pvrSkip(size, skipped);
-        size -= skipped;
+// `isBehindEnd`: the volume ends before, and nothing was skipped.
+Rc QzcPvrSession::skip(std::uint64_t size, bool& isBehindEnd) {
+    const std::size_t known = static_cast<std::size_t>(std::min<std::uint64_t>(size, again_.size()));
+    const std::uint64_t start = position_ - again_.size();
+    std::uint64_t skipped = 0;
+    const Rc rc = volume_.pvrSkip(size - known, skipped);
+    again_.erase(again_.begin(), again_.begin() + static_cast<std::ptrdiff_t>(known));
+    position_ += skipped;
+    isBehindEnd = rc == rc::finished;
+    if (!isBehindEnd) return rc;
+    again_.clear();
+    position_ = start;
+    const Rc home = volume_.pvrGoToHomePosition();
+    return home.ok() ? volume_.pvrSkip(start, skipped) : home;
+}
+
+// Or the end of the volume: then the header of the verb before was right.
+bool QzcPvrSession::isVerbNext() {
+    std::array<std::uint8_t, extendedHeader> next;
+    std::size_t got = 0;
+    const Rc rc = readSome(next, got);
+    again_.insert(again_.begin(), next.begin(), next.begin() + static_cast<std::ptrdiff_t>(got));
+    return rc == rc::finished ? got == 0 : rc.ok() && next == checksumHeader;
+}
+
+// Behind the first of these bytes.
+Rc QzcPvrSession::findNextVerb(ByteView passed) {
+    hasGap_ = true;
+    again_.insert(again_.begin(), passed.begin() + 1, passed.end());
+    std::vector<std::uint8_t> bytes = std::exchange(again_, {});
+    while (true) {
+        const std::size_t at = findChecksum(bytes);
+        const std::size_t kept = std::min(bytes.size(), checksumHeader.size() - 1);
+        bytes.erase(bytes.begin(), at < bytes.size() ? bytes.begin() + static_cast<std::ptrdiff_t>(at)
+                                                     : bytes.end() - static_cast<std::ptrdiff_t>(kept));
+        if (bytes.size() > kept) {
+            again_ = std::move(bytes);
+            return {};
+        }
+        std::size_t got = 0;
+        bytes.resize(kept + longestSmallVerb);
+        const Rc rc = readSome(std::span(bytes).subspan(kept), got);
+        bytes.resize(kept + got);
+        if (got > 0) continue;
         if (const Rc next = goOn(rc); next.failed()) return next;
     }
-    return {};
+}
+
+// 49 for what is none.
+Rc QzcPvrSession::readHeader(std::span<std::uint8_t> room, std::size_t& have, std::size_t& size,
+                             std::uint32_t& code) {
+    if (const Rc rc = readRequestedAmount(room, have, shortHeader); rc.failed()) return rc;
+    const std::size_t header = verbHeaderSize(room.first<shortHeader>());
+    if (header == 0) return noVerb;
+    if (const Rc rc = readRequestedAmount(room, have, header); rc.failed()) return rc;
+    const bool isShort = header == shortHeader;
+    size = isShort ? ByteReader(room).u16() : ByteReader(room.subspan(8)).u32();
+    code = isShort ? room[2] : ByteReader(room.subspan(4)).u32();
+    return size < header || size > longestVerb ? noVerb : rc::success;
 }
 
 Rc QzcPvrSession::read(ReceivedVerb& verb, Data data) {
-    constexpr Rc noVerb{49};
     verb.clear();
+    hasGap_ = false;
     BufferLease buffer = client_.getBuffer();
     if (!buffer) return rc::commEnded;
     const std::span<std::uint8_t> room = buffer.room();
-    std::optional<verb::CRC> announced;  // of the verb behind it
+    announced_.reset();
     while (true) {
-        if (const Rc rc = readRequestedAmount(room.first(shortHeader)); rc.failed()) return rc;
-        const std::size_t header = verbHeaderSize(room.first<shortHeader>());
-        if (header == 0) return noVerb;
-        if (const Rc rc = readRequestedAmount(room.subspan(shortHeader, header - shortHeader)); rc.failed())
-            return rc;
-        const bool isShort = header == shortHeader;
-        const std::size_t size = isShort ? ByteReader(room).u16() : ByteReader(room.subspan(8)).u32();
-        const std::uint32_t code = isShort ? room[2] : ByteReader(room.subspan(4)).u32();
-        if (size < header || size > longestVerb) return noVerb;
-        const bool isData = code == verb::Data::code || code == verb::ExtData::code;
-        if (!isData || data == Data::wanted) {
-            if (const Rc rc = readRequestedAmount(room.subspan(header, size - header)); rc.failed())
-                return rc;
-            const ByteView whole = room.first(size);
-            if (const auto view = VerbView::of(whole); view && view->is<verb::CRC>()) {
-                announced = zar::readVerb<verb::CRC>(*view);
-                continue;
-            }
-            isDamaged_ = announced &&
-                         (announced->vbFollowing != code || announced->crcValue != utCrc32Update(whole, 0));
+        std::size_t have = 0;
+        bool isMeant = false;
+        Rc rc = readNext(room, have, data, isMeant);
+        if (rc.ok() && isMeant) {
+            isFirst_ = false;
             return verb.hold(buffer) ? rc::success : noVerb;
         }
-        if (const Rc rc = skip(size - header); rc.failed()) return rc;
-        announced.reset();
+        if (rc.ok()) continue;
+        if (rc != noVerb || isFirst_) return rc;
+        if (rc = findNextVerb(room.first(have)); rc.failed()) return rc;
+        announced_.reset();
     }
+}
+
+// One verb, which is for the caller unless it is a checksum or data that he skips.
+Rc QzcPvrSession::readNext(std::span<std::uint8_t> room, std::size_t& have, Data data, bool& isMeant) {
+    std::size_t size = 0;
+    std::uint32_t code = 0;
+    if (const Rc rc = readHeader(room, have, size, code); rc.failed()) return rc;
+    if (code == verb::CRC::code) {
+        if (const Rc rc = readRequestedAmount(room, have, size); rc.failed()) return rc;
+        const auto view = VerbView::of(room.first(have));
+        const auto checksum = view ? zar::readVerb<verb::CRC>(*view) : std::nullopt;
+        if (!checksum) return noVerb;
+        announced_ = Announced{checksum->vbFollowing, checksum->crcValue};
+        hasChecksums_ = true;
+        return {};
+    }
+    const std::optional<Announced> announced = std::exchange(announced_, std::nullopt);
+    if (hasChecksums_ && (!announced || announced->code != code)) return noVerb;
+    const bool isSkipped = data == Data::skipped && (code == verb::Data::code || code == verb::ExtData::code);
+    if (isSkipped) {
+        bool isBehindEnd = false;
+        if (const Rc rc = skip(size - have, isBehindEnd); rc.failed() || !isBehindEnd) return rc;
+    }
+    if (const Rc rc = readRequestedAmount(room, have, size); rc.failed()) return rc;
+    isDamaged_ = announced && announced->checksum != utCrc32Update(room.first(have), 0);
+    isMeant = !isSkipped;
+    return !isDamaged_ || isVerbNext() ? rc::success : noVerb;
 }
 
 }  // namespace zar
