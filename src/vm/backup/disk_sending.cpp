@@ -208,9 +208,13 @@ private:
                 for (Megablock megablock = plan_.geometry.megablockOf(extent.start);
                      megablock <= plan_.geometry.megablockOf(extent.end() - 1); ++megablock)
                     touched.insert(megablock);
-            if (Rc rc = VmRetrieveCTLFiles(backup_, disk_.number, touched, tables_, earlier_); rc.failed())
-                return rc;
-            if (!earlier_.found) return rc::tablesDamaged;
+            const Rc rc = VmRetrieveCTLFiles(backup_, disk_.number, touched, tables_, earlier_);
+            if (rc == rc::tablesDamaged) return vmBackupFailed;  // people have been told
+            if (rc.failed()) return rc;
+            if (!earlier_.found) {
+                (void)vmPostStatusMessage(backup_, VmMessageKind::error, 9919, backup_.vmName);
+                return vmBackupFailed;
+            }
         }
         if (backup_.operation != VmOperation::ifIncr || !plan_.goesOn) {
             extents_ = splitAlongMblks(changed, plan_.geometry, plan_.capacity);
