@@ -85,7 +85,7 @@ Rc logFileObj::attach() {
 Rc logFileObj::close() {
     const InsideLog inside;
     std::lock_guard lock(mutex_);
-    if (std::exchange(enabled_, false)) tellRepeated();
+    if (std::exchange(enabled_, false)) tellRepeated(Clock::now());
     FirstFailure failure;
     failure.note(file_.close());
     failure.note(wrapping_.close());
@@ -146,25 +146,31 @@ Rc logFileObj::append(std::string_view text, LineEnd lineEnd) {
     }
 }
 
+// Whoever can make two lines come in turn would fill the disk all the same.
 bool logFileObj::repeats(std::string_view text) {
     constexpr std::chrono::minutes counted{1};
+    constexpr std::size_t most = 32;
     const Clock::time_point now = Clock::now();
-    if (text == lastText_ && now - lastTextAt_ < counted) {
-        ++repeated_;
+    tellRepeated(now - counted);
+    const auto known = std::ranges::find(recent_, text, &Recent::text);
+    if (known != recent_.end()) {
+        ++known->repeated;
         return true;
     }
-    tellRepeated();
-    lastText_ = text;
-    lastTextAt_ = now;
+    if (recent_.size() == most) tellRepeated(recent_.front().written);
+    recent_.push_back({std::string(text), now});
     return false;
 }
 
-void logFileObj::tellRepeated() {
-    const std::uint32_t count = std::exchange(repeated_, 0);
-    const std::string_view line = std::string_view(lastText_).substr(0, lastText_.find('\n'));
-    if (count == 0) return;
-    const std::string told = count == 1 ? std::string(line) : nlMsgText(11145, line, count);
-    static_cast<void>(append(told, LineEnd::ensure));
+void logFileObj::tellRepeated(Clock::time_point until) {
+    while (!recent_.empty() && recent_.front().written <= until) {
+        const Recent one = std::move(recent_.front());
+        recent_.erase(recent_.begin());
+        const std::string_view line = std::string_view(one.text).substr(0, one.text.find('\n'));
+        if (one.repeated == 0) continue;
+        const std::string told = one.repeated == 1 ? std::string(line) : nlMsgText(11145, line, one.repeated);
+        static_cast<void>(append(told, LineEnd::ensure));
+    }
 }
 
 Rc logFileObj::write(std::string_view text, LineEnd lineEnd) {

@@ -10,6 +10,7 @@
 #include <mutex>
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/files/lock_file.h"
 #include "base/files/wrapping_file.h"
@@ -65,8 +66,8 @@ private:
     HANDLE handle() const { return wrapping_.isOpen() ? wrapping_.handle() : file_.get(); }
     Rc put(const std::string& entry);
     Rc append(std::string_view text, LineEnd lineEnd);
-    bool repeats(std::string_view text);  // then it is counted
-    void tellRepeated();
+    bool repeats(std::string_view text);         // then it is counted
+    void tellRepeated(Clock::time_point until);  // of lines written before
 
     mutable std::mutex mutex_;
     std::u16string name_;
@@ -76,11 +77,14 @@ private:
     dsDate lastEntry_;
     bool enabled_ = false;
     bool lineStart_ = true;
-    bool broken_ = false;  // the last line may lack its end
+    bool broken_ = false;        // the last line may lack its end
     std::uint64_t longest_ = 0;  // bytes, before the older half goes
-    std::string lastText_;
-    Clock::time_point lastTextAt_;
-    std::uint32_t repeated_ = 0;  // how often it came since
+    struct Recent {
+        std::string text;
+        Clock::time_point written;
+        std::uint32_t repeated = 0;  // how often it came since
+    };
+    std::vector<Recent> recent_;  // the oldest first
 };
 
 // The logs of one engine, closed until utOpenLog.

@@ -233,8 +233,9 @@ TEST_F(LogTest, severalProcessesWriteOneWrappingLog) {
         logFileObj own;
         bool good = own.open(u"C:\\logs\\e.log", settings).ok();
         for (int i = 0; i < lines; ++i)
-            good = own.write("entry " + std::to_string(writer * lines + i), logFileObj::LineEnd::ensure).ok() &&
-                   good;
+            good =
+                own.write("entry " + std::to_string(writer * lines + i), logFileObj::LineEnd::ensure).ok() &&
+                good;
         _exit(good ? 0 : 1);
     }
     for (const pid_t child : children) {
@@ -262,10 +263,10 @@ TEST_F(LogTest, countsLinesThatComeAgain) {
     LogSettings settings;
     settings.countsRepeated = true;
     ASSERT_TRUE(utOpenLog(logs_.error, u"C:\\logs\\e.log", settings).ok());
-    for (const char* line : {"a", "b", "b", "b", "c", "c"}) EXPECT_TRUE(errorLogWrite(line).ok());
+    for (const char* line : {"a", "b", "b", "c", "b", "c"}) EXPECT_TRUE(errorLogWrite(line).ok());
     EXPECT_TRUE(logs_.error.close().ok());
     const std::string text = std::regex_replace(file(), std::regex(R"((^|\n)\S+ \S+ )"), "$1");
-    EXPECT_EQ(text, "a\nb\nb (2 times more)\nc\nc\n");
+    EXPECT_EQ(text, "a\nb\nc\nb (2 times more)\nc\n");
 }
 
 TEST_F(LogTest, tellsWhyItCannotOpen) {
