@@ -17,7 +17,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr int secondsForAnswer = 60;
-constexpr std::size_t pieceSize = 64 << 10;  // an agent reads its commands byte by byte
+constexpr std::size_t pieceSize = 64 << 10;  // agents do not answer to commands of half a megabyte
 
 std::string quoted(std::string_view text) {
     constexpr char digits[] = "0123456789abcdef";
