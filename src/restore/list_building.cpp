@@ -90,7 +90,8 @@ Rc ListBuilder::build() {
 
     if (spec_.dirPathEntries && !spec_.filesOnly && (!spec_.sysObjFlagB || !source.hl.empty()))
         if (const Rc rc = rpRestoreDirPath(); rc.failed()) return rc;
-    if (useTree_ && !spec_.objectsAdded && source.ll == u"\\*" && !source.hl.empty())
+    const bool isOfSomeDays = spec_.fromDate || spec_.toDate;  // no folder is one
+    if (useTree_ && !isOfSomeDays && !spec_.objectsAdded && source.ll == u"\\*" && !source.hl.empty())
         if (const Rc rc = findEmptyFolder(); rc.failed()) return rc;
     if (spec_.objectsAdded && (useTree_ || !source.hl.empty()))
         if (const Rc rc = useTree_ ? AddRemainingDirs() : GetTopLevelDir2Restore(); rc.failed()) return rc;
