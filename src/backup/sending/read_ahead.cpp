@@ -132,6 +132,7 @@ Rc BegunFile::sendBy(DataVerbs& verbs, TxnItem& item) {
     const Rc rc = packer.pack();
     item.bytesRead = packer.bytesRead();
     item.bytesSent = packer.bytesSent();
+    reader_.reset();  // after a failure its crew may still read, and the source is closed next
     return rc;
 }
 
