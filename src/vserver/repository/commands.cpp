@@ -14,6 +14,7 @@
 #include "localdb/codes.h"
 #include "platform/files/files.h"
 #include "platform/text/text.h"
+#include "vserver/repository/record_text.h"
 #include "wire/names.h"
 
 namespace zar {
@@ -21,6 +22,30 @@ namespace {
 
 constexpr std::uint16_t done = 0, noCommand = 2, badArguments = 3, failed = 4, isThere = 10, isNotThere = 11;
 constexpr std::u16string_view line = u"--------------------------------------\n";
+
+// What an entry holds. Those that only lead from a number to a name add nothing to the others.
+std::u16string textOfEntry(LqEntry type, ByteView record) {
+    switch (type) {
+        case LqEntry::global:
+        case LqEntry::proxyRule:
+            return textOfContent<LqCounters>(record);
+        case LqEntry::fileSpace:
+            return textOfContent<lqDbFSInfo>(record);
+        case LqEntry::domain:
+        case LqEntry::policySet:
+        case LqEntry::mgmtClass:
+        case LqEntry::copyGroup:
+            return textOfContent<PolicyValues>(record);
+        case LqEntry::node:
+            return textOfContent<LqNode>(record);
+        case LqEntry::versions:
+            return textOfContent<lqDbObjVersionInfo>(record);
+        case LqEntry::object:
+            return textOfContent<LqObject>(record);
+        default:
+            return {};
+    }
+}
 
 constexpr std::u16string_view help[] = {
     u"\n************** INTERNAL USE ONLY ! **************\n\n",
@@ -345,10 +370,14 @@ private:
         };
         const auto entries = [&](std::u16string_view title, cacheObject& database) {
             write(formatText(u"\n\nMirrix Manager %s Database Dump\n\n", title));
+            lqDbControlRecord control;
+            if (!readRecord(database.dbGetUserCtrlData(), control)) return rc::dbCorrupt;
+            write(textOfRecord(control));
             return database.dbQuery([&](std::u16string_view key, ByteView record) -> Rc {
                 lqDbRecordHeader header;
                 if (!readRecord(record, header)) return rc::dbCorrupt;
-                write(formatText(u"%s (type %u)\n", key, static_cast<unsigned>(header.type)));
+                write(formatText(u"\n%s (type %u)\n", key, static_cast<unsigned>(header.type)) +
+                      textOfEntry(header.type, record));
                 return rc;
             });
         };

@@ -355,4 +355,15 @@ TEST_F(RepositoryDatabases, takesCommands) {
     EXPECT_EQ(std::ranges::count(answer, u'\n'), 7) << "two rules";
 }
 
+TEST_F(RepositoryDatabases, dumpsWhatItHolds) {
+    EXPECT_EQ(say("*JQT* register node node"), 0);
+    insert(u"a", 0, false, u"GOLD");
+    EXPECT_EQ(say("*JQT* dump all.txt"), 0);
+    std::ifstream file(LinuxPath(context_->root() + u"\\all.txt").c_str());
+    const std::string text{std::istreambuf_iterator<char>(file), {}};
+    for (const char* part : {"   reclaimInterval = 7\n", "   mgmtClass = 'GOLD'\n", "   versions = 1\n",
+                             "   expired = (not set)\n", "   verDataExists = 2\n"})
+        EXPECT_NE(text.find(part), text.npos) << part << text;
+}
+
 }  // namespace zar
