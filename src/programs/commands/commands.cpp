@@ -124,6 +124,11 @@ constexpr Command table[] = {
      "  -vmautostartvm=yes     starts it\n"
      "  -targetpath=FOLDER     a machine that lay in a folder comes back below this one\n"
      "  -cfgonly               only its configuration\n"
+     "  -vmrestoretype=instantrestore   it runs at once, straight from its backup, and its disks move to\n"
+     "                         their place meanwhile\n"
+     "  -vmrestoretype=instantaccess    the same to look at: nothing moves\n"
+     "  -vmrestoretype=vmfullcleanup    ends that; the machine and all that it has written go\n"
+     "  -vmrestoretype=vmcleanup        goes on with a move that was interrupted\n"
      "  zarc restore vm web -pitdate=2026-12-20 -vmname=web-then\n",
      restoreMachine, true},
     {"restore writer", "WRITER [COMPONENT] [FOLDER/]", "PITDATE PITTIME BACKUPDESTINATION RMSLIST",

@@ -90,6 +90,7 @@ Rc grantAccess(Client& client, Console& console, const CommandLine& line);
 Rc revokeAccess(Client& client, Console& console, const CommandLine& line);
 Rc queryAccess(Client& client, Console& console, const CommandLine& line);
 Rc setPassword(Client& client, Console& console, const CommandLine& line);
+Rc runFromBackup(Client& client, Console& console, const CommandLine& line);  // "restore vm -vmrestoretype"
 Rc restoreMachine(Client& client, Console& console, const CommandLine& line);
 Rc queryMachines(Client& client, Console& console, const CommandLine& line);
 Rc queryCluster(Client& client, Console& console, const CommandLine& line);

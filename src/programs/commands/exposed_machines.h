@@ -1,8 +1,9 @@
-// What 'unexpose' does about backups of virtual machines. Failures have been explained.
+// What several commands do about virtual machines whose backups are seen here. Failures have been explained.
 #pragma once
 
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "base/rc.h"
 #include "programs/console.h"
@@ -13,5 +14,8 @@ namespace zar {
 std::optional<Rc> unexposeMachine(Console& console, const std::string& typed);
 // All that have been there for so many hours.
 Rc unexposeOldMachines(Console& console, const std::string& typed);
+
+// What was typed leads the mount agent to the same backups. It has its own passwords.
+std::vector<std::u16string> settingsForAgent();
 
 }  // namespace zar

@@ -33,21 +33,6 @@ std::string absolutePath(const std::string& typed) {
                : (fs::weakly_canonical(path.parent_path(), error) / path.filename()).string();
 }
 
-// What was typed leads the agent to the same backups. It has its own passwords.
-std::vector<std::u16string> settingsForAgent() {
-    std::vector<std::u16string> settings;
-    for (const std::string& argument : psGetSysInfo().arguments) {
-        const std::size_t equals = argument.find('=');
-        if (!argument.starts_with('-') || equals == argument.npos) continue;
-        std::u16string name = toUtf16(argument.substr(1, equals - 1));
-        upperCase(name);
-        const auto has = [&](std::u16string_view part) { return name.find(part) != name.npos; };
-        if (!has(u"PASSW") && !has(u"PW") && !has(u"KEY") && !name.starts_with(u"PIT"))
-            settings.push_back(toUtf16(argument));
-    }
-    return settings;
-}
-
 Rc findBackup(vmAPISendData& api, const std::u16string& machine, std::optional<dsDate> notLater,
               BackupContents& backup) {
     std::vector<vmQueryEntry> known;
@@ -107,6 +92,20 @@ bool isOlder(const vmFileLevelRestoreDataSet& dataSet, std::int64_t hours) {
 }
 
 }  // namespace
+
+std::vector<std::u16string> settingsForAgent() {
+    std::vector<std::u16string> settings;
+    for (const std::string& argument : psGetSysInfo().arguments) {
+        const std::size_t equals = argument.find('=');
+        if (!argument.starts_with('-') || equals == argument.npos) continue;
+        std::u16string name = toUtf16(argument.substr(1, equals - 1));
+        upperCase(name);
+        const auto has = [&](std::u16string_view part) { return name.find(part) != name.npos; };
+        if (!has(u"PASSW") && !has(u"PW") && !has(u"KEY") && !name.starts_with(u"PIT"))
+            settings.push_back(toUtf16(argument));
+    }
+    return settings;
+}
 
 Rc exposeMachine(Client& client, Console& console, const CommandLine& line) {
     if (line.operands.size() != 2) {

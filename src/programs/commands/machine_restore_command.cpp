@@ -53,6 +53,8 @@ Rc restoreMachine(Client& client, Console& console, const CommandLine& line) {
         console.fail("Which virtual machine? For example: zarc restore vm web");
         return rc::invalidParameter;
     }
+    if (optGetCurrentOptions()->vmRestoreType != VmRestoreType::nonInstant)
+        return runFromBackup(client, console, line);
     const std::u16string name = toUtf16(line.operands[0]), other = optGetCurrentOptions()->vmName;
     if (const Rc rc = askToReplace(console, other.empty() ? name : other); rc.failed()) return rc;
     std::shared_ptr<SessionObject> session;

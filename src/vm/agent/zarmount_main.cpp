@@ -13,6 +13,7 @@
 #include <map>
 
 #include "admin/options.h"
+#include "platform/errors.h"
 #include "platform/names/path_map.h"
 #include "platform/processes/console.h"
 #include "platform/processes/service_folder.h"
@@ -33,7 +34,7 @@ constexpr char usage[] =
     "'zarc expose vm' starts it, and it ends when that folder is unmounted.\n"
     "  zarmount -c mount add -vmname MACHINE -date \"2026-Dec-24 18:30:00\" -target NAME [-OPTION=VALUE...]\n"
     "  zarmount -c mount view\n"
-    "  zarmount -c mount del -target NAME\n";
+    "  zarmount -c mount del -target NAME [-force]\n";
 
 // What other programs compare with.
 enum ExitStatus {
@@ -49,6 +50,7 @@ struct Order {
     std::string verb;
     std::map<std::string, std::string> values;  // "-target" and what stands behind it
     std::vector<std::string> settings;          // "-storage=..."
+    bool force = false;
 
     const std::string& operator[](const char* name) const {
         static const std::string none;
@@ -66,7 +68,7 @@ bool read(const std::vector<std::string>& arguments, Order& order) {
         if (argument.find('=') != argument.npos)
             order.settings.push_back(argument);
         else if (argument == "-force")
-            continue;
+            order.force = true;
         else if (i + 1 < arguments.size())
             order.values[argument] = arguments[++i];
         else
@@ -226,6 +228,12 @@ void awaitEnd(const std::string& folder) {
 int remove(const Order& order) {
     const std::string folder = folderOfTarget(order["-target"]);
     if (!isFileName(order["-target"]) || folder.empty()) return wrongParameters;
+    // Who has just ended may still have a file open.
+    constexpr int patience = 50;
+    for (int tries = 0; !order.force && endMount(folder) == ERROR_BUSY; ++tries) {
+        if (tries == patience) return dismountFailed;
+        usleep(100'000);
+    }
     while (endMountLater(folder) == 0) continue;
     awaitEnd(folder);
     unlink(lockFileOf(folder).c_str());

@@ -36,9 +36,6 @@ Rc visdkRemoveInternetScsiStaticTarget(VimBinding*, Reference, const std::string
                                        const std::string&) {
     return absent();
 }
-Rc visdkRelocateVM(VimBinding*, Reference, Reference, Reference&, bool) {
-    return absent();
-}
 Rc visdkQueryAssignedLicenses(VimBinding*, Reference, Reference,
                               host::Answer<std::vector<host::LicenseAssignment*>>&) {
     return absent();

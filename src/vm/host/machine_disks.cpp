@@ -51,6 +51,21 @@ bool MachineDisk::canTellChanges() const {
     return !header.read(begin, sizeof begin) || begin[7] != 2;
 }
 
+std::string MachineDisk::backingFile() const {
+    if (format != "qcow2") return {};
+    unsigned char begin[20] = {};
+    std::ifstream header(file, std::ios::binary);
+    if (!header.read(reinterpret_cast<char*>(begin), sizeof begin)) return {};
+    std::uint64_t at = 0;
+    std::uint32_t size = 0;
+    for (int i = 8; i < 16; ++i) at = at << 8 | begin[i];
+    for (int i = 16; i < 20; ++i) size = size << 8 | begin[i];
+    constexpr std::uint32_t longest = 1023;
+    std::string name(at == 0 || size > longest ? 0 : size, '\0');
+    header.seekg(static_cast<std::streamoff>(at));
+    return header.read(name.data(), static_cast<std::streamsize>(name.size())) ? name : std::string();
+}
+
 std::vector<MachineDisk> disksOf(const XmlNode& domain, virConnect* connection) {
     std::vector<MachineDisk> disks;
     for (const XmlNode& node : domain["devices"].all("disk")) {

@@ -22,6 +22,9 @@ struct MachineDisk {
     // Only then can the host tell what has changed since a backup.
     bool canTellChanges() const;
 
+    // What a file in this format lies upon; empty for one that is whole.
+    std::string backingFile() const;
+
     // It never moves when another disk goes: 1 for "vda", 101 for "sda", 201 for "hda".
     int number() const;
     std::string label() const { return "Hard Disk " + std::to_string(number()); }

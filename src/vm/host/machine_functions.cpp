@@ -9,6 +9,7 @@
 
 #include "base/codes.h"
 #include "platform/files/home.h"
+#include "platform/processes/service_folder.h"
 #include "vm/host/exports.h"
 #include "vm/host/host.h"
 #include "vm/host/machine_text.h"
@@ -342,9 +343,29 @@ Rc visdkCreateChildVM(VimBinding* binding, Reference pool, const host::VirtualMa
     return visdkCreateVM(binding, nullptr, wanted, host, pool, vm);
 }
 
+// One that reads from a backup waits when that can't be read: its file systems never see an error. Its own
+// description stays as it is.
+static Rc startUponBackup(Host& host, virDomain* domain) {
+    const LibvirtText text(virDomainGetXMLDesc(domain, VIR_DOMAIN_XML_INACTIVE | VIR_DOMAIN_XML_SECURE));
+    if (!text) return failure();
+    XmlTree tree(text.get());
+    for (XmlNode disk : tree.root()["devices"].all("disk")) disk.made("driver").set("rerror_policy", "stop");
+    if (!Domain(virDomainDefineXML(host.connection.get(), tree.text().c_str()))) return failure();
+    const Rc rc = done(virDomainCreate(domain));
+    (void)Domain(virDomainDefineXML(host.connection.get(), text.get()));
+    return rc;
+}
+
 Rc visdkPowerOnVm(VimBinding* binding, Reference vm) {
-    const Domain domain = Host::of(binding).domainOf(vm);
-    return domain ? done(virDomainCreate(domain.get())) : failure();
+    Host& host = Host::of(binding);
+    const Domain domain = host.domainOf(vm);
+    const LibvirtText text(domain ? virDomainGetXMLDesc(domain.get(), VIR_DOMAIN_XML_INACTIVE) : nullptr);
+    if (!text) return failure();
+    const std::vector<MachineDisk> disks = disksOf(XmlTree(text.get()).root(), host.connection.get());
+    const bool needsBackup = std::ranges::any_of(disks, [](const MachineDisk& disk) {
+        return disk.backingFile().starts_with(targetsFolder() + '/');
+    });
+    return needsBackup ? startUponBackup(host, domain.get()) : done(virDomainCreate(domain.get()));
 }
 Rc visdkPowerOffVm(VimBinding* binding, Reference vm) {
     const Domain domain = Host::of(binding).domainOf(vm);

@@ -192,6 +192,7 @@ Rc visdkGetVMDKHardwareDeviceInfo(VimBinding* binding, Reference reference,
         device.label = disk.label();
         device.uuid = disk.uuid;
         device.path = datastores.pathOf(disk.file).text();
+        device.backingFile = disk.backingFile();
         if (moment) device.currentChangeId = moment->id();
     }
     return {};

@@ -1,12 +1,15 @@
 // What people see of a backup or restore. libvirt has no list of tasks: texts go to the log, and who ends the
 // machine's job with libvirt's tools cancels the task.
+#include <array>
 #include <chrono>
 #include <map>
 #include <mutex>
+#include <numeric>
 
 #include "vm/host/exports.h"
 #include "vm/host/host.h"
 #include "vm/host/moments.h"
+#include "vm/host/relocation.h"
 #include "vm/host/services.h"
 
 namespace zar {
@@ -68,8 +71,24 @@ Rc visdkCreateTask(VimBinding* binding, Reference object, Reference& task, const
     return {};
 }
 
-std::int32_t visdkGetTaskStatus(VimBinding*, Reference task, host::Answer<host::TaskInfo>& info, bool) {
-    if (isCancelledFor(Inventory::of(task)->parent)) tasks().with(task, cancel);
+// Moves of disks are QEMU's work, and it alone knows of them.
+static void look(host::TaskInfo& info, virDomain* machine) {
+    if (info.descriptionId != "relocate" || info.cancelled || !machine) return;
+    const Relocation now = relocationOf(machine);
+    static const std::array<std::int32_t, 101> percents = [] {
+        std::array<std::int32_t, 101> all{};
+        std::iota(all.begin(), all.end(), 0);
+        return all;
+    }();
+    info.progress = &percents[static_cast<std::size_t>(now.percent)];
+    info.state = now.runs ? host::taskState::running : now.isWhole ? host::taskState::success : host::taskState::error;
+}
+
+std::int32_t visdkGetTaskStatus(VimBinding* binding, Reference task, host::Answer<host::TaskInfo>& info, bool) {
+    const InventoryObject* const machine = Inventory::of(task)->parent;
+    if (isCancelledFor(machine)) tasks().with(task, cancel);
+    const Domain domain = Host::of(binding).domainOf(machine);
+    tasks().with(task, [&](host::TaskInfo& known) { look(known, domain.get()); });
     info = tasks().info(task);
     return info ? info->state : host::taskState::error;
 }

@@ -113,6 +113,7 @@ struct VmDiskDevice {
     std::string changeId;         // asked about: what has changed since? "*" for all that is in use
     std::string currentChangeId;  // of the snapshot itself: what the next backup asks about
     std::string jobId;
+    std::string backingFile;  // on this computer: what the disk reads from as long as it is not whole itself
     std::vector<vmExtent> extents;
 };
 

@@ -93,7 +93,7 @@ Rc vmFileLevelRestore::startCleanup(const vmFileLevelRestoreDataSet& dataSet) {
                     return volumeInUse;
                 }
         if (const Rc rc = agent.init(); rc.failed()) return rc;
-        if (const Rc rc = agent.removeiSCSITarget(target.ShortName); rc.failed()) return rc;
+        if (const Rc rc = agent.removeiSCSITarget(target.ShortName, InUse::goes); rc.failed()) return rc;
     }
     std::error_code ignored;
     for (const std::string& name : namesIn(dataSet.MountPoint, ignored))

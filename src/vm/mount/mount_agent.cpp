@@ -76,9 +76,11 @@ Rc WardelforVEMounter::createiSCSITarget(const MountTarget& target, std::string&
     return run(std::move(arguments), why);
 }
 
-Rc WardelforVEMounter::removeiSCSITarget(std::string_view target) const {
+Rc WardelforVEMounter::removeiSCSITarget(std::string_view target, InUse inUse) const {
     std::string said;
-    return run({u"del", u"-target", toUtf16(target), u"-force"}, said);
+    std::vector<std::u16string> arguments = {u"del", u"-target", toUtf16(target)};
+    if (inUse == InUse::goes) arguments.push_back(u"-force");
+    return run(std::move(arguments), said);
 }
 
 }  // namespace zar

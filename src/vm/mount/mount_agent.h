@@ -28,14 +28,17 @@ struct MountTarget {
     std::vector<std::u16string> settings;  // "-storage=/srv/backups": what leads to the backup
 };
 
+enum class InUse : bool { stays, goes };
+
 class WardelforVEMounter {
 public:
     // 6525, 6526: the agent is not there.
     Rc init();
     // 6541 when it can't be shown; `why` is what the agent has said.
     Rc createiSCSITarget(const MountTarget& target, std::string& why) const;
-    // Also when the agent was killed. A target that is not there is none to remove.
-    Rc removeiSCSITarget(std::string_view target) const;
+    // Also when the agent was killed. A target that is not there is none to remove; one that stays because
+    // somebody reads from it is a failure.
+    Rc removeiSCSITarget(std::string_view target, InUse inUse) const;
 
 private:
     Rc run(std::vector<std::u16string> arguments, std::string& said) const;

@@ -17,6 +17,7 @@
 #include "vm/mover/session_start.h"
 #include "vm/restore/codes.h"
 #include "vm/restore/disk_transfer.h"
+#include "vm/restore/machine_description.h"
 #include "vm/restore/new_machine.h"
 #include "vm/tables/whole_files.h"
 
@@ -71,7 +72,6 @@ public:
 
 private:
     Rc begin();
-    Rc readDescription();
     Rc planDisks();
     Rc restoreDisks(Reference vm);
     Rc restoreFirmware(NewMachine& machine);
@@ -105,20 +105,6 @@ Rc Run::begin() {
     if (backup_.info.version >= 5 && (backup_.info.snapshotType & notQuiesced)) nlPrintf(14068, name);
     folder_.emplace(restObj_.sessP->options()->vmBackDir, name, backup_.info.uuid);
     return folder_->make(u"CDF_Restore");
-}
-
-Rc Run::readDescription() {
-    std::vector<std::uint8_t> text;
-    if (const Rc rc = readObject(api_, backup_.configuration, text); rc.failed()) return rc;
-    if (const Rc rc = ovfGetConfiguration({reinterpret_cast<const char*>(text.data()), text.size()}, description_);
-        rc.failed())
-        return rc;
-    VmDisks choices;
-    const auto isThere = [this](std::int32_t number, bool& exists) {
-        exists = backup_.disk(static_cast<std::uint32_t>(number));
-        return Rc();
-    };
-    return reconcileDisks(description_, backup_.vmName, choices, isThere);
 }
 
 // All that is needed must be there before anything is made.
@@ -202,7 +188,7 @@ void Run::finish(NewMachine& machine) {
 
 Rc Run::run() {
     if (const Rc rc = begin(); rc.failed()) return rc;
-    if (const Rc rc = readDescription(); rc.failed()) return rc;
+    if (const Rc rc = readDescription(api_, backup_, description_); rc.failed()) return rc;
     if (const Rc rc = planDisks(); rc.failed()) return rc;
     const bool mayReplace = restObj_.shared.globalData->answerAtStart() == ReplaceAnswer::replaceForced;
     const Options settled = restObj_.sessP->options();

@@ -1,0 +1,38 @@
+// The machines of this computer that run from their backups, or did until now.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "vm/mount/mount_records.h"
+
+namespace zar {
+
+struct InstantRestoreDataSet {
+    std::uint32_t RestoreType = 0;  // 2: it moves to its datastore; 3: it is there to be looked at
+    std::string OriginalMachineName, ESXiHost, DataMoverNodeName;
+    std::string NewVMName;  // one record for each
+    std::string VMUUID;
+    std::string Date, Time;
+    std::string iSCSIinitiatorName, HBAName, iSCSIserverAddress, TaskName;
+    std::vector<vmFileLevelRestoreDiskData> Disks;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("RestoreType", RestoreType);
+        field("OriginalMachineName", OriginalMachineName);
+        field("ESXiHost", ESXiHost);
+        field("DataMoverNodeName", DataMoverNodeName);
+        field("NewVMName", NewVMName);
+        field("VMUUID", VMUUID);
+        field("Date", Date);
+        field("Time", Time);
+        field("iSCSIinitiatorName", iSCSIinitiatorName);
+        field("HBAName", HBAName);
+        field("iSCSIserverAddress", iSCSIserverAddress);
+        field("TaskName", TaskName);
+        field("Disks", "Disk", Disks);
+    }
+};
+
+}  // namespace zar
