@@ -83,6 +83,18 @@ pid_t whoseJob(virDomain* machine, bool& isOurs) {
     return process > 0 && isRunning(process) ? process : 0;
 }
 
+// Programs that were killed may have left the guest frozen, and requests to freeze it that come only now.
+Rc freeze(virDomain* machine) {
+    constexpr int mostTries = 4;
+    Rc rc;
+    for (int i = 0; i < mostTries; ++i) {
+        if (virDomainFSFreeze(machine, nullptr, 0, 0) >= 0) return {};
+        rc = failure();
+        (void)virDomainFSThaw(machine, nullptr, 0, 0);
+    }
+    return rc;
+}
+
 }  // namespace
 
 Rc Moment::cleanUp(Host& host, virDomain* machine) {
@@ -177,6 +189,16 @@ Rc Moment::begin(Guest guest) {
     id_ = std::string(ourCheckpoint) +
           std::to_string(std::chrono::duration_cast<std::chrono::microseconds>(now).count());
 
+    const bool freezes = guest == Guest::freezes && hasAgent_;
+    if (freezes)
+        if (const Rc rc = freeze(machine_.get()); rc.failed()) return rc;
+    Rc rc = beginJob();
+    hasJob_ = rc.ok();
+    if (freezes && virDomainFSThaw(machine_.get(), nullptr, 0, 0) < 0 && rc.ok()) rc = failure();
+    return rc;
+}
+
+Rc Moment::beginJob() {
     const Checkpoint last(steps_.last().empty()
                               ? nullptr
                               : virDomainCheckpointLookupByName(machine_.get(), steps_.last().c_str(), 0));
@@ -185,33 +207,21 @@ Rc Moment::begin(Guest guest) {
         const XmlTree tree(text ? text.get() : "");
         for (const XmlNode& disk : tree.root()["disks"].all("disk"))
             if (disk.get("checkpoint") == "bitmap") tracked_.push_back(disk.get("name"));
-        if (beginJob(guest, true).ok()) return {};
+        if (beginJob(true).ok()) return {};
         // QEMU was killed, or a disk is another one now: a new chain begins.
         tracked_.clear();
         if (virDomainCheckpointDelete(last.get(), 0) < 0)
             (void)virDomainCheckpointDelete(last.get(), VIR_DOMAIN_CHECKPOINT_DELETE_METADATA_ONLY);
     }
-    return beginJob(guest, false);
+    return beginJob(false);
 }
 
-Rc Moment::beginJob(Guest guest, bool sinceLast) {
+Rc Moment::beginJob(bool sinceLast) {
     const std::string job = jobXml(sinceLast), checkpoint = checkpointXml();
-    const bool freezes = guest == Guest::freezes && hasAgent_;
     const bool isTracked = std::ranges::any_of(disks_, &MachineDisk::canTellChanges);
-    if (freezes && virDomainFSFreeze(machine_.get(), nullptr, 0, 0) < 0) {
-        // Who was killed in the middle of this has left the guest frozen.
-        (void)virDomainFSThaw(machine_.get(), nullptr, 0, 0);
-        if (virDomainFSFreeze(machine_.get(), nullptr, 0, 0) < 0) return failure();
-    }
-    Rc rc;
-    if (virDomainBackupBegin(machine_.get(), job.c_str(), isTracked ? checkpoint.c_str() : nullptr, 0) < 0)
-        rc = failure();
-    if (freezes && virDomainFSThaw(machine_.get(), nullptr, 0, 0) < 0 && rc.ok()) {
-        rc = failure();
-        (void)virDomainAbortJob(machine_.get());
-    }
-    hasJob_ = rc.ok();
-    return rc;
+    const int begun =
+        virDomainBackupBegin(machine_.get(), job.c_str(), isTracked ? checkpoint.c_str() : nullptr, 0);
+    return begun < 0 ? failure() : Rc();
 }
 
 Rc Moment::open() {

@@ -53,7 +53,8 @@ private:
 
     Rc prepare();
     Rc begin(Guest guest);
-    Rc beginJob(Guest guest, bool sinceLast);
+    Rc beginJob();
+    Rc beginJob(bool sinceLast);
     Rc open();
     Rc noteChanges();
     std::string jobXml(bool sinceLast) const;
