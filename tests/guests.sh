@@ -6,7 +6,7 @@
 #     machine numbers sectors      one that writes numbered sectors for ever, onto its own disk
 #
 # The Linux has its first disk at /data and runs /data/work, if that is there. What it says stands in the file
-# "$machines/web.says". Anna can sign on there with "secret-1". Its agent calls /data/hook with "freeze" and "thaw".
+# "$machines/web.says". Anna can sign on there with "secret-1", root with "secret-0". Its agent calls /data/hook with "freeze" and "thaw".
 . "$(dirname "$0")/libvirt.sh"
 guests=/tmp/zar-guests-$(id -u)-$(cksum <"$(dirname "$0")/guests.sh" | cut -d' ' -f1)
 
@@ -57,7 +57,7 @@ make_linux_guest() {
     cp "$(find unpacked -name unix_chkpwd)" root/sbin/
     chmod 755 root/sbin/unix_chkpwd
     printf 'root:x:0:0:root:/:/bin/sh\nanna:x:1000:1000:anna:/data:/bin/sh\n' >root/etc/passwd
-    printf 'root:!:1::::::\nanna:%s:1::::::\n' "$(openssl passwd -6 secret-1)" >root/etc/shadow
+    printf 'root:%s:1::::::\nanna:%s:1::::::\n' "$(openssl passwd -6 secret-0)" "$(openssl passwd -6 secret-1)" >root/etc/shadow
     cp "$(command -v sqlite3)" root/bin/ || return
     ln -s data root/srv
     for library in $(ldd unpacked/usr/sbin/qemu-ga root/sbin/unix_chkpwd root/bin/sqlite3 | grep -o '/[^ :]*[.]so[^ :]*'); do cp -L "$library" root/lib/; done

@@ -114,9 +114,10 @@ constexpr Command table[] = {
      "  zarc restore backupset /mnt/disk/may.set /tmp/all/\n"
      "  zarc restore backupset /mnt/disk/may.set /home/anna/letters /tmp/old/\n",
      restoreBackupSet, true},
-    {"restore vm", "MACHINE", "PITDATE PITTIME",
+    {"restore vm", "MACHINE [FILE [DESTINATION]]", "PITDATE PITTIME",
      "Brings a virtual machine back from its backup, as a new one: nothing else is touched, and a\n"
-     "restore that fails leaves nothing.\n"
+     "restore that fails leaves nothing. Or brings a file or folder of a backup that 'zarc expose vm' shows\n"
+     "back into the machine while it runs, to its old place or another: nothing there is overwritten.\n"
      "  -pitdate=DATE -pittime=TIME   as it was then\n"
      "  -vmname=NAME           under another name, beside the one that is there\n"
      "  -replace=all           over the one that is there, without asking; it must be off\n"
@@ -129,7 +130,9 @@ constexpr Command table[] = {
      "  -vmrestoretype=instantaccess    the same to look at: nothing moves\n"
      "  -vmrestoretype=vmfullcleanup    ends that; the machine and all that it has written go\n"
      "  -vmrestoretype=vmcleanup        goes on with a move that was interrupted\n"
-     "  zarc restore vm web -pitdate=2026-12-20 -vmname=web-then\n",
+     "  zarc restore vm web -pitdate=2026-12-20 -vmname=web-then\n"
+     "  zarc restore vm web /mnt/then/srv/shop            # back into the running machine\n"
+     "  zarc restore vm web /mnt/then/srv/shop /srv/look/\n",
      restoreMachine, true},
     {"restore writer", "WRITER [COMPONENT] [FOLDER/]", "PITDATE PITTIME BACKUPDESTINATION RMSLIST",
      "Brings back what 'backup writer' has saved. A database that runs is stopped for it, and goes on\n"
@@ -377,7 +380,9 @@ constexpr Command table[] = {
      "Gives this machine another password at the backup server. Or stores that of a user at a system that\n"
      "backups ask; it is asked for and kept enciphered.\n"
      "  -type=quenby           a Quenby server; \"DOMAIN:USER\" where users belong to domains\n"
-     "  -type=filer            a file server that compares snapshots\n",
+     "  -type=filer            a file server that compares snapshots\n"
+     "  -type=guest            a virtual machine: a login in it, for what backups do there; ALLVM is all\n"
+     "  zarc set password -type=guest web anna\n",
      setPassword},
     {"trace", "PID [enable [FILE [CLASS...]] | disable]", "",
      "Asks a zarc that runs, or is stuck, what it does; 'pgrep zarc' tells its number.\n"

@@ -10,6 +10,9 @@
 
 namespace zar {
 
+// Also of a folder that can't be looked into any more.
+std::string absolutePath(const std::string& typed);
+
 // Nothing when no machine's backup is seen there.
 std::optional<Rc> unexposeMachine(Console& console, const std::string& typed);
 // All that have been there for so many hours.

@@ -22,17 +22,6 @@ namespace {
 
 constexpr int inHour = 3600;
 
-// Also of a folder that can't be looked into any more.
-std::string absolutePath(const std::string& typed) {
-    namespace fs = std::filesystem;
-    std::error_code error;
-    fs::path path = fs::absolute(typed, error).lexically_normal();
-    if (!path.has_filename()) path = path.parent_path();
-    return fs::symlink_status(path, error).type() == fs::file_type::symlink
-               ? fs::weakly_canonical(path, error).string()
-               : (fs::weakly_canonical(path.parent_path(), error) / path.filename()).string();
-}
-
 Rc findBackup(vmAPISendData& api, const std::u16string& machine, std::optional<dsDate> notLater,
               BackupContents& backup) {
     std::vector<vmQueryEntry> known;
@@ -92,6 +81,16 @@ bool isOlder(const vmFileLevelRestoreDataSet& dataSet, std::int64_t hours) {
 }
 
 }  // namespace
+
+std::string absolutePath(const std::string& typed) {
+    namespace fs = std::filesystem;
+    std::error_code error;
+    fs::path path = fs::absolute(typed, error).lexically_normal();
+    if (!path.has_filename()) path = path.parent_path();
+    return fs::symlink_status(path, error).type() == fs::file_type::symlink
+               ? fs::weakly_canonical(path, error).string()
+               : (fs::weakly_canonical(path.parent_path(), error) / path.filename()).string();
+}
 
 std::vector<std::u16string> settingsForAgent() {
     std::vector<std::u16string> settings;

@@ -49,6 +49,8 @@ Rc askToReplace(Console& console, const std::u16string& name) {
 }  // namespace
 
 Rc restoreMachine(Client& client, Console& console, const CommandLine& line) {
+    if (line.operands.size() == 2 || line.operands.size() == 3)
+        return restoreIntoMachine(client, console, line);
     if (line.operands.size() != 1) {
         console.fail("Which virtual machine? For example: zarc restore vm web");
         return rc::invalidParameter;

@@ -17,7 +17,8 @@ struct OtherSystem {
     StoredKind kind;
 };
 constexpr OtherSystem otherSystems[] = {{u"QUENBY", StoredKind::snapshotServer},
-                                        {u"FILER", StoredKind::filer}};
+                                        {u"FILER", StoredKind::filer},
+                                        {u"GUEST", StoredKind::vmGuest}};
 
 Rc setOwnPassword(Client& client, Console& console) {
     std::shared_ptr<SessionObject> session;
@@ -51,7 +52,7 @@ Rc setPassword(Client& client, Console& console, const CommandLine& line) {
         return rc::invalidParameter;
     }
     std::u16string host = toUtf16(line.operands[0]);
-    if (system->kind == StoredKind::snapshotServer) StrUpr(host);
+    if (system->kind != StoredKind::filer) StrUpr(host);
     std::optional<Secret> password;
     if (line.operands.size() == 3)
         password = Secret(line.operands[2]);

@@ -1,0 +1,339 @@
+#include "vm/files_back/agent_way.h"
+
+#include <archive.h>
+#include <archive_entry.h>
+
+#include <cstring>
+#include <ctime>
+#include <fstream>
+#include <iterator>
+#include <random>
+
+#include "base/codes.h"
+#include "base/files/files.h"
+#include "base/text/format.h"
+#include "platform/files/files.h"
+#include "platform/names/path_map.h"
+#include "platform/text/text.h"
+
+namespace zar {
+namespace {
+
+// So much travels at once: the machine needs room for it beside the files themselves.
+constexpr std::int64_t parcelSize = 8 << 20;
+
+// The exit status says which folder, and whether the machine's tar knows more than names and contents.
+constexpr int firstFolder = 20, mayNotWrite = 5;
+constexpr std::string_view beginScript = R"(
+n=$1; shift; i=20
+case $(tar --help 2>&1) in *--xattrs-include*) i=21;; esac
+for f; do
+    if [ -d "$f" ]; then
+        mkdir -m 700 "$f/$n" && mkdir "$f/$n/new" "$f/$n/aside" && exit $i
+        exit 5
+    fi
+    i=$((i + 2))
+done
+exit 4)";
+
+constexpr std::string_view unpackScript = R"(
+cd "$1" || exit 5
+if [ "$2" = more ]; then tar --xattrs '--xattrs-include=*' --acls -xpf parcel -C new; else tar -xpf parcel -C new; fi
+s=$?; rm -f parcel; exit $s)";
+
+// The first piece of a large file finds it empty.
+constexpr std::string_view appendScript = R"(
+cd "$1" || exit 5
+truncate -s "$3" "new/$2" && cat parcel >>"new/$2"
+s=$?; rm -f parcel; exit $s)";
+constexpr std::string_view completeScript = R"(
+cd "$1/new" && truncate -s "$3" "$2" && chmod "$4" "$2" && { touch -d "@$5.$6" "$2" 2>/dev/null || touch -d "@$5" "$2"; })";
+
+// What is there already goes aside, with all that it holds, and is listed: why, its name there, where it
+// belongs. A link is never taken for the folder that it leads to.
+#define ZAR_PUT                                                                             \
+    "there() { [ -e \"$1\" ] || [ -L \"$1\" ]; }\n"                                         \
+    "put() {\n"                                                                             \
+    "    m=\n"                                                                              \
+    "    if [ ! -d \"$1\" ] || [ -L \"$1\" ]; then ln -T \"$1\" \"$2\" && return; fi\n"     \
+    "    ! there \"$2\" || return\n"                                                        \
+    "    [ -w \"$1\" ] || [ -L \"$1\" ] || { m=$(stat -c %a \"$1\"); chmod u+w \"$1\"; }\n" \
+    "    mv -nT \"$1\" \"$2\" && ! there \"$1\" && { [ -z \"$m\" ] || chmod $m \"$2\"; }\n" \
+    "}\n"                                                                                   \
+    "note() { w=no; ! there \"$2\" || w=taken; printf \"%s\\0\" $w \"$1\" \"$3\" >>\"$list\"; }\n"
+constexpr std::string_view settleScript =
+    "cd \"$1/new\" || exit 5\n"
+    "find . ! -name . -print0 | xargs -0 sh -c '\n" ZAR_PUT R"(
+list=../list; i=0
+for f; do
+    there "$f" || continue
+    t=../../$f
+    if [ -d "$f" ] && [ ! -L "$f" ] && [ -d "$t" ] && [ ! -L "$t" ]; then continue; fi
+    put "$f" "$t" && continue
+    i=$((i + 1))
+    mv "$f" "../aside/$$-$i" && note "$$-$i" "$t" "${f#./}" || exit 255
+done' sh 2>/dev/null)";
+constexpr std::string_view settleAsScript =
+    "cd \"$1/aside\" || exit 5\n"
+    "xargs -0 -n 20 sh -c '\n" ZAR_PUT R"(
+list=../list
+while [ $# -gt 1 ]; do
+    put "$1" "../../$2" || note "$1" "../../$2" "$2" || exit 255
+    shift 2
+done' sh <../parcel 2>/dev/null
+s=$?; rm -f ../parcel; exit $s)";
+#undef ZAR_PUT
+constexpr std::string_view endScript = R"(rm -rf "$1" 2>/dev/null || { chmod -R u+rwx "$1"; rm -rf "$1"; })";
+
+void appendWord(std::string& line, std::string_view word) {
+    line += " \"";
+    for (const char c : word) {
+        if (c == '"' || c == '\\') line += '\\';
+        line += c;
+    }
+    line += '"';
+}
+
+// Goes with the object.
+class PassingFile {
+public:
+    PassingFile() {
+        FileHandle file;
+        rc = psCreateTempFile(file, path);
+    }
+    ~PassingFile() {
+        if (rc.ok()) DeleteFileW(path.c_str());
+    }
+    PassingFile(const PassingFile&) = delete;
+    PassingFile& operator=(const PassingFile&) = delete;
+
+    std::string native() const { return typedPathOf(path); }
+
+    std::u16string path;
+    Rc rc;
+};
+
+}  // namespace
+
+class AgentWay::Parcel {
+public:
+    explicit Parcel(bool knowsMore) : archive_(archive_write_new()) {
+        // Where tar knows little, long names are all it needs to know of.
+        if (knowsMore) {
+            archive_write_set_format_pax_restricted(archive_);
+            archive_write_set_options(archive_, "hdrcharset=BINARY");
+        } else {
+            archive_write_set_format_gnutar(archive_);
+        }
+        archive_write_set_bytes_in_last_block(archive_, 1);
+        if (file.rc.ok() && archive_write_open_filename(archive_, file.native().c_str()) != ARCHIVE_OK)
+            file.rc = rc::writeFailed;
+    }
+    ~Parcel() { archive_write_free(archive_); }
+    Parcel(const Parcel&) = delete;
+    Parcel& operator=(const Parcel&) = delete;
+
+    Rc add(archive_entry* entry, archive* source) {
+        archive_entry_sparse_clear(entry);
+        if (archive_write_header(archive_, entry) < ARCHIVE_WARN) return refusal();
+        constexpr std::int64_t aboutHeader = 1024;
+        size += aboutHeader;
+        if (!source || archive_entry_filetype(entry) != AE_IFREG || archive_entry_size(entry) == 0) return {};
+        content += static_cast<std::uint64_t>(archive_entry_size(entry));
+        size += archive_entry_size(entry);
+        const void* data = nullptr;
+        std::size_t length = 0;
+        std::int64_t offset = 0, at = 0;
+        int answer = ARCHIVE_OK;
+        while ((answer = archive_read_data_block(source, &data, &length, &offset)) == ARCHIVE_OK) {
+            static constexpr char zeros[4096] = {};
+            while (at < offset) {
+                const auto some = std::min<std::int64_t>(offset - at, sizeof zeros);
+                if (archive_write_data(archive_, zeros, static_cast<std::size_t>(some)) < 0) return refusal();
+                at += some;
+            }
+            if (length > 0 && archive_write_data(archive_, data, length) < 0) return refusal();
+            at += static_cast<std::int64_t>(length);
+        }
+        return answer == ARCHIVE_EOF ? rc::success : rc::readFailed;
+    }
+    Rc close() { return archive_write_close(archive_) == ARCHIVE_OK ? rc::success : refusal(); }
+
+    PassingFile file;
+    std::int64_t size = 0;
+    std::uint64_t content = 0;
+
+private:
+    Rc refusal() const { return archive_errno(archive_) == ENOSPC ? rc::diskFull : rc::writeFailed; }
+
+    archive* const archive_;
+};
+
+AgentWay::AgentWay(GuestOperations& guest) : guest_(guest) {}
+AgentWay::~AgentWay() {
+    end();
+}
+
+Rc AgentWay::run(std::string_view script, std::initializer_list<std::string_view> words,
+                 std::int32_t& exitCode) {
+    std::string parameters = "-c";
+    appendWord(parameters, script);
+    appendWord(parameters, "sh");
+    for (const std::string_view word : words) appendWord(parameters, word);
+    std::int64_t process = 0;
+    const Rc rc = guest_.StartProgram("/bin/sh", parameters, "", true, process);
+    return rc.ok() ? guest_.GetProcessExitCode(process, exitCode) : rc;
+}
+
+Rc AgentWay::begin(std::span<const std::string> folders, std::size_t& found) {
+    std::random_device random;
+    const std::string name = formatNarrow(".zar-%08x%08x", random(), random());
+    std::string parameters = "-c";
+    appendWord(parameters, beginScript);
+    appendWord(parameters, "sh");
+    appendWord(parameters, name);
+    for (const std::string& folder : folders) appendWord(parameters, folder);
+    std::int64_t process = 0;
+    std::int32_t exitCode = 0;
+    Rc rc = guest_.StartProgram("/bin/sh", parameters, "", true, process);
+    if (rc.ok()) rc = guest_.GetProcessExitCode(process, exitCode);
+    if (rc.failed()) return rc;
+    if (exitCode < firstFolder) return exitCode == mayNotWrite ? rc::accessDenied : rc::notFound;
+    found = static_cast<std::size_t>(exitCode - firstFolder) / 2;
+    if (found >= folders.size()) return rc::systemError;
+    knowsMore_ = (exitCode - firstFolder) % 2 == 1;
+    folder_ = (folders[found] == "/" ? "" : folders[found]) + '/' + name;
+    return {};
+}
+
+Rc AgentWay::add(archive_entry* entry, archive* source) {
+    constexpr unsigned short open = 0700;
+    if (!parcel_) parcel_ = std::make_unique<Parcel>(knowsMore_);
+    if (parcel_->file.rc.failed()) return parcel_->file.rc;
+    const auto mode = archive_entry_perm(entry);
+    if (archive_entry_filetype(entry) == AE_IFDIR) {
+        // Others come into it; what it is, it becomes at last.
+        folders_.emplace_back(archive_entry_clone(entry), archive_entry_free);
+        archive_entry_set_perm(entry, mode | open);
+    } else if (archive_entry_hardlink(entry) == nullptr && archive_entry_size(entry) > parcelSize) {
+        return sendLarge(entry, source);
+    }
+    if (const Rc rc = parcel_->add(entry, source); rc.failed()) return rc;
+    return parcel_->size >= parcelSize ? send() : rc::success;
+}
+
+Rc AgentWay::carry(const std::u16string& file, const char* name) {
+    return guest_.CopyFileTo(file, folder_ + '/' + name);
+}
+
+Rc AgentWay::send() {
+    if (!parcel_) return {};
+    const std::unique_ptr<Parcel> parcel = std::move(parcel_);
+    if (const Rc rc = parcel->close(); rc.failed()) return rc;
+    if (const Rc rc = carry(parcel->file.path, "parcel"); rc.failed()) return rc;
+    std::int32_t exitCode = 0;
+    if (const Rc rc = run(unpackScript, {folder_, knowsMore_ ? "more" : ""}, exitCode); rc.failed())
+        return rc;
+    if (exitCode != 0) return rc::writeFailed;
+    return goesOn(parcel->content) ? rc::success : rc::abortedByUser;
+}
+
+// In pieces: the machine has no room for it twice.
+Rc AgentWay::sendLarge(archive_entry* entry, archive* source) {
+    const auto mode = archive_entry_perm(entry);
+    const std::string name = archive_entry_pathname(entry), size = std::to_string(archive_entry_size(entry));
+    constexpr unsigned short writable = 0600;
+    archive_entry_set_perm(entry, mode | writable);
+    archive_entry_set_size(entry, 0);
+    if (const Rc rc = parcel_->add(entry, nullptr); rc.failed()) return rc;
+    if (const Rc rc = send(); rc.failed()) return rc;
+
+    std::int32_t exitCode = 0;
+    std::string piece;
+    std::int64_t start = 0;
+    const auto append = [&]() -> Rc {
+        if (piece.empty()) return {};
+        const PassingFile file;
+        if (file.rc.failed()) return file.rc;
+        std::ofstream out(file.native(), std::ios::binary);
+        out.write(piece.data(), static_cast<std::streamsize>(piece.size()));
+        out.close();
+        if (!out) return rc::diskFull;
+        if (const Rc rc = carry(file.path, "parcel"); rc.failed()) return rc;
+        if (const Rc rc = run(appendScript, {folder_, name, std::to_string(start)}, exitCode); rc.failed())
+            return rc;
+        if (exitCode != 0) return rc::writeFailed;
+        const std::size_t gone = piece.size();
+        piece.clear();
+        return goesOn(gone) ? rc::success : rc::abortedByUser;
+    };
+    const void* data = nullptr;
+    std::size_t length = 0;
+    std::int64_t offset = 0;
+    int answer = ARCHIVE_OK;
+    while ((answer = archive_read_data_block(source, &data, &length, &offset)) == ARCHIVE_OK) {
+        const bool follows = offset == start + static_cast<std::int64_t>(piece.size());
+        if (!follows || static_cast<std::int64_t>(piece.size()) >= parcelSize)
+            if (const Rc rc = append(); rc.failed()) return rc;
+        if (piece.empty()) start = offset;
+        piece.append(static_cast<const char*>(data), length);
+    }
+    if (answer != ARCHIVE_EOF) return rc::readFailed;
+    if (const Rc rc = append(); rc.failed()) return rc;
+    const Rc rc = run(completeScript,
+                      {folder_, name, size, formatNarrow("%04o", unsigned{mode}),
+                       std::to_string(archive_entry_mtime(entry)),
+                       formatNarrow("%09d", static_cast<int>(archive_entry_mtime_nsec(entry)))},
+                      exitCode);
+    return rc.ok() && exitCode != 0 ? rc::writeFailed : rc;
+}
+
+Rc AgentWay::settle(std::vector<UnsettledFile>& unsettled) {
+    if (!folders_.empty() && !parcel_) parcel_ = std::make_unique<Parcel>(knowsMore_);
+    for (; !folders_.empty(); folders_.pop_back())  // the deepest first
+        if (const Rc rc = parcel_->add(folders_.back().get(), nullptr); rc.failed()) return rc;
+    if (const Rc rc = send(); rc.failed()) return rc;
+    std::int32_t exitCode = 0;
+    if (const Rc rc = run(settleScript, {folder_}, exitCode); rc.failed()) return rc;
+    return exitCode == 0 ? fetchUnsettled(unsettled) : rc::writeFailed;
+}
+
+Rc AgentWay::settleAs(std::span<const UnsettledFile> files, std::vector<UnsettledFile>& unsettled) {
+    const PassingFile list;
+    if (list.rc.failed()) return list.rc;
+    std::ofstream out(list.native(), std::ios::binary);
+    for (const UnsettledFile& file : files) out << file.key << '\0' << file.name << '\0';
+    out.close();
+    if (!out) return rc::diskFull;
+    if (const Rc rc = carry(list.path, "parcel"); rc.failed()) return rc;
+    std::int32_t exitCode = 0;
+    if (const Rc rc = run(settleAsScript, {folder_}, exitCode); rc.failed()) return rc;
+    return exitCode == 0 ? fetchUnsettled(unsettled) : rc::writeFailed;
+}
+
+Rc AgentWay::fetchUnsettled(std::vector<UnsettledFile>& unsettled) {
+    std::int32_t exitCode = 0;
+    if (const Rc rc =
+            run(R"([ ! -e "$1/list" ] || { mv "$1/list" "$1/listed"; exit 3; })", {folder_}, exitCode);
+        rc.failed() || exitCode == 0)
+        return rc;
+    const PassingFile list;
+    if (list.rc.failed()) return list.rc;
+    if (const Rc rc = guest_.CopyFileFrom(folder_ + "/listed", list.path); rc.failed()) return rc;
+    std::ifstream in(list.native(), std::ios::binary);
+    std::string why;
+    for (UnsettledFile file;
+         std::getline(in, why, '\0') && std::getline(in, file.key, '\0') && std::getline(in, file.name, '\0');
+         unsettled.push_back(file))
+        file.taken = why == "taken";
+    return unsettled.empty() ? rc::readFailed : rc::success;
+}
+
+void AgentWay::end() {
+    parcel_.reset();
+    std::int32_t ignored = 0;
+    if (!folder_.empty()) (void)run(endScript, {folder_}, ignored);
+    folder_.clear();
+}
+
+}  // namespace zar

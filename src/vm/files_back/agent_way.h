@@ -1,0 +1,39 @@
+// Into a machine of this computer by way of its agent: neither a network nor a share is needed. It works in
+// every machine that has a shell, tar, find and xargs.
+#pragma once
+
+#include <memory>
+
+#include "vm/files_back/guest_way.h"
+#include "vm/guest/guest_operations.h"
+
+namespace zar {
+
+class AgentWay : public GuestWay {
+public:
+    explicit AgentWay(GuestOperations& guest);
+    ~AgentWay() override;
+
+    Rc begin(std::span<const std::string> folders, std::size_t& found) override;
+    Rc add(archive_entry* entry, archive* source) override;
+    Rc settle(std::vector<UnsettledFile>& unsettled) override;
+    Rc settleAs(std::span<const UnsettledFile> files, std::vector<UnsettledFile>& unsettled) override;
+    void end() override;
+
+private:
+    class Parcel;
+
+    Rc run(std::string_view script, std::initializer_list<std::string_view> words, std::int32_t& exitCode);
+    Rc send();
+    Rc sendLarge(archive_entry* entry, archive* source);
+    Rc carry(const std::u16string& file, const char* name);
+    Rc fetchUnsettled(std::vector<UnsettledFile>& unsettled);
+
+    GuestOperations& guest_;
+    std::string folder_;      // of our own, in the machine
+    bool knowsMore_ = false;  // its tar keeps extended attributes
+    std::unique_ptr<Parcel> parcel_;
+    std::vector<std::unique_ptr<archive_entry, void (*)(archive_entry*)>> folders_;  // for their last word
+};
+
+}  // namespace zar

@@ -1,0 +1,211 @@
+#include "vm/files_back/files_back.h"
+
+#include <archive.h>
+#include <archive_entry.h>
+
+#include <algorithm>
+#include <filesystem>
+#include <map>
+#include <memory>
+
+#include "base/codes.h"
+#include "base/trace/trace.h"
+#include "vm/files_back/restored_names.h"
+
+namespace zar {
+namespace {
+
+using DiskReader = std::unique_ptr<archive, decltype([](archive* disk) { archive_read_free(disk); })>;
+using Entry =
+    std::unique_ptr<archive_entry, decltype([](archive_entry* entry) { archive_entry_free(entry); })>;
+using Links = std::unique_ptr<archive_entry_linkresolver, decltype([](archive_entry_linkresolver* links) {
+                                  archive_entry_linkresolver_free(links);
+                              })>;
+
+bool isBelow(const std::string& path, const std::string& folder) {
+    return path.starts_with(folder) &&
+           (path.size() == folder.size() || folder.ends_with('/') || path[folder.size()] == '/');
+}
+std::string parentOf(const std::string& path) {
+    const std::size_t slash = path.rfind('/');
+    return slash == 0 || slash == path.npos ? "/" : path.substr(0, slash);
+}
+std::string nameOf(const std::string& path) {
+    return path.substr(path.rfind('/') + 1);
+}
+
+class Bringing {
+public:
+    Bringing(GuestWay& way, const FilesBackRequest& request, const FilesBackProgress& progress,
+             FilesBackResult& result)
+        : way_(way),
+          request_(request),
+          progress_(progress),
+          result_(result),
+          links_(archive_entry_linkresolver_new()) {
+        archive_entry_linkresolver_set_strategy(links_.get(), ARCHIVE_FORMAT_TAR);
+        way_.goesOn = [this](std::uint64_t bytes) {
+            result_.bytes += bytes;
+            return !progress_ || progress_(result_);
+        };
+    }
+
+    Rc run() {
+        std::string target = request_.destination;
+        if (target.ends_with('/')) target += nameOf(request_.source);
+        if (!target.starts_with('/') || target.ends_with('/')) return rc::invalidParameter;
+        std::vector<std::string> folders;
+        for (std::string folder = parentOf(target);; folder = parentOf(folder)) {
+            folders.push_back(folder);
+            if (folder == "/") break;
+        }
+        std::size_t found = 0;
+        if (const Rc rc = way_.begin(folders, found); rc.failed()) return rc;
+        base_ = folders.at(found) == "/" ? "/" : folders[found] + '/';
+        Rc rc = addMissing(folders, found);
+        if (rc.ok()) rc = addTree(target.substr(base_.size()));
+        if (rc.ok()) rc = settle();
+        way_.end();
+        return rc;
+    }
+
+private:
+    // What they are is taken from their likes in the backup.
+    Rc addMissing(const std::vector<std::string>& folders, std::size_t count) {
+        std::vector<std::string> likes(count);
+        std::string like = parentOf(request_.source);
+        for (std::size_t i = 0; i < count && !request_.top.empty() && isBelow(like, request_.top);
+             ++i, like = parentOf(like))
+            likes[i] = like;
+        for (std::size_t i = count; i-- > 0;) {
+            const std::string name = folders[i].substr(base_.size());
+            if (!likes[i].empty()) {
+                if (const Rc rc = walk(likes[i], name, false); rc.failed()) return rc;
+                continue;
+            }
+            constexpr unsigned short usual = 0755;
+            const Entry entry(archive_entry_new());
+            archive_entry_set_pathname(entry.get(), name.c_str());
+            archive_entry_set_filetype(entry.get(), AE_IFDIR);
+            archive_entry_set_perm(entry.get(), usual);
+            archive_entry_set_mtime(entry.get(), std::time(nullptr), 0);
+            if (const Rc rc = way_.add(entry.get(), nullptr); rc.failed()) return rc;
+        }
+        return {};
+    }
+
+    Rc addTree(const std::string& name) { return walk(request_.source, name, true); }
+
+    // Links are links: none is followed.
+    Rc walk(const std::string& source, const std::string& name, bool descends) {
+        const DiskReader disk(archive_read_disk_new());
+        archive_read_disk_set_symlink_physical(disk.get());
+        archive_read_disk_set_behavior(disk.get(), ARCHIVE_READDISK_NO_FFLAGS);
+        if (archive_read_disk_open(disk.get(), source.c_str()) != ARCHIVE_OK) return failureOf(disk.get());
+        for (;;) {
+            Entry entry(archive_entry_new());
+            const int answer = archive_read_next_header2(disk.get(), entry.get());
+            if (answer == ARCHIVE_EOF) return {};
+            if (answer < ARCHIVE_WARN || archive_entry_pathname(entry.get()) == nullptr)
+                return failureOf(disk.get());
+            const std::string path = archive_entry_pathname(entry.get());
+            const std::string place = name + path.substr(std::min(source.size(), path.size()));
+            archive_entry_set_pathname(entry.get(), place.c_str());
+            if (const Rc rc = add(entry, disk.get(), place); rc.failed()) return rc;
+            if (!descends) return {};
+            if (archive_read_disk_can_descend(disk.get())) archive_read_disk_descend(disk.get());
+        }
+    }
+
+    Rc add(Entry& entry, archive* disk, const std::string& place) {
+        if (archive_entry_filetype(entry.get()) == AE_IFSOCK) return {};  // whoever listens makes it
+        changed_[place] = archive_entry_mtime(entry.get());
+        if (archive_entry_filetype(entry.get()) == AE_IFREG) {
+            archive_entry *one = entry.release(), *other = nullptr;
+            archive_entry_linkify(links_.get(), &one, &other);
+            entry.reset(one);
+            archive_entry_free(other);
+        }
+        if (const Rc rc = way_.add(entry.get(), disk); rc.failed()) return rc;
+        if (archive_entry_filetype(entry.get()) != AE_IFDIR) ++result_.files;
+        return {};
+    }
+
+    Rc settle() {
+        std::vector<UnsettledFile> unsettled;
+        Rc rc = way_.settle(unsettled);
+        std::map<std::string, std::string> firstNames;  // by key
+        for (const UnsettledFile& file : unsettled) firstNames[file.key] = file.name;
+        for (unsigned number = 0; rc.ok() && !unsettled.empty(); ++number) {
+            std::vector<UnsettledFile> again;
+            for (UnsettledFile& file : unsettled) {
+                const std::string& first = firstNames[file.key];
+                if (!file.taken) {
+                    result_.failed.push_back(base_ + first);
+                    continue;
+                }
+                const std::string name = nameOf(first);
+                file.name = first.substr(0, first.size() - name.size()) +
+                            datedRestoreName(stripRestoreDateSuffix(name), changed_[first], number);
+                again.push_back(file);
+            }
+            unsettled.clear();
+            if (again.empty()) break;
+            rc = way_.settleAs(again, unsettled);
+            std::map<std::string_view, bool> waits;
+            for (const UnsettledFile& file : unsettled) waits[file.key] = true;
+            for (const UnsettledFile& file : again)
+                if (rc.ok() && !waits.contains(file.key))
+                    result_.beside.emplace_back(base_ + firstNames[file.key], nameOf(file.name));
+        }
+        return rc;
+    }
+
+    static Rc failureOf(archive* disk) {
+        const char* const text = archive_error_string(disk);
+        ZAR_TRACE(TR_VMRESTFILE, "a file of the backup can't be read: %s\n", text ? text : "");
+        return archive_errno(disk) == ENOENT   ? rc::notFound
+               : archive_errno(disk) == EACCES ? rc::accessDenied
+                                               : rc::readFailed;
+    }
+
+    GuestWay& way_;
+    const FilesBackRequest& request_;
+    const FilesBackProgress& progress_;
+    FilesBackResult& result_;
+    const Links links_;
+    std::string base_;                             // with a slash at its end
+    std::map<std::string, std::int64_t> changed_;  // when, by name below it
+};
+
+}  // namespace
+
+const vmFileLevelRestoreDataSet* findMountOf(const std::vector<vmFileLevelRestoreDataSet>& dataSets,
+                                             const std::string& source) {
+    const vmFileLevelRestoreDataSet* found = nullptr;
+    for (const vmFileLevelRestoreDataSet& dataSet : dataSets)
+        if (!dataSet.MountPoint.empty() && isBelow(source, dataSet.MountPoint) &&
+            (!found || dataSet.MountPoint.size() > found->MountPoint.size()))
+            found = &dataSet;
+    return found;
+}
+
+Rc placeInMachine(const vmFileLevelRestoreDataSet& dataSet, const std::string& source, std::string& place) {
+    const vmFileLevelRestoreVolumeData* found = nullptr;
+    for (const vmFileLevelRestoreVolumeData& volume : dataSet.Volumes)
+        if (volume.VolumeMountStatus == volumeStatus::mounted && isBelow(source, volume.MountDir) &&
+            (!found || volume.MountDir.size() > found->MountDir.size()))
+            found = &volume;
+    if (!found || found->OriginalMountPoint.empty() || found->OriginalMountPoint.starts_with("/Volume"))
+        return outsideOfMount;
+    const std::string rest = source.substr(found->MountDir.size());
+    place = found->OriginalMountPoint == "/" ? rest : found->OriginalMountPoint + rest;
+    return place.empty() ? outsideOfMount : rc::success;
+}
+
+Rc bringFilesBack(GuestWay& way, const FilesBackRequest& request, const FilesBackProgress& progress,
+                  FilesBackResult& result) {
+    return Bringing(way, request, progress, result).run();
+}
+
+}  // namespace zar

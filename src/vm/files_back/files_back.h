@@ -1,0 +1,46 @@
+// Files from a machine's backup, which is seen as a folder here, go back into that machine while it runs.
+// What is there is never overwritten: the file from the backup comes beside it, with its date in the name.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <string>
+#include <utility>
+#include <vector>
+
+#include "base/rc.h"
+#include "vm/files_back/guest_way.h"
+#include "vm/mount/mount_records.h"
+
+namespace zar {
+
+// 6856: the machine's place of it is not known.
+inline constexpr Rc outsideOfMount{6856};
+
+// The backup that is seen where this lies, or null. Names are compared whole.
+const vmFileLevelRestoreDataSet* findMountOf(const std::vector<vmFileLevelRestoreDataSet>& dataSets,
+                                             const std::string& source);
+
+// Where the machine has it.
+Rc placeInMachine(const vmFileLevelRestoreDataSet& dataSet, const std::string& source, std::string& place);
+
+struct FilesBackRequest {
+    std::string source;            // an absolute Linux path below the mount
+    std::string destination = {};  // in the machine; with a slash at its end a folder that it comes into
+    std::string top = {};          // folders above the source, up to this one, lend theirs what they are
+};
+
+struct FilesBackResult {
+    std::uint64_t files = 0, bytes = 0;                       // folders are no files
+    std::vector<std::pair<std::string, std::string>> beside;  // what was there, and its new neighbour
+    std::vector<std::string> failed;                          // places where nothing could be put
+};
+
+// Told how many bytes have gone; false stops.
+using FilesBackProgress = std::function<bool(const FilesBackResult& soFar)>;
+
+// All of it or nothing, but for what `failed` names.
+Rc bringFilesBack(GuestWay& way, const FilesBackRequest& request, const FilesBackProgress& progress,
+                  FilesBackResult& result);
+
+}  // namespace zar
