@@ -7,6 +7,7 @@
 #include "base/codes.h"
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
+#include "base/text/dates.h"
 #include "base/trace/trace.h"
 #include "base/win32_rc.h"
 #include "image/image_callback.h"
@@ -15,7 +16,9 @@
 #include "options/statements/statement_matching.h"
 #include "platform/errors.h"
 #include "platform/names/path_map.h"
+#include "platform/text/text.h"
 #include "platform/volumes/disks/raw_volume.h"
+#include "session/conversation/server_clock.h"
 #include "session/session_functions.h"
 
 namespace zar {
@@ -104,16 +107,25 @@ void putCommand(char16_t (&field)[1280], std::uint32_t& blocked, const std::u16s
     if (!disabled && !putText(field, command)) blocked = 1;
 }
 
-Rc fillFixedFields(piImgSendIn& in, const ImageObject& image, const clientOptions& options) {
+// The interface has a 64-bit number for the moment.
+void putMoment(WordPair& field, const dsDate& moment) {
+    field.set(static_cast<std::uint64_t>(moment.isZero() ? 0 : dateToTime(moment)));
+}
+
+Rc fillFixedFields(piImgSendIn& in, const ImageObject& image, const ImageRequest& request,
+                   const clientOptions& options) {
     in.version = 5;
     in.handle = image.handle();
     const bool named = putText(in.fsName, image.source.fs) &&
                        putText(in.hl, image.source.hl.str().append(image.source.ll)) &&
                        putText(in.fromNode, image.fromNode) &&
                        putText(in.origFsName, image.source.space->origFsName) &&
+                       putText(in.secondName, toUtf16(request.folder)) &&
                        putText(in.cacheLocation, options.snapshotCacheLocation);
     in.drive = image.source.driveLetter;
     in.objectType = 6;
+    in.isRaw = request.isRaw;
+    putMoment(in.snapshotValue, request.taken);
     in.bufferSize = imageBufferSize(TEST_IMGREADSIZE);
     in.one = 1;
     in.imageObject = reinterpret_cast<std::uintptr_t>(&image);
@@ -188,7 +200,7 @@ Rc imgSelective(ImageObject& image, const ImageRequest& request) {
     if (const Rc rc = image.imgOpen(); rc.failed()) return rc;
     const Options options = image.session().options();
     const auto sending = std::make_unique<ImageSending>();
-    Rc rc = fillFixedFields(sending->in, image, *options);
+    Rc rc = fillFixedFields(sending->in, image, request, *options);
     if (rc.ok()) rc = decideHow(*sending, image, request, *options);
     piImgSendOut out{};
     if (rc.ok()) {
@@ -222,6 +234,9 @@ Rc ImageBackup::prepare(baProducerCtx& ctx, baSpec& spec) {
     attrib_t& attrib = request.attrib;
     attrib.fs = FsCode::raw;
     attrib.fileSize = volume.size();
+    request.isRaw = volume.fileSystem().empty();
+    if (const auto mount = volume.mount()) request.folder = mount->directory.empty() ? "/" : mount->directory;
+    if (request.taken.isZero()) request.taken = ServerClock(*ctx.session).toTheirClock(dateGetCurrent());
     pbFileBind(*ctx.session->policy->rules(), imageMatchName(spec.fileSpec), attrib, OperationKind::image);
     if (isExcluded(pbDecision(attrib))) return rc::excludedFromBackup;
     if (attrib.mgmtClass && attrib.mgmtClass->backup) attrib.cgNum = attrib.mgmtClass->backup->number;

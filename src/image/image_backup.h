@@ -21,9 +21,12 @@ struct ImageRequest {
     bool dynamic = false;           // as it is, while others write to it
     std::u16string snapshotVolume;  // that shows it as it was; empty: none
     std::uint32_t snapshotValue = 0;
+    dsDate taken;  // when it did, by the server's clock
 
     // Found out by the request's preparation
     std::shared_ptr<VolumeSnapshot> snapshot;
+    std::string folder;  // where it is mounted
+    bool isRaw = false;  // it has no file system
     attrib_t attrib;
 };
 

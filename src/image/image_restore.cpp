@@ -4,6 +4,7 @@
 
 #include "base/codes.h"
 #include "base/trace/trace.h"
+#include "image/files_after_image.h"
 #include "image/image_callback.h"
 #include "object/file_names.h"
 #include "platform/names/path_map.h"
@@ -19,14 +20,15 @@ constexpr Rc volumeMissing{266};
 // The plug-in's side of an object that comes from the server.
 class PluginPlace final : public ObjectPlace {
 public:
-    PluginPlace(const PluginTarget& target, Rc& result) : target_(target), result_(result) {}
+    PluginPlace(const PluginTarget& target, Rc& result, bool& written)
+        : target_(target), result_(result), written_(written) {}
     Rc open(const restListEntry&, OpenMode) override { return note(target_.begin(target_.context)); }
     Rc write(ByteView bytes) override {
         return note(target_.write(target_.context, bytes.data(), bytes.size()));
     }
     Rc close(bool& stands) override {
         const Rc rc = note(target_.end(target_.context));
-        stands = rc.ok();
+        stands = written_ = rc.ok();
         return rc;
     }
 
@@ -35,6 +37,7 @@ private:
 
     const PluginTarget& target_;
     Rc& result_;
+    bool& written_;
 };
 
 // What a request finds out on its way.
@@ -43,6 +46,7 @@ struct FoundImages {
     std::vector<piImgQueryResp> chosen;
     const PluginTarget* target = nullptr;  // of the image that is on its way
     Rc result;
+    bool written = false;  // all of the last one
 };
 
 // A new file takes an image, too. Whoever names a device that is not there means no file.
@@ -108,6 +112,7 @@ Rc imgRestorePick(restoreObj& restObj, restoreSpec& spec, FoundImages& found, co
     image.fetching = [&](const BackupObject& object, const PluginTarget& target) {
         found.target = &target;
         found.result = {};
+        found.written = false;
         listed = rpAddFileEntry(restObj, spec, object);
         if (listed->ok()) listed = rpProcessRestList(restObj, spec);
         found.target = nullptr;
@@ -167,7 +172,9 @@ Rc ImageRestore::buildList(restoreObj& restObj, restoreSpec& spec) {
 
 std::unique_ptr<ObjectPlace> ImageRestore::placeOf(const restListEntry& entry) {
     FoundImages* const found = entry.spec->extras.find<FoundImages>();
-    return found && found->target ? std::make_unique<PluginPlace>(*found->target, found->result) : nullptr;
+    return found && found->target
+               ? std::make_unique<PluginPlace>(*found->target, found->result, found->written)
+               : nullptr;
 }
 
 Rc ImageRestore::process(restoreObj& restObj, std::span<restoreSpec* const> unit) {
@@ -178,6 +185,11 @@ Rc ImageRestore::process(restoreObj& restObj, std::span<restoreSpec* const> unit
         for (const piImgQueryResp& image : found->chosen) {
             any = true;
             if (const Rc rc = imgRestorePick(restObj, *spec, *found, image); rc.failed()) return rc;
+            const FilesAfterImage* const files = spec->extras.find<FilesAfterImage>();
+            if (!files || !found->written) continue;
+            const fileSpec_t& device = spec->destFileSpec ? *spec->destFileSpec : spec->srcFileSpec;
+            const Rc rc = restoreFilesAfterImage(restObj, *spec, image, fmGetRealFullName(device), *files);
+            if (rc.failed()) return tellRefused(restObj, image, device, rc);
         }
         found->image.reset();
     }

@@ -515,6 +515,12 @@ Rc RunOutput::ccOutputMsg(const QzcStatusBlock&, QzcTaskletMsg& message) {
         case TaskletMsgId::restoreKeyWanted:
             message.answer = answerKey(static_cast<QzcTaskletMsgKey&>(message));
             break;
+        case TaskletMsgId::destinationLarger:
+            console_.say("The destination is larger than the volume was: " +
+                         toUtf8(utFormatByteCount(static_cast<const QzcTaskletMsgNamePrompt&>(message).size)) +
+                         " of it stay unused.");
+            message.answer = rc::proceed;
+            break;
         case TaskletMsgId::diskFull: {
             const auto& failure = static_cast<const QzcTaskletMsgFailedPrompt&>(message);
             const std::string path = shownPath(failure.names);

@@ -32,7 +32,9 @@ struct piImgQueryResp {
     std::uint32_t fsType;      // 47: a volume without a file system
     std::uint32_t reserved7[2];
     WordPair secondSize;  // of the volume
-    std::uint8_t reserved8[1104];
+    HostDate taken;       // the moment that it shows, by the server's clock
+    char folder[257];     // where it was mounted then; empty when it was not
+    std::uint8_t reserved8[840];
     std::uint32_t value;  // whether it leads a group
     std::uint32_t reserved9;
 };
@@ -44,7 +46,7 @@ ZAR_AT(fsName, 12); ZAR_AT(hl, 2062); ZAR_AT(ll, 4112); ZAR_AT(objState, 4627); 
 ZAR_AT(mgmtClass, 4636); ZAR_AT(objectId, 4828); ZAR_AT(mediaClass, 4836); ZAR_AT(date, 4838);
 ZAR_AT(expirationDate, 4846); ZAR_AT(objectInfoLength, 5366); ZAR_AT(objectInfo, 5368);
 ZAR_AT(isFiltered, 5628); ZAR_AT(firstSize, 5632); ZAR_AT(fsType, 5640); ZAR_AT(secondSize, 5652);
-ZAR_AT(value, 6764);
+ZAR_AT(taken, 5660); ZAR_AT(value, 6764);
 #undef ZAR_AT
 // clang-format on
 

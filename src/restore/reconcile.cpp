@@ -28,7 +28,7 @@ public:
         : restObj_(restObj), node_(node), what_(what) {
         spec_.initSpec(*restObj.sessP, what.source, what.destination, RestoreFunc::restore);
         if (!node.empty()) spec_.nodeName = node;
-        spec_.preservePath = PreservePath::complete;
+        spec_.preservePath = what.source.hl.size() > 1 ? PreservePath::noBase : PreservePath::complete;
         spec_.subdir = true;
         settleDestination(spec_);
         spec_.fileRun = std::make_shared<RestoreRun>(fmGetPathName(what.destination));
@@ -61,8 +61,16 @@ private:
         BackupAnswers answers(*restObj_.sessP);
         BackupObject object;
         Rc rc;
-        while ((rc = cuGetPitReconQryResp(answers, object)).ok()) objects.push_back(object);
+        while ((rc = cuGetPitReconQryResp(answers, object)).ok())
+            if (isOfSource(object)) objects.push_back(object);
         return rc == rc::finished || rc == Rc(abortNoMatch) ? rc::success : rc;
+    }
+
+    // The server knows file spaces, and what has an image may be mounted inside of one.
+    bool isOfSource(const BackupObject& object) const {
+        const std::u16string_view folder = what_.source.hl, path = object.hl;
+        return folder.size() <= 1 ||
+               (path.starts_with(folder) && (path.size() == folder.size() || path[folder.size()] == u'\\'));
     }
 
     // The server's names lead to nothing outside of what was restored.

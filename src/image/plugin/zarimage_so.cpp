@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "base/rc.h"
+#include "base/text/dates.h"
 #include "image/image_records.h"
 #include "image/plugin/volume_stream.h"
 #include "image/plugin_services.h"
@@ -29,6 +30,8 @@ constexpr std::int16_t volumeMissing = 266, unsupported = 4050, inUse = 4153, to
 struct VolumeFacts {
     std::uint64_t size, used;
     char fileSystem[8];
+    std::int64_t taken;  // the moment that it shows, by the server's clock; 0 in older ones
+    char folder[200];    // where it was mounted
 };
 
 struct Answer {
@@ -96,6 +99,12 @@ class News {
 public:
     News(piImgCallback* callback, std::uint64_t imageObject) : callback_(callback) {
         message_.imageObject = imageObject;
+    }
+    // Of a restore: so many bytes of the destination stay unused.
+    bool leaves(std::uint64_t bytes) {
+        message_.direction = 1;
+        message_.processed = bytes;
+        return tell(1);
     }
     bool tell(std::uint32_t type) {
         constexpr std::uint32_t abort = 1;
@@ -231,6 +240,8 @@ ZAR_ENTRY std::int16_t piImgGetQueryResp(const piImgNextIn* in, piImgQueryResp* 
     std::memcpy(out->objectInfo, &answer.facts, sizeof answer.facts);
     out->firstSize.set(answer.facts.used);
     out->secondSize.set(answer.facts.size);
+    if (answer.facts.taken) putDate(out->taken, dateFromTime(answer.facts.taken));
+    std::copy(std::begin(answer.facts.folder), std::end(answer.facts.folder) - 1, out->folder);
     constexpr std::uint32_t raw = 47;
     out->fsType = raw;
     return imageEntry::hasResponse;
@@ -249,7 +260,11 @@ ZAR_ENTRY std::int16_t piImgSend(const piImgSendIn* in, piImgSendOut* out, piImg
     return guarded([&]() -> std::int16_t {
         RawVolume volume;
         if (const std::int16_t rc = open(*in, volume)) return rc;
-        VolumeFacts facts{.size = volume.size(), .used = 0, .fileSystem = {}};
+        VolumeFacts facts{};
+        facts.size = volume.size();
+        facts.taken = static_cast<std::int64_t>(in->snapshotValue.value());
+        if (const std::string folder = toUtf8(textIn(in->secondName)); folder.size() < sizeof facts.folder)
+            folder.copy(facts.folder, folder.size());
         const std::string type = volume.fileSystem();
         type.copy(facts.fileSystem, sizeof facts.fileSystem - 1);
         std::vector<ByteRange> used;
@@ -281,12 +296,15 @@ ZAR_ENTRY std::int16_t piImgSend(const piImgSendIn* in, piImgSendOut* out, piImg
     });
 }
 
-ZAR_ENTRY std::int16_t piImgGet(const piImgGetIn* in, piImgGetOut*, piImgCallback*) {
+ZAR_ENTRY std::int16_t piImgGet(const piImgGetIn* in, piImgGetOut*, piImgCallback* callback) {
     return guarded([&]() -> std::int16_t {
         VolumeFacts facts{};
         std::memcpy(&facts, in->objectInfo, std::min<std::size_t>(in->objectInfoLength, sizeof facts));
         RawVolume volume;
         if (const std::int16_t rc = open(*in, facts.size, volume)) return rc;
+        if (!in->file && volume.size() > facts.size &&
+            !News(callback, in->imageObject).leaves(volume.size() - facts.size))
+            return aborted;
         Getting getting{VolumeWriter(volume)};
         const PluginTarget target{
             .context = &getting,

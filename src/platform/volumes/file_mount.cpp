@@ -11,7 +11,10 @@
 #include <algorithm>
 #include <array>
 #include <cerrno>
+#include <cstdlib>
+#include <filesystem>
 #include <memory>
+#include <utility>
 
 #include "platform/errors.h"
 #include "platform/machine.h"
@@ -19,6 +22,7 @@
 #include "platform/snapshots/frozen_tree.h"
 #include "platform/text/text.h"
 #include "platform/volumes/disks/loop_device.h"
+#include "platform/volumes/disks/raw_volume.h"
 #include "platform/volumes/mount_table.h"
 
 namespace zar {
@@ -45,10 +49,11 @@ public:
     bool setFlag(const std::string& flag) const {
         return fsconfig(context_.number(), FSCONFIG_SET_FLAG, flag.c_str(), nullptr, 0) == 0;
     }
-    Descriptor finish() const {
+    Descriptor finish(bool readOnly) const {
         if (fsconfig(context_.number(), FSCONFIG_CMD_CREATE, nullptr, nullptr, 0) != 0) return {};
-        return Descriptor(fsmount(context_.number(), FSMOUNT_CLOEXEC,
-                                  MOUNT_ATTR_RDONLY | MOUNT_ATTR_NOSUID | MOUNT_ATTR_NODEV));
+        return Descriptor(
+            fsmount(context_.number(), FSMOUNT_CLOEXEC,
+                    (readOnly ? MOUNT_ATTR_RDONLY : 0u) | MOUNT_ATTR_NOSUID | MOUNT_ATTR_NODEV));
     }
 
 private:
@@ -76,12 +81,12 @@ DWORD VolumeFile::open(const std::string& file) {
 
 DWORD VolumeFile::mount(const How& how, FileMount& mounted) const {
     NewFileSystem made(how.type);
-    if (!made.set("source", device_) || !made.setFlag("ro") ||
+    if (!made.set("source", device_) || (how.readOnly && !made.setFlag("ro")) ||
         !std::ranges::all_of(how.flags, [&](const std::string& flag) { return made.setFlag(flag); }) ||
         (!how.subvolume.empty() && !made.set("subvol", how.subvolume)))
         return failed();
     mounted.file_ = file_;
-    mounted.mount_ = made.finish();
+    mounted.mount_ = made.finish(how.readOnly);
     return mounted.mount_.open() ? 0 : failed();
 }
 
@@ -129,7 +134,8 @@ DWORD FileMount::addFolders(const std::vector<std::string>& names, const std::st
             if (mkdir((more + '/' + name).c_str(), 0755) != 0) return failed();
         if (const DWORD failure = attach(volume)) return failure;
         const NewFileSystem made("overlay");
-        if (made.set("source", file_) && made.set("lowerdir", volume + ':' + more)) joined = made.finish();
+        if (made.set("source", file_) && made.set("lowerdir", volume + ':' + more))
+            joined = made.finish(true);
         return joined.open() ? 0 : failed();
     });
     if (!error) mount_ = std::move(joined);
@@ -149,6 +155,37 @@ DWORD FileMount::attach(const std::string& place, const std::string& inside) con
     if (!spot.open()) return errno == ELOOP || errno == ENOENT ? DWORD(ERROR_PATH_NOT_FOUND) : failed();
     constexpr unsigned both = MOVE_MOUNT_F_EMPTY_PATH | MOVE_MOUNT_T_EMPTY_PATH;
     return move_mount(mount_.number(), "", spot.number(), "", both) == 0 ? 0 : failed();
+}
+
+DWORD WritableMount::open(const std::string& file) {
+    std::string type;
+    {
+        RawVolume content;
+        if (const DWORD error = content.open(file, RawVolume::Access::read)) return error;
+        type = content.fileSystem();
+    }
+    if (const DWORD error = volume_.open(file)) return error;
+    std::error_code missing;
+    folder_ = (std::filesystem::temp_directory_path(missing) / "zar-files.XXXXXX").string();
+    if (missing || !mkdtemp(folder_.data())) {
+        folder_.clear();
+        return failed();
+    }
+    std::vector<std::string> flags;
+    if (type == "xfs") flags.push_back("nouuid");  // the volume that it is a copy of may be mounted, too
+    FileMount mount;
+    DWORD error = volume_.mount({.type = type, .flags = std::move(flags), .readOnly = false}, mount);
+    if (!error) error = mount.attach(folder_);
+    isMounted_ = error == 0;
+    return error;
+}
+
+DWORD WritableMount::end() {
+    const DWORD error = std::exchange(isMounted_, false) ? endMount(folder_) : 0;
+    if (error) (void)endMountLater(folder_);
+    if (!folder_.empty()) (void)rmdir(folder_.c_str());
+    folder_.clear();
+    return error;
 }
 
 bool maySystemMount() {

@@ -46,12 +46,31 @@ public:
         std::string type;                     // "ext4"
         std::string subvolume = {};           // of btrfs; empty: the one that it is mounted with
         std::vector<std::string> flags = {};  // "nouuid"
+        bool readOnly = true;
     };
     DWORD mount(const How& how, FileMount& mounted) const;
 
 private:
     std::string file_, device_;
     Descriptor loop_;
+};
+
+// What is in the file can be changed, in a folder that only this process's user enters.
+class WritableMount {
+public:
+    WritableMount() = default;
+    ~WritableMount() { (void)end(); }
+    WritableMount(const WritableMount&) = delete;
+    WritableMount& operator=(const WritableMount&) = delete;
+
+    DWORD open(const std::string& file);
+    DWORD end();  // all is in the file then
+    const std::string& folder() const { return folder_; }
+
+private:
+    VolumeFile volume_;
+    std::string folder_;
+    bool isMounted_ = false;
 };
 
 // Others than root have programs that read a few kinds of volumes for them.

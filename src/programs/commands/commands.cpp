@@ -39,12 +39,13 @@ constexpr Command table[] = {
      "Backs up the named objects whether they changed or not.\n"
      "  zarc selective \"/home/anna/letters/*.txt\"\n",
      backUpSelected},
-    {"backup image", "VOLUME...", "DYNAMICIMAGE SNAPSHOTID",
+    {"backup image", "VOLUME...", "DYNAMICIMAGE SNAPSHOTID MODE",
      "Saves a whole volume as one object: a device, the folder where it is mounted, or a file\n"
      "that holds what a device would. Only used blocks are read (ext4, xfs, btrfs). One that is\n"
      "mounted is read from a snapshot, where LVM can take one.\n"
      "  -dynamicimage          reads a mounted volume as it is, while it changes\n"
      "  -local=NUMBER          as a version on this machine has it, which LVM keeps\n"
+     "  -mode=incremental      only the files that have changed since its last image\n"
      "  zarc backup image /dev/sdb1\n",
      backUpImage},
     {"backup vm", "[MACHINE...]", "BACKUPTYPE VMBACKUPUPDATEGUID",
@@ -93,10 +94,12 @@ constexpr Command table[] = {
      "  zarc archive /home/anna/accounts -description=\"accounts 2026\"\n",
      archiveFiles},
     {"restore image", "VOLUME [DESTINATION]",
-     "LATEST INACTIVE PITDATE PITTIME FROMDATE FROMTIME TODATE TOTIME",
+     "LATEST INACTIVE PITDATE PITTIME FROMDATE FROMTIME TODATE TOTIME INCREMENTAL DELETEFILES",
      "Brings the image of a volume back: onto itself, another device, or into a new file.\n"
      "A device that is in use, or too small, stays as it is.\n"
      "  -pitdate=DATE -pittime=TIME   as the volume was then\n"
+     "  -incremental           then the files that were backed up since the image\n"
+     "  -deletefiles           with it: what was deleted since goes, as far as backups know of it\n"
      "  -replace=all           without asking about what the device holds now\n"
      "  zarc restore image /dev/sdb1 /dev/sdc1\n",
      restoreImage, true},

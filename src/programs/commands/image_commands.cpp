@@ -6,7 +6,9 @@
 #include "base/files/files.h"
 #include "base/text/dates.h"
 #include "base/text/display_numbers.h"
+#include "base/text/strings.h"
 #include "filespace/known_names.h"
+#include "image/files_after_image.h"
 #include "image/image_backup.h"
 #include "platform/names/path_map.h"
 #include "platform/volumes/mount_table.h"
@@ -19,6 +21,7 @@
 #include "programs/stored_objects.h"
 #include "programs/stored_run.h"
 #include "session/conversation/server_clock.h"
+#include "system/paths/operands.h"
 
 namespace zar {
 namespace {
@@ -85,10 +88,39 @@ private:
     const ServerClock clock_;
 };
 
+// Files that have changed since a volume's last image, or the first image.
+Rc nameChanges(Client& client, Console& console, const CommandLine& line, std::vector<baSpec>& requests) {
+    std::shared_ptr<SessionObject> session;
+    if (const Rc rc = client.openSession(session); rc.failed()) return rc;
+    const SessionLock lock(*session);
+    ServerCorrTable table;
+    ServerFileSpaces server(table, *session);
+    if (const Rc rc = server.load(); rc.failed()) return rc;
+    for (const std::string& typed : line.operands) {
+        fileSpec_t volume;
+        baSpec request;
+        Rc rc = parseRestOperand(enginePath(typed), server, volume);
+        if (rc.ok()) rc = baIncrByImageDate(*session, volume, request);
+        if (rc.failed()) {
+            console.fail(typed +
+                         " is not mounted: what has changed in it can't be told. Without "
+                         "-mode=incremental all of it is saved.");
+            return rc;
+        }
+        requests.push_back(std::move(request));
+    }
+    return {};
+}
+
 }  // namespace
 
 Rc backUpImage(Client& client, Console& console, const CommandLine& line) {
     if (line.operands.empty()) return askForVolume(console, "backup image /dev/sdb1");
+    if (line.options.has(u"MODE") && StriCmp(line.options.value(u"MODE"), "incremental") != 0 &&
+        StriCmp(line.options.value(u"MODE"), "selective") != 0) {
+        console.fail("-mode is selective, the whole volume, or incremental.");
+        return rc::invalidParameter;
+    }
     CommandLine named = line;
     if (const Rc rc = nameDevices(console, named); rc.failed()) return rc;
     KeptVolume kept;
@@ -100,7 +132,10 @@ Rc backUpImage(Client& client, Console& console, const CommandLine& line) {
             line.options.has(u"DYNAMICIMAGE") && !line.options.value(u"DYNAMICIMAGE").starts_with('n');
         image.snapshotVolume = kept.volume;
     };
-    return runBackup(client, console, named, {RequestType::image, RunKind::selective, choose});
+    BackupCommand command{RequestType::image, RunKind::selective, choose};
+    if (StriCmp(line.options.value(u"MODE"), "incremental") == 0)
+        if (const Rc rc = nameChanges(client, console, named, command.requests); rc.failed()) return rc;
+    return runBackup(client, console, named, command);
 }
 
 Rc restoreImage(Client& client, Console& console, const CommandLine& line) {
@@ -119,7 +154,12 @@ Rc restoreImage(Client& client, Console& console, const CommandLine& line) {
     }
     CommandLine named = line;
     if (const Rc rc = nameDevices(console, named); rc.failed()) return rc;
-    return runStored(client, console, named, {.func = RestoreFunc::image, .isSingle = true});
+    StoredCommand command{.func = RestoreFunc::image, .isSingle = true};
+    if (line.options.has(u"INCREMENTAL"))
+        command.choose = [&](restoreSpec& request) {
+            request.extras.get<FilesAfterImage>().deletes = line.options.has(u"DELETEFILES");
+        };
+    return runStored(client, console, named, command);
 }
 
 Rc queryImage(Client& client, Console& console, const CommandLine& line) {

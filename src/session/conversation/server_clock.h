@@ -16,6 +16,7 @@ public:
     dsDate toOurs(const dsDate& theirs) const { return moved(theirs, -ahead_); }
     // As the two clocks go, right or wrong: for comparing with what happened here.
     dsDate toOurClock(const dsDate& theirs) const { return moved(theirs, -difference_); }
+    dsDate toTheirClock(const dsDate& ours) const { return moved(ours, difference_); }
     dsDate toTheirs(const dsDate& ours) const { return moved(ours, ahead_); }
 
 private:

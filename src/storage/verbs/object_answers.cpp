@@ -233,11 +233,12 @@ public:
     }
 
     using Take = std::function<Rc(const StoredVersion& version)>;
-    // What was there at the first moment, and is not at the second one.
+    // What went after the first moment, and is not there at the second one.
     Rc gone(const Take& take) {
-        filter_.at = from_;
-        return each(
-            [&](const StoredVersion& version) { return isThereLater(version) ? Rc() : take(version); });
+        return each([&](const StoredVersion& version) {
+            const bool went = version.inserted <= to_ && version.ended > from_;
+            return !went || isThereLater(version) ? Rc() : take(version);
+        });
     }
     // What is there at the second one, and has come since the first.
     Rc changed(const Take& take) {

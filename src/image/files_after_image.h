@@ -1,0 +1,24 @@
+// Files between two images of a volume: backups that send what has changed since the last one, and
+// restores that bring it to the image.
+#pragma once
+
+#include "backup/backup_spec.h"
+#include "image/image_records.h"
+#include "restore/restore_object.h"
+
+namespace zar {
+
+// Makes a request for files of a mounted volume: what has changed since its last image. Without an image
+// that tells its moment, or of a volume that is mounted elsewhere now, it becomes one for an image.
+// 266 for a device that is not mounted.
+Rc baIncrByImageDate(SessionObject& session, const fileSpec_t& volume, baSpec& request);
+
+// Among the extras of a restore request: the files follow the image.
+struct FilesAfterImage {
+    bool deletes = false;  // what the server knows to have been deleted since the image goes as well
+};
+// `device` has the image already.
+Rc restoreFilesAfterImage(restoreObj& restObj, const restoreSpec& spec, const piImgQueryResp& image,
+                          const std::u16string& device, const FilesAfterImage& wanted);
+
+}  // namespace zar
