@@ -67,7 +67,13 @@ int main(int count, char** words) {
     if (machine == machines.end()) return 3;
 
     Reference snapshot = nullptr;
-    check(visdkCreateUniqueVmSnapshotMoRef(binding, "test", "test", machine->vmMoRefP, snapshot, true, true));
+    // As often as a backup tries it: a guest at work may be slow to stand still.
+    const auto take = [&] {
+        return visdkCreateUniqueVmSnapshotMoRef(binding, "test", "test", machine->vmMoRefP, snapshot, 180,
+                                                true);
+    };
+    const Rc first = take();
+    check(first.ok() ? first : take());
     std::vector<VmDiskDevice> disks;
     check(visdkGetVMDKHardwareDeviceInfo(binding, snapshot, disks, nullptr));
     std::cout << "taken " << disks.at(0).currentChangeId << std::endl;

@@ -6,6 +6,7 @@
 #include "base/messages/messages.h"
 #include "base/text/display_numbers.h"
 #include "base/trace/trace.h"
+#include "options/statements/statement_matching.h"
 #include "platform/text/text.h"
 #include "settings/current_options.h"
 #include "system/paths/file_removal.h"
@@ -137,7 +138,28 @@ private:
         // Only a help to people who look at the host.
         (void)task_.vmCreateCustomVSphereTask(machine_.vmMoRefP, TaskType::backup,
                                               toUtf8(request_.session->attr.names.node()));
-        const Rc rc = snapshot_.vmVddkFullVMPrePareToOpenVMDKs(true);
+        const std::u16string key = u"\\\\\\\\" + backup_.vmName;
+        const ieEntry* const wanted =
+            options_->inclExcl
+                ? mxFindOptionEntry(*options_->inclExcl, key, IeKind::snapshotRetry, MatchCase::ignore)
+                : nullptr;
+        std::uint32_t quiesced = wanted ? wanted->details().vssRetries : 2;
+        std::uint32_t others = wanted ? wanted->details().nonVssRetries : 0;
+        while (true) {
+            const bool quiesce = quiesced > 0;
+            --(quiesce ? quiesced : others);
+            const Rc rc = snapshot_.vmVddkFullVMPrePareToOpenVMDKs(quiesce);
+            if (rc.ok() && snapshot_.isQuiesced())
+                return tell(VmMessageKind::information, 2270, rc, backup_.vmName);
+            if (rc != rc::hostRefused || quiesced + others == 0) return whyNoSnapshot(rc);
+            if (quiesced > 0) continue;
+            const std::string why = visdk()->visdkGetLastSOAPError();
+            if (Rc told = tell(VmMessageKind::warning, 14066, rc::success, backup_.vmName, why);
+                told.failed())
+                return told;
+        }
+    }
+    Rc whyNoSnapshot(Rc rc) {
         const bool isBusy = rc == rc::machineBusy;
         if (!isBusy && rc != rc::hostRefused) return rc;
         const std::string why = visdk()->visdkGetLastSOAPError();

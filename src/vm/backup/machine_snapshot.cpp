@@ -97,12 +97,13 @@ Rc MachineSnapshot::vmVddkFullVMPrePareToOpenVMDKs(bool quiesce) {
         return rc;
     name_ = std::string(nameBegins) + ' ' + dateToString(dateGetCurrent());
     ZAR_TRACE(TR_VMBACK, "vmVddkFullVMPrePareToOpenVMDKs: Taking snapshot '%s'\n", name_);
-    Rc rc =
-        host.visdkCreateUniqueVmSnapshotMoRef(vimP(), name_, name_, machine_.vmMoRefP, snapshot_,
-                                              quiesce && !testFlag(TEST_VM_DONT_QUIESCE_ON_SNAPSHOT), true);
+    const std::int32_t seconds =
+        quiesce && !testFlag(TEST_VM_DONT_QUIESCE_ON_SNAPSHOT) ? options_.vmTimeout : 0;
+    Rc rc = host.visdkCreateUniqueVmSnapshotMoRef(vimP(), name_, name_, machine_.vmMoRefP, snapshot_, seconds,
+                                                  true);
     if (rc.failed()) return rc;
     if (!snapshot_) return rc::snapshotGone;
-    (void)host.visdkGetVmSnapshotCreateTime(vimP(), name_, machine_.vmMoRefP, time_);
+    (void)host.visdkGetVmSnapshotCreateTime(vimP(), name_, machine_.vmMoRefP, time_, isQuiesced_);
     const std::string transport = transportOf(options_);
     rc = utility_.HandleVddkUtilityCmd([&] {
         return host.vddksdkConnectEx(machine_.vmMoRefP->value, snapshot_->value, transport, connection_,

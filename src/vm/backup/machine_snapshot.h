@@ -35,7 +35,8 @@ public:
     MachineSnapshot(const MachineSnapshot&) = delete;
     MachineSnapshot& operator=(const MachineSnapshot&) = delete;
 
-    // 6584: somebody else works with the machine now; later it may be possible.
+    // 6584: somebody else works with the machine now; later it may be possible. A guest that is to be
+    // quiesced and can't is a failure.
     Rc vmVddkFullVMPrePareToOpenVMDKs(bool quiesce);
     // Whether the host has it still: people can end it with the host's own tools.
     Rc vmVddkConfirmWorkingSnapshotExists() const;
@@ -43,6 +44,7 @@ public:
 
     std::vector<SnapshotDisk>& disks() { return disks_; }
     std::int64_t time() const { return time_; }  // seconds since 1970; 0 when the host does not say
+    bool isQuiesced() const { return isQuiesced_; }
 
 private:
     Rc listDisks();
@@ -52,6 +54,7 @@ private:
     DiskUtilityThread& utility_;
     std::string name_;
     std::int64_t time_ = 0;
+    bool isQuiesced_ = false;
     Reference snapshot_ = nullptr;
     DiskConnection* connection_ = nullptr;
     std::vector<SnapshotDisk> disks_;

@@ -10,8 +10,8 @@
 #include "platform/text/text.h"
 #include "restore/restore_kind.h"
 #include "system/paths/operands.h"
-#include "vm/databases/application_info.h"
 #include "vm/databases/mount_agent.h"
+#include "vm/model/application_info.h"
 
 namespace zar {
 namespace {

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <charconv>
 #include <chrono>
+#include <cstring>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
@@ -83,14 +84,23 @@ pid_t whoseJob(virDomain* machine, bool& isOurs) {
     return process > 0 && isRunning(process) ? process : 0;
 }
 
-// Programs that were killed may have left the guest frozen, and requests to freeze it that come only now.
-Rc freeze(virDomain* machine) {
+// Programs that were killed may have left the guest frozen, and requests to freeze it that come only now. A
+// script in it that fails or hangs is no such thing; those that were called before it hold their databases,
+// which "thaw" lets go.
+Rc freeze(virDomain* machine, std::chrono::seconds limit) {
     constexpr int mostTries = 4;
+    (void)virDomainAgentSetResponseTimeout(machine, static_cast<int>(limit.count()), 0);
     Rc rc;
     for (int i = 0; i < mostTries; ++i) {
         if (virDomainFSFreeze(machine, nullptr, 0, 0) >= 0) return {};
-        rc = failure();
+        const virError* const error = virGetLastError();
+        const bool hangs = error && error->code == VIR_ERR_AGENT_UNRESPONSIVE;
+        const bool isScript = hangs || (error && std::strstr(error->message, "hook"));
+        rc = hangs ? failure(rc::hostRefused,
+                             "its guest agent does not answer; a script that it calls may hang")
+                   : failure();
         (void)virDomainFSThaw(machine, nullptr, 0, 0);
+        if (isScript) break;
     }
     return rc;
 }
@@ -119,11 +129,12 @@ Rc Moment::cleanUp(Host& host, virDomain* machine) {
 Moment::Moment(Host& host, Domain machine)
     : host_(host), machine_(std::move(machine)), uuid_(uuidOf(machine_.get())) {}
 
-std::unique_ptr<Moment> Moment::take(Host& host, virDomain* machine, Guest guest, Rc& rc) {
+std::unique_ptr<Moment> Moment::take(Host& host, virDomain* machine, std::chrono::seconds toFreeze, Rc& rc) {
     virDomainRef(machine);
     std::unique_ptr<Moment> moment(new Moment(host, Domain(machine)));
+    moment->toFreeze_ = toFreeze;
     rc = moment->prepare();
-    if (rc.ok()) rc = moment->begin(guest);
+    if (rc.ok()) rc = moment->begin();
     if (rc.ok()) rc = moment->open();
     if (rc.ok()) rc = moment->noteChanges();
     return rc.ok() ? std::move(moment) : nullptr;
@@ -182,19 +193,19 @@ std::string Moment::jobXml(bool sinceLast) const {
     return tree.text();
 }
 
-Rc Moment::begin(Guest guest) {
+Rc Moment::begin() {
     steps_ = ChangeSteps::read(stateFile(uuid_, "changes"));
     const auto now = std::chrono::system_clock::now().time_since_epoch();
     time_ = std::chrono::duration_cast<std::chrono::seconds>(now).count();
     id_ = std::string(ourCheckpoint) +
           std::to_string(std::chrono::duration_cast<std::chrono::microseconds>(now).count());
 
-    const bool freezes = guest == Guest::freezes && hasAgent_;
-    if (freezes)
-        if (const Rc rc = freeze(machine_.get()); rc.failed()) return rc;
+    stoodStill_ = hasAgent_ && toFreeze_.count() > 0;
+    if (stoodStill_)
+        if (const Rc rc = freeze(machine_.get(), toFreeze_); rc.failed()) return rc;
     Rc rc = beginJob();
     hasJob_ = rc.ok();
-    if (freezes && virDomainFSThaw(machine_.get(), nullptr, 0, 0) < 0 && rc.ok()) rc = failure();
+    if (stoodStill_ && virDomainFSThaw(machine_.get(), nullptr, 0, 0) < 0 && rc.ok()) rc = failure();
     return rc;
 }
 

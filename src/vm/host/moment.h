@@ -3,12 +3,13 @@
 // disks, so there is one way for all.
 //
 //     Rc rc;
-//     auto moment = Moment::take(host, domain.get(), Moment::Guest::freezes, rc);
+//     auto moment = Moment::take(host, domain.get(), 180s, rc);
 //     moment->disk("vda")->read(0, bytes);
 //
 // Its end gives back the job, its files and the machine as it was.
 #pragma once
 
+#include <chrono>
 #include <map>
 #include <memory>
 #include <optional>
@@ -23,11 +24,10 @@ namespace zar {
 
 class Moment {
 public:
-    // A guest with an agent can bring its file systems into order first; without one the moment is that of a
-    // power cut.
-    enum class Guest { freezes, isLeftAlone };
-
-    static std::unique_ptr<Moment> take(Host& host, virDomain* machine, Guest guest, Rc& rc);
+    // A guest with an agent can bring its file systems and databases into order first, and may take so long
+    // for it; without one, and with no time, the moment is that of a power cut.
+    static std::unique_ptr<Moment> take(Host& host, virDomain* machine, std::chrono::seconds toFreeze,
+                                        Rc& rc);
     ~Moment();
     Moment(const Moment&) = delete;
     Moment& operator=(const Moment&) = delete;
@@ -38,6 +38,7 @@ public:
 
     const ChangeId& id() const { return id_; }
     std::int64_t time() const { return time_; }
+    bool stoodStill() const { return stoodStill_; }
     std::shared_ptr<NbdDisk> disk(const std::string& target) const;  // null when it has no such disk
     // "*": all that is in use. Nothing for an id that is not known any more.
     std::optional<Areas> areas(const std::string& target, const ChangeId& since) const;
@@ -52,7 +53,7 @@ private:
     Moment(Host& host, Domain machine);
 
     Rc prepare();
-    Rc begin(Guest guest);
+    Rc begin();
     Rc beginJob();
     Rc beginJob(bool sinceLast);
     Rc open();
@@ -64,7 +65,8 @@ private:
     Domain machine_;
     std::string uuid_, folder_;  // where QEMU may have sockets
     std::vector<MachineDisk> disks_;
-    bool isHeld_ = false, hasJob_ = false, hasAgent_ = false;
+    bool isHeld_ = false, hasJob_ = false, hasAgent_ = false, stoodStill_ = false;
+    std::chrono::seconds toFreeze_{};
 
     ChangeId id_;
     std::int64_t time_ = 0;

@@ -88,19 +88,18 @@ bool isCancelledFor(const InventoryObject* vm) {
 }
 
 Rc visdkCreateUniqueVmSnapshotMoRef(VimBinding* binding, const std::string& name, const std::string&,
-                                    Reference vm, Reference& snapshot, bool quiesce, bool) {
+                                    Reference vm, Reference& snapshot, std::int32_t quiesce, bool) {
     Host& host = Host::of(binding);
     snapshot = nullptr;
     const Domain domain = host.domainOf(vm);
     if (!domain) return failure();
     Rc rc;
-    std::shared_ptr<Moment> moment =
-        Moment::take(host, domain.get(), quiesce ? Moment::Guest::freezes : Moment::Guest::isLeftAlone, rc);
+    std::shared_ptr<Moment> moment = Moment::take(host, domain.get(), std::chrono::seconds(quiesce), rc);
     if (rc.ok()) snapshot = moments().add(host, Inventory::of(vm), name, std::move(moment));
     return rc;
 }
 Rc visdkCreateVmSnapshotMoRef(VimBinding* binding, const std::string& name, const std::string& description,
-                              Reference vm, Reference& snapshot, bool quiesce, bool parallel) {
+                              Reference vm, Reference& snapshot, std::int32_t quiesce, bool parallel) {
     return visdkCreateUniqueVmSnapshotMoRef(binding, name, description, vm, snapshot, quiesce, parallel);
 }
 
@@ -126,9 +125,11 @@ Reference visdkGetVmSnapshotMoRef(VimBinding* binding, const std::string& name, 
     return moment ? Host::of(binding).inventory.find("VirtualMachineSnapshot", moment->id(), name, object)
                   : nullptr;
 }
-Rc visdkGetVmSnapshotCreateTime(VimBinding*, const std::string& name, Reference vm, std::int64_t& time) {
+Rc visdkGetVmSnapshotCreateTime(VimBinding*, const std::string& name, Reference vm, std::int64_t& time,
+                                bool& isQuiesced) {
     const std::shared_ptr<Moment> moment = moments().find(Inventory::of(vm), name);
     time = moment ? moment->time() : 0;
+    isQuiesced = moment && moment->stoodStill();
     return {};
 }
 Rc visdkTraverseVmSnapshot(VimBinding* binding, Reference vm, std::vector<std::string>& names) {

@@ -17,8 +17,8 @@ GuestFamily familyOfName(std::u16string_view name) {
 
 GuestFamily familyOfId(std::u16string_view id) {
     constexpr std::u16string_view linuxIds[] = {
-        u"debian",     u"mandriva", u"nld9", u"oracleLinux", u"other24x", u"other26x",   u"otherLinux",
-        u"redhat",     u"rhel",     u"sles", u"suse",        u"turboLinux", u"ubuntu"};
+        u"debian", u"mandriva", u"nld9", u"oracleLinux", u"other24x",   u"other26x", u"otherLinux",
+        u"redhat", u"rhel",     u"sles", u"suse",        u"turboLinux", u"ubuntu"};
     const auto begins = [id](std::u16string_view start) {
         return id.size() >= start.size() && StriCmp(id.substr(0, start.size()), start) == 0;
     };
@@ -53,9 +53,9 @@ void vmSetMountPaths(vmEntry& entry, std::u16string_view base, std::u16string_vi
     entry.vmMountpointDirStringFullVm = entry.vmMountpointDirStringFullVmBase + file;
 }
 
-GuestFamily vmGetGuestOsFamily(const vmEntry& entry) {
-    const GuestFamily family = familyOfName(entry.vi.guestFullName.view());
-    return family == GuestFamily::unknown ? familyOfId(entry.vi.guestId.view()) : family;
+GuestFamily vmGetGuestOsFamily(const viEntry& machine) {
+    const GuestFamily family = familyOfName(machine.guestFullName.view());
+    return family == GuestFamily::unknown ? familyOfId(machine.guestId.view()) : family;
 }
 
 }  // namespace zar

@@ -45,6 +45,9 @@ std::u16string vmGetVMEntryName(const vmEntry& entry);
 // Below VMBACKDIR. What people call a machine is made a file name first.
 void vmSetMountPaths(vmEntry& entry, std::u16string_view base, std::u16string_view name);
 
-GuestFamily vmGetGuestOsFamily(const vmEntry& entry);
+GuestFamily vmGetGuestOsFamily(const viEntry& machine);
+inline GuestFamily vmGetGuestOsFamily(const vmEntry& entry) {
+    return vmGetGuestOsFamily(entry.vi);
+}
 
 }  // namespace zar

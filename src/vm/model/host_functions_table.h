@@ -31,10 +31,11 @@ FUNCTION(visdkFindVmByIPSoap, Rc(VimBinding*, Narrow address, Reference& vm))
 FUNCTION(visdkFindVmByIP, Rc(VimBinding*, Narrow address, Reference& vm))
 
 // --- Snapshots and what has changed ---
+// The guest may take so many seconds to stand still for it; with 0 it is left alone.
 FUNCTION(visdkCreateUniqueVmSnapshotMoRef, Rc(VimBinding*, Narrow name, Narrow description, Reference vm,
-                                              Reference& snapshot, bool quiesce, bool parallel))
+                                              Reference& snapshot, std::int32_t quiesce, bool parallel))
 FUNCTION(visdkCreateVmSnapshotMoRef, Rc(VimBinding*, Narrow name, Narrow description, Reference vm,
-                                        Reference& snapshot, bool quiesce, bool parallel))
+                                        Reference& snapshot, std::int32_t quiesce, bool parallel))
 FUNCTION(visdkRemoveVmSnapshot, Rc(VimBinding*, Reference snapshot, bool wait))
 FUNCTION(visdkRemoveAllSnapshots, Rc(VimBinding*, Narrow name, Reference vm, bool wait))
 FUNCTION(visdkRevertToSnapshot, Rc(VimBinding*, Reference snapshot))
@@ -133,8 +134,9 @@ FUNCTION(visdkPostEvent, Rc(VimBinding*, Reference task, Narrow type, Narrow arg
 FUNCTION(visdkConsolidateVmDisks, Rc(VimBinding*, Reference vm))
 FUNCTION(visdkAddCustomAttribute, Rc(VimBinding*, host::Answer<host::CustomFieldDef>&, Narrow name, Narrow type))
 FUNCTION(visdkSetCustomAttributeValue, Rc(VimBinding*, Reference vm, std::int32_t key, Narrow value))
-// Seconds since 1970, or 0 when there is none of that name.
-FUNCTION(visdkGetVmSnapshotCreateTime, Rc(VimBinding*, Narrow name, Reference vm, std::int64_t& time))
+// Seconds since 1970, or 0 when there is none of that name; and whether the guest stood still for it.
+FUNCTION(visdkGetVmSnapshotCreateTime, Rc(VimBinding*, Narrow name, Reference vm, std::int64_t& time,
+                                          bool& isQuiesced))
 
 FACTORY(XsdString)
 FACTORY(OptionValue)
