@@ -30,6 +30,7 @@
 #include "status/return_code_messages.h"
 #include "status/status_block.h"
 #include "status/tasklet_status.h"
+#include "storage/codes.h"
 
 namespace zar {
 namespace {
@@ -373,7 +374,8 @@ void RunOutput::tellFailure(Rc rc, const ObjectNames& names, std::uint32_t minut
 
 // What keeps people from a folder's first file keeps them from the others.
 void RunOutput::tellReason(Rc rc, const std::string& path) {
-    if (rc == rc::objectHeld && !denied_.insert("").second) return;  // with all of its archive
+    const bool concernsAll = rc == rc::objectHeld || rc == rc::backupInUse;  // of an archive, of a machine
+    if (concernsAll && !denied_.insert("").second) return;
     constexpr Rc ofFolders[] = {rc::accessDenied, rc::readOnlyFileSystem, rc::directoryExpected,
                                 folderNotMade};
     const bool concernsFolder = std::ranges::find(ofFolders, rc) != std::end(ofFolders);

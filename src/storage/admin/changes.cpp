@@ -120,6 +120,8 @@ std::uint16_t deleteFileSpace(AdminChanges& changes, const AdminCommand& command
         bool held = false;
         Rc rc = holdsArchives(changes.catalogue, fileSpace.id, held);
         if (held) return changes.fail("Archives in " + name + " are held; it stays.");
+        if (rc.ok() && changes.objects.groupsInUse().areIn(changes.catalogue.sql(), fileSpace.id, rc))
+            return changes.fail("Somebody looks into a backup in " + name + "; it stays.");
         if (rc.ok())
             rc = zar::deleteFileSpace(changes.catalogue, changes.objects, fileSpace, Repository::all,
                                       changes.now);

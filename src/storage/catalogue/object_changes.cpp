@@ -7,6 +7,7 @@
 #include "base/codes.h"
 #include "localdb/codes.h"
 #include "storage/catalogue/thinned_versions.h"
+#include "storage/codes.h"
 #include "storage/containers/container_file.h"
 #include "storage/settings/sound_time.h"
 #include "verbs/group_queries.h"
@@ -364,6 +365,7 @@ Rc ObjectChanges::thin(std::int64_t directory, std::vector<Kept>& versions) {
 }
 
 bool ObjectChanges::isNeeded(std::int64_t directory, const Kept& version, Rc& rc) {
+    if (groupsInUse_.has(version.id)) return true;
     if (restores_.empty()) return false;
     const auto fileSpace = sql_.value(rc, "SELECT fileSpace FROM directories WHERE id = ?", directory);
     return restores_.need(static_cast<std::uint32_t>(fileSpace.value_or(0)), version.id, version.ended);
@@ -481,6 +483,9 @@ Rc ObjectChanges::checkOwned(std::uint64_t id, std::int64_t node, Repository rep
 Rc ObjectChanges::remove(std::uint64_t id, std::int64_t node) {
     std::uint32_t fileSpace = 0;
     if (const Rc rc = fileSpaceOf(id, node, Repository::backup, fileSpace); rc.failed()) return rc;
+    Rc asked;
+    if (groupsInUse_.concerns(sql_, id, asked)) return rc::backupInUse;
+    if (asked.failed()) return asked;
     if (const Rc rc = catalogue_.noteDeletion(fileSpace, now_); rc.failed()) return rc;
     if (const Rc rc = ThinnedVersions(sql_).forgetFileOf(id); rc.failed()) return rc;
     tellRemovals();

@@ -20,6 +20,7 @@
 #include "base/text/bytes.h"
 #include "options/policy/policy_set.h"
 #include "storage/catalogue/catalogue.h"
+#include "storage/catalogue/groups_in_use.h"
 #include "storage/catalogue/restore_moments.h"
 #include "storage/containers/description.h"
 #include "storage/containers/pieces.h"
@@ -49,6 +50,7 @@ public:
     ObjectChanges(ObjectCatalogue& catalogue, const PolicySet& policy, Seconds now)
         : catalogue_(catalogue), sql_(catalogue.sql()), policy_(policy), now_(now) {
         failure_.note(restores_.read(sql_, now));
+        failure_.note(groupsInUse_.read(sql_, now));
         date_ = restores_.dateOfChanges(now);
     }
 
@@ -69,7 +71,7 @@ public:
     Rc findBase(const ObjectKey& name, ByteView token, std::uint64_t& id);
 
     // These answer 104 when the node has no version of that id. An archive is none for removals and
-    // groups: somebody may hold it.
+    // groups: somebody may hold it. 50 for the removal of what somebody reads from.
     Rc checkOwned(std::uint64_t id, std::int64_t node, Repository repository = Repository::backup);
     Rc remove(std::uint64_t id, std::int64_t node);
     // Of a group that is still built: nobody restores from it.
@@ -88,6 +90,7 @@ public:
     Rc removeFromDirectory(std::int64_t directory);
     // What the file space has held was taken from it.
     Rc tellEmptied(std::uint32_t fileSpace, Repository repository);
+    const GroupsInUse& groupsInUse() const { return groupsInUse_; }
     // Whoever changes a version otherwise, or what belongs to it, calls this.
     void tellChanged(std::uint64_t id) { changed_.push_back(id); }
     // From now on what is removed is gone by somebody's will, and not by rules that would remove
@@ -153,7 +156,7 @@ private:
     Rc endActive(std::int64_t directory, const ObjectKey& name);
     Rc activeVersion(const ObjectKey& name, std::int64_t& directory, std::uint64_t& id);
     Rc thin(std::int64_t directory, std::vector<Kept>& versions);
-    // By a restore that is not over.
+    // By a restore that is not over, or by who reads from it otherwise.
     bool isNeeded(std::int64_t directory, const Kept& version, Rc& rc);
     // Removes the version, unless differences need it.
     Rc letGo(const Kept& version);
@@ -175,6 +178,7 @@ private:
     Seconds soundNow_ = 0;  // by which days are counted, once it was asked for
     Seconds date_ = 0;      // of what is inserted and ends here
     RestoreMoments restores_;
+    GroupsInUse groupsInUse_;
     FirstFailure failure_;  // of the beginning
 
     std::uint64_t nextVersion_ = 0, firstNumber_ = 0, number_ = 0, inserted_ = 0;

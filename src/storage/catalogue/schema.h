@@ -238,6 +238,13 @@ CREATE TABLE formerAttributes(
     version INTEGER NOT NULL, until INTEGER NOT NULL, owner BLOB NOT NULL, info BLOB NOT NULL,
     PRIMARY KEY(version, until)) WITHOUT ROWID;
 )",
+
+    // 19. Groups that somebody reads from: see groups_in_use.h.
+    R"(
+CREATE TABLE groupsInUse(
+    leader INTEGER NOT NULL, reader INTEGER NOT NULL, until INTEGER NOT NULL,
+    PRIMARY KEY(leader, reader)) WITHOUT ROWID;
+)",
 };
 constexpr std::int64_t top = std::size(ladder);
 

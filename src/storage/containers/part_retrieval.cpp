@@ -39,6 +39,8 @@ Rc retrieveParts(ClientSession& session, const ReceivedVerb& received) {
     if (const Rc rc = session.parts().open(question.versId); rc.failed() && rc != rc::crcMismatch)
         return session.endQuestion(rc == rc::notFound || rc == rc::accessDenied ? abortReason::noMatch
                                                                                 : abortReason::of(rc));
+    if (session.parts().isAt(question.versId) && session.parts().leadsGroup())
+        session.useGroup(question.versId);
     for (std::size_t i = 0; i < question.parts.size(); ++i) {
         // A part that is damaged leaves the others alone.
         Rc read = session.parts().isAt(question.versId) ? rc::success : session.parts().open(question.versId);

@@ -1,6 +1,7 @@
 #include "storage/verbs/client_session.h"
 
 #include <algorithm>
+#include <random>
 
 #include "base/codes.h"
 #include "base/files/log_file.h"
@@ -10,6 +11,7 @@
 #include "options/node_name.h"
 #include "platform/text/text.h"
 #include "session/codes.h"
+#include "storage/catalogue/groups_in_use.h"
 #include "storage/containers/part_reader.h"
 #include "storage/verbs/verb_families.h"
 #include "wire/all_verbs.h"
@@ -40,7 +42,10 @@ void ClientSession::serve() {
     changes_ = std::make_unique<PendingChanges>(ChangeContext{store, *settings, signedOnAs, node, agent});
     ReceivedVerb verb;
     while (line.receiveVerb(verb).ok()) {
-        if (signsOff(verb)) return changes_->allIsHeard();
+        if (signsOff(verb)) {
+            releaseGroups();
+            return changes_->allIsHeard();
+        }
         if (watch_) {
             std::uint16_t reason = 0;
             const StorageServer::Intervention intervention = watch_(verb, reason);
@@ -128,6 +133,21 @@ Rc ClientSession::actFor(std::u16string_view name) {
 PartReader& ClientSession::parts() {
     if (!parts_) parts_ = std::make_shared<PartReader>(*this);
     return *parts_;
+}
+
+void ClientSession::useGroup(std::uint64_t leader) {
+    while (reader_ == 0) reader_ = std::random_device()();
+    CataloguePool::Lease catalogue;
+    Rc rc = store.catalogues.borrow(catalogue);
+    if (rc.ok() && catalogue->sql().canWrite())
+        rc = GroupsInUse::use(catalogue->sql(), leader, reader_, secondsNow());
+    if (rc.failed()) ZAR_TRACE(TR_SESSION, "storage server: group %llu may go, rc = %d\n", leader, rc);
+}
+
+void ClientSession::releaseGroups() {
+    CataloguePool::Lease catalogue;
+    if (reader_ != 0 && store.catalogues.borrow(catalogue).ok())
+        (void)GroupsInUse::release(catalogue->sql(), reader_);
 }
 
 // --- Sign-on ---

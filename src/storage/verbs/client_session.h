@@ -54,6 +54,8 @@ public:
 
     PendingChanges& changes() { return *changes_; }
     PartReader& parts();
+    // Nobody removes it meanwhile: see groups_in_use.h.
+    void useGroup(std::uint64_t leader);
 
     // Of a session that has signed on to give commands. Its right may have been taken back.
     bool mayAdminister() const;
@@ -69,11 +71,13 @@ private:
     Rc answer(const ReceivedVerb& verb);
     bool isAllowed(const ReceivedVerb& verb, When when) const;
     bool mayServe() const;
+    void releaseGroups();
     std::uint8_t admitAdministrator(Rc found);
 
     const StorageServer::Watch watch_;
     std::unique_ptr<PendingChanges> changes_;
     std::shared_ptr<PartReader> parts_;  // once parts of objects are read
+    std::uint64_t reader_ = 0;           // once it uses a group
     Administration administration_;
     std::int64_t administrator_ = 0;  // the node that gives commands
     StoredNode record_;

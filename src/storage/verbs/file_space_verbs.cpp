@@ -129,6 +129,11 @@ std::uint16_t fsDel(ChangeRun& run, const verb::FSDel& verb) {
     if (const std::uint16_t refused = run.own(verb.fsID, fileSpace)) return refused;
     if (verb.repository != Repository::backup)
         if (const std::uint16_t refused = checkArchives(run, fileSpace->id)) return refused;
+    Rc asked;
+    if (verb.repository != Repository::archive &&
+        run.objects.groupsInUse().areIn(run.catalogue.sql(), fileSpace->id, asked))
+        return abortReason::inUse;
+    if (asked.failed()) return abortReason::of(asked);
     const Rc rc = deleteFileSpace(run.catalogue, run.objects, *fileSpace,
                                   one ? verb.repository : Repository::all, run.now);
     run.forgetFileSpaces();

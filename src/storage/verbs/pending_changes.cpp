@@ -11,6 +11,7 @@
 #include "restore/codes.h"
 #include "session/codes.h"
 #include "storage/catalogue/packed_bytes.h"
+#include "storage/codes.h"
 #include "storage/containers/stored_verbs.h"
 #include "storage/verbs/change_run.h"
 #include "wire/backup_verbs.h"
@@ -47,6 +48,7 @@ std::uint16_t abortReason::of(Rc rc) {
     if (rc == rc::notFound) return noSuchObject;
     if (rc == rc::crcMismatch) return damagedData;
     if (rc == rc::dedupRefused) return pieceMissing;
+    if (rc == rc::backupInUse) return inUse;
     return system;
 }
 

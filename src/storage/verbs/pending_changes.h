@@ -32,8 +32,8 @@ namespace zar {
 namespace abortReason {
 inline constexpr std::uint16_t system = 1, noMatch = 2, byClient = 3, noSuchObject = 4, passwordRefused = 6,
                                tooLarge = 10, noSpace = 11, notServed = 14, fileSpaceExists = 19,
-                               duplicateObject = 32, noSuchBase = 44, held = 49, damagedData = 236,
-                               pieceMissing = 254;
+                               duplicateObject = 32, noSuchBase = 44, held = 49, inUse = 50,
+                               damagedData = 236, pieceMissing = 254;
 // For a failure of the server itself.
 std::uint16_t of(Rc rc);
 }  // namespace abortReason

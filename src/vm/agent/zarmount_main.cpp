@@ -13,6 +13,7 @@
 #include <map>
 
 #include "admin/options.h"
+#include "base/threads/thread_manager.h"
 #include "platform/errors.h"
 #include "platform/names/path_map.h"
 #include "platform/processes/console.h"
@@ -87,6 +88,14 @@ std::string lockFileOf(const std::string& folder) {
 
 // --- A target, for as long as it is mounted ---
 
+// The server removes nothing of a backup for an hour after somebody has asked for a part of its leader.
+Rc useBackup(vmAPISendData& api, std::uint64_t leader) {
+    const ObjectExtent first{0, 1};
+    if (const Rc rc = api.beginGetData({&first, 1}, leader); rc.failed()) return rc;
+    const Rc rc = api.getObj(leader), ended = api.termGetDataWithObj();
+    return rc == Rc(apiRc::moreData) || rc == Rc(apiRc::finished) ? ended : rc;
+}
+
 class Target {
 public:
     explicit Target(const Order& order)
@@ -133,6 +142,14 @@ private:
                                        date.isZero() ? std::nullopt : std::optional(date), backup);
         });
         if (found.failed()) return found;
+        const auto use = [this, leader = backup.leader] {
+            return line_->with([&](vmAPISendData& api) { return useBackup(api, leader); });
+        };
+        if (const Rc rc = use(); rc.failed()) return rc;
+        const Rc begun = BeginNamedThread(keeper_, u"keeper", [use] {
+            while (psThreadDelay(std::chrono::minutes(10)).ok()) (void)use();
+        });
+        if (begun.failed()) return begun;
         for (const DiskRestoreData& disk : backup.disks) {
             if (!disk.diskObjId || disk.diskObjInfo.status != 0) continue;  // it was left out
             auto read = std::make_unique<ServerDisk>(*line_);
@@ -150,6 +167,7 @@ private:
     Console console_;
     Client client_;
     std::optional<ServerLine> line_;
+    ManagedThread keeper_;
     ShownDisks disks_;
     std::optional<MountFolder> files_;
 };

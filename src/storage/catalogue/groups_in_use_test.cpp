@@ -1,0 +1,85 @@
+#include "storage/catalogue/groups_in_use.h"
+
+#include "base/threads/threads.h"
+#include "storage/test_store.h"
+
+namespace zar {
+namespace {
+
+class UsedGroups : public ServedStore {
+protected:
+    std::uint64_t storeGroup(std::u16string_view member) {
+        verb::GroupHandler group;
+        group.groupType = groupType::peer;
+        group.action = GroupAction::open;
+        EXPECT_EQ(client.begin(), Rc());
+        EXPECT_EQ(send(client.line, group), Rc());
+        EXPECT_EQ(client.insert(fs, u"\\g\\", member, "content"), Rc());
+        group.action = GroupAction::close;
+        EXPECT_EQ(send(client.line, group), Rc());
+        EXPECT_EQ(client.insert(fs, u"\\", u"leader", "", ObjType::groupLeader), Rc());
+        EXPECT_EQ(client.end(), 0);
+        return client.leader;
+    }
+    static void use(StorageTestClient& reader, std::uint64_t leader) {
+        verb::ObjectRtrvPartial question;
+        question.repository = Repository::backup;
+        question.versId = leader;
+        const std::vector<ObjectPart> parts = {{0, 512}};
+        question.parts = parts;
+        EXPECT_EQ(reader.begin(), Rc());
+        EXPECT_EQ(send(reader.line, question), Rc());
+        EXPECT_EQ(reader.answers([](const ReceivedVerb&) {}), 0);
+    }
+    int remove(std::uint64_t id) {
+        verb::ObjectDel gone;
+        gone.repository = Repository::backup;
+        gone.versId = id;
+        return client.change(gone);
+    }
+    std::size_t members() { return client.find(fs, u"\\g\\", u"*", ObjState::any).size(); }
+    // All that has ended did so years ago.
+    void letYearsPass() {
+        SqlDatabase sql;
+        ASSERT_EQ(sql.open(u"C:\\storage\\catalogue.db"), Rc());
+        ASSERT_EQ(sql.run("UPDATE versions SET ended = 1 WHERE ended IS NOT NULL"), Rc());
+        EXPECT_EQ(server.server().expire(), Rc());
+    }
+};
+
+TEST_F(UsedGroups, stayUntilTheirReaderHasEnded) {
+    const std::uint64_t old = storeGroup(u"1");
+    StorageTestClient reader;
+    ASSERT_EQ(reader.open(server.commInfo()), Rc());
+    use(reader, old);
+    const std::uint64_t member = client.find(fs, u"\\g\\", u"1").at(0).id;
+    storeGroup(u"2");
+    letYearsPass();
+    EXPECT_EQ(members(), 2u) << "the rules pass over it";
+    EXPECT_EQ(remove(old), 50);
+    EXPECT_EQ(remove(member), 50);
+    verb::FSDel all;
+    all.fsID = fs;
+    all.repository = Repository::all;
+    EXPECT_EQ(client.change(all), 50);
+
+    ASSERT_EQ(send(reader.line, verb::SignOff()), Rc());
+    ASSERT_EQ(reader.line.flushVerbs(), Rc());
+    while (remove(member) != 0) psThreadYield();  // the server has not heard it yet
+    letYearsPass();
+    EXPECT_EQ(members(), 1u);
+}
+
+TEST_F(UsedGroups, goWhenTheirReaderWasSilentForAnHour) {
+    const std::uint64_t group = storeGroup(u"1");
+    use(client, group);
+    EXPECT_EQ(remove(group), 50);
+    SqlDatabase sql;
+    ASSERT_EQ(sql.open(u"C:\\storage\\catalogue.db"), Rc());
+    ASSERT_EQ(sql.run("UPDATE groupsInUse SET until = until - 3601"), Rc());
+    EXPECT_EQ(remove(group), 0);
+    EXPECT_EQ(members(), 0u);
+}
+
+}  // namespace
+}  // namespace zar
