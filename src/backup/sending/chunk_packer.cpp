@@ -1,6 +1,7 @@
 #include "backup/sending/chunk_packer.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "reduction/lzw.h"
 
@@ -84,7 +85,7 @@ Rc ChunkPacker::put(ByteView bytes) {
         std::span<std::uint8_t> room;
         if (const Rc rc = verbs_.getRoom(room); rc.failed()) return rc;
         const ByteView some = bytes.first(std::min(bytes.size(), room.size()));
-        std::ranges::copy(some, room.begin());
+        std::memcpy(room.data(), some.data(), some.size());
         verbs_.add(some.size());
         bytes = bytes.subspan(some.size());
         if (const Rc rc = verbs_.SendVerb(); rc.failed()) return rc;

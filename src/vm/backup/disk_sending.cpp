@@ -10,7 +10,9 @@
 
 #include "base/threads/blocks_behind.h"
 #include "base/threads/crew.h"
+#include "base/threads/thread_manager.h"
 #include "base/trace/trace.h"
+#include "base/trace/trace_flags.h"
 #include "platform/text/text.h"
 #include "vm/mover/job_services.h"
 #include "vm/mover/storage_policy.h"
@@ -97,18 +99,21 @@ std::vector<MegablockToSend> byMegablock(const Areas& extents, const DiskGeometr
 // Reads the next blocks while the last ones travel.
 class MegablockSender {
 public:
-    MegablockSender(vmBackupData_t& backup, DiskReader& reader) : backup_(backup), reader_(reader) {}
+    MegablockSender(vmBackupData_t& backup, vmAPISendData& api, DiskReader& reader,
+                    const std::atomic<bool>& ends)
+        : backup_(backup), api_(api), reader_(reader), ends_(ends) {}
 
     Rc send(const vmAPISendData::NewObject& object, const Areas& extents) {
-        if (Rc rc = backup_.api.initSendData(object); rc.failed()) return rc;
+        if (Rc rc = api_.initSendData(object); rc.failed()) return rc;
         sending_ = {};
         hasFailed_ = false;
         FirstFailure failure;
         const Rc read = readAll(extents);
+        behind_.wait();
         failure.note(sending_);
         failure.note(read);
         vmAPISendData::Sent sent;
-        failure.note(backup_.api.termSendData(&sent));
+        failure.note(api_.termSendData(&sent));
         if (failure.result().ok()) VmUpdateFinalStats(backup_, sent);
         return failure.result();
     }
@@ -126,15 +131,14 @@ private:
     static constexpr std::uint64_t readSize = std::uint64_t{1} << 20;
 
     Rc readAll(const Areas& extents) {
-        BlocksBehind<Bytes> behind(crew_, [this](const Bytes& block) { travel(block); });
-        Bytes block;
         for (const vmExtent& extent : extents)
             for (std::uint64_t at = extent.start * diskSectorSize, end = extent.end() * diskSectorSize;
                  at < end && !hasFailed_; at += std::min(readSize, end - at)) {
-                block.room.resize(readSize);
-                block.size = std::min(readSize, end - at);
-                if (Rc rc = reader_.read(at, std::as_writable_bytes(block.get())); rc.failed()) return rc;
-                behind.put(block);
+                if (ends_) return rc::abortedByUser;
+                block_.room.resize(readSize);
+                block_.size = std::min(readSize, end - at);
+                if (Rc rc = reader_.read(at, std::as_writable_bytes(block_.get())); rc.failed()) return rc;
+                behind_.put(block_);
             }
         return rc::success;
     }
@@ -142,31 +146,91 @@ private:
     void travel(const Bytes& block) {
         if (hasFailed_) return;
         const auto begin = std::chrono::steady_clock::now();
-        sending_ = backup_.api.sendData(block.get());
+        sending_ = api_.sendData(block.get());
         const std::chrono::duration<double> time = std::chrono::steady_clock::now() - begin;
-        if (sending_.ok()) sending_ = backup_.host.objectGoesOn(block.size, time.count());
+        if (sending_.ok()) {
+            const std::lock_guard lock(backup_.statsMutex);
+            sending_ = backup_.host.objectGoesOn(block.size, time.count());
+        }
         hasFailed_ = sending_.failed();
     }
 
     vmBackupData_t& backup_;
+    vmAPISendData& api_;
     DiskReader& reader_;
-    Crew crew_{u"disk sender", 1};
+    const std::atomic<bool>& ends_;
     Rc sending_;
     std::atomic<bool> hasFailed_{false};
+    Bytes block_;
+    Crew crew_{u"disk sender", 1};
+    BlocksBehind<Bytes> behind_{crew_, [this](const Bytes& block) { travel(block); }};
 };
 
-Rc sendMegablocks(vmBackupData_t& backup, const DiskToSend& disk, const VolumeControl& tables,
-                  const std::vector<MegablockToSend>& megablocks) {
-    MegablockSender sender(backup, *disk.reader);
-    return inTransactions(backup, megablocks.size(), [&](std::size_t index, std::uint64_t& bytes) {
-        const MegablockToSend& megablock = megablocks[index];
-        if (Rc rc = joinJob(backup, disk.number); rc.failed()) return rc;
-        bytes = lengthOf(megablock.extents) * diskSectorSize;
-        const VmObjectName name = inJob(backup, disk.number, dataName(megablock.number, tables.job().names));
-        return sender.send({.name = name, .mgmtClass = backup.dataMgmtClass, .size = bytes},
-                           megablock.extents);
-    });
-}
+// Several sessions share the megablocks of a disk, each in transactions of its own.
+class MegablockMovers {
+public:
+    MegablockMovers(vmBackupData_t& backup, const DiskToSend& disk, const VolumeControl& tables,
+                    const std::vector<MegablockToSend>& megablocks)
+        : backup_(backup), disk_(disk), names_(tables.job().names), megablocks_(megablocks) {}
+
+    Rc run() {
+        std::vector<ManagedThread> helpers(std::min(wanted(), std::max<std::size_t>(megablocks_.size(), 1)) -
+                                           1);
+        for (ManagedThread& helper : helpers)
+            if (BeginNamedThread(helper, u"megablock mover", [this] { return help(); }).failed()) break;
+        move(backup_.api);
+        for (ManagedThread& helper : helpers) {
+            if (ends_) helper.requestStop();
+            helper.join();
+        }
+        return failure_;
+    }
+
+private:
+    static std::size_t wanted() {
+        constexpr std::size_t usual = 2;
+        if (!testFlag(TEST_VMBACKUP_OVERLAPPED_IO)) return usual;
+        return static_cast<std::size_t>(std::max(testFlagNumber(TEST_VMBACKUP_OVERLAPPED_IO), 1));
+    }
+
+    // A server that has no session left for it is no failure: the others do its part.
+    Rc help() {
+        vmAPISendData api;
+        bool libraryReady = true;
+        const Rc rc =
+            VmStartAPISession(backup_.session, api, libraryReady,
+                              {.application = backup_.application(), .options = backup_.sessionOptions});
+        if (rc.ok()) move(api);
+        (void)api.endSession();
+        return rc;
+    }
+
+    void move(vmAPISendData& api) {
+        MegablockSender sender(backup_, api, *disk_.reader, ends_);
+        const TakeObject take = [this] {
+            const std::size_t next = ends_ ? megablocks_.size() : next_++;
+            return next < megablocks_.size() ? std::optional(next) : std::nullopt;
+        };
+        const Rc rc = inTransactions(backup_, api, take, [&](std::size_t index, std::uint64_t& bytes) {
+            const MegablockToSend& megablock = megablocks_[index];
+            if (Rc joined = joinJob(backup_, api, disk_.number); joined.failed()) return joined;
+            bytes = lengthOf(megablock.extents) * diskSectorSize;
+            const VmObjectName name = inJob(backup_, disk_.number, dataName(megablock.number, names_));
+            return sender.send({.name = name, .mgmtClass = backup_.dataMgmtClass, .size = bytes},
+                               megablock.extents);
+        });
+        if (rc.ok() || ends_.exchange(true)) return;  // the first failure is the one that counts
+        failure_ = rc;
+    }
+
+    vmBackupData_t& backup_;
+    const DiskToSend& disk_;
+    const MegablockNames names_;
+    const std::vector<MegablockToSend>& megablocks_;
+    std::atomic<std::size_t> next_{0};
+    std::atomic<bool> ends_{false};
+    Rc failure_;
+};
 
 // --- One disk ---
 
@@ -186,7 +250,7 @@ public:
         if (Rc rc = createGroup(); rc.failed()) return rc;
         const std::vector<MegablockToSend> megablocks = byMegablock(extents_, plan_.geometry);
         if (Rc rc = noteExtents(); rc.failed()) return rc;
-        if (Rc rc = sendMegablocks(backup_, disk_, tables_, megablocks); rc.failed()) return rc;
+        if (Rc rc = MegablockMovers(backup_, disk_, tables_, megablocks).run(); rc.failed()) return rc;
         if (Rc rc = tables_.flush(); rc.failed()) return rc;
         if (Rc rc = VmBackupControlFiles(backup_, disk_.number, tables_, earlier_.objects); rc.failed())
             return rc;

@@ -201,6 +201,7 @@ private:
     Rc attemptWithoutDedup() {
         VmResetFinalStats(backup_);
         (void)backup_.api.endSession();
+        backup_.sessionOptions = u"-DEDUPLICATION=NO";  // of all that are opened from now on
         if (Rc rc = VmStartAPISession(request_.session, backup_.api, backup_.libraryReady,
                                       {.disableDedup = true});
             rc.failed())

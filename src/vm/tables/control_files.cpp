@@ -164,7 +164,7 @@ Rc sendFiles(vmBackupData_t& backup, std::uint32_t disk, const VolumeControl& ta
         if (file.job == job.job) names.push_back(controlName(file.megablock, job.names));
     names.emplace_back(bitmapName);
     return inTransactions(backup, names.size(), [&](std::size_t index, std::uint64_t& bytes) {
-        if (Rc rc = joinJob(backup, disk); rc.failed()) return rc;
+        if (Rc rc = joinJob(backup, backup.api, disk); rc.failed()) return rc;
         return VmSendViaFileAndUpdateFinalStats(backup,
                                                 {.name = inJob(backup, disk, names[index]),
                                                  .mgmtClass = backup.ctlMgmtClass,
@@ -180,11 +180,11 @@ VmObjectName inJob(const vmBackupData_t& backup, std::uint32_t disk, std::u16str
             u'\\' + std::u16string(name)};
 }
 
-Rc joinJob(vmBackupData_t& backup, std::uint32_t disk) {
-    return backup.api.openGroup({.step = vmAPISendData::GroupStep::add,
-                                 .name = inJob(backup, disk, backup.vmName),
-                                 .kind = VmObjectKind::file,
-                                 .leader = backup.jobLeader});
+Rc joinJob(const vmBackupData_t& backup, vmAPISendData& api, std::uint32_t disk) {
+    return api.openGroup({.step = vmAPISendData::GroupStep::add,
+                          .name = inJob(backup, disk, backup.vmName),
+                          .kind = VmObjectKind::file,
+                          .leader = backup.jobLeader});
 }
 
 Rc VmRestoreFile(vmAPISendData& api, std::uint64_t objectId, std::u16string_view path) {

@@ -19,8 +19,8 @@ namespace zar {
 
 // Names of objects of the disk's job in this backup: "MBLK002a.DAT", or the machine's for the group itself.
 VmObjectName inJob(const vmBackupData_t& backup, std::uint32_t disk, std::u16string_view name);
-// The next object that is sent belongs to the job.
-Rc joinJob(vmBackupData_t& backup, std::uint32_t disk);
+// The next object that the session sends belongs to the job.
+Rc joinJob(const vmBackupData_t& backup, vmAPISendData& api, std::uint32_t disk);
 
 // An object as a local file. 4388 when the disk is full, -1 when the file can't be made.
 Rc VmRestoreFile(vmAPISendData& api, std::uint64_t objectId, std::u16string_view path);

@@ -6,6 +6,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <functional>
+#include <optional>
 
 #include "base/rc.h"
 #include "vm/mover/backup_context.h"
@@ -17,5 +18,9 @@ using PutObject = std::function<Rc(std::size_t index, std::uint64_t& bytes)>;
 
 // The first failure ends it. So does a line that is lost again and again before a transaction ends well.
 Rc inTransactions(vmBackupData_t& backup, std::size_t count, const PutObject& put);
+
+// Of those whom several sessions share, each takes the next object until there is none.
+using TakeObject = std::function<std::optional<std::size_t>()>;
+Rc inTransactions(vmBackupData_t& backup, vmAPISendData& api, const TakeObject& take, const PutObject& put);
 
 }  // namespace zar
