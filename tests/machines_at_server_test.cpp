@@ -9,15 +9,19 @@
 
 #include "base/codes.h"
 #include "engine/test_engine.h"
+#include "folder_windows_guest.h"
 #include "session/codes.h"
 #include "session/session_check.h"
+#include "session/sign_on/password_utilities.h"
 #include "storage/containers/store_repair.h"
 #include "storage/test_server.h"
+#include "vm/model/application_info.h"
 #include "vm/mover/backup_queries.h"
 #include "vm/mover/job_services.h"
 #include "vm/mover/local_file_object.h"
 #include "vm/mover/storage_policy.h"
 #include "vm/mover/vapp_info.h"
+#include "vm/tables/control_files.h"
 #include "wire/query_verbs.h"
 
 namespace zar {
@@ -347,6 +351,50 @@ TEST_F(MachinesAtServer, aFileGoesAsItIsOrNotAtAll) {
     EXPECT_EQ(sent.bytes, content.size());
     object.localPath = u"C:\\empty";
     EXPECT_EQ(vmSendViaFile(backup->api, object, sent), rc::refused);
+}
+
+TEST_F(MachinesAtServer, whatAGuestSaysOfItsDatabasesLivesAndGoesWithTheBackup) {
+    writeGuestPrograms(engine.machine());
+    EXPECT_EQ(pswdFSetOtherPswd(StoredKind::vmGuest, u"ALLVM", {u"anna", Secret("secret")}), Rc());
+    WindowsGuest guest(engine.machine().linuxPath("guest"));
+    guest.manifest = {{"APPPROTECTIONDBINFO.XML",
+                       "<VMname><APPServerInstance><name>SQL</name><APPDB><name>orders</name><APPDB_PATH>"
+                       "<path>D:\\orders.mdf</path><diskType>Basic</diskType><partStyle>MBR</partStyle>"
+                       "</APPDB_PATH></APPDB><APPDB><name>old</name><state>1</state></APPDB>"
+                       "</APPServerInstance></VMname>"},
+                      {"writer.xml", "<writer/>"}};
+    GuestMarks marks;
+    const AcmTools tools{marks, guest.maker(), u"C:\\programs"};
+    viEntry machine{};
+    describeWindows(machine, u"web");
+    const MachineFolder folder(u"C:\\machines", u"web", u"1");
+
+    auto backup = begin();
+    send(*backup, 0, contentOf(1'000'000, 1));
+    commit(*backup);
+    ACM acm(machine, folder, tools);
+    ASSERT_EQ(acm.Init(nullptr, {}), Rc()) << engine.shown();
+    EXPECT_EQ(acm.Complete(true, false, session.get(), backup.get()), Rc()) << engine.shown();
+    EXPECT_TRUE(engine.shows("dismounted database old"));
+    EXPECT_EQ(acm.isolated(), acm.detected());
+
+    const VmObjectName name{backup->fsName, backup->snapshot.hl() + u"\\VSS_METADATA",
+                            u"\\APPPROTECTIONDBINFO.XML"};
+    std::vector<vmQueryEntry> found;
+    EXPECT_EQ(backup->api.queryAll({.name = name}, found), Rc());
+    ASSERT_EQ(found.size(), 1u);
+    EXPECT_EQ(VmRestoreFile(backup->api, found[0].objId, u"C:\\info.xml"), Rc());
+    VmApplicationInfo info;
+    EXPECT_EQ(vmAppParseVMInfo(u"C:\\info.xml", info), Rc());
+    EXPECT_EQ(vmAppGetDatabaseFiles(info, "SQL", "orders").size(), 1u);
+
+    EXPECT_EQ(backup->api.beginTxn(), Rc());
+    EXPECT_EQ(backup->api.deleteObject(backup->full.leader), Rc());
+    EXPECT_EQ(backup->api.endTxn(), Rc());
+    EXPECT_NE(backup->api.initGetData(found[0].objId), Rc());
+
+    guest.namesInManifest = {"..\\..\\x.xml"};
+    EXPECT_EQ(acm.Complete(true, false, session.get(), backup.get()), rc::completionFailed);
 }
 
 // --- Records ---

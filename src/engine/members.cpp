@@ -47,6 +47,7 @@
 #include "vm/described/wmi_util.h"
 #include "vm/exported/exported_backup.h"
 #include "vm/exported/exported_restore.h"
+#include "vm/guest/acm.h"
 #include "vm/machine/machine_hosts.h"
 #include "vm/mover/api_library.h"
 #include "vm/mover/loaded_api.h"
@@ -121,6 +122,7 @@ constexpr MemberRow rows[] = {
     {Rank::rooms,    make<Joins<ImageKinds>>},
     {Rank::rooms,    make<Joins<MachineBackups>>},
     {Rank::rooms,    make<Holds<LastBackups, LastBackupCheck>>},
+    {Rank::rooms,    make<Holds<AcmProtection, ApplicationProtection>>},
     {Rank::rooms,    make<Joins<ExportedBackups>>},
     {Rank::rooms,    make<Joins<DriveBackup>>},
     {Rank::rooms,    make<Holds<ApiLibrary>>},

@@ -9,6 +9,9 @@ inline constexpr Rc diskUnnumbered{115};        // the host's label of a disk ha
 inline constexpr Rc nothingAtOnce{4370};        // the server gives a machine no mount point, however few run
 inline constexpr Rc chainGoesOnForever{4376};   // a periodic backup can't follow it
 inline constexpr Rc machineFailed{4379};        // what was wrong has been said
+inline constexpr Rc guestUnprotected{6503};    // nothing is to be done for its applications
+inline constexpr Rc freezeFailed{6511};
+inline constexpr Rc thawFailed{6512};
 inline constexpr Rc enciphered{6559};           // ENCRYPTKEY is in force
 inline constexpr Rc nameMissing{6576};
 inline constexpr Rc snapshotLater{6584};        // somebody works with the machine: it is tried again

@@ -12,6 +12,7 @@
 #include "system/paths/file_removal.h"
 #include "vm/backup/codes.h"
 #include "vm/backup/disk_sending.h"
+#include "vm/backup/guest_applications.h"
 #include "vm/backup/machine_snapshot.h"
 #include "vm/backup/side_objects.h"
 #include "vm/machine/capture.h"
@@ -53,11 +54,13 @@ public:
         Rc rc = checkName();
         if (rc.ok()) rc = meetServer();
         if (rc.ok() && options_->vmVerifyIfAction == VmVerifyIfAction::preview) return onlyLook();
+        if (rc.ok()) rc = protectApplications();
         if (rc.ok()) rc = takeSnapshot();
         if (rc.ok()) rc = chooseDisks();
         if (rc.ok()) rc = attempt();
         if (rc == dedupRefused) rc = attemptWithoutDedup();
         if (rc.ok()) rc = noteCompletion();
+        if (applications_) completeApplications(rc.ok());
         (void)task_.setVSphereTaskState(rc.ok() ? host::taskState::success : host::taskState::error);
         return rc;
     }
@@ -134,24 +137,70 @@ private:
         backup_.machineSize = machine_.totalDiskSize;
     }
 
+    // Databases that can come back by themselves, where INCLUDE.VMKRVVSS names the machine.
+    Rc protectApplications() {
+        ApplicationProtection* const protection = current<ApplicationProtection>();
+        const ieEntry* const wanted = statement(IeKind::krvVss);
+        if (!protection || !wanted || wanted->mode != IeMode::include) return {};
+        const MessageNumber why = !backup_.poweredOn ? 9396 : !backup_.toolsRunning ? 9410 : MessageNumber(0);
+        if (why != MessageNumber(0)) return tell(VmMessageKind::warning, why, rc::success, backup_.vmName);
+        if (testFlag(TEST_KRVVSSLEVEL1)) return {};
+        keepsSqlLog_ = wanted->details().keepSqlLog;
+        const Rc rc =
+            protection->begin(machine_, folder_, request_.session.get(), excludedDisks(), applications_);
+        if (rc == rc::guestUnprotected)
+            return tell(VmMessageKind::information, 9397, rc::success, backup_.vmName);
+        return rc.ok() ? rc : tell(VmMessageKind::error, 9398, rc::machineFailed);
+    }
+
+    std::vector<std::string> excludedDisks() const {
+        std::vector<std::string> uuids;
+        std::vector<VmDiskDevice> devices;
+        if (!machine_.vmDiskListP ||
+            visdk()->visdkGetVMDKHardwareDeviceInfo(vimP(), machine_.vmMoRefP, devices, nullptr).failed())
+            return uuids;
+        for (const VmDisk& disk : *machine_.vmDiskListP)
+            for (const VmDiskDevice& device : devices)
+                if (device.label == disk.label && (disk.status & VmDisk::excludedByUser))
+                    uuids.push_back(device.uuid);
+        return uuids;
+    }
+
+    // What goes wrong now is told, and the backup counts all the same.
+    void completeApplications(bool isGood) {
+        SessionObject* const session = request_.session.get();
+        const Rc rc = applications_->Complete(isGood, keepsSqlLog_, session, &backup_);
+        if (isGood && rc.failed()) (void)tell(VmMessageKind::warning, 9432, rc);
+        if (isGood && keepsSqlLog_)
+            (void)tell(VmMessageKind::information, 14179, rc::success, backup_.vmName);
+        if (isGood && applications_->isolated())
+            (void)VmChangeObjInfo(
+                backup_, [&](VmObjInfo& info) { info.databaseProtection = applications_->isolated(); });
+        if (applications_->CleanUp(false).failed()) (void)tell(VmMessageKind::warning, 9475, rc);
+        applications_.reset();
+    }
+
+    const ieEntry* statement(IeKind kind) const {
+        const std::u16string key = u"\\\\\\\\" + backup_.vmName;
+        return options_->inclExcl ? mxFindOptionEntry(*options_->inclExcl, key, kind, MatchCase::ignore)
+                                  : nullptr;
+    }
+
     Rc takeSnapshot() {
         // Only a help to people who look at the host.
         (void)task_.vmCreateCustomVSphereTask(machine_.vmMoRefP, TaskType::backup,
                                               toUtf8(request_.session->attr.names.node()));
-        const std::u16string key = u"\\\\\\\\" + backup_.vmName;
-        const ieEntry* const wanted =
-            options_->inclExcl
-                ? mxFindOptionEntry(*options_->inclExcl, key, IeKind::snapshotRetry, MatchCase::ignore)
-                : nullptr;
+        const ieEntry* const wanted = statement(IeKind::snapshotRetry);
         std::uint32_t quiesced = wanted ? wanted->details().vssRetries : 2;
         std::uint32_t others = wanted ? wanted->details().nonVssRetries : 0;
         while (true) {
             const bool quiesce = quiesced > 0;
             --(quiesce ? quiesced : others);
-            const Rc rc = snapshot_.vmVddkFullVMPrePareToOpenVMDKs(quiesce);
+            const Rc rc = snapshot_.vmVddkFullVMPrePareToOpenVMDKs(quiesce, applications_.get());
             if (rc.ok() && snapshot_.isQuiesced())
                 return tell(VmMessageKind::information, 2270, rc, backup_.vmName);
-            if (rc != rc::hostRefused || quiesced + others == 0) return whyNoSnapshot(rc);
+            const bool isHeld = rc == rc::freezeFailed || rc == rc::thawFailed;
+            if ((rc != rc::hostRefused && !isHeld) || quiesced + others == 0) return whyNoSnapshot(rc);
             if (quiesced > 0) continue;
             const std::string why = visdk()->visdkGetLastSOAPError();
             if (Rc told = tell(VmMessageKind::warning, 14066, rc::success, backup_.vmName, why);
@@ -160,6 +209,10 @@ private:
         }
     }
     Rc whyNoSnapshot(Rc rc) {
+        if (rc == rc::freezeFailed || rc == rc::thawFailed)
+            return tell(VmMessageKind::error,
+                        rc == rc::freezeFailed ? MessageNumber(9417) : MessageNumber(2330), rc::machineFailed,
+                        backup_.vmName);
         const bool isBusy = rc == rc::machineBusy;
         if (!isBusy && rc != rc::hostRefused) return rc;
         const std::string why = visdk()->visdkGetLastSOAPError();
@@ -233,6 +286,7 @@ private:
         std::uint64_t capacity = 0;
         for (const SnapshotDisk& disk : snapshot_.disks()) capacity += disk.reader->size();
         info_ = {};
+        info_.appProtection = applications_ ? applications_->detected() : 0;
         info_.size = formatText(u"%llu", capacity / 1024);
         info_.backupsSinceFull = sinceFull;
         return VmCreateGroup(backup_, info_);
@@ -306,6 +360,8 @@ private:
     const MachineFolder folder_;  // for the tables of its disks on their way
     bool hasTurn_ = false;        // nobody else works there
     vmVSphereTaskStatus task_;
+    std::unique_ptr<GuestApplications> applications_;
+    bool keepsSqlLog_ = false;
     MachineSnapshot snapshot_;
     VmObjInfo info_;
     SentDisks sent_;

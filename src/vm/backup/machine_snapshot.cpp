@@ -90,26 +90,45 @@ constexpr char nameBegins[] = "KRV-VM Snapshot";
 
 }  // namespace
 
-Rc MachineSnapshot::vmVddkFullVMPrePareToOpenVMDKs(bool quiesce) {
+Rc MachineSnapshot::vmVddkFullVMPrePareToOpenVMDKs(bool quiesce, GuestApplications* applications) {
     const visdkFunctionTable& host = *visdk();
     // What a backup that was killed has left. Others at work with the machine are left alone.
     if (Rc rc = host.visdkRemoveAllSnapshots(vimP(), nameBegins, machine_.vmMoRefP, true); rc.failed())
         return rc;
-    name_ = std::string(nameBegins) + ' ' + dateToString(dateGetCurrent());
-    ZAR_TRACE(TR_VMBACK, "vmVddkFullVMPrePareToOpenVMDKs: Taking snapshot '%s'\n", name_);
-    const std::int32_t seconds =
-        quiesce && !testFlag(TEST_VM_DONT_QUIESCE_ON_SNAPSHOT) ? options_.vmTimeout : 0;
-    Rc rc = host.visdkCreateUniqueVmSnapshotMoRef(vimP(), name_, name_, machine_.vmMoRefP, snapshot_, seconds,
-                                                  true);
+    quiesce = quiesce && !testFlag(TEST_VM_DONT_QUIESCE_ON_SNAPSHOT);
+    Rc rc = quiesce && applications ? takeHeld(*applications) : take(quiesce ? options_.vmTimeout : 0);
     if (rc.failed()) return rc;
-    if (!snapshot_) return rc::snapshotGone;
-    (void)host.visdkGetVmSnapshotCreateTime(vimP(), name_, machine_.vmMoRefP, time_, isQuiesced_);
     const std::string transport = transportOf(options_);
     rc = utility_.HandleVddkUtilityCmd([&] {
         return host.vddksdkConnectEx(machine_.vmMoRefP->value, snapshot_->value, transport, connection_,
                                      true);
     });
     return rc.ok() ? listDisks() : rc;
+}
+
+Rc MachineSnapshot::take(std::int32_t seconds) {
+    const visdkFunctionTable& host = *visdk();
+    name_ = std::string(nameBegins) + ' ' + dateToString(dateGetCurrent());
+    ZAR_TRACE(TR_VMBACK, "vmVddkFullVMPrePareToOpenVMDKs: Taking snapshot '%s'\n", name_);
+    if (const Rc rc = host.visdkCreateUniqueVmSnapshotMoRef(vimP(), name_, name_, machine_.vmMoRefP,
+                                                            snapshot_, seconds, true);
+        rc.failed())
+        return rc;
+    if (!snapshot_) return rc::snapshotGone;
+    (void)host.visdkGetVmSnapshotCreateTime(vimP(), name_, machine_.vmMoRefP, time_, isQuiesced_);
+    return {};
+}
+
+// They go on whatever has failed.
+Rc MachineSnapshot::takeHeld(GuestApplications& applications) {
+    Rc rc = applications.Freeze();
+    if (rc.ok()) rc = take(0);
+    const Rc thawed = applications.Thaw();
+    if (rc.ok() && thawed.failed())
+        (void)visdk()->visdkRemoveVmSnapshot(vimP(), std::exchange(snapshot_, nullptr), true);
+    if (rc.ok()) rc = thawed;
+    isQuiesced_ = rc.ok();
+    return rc;
 }
 
 Rc MachineSnapshot::listDisks() {

@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "settings/current_options.h"
+#include "vm/backup/guest_applications.h"
 #include "vm/backup/utility_thread.h"
 #include "vm/model/disk_reader.h"
 #include "vm/model/host_functions.h"
@@ -36,8 +37,8 @@ public:
     MachineSnapshot& operator=(const MachineSnapshot&) = delete;
 
     // 6584: somebody else works with the machine now; later it may be possible. A guest that is to be
-    // quiesced and can't is a failure.
-    Rc vmVddkFullVMPrePareToOpenVMDKs(bool quiesce);
+    // quiesced and can't is a failure. `applications` stand still for it by themselves.
+    Rc vmVddkFullVMPrePareToOpenVMDKs(bool quiesce, GuestApplications* applications = nullptr);
     // Whether the host has it still: people can end it with the host's own tools.
     Rc vmVddkConfirmWorkingSnapshotExists() const;
     Rc vmVddkFullVMCloseVMDKs();
@@ -47,6 +48,8 @@ public:
     bool isQuiesced() const { return isQuiesced_; }
 
 private:
+    Rc take(std::int32_t seconds);
+    Rc takeHeld(GuestApplications& applications);
     Rc listDisks();
 
     const viEntry& machine_;

@@ -2,6 +2,9 @@
 
 #include "base/text/dates.h"
 #include "base/text/format.h"
+#include "base/text/strings.h"
+#include "base/trace/trace.h"
+#include "base/trace/trace_flags.h"
 #include "platform/text/text.h"
 #include "system/paths/file_removal.h"
 #include "vm/backup/codes.h"
@@ -63,6 +66,33 @@ Rc VmSendNvram(vmBackupData_t& backup, std::string_view configurationFile, std::
                                                    size);
     (void)psFileRemove(local);
     return rc;
+}
+
+Rc vmBackupAcmObjects(vmBackupData_t& backup, std::u16string_view folder,
+                      const std::vector<std::string>& files) {
+    if (testFlag(TEST_KRVVSSLEVEL3)) return {};
+    const std::u16string hl = backup.snapshot.hl() + u"\\VSS_METADATA";
+    const VmObjectName group{backup.fsName, hl, u"\\VMKRVVSS"};
+    std::size_t sent = 0;
+    Rc rc = VmCreateAcmGroup(backup.api, group, backup.ctlMgmtClass, backup.acmLeader);
+    for (const std::string& file : files) {
+        if (rc.failed()) break;
+        const std::u16string name = toUtf16(file);
+        if (name.size() < 4 || StriCmp(name.substr(name.size() - 4), u".xml") != 0) continue;
+        const VmObjectName object{backup.fsName, hl, u'\\' + name};
+        std::uint64_t size = 0;
+        rc = VmSendViaFileAndUpdateFinalStats(backup,
+                                              {.name = object,
+                                               .mgmtClass = backup.ctlMgmtClass,
+                                               .localPath = std::u16string(folder) + u'\\' + name,
+                                               .group = &group,
+                                               .groupLeader = backup.acmLeader},
+                                              size);
+        if (rc.ok()) ++sent;
+    }
+    if (rc.ok()) rc = VmCloseAcmGroup(backup.api, group, backup.acmLeader, backup.backupLeader());
+    ZAR_TRACE(TR_VMBACK, "vmBackupAcmObjects(): %d objects, rc = %d\n", sent, rc);
+    return testFlag(TEST_VMBACKUP_CONT_ACM_BACKUP_ERROR) ? rc::success : rc;
 }
 
 }  // namespace zar

@@ -3,6 +3,8 @@
 
 #include <cstdint>
 #include <string>
+#include <string_view>
+#include <vector>
 
 #include "vm/backup/disk_sending.h"
 #include "vm/mover/backup_context.h"
@@ -18,5 +20,10 @@ Rc VmSendExcludedDiskInfo(vmBackupData_t& backup, const DiskToSend& disk, std::u
 // The variables of the firmware, without which many systems don't boot. `size` 0: the machine has none.
 Rc VmSendNvram(vmBackupData_t& backup, std::string_view configurationFile, std::u16string_view folder,
                std::uint64_t& size);
+
+// What applications in the guest have written down: the files of a folder, as a group that goes with the
+// backup, which stands already.
+Rc vmBackupAcmObjects(vmBackupData_t& backup, std::u16string_view folder,
+                      const std::vector<std::string>& files);
 
 }  // namespace zar

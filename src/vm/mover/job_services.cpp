@@ -162,13 +162,7 @@ Rc VmCreateGroup(vmBackupData_t& backup, VmObjInfo& info) {
                : VmCreateFullGroup(backup.api, group, backup.full);
 }
 
-Rc VmCommitBackup(vmBackupData_t& backup, const VmObjInfo& snapshot) {
-    if (const Rc rc = backup.operation == VmOperation::incr
-                          ? VmCloseIncrGroup(backup.api, backup.vmName, backup.fsName, backup.previous.full,
-                                             backup.incr.leader)
-                          : VmCloseFullGroup(backup.api, backup.vmName, backup.fsName);
-        rc.failed())
-        return rc;
+Rc VmChangeObjInfo(vmBackupData_t& backup, const std::function<void(VmObjInfo&)>& change) {
     std::vector<std::uint8_t> record;
     std::uint64_t size = 0;
     Rc rc = vmQueryVMObjInfoSnapshot(backup.api, backup.vmName, backup.fsName, record, size);
@@ -179,11 +173,7 @@ Rc VmCommitBackup(vmBackupData_t& backup, const VmObjInfo& snapshot) {
             TR_VMBACK, "vmVddkBackupVM",
             formatText(u"vmQueryVMObjInfoSnapshot failed for vm %s, fs %s.", backup.vmName, backup.fsName),
             rc);
-    leader.fragRatio = snapshot.fragRatio;
-    leader.cbtRatio = snapshot.cbtRatio;
-    leader.objCount = snapshot.objCount;
-    leader.totalIncrementalSize = snapshot.totalIncrementalSize;
-    leader.numberOfDisks = snapshot.numberOfDisks;
+    change(leader);
     record = vmSetObjInfoVM(leader);
     const VmObjectName name = vmLeaderName(backup.fsName, fullLeaderHl, backup.vmName);
     rc = backup.api.beginTxn();
@@ -193,10 +183,26 @@ Rc VmCommitBackup(vmBackupData_t& backup, const VmObjInfo& snapshot) {
         const Rc ended = rc.ok() ? backup.api.endTxn() : backup.api.abortTxn();
         if (rc.ok()) rc = ended;
     }
-    if (rc.ok()) return backup.api.updateFilespace(backup.fsName, {.backupComplete = true});
+    if (rc.ok()) return rc;
     return failedStep(TR_VMBACK, "vmVddkBackupVM",
                       formatText(u"updateObject failed for hl %s, ll %s, fs %s.", name.hl, name.ll, name.fs),
                       rc);
+}
+
+Rc VmCommitBackup(vmBackupData_t& backup, const VmObjInfo& snapshot) {
+    Rc rc = backup.operation == VmOperation::incr
+                ? VmCloseIncrGroup(backup.api, backup.vmName, backup.fsName, backup.previous.full,
+                                   backup.incr.leader)
+                : VmCloseFullGroup(backup.api, backup.vmName, backup.fsName);
+    if (rc.ok())
+        rc = VmChangeObjInfo(backup, [&](VmObjInfo& leader) {
+            leader.fragRatio = snapshot.fragRatio;
+            leader.cbtRatio = snapshot.cbtRatio;
+            leader.objCount = snapshot.objCount;
+            leader.totalIncrementalSize = snapshot.totalIncrementalSize;
+            leader.numberOfDisks = snapshot.numberOfDisks;
+        });
+    return rc.ok() ? backup.api.updateFilespace(backup.fsName, {.backupComplete = true}) : rc;
 }
 
 Rc VmRollbackBackup(vmBackupData_t& backup) {

@@ -10,6 +10,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -38,6 +39,8 @@ Rc VmCreateGroup(vmBackupData_t& backup, VmObjInfo& info);
 // `snapshot`: as it is now that all is sent.
 Rc VmCommitBackup(vmBackupData_t& backup, const VmObjInfo& snapshot);
 Rc VmRollbackBackup(vmBackupData_t& backup);
+// What the server keeps beside the leader of the newest one.
+Rc VmChangeObjInfo(vmBackupData_t& backup, const std::function<void(VmObjInfo&)>& change);
 
 // Of the next backup, from those before.
 std::uint32_t vmNextSnapshotNumber(VmOperation operation, const VmLastBackup& previous);

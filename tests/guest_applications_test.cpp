@@ -1,0 +1,156 @@
+// Databases of Windows machines stand still for a backup: against a guest that a folder plays.
+#include <gtest/gtest.h>
+
+#include <thread>
+
+#include "engine/test_engine.h"
+#include "folder_windows_guest.h"
+#include "session/sign_on/password_utilities.h"
+
+namespace zar {
+namespace {
+
+using Steps = std::vector<std::string>;
+
+class GuestApplicationsTest : public ::testing::Test {
+protected:
+    GuestApplicationsTest() {
+        writeGuestPrograms(engine.machine());
+        for (const char16_t* const entry : {u"ALLVM", u"WEB"})
+            EXPECT_TRUE(pswdFSetOtherPswd(StoredKind::vmGuest, entry, {u"anna", Secret("secret")}).ok());
+        tools.makeGuest = guest.maker();
+        tools.installation = u"C:\\programs";
+        describeWindows(machine, u"web");
+    }
+
+    TestEngine engine{{}, {"-TESTFLAGS=VMSCAN_ALLVM"}};
+    WindowsGuest guest{engine.machine().linuxPath("guest")};
+    GuestMarks marks{std::chrono::milliseconds(1)};
+    AcmTools tools{marks};
+    viEntry machine{};
+    const MachineFolder folder{u"C:\\machines", u"web", u"1"};
+};
+
+TEST_F(GuestApplicationsTest, standStillForTheSnapshotAndLeaveNothing) {
+    for (const std::string temp : {"C:\\Temp", "C:\\My Temp & more"}) {
+        guest.variables["TEMP"] = temp;
+        engine.machine().write("guest/My", "somebody's");
+        std::filesystem::create_directories(guest.at(temp));
+        const std::size_t before = guest.steps().size();
+        ACM acm(machine, folder, tools);
+        ASSERT_EQ(acm.Init(nullptr, {"disk-2"}), Rc()) << engine.shown();
+        EXPECT_EQ(acm.detected(), guestApp::sql2008 | guestApp::sql2014);
+        EXPECT_EQ(acm.Freeze(), Rc());
+        EXPECT_EQ(acm.Thaw(), Rc());
+        EXPECT_EQ(acm.Complete(true, false, nullptr, nullptr), Rc());
+        EXPECT_EQ(acm.CleanUp(false), Rc());
+        Steps steps = guest.steps();
+        steps.erase(steps.begin(), steps.begin() + static_cast<long>(before));
+        std::erase(steps, "BackupMon.exe UpdateVMStillInUse");
+        EXPECT_EQ(steps, (Steps{"mkdir", "BackupMon.exe MarkVMInUse", "DeleteACMFiles.bat", "CheckEnv.exe",
+                                "cscript.exe", "ProxyBAServer.exe", "DummyBAProxy.exe", "REG",
+                                "ProxyBAClient.exe PreConsistency", "thaw", "ProxyBAClient.exe PostSnapshot",
+                                "KrvMSSqlLogTruncation.bat", "DeleteACMFiles.bat", "rmdir"}));
+        EXPECT_TRUE(std::filesystem::is_empty(guest.at(temp)));
+        EXPECT_TRUE(engine.machine().exists("guest/My"));
+        EXPECT_FALSE(engine.machine().exists("machines/web-1/vmkrvvss"));
+    }
+}
+
+TEST_F(GuestApplicationsTest, goOnWhateverFails) {
+    struct {
+        const char *frozen, *thawed;
+        Rc freeze, thaw;
+    } const cases[] = {{"Freeze failed", "thaw successful", rc::freezeFailed, {}},
+                       {"Freeze timeout", "thaw successful", rc::freezeFailed, {}},
+                       {"Freeze succeeded", "thaw failed", {}, rc::thawFailed},
+                       {"Freeze succeeded", "snapshot timeout", {}, rc::thawFailed}};
+    for (const auto& c : cases) {
+        guest.afterFreeze = c.frozen;
+        guest.afterThaw = c.thawed;
+        guest.variables["KRV_VM_SNAP_STATE"] = "Freeze succeeded";  // of yesterday
+        ACM acm(machine, folder, tools);
+        ASSERT_EQ(acm.Init(nullptr, {}), Rc());
+        EXPECT_EQ(acm.Freeze(), c.freeze) << c.frozen;
+        EXPECT_EQ(acm.Thaw(), c.thaw) << c.thawed;
+    }
+    const std::size_t thawed = guest.count("thaw");
+    {
+        ACM forgotten(machine, folder, tools);
+        ASSERT_EQ(forgotten.Init(nullptr, {}), Rc());
+        (void)forgotten.Freeze();
+    }
+    EXPECT_EQ(guest.count("thaw"), thawed + 1);
+    EXPECT_TRUE(std::filesystem::is_empty(guest.at("C:\\Temp")));
+}
+
+TEST_F(GuestApplicationsTest, keepTheirLogsAfterABackupThatFailed) {
+    ACM acm(machine, folder, tools);
+    ASSERT_EQ(acm.Init(nullptr, {}), Rc());
+    EXPECT_EQ(acm.Complete(false, false, nullptr, nullptr), Rc());
+    EXPECT_EQ(acm.Complete(true, true, nullptr, nullptr), Rc());
+    EXPECT_EQ(guest.count("KrvMSSqlLogTruncation.bat"), 0u);
+    guest.afterCut = "one was in use";
+    EXPECT_EQ(acm.Complete(true, false, nullptr, nullptr), rc::completionFailed);
+}
+
+TEST_F(GuestApplicationsTest, areLeftToWhoIsThereFirst) {
+    engine.machine().write("guest/Temp/KRV/BackupHeartBeat.txt", "theirs");
+    engine.machine().write("guest/Temp/KRVSCAN/BackupHeartBeat.txt", "theirs");
+    EXPECT_EQ(ACM(machine, folder, tools).Init(nullptr, {}), rc::guestTaken);
+    EXPECT_EQ(ACM(machine, folder, tools).InitVMScan(nullptr, nullptr), rc::guestNotMarked);
+    for (const char* const place : {"KRV", "KRVSCAN"})
+        EXPECT_EQ(engine.machine().read(std::string("guest/Temp/") + place + "/BackupHeartBeat.txt"),
+                  "theirs");
+    EXPECT_EQ(guest.count("rmdir"), 0u);
+}
+
+TEST_F(GuestApplicationsTest, areFoundByAScan) {
+    ACM acm(machine, folder, tools);
+    ASSERT_EQ(acm.InitVMScan(nullptr, nullptr), Rc()) << engine.shown();
+    EXPECT_EQ(acm.GetAppsDetected(),
+              u"MS SQL:2008:Microsoft SQL Server 2008, MS SQL:2014:Microsoft SQL Server 2014");
+    EXPECT_EQ(acm.GetGuestGuid(), u"1234");
+    EXPECT_EQ(acm.CleanUpVMScan(false), Rc());
+    EXPECT_TRUE(std::filesystem::is_empty(guest.at("C:\\Temp")));
+    machine.vmPowerState = host::powerState::off;
+    const std::size_t steps = guest.steps().size();
+    EXPECT_EQ(ACM(machine, folder, tools).InitVMScan(nullptr, nullptr), rc::machineNotRunning);
+    EXPECT_EQ(guest.steps().size(), steps);
+}
+
+TEST_F(GuestApplicationsTest, areNotAskedForWhereNothingCanBeDone) {
+    machine.guestFullName.put(u"Debian GNU/Linux 12");
+    EXPECT_EQ(ACM(machine, folder, tools).Init(nullptr, {}), rc::guestUnprotected);
+    describeWindows(machine, u"web");
+    guest.report = "OSmajor=6\nOSminor=1\nAD=1\n";
+    EXPECT_EQ(ACM(machine, folder, tools).Init(nullptr, {}), rc::guestUnprotected);
+    tools.installation = u"C:\\elsewhere";
+    EXPECT_EQ(ACM(machine, folder, tools).Init(nullptr, {}), rc::guestUnprotected);
+}
+
+TEST_F(GuestApplicationsTest, ofTenMachinesAtOnceAreKeptApart) {
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 10; ++i)
+        threads.emplace_back([&, i] {
+            const std::string name = "web" + std::to_string(i);
+            WindowsGuest own(engine.machine().linuxPath(name));
+            AcmTools ownTools{marks, own.maker(), tools.installation};
+            viEntry one{};
+            describeWindows(one, toUtf16(name));
+            const MachineFolder place(u"C:\\machines", toUtf16(name), u"1");
+            ACM acm(one, place, ownTools);
+            EXPECT_EQ(acm.Init(nullptr, {name}), Rc());
+            std::ifstream settings(own.at("C:\\Temp\\KRV\\vmkrvvss.ini"));
+            const std::string text(std::istreambuf_iterator<char>(settings), {});
+            EXPECT_EQ(text, "trace:no\nexclude.vmdisk:" + name + " \n");
+            EXPECT_EQ(acm.Freeze(), Rc());
+            EXPECT_EQ(acm.Thaw(), Rc());
+            own.waitFor("BackupMon.exe UpdateVMStillInUse", 3);
+            EXPECT_EQ(acm.CleanUp(false), Rc());
+        });
+    for (std::thread& thread : threads) thread.join();
+}
+
+}  // namespace
+}  // namespace zar
