@@ -16,14 +16,14 @@ namespace zar {
 namespace {
 
 constexpr std::uint64_t block = 512;
-constexpr std::int32_t ntfs = 27;
+constexpr std::int32_t ntfs = 27, fat = 20;
 
 struct TypeName {
     std::u16string_view name;
     std::int32_t type;
 };
-constexpr TypeName typeNames[] = {{u"ReFS", 60},  {u"NTFS", ntfs}, {u"FAT", 20},
-                                  {u"FAT32", 20}, {u"HPFS", 21},   {u"CSVFS", 63}};
+constexpr TypeName typeNames[] = {{u"ReFS", 60},   {u"NTFS", ntfs}, {u"FAT", fat},
+                                  {u"FAT32", fat}, {u"HPFS", 21},   {u"CSVFS", 63}};
 
 std::int32_t typeOf(std::u16string_view name) {
     const auto row = std::ranges::find(typeNames, name, &TypeName::name);
@@ -49,7 +49,6 @@ void classify(dmVolConfig& volume, const VolumeOnDisks& found, std::uint32_t str
         volume.stripeMembers = static_cast<std::uint32_t>(disks);
         volume.stripeSize = stripeKilobytes * 2;
     }
-    constexpr std::int32_t fat = 20;
     if (volume.fileSystemType == fat) volume.mappable = false;
 }
 
@@ -164,7 +163,8 @@ Rc PsDiskMapper::collect() {
         if (!GetDiskFreeSpaceExW(root_.c_str(), nullptr, &total, nullptr)) return diskRcOf(GetLastError());
         volume.fileSystemSize = total.QuadPart;
         volume.fileSystemType = typeOf(text);
-        if (volume.fileSystemType == ntfs) volume.clusterSize = found.clusterSize;
+        if (volume.fileSystemType == ntfs || volume.fileSystemType == fat)
+            volume.clusterSize = found.clusterSize;
     }
     if (entityType_ == EntityType::unknown)
         entityType_ = volume.logicalVolumeOnly ? EntityType::rawVolume : EntityType::volume;

@@ -21,6 +21,11 @@ namespace {
 constexpr Rc volumeMissing{266};
 constexpr std::int64_t dateStep = 2;  // dates of files are compared in such steps
 
+// In the same second there may have been changes behind it.
+dsDate shortlyBefore(const dsDate& moment) {
+    return dateFromTime(dateToTime(moment) - dateStep);
+}
+
 // "C:\\home", as a folder that all that follows lies in.
 Rc folderSpec(const std::string& folder, fileSpec_t& spec) {
     std::u16string name = pathMap().toWindows(folder);
@@ -59,8 +64,7 @@ Rc baIncrByImageDate(SessionObject& session, const fileSpec_t& volume, baSpec& r
     request.allNames = request.subdirs = true;
     request.subPath = request.fileSpec.hl.size() > 1;
     request.procRoot = !request.subPath;
-    request.dateSince =
-        dateFromTime(dateToTime(ServerClock(session).toOurClock(dateIn(last->taken))) - dateStep);
+    request.dateSince = shortlyBefore(ServerClock(session).toOurClock(dateIn(last->taken)));
     return {};
 }
 
@@ -83,7 +87,7 @@ Rc restoreFilesAfterImage(restoreObj& restObj, const restoreSpec& spec, const pi
         rpPitReconcileAfterImage(restObj, spec.nodeName,
                                  {.source = source,
                                   .destination = destination,
-                                  .from = dateIn(image.taken),
+                                  .from = shortlyBefore(dateIn(image.taken)),
                                   .to = spec.pitDate.value_or(dateFromTime(dateToTime(now) + dateStep)),
                                   .deletes = wanted.deletes});
     const DWORD ended = mount.end();

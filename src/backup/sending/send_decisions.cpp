@@ -25,7 +25,8 @@ std::optional<IeMode> statementFor(const clientOptions& options, const fileSpec_
 }
 
 // IEOBJTYPE of deduplication statements.
-IeSubType dedupTypeOf(const fileSpec_t& fileSpec) {
+IeSubType dedupTypeOf(const fileSpec_t& fileSpec, const attrib_t& attrib) {
+    if (attrib.fs == FsCode::raw) return static_cast<IeSubType>(IeObjType::image);
     constexpr std::uint32_t asr = 2048, systemObjects = 2620384, systemState = 0x4000000 | 0x8000000;
     if (fileSpec.objType == asr) return static_cast<IeSubType>(IeObjType::asr);
     if ((fileSpec.objType & systemObjects) != 0) return static_cast<IeSubType>(IeObjType::systemObject);
@@ -89,7 +90,7 @@ bool IsIncludedDistDedup(const SessionObject& session, const clientOptions& opti
     if (!copyGroup || !copyGroup->deduplicate || fioAttribIsEncrypted(attrib) || psIsParvexStubFile(attrib))
         return false;
     if (size <= largeObjectSize(session) || size >= session.attr.dedupMaxTxnSize) return false;
-    return statementFor(options, fileSpec, IeKind::dedup, dedupTypeOf(fileSpec)) != IeMode::exclude &&
+    return statementFor(options, fileSpec, IeKind::dedup, dedupTypeOf(fileSpec, attrib)) != IeMode::exclude &&
            statementFor(options, fileSpec, IeKind::encryption) != IeMode::include;
 }
 
