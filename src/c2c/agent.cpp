@@ -1,22 +1,21 @@
 #include "c2c/agent.h"
 
+#include <memory>
 #include <utility>
 
 #include "base/codes.h"
-#include "base/os_version.h"
 #include "base/trace/trace.h"
 #include "c2c/applications.h"
 #include "c2c/component_text.h"
 #include "c2c/file_transfer.h"
+#include "c2c/machine_mounts.h"
 #include "c2c/remote_files.h"
 #include "c2c/request_end.h"
 #include "options/codes.h"
-#include "options/node_name.h"
 #include "platform/names/fences.h"
 #include "platform/names/path_map.h"
 #include "platform/snapshots/lent_snapshot.h"
 #include "platform/text/text.h"
-#include "settings/current_options.h"
 #include "wire/client_application_verbs.h"
 #include "wire/client_backup_verbs.h"
 #include "wire/client_contact_verbs.h"
@@ -27,8 +26,7 @@
 namespace zar {
 namespace {
 
-constexpr Rc noSuchMount{136}, unknownAction{113};
-constexpr std::uint16_t mountsNoDisks = 6566;
+constexpr Rc unknownAction{113};
 constexpr int couldNotBeDone = 12;
 
 class Conversation {
@@ -59,8 +57,8 @@ public:
         if (verb.is<verb::IcTermApp>()) return end(application_.end());
         if (verb.is<verb::IcPerformAction>()) return act(verb);
         if (verb.is<verb::DiFLRGetDirEntries>()) return list(verb);
-        if (verb.is<verb::DiFLRRestoreFile>()) return end(noSuchMount);
-        if (verb.is<verb::IcVMFileLevelRestore>()) return verifyDataMover(verb);
+        if (verb.is<verb::DiFLRRestoreFile>()) return copyIntoMachine(verb);
+        if (verb.is<verb::IcVMFileLevelRestore>()) return mount(verb);
         ZAR_TRACE(TR_C2C, "An agent does not answer verb %x\n", verb.code());
         return end(rc::notOffered);
     }
@@ -234,20 +232,21 @@ private:
         return end(rc.ok() ? answerListing(line_, key_, question, work_.openFolders()) : rc);
     }
 
-    // Nothing mounts the disks of virtual machines here yet: it says who it is, and that it can't.
-    Rc verifyDataMover(const ReceivedVerb& received) {
+    MachineMounts* mounts() {
+        if (!mounts_) mounts_ = work_.mountsFor(visitor_);
+        return mounts_.get();
+    }
+
+    Rc mount(const ReceivedVerb& received) {
         verb::IcVMFileLevelRestore request;
-        if (const Rc rc = received.read(request); rc.failed()) return end(rc);
-        if (request.actionType != verb::IcVMFileLevelRestore::verifyDataMover) return end(unknownAction);
-        const std::u16string computer = optComputerName(), log = optGetCurrentOptions()->errorLogName;
-        verb::IcVMFileLevelRestoreResp answer;
-        answer.actionType = request.actionType;
-        answer.platformName = std::u16string_view(psGetOsName());
-        answer.computerName = computer;
-        answer.errorLogLocation = log;
-        answer.agentRC = mountsNoDisks;
-        if (const Rc rc = send(line_, answer); rc.failed()) return rc;
-        return end({});
+        const Rc rc = received.read(request);
+        return rc.ok() ? answerMounts(line_, request, mounts()) : end(rc);
+    }
+
+    Rc copyIntoMachine(const ReceivedVerb& received) {
+        verb::DiFLRRestoreFile request;
+        const Rc rc = received.read(request);
+        return rc.ok() ? answerCopyIntoMachine(line_, request, mounts()) : end(rc);
     }
 
     CommObject& line_;
@@ -257,6 +256,7 @@ private:
     AgentBackup backup_;
     AgentRestore restore_;
     ServedApplication application_;
+    std::unique_ptr<MachineMounts> mounts_;  // from the first question on
 };
 
 }  // namespace

@@ -116,6 +116,7 @@ Rc AgentSession::signOn(const AgentCall& call) {
     if (const Rc rc = identify(call); rc.failed()) return rc;
     verb::DiSignOn signOn;
     signOn.id = call.who.name;
+    signOn.asNodeName = call.who.asNode;
     Received<verb::DiSignOnResp> answer;
     if (const Rc rc = ask(line_, signOn, answer); rc.failed()) return rc;
     if (answer->resultCode != 0) return Rc(answer->resultCode);
@@ -264,6 +265,7 @@ Rc admitVisitor(CommObject& line, const AgentDoor& door, AgentVisitor& visitor, 
     Received<verb::DiSignOn> signOn;
     if (const Rc rc = receive(line, signOn); rc.failed()) return rc;
     if (const Rc rc = signOn->id.read(visitor.name, {}, longestName); rc.failed()) return rc;
+    if (const Rc rc = signOn->asNodeName.read(visitor.asNode, {}, longestName); rc.failed()) return rc;
     if (const Rc rc = send(line, verb::DiSignOnResp()); rc.failed()) return rc;
     return judge(line, door, visitor, key);
 }

@@ -32,6 +32,7 @@ struct AgentFacts {
 struct AgentVisitor {
     std::u16string name;
     bool administrator = false;
+    std::u16string asNode = {};  // whose backups it is about; mostly empty
 };
 
 struct AgentCall {

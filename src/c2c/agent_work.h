@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <mutex>
 #include <optional>
 #include <string>
@@ -13,6 +14,7 @@
 #include "backup/groups/component_files.h"
 #include "base/text/ds_date.h"
 #include "c2c/agent_sign_on.h"
+#include "c2c/machine_mounts.h"
 #include "options/codes.h"
 #include "settings/option_values.h"
 #include "status/tasklet_messages.h"
@@ -141,6 +143,8 @@ public:
     virtual Rc queryWriters(AgentReport& report) = 0;
     virtual AgentState state() = 0;
     virtual Rc writers(const AgentVisitor& /*who*/, AgentWriters& /*writers*/) { return rc::notOffered; }
+    // Who mounts the disks of virtual machines for this visitor; null where nobody does.
+    virtual std::unique_ptr<MachineMounts> mountsFor(const AgentVisitor& /*who*/) { return nullptr; }
     // Whose files other clients may read and write.
     virtual std::vector<std::u16string> openFolders() = 0;
     // Ends what runs, whoever has asked for it. From any thread.

@@ -18,6 +18,7 @@
 #include "platform/files/links.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
+#include "programs/agent_mounts.h"
 #include "programs/commands/backup_list.h"
 #include "programs/commands/commands.h"
 #include "programs/commands/component_list.h"
@@ -217,6 +218,10 @@ Rc AgentProgram::queryWriters(AgentReport& report) {
     const Serving serving(console);
     return listComponents(console, u"",
                           [&](const FoundComponent& component) { return report.found(component); });
+}
+
+std::unique_ptr<MachineMounts> AgentProgram::mountsFor(const AgentVisitor& who) {
+    return std::make_unique<AgentMounts>(client_, who, [this] { return openFolders(); });
 }
 
 std::vector<std::u16string> AgentProgram::openFolders() {

@@ -75,6 +75,7 @@ public:
     Rc queryWriters(AgentReport& report) override;
     AgentState state() override;
     Rc writers(const AgentVisitor& who, AgentWriters& writers) override;
+    std::unique_ptr<MachineMounts> mountsFor(const AgentVisitor& who) override;
     std::vector<std::u16string> openFolders() override;
     void stop() override { ++stops_; }
 

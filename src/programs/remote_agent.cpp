@@ -77,9 +77,14 @@ Rc meetOffloadAgent(Console& console, SessionObject& session, AgentSession& agen
         console.fail("-offloadnodename needs a server that both machines use: TCPSERVERADDRESS names it.");
         return rc::invalidParameter;
     }
+    return openAgentOf(console, node, session, agent);
+}
+
+Rc openAgentOf(Console& console, std::u16string_view machine, SessionObject& session, AgentSession& agent) {
     AgentCall call;
-    const std::string address = addressOf(node);
+    const std::string address = addressOf(machine);
     if (!callTo(address, call)) return rc::invalidParameter;
+    call.who.asNode = session.attr.names.authorizingNode();
     call.server = session.attr.serverName;
     return open(console, address, call, {}, agent);
 }

@@ -21,10 +21,8 @@ struct IcVMFileLevelRestore {
     std::uint8_t numberOfDevices = 0;
     Text<VF_WIDE> mountPathPrefix, deviceNameList, deviceTypeList;
     std::uint8_t numberOfVolumes = 0;
-    Text<VF_WIDE> mountNameList, mountStatusList, exportParameter;
-    ByteView exportDir;
-    Text<VF_WIDE> vmHost, vmUserName;
-    SecretBytes vmUserPwd;
+    Text<VF_WIDE> mountNameList, mountStatusList, exportParameter, exportDir, vmHost, vmUserName;
+    SecretText<VF_WIDE> vmUserPwd;
 
     template <class Visitor>
     void fields(Visitor&& field) {
@@ -163,7 +161,7 @@ struct DiFLRRestoreFile {
     std::uint16_t verbVersion = 1;
     std::uint32_t mountID = 0;
     Text<VF_WIDE> vmHost, userName;
-    SecretBytes password;
+    SecretText<VF_WIDE> password;
     std::uint8_t finished = 0;
     Text<VF_WIDE> sourceFile, targetFile, destFile;
     std::uint16_t resWriteMode = 0;
@@ -189,7 +187,7 @@ struct DiFLRRestoreFileResp {
     static constexpr std::size_t fixedPart = 28;
 
     std::uint16_t verbVersion = 1, agentRC = 0;
-    ByteView agentInfoMsg, agentErrMsg;
+    Text<VF_WIDE> agentInfoMsg, agentErrMsg;
     std::uint16_t rc = 0;
 
     template <class Visitor>

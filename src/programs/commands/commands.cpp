@@ -336,12 +336,15 @@ constexpr Command table[] = {
      "  zarc expose local 2 /net/share -node=BERTA\n"
      "  zarc expose /net/share/BERTA_KRV_Backup /mnt/then     # there\n",
      exposeLocal},
-    {"expose vm", "MACHINE DIRECTORY", "PITDATE PITTIME FROMNODE",
+    {"expose vm", "MACHINE DIRECTORY", "PITDATE PITTIME FROMNODE NODENAME",
      "Shows the files of a virtual machine as they were at its last backup, in a new or empty directory,\n"
      "within a second or two: nothing is restored for that. Nobody can change them. Root can show\n"
      "every file system that this computer reads, others those of ext4.\n"
      "  -pitdate=DATE -pittime=TIME   the last backup before that\n"
      "  -fromnode=NAME         another machine's, which it lets this one read\n"
+     "  -node=NAME             another machine shows them, from the same server: its zaragent has opened "
+     "the\n"
+     "                         directory, and the server's PROXY line lets it\n"
      "  zarc expose vm web /mnt/then\n"
      "  cp /mnt/then/home/anna/letter.txt .\n"
      "  zarc unexpose /mnt/then\n",
@@ -351,7 +354,8 @@ constexpr Command table[] = {
     {"unexpose", "[DIRECTORY]", "NODENAME VMMOUNTAGE",
      "Ends that; the directory goes, too.\n"
      "  -vmmountage=24         that of all virtual machines which have been seen for 24 hours\n"
-     "  -node=NAME             that of versions which another machine shows\n",
+     "  -node=NAME             that of versions which another machine shows; with the directory, that of a\n"
+     "                         virtual machine\n",
      unexpose},
     {"agents", "", "", "Lists the other machines that this one has given work to, and what they do now.\n",
      showAgents},

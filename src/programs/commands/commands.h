@@ -91,7 +91,8 @@ Rc revokeAccess(Client& client, Console& console, const CommandLine& line);
 Rc queryAccess(Client& client, Console& console, const CommandLine& line);
 Rc setPassword(Client& client, Console& console, const CommandLine& line);
 Rc runFromBackup(Client& client, Console& console, const CommandLine& line);  // "restore vm -vmrestoretype"
-Rc restoreIntoMachine(Client& client, Console& console, const CommandLine& line);  // "restore vm MACHINE FILE"
+Rc restoreIntoMachine(Client& client, Console& console,
+                      const CommandLine& line);  // "restore vm MACHINE FILE"
 Rc restoreMachine(Client& client, Console& console, const CommandLine& line);
 Rc queryMachines(Client& client, Console& console, const CommandLine& line);
 Rc queryCluster(Client& client, Console& console, const CommandLine& line);

@@ -10,13 +10,16 @@
 
 namespace zar {
 
+class Client;
+
 // Also of a folder that can't be looked into any more.
 std::string absolutePath(const std::string& typed);
 
-// Nothing when no machine's backup is seen there.
-std::optional<Rc> unexposeMachine(Console& console, const std::string& typed);
+// On this computer, or on the one that is named. Nothing when no machine's backup is seen there.
+std::optional<Rc> unexposeMachine(Client& client, Console& console, const std::string& typed,
+                                  const std::string& node);
 // All that have been there for so many hours.
-Rc unexposeOldMachines(Console& console, const std::string& typed);
+Rc unexposeOldMachines(Client& client, Console& console, const std::string& typed);
 
 // What was typed leads the mount agent to the same backups. It has its own passwords.
 std::vector<std::u16string> settingsForAgent();

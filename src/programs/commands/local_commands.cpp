@@ -264,8 +264,8 @@ Rc exposeLocal(Client&, Console& console, const CommandLine& line) {
     if (const std::u16string node = toUtf16(line.options.value(u"NODENAME")); !node.empty()) {
         const Rc rc = exposeSnapshotForRemoteServer(version, node, place);
         if (rc.failed()) {
-            const bool isSeen =
-                !version.getProperty(LmProperty::LM_EXPOSED_NAME).empty() || version.has(LmProperty::LM_IS_IMPORTED, u"true");
+            const bool isSeen = !version.getProperty(LmProperty::LM_EXPOSED_NAME).empty() ||
+                                version.has(LmProperty::LM_IS_IMPORTED, u"true");
             console.fail(
                 isSeen
                     ? formatNarrow("Version %d can't be shown to another machine while it is seen somewhere.",
@@ -316,10 +316,16 @@ Rc exposeForeign(Client&, Console& console, const CommandLine& line) {
     return rc;
 }
 
-Rc unexpose(Client&, Console& console, const CommandLine& line) {
+Rc unexpose(Client& client, Console& console, const CommandLine& line) {
     const std::string node = line.options.value(u"NODENAME");
     if (line.options.has(u"VMMOUNTAGE") && line.operands.empty() && node.empty())
-        return unexposeOldMachines(console, line.options.value(u"VMMOUNTAGE"));
+        return unexposeOldMachines(client, console, line.options.value(u"VMMOUNTAGE"));
+    if (line.operands.size() == 1 && !node.empty()) {
+        if (const std::optional<Rc> ended = unexposeMachine(client, console, line.operands[0], node))
+            return *ended;
+        console.failMissing("No machine's backup is seen on " + node + " at " + line.operands[0] + ".");
+        return rc::notFound;
+    }
     if (line.operands.size() != (node.empty() ? 1 : 0)) {
         console.fail("What is no more to be seen? For example: zarc unexpose /mnt/then");
         return rc::invalidParameter;
@@ -329,7 +335,7 @@ Rc unexpose(Client&, Console& console, const CommandLine& line) {
         if (rc.failed()) console.failMissing("No version is shown to " + node + ".");
         return rc;
     }
-    if (const std::optional<Rc> ended = unexposeMachine(console, line.operands[0])) return *ended;
+    if (const std::optional<Rc> ended = unexposeMachine(client, console, line.operands[0], {})) return *ended;
     const std::u16string place = withoutSlash(enginePath(line.operands[0]));
     Rc rc = unexposeSnapshot(place);
     if (rc == rc::notFound) rc = unexposeTransportableSnapshot(place);

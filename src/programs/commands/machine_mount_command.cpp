@@ -5,13 +5,17 @@
 
 #include "base/text/case_map.h"
 #include "base/text/dates.h"
+#include "base/text/strings.h"
+#include "base/threads/shutdown.h"
 #include "platform/text/text.h"
 #include "programs/client.h"
 #include "programs/command_line.h"
 #include "programs/commands/commands.h"
 #include "programs/commands/exposed_machines.h"
 #include "programs/console.h"
+#include "programs/remote_agent.h"
 #include "system/machine/sys_info.h"
+#include "vm/files_back/remote_mount.h"
 #include "vm/mount/file_level_restore.h"
 #include "vm/mover/backup_queries.h"
 #include "vm/mover/server_groups.h"
@@ -62,7 +66,27 @@ void explain(Console& console, Rc rc, const std::string& machine, const std::str
         console.fail(why);
 }
 
-Rc endExposed(Console& console, const vmFileLevelRestoreDataSet& dataSet) {
+// By the computer that shows it, whichever would do it now.
+Rc endElsewhere(Client& client, Console& console, const vmFileLevelRestoreDataSet& dataSet) {
+    std::shared_ptr<SessionObject> session;
+    if (const Rc rc = client.openSession(session); rc.failed()) return rc;
+    AgentSession agent;
+    if (const Rc rc = openAgentOf(console, toUtf16(dataSet.HostName), *session, agent); rc.failed())
+        return rc;
+    const StopAtInterrupt interrupt([&] { agent.line().abort(); });
+    RemoteMount there(agent.line());
+    const Rc rc = there.unmount(dataSet);
+    if (rc == volumeInUse)
+        console.fail("Somebody uses " + there.errorText() + " on " + dataSet.HostName +
+                     ". The same command goes on when that has ended.");
+    else if (rc.failed())
+        console.fail(dataSet.HostName + " did not end it. " + there.errorText() +
+                     " The same command tries again.");
+    return rc;
+}
+
+Rc endExposed(Client& client, Console& console, const vmFileLevelRestoreDataSet& dataSet) {
+    if (isElsewhere(dataSet)) return endElsewhere(client, console, dataSet);
     vmFileLevelRestore run;
     const Rc rc = run.startCleanup(dataSet);
     if (rc == volumeInUse)
@@ -78,6 +102,33 @@ bool isOlder(const vmFileLevelRestoreDataSet& dataSet, std::int64_t hours) {
     const bool isDate = dateParse(dataSet.TimeStamp.Date, since) == DateParse::valid &&
                         timeParse(dataSet.TimeStamp.Time, since) == DateParse::valid;
     return isDate && dateToTime(dateGetCurrent()) - dateToTime(since) >= hours * inHour;
+}
+
+Rc exposeElsewhere(Console& console, SessionObject& session, const BackupContents& backup,
+                   const std::string& node, const std::string& place) {
+    const std::string machine = toUtf8(backup.vmName);
+    if (session.attr.serverAddress.empty()) {
+        console.fail("-node needs a server that both machines use: TCPSERVERADDRESS names it.");
+        return rc::invalidParameter;
+    }
+    AgentSession agent;
+    if (const Rc rc = openAgentOf(console, toUtf16(node), session, agent); rc.failed()) return rc;
+    const StopAtInterrupt interrupt([&] { agent.line().abort(); });
+    RemoteMount there(agent.line());
+    const Rc rc = there.mount(backup, node, place);
+    if (rc == agentMissing || rc == shellMissing)
+        console.fail("On " + node + " the program zarmount is missing, which belongs beside zaragent.");
+    else if (rc.failed() && there.errorText().empty() && (isCommFailure(rc) || rc == rc::alreadyExists))
+        console.fail(isCommFailure(rc) ? "The connection to " + node + " is lost. 'zarc unexpose " + place +
+                                             " -node=" + node + "' ends what may be there."
+                                       : place + " is not empty on " + node + ". Name a new folder.");
+    else if (rc.failed())
+        explain(console, rc, machine, place, there.errorText());
+    if (rc.failed()) return rc;
+    console.say(formatNarrow("%s as it was at %s is seen on %s at %s. 'zarc unexpose %s -node=%s' ends that.",
+                             machine, dateToString(backup.date), node, place, place, node));
+    showVolumes(console, there.dataSet());
+    return {};
 }
 
 }  // namespace
@@ -125,6 +176,8 @@ Rc exposeMachine(Client& client, Console& console, const CommandLine& line) {
         return rc;
     }
     if (rc.failed() || ended.failed()) return rc.failed() ? rc : ended;
+    if (const std::string node = line.options.value(u"NODENAME"); !node.empty())
+        return exposeElsewhere(console, *session, backup, node, line.operands[1]);
     vmFileLevelRestore run;
     rc = run.startFileLevelRestore(backup, {place, settingsForAgent()});
     if (rc.failed()) {
@@ -137,19 +190,21 @@ Rc exposeMachine(Client& client, Console& console, const CommandLine& line) {
     return {};
 }
 
-std::optional<Rc> unexposeMachine(Console& console, const std::string& typed) {
+std::optional<Rc> unexposeMachine(Client& client, Console& console, const std::string& typed,
+                                  const std::string& node) {
     vmFileLevelRestoreLocalData list;
-    const std::string place = absolutePath(typed);
+    const std::string place = node.empty() ? absolutePath(typed) : typed;
     if (const Rc rc = list.ReadData(); rc.failed()) {
         console.fail(rc, list.path());
         return rc;
     }
     for (const vmFileLevelRestoreDataSet& dataSet : list.dataSets())
-        if (dataSet.MountPoint == place) return endExposed(console, dataSet);
+        if (dataSet.MountPoint == place && StriCmp(toUtf16(dataSet.HostName), toUtf16(node)) == 0)
+            return endExposed(client, console, dataSet);
     return std::nullopt;
 }
 
-Rc unexposeOldMachines(Console& console, const std::string& typed) {
+Rc unexposeOldMachines(Client& client, Console& console, const std::string& typed) {
     std::int64_t hours = 0;
     const auto read = std::from_chars(typed.data(), typed.data() + typed.size(), hours);
     if (read.ec != std::errc() || read.ptr != typed.data() + typed.size() || hours < 0) {
@@ -164,7 +219,7 @@ Rc unexposeOldMachines(Console& console, const std::string& typed) {
     FirstFailure failure;
     for (const vmFileLevelRestoreDataSet& dataSet : list.dataSets()) {
         if (!isOlder(dataSet, hours)) continue;
-        const Rc rc = endExposed(console, dataSet);
+        const Rc rc = endExposed(client, console, dataSet);
         if (rc.ok()) console.say(dataSet.VMName + " is no longer seen at " + dataSet.MountPoint + ".");
         failure.note(rc);
     }

@@ -95,7 +95,9 @@ private:
     std::string seenAt(std::uint64_t backup) const {
         std::string places;
         for (const vmFileLevelRestoreDataSet& dataSet : exposed_.dataSets())
-            if (dataSet.BackupID == backup) places += "  (seen at " + dataSet.MountPoint + ')';
+            if (dataSet.BackupID == backup)
+                places += "  (seen at " + dataSet.MountPoint +
+                          (dataSet.HostName.empty() ? "" : " on " + dataSet.HostName) + ')';
         return places;
     }
 

@@ -18,14 +18,6 @@ namespace {
 
 namespace fs = std::filesystem;
 
-std::string targetNameOf(const BackupContents& backup, std::uint32_t id) {
-    constexpr std::size_t longest = 64;
-    const std::string machine = visdkMakeIscsiName(toUtf8(backup.vmName)).substr(0, longest);
-    const dsHostDate date = dateToHost(backup.date);
-    return formatNarrow("%s-%04u%02u%02u%02u%02u%02u-%u", machine, date.year, date.month, date.day, date.hour,
-                        date.minute, date.second, id);
-}
-
 // Nobody else's, and nothing that a link leads to.
 void removeEmptyFolder(const std::string& folder) {
     std::error_code ignored;
@@ -34,49 +26,78 @@ void removeEmptyFolder(const std::string& folder) {
 
 }  // namespace
 
-Rc vmFileLevelRestore::startFileLevelRestore(const BackupContents& backup, const ExposedPlace& place) {
-    std::error_code error;
-    fs::create_directories(place.folder, error);
-    if (!error && !fs::is_empty(place.folder, error) && !error) return rc::alreadyExists;
-    if (error) {
-        errorText_ = place.folder + ": " + error.message();
-        return rc::accessDenied;
-    }
-    dataSet_ = {};
-    dataSet_.BackupID = backup.leader;
-    dataSet_.VMName = toUtf8(backup.vmName);
+std::string targetNameOf(std::u16string_view machineName, const dsDate& when, std::uint32_t id) {
+    constexpr std::size_t longest = 64;
+    const std::string machine = visdkMakeIscsiName(toUtf8(machineName)).substr(0, longest);
+    const dsHostDate date = dateToHost(when);
+    return formatNarrow("%s-%04u%02u%02u%02u%02u%02u-%u", machine, date.year, date.month, date.day, date.hour,
+                        date.minute, date.second, id);
+}
+
+vmFileLevelRestoreDataSet describeBackup(const BackupContents& backup) {
+    vmFileLevelRestoreDataSet dataSet;
+    dataSet.BackupID = backup.leader;
+    dataSet.VMName = toUtf8(backup.vmName);
     const DateTexts now = dateToStrings(dateGetCurrent()), then = dateToStrings(backup.date);
-    dataSet_.TimeStamp = {now.date, now.time};
-    dataSet_.SnapShot = {then.date, then.time};
+    dataSet.TimeStamp = {now.date, now.time};
+    dataSet.SnapShot = {then.date, then.time};
+    return dataSet;
+}
+
+Rc vmFileLevelRestore::startFileLevelRestore(const BackupContents& backup, const ExposedPlace& place) {
+    if (const Rc rc = prepareFolder(place.folder); rc.failed()) return rc;
+    dataSet_ = describeBackup(backup);
     dataSet_.MountPoint = place.folder;
-    const Rc rc = mount(backup, place);
-    if (rc.failed()) {
-        const std::string why = errorText_;
-        (void)startCleanup(dataSet_);  // else the list still has it
-        errorText_ = why;
-    }
+    const Rc rc = connect(backup, place.settings);
+    return rc.ok() ? mountAllDisks(place.folder) : orNothing(rc);
+}
+
+Rc vmFileLevelRestore::connectTargets(const BackupContents& backup,
+                                      const std::vector<std::u16string>& settings) {
+    dataSet_ = describeBackup(backup);
+    return orNothing(connect(backup, settings));
+}
+
+Rc vmFileLevelRestore::mountAllDisks(const std::string& folder) {
+    if (const Rc rc = prepareFolder(folder); rc.failed()) return rc;
+    vmFileLevelRestoreLocalData list;
+    dataSet_.MountPoint = folder;
+    if (const Rc rc = list.SaveData(dataSet_); rc.failed()) return orNothing(rc);
+    dataSet_.Volumes = mountVolumes(dataSet_.Disks.front().WindowsPath, folder);
+    const bool any = std::ranges::any_of(dataSet_.Volumes, [](const vmFileLevelRestoreVolumeData& volume) {
+        return volume.VolumeMountStatus == volumeStatus::mounted;
+    });
+    return orNothing(any ? list.SaveData(dataSet_) : noVolumes);
+}
+
+Rc vmFileLevelRestore::prepareFolder(const std::string& folder) {
+    std::error_code error;
+    fs::create_directories(folder, error);
+    if (!error && !fs::is_empty(folder, error) && !error) return rc::alreadyExists;
+    if (!error) return {};
+    errorText_ = folder + ": " + error.message();
+    return rc::accessDenied;
+}
+
+Rc vmFileLevelRestore::orNothing(Rc rc) {
+    if (rc.ok()) return rc;
+    const std::string why = errorText_;
+    (void)startCleanup(dataSet_);  // else the list still has it
+    errorText_ = why;
     return rc;
 }
 
-Rc vmFileLevelRestore::mount(const BackupContents& backup, const ExposedPlace& place) {
+Rc vmFileLevelRestore::connect(const BackupContents& backup, const std::vector<std::u16string>& settings) {
     WardelforVEMounter agent;
     if (const Rc rc = agent.init(); rc.failed()) return rc;
     vmFileLevelRestoreLocalData list;
     if (const Rc rc = list.SaveData(dataSet_); rc.failed()) return rc;
     // The list has it before it is there: what breaks off can be ended.
-    const std::string target = targetNameOf(backup, dataSet_.MountID), folder = folderOfTarget(target);
+    const std::string target = targetNameOf(backup.vmName, backup.date, dataSet_.MountID),
+                      folder = folderOfTarget(target);
     dataSet_.Disks = {{target, target, folder}};
     if (const Rc rc = list.SaveData(dataSet_); rc.failed()) return rc;
-    if (const Rc rc =
-            agent.createiSCSITarget({target, backup.vmName, backup.date, place.settings}, errorText_);
-        rc.failed())
-        return rc;
-    dataSet_.Volumes = mountVolumes(folder, place.folder);
-    if (std::ranges::none_of(dataSet_.Volumes, [](const vmFileLevelRestoreVolumeData& volume) {
-            return volume.VolumeMountStatus == volumeStatus::mounted;
-        }))
-        return noVolumes;
-    return list.SaveData(dataSet_);
+    return agent.createiSCSITarget({target, backup.vmName, backup.date, settings}, errorText_);
 }
 
 Rc vmFileLevelRestore::startCleanup(const vmFileLevelRestoreDataSet& dataSet) {
@@ -95,10 +116,12 @@ Rc vmFileLevelRestore::startCleanup(const vmFileLevelRestoreDataSet& dataSet) {
         if (const Rc rc = agent.init(); rc.failed()) return rc;
         if (const Rc rc = agent.removeiSCSITarget(target.ShortName, InUse::goes); rc.failed()) return rc;
     }
-    std::error_code ignored;
-    for (const std::string& name : namesIn(dataSet.MountPoint, ignored))
-        if (name.starts_with("Volume")) removeEmptyFolder(dataSet.MountPoint + '/' + name);
-    removeEmptyFolder(dataSet.MountPoint);
+    if (!dataSet.MountPoint.empty()) {
+        std::error_code ignored;
+        for (const std::string& name : namesIn(dataSet.MountPoint, ignored))
+            if (name.starts_with("Volume")) removeEmptyFolder(dataSet.MountPoint + '/' + name);
+        removeEmptyFolder(dataSet.MountPoint);
+    }
     return dataSet.MountID ? vmFileLevelRestoreLocalData().RemoveDataSetByMountID(dataSet.MountID)
                            : rc::success;
 }

@@ -23,6 +23,12 @@ struct ExposedPlace {
     std::vector<std::u16string> settings = {};  // "-storage=/srv/backups": what leads the agent to the backup
 };
 
+// "web-20261224183000-7": it tells another computer which backup it shows.
+std::string targetNameOf(std::u16string_view machineName, const dsDate& when, std::uint32_t id);
+
+// What the list of what is seen has of every backup, from now on.
+vmFileLevelRestoreDataSet describeBackup(const BackupContents& backup);
+
 class vmFileLevelRestore {
 public:
     // All of it or nothing, but for single volumes that can't be mounted: their status tells. 193 when the
@@ -30,15 +36,23 @@ public:
     // be mounted.
     Rc startFileLevelRestore(const BackupContents& backup, const ExposedPlace& place);
 
+    // The same in two steps, for who learns only between them where it is to be seen: the disks are there,
+    // and each volume is a file. What was connected and is not mounted goes with startCleanup.
+    Rc connectTargets(const BackupContents& backup, const std::vector<std::u16string>& settings);
+    Rc mountAllDisks(const std::string& folder);
+
     // Takes away what is left of it, whatever has happened meanwhile. 6825 while somebody uses a file: then
     // it can be repeated. Nothing but mounts and empty folders is ever removed.
     Rc startCleanup(const vmFileLevelRestoreDataSet& dataSet);
 
     const vmFileLevelRestoreDataSet& dataSet() const { return dataSet_; }
+    vmFileLevelRestoreDataSet& dataSet() { return dataSet_; }    // who mounts for others notes it there
     const std::string& errorText() const { return errorText_; }  // of the last failure; may be empty
 
 private:
-    Rc mount(const BackupContents& backup, const ExposedPlace& place);
+    Rc prepareFolder(const std::string& folder);
+    Rc connect(const BackupContents& backup, const std::vector<std::u16string>& settings);
+    Rc orNothing(Rc rc);
 
     vmFileLevelRestoreDataSet dataSet_;
     std::string errorText_;

@@ -1,0 +1,93 @@
+// Disks of virtual machines' backups that an agent mounts for another client, and files that it copies from
+// them into the machines. The same records serve both ends.
+//
+//     MountRequest request{.action = MountAction::connectTargets, .targets = {{"web-20261224183000-7"}}};
+//     MountAnswer answer;
+//     Rc rc = askMounts(agent.line(), request, answer);
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "base/rc.h"
+#include "base/secret.h"
+#include "c2c/agent_sign_on.h"
+#include "wire/vm_file_verbs.h"
+
+namespace zar {
+
+enum class MountAction : std::uint8_t {
+    initiatorName = 2,
+    connectTargets = 3,
+    mountDevices = 5,
+    unmount = 13,
+    serviceStatus = 19,
+    verifyDataMover = 20,
+    authenticateUser = 21
+};
+
+struct MountTargetNews {
+    std::string name, status = {}, error = {};
+};
+struct MountDevice {
+    std::string name, type;
+};
+struct MountedVolume {
+    std::string name;  // its folder, below the prefix
+    std::string originalMountPoint = {}, device = {}, type = {}, status = {}, error = {};
+};
+
+struct MountRequest {
+    MountAction action = MountAction::verifyDataMover;
+    std::string targetPortal = {}, prefix = {};  // the folder that all lies in
+    std::string exportParameter = {}, exportDir = {};
+    std::vector<MountTargetNews> targets = {};
+    std::vector<MountDevice> devices = {};
+    std::vector<MountedVolume> volumes = {};
+    std::string vmHost = {}, vmUserName = {};
+    Secret vmUserPwd = {};
+};
+
+struct MountAnswer {
+    Rc rc;  // the agent's
+    std::string info, error;
+    std::string initiatorName, serviceStatus, platform, computer, errorLog, prefix, exportParameter,
+        authStatus;
+    std::uint16_t exportRC = 0;
+    std::vector<MountTargetNews> targets;
+    std::vector<MountDevice> devices;
+    std::vector<MountedVolume> volumes;
+};
+
+struct FileIntoMachine {
+    std::uint32_t mountID = 0;
+    std::string vmHost, userName;
+    Secret password;
+    std::string sourceFile;  // there
+    std::string destFile;    // in the machine; empty: its old place
+    std::uint16_t writeMode = 0;
+};
+
+// --- Who asks ---
+
+// 113 when the answer does not belong to it. 6400 for names that can't travel.
+Rc askMounts(CommObject& line, const MountRequest& request, MountAnswer& answer);
+// The password travels only where nobody else reads it. `said` is the agent's word on it.
+Rc askToCopyIntoMachine(CommObject& line, const FileIntoMachine& request, std::string& said);
+
+// --- The agent's side ---
+
+// For one visitor, as long as the session lasts.
+class MachineMounts {
+public:
+    virtual ~MachineMounts() = default;
+    virtual void answer(const MountRequest& request, MountAnswer& answer) = 0;
+    virtual Rc copyIntoMachine(const FileIntoMachine& request, std::string& said) = 0;
+};
+
+// Without anybody who mounts, the agent says only who it is.
+Rc answerMounts(CommObject& line, const verb::IcVMFileLevelRestore& request, MachineMounts* mounts);
+Rc answerCopyIntoMachine(CommObject& line, const verb::DiFLRRestoreFile& request, MachineMounts* mounts);
+
+}  // namespace zar

@@ -1,0 +1,162 @@
+#include "programs/agent_mounts.h"
+
+#include <algorithm>
+#include <fstream>
+
+#include "base/codes.h"
+#include "c2c/file_transfer.h"
+#include "options/codes.h"
+#include "options/node_name.h"
+#include "platform/names/path_map.h"
+#include "platform/text/text.h"
+#include "programs/commands/exposed_machines.h"
+#include "settings/current_options.h"
+#include "vm/mount/file_systems.h"
+#include "vm/mount/mount_list.h"
+#include "vm/mover/backup_queries.h"
+#include "vm/mover/server_groups.h"
+
+namespace zar {
+namespace {
+
+// The backups are the visitor's, whom the server lets this machine act for.
+std::shared_ptr<OptionSet> optionsFor(const std::u16string& node) {
+    auto options = std::make_shared<OptionSet>(*optGetCurrentOptions());
+    (void)options->change([&](clientOptions& changed) {
+        changed.asNodeName = node;
+        return Rc();
+    });
+    return options;
+}
+
+// "web-20261224183000-7" without the number, which is the asking machine's.
+std::string_view withoutNumber(std::string_view target) {
+    return target.substr(0, target.rfind('-'));
+}
+
+std::string belowFolder(const std::string& path, const std::string& folder) {
+    return path.size() > folder.size() ? path.substr(folder.size() + 1) : "";
+}
+
+}  // namespace
+
+AgentMounts::~AgentMounts() {
+    if (isConnected_) (void)run_.startCleanup(run_.dataSet());
+}
+
+void AgentMounts::answer(const MountRequest& request, MountAnswer& answer) {
+    switch (request.action) {
+        case MountAction::initiatorName:
+            answer.initiatorName = toUtf8(optComputerName());
+            break;
+        case MountAction::serviceStatus:
+            answer.rc = WardelforVEMounter().init();
+            answer.serviceStatus = answer.rc.ok() ? "running" : "stopped";
+            break;
+        case MountAction::connectTargets:
+            answer.rc = connect(request, answer);
+            break;
+        case MountAction::mountDevices:
+            answer.rc = mount(request, answer);
+            break;
+        case MountAction::unmount:
+            answer.rc = unmount(request, answer);
+            break;
+        default:
+            answer.rc = rc::notOffered;
+    }
+    if (answer.rc.failed() && answer.error.empty()) answer.error = run_.errorText();
+}
+
+Rc AgentMounts::findBackup(const std::string& target, BackupContents& backup) {
+    std::shared_ptr<SessionObject> session;
+    if (const Rc rc = client_.openSession(session); rc.failed()) return rc;
+    std::unique_ptr<vmAPISendData> api;
+    if (const Rc rc = vmVddkQueryVMInit(session, api); rc.failed()) return rc;
+    std::vector<vmQueryEntry> machines, backups;
+    const VmObjectName everything{vmFileSpaceOf(u"*"), {}, {}};
+    Rc rc = api->queryAll({.type = apiQuery::fileSpaces, .name = everything}, machines);
+    std::optional<dsDate> date;
+    for (std::size_t i = 0; i < machines.size() && rc.ok() && !date; ++i) {
+        const std::u16string name = vmNameOf(machines[i].hl);
+        const std::string any = targetNameOf(name, {}, 0);
+        const std::size_t length = withoutNumber(withoutNumber(any)).size();
+        if (name.empty() || target.compare(0, length, any, 0, length) != 0) continue;
+        backups.clear();
+        rc = vmVddkQueryBackups(*api, {.fs = machines[i].hl, .vmName = name, .objState = 255}, backups);
+        for (const vmQueryEntry& one : backups)
+            if (withoutNumber(targetNameOf(name, vmBackupTime(one), 0)) == withoutNumber(target))
+                date = vmBackupTime(one);
+        if (rc.ok() && date) rc = vmGetRestoreDetails(*api, name, date, backup);
+    }
+    const Rc ended = vmVddkQueryVMTerm(std::move(api));
+    if (rc.failed()) return rc;
+    return date ? ended : rc::notFound;
+}
+
+Rc AgentMounts::connect(const MountRequest& request, MountAnswer& answer) {
+    if (request.targets.size() != 1 || isConnected_ || visitor_.asNode.empty()) return rc::invalidParameter;
+    const std::string& target = request.targets.front().name;
+    const OwnOptions own(optionsFor(visitor_.asNode));
+    BackupContents backup;
+    if (const Rc rc = findBackup(target, backup); rc.failed()) {
+        answer.error = "The server does not show this backup to that computer: " + target;
+        return rc;
+    }
+    std::vector<std::u16string> settings = settingsForAgent();
+    settings.push_back(u"-asnodename=" + visitor_.asNode);
+    if (const Rc rc = run_.connectTargets(backup, settings); rc.failed()) return rc;
+    isConnected_ = true;
+    run_.dataSet().MountInitiatingHost = toUtf8(visitor_.asNode);
+    answer.targets = {{target, targetStatus::connected}};
+    const std::string folder = run_.dataSet().Disks.front().WindowsPath;
+    std::ifstream volumes(folder + "/volumes");
+    for (std::string line; std::getline(volumes, line);) {
+        const std::string name = line.substr(0, line.find('\t'));
+        answer.devices.push_back({name, readFileSystemFacts(folder + '/' + name).type});
+    }
+    return {};
+}
+
+Rc AgentMounts::mount(const MountRequest& request, MountAnswer& answer) {
+    if (!isConnected_) return rc::invalidParameter;
+    std::u16string place;
+    if (const Rc rc = fileForOthers(request.prefix, openFolders_(), place); rc.failed()) {
+        answer.error = "'zaragent open " + request.prefix + "' has to be said there first.";
+        return rc;
+    }
+    const std::string folder = typedPathOf(place);
+    const Rc rc = run_.mountAllDisks(folder);
+    if (rc.failed()) return rc;
+    isConnected_ = false;
+    answer.prefix = request.prefix;
+    for (const vmFileLevelRestoreVolumeData& volume : run_.dataSet().Volumes)
+        answer.volumes.push_back({belowFolder(volume.MountDir, folder), volume.OriginalMountPoint,
+                                  volume.DeviceName, volume.FileSystemType, volume.VolumeMountStatus,
+                                  volume.mountErrorText});
+    return {};
+}
+
+// Also what an earlier session has mounted. What is not there has ended.
+Rc AgentMounts::unmount(const MountRequest& request, MountAnswer& answer) {
+    vmFileLevelRestoreLocalData list;
+    if (const Rc rc = list.ReadData(); rc.failed()) return rc;
+    std::u16string place;
+    const std::string folder =
+        fileForOthers(request.prefix, openFolders_(), place).ok() ? typedPathOf(place) : request.prefix;
+    for (const vmFileLevelRestoreDataSet& dataSet : list.dataSets()) {
+        if (dataSet.MountPoint != folder || !dataSet.HostName.empty()) continue;
+        if (dataSet.MountInitiatingHost != toUtf8(visitor_.asNode)) return rc::accessDenied;
+        if (const Rc rc = run_.startCleanup(dataSet); rc.failed()) return rc;
+    }
+    for (const MountTargetNews& target : request.targets)
+        answer.targets.push_back({target.name, targetStatus::disconnected});
+    answer.prefix = request.prefix;
+    return {};
+}
+
+Rc AgentMounts::copyIntoMachine(const FileIntoMachine&, std::string&) {
+    return rc::notOffered;
+}
+
+}  // namespace zar

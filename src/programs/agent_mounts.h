@@ -1,0 +1,38 @@
+// What zaragent mounts for other clients: disks of their virtual machines' backups, from the server that both
+// use, in folders that its owner has opened.
+#pragma once
+
+#include <functional>
+#include <string>
+#include <vector>
+
+#include "c2c/machine_mounts.h"
+#include "programs/client.h"
+#include "vm/mount/file_level_restore.h"
+
+namespace zar {
+
+class AgentMounts final : public MachineMounts {
+public:
+    using Folders = std::function<std::vector<std::u16string>()>;
+    AgentMounts(Client& client, const AgentVisitor& visitor, Folders openFolders)
+        : client_(client), visitor_(visitor), openFolders_(std::move(openFolders)) {}
+    ~AgentMounts() override;
+
+    void answer(const MountRequest& request, MountAnswer& answer) override;
+    Rc copyIntoMachine(const FileIntoMachine& request, std::string& said) override;
+
+private:
+    Rc connect(const MountRequest& request, MountAnswer& answer);
+    Rc mount(const MountRequest& request, MountAnswer& answer);
+    Rc unmount(const MountRequest& request, MountAnswer& answer);
+    Rc findBackup(const std::string& target, BackupContents& backup);
+
+    Client& client_;
+    const AgentVisitor visitor_;
+    const Folders openFolders_;
+    vmFileLevelRestore run_;
+    bool isConnected_ = false;  // and not mounted yet
+};
+
+}  // namespace zar
