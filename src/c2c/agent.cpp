@@ -21,6 +21,7 @@
 #include "wire/client_contact_verbs.h"
 #include "wire/client_query_verbs.h"
 #include "wire/codes.h"
+#include "wire/verb_dates.h"
 #include "wire/vm_file_verbs.h"
 
 namespace zar {
@@ -138,7 +139,7 @@ private:
         wanted.dirsOnly = request.dirsOnly != 0;
         for (const Replace known : {Replace::yes, Replace::no, Replace::all})
             if (request.replaceFile == static_cast<std::uint8_t>(known)) wanted.replace = known;
-        wanted.pitDate = request.pitDate;
+        wanted.pitDate = localFromUtc(request.pitDate);
         const std::vector<std::u16string> open = work_.openFolders();
         std::u16string file;
         for (AgentOperand& operand : wanted.operands) {
@@ -175,7 +176,7 @@ private:
         query.filesOnly = type == ObjType::file;
         query.dirsOnly = type == ObjType::directory;
         query.allVersions = question.objState != static_cast<std::uint8_t>(ObjState::active);
-        query.pitDate = question.pitRestDate;
+        query.pitDate = localFromUtc(question.pitRestDate);
         AgentReport report(line_);
         return end(work_.query(query, report));
     }

@@ -5,6 +5,7 @@
 #include "wire/client_contact_verbs.h"
 #include "wire/client_query_verbs.h"
 #include "wire/codes.h"
+#include "wire/verb_dates.h"
 
 namespace zar {
 
@@ -54,7 +55,7 @@ Rc AgentReport::found(const FoundBackup& backup) {
     answer.type = static_cast<std::uint16_t>(backup.folder ? ObjType::directory : ObjType::file);
     answer.objState = static_cast<std::uint8_t>(backup.active ? ObjState::active : ObjState::inactive);
     answer.fileSize = backup.size;
-    answer.insDate = backup.date;
+    answer.insDate = utcFromLocal(backup.date);
     const std::lock_guard lock(mutex_);
     return send(line_, answer);
 }

@@ -9,6 +9,7 @@
 #include "wire/client_backup_verbs.h"
 #include "wire/client_contact_verbs.h"
 #include "wire/codes.h"
+#include "wire/verb_dates.h"
 
 namespace zar {
 namespace {
@@ -81,7 +82,7 @@ Rc askForRestore(CommObject& line, const AgentRestore& restore) {
         request.filesOnly = restore.filesOnly;
         request.dirsOnly = restore.dirsOnly;
         request.replaceFile = static_cast<std::uint8_t>(restore.replace);
-        request.pitDate = restore.pitDate;
+        request.pitDate = utcFromLocal(restore.pitDate);
         request.finished = &operand == &restore.operands.back();
         if (const Rc rc = send(line, request); rc.failed()) return rc;
     }

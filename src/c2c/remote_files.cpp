@@ -14,6 +14,7 @@
 #include "reduction/cipher.h"
 #include "session/sign_on/password_cipher.h"
 #include "system/machine/users.h"
+#include "wire/verb_dates.h"
 
 namespace zar {
 namespace {
@@ -31,9 +32,9 @@ Rc sendEntry(CommObject& line, const DirectoryEntry& entry) {
     answer.isDir = isFolder(entry);
     answer.canAccess = entry.error == 0;
     answer.fileSize = entry.size;
-    answer.createDate = fileTimeToDate(entry.creationTime).value_or(dsDate());
-    answer.lastAccessDate = fileTimeToDate(entry.lastAccessTime).value_or(dsDate());
-    answer.lastModifiedDate = fileTimeToDate(entry.lastWriteTime).value_or(dsDate());
+    answer.createDate = utcFromLocal(fileTimeToDate(entry.creationTime).value_or(dsDate()));
+    answer.lastAccessDate = utcFromLocal(fileTimeToDate(entry.lastAccessTime).value_or(dsDate()));
+    answer.lastModifiedDate = utcFromLocal(fileTimeToDate(entry.lastWriteTime).value_or(dsDate()));
     return send(line, answer);
 }
 

@@ -9,6 +9,7 @@
 #include "wire/client_contact_verbs.h"
 #include "wire/client_query_verbs.h"
 #include "wire/codes.h"
+#include "wire/verb_dates.h"
 
 namespace zar {
 namespace {
@@ -57,7 +58,7 @@ Rc queryBackups(CommObject& line, const AgentQuery& query,
                                                  : query.dirsOnly ? ObjType::directory
                                                                   : ObjType::filesAndDirs);
     question.objState = static_cast<std::uint8_t>(query.allVersions ? ObjState::any : ObjState::active);
-    question.pitRestDate = query.pitDate;
+    question.pitRestDate = utcFromLocal(query.pitDate);
     if (const Rc rc = send(line, verb::DiBeginTxn()); rc.failed()) return rc;
     if (const Rc rc = send(line, question); rc.failed()) return rc;
 
@@ -67,7 +68,8 @@ Rc queryBackups(CommObject& line, const AgentQuery& query,
             verb::DiBackQryResp answer;
             if (received.read(answer).failed()) return false;
             found({toUtf8(answer.displayStr.text({})), toUtf8(answer.mcName.text({})), answer.fileSize,
-                   answer.insDate, answer.type == static_cast<std::uint16_t>(ObjType::directory),
+                   localFromUtc(answer.insDate),
+                   answer.type == static_cast<std::uint16_t>(ObjType::directory),
                    answer.objState == static_cast<std::uint8_t>(ObjState::active)});
             return true;
         },

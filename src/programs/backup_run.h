@@ -28,9 +28,9 @@ struct BackupCommand {
     RequestType type;
     RunKind kind;
     std::function<void(baSpec& request)> choose = {};  // what else the command says of each request
-    std::function<void(SessionObject&)> prepare = {};  // before the walk, with the session of the run
-    bool statistics = true;                            // about the objects that went to the server
-    std::vector<baSpec> requests = {};                 // in place of the line's operands
+    std::function<Rc(const std::shared_ptr<SessionObject>&)> prepare = {};  // before the walk
+    bool statistics = true;             // about the objects that went to the server
+    std::vector<baSpec> requests = {};  // in place of the line's operands
 };
 // What "C:\\docs\\*", or another name, means as an operand.
 baSpec requestOf(fileSpec_t spec, RequestType type, bool subfolders);

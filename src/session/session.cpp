@@ -16,6 +16,7 @@
 #include "session/codes.h"
 #include "session/session_functions.h"
 #include "wire/sign_on_verbs.h"
+#include "wire/verb_dates.h"
 
 namespace zar {
 
@@ -386,6 +387,7 @@ Rc SessionObject::sendVerb(BufferLease verb) {
     const bool checked =
         attr.crcProtocol != CrcProtocol::none && sessTestFuncMap(*this, ServerFunction::version5_1);
     connection_.crc = checked ? attr.crcProtocol : CrcProtocol::none;
+    if (attr.serverFunctions.has(datesInUtc)) turnDates(verb.room(), utcFromLocal);
     const Rc rc = connection_.sendVerb(std::move(verb));
     if (rc.ok() || rc == rc::invalidParameter) return rc;  // what is no verb was not sent
     if (rc != rc::commEnded)
@@ -402,6 +404,12 @@ Rc SessionObject::flushVerbs() {
     return fail(rc);
 }
 
+// Whoever has received a verb owns the buffer that it lies in.
+static std::span<std::uint8_t> bytesOf(const ReceivedVerb& verb) {
+    const ByteView bytes = verb.view().bytes();
+    return {const_cast<std::uint8_t*>(bytes.data()), bytes.size()};
+}
+
 Rc SessionObject::receiveVerb(ReceivedVerb& verb) {
     if (Rc rc = enter(Operation::speak, "sessRecvVerb"); rc.failed()) return rc;
     const Waiting waiting(*this);
@@ -410,7 +418,12 @@ Rc SessionObject::receiveVerb(ReceivedVerb& verb) {
     connection_.crc = attr.crcProtocol;
     const Rc rc = connection_.receiveVerb(verb);
     attr.crcProtocol = connection_.crc;  // the server may have ended it
-    if (rc.ok()) return {};
+    if (rc.ok()) {
+        // Who answers an identification may be another one than before.
+        const bool greets = verb.is<verb::IdentifyResp>() || verb.is<verb::SAIdentifyResp>();
+        if (attr.serverFunctions.has(datesInUtc) && !greets) turnDates(bytesOf(verb), localFromUtc);
+        return {};
+    }
     ZAR_TRACE(TR_SESSION, "sessRecvVerb: Error %d from call to 'readRtn'.\n", rc);
     return fail(rc);
 }

@@ -8,6 +8,7 @@
 
 #include "base/codes.h"
 #include "base/files/log_file.h"
+#include "base/text/dates.h"
 #include "base/text/format.h"
 #include "base/threads/thread_manager.h"
 #include "base/threads/threads.h"
@@ -150,7 +151,7 @@ Rc StorageServer::nodes(std::vector<NodeHere>& nodes) {
     SqlRows rows = catalogue->sql().query(
         "SELECT nodes.name, MAX(MAX(backStart, backComplete, lastBackup)) FROM nodes "
         "JOIN fileSpaces ON fileSpaces.node = nodes.id GROUP BY nodes.id ORDER BY nodes.name");
-    while (rows.next()) nodes.push_back({toUtf16(rows.text(0)), verbDate(rows.number(1))});
+    while (rows.next()) nodes.push_back({toUtf16(rows.text(0)), dateFromTime(rows.number(1))});
     return rows.result();
 }
 

@@ -8,12 +8,12 @@
 
 namespace zar {
 
-void SavedComponents::find(SessionObject& session) {
+Rc SavedComponents::find(SessionObject& session) {
     constexpr std::int64_t day = 24 * 60 * 60;
     const std::int64_t now = dateToTime(dateGetCurrent());
     std::vector<VssStoredBackup> backups;
     const SessionLock lock(session);
-    if (vssQueryBackup(session, {}, backups).failed()) return;
+    if (const Rc rc = vssQueryBackup(session, {}, backups); rc.failed()) return rc;
     for (VssStoredBackup& one : backups) {
         const std::int64_t age = now - dateToTime(one.component.backupTime);
         VssRequestor requestor;
@@ -29,6 +29,7 @@ void SavedComponents::find(SessionObject& session) {
             if (paths_.insert(path).second) all_.push_back({path, one.component.backupTime});
         }
     }
+    return {};
 }
 
 }  // namespace zar

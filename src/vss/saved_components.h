@@ -20,8 +20,7 @@ namespace zar {
 
 class SavedComponents : public ExcludeCache {
 public:
-    // Without an answer nothing is left out.
-    void find(SessionObject& session);
+    Rc find(SessionObject& session);
     bool contains(std::u16string_view path) override { return paths_.contains(path); }
 
     struct Saved {

@@ -373,8 +373,12 @@ DWORD SnapshotSet::takeAll() {
         snapshots_.push_back(describe(i));
         copyComponents(i);
     }
-    if (record_.keep)
+    if (record_.keep) {
         if (const DWORD error = store().write(record_)) return error;
+        // So that it never goes back into the empty folder where its disk was.
+        for (const VolumeRecord& volume : record_.volumes)
+            for (const Piece& piece : volume.pieces) current<Machine>()->mounts().rememberMountOf(piece.at);
+    }
     if (const DWORD error = makeAllReadable()) return error;
     for (std::size_t i = 0; i < drives_.size(); ++i) checkComponents(i);
     return 0;

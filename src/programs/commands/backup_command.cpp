@@ -19,6 +19,8 @@
 #include "programs/folder_turn.h"
 #include "programs/remote_agent.h"
 #include "session/session.h"
+#include "session/session_check.h"
+#include "session/transport/comm_object.h"
 #include "settings/current_options.h"
 #include "snapshot/request_snapshot.h"
 #include "system/paths/operands.h"
@@ -72,9 +74,14 @@ std::vector<std::u16string> operandsOf(const CommandLine& line) {
 }
 
 // What was backed up as a whole need not go twice. Who names it gets it all the same.
-void leaveOutSaved(SessionObject& session, Console& console, const CommandLine& line,
-                   SavedComponents& saved) {
-    saved.find(session);
+Rc leaveOutSaved(const std::shared_ptr<SessionObject>& session, Console& console, const CommandLine& line,
+                 SavedComponents& saved) {
+    const auto tell = [&](SessionObject&, RestartEvent event, std::u16string_view) {
+        if (event == RestartEvent::begins) console.say("The connection to the server is lost; trying again.");
+        return rc::proceed;
+    };
+    const Rc rc = SessionKeeper(session, tell).run([&] { return saved.find(*session); });
+    if (isCommFailure(rc)) return rc;  // other failures only mean that all is backed up
     const std::vector<std::u16string> operands = operandsOf(line);
     for (const SavedComponents::Saved& one : saved.all())
         for (const std::u16string& operand : operands) {
@@ -84,6 +91,7 @@ void leaveOutSaved(SessionObject& session, Console& console, const CommandLine& 
                         dateToString(one.time) + ".");
             break;
         }
+    return {};
 }
 
 }  // namespace
@@ -138,7 +146,8 @@ Rc runBackup(Client& client, Console& console, const CommandLine& line, const Ba
     if (const Rc rc = meetOffloadAgent(console, *session, agent); rc.failed()) return rc;
     agent.close();
     if (wantedDetail() != Detail::quiet) tellOfInterruptedRestores(*session, console);
-    if (command.prepare) command.prepare(*session);
+    if (command.prepare)
+        if (const Rc rc = command.prepare(session); rc.failed()) return rc;
     RunOutput output(console, client.store());
     for (const std::u16string& operand : operands) output.expect(operand);
     const StopAtInterrupt interrupt([&] { output.stop(); });
@@ -230,9 +239,10 @@ Rc backUp(Client& client, Console& console, const CommandLine& line) {
     };
     SavedComponents saved;
     std::optional<Present<ExcludeCache>> present;
-    const auto prepare = [&](SessionObject& session) {
-        leaveOutSaved(session, console, line, saved);
+    const auto prepare = [&](const std::shared_ptr<SessionObject>& session) {
+        const Rc rc = leaveOutSaved(session, console, line, saved);
         if (!saved.all().empty()) present.emplace(saved);
+        return rc;
     };
     const BackupCommand command{type, RunKind::incremental, choose, prepare};
     if (!line.options.has(u"BACKUPDESTINATION")) return runBackup(client, console, line, command);

@@ -46,6 +46,11 @@ std::u16string withoutSlash(std::u16string path) {
     return path;
 }
 
+std::string diskIsMissing(const CDataContainer& version) {
+    return formatNarrow("The disk that version %d lies on is not mounted; %s was on it.", version.number(),
+                        typedPathOf(versionFolder(version)));
+}
+
 // What a typed name means in a version: an object, all that is in a folder, or a pattern.
 Rc findInVersion(const VersionFiles& files, const std::string& typed, restoreSpec& request) {
     std::u16string path = withoutSlash(enginePath(typed));
@@ -210,7 +215,11 @@ Rc restoreLocal(Client& client, Console& console, const CommandLine& line) {
     if (const Rc rc = findVersion(console, line.options.value(u"SNAPSHOTID"), version); rc.failed())
         return rc;
     VersionFiles files;
-    if (const Rc rc = files.open(version); rc.failed()) return rc;
+    if (const Rc rc = files.open(version); rc.failed()) {
+        if (rc != rc::notFound) return rc;
+        console.failMissing(diskIsMissing(version));
+        return rc;
+    }
     std::shared_ptr<VolumeRevert> revert;
     if (line.options.has(u"INSTANTRESTORE")) {
         if (!mayRevert(console, version)) return rc::abortedByUser;
@@ -287,8 +296,11 @@ Rc exposeLocal(Client&, Console& console, const CommandLine& line) {
         return rc;
     }
     if (!missing.empty())
-        console.fail(formatNarrow("Version %d can't be seen: its part of %s is lost.", version.number(),
-                                  typedPathOf(missing)));
+        console.fail(formatNarrow(
+            "Version %d can't be seen: its part of %s is lost, or on a disk that is not mounted.",
+            version.number(), typedPathOf(missing)));
+    else if (rc == rc::notFound)
+        console.failMissing(diskIsMissing(version));
     else if (rc.failed())
         return tellNotExposed(console, rc, place);
     if (rc.failed()) return rc;

@@ -24,6 +24,7 @@
 #include "system/paths/operands.h"
 #include "system/paths/unc_names.h"
 #include "verbs/archive_queries.h"
+#include "verbs/high_level_queries.h"
 
 namespace zar {
 namespace {
@@ -212,10 +213,33 @@ private:
         } else if (const Rc rc = findByDescription(*session_, options_, node_, paths_); rc.failed()) {
             return rc;
         }
+        if (byDescription_ && command_.bringsObjects && !paths_.empty() && !options_.has(u"DIRSONLY") &&
+            !hasArchivedFiles()) {
+            console_.failMissing("Only folders are left of the archive \"" + options_.value(u"DESCRIPTION") +
+                                 "\", no files. -dirsonly brings them back.");
+            return Rc(abortNoMatch);
+        }
         if (!paths_.empty() || !byDescription_) return {};
         console_.failMissing("There is no archive \"" + options_.value(u"DESCRIPTION") +
                              "\"; 'zarc query archive' lists them.");
         return Rc(abortNoMatch);
+    }
+
+    // The folders above one that was deleted are no archive any more.
+    bool hasArchivedFiles() {
+        const SessionLock lock(*session_);
+        return std::ranges::any_of(paths_, [&](const std::u16string& path) {
+            fileSpec_t spec;
+            if (parseRestOperand(path, *server_, spec).failed()) return true;
+            spec.hl = spec.ll = u"\\*";
+            FoundVersion file;
+            return hlQryNewestArchive(*session_,
+                                      {.spec = spec,
+                                       .objType = ObjType::file,
+                                       .node = node_,
+                                       .description = toUtf16(options_.value(u"DESCRIPTION"))},
+                                      file) != Rc(abortNoMatch);
+        });
     }
 
     // A failure ends all; what concerns one of them is noted.

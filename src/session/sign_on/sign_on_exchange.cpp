@@ -20,6 +20,7 @@
 #include "session/transport/failover_servers.h"
 #include "system/machine/sys_info.h"
 #include "wire/sign_on_verbs.h"
+#include "wire/verb_dates.h"
 
 namespace zar {
 namespace {
@@ -93,7 +94,8 @@ Rc takeServer(SessionObject& session, const verb::IdentifyResp& server) {
     SessionAttributes& attr = session.attr;
     attr.serverIdentVersion = server.version;
     attr.serverCharSet = server.charSet;
-    attr.serverDate = server.serverDateTime;
+    attr.serverDate =
+        server.funcMap.has(datesInUtc) ? localFromUtc(server.serverDateTime) : server.serverDateTime;
     if (testFlag(TEST_BUMPDAYS))
         attr.serverDate =
             dateAddDays(attr.serverDate, static_cast<std::uint32_t>(testFlagNumber(TEST_BUMPDAYS)));

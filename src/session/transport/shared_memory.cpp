@@ -37,6 +37,11 @@ bool isThere(const std::u16string& name) {
     return object || GetLastError() != ERROR_FILE_NOT_FOUND;
 }
 
+// The server's alone: clients have all else of it open as well, which a killed one thereby leaves behind.
+std::u16string lifeName(std::uint32_t port) {
+    return nameOf(u"MASTER_LIFE", port);
+}
+
 std::chrono::milliseconds answerLimit() {
     const std::int32_t minutes = testFlag(TEST_SHMTIMEOUT) ? testFlagNumber(TEST_SHMTIMEOUT) : 0;
     return minutes > 0 ? std::chrono::minutes(minutes) : 30'000ms;
@@ -48,12 +53,21 @@ struct MasterArea {
 
     // The server's, whole only when nobody else has the port.
     bool create(std::uint32_t port) {
-        mutex.reset(CreateMutexW(nullptr, FALSE, nameOf(u"MASTER_MUTEX", port).c_str()));
-        if (!mutex || GetLastError() == ERROR_ALREADY_EXISTS) return false;
+        // Who still waits for a server that was killed notices it soon.
+        const auto until = steady_clock::now() + 5 * lifeCheck;
+        while (true) {
+            if (isThere(lifeName(port))) return false;
+            mutex.reset(CreateMutexW(nullptr, FALSE, nameOf(u"MASTER_MUTEX", port).c_str()));
+            if (!mutex) return false;
+            if (GetLastError() != ERROR_ALREADY_EXISTS) break;
+            mutex.reset();
+            if (steady_clock::now() > until || psThreadDelay(10ms).failed()) return false;
+        }
         memory.reset(createSection(nameOf(u"MASTER_MEM", port).c_str(), words * sizeof(std::uint32_t)));
         toServer.reset(CreateEventW(nullptr, FALSE, FALSE, nameOf(u"MASTER_EVENTC2S", port).c_str()));
         toClient.reset(CreateEventW(nullptr, FALSE, FALSE, nameOf(u"MASTER_EVENTS2C", port).c_str()));
-        return memory && toServer && toClient;
+        life.reset(CreateMutexW(nullptr, FALSE, lifeName(port).c_str()));
+        return memory && toServer && toClient && life;
     }
     bool open(std::uint32_t port) {
         mutex.reset(OpenMutexW(0, FALSE, nameOf(u"MASTER_MUTEX", port).c_str()));
@@ -67,7 +81,7 @@ struct MasterArea {
         return std::atomic_ref(reinterpret_cast<std::uint32_t&>(bytes.front()));
     }
 
-    SharedHandle mutex, memory, toServer, toClient;
+    SharedHandle life, mutex, memory, toServer, toClient;
 };
 
 class SharedMemoryListener final : public Listener {
@@ -123,7 +137,7 @@ private:
 }  // namespace
 
 bool SharedMemoryTransport::isServed(std::uint32_t port) {
-    return isThere(nameOf(u"MASTER_MUTEX", port));
+    return isThere(lifeName(port));
 }
 
 SharedMemoryTransport::~SharedMemoryTransport() {
@@ -160,10 +174,14 @@ Rc SharedMemoryTransport::announce(std::uint32_t port, std::uint32_t session) {
     if (!area.open(port)) return refused;
     const auto until = steady_clock::now() + answerLimit();
     const auto isSignalled = [&](const SharedHandle& object) {
-        const auto left = std::chrono::ceil<std::chrono::milliseconds>(until - steady_clock::now());
-        const DWORD outcome =
-            waitFor(object.get(), static_cast<DWORD>(std::max(left, 0ms).count()), aborted_.get_token());
-        return (outcome == WAIT_OBJECT_0 || outcome == WAIT_ABANDONED);
+        while (true) {
+            const auto left = std::chrono::ceil<std::chrono::milliseconds>(until - steady_clock::now());
+            const auto step = std::clamp<std::chrono::milliseconds>(left, 0ms, lifeCheck);
+            const DWORD outcome =
+                waitFor(object.get(), static_cast<DWORD>(step.count()), aborted_.get_token());
+            if (outcome != WAIT_TIMEOUT) return outcome == WAIT_OBJECT_0 || outcome == WAIT_ABANDONED;
+            if (left <= lifeCheck || !SharedMemoryTransport::isServed(port)) return false;
+        }
     };
     if (!isSignalled(area.mutex)) return refused;
     const std::unique_ptr<void, decltype(&ReleaseMutex)> turn(area.mutex.get(), &ReleaseMutex);

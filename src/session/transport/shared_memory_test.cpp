@@ -2,9 +2,17 @@
 
 #include <gtest/gtest.h>
 
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <array>
+#include <csignal>
 #include <cstring>
+#include <thread>
 #include <vector>
 
+#include "base/text/format.h"
+#include "base/trace/trace.h"
 #include "platform/network/sockets.h"
 #include "platform/processes/sync.h"
 #include "platform/text/text.h"
@@ -82,6 +90,39 @@ TEST(SharedMemory, isTakenForAServerOfThisMachine) {
         EXPECT_EQ(ask(client, verb::Ping(), received), Rc());
     }
     EXPECT_FALSE(winsock::isOwnAddress("192.0.2.1"));  // nobody's
+}
+
+// Its names live on in the client that waits for its answer.
+TEST(SharedMemory, nobodyWaitsForAKilledServer) {
+    TestProcess process;
+    setTestFlag(TEST_SHMTIMEOUT, true, 60);  // minutes
+    std::array<int, 2> ready;
+    ASSERT_EQ(pipe(ready.data()), 0);
+    const pid_t server = fork();
+    if (server == 0) {
+        std::unique_ptr<Listener> listener;
+        if (listenSharedMemory(0, listener).failed()) _exit(1);
+        const std::uint16_t port = listener->port();
+        if (write(ready[1], &port, sizeof port) != sizeof port) _exit(1);
+        pause();
+        _exit(0);
+    }
+    std::uint16_t port = 0;
+    ASSERT_EQ(read(ready[0], &port, sizeof port), static_cast<ssize_t>(sizeof port));
+    SharedMemoryTransport client;
+    std::jthread waiting([&] { EXPECT_NE(client.connect(port), Rc()); });
+    {
+        const SharedHandle meeting(openSection(formatText(u"Global\\SHMBUF_MASTER_MEM_%u", port).c_str()));
+        auto& state = reinterpret_cast<std::uint32_t&>(sectionMemory(meeting.get()).front());
+        while (std::atomic_ref(state) == 0) std::this_thread::yield();
+    }
+    kill(server, SIGKILL);
+    waitpid(server, nullptr, 0);
+    std::unique_ptr<Listener> next;  // it has the port as soon as the client has noticed
+    EXPECT_EQ(listenSharedMemory(port, next), Rc());
+    waiting.join();
+    setTestFlag(TEST_SHMTIMEOUT, false);
+    for (const int end : ready) close(end);
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 #include <string>
 #include <utility>
 
+#include "base/text/dates.h"
 #include "wire/server_verbs.h"
 
 namespace zar {
@@ -95,13 +96,13 @@ void CommandAnswer::amount(std::uint64_t tenths) {
 
 void CommandAnswer::date(Seconds time) {
     if (time == 0) return text("");
-    const dsDate date = verbDate(time);
+    const dsDate date = dateFromTime(time);
     cell(CellType::date, {reinterpret_cast<const char*>(date.bytes().data()), date.bytes().size()});
 }
 
 void CommandAnswer::dateAndTime(Seconds time) {
     if (time == 0) return text("");
-    const dsDate date = verbDate(time);
+    const dsDate date = dateFromTime(time);
     cell(CellType::dateAndTime, {reinterpret_cast<const char*>(date.bytes().data()), date.bytes().size()});
 }
 

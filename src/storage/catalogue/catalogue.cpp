@@ -17,6 +17,7 @@
 #include "storage/catalogue/schema.h"
 #include "wire/names.h"
 #include "wire/object_info.h"
+#include "wire/verb_dates.h"
 
 namespace zar {
 namespace {
@@ -324,7 +325,7 @@ Rc ObjectCatalogue::dateActivation(PolicySet& policy) {
     }
     if (rc.failed()) return rc;
     const auto date = sql_.value(rc, "SELECT value FROM facts WHERE name = 'policyActivation'");
-    if (date) policy.activation = verbDate(*date);
+    if (date) policy.activation = dateFromTime(*date);
     return rc;
 }
 
@@ -457,14 +458,14 @@ dsDate verbDate(Seconds time) {
     thread_local dsDate date;
     if (time == 0) return {};
     if (time != last) {
-        date = dateFromTime(time);
+        date = utcDateFromTime(time);
         last = time;
     }
     return date;
 }
 
 Seconds secondsOf(const dsDate& date) {
-    return date.isZero() || date.year() == neverDate.year() ? 0 : dateToTime(date);
+    return date.isZero() || date.year() == neverDate.year() ? 0 : utcDateToTime(date);
 }
 
 Seconds secondsNow() {

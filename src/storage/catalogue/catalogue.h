@@ -190,7 +190,7 @@ std::u16string textOf(ByteView name);  // one of its names
 // A name of a file space or an object, for people.
 std::u16string nameText(ByteView name);
 
-// Dates as verbs carry them, in local time. 0 is "no date".
+// Dates as verbs carry them, in UTC (wire/verb_dates.h). 0 is "no date".
 dsDate verbDate(Seconds time);
 Seconds secondsOf(const dsDate& date);
 Seconds secondsNow();

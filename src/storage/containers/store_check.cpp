@@ -177,7 +177,7 @@ private:
             object.name = nameText(now.name.hl) + nameText(now.name.ll);
             object.container = store_.containers.pathOf(now.stream.container);
             object.active = now.active();
-            object.stored = verbDate(now.inserted);
+            object.stored = dateFromTime(now.inserted);
             fileSpaceId = now.name.fileSpace;
         }
         ++check_.damages;

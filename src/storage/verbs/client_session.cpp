@@ -16,6 +16,7 @@
 #include "storage/verbs/verb_families.h"
 #include "wire/all_verbs.h"
 #include "wire/catalogue.h"
+#include "wire/verb_dates.h"
 
 namespace zar {
 namespace {
@@ -160,6 +161,7 @@ void ClientSession::identify(verb::IdentifyResp& identity) {
     identity.serverRel = 1;
     identity.serverLev = 4;
     identity.funcMap = settings->functions;
+    identity.funcMap.set(datesInUtc);
 }
 
 bool ClientSession::configure(verb::QueryConfigResp& configuration) {

@@ -50,8 +50,7 @@ Rc ping(ClientSession& session, const ReceivedVerb&) {
 
 Rc time(ClientSession& session, const ReceivedVerb&) {
     verb::TimeQryResp answer;
-    answer.serverDate = dateGetCurrent();
-    answer.gmtDate = dateGetCurrentUtc();
+    answer.serverDate = answer.gmtDate = dateGetCurrentUtc();
     return answerWith(session, answer);
 }
 
