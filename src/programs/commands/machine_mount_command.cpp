@@ -38,11 +38,12 @@ Rc findBackup(vmAPISendData& api, const std::u16string& machine, std::optional<d
 void showVolumes(Console& console, const vmFileLevelRestoreDataSet& dataSet) {
     for (const vmFileLevelRestoreVolumeData& volume : dataSet.Volumes) {
         if (volume.VolumeMountStatus == volumeStatus::mounted) {
-            const bool isFromTable = !volume.OriginalMountPoint.starts_with("/Volume");
-            console.say(formatNarrow("  %s  %s, %s", volume.MountDir, volume.DeviceName,
-                                     isFromTable ? volume.OriginalMountPoint + " in the machine"
-                                     : volume.VolumeLabel.empty() ? volume.FileSystemType
-                                                                  : '"' + volume.VolumeLabel + '"'));
+            const std::string& place = volume.OriginalMountPoint;
+            const std::string was = place.size() == 1 && place != "/" ? place + ": in the machine"
+                                    : !place.starts_with("/Volume")   ? place + " in the machine"
+                                    : volume.VolumeLabel.empty()      ? volume.FileSystemType
+                                                                      : '"' + volume.VolumeLabel + '"';
+            console.say(formatNarrow("  %s  %s, %s", volume.MountDir, volume.DeviceName, was));
         } else if (volume.VolumeMountStatus != volumeStatus::skipped) {
             console.say(
                 formatNarrow("  %s can't be shown: %s", volume.DeviceName,

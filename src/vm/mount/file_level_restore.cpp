@@ -117,6 +117,10 @@ Rc vmFileLevelRestore::startCleanup(const vmFileLevelRestoreDataSet& dataSet) {
         if (const Rc rc = agent.removeiSCSITarget(target.ShortName, InUse::goes); rc.failed()) return rc;
     }
     if (!dataSet.MountPoint.empty()) {
+        for (const vmFileLevelRestoreVolumeData& volume : dataSet.Volumes)
+            if (!volume.OriginalMountPoint.starts_with('/') ||
+                volume.OriginalMountPoint.starts_with("/Volume"))
+                removeEmptyFolder(volume.MountDir);
         std::error_code ignored;
         for (const std::string& name : namesIn(dataSet.MountPoint, ignored))
             if (name.starts_with("Volume")) removeEmptyFolder(dataSet.MountPoint + '/' + name);

@@ -6,6 +6,7 @@
 #include <string_view>
 
 #include "base/text/format.h"
+#include "platform/text/text.h"
 
 namespace zar {
 namespace {
@@ -34,6 +35,11 @@ public:
         }
         return text;
     }
+    std::uint64_t number(std::size_t at, std::size_t size) const {
+        std::uint64_t value = 0;
+        for (std::size_t i = size; i-- > 0;) value = value << 8 | static_cast<std::uint8_t>(bytes_[at + i]);
+        return value;
+    }
     // With its low byte first, in capitals.
     std::string serial(std::size_t at, std::size_t size) const {
         std::string text;
@@ -45,6 +51,34 @@ public:
 private:
     std::string bytes_;
 };
+
+// It stands in the fourth record of the master table, which a list of attributes follows.
+std::string ntfsLabel(const std::string& file, const Head& head) {
+    constexpr std::size_t recordSize = 1024, volumeName = 0x60, longest = 512;
+    const std::uint64_t sectorSize = head.number(11, 2), cluster = sectorSize * head.number(13, 1);
+    std::string record(recordSize, '\0');
+    std::ifstream stream(file, std::ios::binary);
+    stream.seekg(static_cast<std::streamoff>(head.number(48, 8) * cluster + 3 * recordSize));
+    if (!stream.read(record.data(), recordSize) || !record.starts_with("FILE")) return {};
+    const auto number = [&](std::size_t at, std::size_t size) {
+        std::size_t value = 0;
+        for (std::size_t i = size; i-- > 0 && at + i < recordSize;)
+            value = value << 8 | static_cast<std::uint8_t>(record[at + i]);
+        return value;
+    };
+    for (std::size_t at = number(20, 2); at + 24 <= recordSize; at += number(at + 4, 4)) {
+        if (number(at, 4) == volumeName) {
+            const std::size_t size = number(at + 16, 4), begin = at + number(at + 20, 2);
+            if (size > longest || begin + size > recordSize) return {};
+            std::u16string label(size / 2, u'\0');
+            for (std::size_t i = 0; i < label.size(); ++i)
+                label[i] = static_cast<char16_t>(number(begin + 2 * i, 2));
+            return toUtf8(label);
+        }
+        if (number(at, 4) > volumeName || number(at + 4, 4) < 24) return {};
+    }
+    return {};
+}
 
 std::string trimmed(std::string text) {
     text.erase(text.find_last_not_of(' ') + 1);
@@ -61,7 +95,7 @@ FileSystemFacts readFileSystemFacts(const std::string& file) {
     if (head.says(4086, "SWAPSPACE2")) return {"swap", head.uuid(1036), head.text(1052, 16)};
     if (head.says(0, "LUKS\xBA\xBE")) return {"crypto", head.text(168, 40), {}};
     if (head.says(3, "-FVE-FS-")) return {"crypto", {}, {}};
-    if (head.says(3, "NTFS    ")) return {"ntfs", head.serial(72, 8), {}};
+    if (head.says(3, "NTFS    ")) return {"ntfs", head.serial(72, 8), ntfsLabel(file, head)};
     if (head.says(3, "EXFAT   ")) return {"exfat", head.serial(102, 2) + '-' + head.serial(100, 2), {}};
     for (const std::size_t at : {std::size_t{82}, std::size_t{54}})
         if (head.says(at, "FAT") && head.says(510, "\x55\xAA")) {

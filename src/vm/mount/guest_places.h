@@ -1,6 +1,7 @@
 // Where a machine has its volumes, by the table that it mounts them with (/etc/fstab).
 #pragma once
 
+#include <cstdint>
 #include <span>
 #include <string>
 #include <string_view>
@@ -14,6 +15,7 @@ struct MountableVolume {
     std::string name;       // of its file: "disk1p2", "vg-root"
     std::string partition;  // what PARTUUID= means
     FileSystemFacts facts;
+    std::uint64_t start = 0;  // on its disk
 };
 
 struct GuestPlace {

@@ -4,8 +4,11 @@
 #include <fstream>
 #include <random>
 
+#include "platform/registry/hives/hive_file.h"
+#include "platform/registry/registry.h"
 #include "platform/test_machine.h"
 #include "vm/mount/disk_volumes.h"
+#include "vm/mount/drive_letters.h"
 #include "vm/mount/guest_places.h"
 #include "vm/mount/mount_agent.h"
 #include "vm/mount/mount_list.h"
@@ -191,6 +194,34 @@ TEST(MountAgent, datesAreRead) {
     for (const char* const text :
          {"", "2026-12-24 18:30:05", "2026-Dez-24 18:30:05", "last snapshot", "2026-Dec-24 18:30:0x"})
         EXPECT_TRUE(dateOfAgent(text).isZero()) << text;
+}
+
+TEST(DriveLetters, comeFromTheMachinesRegistry) {
+    Hive hive;
+    const auto devices = std::make_shared<HiveKey>();
+    devices->name = u"mounteddevices";
+    const std::vector<std::uint8_t> mbr = identificationOf("1234abcd-02", 0x100000);
+    EXPECT_EQ(mbr, (std::vector<std::uint8_t>{0xCD, 0xAB, 0x34, 0x12, 0, 0, 0x10, 0, 0, 0, 0, 0}));
+    const std::vector<std::uint8_t> gpt = identificationOf("c12a7328-f81f-11d2-ba4b-00a0c93ec93b", 0);
+    EXPECT_EQ(std::string(gpt.begin(), gpt.end()),
+              "DMIO:ID:\x28\x73\x2A\xC1\x1F\xF8\xD2\x11\xBA\x4B" + std::string("\0\xA0\xC9\x3E\xC9\x3B", 6));
+    for (const auto& [name, data] :
+         {std::pair(u"\\DosDevices\\C:", mbr), {u"\\DosDevices\\E:", gpt}, {u"\\??\\Volume{1}", mbr}})
+        devices->values.push_back({name, REG_BINARY, data});
+    hive.top->keys.push_back(devices);
+    const std::vector<BYTE> file = writeHive(hive, HiveFormat::from51);
+    const std::vector<RegHiveData> letters = readDriveLetters(file);
+    ASSERT_EQ(letters.size(), 2u);
+    EXPECT_EQ(letters[0].letter, 'C');
+    EXPECT_EQ(letters[1].identification, gpt);
+
+    std::mt19937 random(7);
+    for (int round = 0; round < 10000; ++round) {
+        std::vector<BYTE> damaged = file;
+        for (int i = 0; i < 4; ++i) damaged[random() % damaged.size()] = static_cast<BYTE>(random());
+        if (round % 4 == 0) damaged.resize(random() % damaged.size());
+        EXPECT_LE(readDriveLetters(damaged).size(), 3u);
+    }
 }
 
 }  // namespace

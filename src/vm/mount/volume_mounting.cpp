@@ -1,9 +1,12 @@
 #include "vm/mount/volume_mounting.h"
 
 #include <algorithm>
+#include <charconv>
 #include <filesystem>
 #include <fstream>
+#include <iterator>
 #include <set>
+#include <sstream>
 
 #include "base/text/format.h"
 #include "base/trace/trace.h"
@@ -12,6 +15,7 @@
 #include "platform/text/text.h"
 #include "platform/volumes/file_mount.h"
 #include "system/machine/commands.h"
+#include "vm/mount/drive_letters.h"
 #include "vm/mount/guest_places.h"
 
 namespace zar {
@@ -22,8 +26,13 @@ std::vector<MountableVolume> volumesOf(const std::string& target) {
     std::vector<MountableVolume> volumes;
     std::ifstream list(target + "/volumes");
     for (std::string line; std::getline(list, line);) {
-        const std::size_t tab = std::min(line.find('\t'), line.size());
-        MountableVolume volume{line.substr(0, tab), line.substr(std::min(tab + 1, line.size())), {}};
+        std::istringstream fields(line);
+        MountableVolume volume;
+        std::string start;
+        std::getline(fields, volume.name, '\t');
+        std::getline(fields, volume.partition, '\t');
+        std::getline(fields, start);
+        std::from_chars(start.data(), start.data() + start.size(), volume.start);
         volume.facts = readFileSystemFacts(target + '/' + volume.name);
         volumes.push_back(std::move(volume));
     }
@@ -74,6 +83,7 @@ public:
         }
         makeFolders(names);
         for (Opened& one : opened_) attach(one);
+        nameAsMachine();
         return std::move(records_);
     }
 
@@ -145,13 +155,60 @@ private:
             std::filesystem::create_directory(folder_ + '/' + name, ignored);
     }
 
+    static bool mountNtfs(const std::string& file, const std::string& folder, std::string& why) {
+        return runs({u"ntfs-3g", u"-o", u"ro,nosuid,nodev", toUtf16(file), toUtf16(folder)}, why);
+    }
+
+    // "C", "E_Data": as the system on these volumes calls them. Without one they keep their names.
+    void nameAsMachine() {
+        std::vector<std::string> folders;
+        for (const vmFileLevelRestoreVolumeData& record : records_)
+            if (record.FileSystemType == "ntfs" && record.VolumeMountStatus == volumeStatus::mounted)
+                folders.push_back(record.MountDir);
+        const std::string hive = findSystemHive(folders);
+        std::error_code error;
+        constexpr std::uintmax_t largest = 256 << 20;
+        if (hive.empty() || std::filesystem::file_size(hive, error) > largest || error) return;
+        std::ifstream file(hive, std::ios::binary);
+        std::vector<RegHiveData> letters = readDriveLetters({std::istreambuf_iterator(file), {}});
+        file.close();
+        if (letters.empty()) return;
+        for (std::size_t i = 0; i < volumes_.size(); ++i) {
+            vmFileLevelRestoreVolumeData& record = records_[i];
+            if (std::ranges::find(folders, record.MountDir) == folders.end()) continue;
+            const auto found =
+                std::ranges::find(letters, identificationOf(volumes_[i].partition, volumes_[i].start),
+                                  &RegHiveData::identification);
+            const std::string label = SanitizeLabel(record.VolumeLabel);
+            std::string name = label;
+            if (found != letters.end()) {
+                name = label.empty() ? std::string(1, found->letter) : found->letter + ('_' + label);
+                record.OriginalMountPoint = found->letter;
+                letters.erase(found);
+            }
+            if (!name.empty() && name != "." && name != "..") rename(record, folder_ + '/' + name);
+        }
+    }
+
+    // What is mounted does not move: it is mounted once more.
+    static void rename(vmFileLevelRestoreVolumeData& record, const std::string& folder) {
+        std::error_code error;
+        std::string why;
+        if (!std::filesystem::create_directory(folder, error)) return;  // another one has this name
+        if (!mountNtfs(record.WindowsPath, folder, why)) {
+            std::filesystem::remove(folder, error);
+            return;
+        }
+        (void)endMountLater(record.MountDir);
+        std::filesystem::remove(record.MountDir, error);
+        record.MountDir = folder;
+    }
+
     void attach(const Opened& one) {
         std::string why;
         if (isNtfs(one.place)) {
             const bool good =
-                runs({u"ntfs-3g", u"-o", u"ro,nosuid,nodev", toUtf16(records_[one.place.volume].WindowsPath),
-                      toUtf16(folder_ + one.place.place)},
-                     why);
+                mountNtfs(records_[one.place.volume].WindowsPath, folder_ + one.place.place, why);
             return note(one.place, good ? volumeStatus::mounted : volumeStatus::failed, why);
         }
         const DWORD error = one.mount.attach(folder_, one.place.place);
