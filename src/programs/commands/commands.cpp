@@ -60,6 +60,16 @@ constexpr Command table[] = {
      "  zarc backup vm web \"db*\"\n"
      "  zarc backup vm \"web:-vmdk=Hard Disk 2\"     without a disk; 'zarc query vm -detail' numbers them\n",
      backUpMachines},
+    {"backup vapp", "[GROUP...]", "",
+     "Backs up several virtual machines as one. A text in machine/outside of the home names them:\n"
+     "    vapp      Shop\n"
+     "    machine   web\n"
+     "    machine   db\n"
+     "    hold      shopctl pause; echo still; cat; shopctl go\n"
+     "'hold' may be missing: it keeps all of them still until the backup has ended. Without a name the\n"
+     "groups that DOMAIN.VCD names in zar.opt.\n"
+     "  zarc backup vapp Shop\n",
+     backUpGroups},
     {"backup local", "[FOLDER...]", "",
      "Keeps folders on this machine as they are at this moment, as a version: nothing is copied\n"
      "and nothing sent. It needs root, and btrfs, LVM or a file system that can share data.\n"
@@ -137,6 +147,15 @@ constexpr Command table[] = {
      "  zarc restore vm web /mnt/then/srv/shop            # back into the running machine\n"
      "  zarc restore vm web /mnt/then/srv/shop /srv/look/\n",
      restoreMachine, true},
+    {"restore vapp", "GROUP", "PITDATE PITTIME",
+     "Brings back virtual machines that were backed up as one. Those whose names are taken here get\n"
+     "others, which are told.\n"
+     "  -vappname=NAME         as another group, beside the one that is there\n"
+     "  -pitdate=DATE -pittime=TIME   as it was then\n"
+     "  -verifyvapp            only tells whether all machines are in the backup\n"
+     "  -verifyvappext         ... and whether the server has all of their disks\n"
+     "  zarc restore vapp Shop -vappname=Shop-then\n",
+     restoreGroup, true},
     {"restore writer", "WRITER [COMPONENT] [FOLDER/]", "PITDATE PITTIME BACKUPDESTINATION RMSLIST",
      "Brings back what 'backup writer' has saved. A database that runs is stopped for it, and goes on\n"
      "with the old state; when the restore fails, everything is as it was before.\n"
@@ -280,6 +299,10 @@ constexpr Command table[] = {
      "  -fromnode=NAME         another machine's, which it lets this one read\n"
      "  zarc query vmbackup web -inactive\n",
      queryVmBackup, true},
+    {"query vapp", "[GROUP...]", "INACTIVE",
+     "Lists groups of virtual machines that are backed up as one, and their backups.\n"
+     "  -inactive              older backups, too\n",
+     queryGroups, true},
     {"query writerbackup", "[WRITER [COMPONENT]]", "INACTIVE PITDATE PITTIME",
      "Lists what 'backup writer' has saved.\n"
      "  -inactive              superseded backups, too\n",

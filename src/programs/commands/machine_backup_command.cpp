@@ -7,6 +7,7 @@
 #include "programs/backup_run.h"
 #include "programs/client.h"
 #include "programs/commands/commands.h"
+#include "programs/commands/machine_runs.h"
 #include "settings/current_options.h"
 #include "vm/backup/machine_kind.h"
 #include "vm/machine/codes.h"
@@ -47,7 +48,7 @@ Rc typeOf(Console& console, const CommandLine& line, RequestType& type) {
 
 // Machines that can't be backed up are told of; the others go on.
 void handIn(QzcBackupController& controller, Console& console, VmList& machines, RequestType type,
-            bool takesOver, FirstFailure& failure) {
+            const ChooseMachine& choose, FirstFailure& failure) {
     for (std::unique_ptr<vmEntry>& found : machines) {
         const std::shared_ptr<vmEntry> machine = std::move(found);
         const std::u16string name(machine->vi.vmName.view());
@@ -61,7 +62,7 @@ void handIn(QzcBackupController& controller, Console& console, VmList& machines,
         if (rc.ok()) {
             const bool isInFolder = machine->vmBackupType == VmBackupType::hyperVFull;
             baSpec request = machineRequest({machine, &machine->vi}, isInFolder ? folderTypeOf(type) : type);
-            request.extras.get<MachineRequest>().takesOverName = takesOver;
+            choose(name, request.extras.get<MachineRequest>());
             rc = controller.bacRequestHandler(request);
         }
         if (rc.failed()) console.fail(rc, name);
@@ -70,6 +71,34 @@ void handIn(QzcBackupController& controller, Console& console, VmList& machines,
 }
 
 }  // namespace
+
+Rc runMachineBackups(Client& client, Console& console, const std::shared_ptr<SessionObject>& session,
+                     VmList& machines, RequestType type, const ChooseMachine& choose) {
+    const Options options = optGetCurrentOptions();
+    MachineLimits limits(*options);
+    RunOutput output(console, client.store());
+    const StopAtInterrupt interrupt([&] { output.stop(); });
+    QzcBackupController controller;
+    controller.bacSetStatusOutput(&output, {.console = wantedDetail() == Detail::verbose});
+    QzcBackupController::Run run;
+    run.session = run.sharedSess = session;
+    run.consumersOwnSession = true;
+    run.kind = RunKind::vmBackup;
+    // Each machine has two: one for itself, and one to its data.
+    run.resourceUtil = std::max(run.resourceUtil, 2 * options->vmMaxParallel + 10);
+    run.dispatch = &limits;
+    if (const Rc rc = controller.bacInit(run); rc.failed()) return rc;
+    FirstFailure failure;
+    handIn(controller, console, machines, type, choose, failure);
+    controller.bacSetAllRequestsIn();
+    failure.note(controller.bacWaitTillComplete(false));
+    // One that fails leaves the others alone: that is no failure of the whole.
+    constexpr std::int32_t partly = 8;
+    GlobalRC* const global = current<GlobalRC>();
+    if (failure.result() != rc::abortedByUser && global && global->getMax() > partly)
+        global->overrideMaxRCs(partly);
+    return failure.result();
+}
 
 Rc backUpMachines(Client& client, Console& console, const CommandLine& line) {
     RequestType type{};
@@ -94,31 +123,10 @@ Rc backUpMachines(Client& client, Console& console, const CommandLine& line) {
         return {};
     }
 
-    const Options options = optGetCurrentOptions();
-    MachineLimits limits(*options);
-    RunOutput output(console, client.store());
-    const StopAtInterrupt interrupt([&] { output.stop(); });
-    QzcBackupController controller;
-    controller.bacSetStatusOutput(&output, {.console = wantedDetail() == Detail::verbose});
-    QzcBackupController::Run run;
-    run.session = run.sharedSess = session;
-    run.consumersOwnSession = true;
-    run.kind = RunKind::vmBackup;
-    // Each machine has two: one for itself, and one to its data.
-    run.resourceUtil = std::max(run.resourceUtil, 2 * options->vmMaxParallel + 10);
-    run.dispatch = &limits;
-    if (const Rc rc = controller.bacInit(run); rc.failed()) return rc;
-    FirstFailure failure;
-    handIn(controller, console, machines, type, line.options.value(u"VMBACKUPUPDATEGUID").starts_with('y'),
-           failure);
-    controller.bacSetAllRequestsIn();
-    failure.note(controller.bacWaitTillComplete(false));
-    // One that fails leaves the others alone: that is no failure of the whole.
-    constexpr std::int32_t partly = 8;
-    GlobalRC* const global = current<GlobalRC>();
-    if (failure.result() != rc::abortedByUser && global && global->getMax() > partly)
-        global->overrideMaxRCs(partly);
-    return failure.result();
+    const bool takesOver = line.options.value(u"VMBACKUPUPDATEGUID").starts_with('y');
+    return runMachineBackups(
+        client, console, session, machines, type,
+        [&](const std::u16string&, MachineRequest& machine) { machine.takesOverName = takesOver; });
 }
 
 }  // namespace zar

@@ -3,6 +3,7 @@
 #include "platform/text/text.h"
 #include "programs/client.h"
 #include "programs/commands/commands.h"
+#include "programs/commands/machine_runs.h"
 #include "programs/stored_run.h"
 #include "session/conversation/server_clock.h"
 #include "vm/machine/codes.h"
@@ -48,6 +49,24 @@ Rc askToReplace(Console& console, const std::u16string& name) {
 
 }  // namespace
 
+Rc runMachineRestore(Client& client, Console& console, const std::shared_ptr<SessionObject>& session,
+                     const std::u16string& fs, const std::u16string& name, std::optional<dsDate> notLater) {
+    const auto request = std::make_shared<restoreSpec>();
+    const VmObjectName backup = vmLeaderName(fs, fullLeaderHl, name);
+    fileSpec_t spec;
+    spec.fs = backup.fs;
+    spec.hl = backup.hl;
+    spec.ll = backup.ll;
+    request->initSpec(*session, spec, std::nullopt, RestoreFunc::vm);
+    request->pitDate = notLater;
+    RunOutput output(console, client.store());
+    QzcRestoreController::Run run;
+    run.session = session;
+    return runRequests(output, run, [&](QzcRestoreController& controller) {
+        return controller.addRequest(request, LastOfUnit::yes);
+    });
+}
+
 Rc restoreMachine(Client& client, Console& console, const CommandLine& line) {
     if (line.operands.size() == 2 || line.operands.size() == 3)
         return restoreIntoMachine(client, console, line);
@@ -61,23 +80,12 @@ Rc restoreMachine(Client& client, Console& console, const CommandLine& line) {
     if (const Rc rc = askToReplace(console, other.empty() ? name : other); rc.failed()) return rc;
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
-    const auto request = std::make_shared<restoreSpec>();
-    const VmObjectName backup = vmLeaderName(vmFileSpaceOf(name), fullLeaderHl, name);
-    fileSpec_t spec;
-    spec.fs = backup.fs;
-    spec.hl = backup.hl;
-    spec.ll = backup.ll;
-    request->initSpec(*session, spec, std::nullopt, RestoreFunc::vm);
-    if (line.options.pitDate) {
+    std::optional<dsDate> notLater = line.options.pitDate;
+    if (notLater) {
         const SessionLock lock(*session);
-        request->pitDate = ServerClock(*session).toTheirs(*line.options.pitDate);
+        notLater = ServerClock(*session).toTheirs(*notLater);
     }
-    RunOutput output(console, client.store());
-    QzcRestoreController::Run run;
-    run.session = session;
-    const Rc rc = runRequests(output, run, [&](QzcRestoreController& controller) {
-        return controller.addRequest(request, LastOfUnit::yes);
-    });
+    const Rc rc = runMachineRestore(client, console, session, vmFileSpaceOf(name), name, notLater);
     if (rc == Rc(abortNoMatch))
         console.failMissing("There is no such backup of '" + line.operands[0] +
                             "'; 'zarc query vmbackup' lists them.");

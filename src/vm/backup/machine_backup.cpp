@@ -42,7 +42,7 @@ public:
         backup_.operation = request.operation;
         backup_.takesOverName = request.takesOverName;
         backup_.vmName = machine_.vmName.view();
-        backup_.fsName = vmFileSpaceOf(backup_.vmName);
+        backup_.fsName = request.fsName.empty() ? vmFileSpaceOf(backup_.vmName) : request.fsName;
     }
     ~MachineBackup() override {
         if (!testFlag(TEST_VMBACKUP_SAVE_LOCAL) && hasTurn_) (void)folder_.remove();
@@ -62,6 +62,9 @@ public:
         if (rc.ok()) rc = noteCompletion();
         if (applications_) completeApplications(rc.ok());
         (void)task_.setVSphereTaskState(rc.ok() ? host::taskState::success : host::taskState::error);
+        if (request_.outcome)
+            *request_.outcome = {rc, backup_.snapshot.ll(), sent_.capacity, sent_.bytes,
+                                 infoTypeOf(backup_.operation) == VmInfoBackupType::ifFull};
         return rc;
     }
 
@@ -109,7 +112,9 @@ private:
             return rc;
         describe();
         VmFilespaceNews news;
-        if (Rc rc = VmAddOrUpdateVmFilespace(backup_, u"KRVVM", news); rc.failed()) return rc;
+        if (Rc rc = VmAddOrUpdateVmFilespace(backup_, request_.fsName.empty() ? u"KRVVM" : u"VCDVM", news);
+            rc.failed())
+            return rc;
         if (Rc rc = VmVddkCleanupGroups(backup_.api, backup_.vmName, backup_.fsName, &backup_.turn);
             rc.failed())
             return rc;

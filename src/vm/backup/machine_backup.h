@@ -8,6 +8,7 @@
 
 #include "session/session.h"
 #include "settings/current_options.h"
+#include "vm/backup/codes.h"
 #include "vm/backup/utility_thread.h"
 #include "vm/model/machine_records.h"
 #include "vm/mover/backup_context.h"
@@ -20,6 +21,14 @@ struct MachineNews {
     std::function<Rc(std::uint64_t bytes, double seconds)> progress;  // a failure ends the backup
 };
 
+// What has become of it, for who backs up several machines as one.
+struct MachineOutcome {
+    Rc result{rc::machineFailed};
+    std::u16string snapshot;  // the name of its leader: "\SNAPSHOT_002000000_20261224183000"
+    std::uint64_t size = 0, sent = 0;
+    bool isFull = false;
+};
+
 struct MachineToSave {
     const viEntry& machine;
     VmOperation operation = VmOperation::ifIncr;  // what it becomes, see below
@@ -27,6 +36,8 @@ struct MachineToSave {
     DiskUtilityThread& utility;
     MachineNews news;
     bool takesOverName = false;  // of another machine, whose backups the server has
+    std::u16string fsName = {};  // empty: its own
+    MachineOutcome* outcome = nullptr;
 };
 
 // Looks at the last backup before another one rests on it. Without one in place nobody looks.

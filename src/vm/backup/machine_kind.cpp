@@ -96,7 +96,9 @@ Rc MachineBackups::send(txnConCtx& ctx, txnSpec& spec) {
                    .session = ctx.session,
                    .utility = utility_,
                    .news = {text, progress},
-                   .takesOverName = request->takesOverName});
+                   .takesOverName = request->takesOverName,
+                   .fsName = request->fsName,
+                   .outcome = request->outcome.get()});
         utility_.vmEndUtilityThread();
     }
     if (rc == rc::snapshotLater || rc == rc::noMountPoint) return rc;  // another try

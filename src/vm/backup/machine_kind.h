@@ -24,6 +24,8 @@ namespace zar {
 struct MachineRequest {
     std::shared_ptr<const viEntry> machine;
     bool takesOverName = false;
+    std::u16string fsName = {};  // of one that is backed up together with others
+    std::shared_ptr<MachineOutcome> outcome = {};
 
     struct Tries {
         int failed = 0;  // because somebody else worked with the machine

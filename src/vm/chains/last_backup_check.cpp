@@ -11,7 +11,7 @@ namespace zar {
 
 Rc LastBackups::VmVerifyStartAllDisks(vmBackupData_t& backup) {
     BackupContents contents;
-    const Rc rc = vmGetRestoreDetails(backup.api, backup.vmName, std::nullopt, contents);
+    const Rc rc = vmGetRestoreDetails(backup.api, backup.vmName, std::nullopt, contents, backup.fsName);
     if (rc == rc::nothingFound) return rc::success;
     if (rc.failed()) return rc == rc::backupIncomplete ? rc::partsMissing : rc;
     return vmVerifySnapshot(backup.api, contents, [&](std::uint32_t disk, const std::u16string& part) {

@@ -110,7 +110,9 @@ Rc Run::begin(bool& isOurs) {
 // Configuration and tables are there before anything is touched.
 Rc Run::run() {
     const std::u16string name = vmNameOf(spec_.srcFileSpec.fs.str());
-    if (const Rc rc = vmGetRestoreDetails(api_, name, spec_.pitDate, backup_); rc.failed()) return rc;
+    if (const Rc rc = vmGetRestoreDetails(api_, name, spec_.pitDate, backup_, spec_.srcFileSpec.fs.str());
+        rc.failed())
+        return rc;
     work_.emplace(restObj_.sessP->options()->vmBackDir, name, backup_.info.uuid);
     if (const Rc rc = work_->make(u"CDF_Restore"); rc.failed()) return rc;
     if (const Rc rc = readDescription(); rc.failed()) return rc;

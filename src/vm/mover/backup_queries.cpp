@@ -26,17 +26,21 @@ std::u16string_view applicationOf(const SessionObject& session) {
 
 }  // namespace
 
-dsDate vmBackupTime(const vmQueryEntry& entry) {
-    VmObjInfo info;
+dsDate vmReadTimeStamp(std::u16string_view text) {
     constexpr std::size_t length = 14;
-    if (vmGetObjInfoVM(entry.objInfo, info).failed() || info.timestamp.size() != length) return {};
+    if (text.size() != length || text.find_first_not_of(u"0123456789") != text.npos) return {};
     const auto number = [&](std::size_t at, std::size_t digits) {
         unsigned value = 0;
-        for (const char16_t c : info.timestamp.substr(at, digits)) value = value * 10 + (c - u'0');
+        for (const char16_t c : text.substr(at, digits)) value = value * 10 + (c - u'0');
         return value;
     };
     const auto part = [&](std::size_t at) { return static_cast<std::uint8_t>(number(at, 2)); };
     return {static_cast<std::uint16_t>(number(0, 4)), part(4), part(6), part(8), part(10), part(12)};
+}
+
+dsDate vmBackupTime(const vmQueryEntry& entry) {
+    VmObjInfo info;
+    return vmGetObjInfoVM(entry.objInfo, info).ok() ? vmReadTimeStamp(info.timestamp) : dsDate();
 }
 
 bool vmCompareBackupsByTime(const vmQueryEntry& a, const vmQueryEntry& b) {

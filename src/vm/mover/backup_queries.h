@@ -41,6 +41,8 @@ Rc vmVddkQueryVMInit(const std::shared_ptr<SessionObject>& session, std::unique_
                      bool reuse = false, const VmQueryAs& as = {});
 Rc vmVddkQueryVMTerm(std::unique_ptr<vmAPISendData> api);
 
+// "20261224183000"; zero for another text.
+dsDate vmReadTimeStamp(std::u16string_view text);
 // The time in the information of a machine's backup.
 dsDate vmBackupTime(const vmQueryEntry& entry);
 // For sorting: whether the first is the earlier one.

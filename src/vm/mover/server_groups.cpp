@@ -106,10 +106,11 @@ std::u16string vmFileSpaceOf(std::u16string_view vmName) {
     return std::u16string(fileSpacePrefix) += vmName;
 }
 bool isVmFileSpace(std::u16string_view fs) {
-    return fs.starts_with(fileSpacePrefix);
+    return fs.starts_with(fileSpacePrefix) || fs.starts_with(vappPrefix) || fs.starts_with(vappMemberPrefix);
 }
 std::u16string vmNameOf(std::u16string_view fs) {
-    return std::u16string(isVmFileSpace(fs) ? fs.substr(fileSpacePrefix.size()) : u"");
+    if (fs.starts_with(fileSpacePrefix)) return std::u16string(fs.substr(fileSpacePrefix.size()));
+    return std::u16string(isVmFileSpace(fs) ? fs.substr(fs.rfind(u':') + 1) : u"");
 }
 
 VmObjectName vmLeaderName(std::u16string_view fs, std::u16string_view leaderHl, std::u16string_view vmName) {
@@ -146,9 +147,7 @@ Rc VmCreateIncrGroup(vmAPISendData& api, const NewVmGroup& group, std::uint64_t,
 }
 
 Rc VmCloseFullGroup(vmAPISendData& api, std::u16string_view vmName, std::u16string_view fs) {
-    const VmObjectName leader = vmLeaderName(fs, fullLeaderHl, vmName);
-    return changed(api, "VmCloseFullGroup", "Closing full group leader", leader,
-                   [&] { return api.openGroup({.step = GroupStep::close, .name = leader}); });
+    return CloseGroup(api, vmLeaderName(fs, fullLeaderHl, vmName));
 }
 
 Rc VmCloseIncrGroup(vmAPISendData& api, std::u16string_view vmName, std::u16string_view fs,
@@ -178,11 +177,21 @@ Rc VmCreateDiskGroup(vmAPISendData& api, const NewDiskGroup& group, std::uint64_
                    : rc;
 }
 
+Rc CreateGroupObject(vmAPISendData& api, const VmObjectName& name, std::u16string_view mgmtClass,
+                     ByteView objInfo, std::uint64_t& leader) {
+    return changed(
+        api, "CreateGroupObject", "Creating group leader", name,
+        [&] { return beginLeader(api, name, mgmtClass, objInfo); }, &leader);
+}
+
+Rc CloseGroup(vmAPISendData& api, const VmObjectName& name) {
+    return changed(api, "CloseGroup", "Closing group leader", name,
+                   [&] { return api.openGroup({.step = GroupStep::close, .name = name}); });
+}
+
 Rc VmCreateAcmGroup(vmAPISendData& api, const VmObjectName& name, std::u16string_view mgmtClass,
                     std::uint64_t& leader) {
-    return changed(
-        api, "VmCreateAcmGroup", "Creating ACM group leader", name,
-        [&] { return beginLeader(api, name, mgmtClass); }, &leader);
+    return CreateGroupObject(api, name, mgmtClass, {}, leader);
 }
 
 Rc VmCloseAcmGroup(vmAPISendData& api, const VmObjectName& name, std::uint64_t acmLeader,
@@ -218,17 +227,19 @@ Rc VmVddkCleanupGroups(vmAPISendData& api, std::u16string_view vmName, std::u16s
     const VmObjectName name = byName ? VmObjectName{std::u16string(fs), u"\\*\\\\\\KRV_TEMP_GROUP_LEADER",
                                                     u'\\' + std::u16string(vmName)}
                                      : vmLeaderName(fs, fullLeaderHl, vmName);
+    return VmDeleteOpenGroups(api, byName ? apiQuery::backups : apiQuery::openGroups, name);
+}
+
+Rc VmDeleteOpenGroups(vmAPISendData& api, std::uint8_t queryType, const VmObjectName& name) {
     std::vector<std::uint64_t> ids;
-    if (const Rc rc = VmFindOpenGroups(api, byName ? apiQuery::backups : apiQuery::openGroups, name, ids);
-        rc.failed())
-        return rc;
+    if (const Rc rc = VmFindOpenGroups(api, queryType, name, ids); rc.failed()) return rc;
     std::uint16_t most = 1;
     if (!ids.empty())
         if (const Rc rc = api.getMaxObjPerTxn(most); rc.failed()) return rc;
     for (std::size_t first = 0; first < ids.size(); first += most) {
         const std::span<const std::uint64_t> some =
             std::span(ids).subspan(first, std::min<std::size_t>(most, ids.size() - first));
-        const Rc rc = changed(api, "VmVddkCleanupGroups", "Deleting open group leader", name, [&] {
+        const Rc rc = changed(api, "VmDeleteOpenGroups", "Deleting open group leader", name, [&] {
             for (const std::uint64_t id : some)
                 if (const Rc deleted = api.deleteObject(id); deleted.failed()) return deleted;
             return Rc();

@@ -27,8 +27,12 @@ inline constexpr std::u16string_view fullLeaderHl = u"\\FULL", incrLeaderHl = u"
 
 // "\VMFULL-web"
 std::u16string vmFileSpaceOf(std::u16string_view vmName);
-bool isVmFileSpace(std::u16string_view fs);
-std::u16string vmNameOf(std::u16string_view fs);  // empty for others
+// Machines that are backed up as one have others: "\VCDVAPP_HOME::ha-datacenter::Shop" for what they are
+// together, and "\VCDVM_HOME::ha-datacenter::Shop::web" for each.
+inline constexpr std::u16string_view vappPrefix = u"\\VCDVAPP_", vappMemberPrefix = u"\\VCDVM_";
+
+bool isVmFileSpace(std::u16string_view fs);       // of either kind
+std::u16string vmNameOf(std::u16string_view fs);  // of the machine or the group; empty for others
 
 VmObjectName vmLeaderName(std::u16string_view fs, std::u16string_view leaderHl, std::u16string_view vmName);
 
@@ -72,6 +76,11 @@ struct NewDiskGroup {
 };
 Rc VmCreateDiskGroup(vmAPISendData& api, const NewDiskGroup& group, std::uint64_t& jobLeader);
 
+// Any other leader. It is open until it is closed.
+Rc CreateGroupObject(vmAPISendData& api, const VmObjectName& name, std::u16string_view mgmtClass,
+                     ByteView objInfo, std::uint64_t& leader);
+Rc CloseGroup(vmAPISendData& api, const VmObjectName& name);
+
 // What applications in the guest have to say for their own restore.
 Rc VmCreateAcmGroup(vmAPISendData& api, const VmObjectName& name, std::u16string_view mgmtClass,
                     std::uint64_t& leader);
@@ -92,6 +101,8 @@ private:
 // calls it has the machine's turn, or takes it here.
 Rc VmVddkCleanupGroups(vmAPISendData& api, std::u16string_view vmName, std::u16string_view fs,
                        const VmBackupTurn* turn = nullptr);
+// By name: leaders of any kind.
+Rc VmDeleteOpenGroups(vmAPISendData& api, std::uint8_t queryType, const VmObjectName& name);
 // A file space that does not exist has none.
 Rc VmFindOpenGroups(vmAPISendData& api, std::uint8_t queryType, const VmObjectName& name,
                     std::vector<std::uint64_t>& ids);

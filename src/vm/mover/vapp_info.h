@@ -69,6 +69,14 @@ protected:
             writer.u64(value);
     }
     std::uint64_t number(std::size_t at) const { return ByteReader(ByteView(bytes_).subspan(at)).u64(); }
+    std::uint8_t byte(std::size_t at) const { return bytes_[at]; }
+    std::uint16_t small(std::size_t at) const { return ByteReader(ByteView(bytes_).subspan(at)).u16(); }
+    // Empty for one that lies outside.
+    std::u16string text(std::size_t reference) const {
+        const std::size_t at = Layout::header + small(reference), length = small(reference + 2);
+        if (at + length > bytes_.size()) return {};
+        return toUtf16({reinterpret_cast<const char*>(bytes_.data()) + at, length});
+    }
     // False for a text that finds no room; the record is as it was then.
     bool addText(std::size_t reference, std::u16string_view text) {
         constexpr std::size_t mostLength = 255;  // the record tells its own in one byte
@@ -95,11 +103,16 @@ private:
 class CVAppObjInfo final : public CObjInfo<nfVAppObjInfo_t> {
 public:
     using CObjInfo::CObjInfo;
-    // 2 when the backups of all machines were incremental, else 3.
+    // 2 when the backups of all machines were full ones, else 3.
     void setBackupType(std::uint8_t type) { set(4, type); }
     void setTotalSize(std::uint64_t size) { set(5, size); }
     bool setFirstText(std::u16string_view text) { return addText(13, text); }
     bool setSecondText(std::u16string_view text) { return addText(17, text); }
+    std::uint8_t getBackupType() const { return byte(4); }
+    std::uint64_t getTotalSize() const { return number(5); }
+    std::u16string getFirstText() const { return text(13); }
+    std::uint16_t getVmCount() const { return small(21); }
+    std::uint16_t getVmBackedUpCount() const { return small(23); }
     void setVmCount(std::uint16_t count) { set(21, count); }
     void setVmBackedUpCount(std::uint16_t count) { set(23, count); }
 };

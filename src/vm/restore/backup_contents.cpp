@@ -16,14 +16,18 @@ constexpr std::size_t largestObject = std::size_t{64} << 20;
 Rc findDisks(vmAPISendData& api, BackupContents& contents) {
     std::vector<vmQueryEntry> members;
     const VmObjectName any{contents.fs, u"*", u"*"};
-    if (const Rc rc = api.queryAll({.type = apiQuery::groupMembers, .name = any, .leader = contents.snapshot}, members); rc.failed()) return rc;
+    if (const Rc rc =
+            api.queryAll({.type = apiQuery::groupMembers, .name = any, .leader = contents.snapshot}, members);
+        rc.failed())
+        return rc;
     for (const vmQueryEntry& member : members) {
         // A disk is there twice: as a directory, and as the leader of its objects.
         const std::u16string& name = member.isGroupLeader ? member.hl : member.ll;
         const std::optional<std::uint32_t> number = VmGetDiskNumber(name.substr(name.rfind(u'\\') + 1));
         if (!number) continue;
         auto disk = std::ranges::find(contents.disks, *number, &DiskRestoreData::diskNumber);
-        if (disk == contents.disks.end()) disk = contents.disks.insert(disk, DiskRestoreData{.diskNumber = *number, .diskObjInfo = {}});
+        if (disk == contents.disks.end())
+            disk = contents.disks.insert(disk, DiskRestoreData{.diskNumber = *number, .diskObjInfo = {}});
         if (member.isGroupLeader) disk->diskObjId = member.objId;
         if (!member.objInfo.empty())
             if (const Rc rc = vmGetObjInfoDisk(member.objInfo, disk->diskObjInfo); rc.failed()) return rc;
@@ -39,9 +43,9 @@ const DiskRestoreData* BackupContents::disk(std::uint32_t number) const {
 }
 
 Rc vmGetRestoreDetails(vmAPISendData& api, std::u16string_view vmName, std::optional<dsDate> notLater,
-                       BackupContents& contents) {
+                       BackupContents& contents, std::u16string_view fs) {
     contents = {};
-    contents.fs = vmFileSpaceOf(vmName);
+    contents.fs = fs.empty() ? vmFileSpaceOf(vmName) : std::u16string(fs);
     contents.vmName = vmName;
     std::vector<vmQueryEntry> backups;
     VmBackupsOf query{.fs = contents.fs, .vmName = vmName};
@@ -54,12 +58,17 @@ Rc vmGetRestoreDetails(vmAPISendData& api, std::u16string_view vmName, std::opti
     const vmQueryEntry& backup = backups.back();
     contents.date = vmBackupTime(backup);
     contents.leader = backup.objId;
-    if (const Rc rc = vmGetObjInfoVM(backup.objInfo, contents.info, backup.hl.find(u"INCR") != backup.hl.npos); rc.failed())
+    if (const Rc rc =
+            vmGetObjInfoVM(backup.objInfo, contents.info, backup.hl.find(u"INCR") != backup.hl.npos);
+        rc.failed())
         return rc;
 
     std::vector<vmQueryEntry> members;
     const VmObjectName any{contents.fs, u"*", u"*"};
-    if (const Rc rc = api.queryAll({.type = apiQuery::groupMembers, .name = any, .leader = backup.objId}, members); rc.failed()) return rc;
+    if (const Rc rc =
+            api.queryAll({.type = apiQuery::groupMembers, .name = any, .leader = backup.objId}, members);
+        rc.failed())
+        return rc;
     for (const vmQueryEntry& member : members) {
         // By the ends of the names: a machine may be called "a.ovf".
         if (member.ll.ends_with(u".ovf"))

@@ -25,16 +25,17 @@ struct BackupContents {
     std::u16string fs, vmName;
     dsDate date;
     VmObjInfo info;
-    std::uint64_t leader = 0;  // of the backup
+    std::uint64_t leader = 0;                                     // of the backup
     std::uint64_t snapshot = 0, configuration = 0, firmware = 0;  // ids; 0: there is none
     std::vector<DiskRestoreData> disks;
 
     const DiskRestoreData* disk(std::uint32_t number) const;
 };
 
-// The last backup of a machine, or the last one that is not later than a date. 2 when there is none.
+// The last backup of a machine, or the last one that is not later than a date. 2 when there is none. `fs`: of
+// a machine that was backed up together with others.
 Rc vmGetRestoreDetails(vmAPISendData& api, std::u16string_view vmName, std::optional<dsDate> notLater,
-                       BackupContents& contents);
+                       BackupContents& contents, std::u16string_view fs = {});
 
 // A small object as a whole: descriptors, tables. 6521 for one that is larger than any of them.
 Rc readObject(vmAPISendData& api, std::uint64_t id, std::vector<std::uint8_t>& bytes);

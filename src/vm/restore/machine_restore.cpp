@@ -59,7 +59,8 @@ private:
 // One machine on its way.
 class Run {
 public:
-    Run(restoreObj& restObj, const restoreSpec& spec) : restObj_(restObj), spec_(spec), options_(restObj.options) {}
+    Run(restoreObj& restObj, const restoreSpec& spec)
+        : restObj_(restObj), spec_(spec), options_(restObj.options) {}
     ~Run() {
         if (libraryReady_) {
             (void)api_.endSession();
@@ -92,10 +93,13 @@ private:
 };
 
 Rc Run::begin() {
-    if (const Rc rc = hosts_.vmBackupInit(restObj_.sessP->optionSet, MachineTask::restore); rc.failed()) return rc;
+    if (const Rc rc = hosts_.vmBackupInit(restObj_.sessP->optionSet, MachineTask::restore); rc.failed())
+        return rc;
     if (const Rc rc = VmStartAPISession(restObj_.sessP, api_, libraryReady_); rc.failed()) return rc;
     const std::u16string name = vmNameOf(spec_.srcFileSpec.fs.str());
-    if (const Rc rc = vmGetRestoreDetails(api_, name, spec_.pitDate, backup_); rc.failed()) return rc;
+    if (const Rc rc = vmGetRestoreDetails(api_, name, spec_.pitDate, backup_, spec_.srcFileSpec.fs.str());
+        rc.failed())
+        return rc;
     constexpr std::uint8_t newest = 5;
     if (backup_.info.major > newest) {
         nlPrintf(14071, name);
@@ -138,7 +142,8 @@ Rc Run::restoreDisks(Reference vm) {
     OpenConnection connection;
     if (const Rc rc = connection.open(vm); rc.failed()) return rc;
     std::vector<VmDiskDevice> devices;
-    if (const Rc rc = visdk()->visdkGetVMDKHardwareDeviceInfo(vimP(), vm, devices, nullptr); rc.failed()) return rc;
+    if (const Rc rc = visdk()->visdkGetVMDKHardwareDeviceInfo(vimP(), vm, devices, nullptr); rc.failed())
+        return rc;
     for (auto& [number, plan] : plans_) {
         const auto device = std::ranges::find_if(devices, [number = number](const VmDiskDevice& one) {
             return diskNumberOf(one.label) == static_cast<std::int32_t>(number);
@@ -170,7 +175,8 @@ Rc Run::renewUuid(const NewMachine& machine) {
     const Rc found = api_.getNextQueryResp(fileSpace);
     if (const Rc rc = api_.endQuery(); found != moreFollows) return found.failed() ? found : rc;
     VmFsInfo info;
-    if (const Rc rc = vmGetFsInfo(fileSpace.objInfo, info); rc.failed() || toUtf8(info.uuid) == uuid) return rc;
+    if (const Rc rc = vmGetFsInfo(fileSpace.objInfo, info); rc.failed() || toUtf8(info.uuid) == uuid)
+        return rc;
     info.uuid = toUtf16(uuid);
     const std::vector<std::uint8_t> record = vmSetFsInfo(info, true);
     return api_.updateFilespace(backup_.fs, {.info = record});
@@ -195,7 +201,8 @@ Rc Run::run() {
     NewMachine machine(*settled, description_, mayReplace);
     if (const Rc rc = machine.vmCreateNewVmMachine(); rc.failed()) return rc;
     if (const Rc rc = restoreDisks(machine.vm()); rc.failed()) return rc;
-    if (const Rc rc = restoreFirmware(machine); rc.failed()) nlPrintf(24462, description_.name, "its firmware is new.");
+    if (const Rc rc = restoreFirmware(machine); rc.failed())
+        nlPrintf(24462, description_.name, "its firmware is new.");
     finish(machine);
     return {};
 }

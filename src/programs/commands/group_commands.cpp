@@ -1,0 +1,347 @@
+// Virtual machines that are backed up as one.
+#include <algorithm>
+
+#include "base/codes.h"
+#include "base/text/dates.h"
+#include "base/text/display_numbers.h"
+#include "base/text/format.h"
+#include "base/text/strings.h"
+#include "platform/text/text.h"
+#include "programs/client.h"
+#include "programs/command_line.h"
+#include "programs/commands/commands.h"
+#include "programs/commands/machine_runs.h"
+#include "programs/console.h"
+#include "settings/current_options.h"
+#include "vm/chains/backup_check.h"
+#include "vm/groups/codes.h"
+#include "vm/groups/group_backup.h"
+#include "vm/groups/group_contents.h"
+#include "vm/machine/codes.h"
+#include "vm/machine/machine_hosts.h"
+#include "vm/mover/backup_queries.h"
+#include "vm/tables/object_names.h"
+
+namespace zar {
+namespace {
+
+using Groups = std::vector<std::unique_ptr<MachineGroup>>;
+
+// Without a name those of DOMAIN.VCD. What nobody has is told.
+Groups wantedGroups(Console& console, const CommandLine& line) {
+    std::vector<std::u16string> wanted;
+    for (const std::string& operand : line.operands) wanted.push_back(toUtf16(operand));
+    const std::u16string domain = optGetCurrentOptions()->domainVcd;
+    std::u16string_view rest = domain;
+    if (wanted.empty())
+        while (const auto name = StrTok(rest, u";,"))
+            wanted.emplace_back(name->starts_with(u"vapp=") ? name->substr(5) : *name);
+    Groups all = machineGroups(), found;
+    for (const std::u16string& name : wanted) {
+        bool any = false;
+        for (std::unique_ptr<MachineGroup>& group : all) {
+            if (!group || !StrWildMatch(group->name(), name)) continue;
+            found.push_back(std::move(group));
+            any = true;
+        }
+        if (!any)
+            console.failMissing("No text in machine/outside of the home describes the group '" +
+                                toUtf8(name) + "': 'zarc help backup vapp' shows one.");
+    }
+    return found;
+}
+
+Rc backUpGroup(Client& client, Console& console, const std::shared_ptr<SessionObject>& session,
+               MachineRun& host, MachineGroup& group) {
+    const std::string shown = toUtf8(group.name());
+    if (group.machines().empty()) {
+        console.fail("The text of the group '" + shown + "' names no machine.");
+        return rc::invalidParameter;
+    }
+    if (group.path().find_first_of(u"\\/*?") != std::u16string::npos ||
+        group.name().find(u':') != std::u16string::npos) {
+        console.fail("The server can't keep the name of the group '" + shown + "': leave out : \\ / * ?");
+        return rc::invalidParameter;
+    }
+    std::u16string names;
+    for (const std::u16string& machine : group.machines()) names += u"vm=" + machine + u';';
+    VmList machines;
+    if (const Rc rc = host.vmGetVMList({.text = names, .session = session.get()}, machines); rc.failed())
+        return rc;
+    std::erase_if(machines, [&](const auto& machine) {
+        const bool isInFolder = machine->vmBackupType == VmBackupType::hyperVFull;
+        if (isInFolder)
+            console.failMissing(toUtf8(machine->vi.vmName.view()) +
+                                " lies in a folder: only machines of libvirt can belong to a group.");
+        return isInFolder;
+    });
+    GroupBackup backup(session, group);
+    Rc rc = backup.BackupVAppInfo();
+    if (rc == Rc(1))
+        console.fail("The group '" + shown +
+                     "' was not backed up: its command \"hold\" did not keep it still.");
+    else if (rc.failed())
+        console.fail(rc, group.name());
+    if (rc.failed()) return rc;
+    constexpr RequestType incremental{48};
+    rc = runMachineBackups(client, console, session, machines, incremental,
+                           [&](const std::u16string& name, MachineRequest& machine) {
+                               const auto member =
+                                   std::ranges::find(backup.members(), name, &VappMachine::name);
+                               if (member == backup.members().end()) return;
+                               machine.fsName = member->fileSpace;
+                               machine.outcome = member->outcome;
+                           });
+    if (rc == rc::abortedByUser) return rc;
+    rc = backup.PerformVAppCompletion();
+    const std::size_t all = backup.members().size(), done = backup.completed();
+    if (rc.failed())
+        console.failMissing("The group '" + shown + "' was not backed up; its last backup still counts.");
+    else if (done < all)
+        console.failMissing(formatNarrow("%s: only %d of %d machines were backed up.", shown, done, all));
+    else
+        console.say(formatNarrow("%s: all %d machines were backed up as one.", shown, all));
+    return rc;
+}
+
+}  // namespace
+
+Rc backUpGroups(Client& client, Console& console, const CommandLine& line) {
+    const Groups groups = wantedGroups(console, line);
+    if (groups.empty()) {
+        if (line.operands.empty())
+            console.fail(
+                "Which group? For example: zarc backup vapp Shop. 'zarc help backup vapp' tells more.");
+        return rc::notFound;
+    }
+    MachineRun host;
+    if (const Rc rc = host.vmBackupInit(optCurrentSet(), MachineTask::backup); rc.failed()) {
+        console.noteTold(rc);
+        return rc;
+    }
+    std::shared_ptr<SessionObject> session;
+    if (const Rc rc = client.openSession(session); rc.failed()) return rc;
+    FirstFailure failure;
+    for (const std::unique_ptr<MachineGroup>& group : groups) {
+        const Rc rc = backUpGroup(client, console, session, host, *group);
+        console.noteTold(rc);
+        failure.note(rc);
+        if (rc == rc::abortedByUser) break;
+    }
+    return failure.result();
+}
+
+// --- What there is ---
+
+namespace {
+
+bool isWanted(const CommandLine& line, const std::u16string& name) {
+    return line.operands.empty() || std::ranges::any_of(line.operands, [&](const std::string& typed) {
+               return StrWildMatch(name, toUtf16(typed));
+           });
+}
+
+}  // namespace
+
+Rc queryGroups(Client& client, Console& console, const CommandLine& line) {
+    bool any = false;
+    for (const std::unique_ptr<MachineGroup>& group : machineGroups()) {
+        if (!isWanted(line, group->name())) continue;
+        std::string machines;
+        for (const std::u16string& machine : group->machines())
+            machines += (machines.empty() ? "" : ", ") + toUtf8(machine);
+        console.say(toUtf8(group->name()) + ": " + machines);
+        any = true;
+    }
+    std::shared_ptr<SessionObject> session;
+    if (const Rc rc = client.openSession(session); rc.failed()) return any ? rc::success : rc;
+    std::unique_ptr<vmAPISendData> api;
+    if (const Rc rc = vmVddkQueryVMInit(session, api); rc.failed()) return rc;
+    std::vector<GroupVersion> versions;
+    const Rc rc = vmQueryGroups(*api, {}, versions);
+    const Rc ended = vmVddkQueryVMTerm(std::move(api));
+    if (rc.failed() || ended.failed()) return rc.failed() ? rc : ended;
+    bool isFirst = true;
+    for (const GroupVersion& version : versions) {
+        if (!isWanted(line, version.name) || (!version.isLast && !line.options.has(u"INACTIVE"))) continue;
+        if (std::exchange(isFirst, false))
+            console.say("Backup date          Machines        Size  A/I  Group");
+        console.say(formatNarrow(
+            "%-19s  %8s  %10s   %s   %s", dateToString(version.date),
+            formatNarrow("%d of %d", version.info.getVmBackedUpCount(), version.info.getVmCount()),
+            utFormatByteCount(version.info.getTotalSize()), version.isLast ? "A" : "I", version.name));
+    }
+    if (any || !isFirst) return {};
+    console.failMissing(line.operands.empty() ? "There are no groups of virtual machines."
+                                              : "There is no group " + line.operands.front() + ".");
+    return rc::notFound;
+}
+
+// --- Restore ---
+
+namespace {
+
+class GroupRestore {
+public:
+    GroupRestore(Client& client, Console& console, const CommandLine& line)
+        : client_(client), console_(console), line_(line) {}
+
+    Rc run() {
+        if (const Rc rc = client_.openSession(session_); rc.failed()) return rc;
+        if (const Rc rc = vmVddkQueryVMInit(session_, api_); rc.failed()) return rc;
+        Rc rc = choose();
+        const Options options = optGetCurrentOptions();
+        if (rc.ok() && (options->verifyVapp || options->verifyVappExt))
+            rc = check(options->verifyVappExt);
+        else if (rc.ok())
+            rc = bringBack();
+        if (api_) static_cast<void>(vmVddkQueryVMTerm(std::move(api_)));
+        return rc;
+    }
+
+private:
+    Rc choose() {
+        const std::u16string name = toUtf16(line_.operands.front());
+        shown_ = line_.operands.front();
+        std::vector<GroupVersion> versions;
+        if (const Rc rc = vmQueryGroups(*api_, name, versions); rc.failed()) return rc;
+        const GroupVersion* wanted = nullptr;
+        for (const GroupVersion& version : versions)
+            if (line_.options.pitDate ? version.date <= *line_.options.pitDate : version.isLast)
+                wanted = &version;
+        if (!wanted) {
+            console_.failMissing("There is no such backup of the group '" + shown_ +
+                                 "'; 'zarc query vapp -inactive' lists them.");
+            return rc::notFound;
+        }
+        const Rc rc = vmVddkVerifyRestoreVApp(*api_, *wanted, description_);
+        if (rc == rc::groupIncomplete)
+            console_.failMissing("The server has lost what the group '" + shown_ + "' consisted of.");
+        return rc;
+    }
+
+    // Whether all of it is there; of disks also each part. Nothing is restored.
+    Rc check(bool disks) {
+        FirstFailure failure;
+        for (const vmVAppVmRecord& machine : description_.machines) {
+            const std::string name = toUtf8(machine.name);
+            Rc rc = machine.date ? rc::success : rc::groupIncomplete;
+            BackupContents backup;
+            if (machine.date && disks) {
+                rc = vmGetRestoreDetails(*api_, machine.name, machine.date, backup, machine.fileSpace);
+                if (rc.ok())
+                    rc = vmVerifySnapshot(*api_, backup, [&](std::uint32_t disk, const std::u16string& part) {
+                        console_.failMissing(name + ", " + toUtf8(diskName(disk)) + ": " + toUtf8(part) +
+                                             " is missing or damaged.");
+                    });
+            }
+            if (rc.ok())
+                console_.say(name + ": its backup is whole.");
+            else if (!machine.date)
+                console_.failMissing(name + " is not in this backup.");
+            failure.note(rc);
+        }
+        return failure.result();
+    }
+
+    Rc findPresent() {
+        MachineRun host;
+        if (const Rc rc = host.vmBackupInit(optCurrentSet(), MachineTask::query); rc.failed()) {
+            console_.noteTold(rc);
+            return rc;
+        }
+        VmList machines;
+        if (const Rc rc = host.vmGetVMList({u"all-vm"}, machines); rc.failed()) return rc;
+        for (const auto& machine : machines) present_.emplace_back(machine->vi.vmName.view());
+        return {};
+    }
+    bool isPresent(const std::u16string& name) const {
+        return std::ranges::any_of(present_, [&](const auto& other) { return StriCmp(other, name) == 0; });
+    }
+
+    // Its own where nobody has that; else one that nobody has.
+    std::u16string nameFor(const std::u16string& machine) const {
+        if (!isPresent(machine)) return machine;
+        constexpr std::size_t longest = 80;
+        const dsDate now = dateGetCurrent();
+        const std::u16string end = u'_' + session_->attr.names.node() +
+                                   formatText(u"_%02d%02d%02d%02d%02d%02d", now.year() % 100, now.month,
+                                              now.day, now.hour, now.minute, now.second);
+        return machine.substr(0, longest - std::min(end.size(), longest - 1)) + end;
+    }
+
+    Rc bringBack() {
+        if (const Rc rc = findPresent(); rc.failed()) return rc;
+        const std::u16string other = optGetCurrentOptions()->vappName;
+        const std::u16string name = other.empty() ? description_.group->name() : other;
+        // A group whose machines are all gone can have its name again.
+        for (const std::unique_ptr<MachineGroup>& group : machineGroups())
+            if (group->name() == name &&
+                std::ranges::any_of(group->machines(),
+                                    [&](const std::u16string& one) { return isPresent(one); })) {
+                console_.fail("There is a group '" + toUtf8(name) +
+                              "' with machines here. -vappname=NAME makes another one beside it.");
+                return rc::groupExists;
+            }
+        std::vector<std::u16string> restored;
+        FirstFailure failure;
+        for (const vmVAppVmRecord& machine : description_.machines) {
+            const std::string shown = toUtf8(machine.name);
+            if (!machine.date) {
+                console_.failMissing(shown + " was not restored: it is not in this backup.");
+                failure.note(rc::groupIncomplete);
+                continue;
+            }
+            const std::u16string its = nameFor(machine.name);
+            const Rc rc = restoreAs(machine, its);
+            if (rc == rc::abortedByUser) return rc;
+            if (rc.failed()) {
+                console_.failMissing(shown + " was not restored.");
+                failure.note(rc);
+                continue;
+            }
+            restored.push_back(its);
+            if (its != machine.name) console_.say(shown + " is called " + toUtf8(its) + " here.");
+        }
+        if (restored.empty()) return failure.result();
+        if (const Rc rc = description_.group->save(name, restored); rc.failed()) {
+            console_.fail(rc, name);
+            failure.note(rc);
+        }
+        console_.say(formatNarrow("%s: %d of %d machines are back.", name, restored.size(),
+                                  description_.machines.size()));
+        return failure.result();
+    }
+
+    Rc restoreAs(const vmVAppVmRecord& machine, const std::u16string& name) {
+        const auto call = [&](clientOptions& options) {
+            options.vmName = name == machine.name ? std::u16string() : name;
+            return Rc();
+        };
+        if (const Rc rc = session_->optionSet->change(call); rc.failed()) return rc;
+        return runMachineRestore(client_, console_, session_, machine.fileSpace, machine.name, machine.date);
+    }
+
+    Client& client_;
+    Console& console_;
+    const CommandLine& line_;
+    std::string shown_;
+    std::shared_ptr<SessionObject> session_;
+    std::unique_ptr<vmAPISendData> api_;
+    vmVAppDescription description_;
+    std::vector<std::u16string> present_;
+};
+
+}  // namespace
+
+Rc restoreGroup(Client& client, Console& console, const CommandLine& line) {
+    if (line.operands.size() != 1) {
+        console.fail("Which group of virtual machines? For example: zarc restore vapp Shop");
+        return rc::invalidParameter;
+    }
+    const Rc rc = GroupRestore(client, console, line).run();
+    if (rc.failed()) console.noteTold(rc);
+    return rc;
+}
+
+}  // namespace zar

@@ -1,0 +1,28 @@
+// What commands for one virtual machine and for several as one have in common.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+
+#include "base/rc.h"
+#include "base/text/ds_date.h"
+#include "programs/client.h"
+#include "programs/console.h"
+#include "vm/backup/machine_kind.h"
+#include "vm/machine/machine_selection.h"
+
+namespace zar {
+
+// What a command says of a machine's backup.
+using ChooseMachine = std::function<void(const std::u16string& name, MachineRequest& machine)>;
+
+// Machines that can't be backed up are told of.
+Rc runMachineBackups(Client& client, Console& console, const std::shared_ptr<SessionObject>& session,
+                     VmList& machines, RequestType type, const ChooseMachine& choose);
+
+// The machine of a file space as it was last, or not later than a date of the server.
+Rc runMachineRestore(Client& client, Console& console, const std::shared_ptr<SessionObject>& session,
+                     const std::u16string& fs, const std::u16string& name, std::optional<dsDate> notLater);
+
+}  // namespace zar
