@@ -127,7 +127,7 @@ constexpr Command table[] = {
      "  zarc restore backupset /mnt/disk/may.set /tmp/all/\n"
      "  zarc restore backupset /mnt/disk/may.set /home/anna/letters /tmp/old/\n",
      restoreBackupSet, true},
-    {"restore vm", "MACHINE [FILE [DESTINATION]]", "PITDATE PITTIME",
+    {"restore vm", "MACHINE [FILE [DESTINATION]]", "PITDATE PITTIME VMMOUNTAGE",
      "Brings a virtual machine back from its backup, as a new one: nothing else is touched, and a\n"
      "restore that fails leaves nothing. Or brings a file or folder of a backup that 'zarc expose vm' shows\n"
      "back into the machine while it runs, to its old place or another: nothing there is overwritten.\n"
@@ -143,6 +143,7 @@ constexpr Command table[] = {
      "  -vmrestoretype=instantaccess    the same to look at: nothing moves\n"
      "  -vmrestoretype=vmfullcleanup    ends that; the machine and all that it has written go\n"
      "  -vmrestoretype=vmcleanup        goes on with a move that was interrupted\n"
+     "  -vmrestoretype=mount            like 'zarc expose vm'; mountcleanup and mountcleanupall end that\n"
      "  zarc restore vm web -pitdate=2026-12-20 -vmname=web-then\n"
      "  zarc restore vm web /mnt/then/srv/shop            # back into the running machine\n"
      "  zarc restore vm web /mnt/then/srv/shop /srv/look/\n",
@@ -359,12 +360,14 @@ constexpr Command table[] = {
      "  zarc expose local 2 /net/share -node=BERTA\n"
      "  zarc expose /net/share/BERTA_KRV_Backup /mnt/then     # there\n",
      exposeLocal},
-    {"expose vm", "MACHINE DIRECTORY", "PITDATE PITTIME FROMNODE NODENAME",
+    {"expose vm", "MACHINE [DIRECTORY]", "PITDATE PITTIME FROMNODE NODENAME",
      "Shows the files of a virtual machine as they were at its last backup, in a new or empty directory,\n"
      "within a second or two: nothing is restored for that. Nobody can change them. Root can show\n"
      "every file system that this computer reads, others those of ext4.\n"
      "  -pitdate=DATE -pittime=TIME   the last backup before that\n"
      "  -fromnode=NAME         another machine's, which it lets this one read\n"
+     "  -mountpoint=DIRECTORY  each backup gets a new directory below this one; -mounttag=NAME keeps some\n"
+     "                         together\n"
      "  -node=NAME             another machine shows them, from the same server: its zaragent has opened "
      "the\n"
      "                         directory, and the server's PROXY line lets it\n"

@@ -93,6 +93,7 @@ Rc grantAccess(Client& client, Console& console, const CommandLine& line);
 Rc revokeAccess(Client& client, Console& console, const CommandLine& line);
 Rc queryAccess(Client& client, Console& console, const CommandLine& line);
 Rc setPassword(Client& client, Console& console, const CommandLine& line);
+Rc mountByRestore(Client& client, Console& console, const CommandLine& line);  // "... -vmrestoretype=mount"
 Rc runFromBackup(Client& client, Console& console, const CommandLine& line);  // "restore vm -vmrestoretype"
 Rc restoreIntoMachine(Client& client, Console& console,
                       const CommandLine& line);  // "restore vm MACHINE FILE"

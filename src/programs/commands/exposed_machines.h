@@ -7,6 +7,7 @@
 
 #include "base/rc.h"
 #include "programs/console.h"
+#include "session/session.h"
 
 namespace zar {
 
@@ -18,8 +19,9 @@ std::string absolutePath(const std::string& typed);
 // On this computer, or on the one that is named. Nothing when no machine's backup is seen there.
 std::optional<Rc> unexposeMachine(Client& client, Console& console, const std::string& typed,
                                   const std::string& node);
-// All that have been there for so many hours.
-Rc unexposeOldMachines(Client& client, Console& console, const std::string& typed);
+// All that have been there for so many hours. With a session the server hears of it.
+Rc unexposeOldMachines(Client& client, Console& console, const std::string& typed,
+                       SessionObject* session = nullptr);
 
 // What was typed leads the mount agent to the same backups. It has its own passwords.
 std::vector<std::u16string> settingsForAgent();

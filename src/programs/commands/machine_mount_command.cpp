@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <charconv>
 #include <filesystem>
+#include <functional>
 
 #include "base/text/case_map.h"
 #include "base/text/dates.h"
@@ -14,9 +15,12 @@
 #include "programs/commands/exposed_machines.h"
 #include "programs/console.h"
 #include "programs/remote_agent.h"
+#include "settings/current_options.h"
 #include "system/machine/sys_info.h"
 #include "vm/files_back/remote_mount.h"
 #include "vm/mount/file_level_restore.h"
+#include "vm/mount/mount_entries.h"
+#include "vm/mount/mount_place.h"
 #include "vm/mover/backup_queries.h"
 #include "vm/mover/server_groups.h"
 #include "vm/restore/codes.h"
@@ -98,11 +102,42 @@ Rc endExposed(Client& client, Console& console, const vmFileLevelRestoreDataSet&
     return rc;
 }
 
+ExposedPlace placeOf(const clientOptions& options, const CommandLine& line, const BackupContents& backup) {
+    if (line.operands.size() == 2) return {absolutePath(line.operands[1]), settingsForAgent()};
+    const std::string tag = keepAllowedCharacters(
+        toUtf8(options.mountTag), "abcdefghijklmnopqrstuvwxyzABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789_");
+    return {mountPlace(absolutePath(toUtf8(options.mountPoint)), tag, backup.vmName, backup.date),
+            settingsForAgent(), tag};
+}
+
 bool isOlder(const vmFileLevelRestoreDataSet& dataSet, std::int64_t hours) {
     dsDate since;
     const bool isDate = dateParse(dataSet.TimeStamp.Date, since) == DateParse::valid &&
                         timeParse(dataSet.TimeStamp.Time, since) == DateParse::valid;
     return isDate && dateToTime(dateGetCurrent()) - dateToTime(since) >= hours * inHour;
+}
+
+Rc readList(Console& console, vmFileLevelRestoreLocalData& list) {
+    const Rc rc = list.ReadData();
+    if (rc.failed()) console.fail(rc, list.path());
+    return rc;
+}
+
+// The first failure is the result, and stops nothing. With a session the server hears of it.
+Rc endAll(Client& client, Console& console, SessionObject* session,
+          const std::function<bool(const vmFileLevelRestoreDataSet&)>& isMeant) {
+    vmFileLevelRestoreLocalData list;
+    if (const Rc rc = readList(console, list); rc.failed()) return rc;
+    FirstFailure failure;
+    for (const vmFileLevelRestoreDataSet& dataSet : list.dataSets()) {
+        if (!isMeant(dataSet)) continue;
+        const auto end = [&] { return endExposed(client, console, dataSet); };
+        const Rc rc =
+            session ? vmVddkFileLevelRestoreVM(*session, toUtf16(dataSet.VMName), cleanupEvents, end) : end();
+        if (rc.ok()) console.say(dataSet.VMName + " is no longer seen at " + dataSet.MountPoint + ".");
+        failure.note(rc);
+    }
+    return failure.result();
 }
 
 Rc exposeElsewhere(Console& console, SessionObject& session, const BackupContents& backup,
@@ -159,11 +194,14 @@ std::vector<std::u16string> settingsForAgent() {
 }
 
 Rc exposeMachine(Client& client, Console& console, const CommandLine& line) {
-    if (line.operands.size() != 2) {
+    const Options options = optGetCurrentOptions();
+    const std::string node = line.options.value(u"NODENAME");
+    const bool hasPlace = line.operands.size() == 2 || (node.empty() && !options->mountPoint.empty());
+    if (line.operands.empty() || line.operands.size() > 2 || !hasPlace) {
         console.fail("Which virtual machine, and where? For example: zarc expose vm web /mnt/then");
         return rc::invalidParameter;
     }
-    const std::string &machine = line.operands[0], place = absolutePath(line.operands[1]);
+    const std::string& machine = line.operands[0];
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
     std::unique_ptr<vmAPISendData> api;
@@ -177,10 +215,12 @@ Rc exposeMachine(Client& client, Console& console, const CommandLine& line) {
         return rc;
     }
     if (rc.failed() || ended.failed()) return rc.failed() ? rc : ended;
-    if (const std::string node = line.options.value(u"NODENAME"); !node.empty())
-        return exposeElsewhere(console, *session, backup, node, line.operands[1]);
+    if (!node.empty()) return exposeElsewhere(console, *session, backup, node, line.operands[1]);
+    const ExposedPlace wanted = placeOf(*options, line, backup);
+    const std::string& place = wanted.folder;
     vmFileLevelRestore run;
-    rc = run.startFileLevelRestore(backup, {place, settingsForAgent()});
+    rc = vmVddkFileLevelRestoreVM(*session, backup.vmName, mountEvents,
+                                  [&] { return run.startFileLevelRestore(backup, wanted); });
     if (rc.failed()) {
         explain(console, rc, machine, place, run.errorText());
         return rc;
@@ -195,36 +235,55 @@ std::optional<Rc> unexposeMachine(Client& client, Console& console, const std::s
                                   const std::string& node) {
     vmFileLevelRestoreLocalData list;
     const std::string place = node.empty() ? absolutePath(typed) : typed;
-    if (const Rc rc = list.ReadData(); rc.failed()) {
-        console.fail(rc, list.path());
-        return rc;
-    }
+    if (const Rc rc = readList(console, list); rc.failed()) return rc;
     for (const vmFileLevelRestoreDataSet& dataSet : list.dataSets())
         if (dataSet.MountPoint == place && StriCmp(toUtf16(dataSet.HostName), toUtf16(node)) == 0)
             return endExposed(client, console, dataSet);
     return std::nullopt;
 }
 
-Rc unexposeOldMachines(Client& client, Console& console, const std::string& typed) {
+Rc unexposeOldMachines(Client& client, Console& console, const std::string& typed, SessionObject* session) {
     std::int64_t hours = 0;
     const auto read = std::from_chars(typed.data(), typed.data() + typed.size(), hours);
     if (read.ec != std::errc() || read.ptr != typed.data() + typed.size() || hours < 0) {
         console.fail("-vmmountage is a number of hours: -vmmountage=24");
         return rc::invalidParameter;
     }
+    return endAll(client, console, session, [&](const auto& dataSet) { return isOlder(dataSet, hours); });
+}
+
+Rc mountByRestore(Client& client, Console& console, const CommandLine& line) {
+    const Options options = optGetCurrentOptions();
+    const VmRestoreType type = options->vmRestoreType;
+    if (type == VmRestoreType::mount) return exposeMachine(client, console, line);
+    if (type != VmRestoreType::mountCleanup && type != VmRestoreType::mountCleanupAll) {
+        console.fail("Files of a backup come back by their names: zarc restore vm web /mnt/then/srv/shop");
+        return rc::invalidParameter;
+    }
+    std::shared_ptr<SessionObject> session;
+    if (const Rc rc = client.openSession(session); rc.failed()) return rc;
+    if (type == VmRestoreType::mountCleanupAll) {
+        const std::string hours = line.options.value(u"VMMOUNTAGE");
+        return unexposeOldMachines(client, console, hours.empty() ? "0" : hours, session.get());
+    }
+    const auto number = static_cast<std::uint32_t>(options->mountId);
+    const auto isMeant = [&](const vmFileLevelRestoreDataSet& dataSet) {
+        return (number == 0 || dataSet.MountID == number) &&
+               (line.operands.empty() || dataSet.VMName == line.operands.front());
+    };
     vmFileLevelRestoreLocalData list;
-    if (const Rc rc = list.ReadData(); rc.failed()) {
-        console.fail(rc, list.path());
-        return rc;
+    if (const Rc rc = readList(console, list); rc.failed()) return rc;
+    std::string places;
+    const auto count = std::ranges::count_if(list.dataSets(), isMeant);
+    for (const vmFileLevelRestoreDataSet& dataSet : list.dataSets())
+        places +=
+            formatNarrow("\n  -mountid=%u  %s at %s", dataSet.MountID, dataSet.VMName, dataSet.MountPoint);
+    if (count != 1) {
+        console.failMissing(places.empty() ? "No machine's backup is seen here."
+                                           : "Which of these?" + places);
+        return rc::nothingFound;
     }
-    FirstFailure failure;
-    for (const vmFileLevelRestoreDataSet& dataSet : list.dataSets()) {
-        if (!isOlder(dataSet, hours)) continue;
-        const Rc rc = endExposed(client, console, dataSet);
-        if (rc.ok()) console.say(dataSet.VMName + " is no longer seen at " + dataSet.MountPoint + ".");
-        failure.note(rc);
-    }
-    return failure.result();
+    return endAll(client, console, session.get(), isMeant);
 }
 
 }  // namespace zar

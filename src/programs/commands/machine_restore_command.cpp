@@ -68,6 +68,8 @@ Rc runMachineRestore(Client& client, Console& console, const std::shared_ptr<Ses
 }
 
 Rc restoreMachine(Client& client, Console& console, const CommandLine& line) {
+    if (optGetCurrentOptions()->vmRestoreType >= VmRestoreType::mount)
+        return mountByRestore(client, console, line);
     if (line.operands.size() == 2 || line.operands.size() == 3)
         return restoreIntoMachine(client, console, line);
     if (line.operands.size() != 1) {

@@ -7,31 +7,21 @@
 #include "base/files/log_file.h"
 #include "base/messages/messages.h"
 #include "base/text/strings.h"
+#include "platform/files/home.h"
+#include "platform/names/path_map.h"
 #include "platform/text/text.h"
 #include "restore/restore_kind.h"
 #include "system/paths/operands.h"
-#include "vm/databases/mount_agent.h"
 #include "vm/model/application_info.h"
+#include "vm/mount/mount_place.h"
 
 namespace zar {
 namespace {
-
-constexpr Rc nothingKept{974};
-constexpr std::u16string_view machinePrefix = u"\\VMFULL-";
 
 std::u16string infoFileBeside(std::u16string_view metadataFile) {
     const std::u16string directory(metadataFile.substr(0, metadataFile.rfind(u'\\') + 1));
     const std::u16string current = directory + u"appprotectiondbinfo.xml";
     return psFileExists(current) ? current : directory + u"SQLDBINFO.XML";
-}
-
-std::u16string dateIn(std::u16string_view token) {
-    for (int parts = 0; parts < 3; ++parts) {
-        const std::size_t end = token.find(u'^');
-        if (end == token.npos) return {};
-        token.remove_prefix(end + 1);
-    }
-    return std::u16string(token.substr(0, token.find(u'^')));
 }
 
 std::vector<VmDatabaseFile> filesOf(const VmDatabaseBackup& backup) {
@@ -45,33 +35,37 @@ std::vector<VmDatabaseFile> filesOf(const VmDatabaseBackup& backup) {
 }  // namespace
 
 VmDatabaseRestore::~VmDatabaseRestore() {
-    for (const std::u16string& place : mounted_) (void)dismountVmPartition(place);
+    if (isShown_) (void)shown_.startCleanup(shown_.dataSet());
 }
 
-Rc VmDatabaseRestore::rpPreprocessLocalRest(const SessionObject& session, const VmDatabaseBackup& backup) {
+Rc VmDatabaseRestore::rpPreprocessLocalRest(const SessionObject& session, const BackupContents& contents,
+                                            const VmDatabaseBackup& backup) {
     const std::vector<VmDatabaseFile> files = filesOf(backup);
-    if (files.empty() || !backup.fileSpace.starts_with(machinePrefix)) {
+    if (files.empty()) {
         (void)errorLogWrite(nlMsgTextW(9892));
         return nothingKept;
     }
-    VmPartition partition{backup.fileSpace.substr(machinePrefix.size()), dateIn(backup.token), {}, {}};
+    const std::string place = homeDirectory() + "/databases-" + formatBackupDate(contents.date);
+    if (!isShown_)
+        if (const Rc rc = shown_.startFileLevelRestore(contents, {place, backup.settings}); rc.failed())
+            return rc;
+    isShown_ = true;
     for (const VmDatabaseFile& file : files) {
-        const std::u16string path = toUtf16(file.path);
-        if (path.size() < 3 || path[1] != u':') return rc::invalidParameter;
-        // Some volumes have no place in the machine, only their files have.
-        const char volume = file.volume.size() > 1 && file.volume[1] == ':' ? file.volume[0] : file.path[0];
-        const std::u16string place = u"C:\\TEMP\\REDIRARU" + partition.date + static_cast<char16_t>(volume);
-        if (std::ranges::find(mounted_, place) == mounted_.end()) {
-            partition.disk = file.disk;
-            partition.partition = file.partition;
-            if (const Rc rc = RunMendrelMountCmd(session, partition, place); rc.failed()) return rc;
-            mounted_.push_back(place);
+        const auto isItsVolume = [&](const vmFileLevelRestoreVolumeData& volume) {
+            return volume.DeviceName == "disk" + file.disk + 'p' + file.partition &&
+                   volume.VolumeMountStatus == volumeStatus::mounted;
+        };
+        const std::vector<vmFileLevelRestoreVolumeData>& volumes = shown_.dataSet().Volumes;
+        const auto volume = std::ranges::find_if(volumes, isItsVolume);
+        if (volume == volumes.end()) {
+            (void)errorLogWrite(nlMsgTextW(6586));
+            return volumeMissing;
         }
-        auto request = std::make_shared<restoreSpec>();
         fileSpec_t source;
-        if (const Rc rc = parseBackOperand(path, source); rc.failed()) return rc;
+        if (const Rc rc = parseBackOperand(toUtf16(file.path), source); rc.failed()) return rc;
+        auto request = std::make_shared<restoreSpec>();
         request->initSpec(session, std::move(source), {}, RestoreFunc::restore);
-        request->extras.get<LocalSource>().volume = place;
+        request->extras.get<LocalSource>().volume = windowsPathOf(volume->MountDir);
         requests_.push_back(std::move(request));
     }
     return {};

@@ -1,11 +1,11 @@
-// Databases of a virtual machine whose backup the mount agent can show here: their files are copied from it,
-// each to its place on this machine.
+// Databases of a virtual machine come back without the machine: its backup is shown here for a while, and
+// their files are copied from it, each to its place on this machine.
 //
 //     VmDatabaseRestore restore;
-//     Rc rc = restore.rpPreprocessLocalRest(*session, backup);
+//     Rc rc = restore.rpPreprocessLocalRest(*session, contents, backup);
 //     for (auto& request : restore.requests()) controller.addRequest(std::move(request), LastOfUnit::no);
 //
-// What it has mounted goes with it.
+// What it shows ends with it.
 #pragma once
 
 #include <memory>
@@ -15,14 +15,16 @@
 #include "base/rc.h"
 #include "restore/restore_spec.h"
 #include "session/session.h"
+#include "vm/mount/file_level_restore.h"
 
 namespace zar {
 
+inline constexpr Rc nothingKept{974}, volumeMissing{6586};
+
 struct VmDatabaseBackup {
-    std::u16string fileSpace;     // "\VMFULL-web1"
     std::u16string metadataFile;  // of the backup; what is known of its databases lies beside it
     std::u16string server, database;
-    std::u16string token;  // of the query that found the backup: its fourth part, between "^", is the date
+    std::vector<std::u16string> settings = {};  // what leads the mount agent to the backup
 };
 
 class VmDatabaseRestore {
@@ -32,13 +34,16 @@ public:
     VmDatabaseRestore(const VmDatabaseRestore&) = delete;
     VmDatabaseRestore& operator=(const VmDatabaseRestore&) = delete;
 
-    // 974 when the backup has no such database, or what the mount agent says.
-    Rc rpPreprocessLocalRest(const SessionObject& session, const VmDatabaseBackup& backup);
+    // 974 when the backup has no such database, 6586 when its volume can't be read here, or why the backup
+    // can't be shown. Further databases are those of the same backup.
+    Rc rpPreprocessLocalRest(const SessionObject& session, const BackupContents& contents,
+                             const VmDatabaseBackup& backup);
 
     std::vector<std::shared_ptr<restoreSpec>>& requests() { return requests_; }
 
 private:
-    std::vector<std::u16string> mounted_;
+    vmFileLevelRestore shown_;
+    bool isShown_ = false;
     std::vector<std::shared_ptr<restoreSpec>> requests_;  // one for each file
 };
 

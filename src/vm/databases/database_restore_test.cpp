@@ -4,12 +4,17 @@
 
 #include <gtest/gtest.h>
 
+#include <unistd.h>
+
+#include <cstdlib>
 #include <filesystem>
 
 #include "base/messages/test_messages.h"
 #include "base/threads/thread_manager.h"
+#include "platform/processes/service_folder.h"
 #include "platform/registry/registry.h"
 #include "platform/test_machine.h"
+#include "platform/volumes/file_mount.h"
 #include "restore/request_steps.h"
 #include "settings/current_options.h"
 #include "snapshot/local_restore.h"
@@ -17,21 +22,17 @@
 namespace zar {
 namespace {
 
-// A partition lies in DISK.PARTITION beside it; what it was called with stands in "calls", an argument a line.
+// Its disks have one volume, "image".
 constexpr std::string_view shell = R"--(#!/bin/sh
 own=$(dirname "$0")
-printf '%s\n' "$@" >>"$own/calls"
-here() { printf '%s' "$1" | sed 's/^[A-Z]://; s,\\,/,g; s,^,'"$own/../.."','; }
 command=$3; shift 3
 while [ $# -gt 0 ]; do
-    case $1 in -disk) disk=$2 ;; -PartitionNumber) part=$2 ;; -target) target=$(here "$2") ;; esac
+    case $1 in -target) target=$(cat "$own/targets")/$2; shift ;; esac
     shift
 done
 case $command in
-    remove) exit 23 ;;
-    add) [ -d "$own/$disk.$part" ] || exit 1
-        mkdir -p "$(dirname "$target")" && cp -r "$own/$disk.$part" "$target" && exit $(cat "$own/ends") ;;
-    del) rm -r "$target" && exit 10 ;;
+    add) mkdir -p "$target" && cp "$own/image" "$target/disk1p2" && printf 'disk1p2\t\n' >"$target/volumes" ;;
+    del) rm -r "$target" ;;
 esac
 )--";
 
@@ -62,21 +63,32 @@ protected:
         machine_.write("agent/shell/MendrelShell.exe", shell);
         std::filesystem::permissions(machine_.linuxPath("agent/shell/MendrelShell.exe"),
                                      std::filesystem::perms::owner_all);
-        machine_.write("agent/shell/ends", "5");  // mounted already
-        machine_.write("agent/shell/1.2/data/orders.mdf", "tables");
-        machine_.write("agent/shell/1.2/data/orders.ldf", "log");
+        machine_.write("home/zar.opt", "");
+        setenv("ZAR_HOME", machine_.linuxPath("home").c_str(), 1);
+        machine_.write("agent/shell/targets", targetsFolder());
+        machine_.write("volume/data/orders.mdf", "tables");
+        machine_.write("volume/data/orders.ldf", "log");
         machine_.write("drive/data/orders.mdf", "damaged");
         machine_.write("backup/SQLDBINFO.XML", document);
-        session_.attr.serverAddress = u"server1";
-        session_.attr.serverPort = 1500;
-        session_.attr.names.setNode(u"anna-pc");
         restores_.local = &local_;
     }
 
+    ~VmDatabases() override { unsetenv("ZAR_HOME"); }
+
+    void SetUp() override {
+        if (!maySystemMount() || access("/dev/loop-control", W_OK) != 0) GTEST_SKIP() << "it takes root";
+        const std::string command = "PATH=$PATH:/sbin:/usr/sbin mke2fs -q -F -t ext4 -d '" +
+                                    machine_.linuxPath("volume") + "' '" +
+                                    machine_.linuxPath("agent/shell/image") + "' 4M 2>&1 >/dev/null";
+        ASSERT_EQ(std::system(command.c_str()), 0);
+    }
+
     Rc prepare(VmDatabaseRestore& restore, std::u16string_view database = u"orders") const {
+        BackupContents contents;
+        contents.vmName = u"web 1 \"; touch x &%";
+        contents.date = {2026, 12, 24, 18, 30, 0};
         return restore.rpPreprocessLocalRest(
-            session_, {u"\\VMFULL-web 1 \"; touch x &%", u"C:\\backup\\meta.ctl", u"sql\\main",
-                       std::u16string(database), u"a^b^c^20261224183000^e"});
+            session_, contents, {u"C:\\backup\\meta.ctl", u"sql\\main", std::u16string(database)});
     }
 
     TestMachine machine_;
@@ -93,7 +105,6 @@ TEST_F(VmDatabases, comeBackFromTheirMachinesBackup) {
     {
         VmDatabaseRestore restore;
         ASSERT_EQ(prepare(restore), Rc());
-        EXPECT_TRUE(machine_.exists("TEMP/REDIRARU20261224183000D/data"));
         SharedByRun run;
         run.globalData->replaceMode = Replace::all;
         restNotifyFunc notify = [](auto&&...) { return rc::proceed; };
@@ -105,27 +116,20 @@ TEST_F(VmDatabases, comeBackFromTheirMachinesBackup) {
     }
     EXPECT_EQ(machine_.read("drive/data/orders.mdf"), "tables");
     EXPECT_EQ(machine_.read("drive/data/orders.ldf"), "log");
-    EXPECT_FALSE(machine_.exists("TEMP/REDIRARU20261224183000D"));
-
-    const std::string repository = "-rep\nkrv: ip=server1 port=1500 node=anna-pc pass=\n";
-    const std::string place = "-target\nC:\\TEMP\\REDIRARU20261224183000D\n";
-    EXPECT_EQ(machine_.read("agent/shell/calls"),
-              "-c\nmount\nremove\n" + repository + "-c\nmount\nadd\n" + repository +
-                  "-vmname\nweb 1 \"; touch x &%\n-disk\n1\n-date\n2026-Dec-24 18:30:00\n-type\npartition\n"
-                  "-PartitionNumber\n2\n" +
-                  place + "-c\nmount\ndel\n" + place + "-force\n")
-        << "one mount for both files, and names are arguments";
+    vmFileLevelRestoreLocalData list;
+    EXPECT_EQ(list.ReadData(), Rc());
+    EXPECT_TRUE(list.dataSets().empty()) << "nothing is shown any more";
 }
 
 TEST_F(VmDatabases, sayWhyTheyCannot) {
-    VmDatabaseRestore restore;
-    EXPECT_EQ(prepare(restore, u"none"), Rc(974));
-    EXPECT_EQ(prepare(restore, u"other"), Rc(6586)) << "the agent has no such disk";
-    session_.attr.serverAddress = u"server1 -as_node=other";
-    EXPECT_EQ(prepare(restore), rc::invalidParameter);
-    session_.attr.serverAddress = u"server1";
+    {
+        VmDatabaseRestore restore;
+        EXPECT_EQ(prepare(restore, u"none"), nothingKept);
+        EXPECT_EQ(prepare(restore, u"other"), volumeMissing) << "the machine has no such disk";
+    }
+    VmDatabaseRestore another;
     std::filesystem::remove(machine_.linuxPath("agent/shell/MendrelShell.exe"));
-    EXPECT_EQ(prepare(restore), Rc(6526));
+    EXPECT_EQ(prepare(another), shellMissing);
 }
 
 }  // namespace

@@ -11,6 +11,7 @@
 #include "platform/text/text.h"
 #include "platform/volumes/file_mount.h"
 #include "vm/machine/iscsi_disks.h"
+#include "vm/mount/mount_place.h"
 #include "vm/mount/volume_mounting.h"
 
 namespace zar {
@@ -48,6 +49,7 @@ Rc vmFileLevelRestore::startFileLevelRestore(const BackupContents& backup, const
     if (const Rc rc = prepareFolder(place.folder); rc.failed()) return rc;
     dataSet_ = describeBackup(backup);
     dataSet_.MountPoint = place.folder;
+    dataSet_.MountTag = place.tag;
     const Rc rc = connect(backup, place.settings);
     return rc.ok() ? mountAllDisks(place.folder) : orNothing(rc);
 }
@@ -125,6 +127,7 @@ Rc vmFileLevelRestore::startCleanup(const vmFileLevelRestoreDataSet& dataSet) {
         for (const std::string& name : namesIn(dataSet.MountPoint, ignored))
             if (name.starts_with("Volume")) removeEmptyFolder(dataSet.MountPoint + '/' + name);
         removeEmptyFolder(dataSet.MountPoint);
+        for (const std::string& folder : foldersAbove(dataSet)) removeEmptyFolder(folder);
     }
     return dataSet.MountID ? vmFileLevelRestoreLocalData().RemoveDataSetByMountID(dataSet.MountID)
                            : rc::success;

@@ -21,6 +21,7 @@ inline constexpr Rc noInitiator{6800}, volumeInUse{6825}, noVolumes{6833};
 struct ExposedPlace {
     std::string folder;                         // an absolute Linux path: new, or empty
     std::vector<std::u16string> settings = {};  // "-storage=/srv/backups": what leads the agent to the backup
+    std::string tag = {};                       // see mount_place.h
 };
 
 // "web-20261224183000-7": it tells another computer which backup it shows.

@@ -12,6 +12,7 @@
 #include "vm/mount/guest_places.h"
 #include "vm/mount/mount_agent.h"
 #include "vm/mount/mount_list.h"
+#include "vm/mount/mount_place.h"
 
 namespace zar {
 namespace {
@@ -196,6 +197,20 @@ TEST(MountAgent, datesAreRead) {
         EXPECT_TRUE(dateOfAgent(text).isZero()) << text;
 }
 
+TEST(MountPlace, tellsWhichFoldersWereMadeForIt) {
+    const dsDate date{2026, 12, 20, 18, 30, 5};
+    const std::string place = mountPlace("/mnt/web", "audit", u"a/web", date);
+    EXPECT_EQ(place, "/mnt/web/audit/a%2Fweb/2026-12-20-18_30_05");
+    vmFileLevelRestoreDataSet dataSet;
+    dataSet.VMName = "a/web";
+    dataSet.MountPoint = place;
+    EXPECT_EQ(foldersAbove(dataSet), std::vector<std::string>{"/mnt/web/audit/a%2Fweb"});
+    dataSet.MountTag = "audit";
+    EXPECT_EQ(foldersAbove(dataSet), (std::vector<std::string>{"/mnt/web/audit/a%2Fweb", "/mnt/web/audit"}));
+    dataSet.VMName = "web";
+    for (const char* const named : {"/mnt/web", "/mnt/web/then", "/2026-12-20-18_30_05", "web"}) {
+        dataSet.MountPoint = named;
+        EXPECT_TRUE(foldersAbove(dataSet).empty()) << named;
 TEST(DriveLetters, comeFromTheMachinesRegistry) {
     Hive hive;
     const auto devices = std::make_shared<HiveKey>();

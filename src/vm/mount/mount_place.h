@@ -1,0 +1,25 @@
+// Where a machine's backup is seen when nobody names a folder for it: in one of its own below MOUNTPOINT,
+// "/mnt/machines/audit/web/2026-12-20-18_30_00" with the tag "audit".
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base/text/ds_date.h"
+#include "vm/mount/mount_records.h"
+
+namespace zar {
+
+// "2026-12-20-18_30_00"
+std::string formatBackupDate(const dsDate& date);
+// Without the others.
+std::string keepAllowedCharacters(std::string text, std::string_view allowed);
+
+// `tag`: letters, digits and "_" of it count; it may be empty.
+std::string mountPlace(std::string_view top, std::string_view tag, std::u16string_view machine,
+                       const dsDate& date);
+// Those between MOUNTPOINT and the folder of a mount, innermost first. None where somebody has named one.
+std::vector<std::string> foldersAbove(const vmFileLevelRestoreDataSet& dataSet);
+
+}  // namespace zar
