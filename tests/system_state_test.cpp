@@ -46,23 +46,23 @@ protected:
                 file, std::filesystem::file_time_type::clock::now() - std::chrono::hours(1));
     }
 
-    Rc run(SystemStateBackup& backup) {
+    Rc run(SystemStateBackup& backup, const std::vector<std::u16string>& keywords = {}) {
         QzcBackupController controller;
         EXPECT_EQ(
             controller.bacInit({.session = session, .sharedSess = session, .consumersOwnSession = true}),
             Rc());
         baSpec request;
-        EXPECT_EQ(backup.begin(request), Rc()) << engine.shown();
+        EXPECT_EQ(backup.begin(request, keywords), Rc()) << engine.shown();
         EXPECT_EQ(controller.bacRequestHandler(request), Rc());
         controller.bacSetAllRequestsIn();
         return controller.bacWaitTillComplete(false);
     }
 
     // How many objects each part has, and how many of them were sent.
-    std::map<std::u16string, std::pair<int, int>> backUp() {
+    std::map<std::u16string, std::pair<int, int>> backUp(const std::vector<std::u16string>& keywords = {}) {
         std::map<std::u16string, std::pair<int, int>> figures;
         SystemStateBackup backup(session);
-        const Rc rc = run(backup);
+        const Rc rc = run(backup, keywords);
         EXPECT_EQ(rc, Rc()) << engine.shown();
         EXPECT_EQ(backup.finish(rc), Rc()) << engine.shown();
         for (const auto& part : backup.parts())
@@ -187,6 +187,21 @@ TEST_F(SystemState, keepsWhatCannotBeRead) {
     ASSERT_EQ(bring(restore, {}, u"C:\\then\\"), Rc()) << engine.shown();
     EXPECT_EQ(machine.read("then/velk.sys/SHOP/prices"), "cheap");
     EXPECT_EQ(machine.read("then/etc/app/conf"), "later");
+}
+
+TEST_F(SystemState, keepsTheOthersWhenSingleObjectsAreBackedUp) {
+    backUp();
+    machine.write("srv/prices", "dear");
+    machine.write("etc/app/conf", "now");
+    EXPECT_EQ(backUp({u"shop"})[u"SHOP"].second, 1);
+    SystemStateRestore restore(session);
+    ASSERT_EQ(bring(restore, {}, u"C:\\then\\"), Rc()) << engine.shown();
+    EXPECT_EQ(machine.read("then/velk.sys/SHOP/prices"), "dear");
+    EXPECT_EQ(machine.read("then/etc/app/conf"), "then");
+
+    SystemStateBackup wrong(session);
+    baSpec request;
+    EXPECT_EQ(wrong.begin(request, {u"WEATHER"}), rc::notFound);
 }
 
 TEST_F(SystemState, changesNothingWhereItGoesIntoAFolder) {

@@ -178,10 +178,11 @@ Rc regActivateWin2kReg(std::u16string_view directory, std::u16string_view saveDi
     return result;
 }
 
-Rc RegActivateRegistryFile(std::u16string_view name) {
+Rc RegActivateRegistryFile(std::u16string_view name, std::u16string saveFile) {
     constexpr std::u16string_view known[] = {u"SOFTWARE", u"SYSTEM",     u"SAM",     u"SECURITY",
                                              u"DEFAULT",  u"COMPONENTS", u"DRIVERS", u"BBI"};
     const std::u16string file(name);
+    if (saveFile.empty()) saveFile = file + u".sav";
     std::u16string_view key = name.substr(std::min(name.rfind(u'\\') + 1, name.size()));
     if (key.size() > 4 && key[key.size() - 4] == u'.') key.remove_suffix(4);
     const auto isIt = [&](std::u16string_view one) { return StriCmp(one, key) == 0; };
@@ -190,10 +191,34 @@ Rc RegActivateRegistryFile(std::u16string_view name) {
     const RegistryHive hive = isIt(u"DEFAULT") ? RegistryHive{HKEY_USERS, u".DEFAULT"}
                                                : RegistryHive{HKEY_LOCAL_MACHINE, std::u16string(key)};
     if (const Rc rc = MergeRegistryKey(hive, file); rc.failed()) return rc;
-    const DWORD error = replaceRegistryKey(hive, file, file + u".sav");
+    const DWORD error = replaceRegistryKey(hive, file, saveFile);
     if (error == 0) return {};
     return fail(TransWin32Err(error),
                 formatText(u"RegActivateRegistryFile(): replaceRegistryKey(): rc=%d\n", error));
+}
+
+Rc activateHives(std::u16string_view directory, std::u16string_view saveDirectory,
+                 const std::vector<std::u16string>& keys) {
+    std::vector<FoundEntry> files;
+    if (const Rc rc = psFileEnumEntries(files, directory, u"*", Subdirectories::yes, EntryKinds::files);
+        rc.failed())
+        return rc;
+    FirstFailure failure;
+    for (const std::u16string& key : keys) {
+        const auto found = std::ranges::find_if(files, [&](const FoundEntry& entry) {
+            const std::u16string_view name =
+                std::u16string_view(entry.path).substr(entry.path.rfind(u'\\') + 1);
+            return StriCmp(name, key) == 0;
+        });
+        if (found == files.end()) {
+            failure.note(rc::notFound);
+            continue;
+        }
+        const std::u16string saved = std::u16string(saveDirectory) + found->path.substr(directory.size());
+        const Rc rc = psFileCreateDir(saved.substr(0, saved.rfind(u'\\')));
+        failure.note(rc.ok() ? RegActivateRegistryFile(found->path, saved) : rc);
+    }
+    return failure.result();
 }
 
 }  // namespace zar

@@ -4,11 +4,13 @@
 //     rc = regBackupWin2kReg(folder);              FOLDER\REGISTRY\MACHINE\SYSTEM\config\system …
 //     rc = regActivateWin2kReg(folder, saved);     the hives that are replaced then lie below SAVED
 //
-// What the running machine must keep goes into a restored SYSTEM hive first: see platform/registry/registry_merge.h.
+// What the running machine must keep goes into a restored SYSTEM hive first: see
+// platform/registry/registry_merge.h.
 #pragma once
 
 #include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/rc.h"
 #include "platform/registry/registry.h"
@@ -30,8 +32,12 @@ Rc regBackupWin2kReg(std::u16string_view directory);
 // left out.
 Rc regActivateWin2kReg(std::u16string_view directory, std::u16string_view saveDirectory);
 
-// One file that is called after its key: "SYSTEM.hiv". The replaced hive gets its name with ".sav". -1 for a
-// file that is no hive.
-Rc RegActivateRegistryFile(std::u16string_view file);
+// One file that is called after its key: "SYSTEM.hiv". The replaced hive becomes `saveFile`; empty: its
+// name with ".sav". -1 for a file that is no hive.
+Rc RegActivateRegistryFile(std::u16string_view file, std::u16string saveFile = {});
+
+// Single ones of what was backed up: "SYSTEM", "DEFAULT" for that of the users. 2 when one is not there.
+Rc activateHives(std::u16string_view directory, std::u16string_view saveDirectory,
+                 const std::vector<std::u16string>& keys);
 
 }  // namespace zar

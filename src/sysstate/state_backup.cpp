@@ -5,6 +5,7 @@
 #include "base/codes.h"
 #include "base/files/private_files.h"
 #include "base/text/dates.h"
+#include "base/text/strings.h"
 #include "filespace/client_corr_table.h"
 #include "filespace/registration.h"
 #include "filespace/server_corr_table.h"
@@ -38,12 +39,21 @@ SystemStateBackup::~SystemStateBackup() {
     static_cast<void>(finish(rc::abortedByUser));
 }
 
-Rc SystemStateBackup::begin(baSpec& request) {
+Rc SystemStateBackup::begin(baSpec& request, const std::vector<std::u16string>& keywords) {
+    const std::vector<SystemObject> objects = systemObjects();
+    for (const std::u16string& keyword : keywords)
+        if (std::ranges::none_of(objects,
+                                 [&](const auto& one) { return StriCmp(one.keyword, keyword) == 0; }))
+            return rc::notFound;
     if (const Rc rc = psCreatePrivateDir(systemStateStaging()); rc.failed()) return rc;
     leader_ = systemStateLeader(psGetSystemStateFsName());
     setSystemStateDate(attrib_, dateGetCurrent());
-    for (const SystemObject& object : systemObjects()) {
+    for (const SystemObject& object : objects) {
         Part& part = *parts_.emplace_back(std::make_unique<Part>(object));
+        part.isWanted = keywords.empty() || std::ranges::any_of(keywords, [&](const auto& keyword) {
+                            return StriCmp(object.keyword, keyword) == 0;
+                        });
+        if (!part.isWanted) continue;
         part.rc = object.prepare(part.job);
         if (part.rc.ok()) part.rc = object.scan(part.job);
     }
@@ -80,7 +90,7 @@ Rc SystemStateBackup::openGroups(ObjEnumRequest& own) {
         const std::u16string& keyword = part->object.keyword;
         const auto before = std::ranges::find(formerObjects, keyword, &SystemStateObject::keyword);
         const bool wasThere = before != formerObjects.end();
-        if (part->rc.failed()) {
+        if (part->rc.failed() || !part->isWanted) {
             // Better as it was then than not at all.
             if (wasThere)
                 if (const Rc rc =

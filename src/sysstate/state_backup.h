@@ -25,8 +25,9 @@ public:
     SystemStateBackup(const SystemStateBackup&) = delete;
     SystemStateBackup& operator=(const SystemStateBackup&) = delete;
 
-    // An object that can't be read is left out, which `jobs` tell.
-    Rc begin(baSpec& request);
+    // An object that can't be read is left out, which `parts` tell. With keywords the others stay in the new
+    // backup as they were in the last one. 2 when this machine has no object of such a name.
+    Rc begin(baSpec& request, const std::vector<std::u16string>& keywords = {});
     // `result` is the run's. Files that could not be read keep nobody from the others.
     Rc finish(Rc result);
 
@@ -35,6 +36,7 @@ public:
 
         const SystemObject object;
         SystemObjectJob job;
+        bool isWanted = true;
         Rc rc;                            // why it was left out
         ObjEnumRequest::Figures figures;  // after finish()
     };

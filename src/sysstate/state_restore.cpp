@@ -30,7 +30,14 @@ Rc SystemStateRestore::find(const std::vector<std::u16string>& keywords, const s
     if (keywords.empty()) return {};
 
     std::vector<SystemStateObject> wanted;
-    for (const std::u16string& keyword : keywords) {
+    for (const std::u16string& typed : keywords) {
+        const std::size_t slash = std::min(typed.find(u'/'), typed.size());
+        const std::u16string keyword = typed.substr(0, slash);
+        if (slash < typed.size()) {
+            if (StriCmp(keyword, u"REGISTRY") != 0) return unknown = typed, rc::notFound;
+            hives_.push_back(typed.substr(slash + 1));
+            if (std::ranges::find(wanted, u"REGISTRY", &SystemStateObject::keyword) != wanted.end()) continue;
+        }
         const auto found = std::ranges::find_if(
             objects_, [&](const SystemStateObject& object) { return StriCmp(object.keyword, keyword) == 0; });
         if (found == objects_.end()) return unknown = keyword, rc::notFound;
@@ -73,6 +80,7 @@ Rc SystemStateRestore::activate(const Told& told) {
         SystemObjectJob& job = jobs.emplace_back(object);
         job.from = staging_;
         job.before = before_;
+        if (object.keyword == u"REGISTRY") job.only = hives_;
     }
     FirstFailure failure;
     auto end = jobs.begin();

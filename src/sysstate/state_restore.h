@@ -28,8 +28,8 @@ public:
     SystemStateRestore(const SystemStateRestore&) = delete;
     SystemStateRestore& operator=(const SystemStateRestore&) = delete;
 
-    // The newest backup, or that of a moment. Without keywords all of its objects are meant. 2 when there
-    // is no backup, or `unknown` is none of its objects.
+    // The newest backup, or that of a moment. Without keywords all of its objects are meant;
+    // "registry/SYSTEM" is a part of one. 2 when there is no backup, or `unknown` is none of its objects.
     Rc find(const std::vector<std::u16string>& keywords, const std::optional<dsDate>& pitDate,
             std::u16string& unknown);
     const SystemStateVersion& version() const { return version_; }
@@ -49,6 +49,7 @@ private:
     fileSpec_t leader_;
     SystemStateVersion version_;
     std::vector<SystemStateObject> objects_;
+    std::vector<std::u16string> hives_;  // of the registry; empty: all
     std::u16string staging_, before_;
 };
 

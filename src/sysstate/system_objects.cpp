@@ -124,6 +124,7 @@ Rc activateByText(SystemObjectJob& job) {
 
 Rc activateRegistry(SystemObjectJob& job) {
     job.said += "The registry is what it was from the next start of the engine on.\n";
+    if (!job.only.empty()) return activateHives(job.exportedThen(), job.before + u"\\registry", job.only);
     return regActivateWin2kReg(job.exportedThen(), job.before + u"\\registry");
 }
 

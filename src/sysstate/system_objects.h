@@ -55,6 +55,7 @@ struct SystemObjectJob {
     std::u16string from;    // "C:\etc" came back as FROM + "\etc"
     std::u16string before;  // files that are replaced lie below it then
     std::size_t replaced = 0;
+    std::vector<std::u16string> only;     // hives of the registry, "SYSTEM"; empty: the whole object
     std::u16string exportedThen() const;  // what the backup had exported
 
     std::shared_ptr<void> service;  // that takes part from the first step to the last

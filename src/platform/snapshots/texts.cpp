@@ -132,6 +132,15 @@ export    native=$(here dpkg --print-architecture)
           here dpkg-query -W -f '${db:Status-Abbrev} ${Package}\n' | awk '$1 == "hi" { print $2 }' | sort >"$TO/held"
 activate  cp -a --no-clobber "$FROM/etc/apt/." "$ROOT/etc/apt/" 2>/dev/null
           cd "$SAID" || exit
+          # Somebody may have changed a file on purpose, so none is replaced. Documents are often left out.
+          name_doubtful() {
+              here dpkg --verify 2>/dev/null | sed -n 's|^[^ ]* *\(/.*\)|\1|p' |
+                  grep -Ev '^/usr/share/(doc|man|locale|info|lintian|groff)/' >doubtful
+              set -- $(tr '\n' '\0' <doubtful | here xargs -0r dpkg -S 2>/dev/null | sed 's/: .*//; s/, /\n/g' | sort -u)
+              [ $# = 0 ] || echo "These packages lack files, or have others than they came with. Unless that is" \
+                  "on purpose: apt-get install --reinstall $*"
+          }
+          trap name_doubtful EXIT
           here dpkg-query -W -f '${db:Status-Abbrev} ${Package} ${Architecture}\n' | awk \
               -v native="$(here dpkg --print-architecture)" \
               '$1 ~ /^.i$/ { print $3 == native || $3 == "all" ? $2 : $2 ":" $3 }' | sort >present

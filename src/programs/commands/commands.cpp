@@ -89,10 +89,12 @@ constexpr Command table[] = {
      "  zarc backup writer postgresql\n"
      "  zarc backup writer \"file system writer\" D:     a whole drive: the image of its volume\n",
      backUpWriter},
-    {"backup systemstate", "", "",
+    {"backup systemstate", "[OBJECT...]", "",
      "Backs up what a machine is besides its files: accounts, packages, services, configuration,\n"
      "event logs, the registry. Only what has changed is sent. 'zarc query systemstate' shows it.\n"
-     "'zarc incremental' keeps /etc and the like as well: there single files come back from.\n",
+     "'zarc incremental' keeps /etc and the like as well: there single files come back from.\n"
+     "With names of objects only those are read; the others stay as they were backed up last.\n"
+     "  zarc backup systemstate accounts\n",
      backUpSystemState},
     {"archive", "PATH...", "DESCRIPTION DELETEFILES FILESONLY DIRSONLY V2ARCHIVE FILELIST",
      "Keeps files as they are now, under a description, until their own last day:\n"
@@ -177,7 +179,8 @@ constexpr Command table[] = {
      "  -pitdate=DATE -pittime=TIME   as it was then\n"
      "  -noprompt              without asking\n"
      "  zarc restore systemstate /tmp/then/\n"
-     "  zarc restore systemstate accounts packages\n",
+     "  zarc restore systemstate accounts packages\n"
+     "  zarc restore systemstate registry/SYSTEM      # one of its hives\n",
      restoreSystemState, true},
     {"restore adobjects", "OBJECT...", "NOPROMPT PITDATE PITTIME",
      "Brings deleted or changed objects of the domain back, on its domain controller\n"

@@ -108,7 +108,7 @@ Rc waitForTurn(Console& console, SystemStateTurn& turn) {
     return rc;
 }
 
-Rc backUpSystemState(Client& client, Console& console, const CommandLine&) {
+Rc backUpSystemState(Client& client, Console& console, const CommandLine& line) {
     if (!isRoot(console, "backup systemstate")) return rc::accessDenied;
     SystemStateTurn turn;
     if (const Rc rc = waitForTurn(console, turn); rc.failed()) return rc;
@@ -124,7 +124,12 @@ Rc backUpSystemState(Client& client, Console& console, const CommandLine&) {
         if (const Rc rc = beginBackup(controller, session, RunKind::selective, output); rc.failed())
             return rc;
         baSpec request;
-        Rc rc = backup.begin(request);
+        std::vector<std::u16string> keywords;
+        for (const std::string& typed : line.operands) keywords.push_back(toUtf16(typed));
+        Rc rc = backup.begin(request, keywords);
+        if (rc == rc::notFound && !keywords.empty())
+            console.failMissing(
+                "This machine does not have all of these objects; 'zarc query systemstate' lists them.");
         if (rc.ok()) rc = controller.bacRequestHandler(request);
         failure.note(rc);
         controller.bacSetAllRequestsIn();
@@ -132,6 +137,7 @@ Rc backUpSystemState(Client& client, Console& console, const CommandLine&) {
     }
     failure.note(backup.finish(failure.result()));
     for (const auto& part : backup.parts()) {
+        if (!part->isWanted) continue;
         if (part->rc.failed()) {
             console.noteLeftOut();
             console.fail(formatNarrow("%s could not be read, and stays as it was backed up last. %s",
