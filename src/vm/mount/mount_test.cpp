@@ -211,6 +211,9 @@ TEST(MountPlace, tellsWhichFoldersWereMadeForIt) {
     for (const char* const named : {"/mnt/web", "/mnt/web/then", "/2026-12-20-18_30_05", "web"}) {
         dataSet.MountPoint = named;
         EXPECT_TRUE(foldersAbove(dataSet).empty()) << named;
+    }
+}
+
 TEST(DriveLetters, comeFromTheMachinesRegistry) {
     Hive hive;
     const auto devices = std::make_shared<HiveKey>();
