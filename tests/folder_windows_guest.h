@@ -20,7 +20,6 @@
 #include "platform/names/path_map.h"
 #include "platform/test_machine.h"
 #include "vm/guest/acm.h"
-#include "vm/guest/codes.h"
 
 namespace zar {
 
@@ -154,11 +153,11 @@ private:
         Way(WindowsGuest& guest, std::string user, const Secret& password)
             : GuestOperations(std::move(user), password), guest_(guest) {}
 
-        Rc TerminateProcess(const std::string&) override { return rc::guestProcessMissing; }
+        Rc TerminateProcess(const std::string&) override { return processMissing; }
         Rc TerminateProcess(std::int64_t process) override {
             const std::lock_guard lock(guest_.mutex_);
             guest_.note("thaw");
-            if (!process) return rc::guestProcessMissing;
+            if (!process) return processMissing;
             guest_.variables["KRV_VM_SNAP_STATE"] = guest_.afterThaw;
             return {};
         }
@@ -213,6 +212,7 @@ private:
         WindowsGuest& guest_;
     };
 
+    static constexpr Rc processMissing{6504};
     const std::filesystem::path drive_;
     mutable std::mutex mutex_;
     std::condition_variable changed_;

@@ -6,6 +6,7 @@
 #include "engine/test_engine.h"
 #include "folder_windows_guest.h"
 #include "session/sign_on/password_utilities.h"
+#include "vm/guest/codes.h"
 
 namespace zar {
 namespace {

@@ -13,8 +13,10 @@
 #include "session/codes.h"
 #include "session/session_check.h"
 #include "session/sign_on/password_utilities.h"
+#include "storage/catalogue/sqlite.h"
 #include "storage/containers/store_repair.h"
 #include "storage/test_server.h"
+#include "vm/guest/machine_scan.h"
 #include "vm/model/application_info.h"
 #include "vm/mover/backup_queries.h"
 #include "vm/mover/job_services.h"
@@ -51,7 +53,7 @@ struct Host final : VmBackupHost {
 class MachinesAtServer : public ::testing::Test {
 protected:
     explicit MachinesAtServer(std::string_view options = {})
-        : engine(std::string("COMMMETHOD TSMEM\n") += options) {
+        : engine(std::string("COMMMETHOD TSMEM\n") += options, {"-TESTFLAGS=VMSCAN_ALLVM"}) {
         session->attr.password = Secret(TestStorageServer::password);
         EXPECT_EQ(checkSession(*session, CheckFor::options), Rc()) << engine.shown();
     }
@@ -394,7 +396,37 @@ TEST_F(MachinesAtServer, whatAGuestSaysOfItsDatabasesLivesAndGoesWithTheBackup) 
     EXPECT_NE(backup->api.initGetData(found[0].objId), Rc());
 
     guest.namesInManifest = {"..\\..\\x.xml"};
-    EXPECT_EQ(acm.Complete(true, false, session.get(), backup.get()), rc::completionFailed);
+    EXPECT_EQ(acm.Complete(true, false, session.get(), backup.get()), Rc(6513));
+}
+
+class ScannedMachines : public MachinesAtServer {
+protected:
+    ScannedMachines() : MachinesAtServer("VMBACKDIR C:\\machines\n") {}
+};
+
+TEST_F(ScannedMachines, haveTheirLastScanKept) {
+    writeGuestPrograms(engine.machine());
+    EXPECT_EQ(pswdFSetOtherPswd(StoredKind::vmGuest, u"WEB", {u"anna", Secret("secret")}), Rc());
+    WindowsGuest guest(engine.machine().linuxPath("guest"));
+    GuestMarks marks;
+    const AcmTools tools{marks, guest.maker(), u"C:\\programs"};
+    const auto machine = std::make_shared<viEntry>();
+    describeWindows(*machine, u"web");
+    machine->datacenter.put(u"ha-datacenter");
+    const MachineScan scan{machine, u"ANNA", u"localhost"};
+    const auto kept = [&] {
+        SqlDatabase sql;
+        EXPECT_EQ(sql.open(u"C:\\storage\\catalogue.db"), Rc());
+        SqlRows rows = sql.query("SELECT result, length(applications) > 0 FROM platforms");
+        std::vector<int> found;
+        while (rows.next()) found.insert(found.end(), {rows.number<int>(0), rows.number<int>(1)});
+        return found;
+    };
+    EXPECT_EQ(vmVddkScanVM(scan, session, tools), Rc()) << engine.shown();
+    EXPECT_EQ(kept(), (std::vector{0, 1}));
+    machine->vmPowerState = host::powerState::off;
+    EXPECT_EQ(vmVddkScanVM(scan, session, tools), Rc(6542));
+    EXPECT_EQ(kept(), (std::vector{6542, 0}));
 }
 
 // --- Records ---

@@ -48,6 +48,7 @@
 #include "vm/exported/exported_backup.h"
 #include "vm/exported/exported_restore.h"
 #include "vm/guest/acm.h"
+#include "vm/guest/machine_scan.h"
 #include "vm/machine/machine_hosts.h"
 #include "vm/mover/api_library.h"
 #include "vm/mover/loaded_api.h"
@@ -123,6 +124,7 @@ constexpr MemberRow rows[] = {
     {Rank::rooms,    make<Joins<MachineBackups>>},
     {Rank::rooms,    make<Holds<LastBackups, LastBackupCheck>>},
     {Rank::rooms,    make<Holds<AcmProtection, ApplicationProtection>>},
+    {Rank::rooms,    make<Joins<MachineScans>>},
     {Rank::rooms,    make<Joins<ExportedBackups>>},
     {Rank::rooms,    make<Joins<DriveBackup>>},
     {Rank::rooms,    make<Holds<ApiLibrary>>},

@@ -15,6 +15,7 @@
 #include "wire/dedup_verbs.h"
 #include "wire/filespace_verbs.h"
 #include "wire/object_set_verbs.h"
+#include "wire/platform_verbs.h"
 #include "wire/policy_verbs.h"
 #include "wire/proxy_verbs.h"
 #include "wire/query_verbs.h"
@@ -77,6 +78,8 @@ using All = VerbList<
     // filespace_verbs.h
     FSAdd, FSDel, FSQry, FSQryEnhanced, FSUpd, FSUpdEx, FSUpdEnhanced, FSQryResp, FSQryRespEnhanced,
     FSQryRespEnhanced2,
+    // platform_verbs.h
+    AddPlatformRelationship,
     // proxy_verbs.h
     ProxyNodeBegin, ProxyNodeOpResp, ProxyNodeEnd, ProxyNodeQry, ProxyNodeQryResp, RegisterCad,
     RegisterCadResp,

@@ -176,6 +176,7 @@ Rc ObjectCatalogue::removeNode(std::int64_t id) {
                  id));
     failure.note(sql_.run("DELETE FROM accessRules WHERE node = ?", id));
     failure.note(sql_.run("DELETE FROM lastCommits WHERE node = ?", id));
+    failure.note(sql_.run("DELETE FROM platforms WHERE node = ?", id));
     failure.note(sql_.run("DELETE FROM nodes WHERE id = ?", id));
     return failure.result();
 }

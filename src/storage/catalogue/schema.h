@@ -245,6 +245,15 @@ CREATE TABLE groupsInUse(
     leader INTEGER NOT NULL, reader INTEGER NOT NULL, until INTEGER NOT NULL,
     PRIMARY KEY(leader, reader)) WITHOUT ROWID;
 )",
+
+    // 20. What scans have found in virtual machines: the last one of each, by the node that told it.
+    R"(
+CREATE TABLE platforms(
+    node INTEGER NOT NULL, relatedNode BLOB NOT NULL, center BLOB NOT NULL, datacenter BLOB NOT NULL,
+    name BLOB NOT NULL, details BLOB NOT NULL, groupType INTEGER NOT NULL, machineGuid BLOB NOT NULL,
+    applications BLOB NOT NULL, result INTEGER NOT NULL, message BLOB NOT NULL, scanned BLOB NOT NULL,
+    PRIMARY KEY(node, center, datacenter, name)) WITHOUT ROWID;
+)",
 };
 constexpr std::int64_t top = std::size(ladder);
 

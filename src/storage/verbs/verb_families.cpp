@@ -5,7 +5,8 @@
 namespace zar {
 
 extern const VerbFamily transactionVerbs, serverVerbs, nodeVerbs, fileSpaceVerbs, queryVerbs, retrievalVerbs,
-    restoreVerbs, backupVerbs, archiveVerbs, accessVerbs, adminVerbs, dedupVerbs, setVerbs, partVerbs;
+    restoreVerbs, backupVerbs, archiveVerbs, accessVerbs, adminVerbs, dedupVerbs, setVerbs, partVerbs,
+    platformVerbs;
 
 ServedVerb findServedVerb(std::uint32_t code) {
     static const auto served = [] {
@@ -13,7 +14,7 @@ ServedVerb findServedVerb(std::uint32_t code) {
         for (const VerbFamily* const family :
              {&transactionVerbs, &serverVerbs, &nodeVerbs, &fileSpaceVerbs, &queryVerbs, &retrievalVerbs,
               &restoreVerbs, &backupVerbs, &archiveVerbs, &accessVerbs, &adminVerbs, &dedupVerbs, &setVerbs,
-              &partVerbs}) {
+              &partVerbs, &platformVerbs}) {
             for (const AnswerRow& row : family->answers) all[row.code].answer = &row;
             for (const ChangeRow& row : family->changes) all[row.code].change = &row;
         }

@@ -138,11 +138,9 @@ public:
              const std::vector<std::string>& excludedDisks,
              std::unique_ptr<GuestApplications>& guest) override;
 
-    AcmTools& tools() { return tools_; }  // tests have guests of their own
-
 private:
     GuestMarks marks_;
-    AcmTools tools_{marks_};
+    const AcmTools tools_{marks_};
 };
 
 }  // namespace zar

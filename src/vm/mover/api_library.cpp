@@ -163,9 +163,8 @@ std::int16_t zarEndTxnEx(const ApiVote* in, ApiVoteResult* out) {
 std::int16_t zarEndGetDataEx(const ApiHandle* in, ApiReceived*) {
     return inSession(in->handle, [](ApiSession& session) { return session.endRestore(); });
 }
-// The server keeps no relations of platforms.
-std::int16_t zarAddPlatRel(const ApiPlatform*, ApiResult*) {
-    return apiRc::notSupported;
+std::int16_t zarAddPlatRel(const ApiPlatform* in, ApiResult*) {
+    return inSession(in->handle, [&](ApiSession& session) { return session.addPlatform(*in); });
 }
 
 std::span<const LibraryFunction> functions() {

@@ -13,6 +13,7 @@
 #include "platform/text/text.h"
 #include "session/codes.h"
 #include "session/conversation/object_requests.h"
+#include "session/conversation/transaction.h"
 #include "session/session_check.h"
 #include "session/session_functions.h"
 #include "session/sign_on/proxy_nodes.h"
@@ -24,6 +25,7 @@
 #include "vm/mover/backup_queries.h"
 #include "wire/data_verbs.h"
 #include "wire/object_info.h"
+#include "wire/platform_verbs.h"
 #include "wire/restore_verbs.h"
 #include "wire/transaction_verbs.h"
 
@@ -166,9 +168,7 @@ Rc ApiSession::findFileSpace(const std::u16string& name, std::uint32_t& id) {
     }
     // A question would end the transaction that is under way.
     if (transaction_ && transaction_->isOpen()) return rc::outOfSequence;
-    if (const Rc rc = cuFSQry(*session_, {.node = node(), .fsName = name});
-        rc.failed())
-        return rc;
+    if (const Rc rc = cuFSQry(*session_, {.node = node(), .fsName = name}); rc.failed()) return rc;
     AnswerLoop answers(*session_);
     FileSpaceRecord fileSpace;
     Rc rc;
@@ -408,6 +408,33 @@ Rc ApiSession::updateFileSpace(std::string_view name, const ApiFileSpaceUpdate& 
                                        .entityInfoBitMap = update.entityInfo,
                                        .protectSize = update.protectSize,
                                        .macAddress = text});
+}
+
+Rc ApiSession::addPlatform(const ApiPlatform& platform) {
+    const SessionLock lock(*session_);
+    if (transaction_) return rc::outOfSequence;
+    if (const Rc rc = checkSession(*session_); rc.failed()) return rc;
+    const std::u16string node = textOf(platform.node), center = textOf(platform.vcName),
+                         datacenter = textOf(platform.dcName), name = textOf(platform.platform),
+                         details = textOf(platform.details), guid = textOf(platform.machineGuid),
+                         applications = textOf(platform.applications), message = textOf(platform.message);
+    verb::AddPlatformRelationship verb;
+    verb.groupType = platform.value1;
+    verb.scanResult = platform.value2;
+    verb.scanDate = dsDate(platform.modified.year, platform.modified.month, platform.modified.day,
+                           platform.modified.hour, platform.modified.minute, platform.modified.second);
+    verb.node = node;
+    verb.center = center;
+    verb.datacenter = datacenter;
+    verb.platform = name;
+    verb.details = details;
+    verb.machineGuid = guid;
+    verb.applications = applications;
+    verb.message = message;
+    Transaction transaction(*session_);
+    Rc rc = transaction.begin();
+    if (rc.ok()) rc = send(*session_, verb);
+    return rc.ok() ? transaction.end() : rc;
 }
 
 // --- Questions ---

@@ -47,6 +47,7 @@ public:
     Rc changeGroup(const ApiGroup& group);
 
     Rc registerFileSpace(const ApiFileSpace& fileSpace);
+    Rc addPlatform(const ApiPlatform& platform);
     Rc updateFileSpace(std::string_view name, const ApiFileSpaceUpdate& update, std::uint32_t flags);
 
     Rc beginQuery(std::uint32_t type, const void* query);

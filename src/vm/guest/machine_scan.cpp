@@ -1,0 +1,83 @@
+#include "vm/guest/machine_scan.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "backup/codes.h"
+#include "backup/transactions/abort_handling.h"
+#include "backup/walk/object_news.h"
+#include "base/messages/messages.h"
+#include "base/text/dates.h"
+#include "base/trace/trace.h"
+#include "object/file_names.h"
+#include "vm/mover/backup_queries.h"
+
+namespace zar {
+
+baSpec machineScanRequest(MachineScan scan) {
+    baSpec request = baInitSpec(fmNewFileSpec(u"", u"", scan.machine->vmName.view()), RequestType::vmScan);
+    request.extras.get<MachineScan>() = std::move(scan);
+    return request;
+}
+
+std::u16string vmScanRcMsg(Rc rc) {
+    constexpr struct {
+        int code;
+        MessageNumber message;
+    } texts[] = {{0, 2667},    {922, 2669},  {4383, 2670}, {4390, 2671}, {4391, 2672},
+                 {4392, 2673}, {4400, 2674}, {5722, 2675}, {6506, 1716}, {6515, 2676},
+                 {6516, 2677}, {6542, 2678}, {6543, 2679}, {6544, 2680}, {6545, 2681},
+                 {6546, 2682}, {6547, 2683}, {6548, 2684}, {6549, 2685}, {6510, 2686}};
+    const auto* const found =
+        std::ranges::find_if(texts, [&](const auto& row) { return rc == Rc(row.code); });
+    return nlMsgTextW(found == std::end(texts) ? MessageNumber(2668) : found->message);
+}
+
+Rc vmVddkScanVM(const MachineScan& scan, const std::shared_ptr<SessionObject>& session,
+                const AcmTools& tools) {
+    const viEntry& machine = *scan.machine;
+    std::unique_ptr<vmAPISendData> api;
+    if (const Rc rc = vmVddkQueryVMInit(session, api); rc.failed()) return rc;
+    const MachineFolder folder(session->options()->vmBackDir, machine.vmName.view(), machine.uuid.view());
+    Rc rc;
+    {
+        ACM acm(machine, folder, tools);
+        rc = acm.InitVMScan(session.get(), scan.credentials.get());
+        const std::u16string message = vmScanRcMsg(rc), guid = rc.ok() ? acm.GetGuestGuid() : u"",
+                             applications = rc.ok() ? acm.GetAppsDetected() : u"";
+        const Rc told = api->sendAddPlatformRelationship({.node = scan.node,
+                                                          .vcName = scan.center,
+                                                          .dcName = machine.datacenter.view(),
+                                                          .value1 = scan.groupType,
+                                                          .platform = machine.vmName.view(),
+                                                          .details = machine.uuid.view(),
+                                                          .machineGuid = guid,
+                                                          .applications = applications,
+                                                          .value2 = static_cast<std::uint16_t>(rc.number()),
+                                                          .message = message,
+                                                          .modified = dateGetCurrent()});
+        if (told.failed())
+            ZAR_TRACE(TR_VMSCAN,
+                      "vmVddkScanVM(): Error %d sending platform relationship update for  vm '%s'; rc = %d\n",
+                      told, machine.vmName.view(), rc);
+    }
+    (void)folder.remove();
+    (void)vmVddkQueryVMTerm(std::move(api));
+    return rc;
+}
+
+Rc MachineScans::send(txnConCtx& ctx, txnSpec& spec) {
+    const MachineScan* const scan = spec.funcSpec->request.extras.find<MachineScan>();
+    const Rc rc = scan ? vmVddkScanVM(*scan, ctx.session, tools_) : rc::systemError;
+    if (rc.failed()) {
+        tlReportFailedObjects(ctx, spec, rc);
+    } else {
+        TxnItem& item = spec.items.front();
+        (void)ctx.tasklet->ccBackStatusCallbackRoutine(BackupNews::committed,
+                                                       eventOf(item, spec.funcSpec.get()));
+        item.state.finish();
+    }
+    return rc::proceed;
+}
+
+}  // namespace zar

@@ -1,0 +1,47 @@
+// Which applications a virtual machine has, as the server wants to know it: a request of its own for runs.
+// What was found, or why nothing was, is kept there.
+//
+//     baSpec request = machineScanRequest({.machine = machine, .center = u"vc", .credentials = ring});
+#pragma once
+
+#include <memory>
+#include <string>
+
+#include "backup/backup_kind.h"
+#include "restore/restore_kind.h"
+#include "session/sign_on/credentials.h"
+#include "vm/guest/acm.h"
+#include "vm/mover/data_mover.h"
+
+namespace zar {
+
+struct MachineScan {
+    std::shared_ptr<const viEntry> machine;
+    // To whom the machine belongs.
+    std::u16string node = {}, center = {};
+    std::uint16_t groupType = 0;
+    std::shared_ptr<const CredentialObject> credentials = {};
+};
+baSpec machineScanRequest(MachineScan scan);
+
+// The scan's own code, whether or not the server has heard of it.
+Rc vmVddkScanVM(const MachineScan& scan, const std::shared_ptr<SessionObject>& session,
+                const AcmTools& tools);
+std::u16string vmScanRcMsg(Rc rc);
+
+class MachineScans final : public BackupKind {
+public:
+    void join(BackupKinds& backups, RestoreKinds&) { backups.kinds[RequestType::vmScan] = this; }
+
+    bool hasFileSpace() const override { return false; }
+    Rc walk(baProducerCtx& ctx, baSpec& spec) override {
+        return walkAsOneObject(ctx, spec, AddCode::virtualMachine);
+    }
+    Rc send(txnConCtx& ctx, txnSpec& spec) override;
+
+private:
+    GuestMarks marks_;
+    const AcmTools tools_{marks_};
+};
+
+}  // namespace zar

@@ -1,0 +1,40 @@
+// What a client has found out about the machines of a virtual infrastructure.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "base/text/ds_date.h"
+#include "wire/fields.h"
+
+namespace zar::verb {
+
+// The applications in one machine, as a scan has found them, or why it has found none.
+struct AddPlatformRelationship {
+    static constexpr std::uint32_t code = 0x67600;
+    static constexpr std::size_t fixedPart = 59;
+
+    std::uint16_t verbVersion = 1;
+    std::uint16_t groupType = 0, scanResult = 0;
+    dsDate scanDate;
+    Text<VF_WIDE> node, center, datacenter, platform, details, machineGuid, applications, message;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("verbVersion", verbVersion);
+        field.dataOffset("dataOffset", 59);
+        field("groupType", groupType);
+        field("scanResult", scanResult);
+        field("scanDate", scanDate);
+        field("node", node);
+        field("center", center);
+        field("datacenter", datacenter);
+        field("platform", platform);
+        field("details", details);
+        field("machineGuid", machineGuid);
+        field("applications", applications);
+        field("message", message);
+    }
+};
+
+}  // namespace zar::verb
