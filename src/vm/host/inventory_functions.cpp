@@ -4,6 +4,7 @@
 #include "platform/text/text.h"
 #include "vm/host/exports.h"
 #include "vm/host/host.h"
+#include "vm/host/networks.h"
 
 namespace zar {
 namespace {
@@ -123,7 +124,9 @@ Rc visdkFindByInventoryPath(VimBinding* binding, const std::string& path, Refere
 Rc visdkBuildVMInventoryPath(VimBinding* binding, Reference, std::uint8_t kind, std::string& path,
                              std::int32_t&) {
     const Inventory& inventory = Host::of(binding).inventory;
-    path = kind == 0 ? Inventory::pathOf(inventory.machines) : kind == 1 ? Inventory::pathOf(inventory.pool) : "";
+    path = kind == 0   ? Inventory::pathOf(inventory.machines)
+           : kind == 1 ? Inventory::pathOf(inventory.pool)
+                       : "";
     return {};
 }
 
@@ -156,14 +159,8 @@ Rc visdkQueryConfigTarget(VimBinding* binding, Reference, Reference,
         summary->freeSpace = pool.freeSpace();
         target->datastore.emplace_back(store->make<host::VirtualMachineDatastoreInfo>())->datastore = summary;
     }
-    virNetworkPtr* networks = nullptr;
-    const int count = virConnectListAllNetworks(host.connection.get(), &networks, 0);
-    for (int i = 0; i < count; ++i) {
-        const Network network(networks[i]);
-        target->network.emplace_back(store->make<host::VirtualMachineNetworkInfo>())->name =
-            virNetworkGetName(network.get());
-    }
-    std::free(networks);
+    for (const std::string& name : allNetworks(host.connection.get()))
+        target->network.emplace_back(store->make<host::VirtualMachineNetworkInfo>())->name = name;
     answer = host::answer(store, target);
     return {};
 }

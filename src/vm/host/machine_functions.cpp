@@ -13,6 +13,7 @@
 #include "vm/host/exports.h"
 #include "vm/host/host.h"
 #include "vm/host/machine_text.h"
+#include "vm/host/networks.h"
 #include "vm/host/new_disk.h"
 #include "vm/host/services.h"
 #include "vm/model/codes.h"
@@ -70,9 +71,14 @@ public:
     }
     std::string text() const { return tree_.text(); }
 
-    void removeNewDisks() {
-        std::error_code error;
-        for (const std::string& file : made_) std::filesystem::remove(file, error);
+    // After the machine is there: who clears up after a kill finds them by it.
+    Rc makeDisks() const {
+        for (const NewFile& disk : disks_)
+            if (const Rc rc =
+                    makeDisk(host_.connection.get(), disk.datastore, disk.file, disk.format, disk.size);
+                rc.failed())
+                return rc;
+        return {};
     }
 
 private:
@@ -125,17 +131,20 @@ private:
                                        : static_cast<std::uint64_t>(disk.capacityInKB) * 1024;
         const std::string format = datastore->keepsFiles() ? "qcow2" : "raw";
         const std::string file =
-            freeName(datastore->path, (wanted_.name ? *wanted_.name : "machine") + '-' + target,
-                     datastore->keepsFiles() ? ".qcow2" : "");
-        if (const Rc rc = makeDisk(host_.connection.get(), *datastore, file, format, size); rc.failed())
-            return rc;
-        made_.push_back(file);
+            freeName(datastore->path, nameOfFiles() + '-' + target, datastore->keepsFiles() ? ".qcow2" : "");
+        disks_.push_back({*datastore, file, format, size});
         node.set("type", datastore->keepsFiles() ? "file" : "block");
         node.made("driver").set("name", "qemu").set("type", format);
         node["source"].remove();
         node["backingStore"].remove();
         node.add("source").set(datastore->keepsFiles() ? "file" : "dev", file);
         return {};
+    }
+
+    // They may have another name than the machine has until it is complete.
+    std::string nameOfFiles() const {
+        const std::string own = DatastorePath::parse(wanted_.files ? wanted_.files->vmPathName : "").path;
+        return !own.empty() ? own : wanted_.name ? *wanted_.name : "machine";
     }
 
     static std::string freeName(const std::string& folder, std::string name, const std::string& ending) {
@@ -173,21 +182,16 @@ private:
 
     void connect(XmlNode node, const host::VirtualEthernetCard& card) const {
         const auto* const backing = host::as<host::VirtualDeviceDeviceBackingInfo>(card.backing);
-        const std::string name = backing ? backing->deviceName : "";
+        const std::string name = backing ? backing->deviceName : "", type = node.get("type");
         XmlNode source = node["source"];
-        const std::string type = node.get("type");
-        const bool isSame =
-            source.get("network") == name || source.get("bridge") == name || source.get("dev") == name;
-        const bool isThere =
-            !name.empty() && Network(virNetworkLookupByName(host_.connection.get(), name.c_str()));
-        if (isThere && (!isSame || type.empty())) {
-            source.remove();
-            node.set("type", "network").add("source").set("network", name);
-        } else if (!isThere && (type.empty() || type == "network")) {
+        const auto kind = kindOfNetwork(host_.connection.get(), name);
+        if (!kind && (!name.empty() || type.empty())) {
             source.remove();
             node.set("type", "user");
-            node.made("link").set("state", "down");
-            log("The network " + name + " is missing here: a card of the machine is not plugged in");
+            if (!name.empty()) node.made("link").set("state", "down");
+        } else if (kind && (type.empty() || source.get(kind->source) != name)) {
+            source.remove();
+            node.set("type", kind->type).add("source").set(kind->source, name);
         }
         if (const std::string mac = node["mac"].get("address"); !mac.empty() && others_.macs.contains(mac))
             node["mac"].remove();  // libvirt finds another
@@ -227,7 +231,7 @@ private:
         const DatastorePath path = DatastorePath::parse(wanted_.files ? wanted_.files->vmPathName : "");
         const std::optional<Datastore> datastore = datastores_.find(path.datastore);
         if (!datastore || !datastore->keepsFiles()) return "";
-        return freeName(datastore->path, wanted_.name ? *wanted_.name : "machine", ".nvram");
+        return freeName(datastore->path, nameOfFiles(), ".nvram");
     }
 
     // What the machines that are there already have.
@@ -256,7 +260,12 @@ private:
     Datastores datastores_;
     Others others_{host_.connection.get()};
     XmlTree tree_;
-    std::vector<std::string> made_;
+    struct NewFile {
+        Datastore datastore;
+        std::string file, format;
+        std::uint64_t size = 0;
+    };
+    std::vector<NewFile> disks_;
 };
 
 void removeDisk(virConnect* connection, const std::string& file) {
@@ -264,6 +273,22 @@ void removeDisk(virConnect* connection, const std::string& file) {
     if (volume && virStorageVolDelete(volume.get(), 0) == 0) return;
     std::error_code error;
     if (std::filesystem::is_regular_file(file, error)) std::filesystem::remove(file, error);
+}
+
+Rc done(int result) {
+    return result < 0 ? failure() : Rc();
+}
+
+// With its disks, also those that are not there yet. They go first: who was interrupted finds the rest by it.
+Rc destroy(Host& host, virDomain* domain) {
+    const LibvirtText text(virDomainGetXMLDesc(domain, VIR_DOMAIN_XML_INACTIVE));
+    if (!text) return failure();
+    if (virDomainIsActive(domain) == 1) (void)virDomainDestroy(domain);
+    for (const MachineDisk& disk : disksOf(XmlTree(text.get()).root(), host.connection.get()))
+        removeDisk(host.connection.get(), disk.file);
+    constexpr unsigned all = VIR_DOMAIN_UNDEFINE_MANAGED_SAVE | VIR_DOMAIN_UNDEFINE_SNAPSHOTS_METADATA |
+                             VIR_DOMAIN_UNDEFINE_CHECKPOINTS_METADATA | VIR_DOMAIN_UNDEFINE_NVRAM;
+    return virDomainUndefineFlags(domain, all) == 0 ? Rc() : done(virDomainUndefine(domain));
 }
 
 // Where libvirt keeps the variables of a machine's firmware; it names a place only where somebody chose one.
@@ -286,7 +311,8 @@ Rc chooseVariables(Host& host, const std::string& datastorePath) {
     const std::string name = path.path.substr(0, path.path.rfind('.'));
     const Domain domain(virDomainLookupByName(host.connection.get(), name.c_str()));
     const LibvirtText text(
-        domain ? virDomainGetXMLDesc(domain.get(), VIR_DOMAIN_XML_INACTIVE | VIR_DOMAIN_XML_SECURE) : nullptr);
+        domain ? virDomainGetXMLDesc(domain.get(), VIR_DOMAIN_XML_INACTIVE | VIR_DOMAIN_XML_SECURE)
+               : nullptr);
     if (!text || !datastore || !datastore->keepsFiles()) return {};
     XmlTree tree(text.get());
     if (!tree.root()["os"]["nvram"].text().empty()) return {};
@@ -310,13 +336,10 @@ std::string fileAt(Host& host, const std::string& datastorePath) {
 Rc copyFile(const std::string& from, const std::string& to) {
     std::error_code error;
     if (!to.empty()) std::filesystem::create_directories(std::filesystem::path(to).parent_path(), error);
-    if (!std::filesystem::exists(from, error) || to.empty()) return failure(rc::notFound, "the file has no place on this computer");
+    if (!std::filesystem::exists(from, error) || to.empty())
+        return failure(rc::notFound, "the file has no place on this computer");
     std::filesystem::copy_file(from, to, std::filesystem::copy_options::overwrite_existing, error);
     return error ? failure(rc::ioFailure, from + ": " + error.message()) : Rc();
-}
-
-Rc done(int result) {
-    return result < 0 ? failure() : Rc();
 }
 
 }  // namespace
@@ -326,16 +349,16 @@ Rc visdkCreateVM(VimBinding* binding, Reference, const host::VirtualMachineConfi
     Host& host = Host::of(binding);
     vm = nullptr;
     Writing writing(host, wanted);
-    Rc rc = writing.write();
-    if (rc.ok()) {
-        const Domain domain(virDomainDefineXMLFlags(host.connection.get(), writing.text().c_str(),
-                                                    VIR_DOMAIN_DEFINE_VALIDATE));
-        if (domain)
-            vm = host.machine(domain.get());
-        else
-            rc = failure();
-    }
-    if (rc.failed()) writing.removeNewDisks();
+    if (const Rc rc = writing.write(); rc.failed()) return rc;
+    const Domain domain(
+        virDomainDefineXMLFlags(host.connection.get(), writing.text().c_str(), VIR_DOMAIN_DEFINE_VALIDATE));
+    if (!domain) return failure();
+    const Reference made = host.machine(domain.get());
+    const Rc rc = writing.makeDisks();
+    if (rc.ok())
+        vm = made;
+    else
+        (void)destroy(host, domain.get());
     return rc;
 }
 Rc visdkCreateChildVM(VimBinding* binding, Reference pool, const host::VirtualMachineConfigSpec& wanted,
@@ -362,9 +385,8 @@ Rc visdkPowerOnVm(VimBinding* binding, Reference vm) {
     const LibvirtText text(domain ? virDomainGetXMLDesc(domain.get(), VIR_DOMAIN_XML_INACTIVE) : nullptr);
     if (!text) return failure();
     const std::vector<MachineDisk> disks = disksOf(XmlTree(text.get()).root(), host.connection.get());
-    const bool needsBackup = std::ranges::any_of(disks, [](const MachineDisk& disk) {
-        return disk.backingFile().starts_with(targetsFolder() + '/');
-    });
+    const bool needsBackup = std::ranges::any_of(
+        disks, [](const MachineDisk& disk) { return disk.backingFile().starts_with(targetsFolder() + '/'); });
     return needsBackup ? startUponBackup(host, domain.get()) : done(virDomainCreate(domain.get()));
 }
 Rc visdkPowerOffVm(VimBinding* binding, Reference vm) {
@@ -384,38 +406,27 @@ Rc visdkReconfigVM(VimBinding* binding, Reference vm, const host::VirtualMachine
         domain ? virDomainGetXMLDesc(domain.get(), VIR_DOMAIN_XML_INACTIVE | VIR_DOMAIN_XML_SECURE)
                : nullptr);
     if (!text) return failure();
-    if (wanted.name && *wanted.name != virDomainGetName(domain.get()) &&
-        virDomainRename(domain.get(), wanted.name->c_str(), 0) < 0)
-        return failure();
     XmlTree tree(text.get());
-    const std::string uuid = tree.root()["uuid"].text();
+    const std::string uuid = tree.root()["uuid"].text(), name = virDomainGetName(domain.get());
+    const std::string newName = wanted.name ? *wanted.name : name;
     writeSettings(tree.root(), wanted);
     setAddresses(tree.root()["devices"], wanted);
-    // libvirt knows a machine by its UUID: with another one it is defined anew, over the same disks.
+    // libvirt knows a machine by its UUID: with another one it is there twice for a moment, never not at all.
     const bool isRenewed = wanted.uuid && *wanted.uuid != uuid;
-    if (isRenewed && virDomainUndefineFlags(domain.get(), VIR_DOMAIN_UNDEFINE_KEEP_NVRAM) < 0 &&
-        virDomainUndefine(domain.get()) < 0)
-        return failure();
-    if (Domain(virDomainDefineXML(host.connection.get(), tree.text().c_str()))) return {};
-    const Rc rc = failure();
-    if (isRenewed) (void)Domain(virDomainDefineXML(host.connection.get(), text.get()));
-    return rc;
+    const std::string between = isRenewed && newName == name ? name + " (before)"
+                                : isRenewed                  ? name
+                                                             : newName;
+    if (between != name && virDomainRename(domain.get(), between.c_str(), 0) < 0) return failure();
+    if (!Domain(virDomainDefineXML(host.connection.get(), tree.text().c_str()))) return failure();
+    return !isRenewed || virDomainUndefineFlags(domain.get(), VIR_DOMAIN_UNDEFINE_KEEP_NVRAM) == 0
+               ? Rc()
+               : done(virDomainUndefine(domain.get()));
 }
 
 Rc visdkDestroy(VimBinding* binding, Reference vm) {
     Host& host = Host::of(binding);
     const Domain domain = host.domainOf(vm);
-    const LibvirtText text(domain ? virDomainGetXMLDesc(domain.get(), VIR_DOMAIN_XML_INACTIVE) : nullptr);
-    if (!text) return failure();
-    if (virDomainIsActive(domain.get()) == 1) (void)virDomainDestroy(domain.get());
-    const XmlTree tree(text.get());
-    constexpr unsigned all = VIR_DOMAIN_UNDEFINE_MANAGED_SAVE | VIR_DOMAIN_UNDEFINE_SNAPSHOTS_METADATA |
-                             VIR_DOMAIN_UNDEFINE_CHECKPOINTS_METADATA | VIR_DOMAIN_UNDEFINE_NVRAM;
-    if (virDomainUndefineFlags(domain.get(), all) < 0 && virDomainUndefine(domain.get()) < 0)
-        return failure();
-    for (const MachineDisk& disk : disksOf(tree.root(), host.connection.get()))
-        removeDisk(host.connection.get(), disk.file);
-    return {};
+    return domain ? destroy(host, domain.get()) : failure();
 }
 
 Rc visdkDeleteDatastoreFile(VimBinding* binding, Reference, const std::string& path, Reference) {

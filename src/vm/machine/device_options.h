@@ -1,5 +1,5 @@
-// All that is known of a virtual machine: enough to make it anew. It is read from the host when the machine is
-// backed up, travels as a descriptor, and becomes the order for a new machine when that comes back.
+// All that is known of a virtual machine: enough to make it anew. It is read from the host when the machine
+// is backed up, travels as a descriptor, and becomes the order for a new machine when that comes back.
 //
 // The order points into it: it is neither copied nor moved.
 #pragma once
@@ -25,6 +25,7 @@ struct visdkVmDeviceOptions {
     std::string datastoreName;  // empty: where it was
     std::string folderPath, resourcePoolPath, vAppPath;
     std::string vmPathName;  // of its configuration: "[ssd] web/web.xml"
+    std::string fileName;    // that its new files begin with; empty: its own
 
     std::int64_t memoryMB = 1024;
     std::int32_t numCPUs = 1;

@@ -4,16 +4,15 @@
 #include <iterator>
 
 #include "base/codes.h"
-#include "base/files/files.h"
 #include "base/messages/messages.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
+#include "platform/files/files.h"
 #include "platform/files/home.h"
 #include "platform/names/path_map.h"
 #include "platform/network/sockets.h"
 #include "platform/text/text.h"
 #include "session/sign_on/password_file.h"
-#include "system/paths/file_removal.h"
 #include "vm/machine/codes.h"
 
 namespace zar {
@@ -122,10 +121,9 @@ void MachineRun::vmBackupEnd() {
     endHosts();
     if (--hosts->users_ == 0) {
         const std::u16string folder = options_->read()->vmBackDir;
-        // Only what is empty goes.
+        // Only what is empty goes, and nobody waits for that.
         for (const std::u16string_view below : {u"\\filelevel", u"\\fullvm", u""})
-            if (psFileExists(folder + std::u16string(below)))
-                (void)psFileRemoveDir(folder + std::u16string(below));
+            (void)RemoveDirectoryW((folder + std::u16string(below)).c_str());
     }
     options_ = nullptr;
 }

@@ -47,20 +47,22 @@ void show(const Ours& ours, Theirs& theirs) {
 template <class Object, class Record>
 Object* shown(const Record& record, ObjectStore& store) {
     auto* const object = store.make<Object>();
-    eachSetting(record, [object](std::string_view, const auto& ours, auto member) { show(ours, object->*member); });
+    eachSetting(record,
+                [object](std::string_view, const auto& ours, auto member) { show(ours, object->*member); });
     return object;
 }
 
 ResourceAllocationInfo* allocationOf(const visdkResourceAllocationInfo& record, ObjectStore& store) {
     auto* const object = store.make<ResourceAllocationInfo>();
     if (record.sharesNum || record.sharesLevel) object->shares = store.make<SharesInfo>();
-    eachSetting(record, [object]<class Part, class Value>(std::string_view, const auto& ours, Value Part::*member) {
-        if constexpr (std::is_same_v<Part, SharesInfo>) {
-            if (object->shares) show(ours, object->shares->*member);
-        } else {
-            show(ours, object->*member);
-        }
-    });
+    eachSetting(record,
+                [object]<class Part, class Value>(std::string_view, const auto& ours, Value Part::*member) {
+                    if constexpr (std::is_same_v<Part, SharesInfo>) {
+                        if (object->shares) show(ours, object->shares->*member);
+                    } else {
+                        show(ours, object->*member);
+                    }
+                });
     return object;
 }
 
@@ -120,10 +122,14 @@ const std::string& labelOf(const VirtualDeviceConfigSpec* change) {
     return change->device->deviceInfo ? change->device->deviceInfo->label : none;
 }
 
-constexpr DeviceKind controllers[] = {
-    DeviceKind::videoCard,          DeviceKind::lsiLogicSasController,     DeviceKind::lsiLogicController,
-    DeviceKind::scsiPassthrough,    DeviceKind::paraVirtualScsiController, DeviceKind::busLogicController,
-    DeviceKind::sataController,     DeviceKind::ahciController};
+constexpr DeviceKind controllers[] = {DeviceKind::videoCard,
+                                      DeviceKind::lsiLogicSasController,
+                                      DeviceKind::lsiLogicController,
+                                      DeviceKind::scsiPassthrough,
+                                      DeviceKind::paraVirtualScsiController,
+                                      DeviceKind::busLogicController,
+                                      DeviceKind::sataController,
+                                      DeviceKind::ahciController};
 constexpr DeviceKind others[] = {
     DeviceKind::cdromRemotePassthrough, DeviceKind::cdromRemoteAtapi,   DeviceKind::usbController,
     DeviceKind::usbXhciController,      DeviceKind::parallelPortDevice, DeviceKind::serialPortDevice,
@@ -131,9 +137,9 @@ constexpr DeviceKind others[] = {
     DeviceKind::soundBlaster16};
 constexpr DeviceKind cards[] = {DeviceKind::e1000,  DeviceKind::e1000e,  DeviceKind::pcNet32,
                                 DeviceKind::vmxnet, DeviceKind::vmxnet2, DeviceKind::vmxnet3};
-constexpr DeviceKind distributedCards[] = {
-    DeviceKind::e1000Distributed,  DeviceKind::e1000eDistributed,  DeviceKind::pcNet32Distributed,
-    DeviceKind::vmxnetDistributed, DeviceKind::vmxnet2Distributed, DeviceKind::vmxnet3Distributed};
+constexpr DeviceKind distributedCards[] = {DeviceKind::e1000Distributed,   DeviceKind::e1000eDistributed,
+                                           DeviceKind::pcNet32Distributed, DeviceKind::vmxnetDistributed,
+                                           DeviceKind::vmxnet2Distributed, DeviceKind::vmxnet3Distributed};
 constexpr DeviceKind usbDevices[] = {DeviceKind::usbRemoteClient, DeviceKind::usbRemoteHost,
                                      DeviceKind::usbHost};
 
@@ -159,6 +165,7 @@ void MachineOrder::begin(const std::string& datastore) {
     show(options_.annotation, spec_.annotation);
     spec_.files = store_.make<VirtualMachineFileInfo>();
     spec_.files->vmPathName = spec_.files->snapshotDirectory = '[' + datastore + ']';
+    if (!options_.fileName.empty()) spec_.files->vmPathName += ' ' + options_.fileName;
 }
 
 void MachineOrder::add(visdkVirtualDevice& device) {
@@ -266,8 +273,9 @@ Rc MachineOrder::addRDMDevice(visdkVirtualDevice& disk, Reference datacenter) {
     }
     backing->deviceName = store_.keep((*found)->disk->deviceName);
     const std::string datastore = !options_.datastoreName.empty() ? options_.datastoreName
-                                  : !disk.datastoreName.empty()   ? disk.datastoreName
-                                                                  : std::string(datastoreOf(options_.vmPathName));
+                                  : !disk.datastoreName.empty()
+                                      ? disk.datastoreName
+                                      : std::string(datastoreOf(options_.vmPathName));
     FoundDatastore place;
     (void)visdkFindVMDatastore(binding_, datacenter, datastore, place);
     this->place(disk, datastore, place.blockSizeInMB);
@@ -287,8 +295,8 @@ Rc MachineOrder::switchToRDMDevice(Reference computer) {
             return;
         }
         ScsiLun lun;
-        result = getScsiLunForiScsiTarget(binding_, computer, visdkMakeIscsiName(options_.name + '-' + disk.label()),
-                                          lun);
+        result = getScsiLunForiScsiTarget(binding_, computer,
+                                          visdkMakeIscsiName(options_.name + '-' + disk.label()), lun);
         if (result.failed()) return;
         visdkVirtualDevice& mapping = *options_.devices.add(DeviceKind::rawDisk);
         auto* const made = as<VirtualDisk>(mapping.device);
@@ -326,8 +334,8 @@ Rc MachineOrder::addDisks(Reference datacenter, Reference computer) {
     adds(DeviceKind::flatDisk, &MachineOrder::addVMDKDevice);
     adds(DeviceKind::rawDisk, &MachineOrder::addRDMDevice);
     // "Hard Disk 2" before "Hard Disk 10".
-    std::stable_sort(spec_.deviceChange.begin() + static_cast<std::ptrdiff_t>(first), spec_.deviceChange.end(),
-                     [](const auto* a, const auto* b) {
+    std::stable_sort(spec_.deviceChange.begin() + static_cast<std::ptrdiff_t>(first),
+                     spec_.deviceChange.end(), [](const auto* a, const auto* b) {
                          const std::string &one = labelOf(a), &other = labelOf(b);
                          return one.size() != other.size() ? one.size() < other.size() : one < other;
                      });
@@ -336,7 +344,26 @@ Rc MachineOrder::addDisks(Reference datacenter, Reference computer) {
 
 // --- Network cards ---
 
+// One that is missing here leaves the card there, and not plugged in.
+void MachineOrder::choosePlainNetwork(visdkVirtualDevice& card) {
+    auto* const backing = as<VirtualEthernetCardNetworkBackingInfo>(card.device->backing);
+    if (!backing || backing->deviceName.empty()) return;
+    const auto isHere = [this](const std::string& name) {
+        return std::ranges::find(target_.network, name, &VirtualMachineNetworkInfo::name) !=
+               target_.network.end();
+    };
+    if (isHere(backing->deviceName)) return;
+    if (!wishes_.defaultNetwork.empty()) backing->deviceName = wishes_.defaultNetwork;
+    if (isHere(backing->deviceName)) return;
+    std::string known;
+    for (const VirtualMachineNetworkInfo* const one : target_.network)
+        known += (known.empty() ? "" : ", ") + one->name;
+    nlPrintf(24459, backing->deviceName, known.empty() ? "-" : known);
+}
+
 void MachineOrder::addCards() {
+    for (const DeviceKind kind : cards)
+        options_.devices.each(kind, [this](visdkVirtualDevice& card) { choosePlainNetwork(card); });
     addDevice(cards);
     for (const DeviceKind kind : distributedCards)
         options_.devices.each(kind, [this](visdkVirtualDevice& card) { addDistributedCard(card); });
@@ -362,7 +389,8 @@ void MachineOrder::addDistributedCard(visdkVirtualDevice& card) {
     auto found = std::ranges::find(groups, key, &DistributedVirtualPortgroupInfo::portgroupKey);
     if (found == groups.end() && !wishes_.defaultPortGroup.empty())
         found = std::ranges::find_if(groups, [this](const DistributedVirtualPortgroupInfo* group) {
-            return (wishes_.defaultSwitch.empty() || StriCmp(group->switchName, wishes_.defaultSwitch) == 0) &&
+            return (wishes_.defaultSwitch.empty() ||
+                    StriCmp(group->switchName, wishes_.defaultSwitch) == 0) &&
                    StriCmp(group->portgroupName, wishes_.defaultPortGroup) == 0;
         });
     if (found == groups.end()) {
@@ -413,7 +441,8 @@ void MachineOrder::loadMost() {
         spec_.latencySensitivity = shown<LatencySensitivity>(*options_.latencySensitivity, store_);
     if (options_.cpuFeatureMask)
         for (const visdkHostCpuIdInfo& mask : *options_.cpuFeatureMask) {
-            auto* const change = spec_.cpuFeatureMask.emplace_back(store_.make<VirtualMachineCpuIdInfoSpec>());
+            auto* const change =
+                spec_.cpuFeatureMask.emplace_back(store_.make<VirtualMachineCpuIdInfoSpec>());
             change->operation = &theAdd;
             change->info = shown<HostCpuIdInfo>(mask, store_);
         }

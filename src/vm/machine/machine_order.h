@@ -33,6 +33,7 @@ private:
     void place(visdkVirtualDevice& disk, const std::string& datastore, std::int32_t blockSizeInMB);
     void trimShares(host::VirtualDisk& disk) const;
     visdkVirtualDevice& flatDiskOf(const visdkVirtualDevice& mapping);
+    void choosePlainNetwork(visdkVirtualDevice& card);
     void addCards();
     void addDistributedCard(visdkVirtualDevice& card);
     void loadMost();

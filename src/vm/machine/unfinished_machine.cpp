@@ -1,22 +1,86 @@
 #include "vm/machine/unfinished_machine.h"
 
+#include <algorithm>
+#include <optional>
+#include <sstream>
+
+#include "base/files/file_replacement.h"
 #include "base/files/files.h"
 #include "base/files/long_path.h"
 #include "platform/files/files.h"
+#include "platform/text/text.h"
 #include "system/paths/file_removal.h"
+#include "vm/model/codes.h"
 #include "vm/model/host_functions.h"
 
 namespace zar {
 namespace {
 
-constexpr std::u16string_view folder = u"\\unfinished";
+constexpr std::u16string_view folder = u"\\unfinished", whole = u".whole";
+
+// A line each.
+std::string textOf(const MachineIdentity& identity) {
+    std::string text = identity.name + '\n' + identity.uuid + '\n' + identity.replaced + '\n';
+    for (const auto& [key, address] : identity.addresses) text += std::to_string(key) + ' ' + address + '\n';
+    return text;
+}
+std::optional<MachineIdentity> readIdentity(const std::u16string& file) {
+    FileView view;
+    if (!psFileExists(file) || psFileMap(view, file).failed()) return std::nullopt;
+    std::istringstream text(std::string(view.bytes().begin(), view.bytes().end()));
+    MachineIdentity identity;
+    std::getline(text, identity.name);
+    std::getline(text, identity.uuid);
+    std::getline(text, identity.replaced);
+    std::int32_t key = 0;
+    for (std::string address; text >> key >> address;) identity.addresses.emplace_back(key, address);
+    return identity;
+}
+
+Reference find(const std::u16string& uuid) {
+    Reference vm = nullptr;
+    return !uuid.empty() && visdk()->visdkFindVmByUuid(vimP(), uuid, vm, false).ok() ? vm : nullptr;
+}
+
+// The same machine may be there twice when somebody was killed between its two UUIDs.
+Rc shareDisks(Reference one, Reference other, bool& share) {
+    std::vector<VmDiskDevice> ours, theirs;
+    if (const Rc rc = visdk()->visdkGetVMDKHardwareDeviceInfo(vimP(), one, ours, nullptr); rc.failed())
+        return rc;
+    if (const Rc rc = visdk()->visdkGetVMDKHardwareDeviceInfo(vimP(), other, theirs, nullptr); rc.failed())
+        return rc;
+    share =
+        std::ranges::find_first_of(ours, theirs, {}, &VmDiskDevice::path, &VmDiskDevice::path) != ours.end();
+    return {};
+}
+
+Rc takePlace(Reference vm, const MachineIdentity& identity) {
+    if (const Reference old = find(toUtf16(identity.replaced)); old && old != vm) {
+        bool isSame = false;
+        if (const Rc rc = shareDisks(old, vm, isSame); rc.failed()) return rc;
+        if (!isSame)
+            if (const Rc rc = visdk()->visdkDestroy(vimP(), old); rc.failed()) return rc;
+    }
+    host::ObjectStore store;
+    host::VirtualMachineConfigSpec last;
+    last.name = &identity.name;
+    last.uuid = &identity.uuid;
+    for (const auto& [key, address] : identity.addresses) {
+        auto* const card = store.make<host::VirtualVmxnet3>();
+        card->key = key;
+        card->macAddress = &address;
+        last.deviceChange.emplace_back(store.make<host::VirtualDeviceConfigSpec>())->device = card;
+    }
+    return visdk()->visdkReconfigVM(vimP(), vm, last);
+}
 
 }  // namespace
 
 Rc UnfinishedMachine::begin(const clientOptions& options, std::u16string_view uuid) {
     const std::u16string place = options.vmBackDir + std::u16string(folder);
     if (const Rc rc = psFileCreateDir(place); rc.failed()) return rc;
-    file_ = place + u'\\' + std::u16string(uuid);
+    uuid_ = uuid;
+    file_ = place + u'\\' + uuid_;
     do {  // somebody who clears up may just take it away
         lock_.close();
         if (const Rc rc = lock_.open(file_); rc.failed()) return rc;
@@ -25,9 +89,18 @@ Rc UnfinishedMachine::begin(const clientOptions& options, std::u16string_view uu
     return {};
 }
 
+Rc UnfinishedMachine::complete(const MachineIdentity& identity) {
+    const Rc noted = replaceFile(file_ + std::u16string(whole), textOf(identity));
+    // A full disk: then a kill right now would cost it, and nothing else.
+    if (noted.failed()) (void)psFileRemove(file_);
+    const Reference vm = find(uuid_);
+    return vm ? takePlace(vm, identity) : rc::machineMissing;
+}
+
 void UnfinishedMachine::end() {
     if (file_.empty()) return;
     (void)psFileRemove(file_);
+    (void)psFileRemove(file_ + std::u16string(whole));
     lock_.close();
     file_.clear();
 }
@@ -39,15 +112,19 @@ void UnfinishedMachine::removeLeft(const clientOptions& options) {
     const HANDLE search = FindFirstFileW((place + u"\\*").c_str(), &found);
     if (search == INVALID_HANDLE_VALUE) return;
     do {
-        const std::u16string uuid = found.cFileName;
-        if (uuid == u"." || uuid == u"..") continue;
-        UnfinishedMachine left;
-        if (left.lock_.open(place + u'\\' + uuid).failed() || left.lock_.lock(psLockFile::Wait::no).failed()) continue;
-        Reference vm = nullptr;
-        if (visdk()->visdkFindVmByUuid(vimP(), uuid, vm, false).ok() && vm &&
-            visdk()->visdkDestroy(vimP(), vm).failed())
+        const std::u16string name = found.cFileName, file = place + u'\\' + name;
+        if (name == u"." || name == u"..") continue;
+        if (name.ends_with(whole)) {
+            if (!psFileExists(file.substr(0, file.size() - whole.size()))) (void)psFileRemove(file);
             continue;
-        left.file_ = place + u'\\' + uuid;  // goes with it
+        }
+        UnfinishedMachine left;
+        if (left.lock_.open(file).failed() || left.lock_.lock(psLockFile::Wait::no).failed()) continue;
+        if (const Reference vm = find(name)) {
+            const std::optional<MachineIdentity> identity = readIdentity(file + std::u16string(whole));
+            if ((identity ? takePlace(vm, *identity) : visdk()->visdkDestroy(vimP(), vm)).failed()) continue;
+        }
+        left.file_ = file;  // goes with it
     } while (FindNextFileW(search, &found));
     FindClose(search);
     (void)RemoveDirectoryW(place.c_str());

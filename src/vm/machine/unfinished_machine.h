@@ -1,13 +1,24 @@
-// A machine that a restore is still making. Whoever is killed meanwhile can't take it away again: the next one who
-// looks for machines does.
+// A machine that a restore is still making. Whoever is killed meanwhile can't take it away again, or give it
+// its name: the next one who looks for machines does.
 #pragma once
 
+#include <string>
 #include <string_view>
+#include <vector>
 
 #include "base/files/lock_file.h"
 #include "settings/client_options.h"
+#include "vm/machine/device_options.h"
+#include "vm/model/machine_records.h"
 
 namespace zar {
+
+// What a machine gets once it is whole.
+struct MachineIdentity {
+    std::string name, uuid;
+    std::string replaced;  // the UUID of the machine that goes for it; empty for none
+    std::vector<std::pair<std::int32_t, std::string>> addresses = {};  // of its cards, by their keys
+};
 
 class UnfinishedMachine {
 public:
@@ -18,13 +29,15 @@ public:
 
     // Before it is made. Its UUID is nobody else's, and never will be.
     Rc begin(const clientOptions& options, std::u16string_view uuid);
-    void end();  // it is whole, or gone
+    // It is whole: from now on it stays, whatever happens, and takes its place.
+    Rc complete(const MachineIdentity& identity);
+    void end();  // it is in its place, or gone
 
-    // With a host at hand: takes away what nobody is making any more.
+    // With a host at hand: takes away what nobody is making any more, and ends what was whole.
     static void removeLeft(const clientOptions& options);
 
 private:
-    std::u16string file_;
+    std::u16string uuid_, file_;
     psLockFile lock_;
 };
 

@@ -17,30 +17,13 @@
 #include "vm/mover/session_start.h"
 #include "vm/restore/codes.h"
 #include "vm/restore/disk_transfer.h"
+#include "vm/restore/host_disk.h"
 #include "vm/restore/machine_description.h"
 #include "vm/restore/new_machine.h"
 #include "vm/tables/whole_files.h"
 
 namespace zar {
 namespace {
-
-// A disk of the new machine.
-class HostDisk final : public DiskPlace {
-public:
-    ~HostDisk() override { (void)close(); }
-
-    Rc open(DiskConnection* connection, const std::string& path) {
-        return visdk()->vddksdkOpen(connection, path, 4, "", disk_);
-    }
-    Rc write(std::uint64_t sector, std::span<const std::uint8_t> bytes) override {
-        const std::uint64_t count = bytes.size() / diskSectorSize;
-        return visdk()->vddksdkWrite(disk_, sector, count, bytes.data());
-    }
-    Rc close() override { return disk_ ? visdk()->vddksdkClose(std::exchange(disk_, nullptr)) : Rc(); }
-
-private:
-    OpenDisk* disk_ = nullptr;
-};
 
 class OpenConnection {
 public:
@@ -152,8 +135,16 @@ Rc Run::restoreDisks(Reference vm) {
         restNotifyInfo& info = restObj_.notifyInfo;
         info.source = {backup_.fs, u'\\' + backup_.vmName, u'\\' + toUtf16(device->label)};
         if (const Rc rc = restObj_.report(RestoreNews::restoring, {}, plan.bytes()); rc.failed()) return rc;
-        HostDisk disk;
-        if (const Rc rc = disk.open(connection.get(), device->path); rc.failed()) return rc;
+        HostDisk disk([this] { return restObj_.report(RestoreNews::progress); });
+        std::uint64_t dataSize = 0;
+        std::uint32_t blockSizeMB = 0;
+        description_.devices.eachDisk([&](const visdkVirtualDevice& one) {
+            if (diskNumberOf(one.label()) != static_cast<std::int32_t>(number)) return;
+            dataSize = static_cast<std::uint64_t>(one.capacity() - one.paddingInBytes);
+            blockSizeMB = static_cast<std::uint32_t>(one.alignmentInMB);
+        });
+        if (const Rc rc = disk.open(connection.get(), device->path, dataSize, blockSizeMB); rc.failed())
+            return rc;
         const auto progress = [this](std::uint64_t bytes, double time) {
             return restObj_.report(RestoreNews::progress, {}, bytes, time, 1);
         };

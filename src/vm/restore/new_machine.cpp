@@ -2,8 +2,8 @@
 
 #include "base/messages/messages.h"
 #include "base/text/strings.h"
-#include "base/trace/trace_flags.h"
 #include "base/text/uuid.h"
+#include "base/trace/trace_flags.h"
 #include "platform/text/text.h"
 #include "vm/machine/codes.h"
 #include "vm/machine/creation.h"
@@ -17,7 +17,8 @@ namespace {
 
 // What this computer has, for who has to choose: "ssd, disk".
 template <class Entry>
-std::string namesOf(const std::vector<Entry*>& entries, const std::function<std::string(const Entry&)>& nameOf) {
+std::string namesOf(const std::vector<Entry*>& entries,
+                    const std::function<std::string(const Entry&)>& nameOf) {
     std::string names;
     for (const Entry* const entry : entries) names += (names.empty() ? "" : ", ") + nameOf(*entry);
     return names.empty() ? "-" : names;
@@ -31,9 +32,9 @@ host::Answer<host::ConfigTarget> offered() {
 
 std::string datastores() {
     const auto target = offered();
-    return !target ? "-"
-                   : namesOf<host::VirtualMachineDatastoreInfo>(
-                         target->datastore, [](const auto& one) { return one.datastore->name; });
+    return !target ? "-" : namesOf<host::VirtualMachineDatastoreInfo>(target->datastore, [](const auto& one) {
+        return one.datastore->name;
+    });
 }
 
 }  // namespace
@@ -45,8 +46,10 @@ NewMachine::~NewMachine() {
 
 Rc NewMachine::findOld() {
     Reference datacenter = nullptr;
-    if (const Rc rc = visdkFindVmDatacenter(vimP(), description_, datacenter); rc.failed()) return explain(rc);
-    if (const Rc rc = visdkFindVmByName(vimP(), datacenter, description_, old_); rc.failed() || !old_) return rc;
+    if (const Rc rc = visdkFindVmDatacenter(vimP(), description_, datacenter); rc.failed())
+        return explain(rc);
+    if (const Rc rc = visdkFindVmByName(vimP(), datacenter, description_, old_); rc.failed() || !old_)
+        return rc;
     std::int32_t state = host::powerState::unknown;
     if (const Rc rc = visdk()->visdkGetVmPowerStateProp(vimP(), old_, state); rc.failed()) return rc;
     if (state != host::powerState::off) {
@@ -64,13 +67,15 @@ Rc NewMachine::findOld() {
 // In its old place it is the same machine. Beside the original it is another one.
 void NewMachine::chooseIdentity() {
     Reference original = nullptr;
-    const bool isHere = !description_.uuid.empty() &&
-                        visdk()->visdkFindVmByUuid(vimP(), toUtf16(description_.uuid), original, false).ok() && original;
+    const bool isHere =
+        !description_.uuid.empty() &&
+        visdk()->visdkFindVmByUuid(vimP(), toUtf16(description_.uuid), original, false).ok() && original;
     uuid_ = isHere && original != old_ ? "" : description_.uuid;
     description_.uuid = uuidCreate().text();  // until it is whole
     if (uuid_.empty()) uuid_ = description_.uuid;
     description_.instanceUuid.clear();
-    if (old_) description_.name += " (new)";
+    description_.fileName = name_;
+    description_.name += " (new)";
 }
 
 Rc NewMachine::vmCreateNewVmMachine() {
@@ -123,17 +128,18 @@ Rc NewMachine::UploadNvramFile(std::u16string_view file) {
 // The new one is whole: now it gets the name, the identity and the addresses that it shall have.
 Rc NewMachine::complete() {
     isComplete_ = true;
-    unfinished_.end();
-    if (old_)
-        if (const Rc rc = visdk()->visdkDestroy(vimP(), old_); rc.failed()) return rc;
-    if (!old_ && uuid_ == description_.uuid) return {};
-    host::VirtualMachineConfigSpec last;
-    last.name = &name_;
-    last.uuid = &uuid_;
-    if (old_)
+    MachineIdentity identity{.name = name_, .uuid = uuid_, .replaced = ""};
+    if (old_) {
+        if (const Rc rc = visdk()->visdkGetVmMoRefUUID(vimP(), old_, identity.replaced); rc.failed())
+            return rc;
         for (const visdkVirtualDevice& device : description_.devices)
-            if (host::as<host::VirtualEthernetCard>(device.device)) last.deviceChange.push_back(device.change);
-    if (const Rc rc = visdk()->visdkReconfigVM(vimP(), vm_, last); rc.failed()) return rc;
+            if (const auto* const card = host::as<host::VirtualEthernetCard>(device.device);
+                card && card->macAddress)
+                identity.addresses.emplace_back(card->key, *card->macAddress);
+    }
+    const Rc rc = unfinished_.complete(identity);
+    if (rc.failed()) return rc;
+    unfinished_.end();
     description_.name = name_;
     return visdk()->visdkFindVmByUuid(vimP(), toUtf16(uuid_), vm_, false);
 }

@@ -24,7 +24,7 @@ public:
     Rc vmCreateNewVmMachine();
     // A file with the variables of its firmware.
     Rc UploadNvramFile(std::u16string_view file);
-    // From now on it stays, whatever happens. Then the old one goes, if there is one.
+    // From now on it stays, whatever happens. The old one goes, if there is one, and it takes its place.
     Rc complete();
 
     Reference vm() const { return vm_; }
