@@ -4,6 +4,7 @@
 #include <unordered_map>
 
 #include "backup/groups/group_leaders.h"
+#include "backup/sending/send_decisions.h"
 #include "backup/walk/operand_walk.h"
 #include "base/codes.h"
 #include "base/files/log_file.h"
@@ -67,6 +68,10 @@ private:
     void notRead(const fileSpec_t& directory) override;
     bool isLeftOut(const DirEntry& entry) const;
     bool isChanged(const Former& former, attrib_t& attrib) const;
+    bool isAbsolute(const attrib_t& attrib) const;
+    bool mayMiss() const {
+        return component_->continueOnError && ctx_.session->options()->skipMissingSysWFiles;
+    }
 
     ObjEnumRequest& own_;
     const objEnum* component_ = nullptr;
@@ -192,7 +197,7 @@ Rc ComponentWalk::enter(const objEnumFileSpec& files) {
     const bool isFile = isOneFile(files);
     entry.name = directory_.ll;
     if (const Rc rc = fioGetAttrib(directory_, entry.attrib); rc.failed())
-        return component_->continueOnError && rc == rc::notFound ? rc::success : fail(rc);
+        return mayMiss() && rc == rc::notFound ? rc::success : fail(rc);
     // Its own attributes belong to what is backed up as a whole.
     if (isFile || files.fileSpec == u"*")
         if (const Rc rc = visit(entry); rc.failed()) return rc;
@@ -251,6 +256,13 @@ bool ComponentWalk::isChanged(const Former& former, attrib_t& attrib) const {
     return changed;
 }
 
+// The copy group's mode holds as it does for other files. Its frequency does not: files of a component belong
+// together, and a program may remove its logs once they are backed up.
+bool ComponentWalk::isAbsolute(const attrib_t& attrib) const {
+    const CopyGroup* const group = copyGroupOf(attrib, AddCodeRow::Group::backup);
+    return spec_.absolute || (group && copiesAlways(*group));
+}
+
 Rc ComponentWalk::compareAlone(DirEntry& entry) {
     Rc rc;
     if (isUnusable(entry, rc)) return rc;
@@ -265,7 +277,7 @@ Rc ComponentWalk::compareAlone(DirEntry& entry) {
     ++figures_.objects;
     figures_.bytes += entry.attrib.fileSize;
     if (component_->sizeOnly) return {};
-    if (former == former_.end() || isChanged(former->second, entry.attrib)) {
+    if (former == former_.end() || isAbsolute(entry.attrib) || isChanged(former->second, entry.attrib)) {
         ++figures_.sent;
         return baQueueObject(entry.attrib);
     }

@@ -53,6 +53,11 @@ const CopyGroup* copyGroupOf(const attrib_t& attrib, AddCodeRow::Group group) {
     return found ? &*found : nullptr;
 }
 
+bool copiesAlways(const CopyGroup& group) {
+    constexpr std::uint8_t absoluteMode = 2;
+    return group.copyMode == absoluteMode;
+}
+
 std::u16string_view storagePoolOf(const TxnItem& item) {
     const CopyGroup* const group = copyGroupOf(item.attrib, rowOf(item.kind).copyGroup);
     return group ? std::u16string_view(group->destination) : std::u16string_view();

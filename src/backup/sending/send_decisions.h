@@ -15,6 +15,9 @@ namespace zar {
 // The copy group that holds for the object; null when its class has none, or it is unbound.
 const CopyGroup* copyGroupOf(const attrib_t& attrib, AddCodeRow::Group group);
 
+// It wants all objects each time, changed or not.
+bool copiesAlways(const CopyGroup& group);
+
 // Large objects with different decisions don't share a transaction. The smallest size that
 // counts as large.
 std::uint64_t largeObjectSize(const SessionObject& session);

@@ -294,7 +294,6 @@ Rc IncrementalWalk::queueNew(attrib_t& attrib) {
 }
 
 Rc IncrementalWalk::compareBoth(attrib_t& attrib, const CopyGroup& group, const ServerObject& server) {
-    constexpr std::uint8_t absoluteMode = 2;
     const bool isStub = psIsParvexStubFile(attrib);
     bool contentChanged = false;
     const bool mayBeRecalled = isStub || psIsParvexStubFile(*server.attrib);
@@ -307,7 +306,7 @@ Rc IncrementalWalk::compareBoth(attrib_t& attrib, const CopyGroup& group, const 
                          nameType == 6 || nameType == 8 || nameType == 9 ||
                          (change == AttribChange::update && (group_ || testFlag(TEST_DISABLEATTRIBUPDATE))) ||
                          directory_.ll != server.name;  // in another spelling
-    const bool absolute = spec_.absolute || group.copyMode == absoluteMode;
+    const bool absolute = spec_.absolute || copiesAlways(group);
     const bool isDue = group.frequency == 0 ||
                        dateDiffDays(ctx_.session->attr.serverDate, server.insDate) >= group.frequency;
     bool isWanted = changed || absolute || testFlag(TEST_FULLINCR);

@@ -56,10 +56,9 @@ private:
     }
 
     bool isNew(const attrib_t& attrib) const {
-        constexpr std::uint8_t absoluteMode = 2;
         const CopyGroup* const group = copyGroupOf(attrib, AddCodeRow::Group::backup);
         if (!group) return false;
-        return spec_.absolute || group->copyMode == absoluteMode || fioIsNewer(attrib, spec_.dateSince);
+        return spec_.absolute || copiesAlways(*group) || fioIsNewer(attrib, spec_.dateSince);
     }
 };
 
