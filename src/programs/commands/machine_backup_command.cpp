@@ -16,10 +16,8 @@
 namespace zar {
 namespace {
 
-constexpr RequestType foreverFull{47}, foreverIncremental{48};
-
 RequestType folderTypeOf(RequestType type) {
-    return type == foreverFull ? RequestType::hyperVFull : RequestType::hyperVIncremental;
+    return type == RequestType::vmForeverFull ? RequestType::hyperVFull : RequestType::hyperVIncremental;
 }
 
 // Each command word is a selection of its own.
@@ -32,9 +30,9 @@ std::u16string selectionOf(const CommandLine& line) {
 Rc typeOf(Console& console, const CommandLine& line, RequestType& type) {
     const std::string typed = line.options.value(u"BACKUPTYPE");
     constexpr std::pair<std::string_view, RequestType> types[] = {
-        {"", foreverIncremental},
-        {"incremental", foreverIncremental},
-        {"full", foreverFull},
+        {"", RequestType::vmForeverIncremental},
+        {"incremental", RequestType::vmForeverIncremental},
+        {"full", RequestType::vmForeverFull},
         {"periodicfull", RequestType::vmFull},
         {"periodicincremental", RequestType::vmIncremental}};
     const auto found = std::ranges::find(types, typed, &std::pair<std::string_view, RequestType>::first);

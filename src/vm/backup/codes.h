@@ -16,7 +16,6 @@ inline constexpr Rc enciphered{6559};           // ENCRYPTKEY is in force
 inline constexpr Rc nameMissing{6576};
 inline constexpr Rc snapshotLater{6584};        // somebody works with the machine: it is tried again
 inline constexpr Rc snapshotImpossible{6585};   // however often it was tried
-inline constexpr Rc diskTooLarge{6707};
 inline constexpr Rc partsMissing{6715};         // of a backup: it can't be brought back whole
 }  // namespace zar::rc
 // clang-format on

@@ -1,8 +1,11 @@
 #include "vm/backup/machine_backup.h"
 
+#include <algorithm>
+#include <iterator>
 #include <optional>
 #include <utility>
 
+#include "backup/codes.h"
 #include "base/messages/messages.h"
 #include "base/text/display_numbers.h"
 #include "base/trace/trace.h"
@@ -10,6 +13,7 @@
 #include "platform/text/text.h"
 #include "settings/current_options.h"
 #include "system/paths/file_removal.h"
+#include "vm/backup/backup_summary.h"
 #include "vm/backup/codes.h"
 #include "vm/backup/disk_sending.h"
 #include "vm/backup/guest_applications.h"
@@ -51,17 +55,17 @@ public:
     }
 
     Rc run() {
+        const BackupSummary summary(backup_);
         Rc rc = checkName();
         if (rc.ok()) rc = meetServer();
         if (rc.ok() && options_->vmVerifyIfAction == VmVerifyIfAction::preview) return onlyLook();
-        if (rc.ok()) rc = protectApplications();
-        if (rc.ok()) rc = takeSnapshot();
-        if (rc.ok()) rc = chooseDisks();
-        if (rc.ok()) rc = attempt();
-        if (rc == dedupRefused) rc = attemptWithoutDedup();
-        if (rc.ok()) rc = noteCompletion();
-        if (applications_) completeApplications(rc.ok());
+        if (rc.ok()) {
+            summary.tellBegin();
+            rc = backUp();
+        }
         (void)task_.setVSphereTaskState(rc.ok() ? host::taskState::success : host::taskState::error);
+        const bool comesAgain = rc == rc::snapshotLater || rc == rc::noMountPoint;
+        if (!comesAgain) summary.tellEnd(rc);
         if (request_.outcome)
             *request_.outcome = {rc, backup_.snapshot.ll(), sent_.capacity, sent_.bytes,
                                  infoTypeOf(backup_.operation) == VmInfoBackupType::ifFull};
@@ -69,6 +73,17 @@ public:
     }
 
 private:
+    Rc backUp() {
+        Rc rc = protectApplications();
+        if (rc.ok()) rc = takeSnapshot();
+        if (rc.ok()) rc = chooseDisks();
+        if (rc.ok()) rc = attempt();
+        if (rc == dedupRefused) rc = attemptWithoutDedup();
+        if (rc.ok()) rc = noteCompletion();
+        if (applications_) completeApplications(rc.ok());
+        return rc;
+    }
+
     // --- VmBackupHost ---
 
     Rc vmBackupPostMessage(VmMessageKind kind, const std::u16string& text) override {
@@ -225,19 +240,27 @@ private:
                       : tell(VmMessageKind::error, 9384, rc::machineFailed, backup_.vmName, why);
     }
 
-    // What no snapshot keeps is left out only where the options say so.
+    // Disks that can't be saved are left out only where the options say so.
     Rc chooseDisks() {
+        const struct {
+            std::uint8_t status;
+            bool isLeftOut;
+            MessageNumber refused, told;
+        } kinds[] = {{VmDisk::physicalMapping, options_->vmProcessVmWithPrdm, 1735, 1774},
+                     {VmDisk::independent, options_->vmProcessVmWithIndependent, 1734, 1773},
+                     {VmDisk::tooLarge, options_->vmSkipMaxVirtualDisks, 2694, 2236}};
         const std::uint64_t largest = std::uint64_t{options_->vmMaxVirtualDisks} << 40;
         for (SnapshotDisk& disk : snapshot_.disks()) {
             if (disk.excluded & VmDisk::excludedByUser) continue;
-            const std::u16string label = diskName(disk.number);
-            if ((disk.excluded & VmDisk::independent) && !options_->vmProcessVmWithIndependent)
-                return tell(VmMessageKind::error, 1734, rc::machineFailed, label, backup_.vmName);
-            if ((disk.excluded & VmDisk::physicalMapping) && !options_->vmProcessVmWithPrdm)
-                return tell(VmMessageKind::error, 1735, rc::machineFailed, label, backup_.vmName);
             if (disk.reader->size() > largest) disk.excluded |= VmDisk::tooLarge;
-            if ((disk.excluded & VmDisk::tooLarge) && !options_->vmSkipMaxVirtualDisks)
-                return rc::diskTooLarge;
+            const auto kind =
+                std::ranges::find_if(kinds, [&](const auto& each) { return disk.excluded & each.status; });
+            if (kind == std::end(kinds)) continue;
+            const Rc rc = kind->isLeftOut ? tell(VmMessageKind::information, kind->told, rc::success,
+                                                 diskName(disk.number), backup_.vmName)
+                                          : tell(VmMessageKind::error, kind->refused, rc::machineFailed,
+                                                 diskName(disk.number), backup_.vmName);
+            if (rc.failed()) return rc;
         }
         return rc::success;
     }

@@ -70,8 +70,8 @@ Rc MachineLimits::putsBack(const baSpec& spec, Rc why, const DispatchCounts& cou
 // --- The kind ---
 
 void MachineBackups::join(BackupKinds& backups, RestoreKinds&) {
-    for (const RequestType type :
-         {RequestType::vmFull, RequestType::vmIncremental, RequestType{47}, RequestType{48}})
+    for (const RequestType type : {RequestType::vmFull, RequestType::vmIncremental,
+                                   RequestType::vmForeverFull, RequestType::vmForeverIncremental})
         backups.kinds[type] = this;
 }
 

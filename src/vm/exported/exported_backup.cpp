@@ -13,12 +13,12 @@
 #include "disks/vhdx/codes.h"
 #include "platform/text/text.h"
 #include "status/return_code_messages.h"
+#include "vm/backup/backup_summary.h"
 #include "vm/backup/codes.h"
 #include "vm/backup/disk_sending.h"
 #include "vm/backup/side_objects.h"
 #include "vm/described/backup_note.h"
 #include "vm/described/codes.h"
-#include "vm/exported/backup_summary.h"
 #include "vm/exported/chain_reader.h"
 #include "vm/exported/codes.h"
 #include "vm/exported/description.h"
@@ -68,10 +68,10 @@ public:
 
     Rc run() {
         if (!testFlag(TEST_VMVERIFYIFDISK_HYPERV)) return backUp();
-        ExtendedSummary summary(backup_.operation, backup_.vmName);
-        summary.StartExtendedSummaryTable(*request_.session);
+        const BackupSummary summary(backup_);
+        summary.tellBegin();
         const Rc rc = backUp();
-        summary.FinishExtendedSummaryTable(*request_.session, backup_.stats.transferred, rc);
+        summary.tellEnd(rc);
         return rc;
     }
 

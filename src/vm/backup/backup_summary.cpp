@@ -1,0 +1,71 @@
+#include "vm/backup/backup_summary.h"
+
+#include <string>
+
+#include "session/conversation/server_events.h"
+
+namespace zar {
+namespace {
+
+std::u16string_view activityOf(VmOperation operation) {
+    switch (operation) {
+        case VmOperation::incr:
+            return u"Periodic Full - Incremental";
+        case VmOperation::full:
+            return u"Periodic Full - Full";
+        case VmOperation::ifFull:
+        case VmOperation::hyperVIfFull:
+            return u"Incremental Forever - Full";
+        default:
+            return u"Incremental Forever - Incremental";
+    }
+}
+
+template <class... Inserts>
+void tell(SessionObject& session, MessageNumber message, const Inserts&... inserts) {
+    static_cast<void>(cuLogEvent(eventTo::server, &session, message, inserts...));
+}
+
+}  // namespace
+
+void BackupSummary::tellBegin() const {
+    SessionObject& session = *backup_.session;
+    const SessionLock lock(session);
+    const std::u16string node = session.attr.names.node(), signedOn = session.attr.names.authorizingNode();
+    const std::u16string_view activity = activityOf(backup_.operation);
+    if (backup_.isHyperV)
+        tell(session, 14306, backup_.vmName, activity, node, signedOn, u"Hyper-V", u"n/a", u"Hyper-V");
+    else
+        tell(session, 14172, backup_.vmName, activity, node, signedOn, u"VMware", u"n/a");
+}
+
+void BackupSummary::tellEnd(Rc result) const {
+    SessionObject& session = *backup_.session;
+    const SessionLock lock(session);
+    const std::u16string node = session.attr.names.node(), signedOn = session.attr.names.authorizingNode();
+    const std::u16string_view activity = activityOf(backup_.operation),
+                              product = backup_.isHyperV ? u"Hyper-V" : u"VMware";
+    const auto seconds =
+        std::chrono::duration_cast<std::chrono::seconds>(std::chrono::steady_clock::now() - begin_).count();
+    tell(session, 14180, backup_.stats.transferred);
+    tell(session, 14183, backup_.vmName);
+    tell(session, 14184, activity);
+    tell(session, 14181, product);
+    tell(session, 14186, node);
+    tell(session, 14182, signedOn);
+    tell(session, 14185, result);
+    tell(session, 14188, 1);
+    tell(session, 14189, !backup_.isHyperV && result.ok() ? 1 : 0);
+    tell(session, 14190, result.failed() ? 1 : 0);
+    tell(session, 14192, 0, 0, 0, seconds / 3600, seconds / 60 % 60, seconds % 60);
+    if (backup_.isHyperV && result.ok())
+        tell(session, 14307, backup_.vmName, activity, node, signedOn, product);
+    else if (backup_.isHyperV)
+        tell(session, 14308, backup_.vmName, result, activity, node, signedOn, product);
+    else if (result.ok())
+        tell(session, 14173, backup_.vmName, activity, backup_.displayName, node);
+    else
+        tell(session, 14174, backup_.vmName, result, activity, backup_.displayName, node);
+}
+
+}  // namespace zar
