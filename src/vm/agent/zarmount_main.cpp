@@ -173,7 +173,8 @@ private:
 };
 
 // The new process answers when it is ready, and who started it ends then.
-int serveBehind(const Order& order, const std::vector<std::string>& arguments, const std::string& folder) {
+int serveBehind(const Order& order, const std::vector<std::string>& arguments, const std::string& folder,
+                const Descriptor& alive) {
     int ends[2];
     if (pipe2(ends, O_CLOEXEC) != 0) return mountFailed;
     Descriptor ready(ends[0]), tell(ends[1]);
@@ -189,12 +190,11 @@ int serveBehind(const Order& order, const std::vector<std::string>& arguments, c
     }
     ready.close();
     setsid();
-    const Descriptor alive = lockOf(folder);
     dprintf(alive.number(), "%d", getpid());
     ExitStatus status = mountFailed;
     {
         Target target(order);
-        if (alive.open()) status = target.open(arguments);
+        status = target.open(arguments);
         // Who reads our words waits for their end.
         const Descriptor nothing(::open("/dev/null", O_RDWR));
         std::fflush(nullptr);
@@ -219,24 +219,32 @@ int add(const Order& order, const std::vector<std::string>& arguments) {
         std::fputs("There is no folder in which disks could be shown.\n", stderr);
         return wrongPermissions;
     }
-    if (mkdir(folder.c_str(), 0711) != 0) {
-        std::fprintf(stderr, "%s: %s\n", folder.c_str(), std::strerror(errno));
-        return errno == EEXIST ? mountedAlready : wrongPermissions;
+    const pid_t asker = getppid();
+    // Who removes the target waits for its end, however far it has come.
+    const bool isThere = access(folder.c_str(), F_OK) == 0;
+    const Descriptor alive = isThere ? Descriptor() : lockOf(folder);
+    if (isThere || !alive.open() || mkdir(folder.c_str(), 0711) != 0) {
+        const int error = isThere ? EEXIST : errno;
+        std::fprintf(stderr, "%s: %s\n", folder.c_str(), std::strerror(error));
+        return error == EEXIST ? mountedAlready : wrongPermissions;
     }
-    return serveBehind(order, arguments, folder);
+    const int status = serveBehind(order, arguments, folder, alive);
+    if (status == done && getppid() != asker) endMountLater(folder);  // who wanted it is gone
+    return status;
 }
 
-// It ends by itself when nobody reads any more. Another system's copy of a mount, a container's, could keep
-// it for ever: then it is ended.
+// The agent ends by itself when nobody reads any more; one that has just begun may still mount its folder.
+// Another system's copy of a mount, a container's, could keep it for ever: then it is ended.
 void awaitEnd(const std::string& folder) {
     const Descriptor file(::open(lockFileOf(folder).c_str(), O_RDONLY | O_CLOEXEC));
     if (!file.open()) return;
     constexpr int patience = 50;
     for (int tries = 0; flock(file.number(), LOCK_EX | LOCK_NB) != 0; ++tries) {
+        while (endMountLater(folder) == 0) continue;
         std::array<BYTE, 16> text{};
         DWORD count = 0;
         const std::uint64_t begin = 0;
-        if (tries == patience && file.read(std::span(text).first(15), count, &begin))
+        if (tries >= patience && file.read(std::span(text).first(15), count, &begin))
             if (const int process = std::atoi(reinterpret_cast<const char*>(text.data())); process > 1)
                 kill(process, SIGKILL);
         usleep(100'000);
@@ -254,6 +262,7 @@ int remove(const Order& order) {
     }
     while (endMountLater(folder) == 0) continue;
     awaitEnd(folder);
+    while (endMountLater(folder) == 0) continue;
     unlink(lockFileOf(folder).c_str());
     return rmdir(folder.c_str()) == 0 || errno == ENOENT ? done : dismountFailed;
 }

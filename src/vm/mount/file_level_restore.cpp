@@ -46,12 +46,15 @@ vmFileLevelRestoreDataSet describeBackup(const BackupContents& backup) {
 }
 
 Rc vmFileLevelRestore::startFileLevelRestore(const BackupContents& backup, const ExposedPlace& place) {
-    if (const Rc rc = prepareFolder(place.folder); rc.failed()) return rc;
+    // The folder is made when the list has it: nobody else would remove it.
+    std::error_code error;
+    if (fs::exists(place.folder, error) && !fs::is_empty(place.folder, error) && !error)
+        return rc::alreadyExists;
     dataSet_ = describeBackup(backup);
     dataSet_.MountPoint = place.folder;
     dataSet_.MountTag = place.tag;
     const Rc rc = connect(backup, place.settings);
-    return rc.ok() ? mountAllDisks(place.folder) : orNothing(rc);
+    return orNothing(rc.ok() ? mountAllDisks(place.folder) : rc);
 }
 
 Rc vmFileLevelRestore::connectTargets(const BackupContents& backup,
