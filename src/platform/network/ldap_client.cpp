@@ -248,7 +248,7 @@ int LdapClient::search(const LdapQuestion& question, const std::function<bool(Ld
         int result = library.search_ext_s(session_, question.base.c_str(), static_cast<int>(question.scope),
                                           question.filter.c_str(),
                                           question.attributes.empty() ? nullptr : attributes.data(), 0,
-                                          controls, nullptr, &longest, 0, &answer);
+                                          controls, nullptr, &longest, question.most, &answer);
         library.control_free(page);
         bool goesOn = result == 0;
         for (LDAPMessage* entry = goesOn ? library.first_entry(session_, answer) : nullptr; entry && goesOn;

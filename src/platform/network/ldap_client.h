@@ -55,6 +55,7 @@ struct LdapQuestion {
     std::vector<std::string> attributes = {};  // none: all
     bool deletedToo = false;
     int pageSize = 1000;
+    int most = 0;  // objects; 0: all
 };
 
 class LdapClient {

@@ -288,8 +288,9 @@ constexpr Command table[] = {
      "databases that run, the system's own state, the drives. Others join by a text of a\n"
      "few lines; see the README.\n",
      queryWriters},
-    {"query adobjects", "[OBJECT]", "",
+    {"query adobjects", "[OBJECT]", "DETAIL",
      "Lists the objects that were deleted from the domain, on its domain controller.\n"
+     "  -detail                those that it has now, with all that is in them, and all their attributes\n"
      "  zarc query adobjects \"cn=anna*\"\n",
      queryDirectoryObjects},
     {"query systemstate", "", "INACTIVE",

@@ -39,9 +39,26 @@ Rc findCopy(Client& client, Console& console, const CommandLine& line, SavedDire
 
 }  // namespace
 
+static Rc showLiveObjects(Console& console, ADAdaptor& domain, const std::string& typed) {
+    std::vector<ADSObject> found;
+    Rc rc = domain.EnumerateAD(typed.empty() ? domain.domainDN() : toUtf16(typed), found);
+    if (rc == adRc::notFound) console.failMissing("The domain has no object " + typed + ".");
+    for (const ADSObject& object : found) {
+        std::vector<ADAdaptor::Attribute> attributes;
+        if (rc = domain.GetObjectAttributes(object.distinguishedName, attributes); rc.failed()) return rc;
+        console.say(toUtf8(object.objectName));
+        for (const ADAdaptor::Attribute& attribute : attributes)
+            for (const std::string& value : attribute.values)
+                console.say("    " + attribute.name + ": " + value);
+    }
+    return rc;
+}
+
 Rc queryDirectoryObjects(Client&, Console& console, const CommandLine& line) {
     ADAdaptor domain;
     if (const Rc rc = connect(console, domain); rc.failed()) return rc;
+    if (line.options.has(u"DETAIL"))
+        return showLiveObjects(console, domain, line.operands.empty() ? "" : line.operands.front());
     std::vector<ADSObject> deleted;
     const Rc rc =
         domain.EnumerateDeletedObjects(line.operands.empty() ? u"" : toUtf16(line.operands.front()), deleted);

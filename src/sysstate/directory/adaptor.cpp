@@ -11,6 +11,7 @@
 #include "base/text/dates.h"
 #include "base/text/format.h"
 #include "base/trace/trace.h"
+#include "base/trace/trace_flags.h"
 #include "platform/text/text.h"
 #include "sysstate/directory/names.h"
 
@@ -58,6 +59,29 @@ std::vector<std::string> valuesOf(const LdapEntry& entry, std::string_view name)
 
 bool sameValues(const LdapAttribute* one, const LdapAttribute& other) {
     return one && std::ranges::is_permutation(one->values, other.values);
+}
+
+void applyTestFlags(LdapQuestion& question) {
+    if (testFlag(TEST_ADSEARCHPAGESIZE)) question.pageSize = testFlagNumber(TEST_ADSEARCHPAGESIZE);
+    if (testFlag(TEST_ADSEARCHSIZELIMIT)) question.most = testFlagNumber(TEST_ADSEARCHSIZELIMIT);
+}
+
+// As people read it: numbers of objects and accounts in their own form, what is no text in hexadecimal
+// digits.
+std::string shownValue(std::string_view name, const std::string& value) {
+    constexpr std::size_t numberSize = 16;
+    if (name.ends_with("GUID") && value.size() == numberSize) return GUIDToString(value);
+    if (name == "objectSid" || name == "sIDHistory") return SIDToString(value);
+    const bool isText = std::ranges::all_of(value,
+                                            [](char c) {
+                                                return static_cast<unsigned char>(c) >= ' ' || c == '\t' ||
+                                                       c == '\n' || c == '\r';
+                                            }) &&
+                        toUtf8(toUtf16(value)) == value;
+    if (isText) return value;
+    std::string digits;
+    for (const char c : value) digits += formatNarrow("%02x", static_cast<unsigned char>(c));
+    return digits;
 }
 
 // "20261223223029.0Z", which is told in Greenwich.
@@ -119,10 +143,17 @@ Rc ADAdaptor::connect(const std::u16string& server, const std::u16string& login,
 // --- Lists ---
 
 Rc ADAdaptor::EnumerateAD(std::u16string_view search, std::vector<ADSObject>& found) {
+    std::string guid;
+    if (search.starts_with(u'{'))
+        if (const Rc rc = StringToGUID(search, guid); rc.failed()) return rc;
     const bool isName = FindUnescapedChar(search, u',') != npos && FindUnescapedChar(search, u'*') == npos;
     LdapQuestion question{.base = toUtf8(isName ? search : domainDN_),
                           .attributes = {"distinguishedName", "whenChanged"}};
-    if (!isName) question.filter = "(" + toUtf8(search) + ")";
+    if (!guid.empty())
+        question.filter = "(objectGUID=" + filterValue(guid) + ")";
+    else if (!isName)
+        question.filter = "(" + toUtf8(search) + ")";
+    applyTestFlags(question);
     const std::size_t before = found.size();
     const Rc rc = mapRC(client_.search(question,
                                        [&](LdapEntry& entry) {
@@ -146,21 +177,26 @@ const ADAdaptor::Tombstone* ADAdaptor::tombstone(std::u16string_view dn) const {
 Rc ADAdaptor::readTombstones() {
     if (tombstones_) return {};
     std::vector<Tombstone> all;
-    const Rc rc = mapRC(
-        client_.search({.base = "<WKGUID=" + std::string(deletedObjectsId) + "," + toUtf8(domainDN_) + ">",
-                        .filter = "(!(dc=*))",
-                        .scope = LdapScope::children,
-                        .attributes = {"lastKnownParent", "whenChanged", "objectGUID"},
-                        .deletedToo = true},
-                       [&](LdapEntry& entry) {
-                           all.push_back({toUtf16(entry.dn),
-                                          toUtf16(entry.value("lastKnownParent")),
-                                          {},
-                                          dateOf(entry.value("whenChanged")),
-                                          std::string(entry.value("objectGUID"))});
-                           return true;
-                       }),
-        "ExecuteSearch");
+    LdapQuestion question{.base = "<WKGUID=" + std::string(deletedObjectsId) + "," + toUtf8(domainDN_) + ">",
+                          .filter = "(!(dc=*))",
+                          .scope = LdapScope::children,
+                          .attributes = {"lastKnownParent", "whenChanged", "objectGUID"},
+                          .deletedToo = true};
+    applyTestFlags(question);
+    const std::size_t most =
+        testFlag(TEST_ADTOMBSTONELIMIT)
+            ? static_cast<std::size_t>(std::max(testFlagNumber(TEST_ADTOMBSTONELIMIT), 1))
+            : std::size_t(-1);
+    const Rc rc = mapRC(client_.search(question,
+                                       [&](LdapEntry& entry) {
+                                           all.push_back({toUtf16(entry.dn),
+                                                          toUtf16(entry.value("lastKnownParent")),
+                                                          {},
+                                                          dateOf(entry.value("whenChanged")),
+                                                          std::string(entry.value("objectGUID"))});
+                                           return all.size() < most;
+                                       }),
+                        "ExecuteSearch");
     if (rc.failed()) return rc;
     tombstones_ = std::move(all);
 
@@ -211,6 +247,18 @@ Rc ADAdaptor::EnumerateDeletedObjects(std::u16string_view search, std::vector<AD
     });
     found.insert(found.end(), all.begin(), all.end());
     return all.empty() ? adRc::notFound : rc::success;
+}
+
+Rc ADAdaptor::GetObjectAttributes(std::u16string_view dn, std::vector<Attribute>& attributes) {
+    LdapEntry entry;
+    const bool isDeleted = dn.find(deletionTag) != npos;
+    if (const Rc rc = mapRC(client_.read(toUtf8(dn), entry, isDeleted), "GetObjectAttributes"); rc.failed())
+        return rc;
+    for (const LdapAttribute& one : entry.attributes) {
+        Attribute& shown = attributes.emplace_back(one.name);
+        for (const std::string& value : one.values) shown.values.push_back(shownValue(one.name, value));
+    }
+    return {};
 }
 
 Rc ADAdaptor::ObjectExists(std::u16string_view dn, bool& exists) {

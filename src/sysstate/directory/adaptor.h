@@ -56,11 +56,19 @@ public:
                const Secret& password = {});
     const std::u16string& domainDN() const { return domainDN_; }
 
-    // The objects that a name or "cn=anna*" means, with what is in them when it is a name. 5822 for none.
+    // The objects that a name, "{its number}" or "cn=anna*" means, with what is in them when it is a name.
+    // 5822 for none.
     Rc EnumerateAD(std::u16string_view search, std::vector<ADSObject>& found);
     // Deleted ones: all, those of a name with all below it, one by "{its number}", or those that fit
     // "cn=anna". Parents first, of several with one name the newest first. 5822 for none.
     Rc EnumerateDeletedObjects(std::u16string_view search, std::vector<ADSObject>& found);
+
+    // All that the directory tells of an object, also of a deleted one, as text. 5822 for none.
+    struct Attribute {
+        std::string name;
+        std::vector<std::string> values;
+    };
+    Rc GetObjectAttributes(std::u16string_view dn, std::vector<Attribute>& attributes);
 
     Rc ObjectExists(std::u16string_view dn, bool& exists);
 

@@ -158,6 +158,21 @@ TEST_F(Domain, bringsBackDeletedObjects) {
     ASSERT_TRUE(copy.find(name));
     EXPECT_EQ(copy.subtree(toUtf16(sales)).size(), 2u);
 
+    std::vector<ADSObject> live;
+    ASSERT_EQ(domain.EnumerateAD(toUtf16(sales), live), Rc());
+    ASSERT_EQ(live.size(), 2u);
+    std::vector<ADAdaptor::Attribute> attributes;
+    ASSERT_EQ(domain.GetObjectAttributes(name, attributes), Rc());
+    const auto shown = [&](std::string_view attribute) {
+        const auto found = std::ranges::find(attributes, attribute, &ADAdaptor::Attribute::name);
+        return found == attributes.end() ? std::string() : found->values.at(0);
+    };
+    EXPECT_EQ(shown("description"), "sells pears");
+    EXPECT_TRUE(shown("objectSid").starts_with("S-1-5-21-")) << shown("objectSid");
+    std::vector<ADSObject> byNumber;
+    EXPECT_EQ(domain.EnumerateAD(toUtf16(shown("objectGUID")), byNumber), Rc()) << shown("objectGUID");
+    EXPECT_EQ(byNumber.size(), 1u);
+
     ASSERT_EQ(client.remove(anna), 0);
     ASSERT_EQ(client.remove(sales), 0);
     ASSERT_EQ(client.remove(gone), 0);

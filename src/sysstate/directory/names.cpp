@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <vector>
 
+#include "base/text/format.h"
 #include "base/text/strings.h"
 #include "platform/text/text.h"
 
@@ -86,10 +87,30 @@ std::string DNSearchArg(std::u16string_view dn) {
     return "(distinguishedName=" + filterValue(toUtf8(dn)) + ")";
 }
 
+// The first three groups are numbers, whose lowest byte comes first.
+constexpr unsigned char order[] = {3, 2, 1, 0, 5, 4, 7, 6, 8, 9, 10, 11, 12, 13, 14, 15};
+
+std::string GUIDToString(std::string_view bytes) {
+    std::string text = "{";
+    for (std::size_t i = 0; i < std::size(order) && bytes.size() == std::size(order); ++i) {
+        if (i == 4 || i == 6 || i == 8 || i == 10) text += '-';
+        text += formatNarrow("%02x", static_cast<unsigned char>(bytes[order[i]]));
+    }
+    return text + '}';
+}
+
+std::string SIDToString(std::string_view bytes) {
+    constexpr std::size_t head = 8, number = 4;
+    const auto at = [&](std::size_t i) { return static_cast<unsigned char>(bytes[i]); };
+    if (bytes.size() < head || bytes.size() != head + number * at(1)) return {};
+    std::string text = formatNarrow("S-%u-%u", at(0), at(7));
+    for (std::size_t i = head; i < bytes.size(); i += number)
+        text += formatNarrow("-%u", at(i) | at(i + 1) << 8 | at(i + 2) << 16 | unsigned{at(i + 3)} << 24);
+    return text;
+}
+
 Rc StringToGUID(std::u16string_view text, std::string& bytes) {
     constexpr std::u16string_view form = u"{xxxxxxxx-xxxx-xxxx-xxxx-xxxxxxxxxxxx}";
-    // The first three groups are numbers, whose lowest byte comes first.
-    constexpr unsigned char order[] = {3, 2, 1, 0, 5, 4, 7, 6, 8, 9, 10, 11, 12, 13, 14, 15};
     if (text.size() != form.size()) return invalidName;
     std::string digits;
     for (std::size_t i = 0; i < form.size(); ++i) {

@@ -35,6 +35,11 @@ inline constexpr std::u16string_view deletionTag = u"\\0ADEL:";
 // As "{70c44c1e-315d-433a-b352-e8db416333e6}" stands in a filter. 5824 for another text.
 Rc StringToGUID(std::u16string_view text, std::string& bytes);
 
+// The way back, for the 16 bytes of a number.
+std::string GUIDToString(std::string_view bytes);
+// "S-1-5-21-…-500"; empty for bytes that are no such identifier.
+std::string SIDToString(std::string_view bytes);
+
 // Parents before what is in them, by names from the root's end.
 bool isBeforeDN(std::u16string_view one, std::u16string_view other);
 
