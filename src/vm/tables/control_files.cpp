@@ -113,6 +113,12 @@ Rc VerifyAllBitmapCtlAreInJobGroup(const std::vector<ControlFile>& named,
     return rc;
 }
 
+Rc reopen(vmBackupData_t& backup, const std::u16string& options) {
+    (void)backup.api.endSession();
+    return VmStartAPISession(backup.session, backup.api, backup.libraryReady,
+                             {.application = backup.application(), .options = options});
+}
+
 Rc retrieve(vmBackupData_t& backup, std::uint32_t disk, const std::set<Megablock>& wanted,
             VolumeControl& tables, EarlierJob& earlier) {
     EarlierObjects objects(backup, disk);
@@ -157,12 +163,23 @@ Rc VmAssignObjsToCurrentJob(vmBackupData_t& backup, const VmObjectName& group,
     });
 }
 
+// 3002: the third and the one behind it, so that a test has a backup with gaps.
+void leaveOutForTest(std::vector<std::u16string>& names) {
+    if (!testFlag(TEST_VMBACKUP_SKIPCTL)) return;
+    const auto value = static_cast<std::size_t>(std::max(testFlagNumber(TEST_VMBACKUP_SKIPCTL), 1000));
+    const std::size_t first = std::min(value / 1000 - 1, names.size());
+    const std::size_t end = std::min(first + value % 1000, names.size());
+    names.erase(names.begin() + static_cast<std::ptrdiff_t>(first),
+                names.begin() + static_cast<std::ptrdiff_t>(end));
+}
+
 Rc sendFiles(vmBackupData_t& backup, std::uint32_t disk, const VolumeControl& tables) {
     const vmVolCtlHandle& job = tables.job();
     std::vector<std::u16string> names;
     for (const ControlFile& file : tables.controlFiles())
         if (file.job == job.job) names.push_back(controlName(file.megablock, job.names));
-    names.emplace_back(bitmapName);
+    if (!testFlag(TEST_VMBACKUP_SKIPBITMAPDAT)) names.emplace_back(bitmapName);
+    leaveOutForTest(names);
     return inTransactions(backup, names.size(), [&](std::size_t index, std::uint64_t& bytes) {
         if (Rc rc = joinJob(backup, backup.api, disk); rc.failed()) return rc;
         return VmSendViaFileAndUpdateFinalStats(backup,
@@ -220,7 +237,12 @@ Rc VmCreateLocalJobDir(vmBackupData_t& backup, const vmVolCtlHandle& job) {
 Rc VmRetrieveCTLFiles(vmBackupData_t& backup, std::uint32_t disk, const std::set<Megablock>& wanted,
                       VolumeControl& tables, EarlierJob& earlier) {
     earlier = {};
-    const Rc rc = retrieve(backup, disk, wanted, tables, earlier);
+    // Many small files come faster straight from the server than by way of a storage agent.
+    const bool switches =
+        backup.session->options()->enableLanFree && !testFlag(TEST_VMBACKUP_FORCECTLOVERLANFREE);
+    Rc rc = switches ? reopen(backup, backup.sessionOptions + u" -ENABLELANFREE=NO") : rc::success;
+    if (rc.ok()) rc = retrieve(backup, disk, wanted, tables, earlier);
+    if (rc.ok() && switches) rc = reopen(backup, backup.sessionOptions);
     if (rc.failed())
         (void)vmPostStatusMessage(backup, VmMessageKind::error,
                                   rc == rc::tablesDamaged ? MessageNumber(9919) : MessageNumber(9351),

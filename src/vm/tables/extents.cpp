@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <iterator>
 
+#include "base/trace/trace_flags.h"
+
 namespace zar {
 namespace {
 
@@ -25,6 +27,20 @@ Areas cutAtMegablocks(const Areas& extents, const DiskGeometry& geometry, Wanted
     return pieces;
 }
 
+// A test may want so many blocks at least, though no more than the megablock has.
+vmExtent widened(const vmExtent& extent, const DiskGeometry& geometry, std::uint64_t capacity) {
+    if (!testFlag(TEST_VMBACKUP_MIN_EXTENT_SIZE)) return extent;
+    const std::uint64_t begin = geometry.startOf(geometry.megablockOf(extent.start));
+    const std::uint64_t end = std::min(begin + geometry.sectorsPerMegablock(), capacity);
+    const auto blocks =
+        static_cast<std::uint64_t>(std::max(testFlagNumber(TEST_VMBACKUP_MIN_EXTENT_SIZE), 1));
+    const std::uint64_t least = std::min(blocks * geometry.sectorsPerBlock(), end - begin);
+    if (extent.count >= least) return extent;
+    const std::uint64_t newEnd = std::min(extent.start + least, end);
+    const std::uint64_t newStart = std::min(extent.start, geometry.startOf(geometry.blockOf(newEnd - least)));
+    return {newStart, newEnd - newStart};
+}
+
 // Extents that only touch stay apart.
 Areas alignExtentsToBlockBoundaries(const Areas& extents, const DiskGeometry& geometry,
                                     std::uint64_t capacity) {
@@ -33,10 +49,11 @@ Areas alignExtentsToBlockBoundaries(const Areas& extents, const DiskGeometry& ge
         const std::uint64_t start = geometry.startOf(geometry.blockOf(extent.start));
         const std::uint64_t end =
             std::min(geometry.startOf(geometry.blockOf(extent.end() - 1) + Block(1)), capacity);
-        if (!aligned.empty() && aligned.back().end() > start)
-            aligned.back().count = std::max(aligned.back().end(), end) - aligned.back().start;
+        const vmExtent whole = widened({start, end - start}, geometry, capacity);
+        if (!aligned.empty() && aligned.back().end() > whole.start)
+            aligned.back().count = std::max(aligned.back().end(), whole.end()) - aligned.back().start;
         else
-            aligned.push_back({start, end - start});
+            aligned.push_back(whole);
     }
     return aligned;
 }

@@ -6,6 +6,7 @@
 #include <random>
 
 #include "base/files/files.h"
+#include "base/trace/trace_flags.h"
 #include "platform/test_machine.h"
 #include "vm/tables/codes.h"
 #include "vm/tables/extent_recorder.h"
@@ -138,8 +139,9 @@ private:
 };
 
 TEST(Tables, tellEachBackupByItselfOverFiftyGenerations) {
-    for (const unsigned seed : {1u, 2u, 3u}) {
+    for (const unsigned seed : {1u, 2u, 3u, 4u}) {
         SCOPED_TRACE(seed);
+        setTestFlag(TEST_VMBACKUP_MIN_EXTENT_SIZE, seed == 4, 9);
         TestMachine machine;
         std::mt19937 random(seed);
         ChainOfOneDisk disk(64 * 20 + 5);
@@ -154,6 +156,7 @@ TEST(Tables, tellEachBackupByItselfOverFiftyGenerations) {
         for (std::size_t backup = 0; backup < disk.backups(); ++backup)
             ASSERT_NO_FATAL_FAILURE(disk.check(backup));
     }
+    clearTestFlags();
 }
 
 TEST(Tables, oneChangedSectorMakesOneBlock) {
