@@ -1,19 +1,24 @@
 #include "vm/guest/guest_operations.h"
 
 #include <algorithm>
+#include <initializer_list>
+#include <random>
 
 #include "base/codes.h"
 #include "base/files/files.h"
+#include "base/text/format.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
 #include "platform/names/path_map.h"
 #include "system/codes.h"
+#include "system/paths/file_removal.h"
+#include "vm/guest/archives.h"
 #include "vm/model/codes.h"
 
 namespace zar {
 namespace {
 
-constexpr int deepest = 100;
+constexpr Rc guestCannotPack{-320};  // it has no tar, or no room
 
 // Calls a function of the host's library for this machine and login.
 template <class Function, class... Arguments>
@@ -32,6 +37,20 @@ std::u16string joined(std::u16string folder, const std::string& name) {
 std::string joined(const std::string& folder, const std::string& name) {
     const char delimiter = folder.starts_with('/') ? '/' : '\\';
     return folder.ends_with(delimiter) ? folder + name : folder + delimiter + name;
+}
+
+// As StartProgram takes them.
+std::string guestParameters(std::initializer_list<std::string_view> words) {
+    std::string parameters;
+    for (const std::string_view word : words) {
+        parameters += parameters.empty() ? "\"" : " \"";
+        for (const char c : word) {
+            if (c == '"' || c == '\\') parameters += '\\';
+            parameters += c;
+        }
+        parameters += '"';
+    }
+    return parameters;
 }
 
 }  // namespace
@@ -90,15 +109,48 @@ Rc WsGuestOperations::CopyFileFrom(const std::string& guestSource, std::u16strin
                    : rc;
 }
 
+// One file is faster than thousands, where the guest can make it.
 Rc WsGuestOperations::RCopyFilesFromDir(const std::string& guestDirectory,
                                         std::u16string_view localDirectory) {
-    return copyTree(guestDirectory, std::u16string(localDirectory), 0);
+    if (guestDirectory.starts_with('/'))
+        if (const Rc rc = copyPacked(guestDirectory, localDirectory); rc != guestCannotPack) return rc;
+    std::uint64_t room = mostGuestBytes;
+    return copyTree(guestDirectory, std::u16string(localDirectory), 0, room);
+}
+
+Rc WsGuestOperations::copyPacked(const std::string& guestDirectory, std::u16string_view localDirectory) {
+    constexpr int missing = 4, refused = 5;
+    std::random_device random;
+    const std::string packed = formatNarrow("/tmp/.zar-%08x%08x", random(), random());
+    std::int64_t process = 0;
+    std::int32_t exitCode = 0;
+    const auto run = [&](std::string_view script) {
+        const Rc rc = StartProgram("/bin/sh", guestParameters({"-c", script, "sh", guestDirectory, packed}),
+                                   {}, true, process);
+        return rc.ok() ? GetProcessExitCode(process, exitCode) : rc;
+    };
+    Rc rc = run(
+        "[ -d \"$1\" ] || exit 4; [ -r \"$1\" ] && [ -x \"$1\" ] || exit 5; type tar || exit 6; umask 077; "
+        "tar -C \"$1\" -cf \"$2\" .");
+    if (rc.ok() && exitCode != 0)
+        rc = exitCode == missing ? rc::notFound : exitCode == refused ? rc::accessDenied : guestCannotPack;
+    std::u16string here;
+    FileHandle file;
+    if (rc.ok()) rc = psCreateTempFile(file, here);
+    if (rc.ok()) {
+        (void)file.close();
+        rc = CopyFileFrom(packed, here);
+        if (rc.ok()) rc = UnZipFile(here, localDirectory);
+        (void)psFileRemove(here);
+    }
+    (void)run("rm -f \"$2\"");
+    return rc;
 }
 
 // A name that is no plain one counts as a failure, and the rest is copied all the same.
 Rc WsGuestOperations::copyTree(const std::string& guestDirectory, const std::u16string& localDirectory,
-                               int depth) {
-    if (depth > deepest) return rc::limitReached;
+                               int depth, std::uint64_t& room) {
+    if (depth > deepestGuestFolder) return rc::limitReached;
     std::vector<std::string> files, folders;
     if (const Rc rc = ListDirectory(guestDirectory, files); rc.failed() && rc != rc::refused) return rc;
     if (const Rc rc = ListDirectoryEx(guestDirectory, folders); rc.failed()) return rc;
@@ -108,9 +160,11 @@ Rc WsGuestOperations::copyTree(const std::string& guestDirectory, const std::u16
             failure.note(rc::invalidParameter);
             continue;
         }
-        if (const Rc rc = CopyFileFrom(joined(guestDirectory, name), joined(localDirectory, name));
-            rc.failed())
-            return rc;
+        std::uint64_t size = 0;
+        const std::u16string local = joined(localDirectory, name);
+        if (const Rc rc = CopyFileFrom(joined(guestDirectory, name), local); rc.failed()) return rc;
+        if (psFileGetFileSize(local, size).failed() || size > room) return rc::limitReached;
+        room -= size;
     }
     for (const std::string& name : folders) {
         if (!isPlainGuestName(name)) {
@@ -119,7 +173,7 @@ Rc WsGuestOperations::copyTree(const std::string& guestDirectory, const std::u16
         }
         const std::u16string local = joined(localDirectory, name);
         if (const Rc rc = psFileCreateDir(local); rc.failed()) return rc;
-        failure.note(copyTree(joined(guestDirectory, name), local, depth + 1));
+        failure.note(copyTree(joined(guestDirectory, name), local, depth + 1, room));
     }
     return failure.result();
 }

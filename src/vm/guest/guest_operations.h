@@ -37,7 +37,7 @@ public:
                             const std::string& directory, bool wait, std::int64_t& process) = 0;
     virtual Rc CopyFileTo(std::u16string_view localSource, const std::string& guestDestination) = 0;
     virtual Rc CopyFileFrom(const std::string& guestSource, std::u16string_view localDestination) = 0;
-    // The whole tree, up to a depth that no real one has.
+    // The whole tree, up to the limits below.
     virtual Rc RCopyFilesFromDir(const std::string& guestDirectory, std::u16string_view localDirectory) = 0;
     virtual Rc ReadEnvironmentVariable(const std::string& name, std::string& value) = 0;
     virtual Rc CheckSession() = 0;
@@ -76,12 +76,18 @@ public:
     Rc ListDirectoryEx(const std::string& path, std::vector<std::string>& names) override;
 
 private:
-    Rc copyTree(const std::string& guestDirectory, const std::u16string& localDirectory, int depth);
+    Rc copyPacked(const std::string& guestDirectory, std::u16string_view localDirectory);
+    Rc copyTree(const std::string& guestDirectory, const std::u16string& localDirectory, int depth,
+                std::uint64_t& room);
     Rc list(const std::string& path, const char* type, std::vector<std::string>& names);
 
     std::unique_ptr<MachineRun> run_;  // that has found the machine
     Reference vm_ = nullptr;
 };
+
+// Of a tree that is copied out of a guest.
+inline constexpr int deepestGuestFolder = 100;
+inline constexpr std::uint64_t mostGuestBytes = std::uint64_t{1} << 30;
 
 // Whether a name that a guest tells may become one here: a single component, and no way out.
 bool isPlainGuestName(std::string_view name);
