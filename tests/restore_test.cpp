@@ -362,7 +362,7 @@ TEST_F(Restore, bringsFilesToALaterMoment) {
     ServerFileSpaces fileSpaces(table, *session);
     fileSpec_t source, destination;
     ASSERT_EQ(parseRestOperand(u"C:\\data\\", fileSpaces, source), Rc());
-    ASSERT_EQ(parseDestOperand(u"C:\\image\\", &source, destination), Rc());
+    ASSERT_EQ(parseDestOperand(u"C:\\image\\data\\", &source, destination), Rc());
     restoreObj restObj(session, RestoreMode::restore, {});
     EXPECT_EQ(rpPitReconcileAfterImage(
                   restObj, {},
