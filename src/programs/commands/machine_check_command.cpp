@@ -7,8 +7,8 @@
 #include "platform/text/text.h"
 #include "programs/client.h"
 #include "programs/commands/commands.h"
-#include "vm/chains/backup_check.h"
 #include "vm/backup/codes.h"
+#include "vm/chains/backup_check.h"
 #include "vm/mover/backup_queries.h"
 #include "vm/mover/server_groups.h"
 #include "vm/restore/codes.h"
@@ -29,10 +29,17 @@ Rc checkMachine(vmAPISendData& api, Console& console, const CommandLine& line, c
     if (rc == rc::nothingFound) return {};
     const std::string shown = toUtf8(name);
     if (rc.ok())
-        rc = vmVerifySnapshot(api, backup, [&](std::uint32_t disk, const std::u16string& part) {
-            console.failMissing(shown + ", " + toUtf8(diskName(disk)) + ": " + toUtf8(part) +
-                                " is missing or damaged.");
-        });
+        rc = vmVerifySnapshot(
+            api, backup,
+            [&](std::uint32_t disk, const std::u16string& part) {
+                console.failMissing(shown + ", " + toUtf8(diskName(disk)) + ": " + toUtf8(part) +
+                                    " is missing or damaged.");
+            },
+            [&](std::uint32_t disk, const std::u16string& part) {
+                console.say(shown + ", " + toUtf8(diskName(disk)) + ": " + toUtf8(part) +
+                            " is there, and nothing needs it.");
+                console.noteLeftOut();
+            });
     if (rc.ok()) console.say(shown + ": the backup of " + dateToString(backup.date) + " is whole.");
     if (rc == rc::backupIncomplete)
         console.failMissing(shown + ": the backup lacks its description or its disks.");

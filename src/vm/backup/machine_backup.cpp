@@ -58,7 +58,7 @@ public:
         const BackupSummary summary(backup_);
         Rc rc = checkName();
         if (rc.ok()) rc = meetServer();
-        if (rc.ok() && options_->vmVerifyIfAction == VmVerifyIfAction::preview) return onlyLook();
+        if (rc.ok() && options_->vmVerifyIfAction == VmVerifyIfAction::preview) return vmOnlyLook(backup_);
         if (rc.ok()) {
             summary.tellBegin();
             rc = backUp();
@@ -309,7 +309,7 @@ private:
                     return rc;
         }
         if (!backup_.previous.objInfo.empty()) backup_.mblkNameLength = last.mblkNameLength;
-        if (Rc rc = checkLast(); rc.failed()) return rc;
+        if (Rc rc = vmCheckLastBackup(backup_); rc.failed()) return rc;
         if (Rc rc = VmRebindBackups(backup_); rc.failed()) return rc;
         std::uint64_t capacity = 0;
         for (const SnapshotDisk& disk : snapshot_.disks()) capacity += disk.reader->size();
@@ -318,26 +318,6 @@ private:
         info_.size = formatText(u"%llu", capacity / 1024);
         info_.backupsSinceFull = sinceFull;
         return VmCreateGroup(backup_, info_);
-    }
-
-    Rc onlyLook() {
-        LastBackupCheck* const check = current<LastBackupCheck>();
-        const Rc rc = check ? check->VmVerifyStartAllDisks(backup_) : rc::success;
-        return rc.ok()                  ? tell(VmMessageKind::information, 9915, rc, backup_.vmName)
-               : rc == rc::partsMissing ? rc::success
-                                        : rc;
-    }
-
-    Rc checkLast() {
-        LastBackupCheck* const check = current<LastBackupCheck>();
-        if (backup_.operation != VmOperation::ifIncr || !options_->vmVerifyIfLatest || !check)
-            return rc::success;
-        const Rc rc = check->VmVerifyStartAllDisks(backup_);
-        if (rc != rc::partsMissing) return rc;
-        if (options_->vmVerifyIfAction != VmVerifyIfAction::forceFull)
-            return tell(VmMessageKind::error, 9919, rc::machineFailed, backup_.vmName);
-        becomeFull();
-        return rc::success;
     }
 
     void becomeFull() {
@@ -396,6 +376,27 @@ private:
 };
 
 }  // namespace
+
+Rc vmOnlyLook(vmBackupData_t& backup) {
+    LastBackupCheck* const check = current<LastBackupCheck>();
+    const Rc rc = check ? check->VmVerifyStartAllDisks(backup) : rc::success;
+    if (rc.ok()) return vmPostStatusMessage(backup, VmMessageKind::information, 9915, backup.vmName);
+    return rc == rc::partsMissing ? rc::success : rc;
+}
+
+Rc vmCheckLastBackup(vmBackupData_t& backup) {
+    LastBackupCheck* const check = current<LastBackupCheck>();
+    const Options options = backup.session->options();
+    if (backup.operation != VmOperation::ifIncr || !options->vmVerifyIfLatest || !check) return rc::success;
+    const Rc rc = check->VmVerifyStartAllDisks(backup);
+    if (rc != rc::partsMissing) return rc;
+    if (options->vmVerifyIfAction == VmVerifyIfAction::forceFull) {
+        backup.operation = VmOperation::ifFull;
+        return rc::success;
+    }
+    const Rc told = vmPostStatusMessage(backup, VmMessageKind::error, 9919, backup.vmName);
+    return told.failed() ? told : rc::machineFailed;
+}
 
 Rc vmVddkBackupVM(const MachineToSave& request) {
     const Rc rc = MachineBackup(request).run();

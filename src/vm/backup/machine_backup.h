@@ -47,6 +47,12 @@ struct LastBackupCheck {
     virtual Rc VmVerifyStartAllDisks(vmBackupData_t& backup) = 0;
 };
 
+// Before a backup goes on from the last one: whether that is whole. If not, VMVERIFYIFACTION says whether it
+// becomes a full one or fails.
+Rc vmCheckLastBackup(vmBackupData_t& backup);
+// With VMVERIFYIFACTION PREVIEW that is all that happens.
+Rc vmOnlyLook(vmBackupData_t& backup);
+
 // Without an earlier backup an incremental one becomes a full one. 6584: somebody else works with the
 // machine, the run tries it again later.
 Rc vmVddkBackupVM(const MachineToSave& request);

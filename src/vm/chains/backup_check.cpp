@@ -18,11 +18,12 @@ namespace {
 class DiskCheck {
 public:
     DiskCheck(vmAPISendData& api, const BackupContents& backup, const DiskRestoreData& disk,
-              const MissingPart& tell)
+              const MissingPart& tell, const MissingPart& tellUnneeded)
         : api_(api),
           backup_(backup),
           disk_(disk),
           tell_(tell),
+          tellUnneeded_(tellUnneeded),
           names_(static_cast<MegablockNames>(backup.info.mblkNameLength)) {}
 
     Rc run() {
@@ -36,6 +37,7 @@ public:
         if (rc.failed()) return isDamage(rc) ? miss(u"\\" + std::u16string(bitmapName)) : rc;
         for (const ControlFile& table : bitmap.controlFiles())
             if (rc = checkTable(table); rc.failed()) return rc;
+        tellOfUnneeded();
         return whole_ ? rc::success : rc::partsMissing;
     }
 
@@ -69,6 +71,7 @@ private:
 
     Rc checkTable(const ControlFile& file) {
         const auto found = tables_.find({file.megablock, file.job});
+        neededTables_.insert({file.megablock, file.job});
         std::vector<std::uint8_t> bytes;
         LookupTable table(file.megablock, geometry_);
         Rc rc = found == tables_.end() ? rc::tablesDamaged : readObject(api_, found->second, bytes);
@@ -81,10 +84,24 @@ private:
         std::set<JobNumber> needed;
         for (std::uint32_t block = 0; block < geometry_.blocksPerMegablock; ++block)
             if (const auto place = table.at(block)) needed.insert(place->job);
-        for (const JobNumber job : needed)
+        for (const JobNumber job : needed) {
+            needed_.insert({file.megablock, job});
             if (!data_.contains({file.megablock, job}))
                 (void)miss(jobName(job) + u'\\' + dataName(file.megablock, names_));
+        }
         return rc::success;
+    }
+
+    // It only takes room. Without all tables nobody can tell.
+    void tellOfUnneeded() const {
+        if (!whole_ || !tellUnneeded_) return;
+        for (const auto& [megablock, job] : data_)
+            if (!needed_.contains({megablock, job}))
+                tellUnneeded_(disk_.diskNumber, jobName(job) + u'\\' + dataName(megablock, names_));
+        for (const auto& [part, id] : tables_)
+            if (!neededTables_.contains(part))
+                tellUnneeded_(disk_.diskNumber,
+                              jobName(part.second) + u'\\' + controlName(part.first, names_));
     }
 
     // What the line or the server had is no damage of the backup.
@@ -102,10 +119,10 @@ private:
     vmAPISendData& api_;
     const BackupContents& backup_;
     const DiskRestoreData& disk_;
-    const MissingPart& tell_;
+    const MissingPart &tell_, &tellUnneeded_;
     const MegablockNames names_;
     DiskGeometry geometry_;
-    std::set<Part> data_;
+    std::set<Part> data_, needed_, neededTables_;
     std::map<Part, std::uint64_t> tables_;
     std::uint64_t bitmap_ = 0;
     JobNumber job_;
@@ -114,11 +131,12 @@ private:
 
 }  // namespace
 
-Rc vmVerifySnapshot(vmAPISendData& api, const BackupContents& backup, const MissingPart& tell) {
+Rc vmVerifySnapshot(vmAPISendData& api, const BackupContents& backup, const MissingPart& tell,
+                    const MissingPart& tellUnneeded) {
     FirstFailure failure;
     for (const DiskRestoreData& disk : backup.disks) {
         if (disk.diskObjInfo.status != 0) continue;  // it was left out
-        const Rc rc = DiskCheck(api, backup, disk, tell).run();
+        const Rc rc = DiskCheck(api, backup, disk, tell, tellUnneeded).run();
         if (rc.failed() && rc != rc::partsMissing) return rc;
         failure.note(rc);
     }

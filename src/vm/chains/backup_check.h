@@ -15,6 +15,7 @@ namespace zar {
 using MissingPart = std::function<void(std::uint32_t disk, const std::u16string& name)>;
 
 // rc::partsMissing when something is. Every disk is looked at, whatever the others lack.
-Rc vmVerifySnapshot(vmAPISendData& api, const BackupContents& backup, const MissingPart& tell);
+Rc vmVerifySnapshot(vmAPISendData& api, const BackupContents& backup, const MissingPart& tell,
+                    const MissingPart& tellUnneeded = {});
 
 }  // namespace zar

@@ -79,6 +79,7 @@ private:
     Rc backUp() {
         Rc rc = ValidateVMForBackup();
         if (rc.ok()) rc = meetServer();
+        if (rc.ok() && options_->vmVerifyIfAction == VmVerifyIfAction::preview) return vmOnlyLook(backup_);
         if (rc.ok()) rc = openDisks();
         if (rc.ok()) rc = numberDisks();
         if (rc.ok()) rc = describe();
@@ -216,6 +217,7 @@ private:
         if (const Rc rc = VmGetPreviousBackupInfo(backup_, last, sinceFull); rc.failed()) return rc;
         if (!backup_.previous.objInfo.empty()) backup_.mblkNameLength = last.mblkNameLength;
         if (const Rc rc = decideWhetherFull(); rc.failed()) return rc;
+        if (const Rc rc = vmCheckLastBackup(backup_); rc.failed()) return rc;
         if (const Rc rc = VmRebindBackups(backup_); rc.failed()) return rc;
         info_ = {};
         info_.size = formatText(u"%llu", backup_.machineSize / 1024);
