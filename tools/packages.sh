@@ -2,10 +2,12 @@
 # Sourced by the scripts at the top of the project.
 packages="g++ cmake ninja-build pkg-config libgtest-dev libgmock-dev libbenchmark-dev
           libssl-dev libsqlite3-dev libxml2-dev acl attr bindfs btrfs-progs xfsprogs sqlite3
-          libvirt-dev libnbd-dev libfuse3-dev fuse3 libarchive-dev"
+          libvirt-dev libnbd-dev libfuse3-dev fuse3 libarchive-dev libssh2-1-dev"
 # Machines for tests: nothing else needs them.
 [ "${0##*/}" != test ] || packages="$packages libvirt-daemon libvirt-clients qemu-system-x86 qemu-utils libvhdi-utils ovmf
                                            fdisk lvm2 fuse2fs ntfs-3g"
+# They open ports of this machine, which is not for everybody.
+[ -z "${CI:-}" ] || packages="$packages openssh-server iproute2"
 missing=""
 for package in $packages; do
     [ "$(dpkg-query -W -f '${db:Status-Status}' "$package" 2>/dev/null)" = installed ] || missing="$missing $package"

@@ -11,6 +11,10 @@
 #include "platform/text/text.h"
 #include "programs/commands/exposed_machines.h"
 #include "settings/current_options.h"
+#include "system/codes.h"
+#include "vm/files_back/files_back.h"
+#include "vm/files_back/recovery_summary.h"
+#include "vm/files_back/sftp_way.h"
 #include "vm/mount/file_systems.h"
 #include "vm/mount/mount_list.h"
 #include "vm/mover/backup_queries.h"
@@ -108,6 +112,7 @@ Rc AgentMounts::connect(const MountRequest& request, MountAnswer& answer) {
     if (const Rc rc = run_.connectTargets(backup, settings); rc.failed()) return rc;
     isConnected_ = true;
     run_.dataSet().MountInitiatingHost = toUtf8(visitor_.asNode);
+    run_.dataSet().MountTag = target.substr(target.rfind('-') + 1);  // its number there
     answer.targets = {{target, targetStatus::connected}};
     const std::string folder = run_.dataSet().Disks.front().WindowsPath;
     std::ifstream volumes(folder + "/volumes");
@@ -155,8 +160,53 @@ Rc AgentMounts::unmount(const MountRequest& request, MountAnswer& answer) {
     return {};
 }
 
-Rc AgentMounts::copyIntoMachine(const FileIntoMachine&, std::string&) {
-    return rc::notOffered;
+// With the login that the request brings, which the machine checks, and into the machine that the backup is
+// of.
+Rc AgentMounts::copyIntoMachine(const FileIntoMachine& request, std::string& said) {
+    vmFileLevelRestoreLocalData list;
+    if (const Rc rc = list.ReadData(); rc.failed()) return rc;
+    std::u16string file;
+    if (fileForOthers(request.sourceFile, openFolders_(), file).failed()) {
+        said = "There is no " + request.sourceFile + " in a folder that is open.";
+        return outsideOfMount;
+    }
+    FilesBackRequest copy{.source = typedPathOf(file), .destination = request.destFile};
+    const vmFileLevelRestoreDataSet* const dataSet = findMountOf(list.dataSets(), copy.source);
+    if (!dataSet || dataSet->MountInitiatingHost != toUtf8(visitor_.asNode) ||
+        dataSet->MountTag != std::to_string(request.mountID)) {
+        said = request.sourceFile + " is in no backup that is seen for " + toUtf8(visitor_.asNode) + '.';
+        return outsideOfMount;
+    }
+    if (copy.destination.empty()) {
+        if (const Rc rc = placeInMachine(*dataSet, copy.source, copy.destination); rc.failed()) return rc;
+        copy.top = dataSet->MountPoint;
+    }
+    if (request.password.empty()) {
+        said = "It takes a login with a password.";
+        return rc::authenticationFailure;
+    }
+    GuestShell shell;
+    if (const Rc rc = shell.open(request.vmHost, request.userName, request.password); rc.failed()) {
+        said = request.vmHost + " does not let " + request.userName + " in (" + shell.status() + ").";
+        return rc;
+    }
+    if (!isMachineOf(shell, dataSet->MountPoint)) {
+        said = "The machine at " + request.vmHost + " is not the one that this is a backup of.";
+        return outsideOfMount;
+    }
+    const OwnOptions own(optionsFor(visitor_.asNode));
+    std::shared_ptr<SessionObject> session;
+    if (const Rc rc = client_.openSession(session); rc.failed()) return rc;
+    FLRExtendedSummary summary(toUtf16(dataSet->VMName), *session);
+    summary.FLRStartExtendedSummaryTable();
+    SftpWay way(shell);
+    FilesBackResult result;
+    const Rc rc = bringFilesBack(way, copy, {}, result);
+    summary.FLRFinishExtendedSummaryTable(result, rc);
+    if (rc == rc::accessDenied) said = request.userName + " may not write there: " + copy.destination;
+    if (rc.failed()) return rc;
+    for (const std::string& line : tellFilesBack(result, dataSet->VMName)) said += line + '\n';
+    return result.failed.empty() ? rc::success : someFilesFailed;
 }
 
 }  // namespace zar

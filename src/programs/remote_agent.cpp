@@ -84,7 +84,7 @@ Rc openAgentOf(Console& console, std::u16string_view machine, SessionObject& ses
     AgentCall call;
     const std::string address = addressOf(machine);
     if (!callTo(address, call)) return rc::invalidParameter;
-    call.who.asNode = session.attr.names.authorizingNode();
+    call.who.asNode = session.attr.names.node();
     call.server = session.attr.serverName;
     return open(console, address, call, {}, agent);
 }

@@ -129,7 +129,7 @@ constexpr Command table[] = {
      "  zarc restore backupset /mnt/disk/may.set /tmp/all/\n"
      "  zarc restore backupset /mnt/disk/may.set /home/anna/letters /tmp/old/\n",
      restoreBackupSet, true},
-    {"restore vm", "MACHINE [FILE [DESTINATION]]", "PITDATE PITTIME VMMOUNTAGE",
+    {"restore vm", "MACHINE [FILE [DESTINATION]]", "PITDATE PITTIME VMMOUNTAGE NODENAME",
      "Brings a virtual machine back from its backup, as a new one: nothing else is touched, and a\n"
      "restore that fails leaves nothing. Or brings a file or folder of a backup that 'zarc expose vm' shows\n"
      "back into the machine while it runs, to its old place or another: nothing there is overwritten.\n"
@@ -147,6 +147,7 @@ constexpr Command table[] = {
      "  -vmrestoretype=vmcleanup        goes on with a move that was interrupted\n"
      "  -vmrestoretype=mount            like 'zarc expose vm'; mountcleanup and mountcleanupall end that\n"
      "  zarc restore vm web -pitdate=2026-12-20 -vmname=web-then\n"
+     "  -node=NAME             a file or folder that another machine shows; it copies over the network, by SSH\n"
      "  zarc restore vm web /mnt/then/srv/shop            # back into the running machine\n"
      "  zarc restore vm web /mnt/then/srv/shop /srv/look/\n",
      restoreMachine, true},

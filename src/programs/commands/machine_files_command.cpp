@@ -10,16 +10,18 @@
 #include "programs/commands/commands.h"
 #include "programs/commands/exposed_machines.h"
 #include "programs/console.h"
+#include "programs/remote_agent.h"
+#include "session/transport/tcp_connect.h"
 #include "vm/files_back/agent_way.h"
 #include "vm/files_back/files_back.h"
 #include "vm/files_back/guest_login.h"
+#include "vm/files_back/recovery_summary.h"
+#include "vm/files_back/remote_mount.h"
 #include "vm/model/codes.h"
 #include "vm/mount/mount_list.h"
 
 namespace zar {
 namespace {
-
-constexpr std::size_t shownAtMost = 10;
 
 // The stored one, else it is asked for.
 bool loginFor(Console& console, const std::string& machine, StoredLogin& login) {
@@ -52,34 +54,97 @@ void explain(Console& console, Rc rc, const std::string& machine, const std::str
         console.fail("Nothing was copied: " + machine + " has no room for it, or refuses what it holds.");
 }
 
-void tell(Console& console, const std::string& machine, const FilesBackResult& result) {
-    console.say(std::to_string(result.files) + (result.files == 1 ? " file" : " files") + " went into " +
-                machine + '.');
-    for (std::size_t i = 0; i < result.beside.size() && i < shownAtMost; ++i)
-        console.say("  " + result.beside[i].first +
-                    " was there already. The one from the backup is beside it: " + result.beside[i].second);
-    if (result.beside.size() > shownAtMost)
-        console.say("  ... and " + std::to_string(result.beside.size() - shownAtMost) + " more such");
-    for (const std::string& place : result.failed) {
-        console.say("  " + place + " could not be put there.");
-        console.noteLeftOut();
+Rc copyByAgent(Console& console, SessionObject& session, const std::string& machine, const StoredLogin& login,
+               const FilesBackRequest& request) {
+    const std::string user = toUtf8(login.userId);
+    std::atomic<bool> stopped = false;
+    const StopAtInterrupt interrupt([&] { stopped = true; });
+    Rc rc;
+    WsGuestOperations guest(optCurrentSet(), toUtf16(machine), user, login.password, rc);
+    FilesBackResult result;
+    if (rc.ok()) {
+        FLRExtendedSummary summary(toUtf16(machine), session);
+        summary.FLRStartExtendedSummaryTable();
+        AgentWay way(guest);
+        rc = bringFilesBack(
+            way, request,
+            [&](const FilesBackResult& soFar) {
+                console.progress(machine + ": " + std::to_string(soFar.bytes >> 20) + " MB copied");
+                return !stopped;
+            },
+            result);
+        summary.FLRFinishExtendedSummaryTable(result, rc);
     }
+    console.endProgress();
+    if (rc.failed())
+        explain(console, rc, machine, user, request);
+    else
+        for (const std::string& told : tellFilesBack(result, machine)) console.say(told);
+    if (!result.failed.empty()) console.noteLeftOut();
+    return rc;
+}
+
+// Where it is in the network: by its name, else as its agent says.
+std::string addressOfMachine(const std::string& machine) {
+    if (!hostAddress(toUtf16(machine), CommMethod::tcpip).empty()) return machine;
+    MachineRun run;
+    VmList machines;
+    if (run.vmBackupInit(optCurrentSet(), MachineTask::query).ok() &&
+        run.vmGetVMList({.text = u"all-vm", .keepsAll = true}, machines).ok())
+        for (const auto& one : machines)
+            if (StriCmp(one->vi.vmName.view(), toUtf16(machine)) == 0 && !one->vi.ipAddress.empty())
+                return toUtf8(one->vi.ipAddress.view());
+    return machine;
+}
+
+// The computer that shows the backup copies, over the network.
+Rc copyElsewhere(Console& console, SessionObject& session, const vmFileLevelRestoreDataSet& dataSet,
+                 const StoredLogin& login, const FilesBackRequest& request) {
+    AgentSession agent;
+    if (const Rc rc = openAgentOf(console, toUtf16(dataSet.HostName), session, agent); rc.failed()) return rc;
+    const StopAtInterrupt interrupt([&] { agent.line().abort(); });
+    std::string said;
+    const Rc rc = askToCopyIntoMachine(agent.line(),
+                                       {.mountID = dataSet.MountID,
+                                        .vmHost = addressOfMachine(dataSet.VMName),
+                                        .userName = toUtf8(login.userId),
+                                        .password = login.password,
+                                        .sourceFile = request.source,
+                                        .destFile = request.top.empty() ? request.destination : ""},
+                                       said);
+    while (said.ends_with('\n')) said.pop_back();
+    if (rc == someFilesFailed) {
+        console.say(said);
+        console.noteLeftOut();
+        return {};
+    }
+    if (rc.ok())
+        console.say(said);
+    else if (isCommFailure(rc))
+        console.fail("The connection to " + dataSet.HostName +
+                     " is lost, and the copy may be there in part.");
+    else
+        console.fail(said.empty()
+                         ? dataSet.HostName + " could not copy it (" + std::to_string(rc.number()) + ")."
+                         : said);
+    return rc;
 }
 
 }  // namespace
 
-Rc restoreIntoMachine(Client&, Console& console, const CommandLine& line) {
-    const std::string& machine = line.operands[0];
-    FilesBackRequest request{.source = absolutePath(line.operands[1])};
+Rc restoreIntoMachine(Client& client, Console& console, const CommandLine& line) {
+    const std::string &machine = line.operands[0], node = line.options.value(u"NODENAME");
+    FilesBackRequest request{.source = node.empty() ? absolutePath(line.operands[1]) : line.operands[1]};
     vmFileLevelRestoreLocalData list;
     if (const Rc rc = list.ReadData(); rc.failed()) {
         console.fail(rc, list.path());
         return rc;
     }
-    const vmFileLevelRestoreDataSet* const dataSet = findMountOf(list.dataSets(), request.source);
+    const vmFileLevelRestoreDataSet* const dataSet = findMountOf(list.dataSets(), request.source, node);
     if (!dataSet || StriCmp(toUtf16(dataSet->VMName), toUtf16(machine)) != 0) {
-        console.fail(line.operands[1] + " is in no backup of " + machine +
-                     " that is seen here. 'zarc expose vm " + machine + " /mnt/then' shows the last one.");
+        console.fail(line.operands[1] + " is in no backup of " + machine + " that is seen " +
+                     (node.empty() ? "here" : "on " + node) + ". 'zarc expose vm " + machine +
+                     " /mnt/then' shows the last one.");
         return outsideOfMount;
     }
     if (line.operands.size() == 3) {
@@ -98,29 +163,10 @@ Rc restoreIntoMachine(Client&, Console& console, const CommandLine& line) {
     }
     StoredLogin login;
     if (!loginFor(console, machine, login)) return rc::signOnCancelled;
-
-    const std::string user = toUtf8(login.userId);
-    std::atomic<bool> stopped = false;
-    const StopAtInterrupt interrupt([&] { stopped = true; });
-    Rc rc;
-    WsGuestOperations guest(optCurrentSet(), toUtf16(machine), user, login.password, rc);
-    FilesBackResult result;
-    if (rc.ok()) {
-        AgentWay way(guest);
-        rc = bringFilesBack(
-            way, request,
-            [&](const FilesBackResult& soFar) {
-                console.progress(machine + ": " + std::to_string(soFar.bytes >> 20) + " MB copied");
-                return !stopped;
-            },
-            result);
-    }
-    console.endProgress();
-    if (rc.failed())
-        explain(console, rc, machine, user, request);
-    else
-        tell(console, machine, result);
-    return rc;
+    std::shared_ptr<SessionObject> session;
+    if (const Rc rc = client.openSession(session); rc.failed()) return rc;
+    return isElsewhere(*dataSet) ? copyElsewhere(console, *session, *dataSet, login, request)
+                                 : copyByAgent(console, *session, machine, login, request);
 }
 
 }  // namespace zar

@@ -13,6 +13,7 @@
 #include "session/codes.h"
 #include "storage/catalogue/groups_in_use.h"
 #include "storage/containers/part_reader.h"
+#include "storage/verbs/client_events.h"
 #include "storage/verbs/verb_families.h"
 #include "wire/all_verbs.h"
 #include "wire/catalogue.h"
@@ -225,6 +226,7 @@ void ClientSession::admit(const ClientFacts& client, verb::SignOnResp& answer, v
     enhanced.autofsrename = no;
     enhanced.maxNumMP = 999;
     enhanced.hbjRefreshDays = 9999;
+    if (!line.inProcess()) enhanced.eventVector = wantedEvents();
 }
 
 // Who works inside the process that has opened the store can read and change all of it anyway:

@@ -4,6 +4,7 @@
 #include "base/text/dates.h"
 #include "options/statements/patterns.h"
 #include "storage/catalogue/read_rights.h"
+#include "storage/verbs/client_events.h"
 #include "storage/verbs/client_session.h"
 #include "storage/verbs/verb_families.h"
 #include "vserver/item_pieces.h"
@@ -114,11 +115,6 @@ Rc administrator(ClientSession& session, const ReceivedVerb&) {
     return answerWith(session, answer);
 }
 
-// For verbs without an answer.
-Rc noted(ClientSession&, const ReceivedVerb&) {
-    return {};
-}
-
 // For questions about what this server never has.
 Rc nothingFound(ClientSession& session, const ReceivedVerb&) {
     return session.endQuestion(abortReason::noMatch);
@@ -127,7 +123,7 @@ Rc nothingFound(ClientSession& session, const ReceivedVerb&) {
 constexpr AnswerRow answers[] = {
     {verb::Ping::code, When::always, ping},
     {verb::TimeQry::code, When::always, time},
-    {verb::EventLog::code, When::always, noted},
+    {verb::EventLog::code, When::always, noteEvent},
     {verb::ProxyNodeBegin::code, When::always, proxyBegin},
     {verb::ProxyNodeEnd::code, When::always, proxyEnd},
     {verb::SignOnAsAdmin::code, When::always, administrator},

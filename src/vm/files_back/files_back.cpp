@@ -9,7 +9,9 @@
 #include <memory>
 
 #include "base/codes.h"
+#include "base/text/strings.h"
 #include "base/trace/trace.h"
+#include "platform/text/text.h"
 #include "vm/files_back/restored_names.h"
 
 namespace zar {
@@ -120,7 +122,7 @@ private:
     Rc add(Entry& entry, archive* disk, const std::string& place) {
         if (archive_entry_filetype(entry.get()) == AE_IFSOCK) return {};  // whoever listens makes it
         changed_[place] = archive_entry_mtime(entry.get());
-        if (archive_entry_filetype(entry.get()) == AE_IFREG) {
+        if (archive_entry_filetype(entry.get()) == AE_IFREG && way_.knowsHardLinks()) {
             archive_entry *one = entry.release(), *other = nullptr;
             archive_entry_linkify(links_.get(), &one, &other);
             entry.reset(one);
@@ -181,10 +183,11 @@ private:
 }  // namespace
 
 const vmFileLevelRestoreDataSet* findMountOf(const std::vector<vmFileLevelRestoreDataSet>& dataSets,
-                                             const std::string& source) {
+                                             const std::string& source, std::string_view computer) {
     const vmFileLevelRestoreDataSet* found = nullptr;
     for (const vmFileLevelRestoreDataSet& dataSet : dataSets)
-        if (!dataSet.MountPoint.empty() && isBelow(source, dataSet.MountPoint) &&
+        if (StriCmp(toUtf16(dataSet.HostName), toUtf16(computer)) == 0 && !dataSet.MountPoint.empty() &&
+            isBelow(source, dataSet.MountPoint) &&
             (!found || dataSet.MountPoint.size() > found->MountPoint.size()))
             found = &dataSet;
     return found;
@@ -201,6 +204,25 @@ Rc placeInMachine(const vmFileLevelRestoreDataSet& dataSet, const std::string& s
     const std::string rest = source.substr(found->MountDir.size());
     place = found->OriginalMountPoint == "/" ? rest : found->OriginalMountPoint + rest;
     return place.empty() ? outsideOfMount : rc::success;
+}
+
+std::vector<std::string> tellFilesBack(const FilesBackResult& result, const std::string& machine) {
+    constexpr std::size_t shownAtMost = 10;
+    std::vector<std::string> lines = {std::to_string(result.files) +
+                                      (result.files == 1 ? " file" : " files") + " went into " + machine +
+                                      '.'};
+    for (std::size_t i = 0; i < result.beside.size() && i < shownAtMost; ++i)
+        lines.push_back(
+            "  " + result.beside[i].first +
+            " was there already. The one from the backup is beside it: " + result.beside[i].second);
+    if (result.beside.size() > shownAtMost)
+        lines.push_back("  ... and " + std::to_string(result.beside.size() - shownAtMost) + " more such");
+    for (std::size_t i = 0; i < result.failed.size() && i < shownAtMost; ++i)
+        lines.push_back("  " + result.failed[i] + " could not be put there.");
+    if (result.failed.size() > shownAtMost)
+        lines.push_back("  ... and " + std::to_string(result.failed.size() - shownAtMost) +
+                        " more could not");
+    return lines;
 }
 
 Rc bringFilesBack(GuestWay& way, const FilesBackRequest& request, const FilesBackProgress& progress,

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <functional>
 #include <string>
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -16,10 +17,12 @@ namespace zar {
 
 // 6856: the machine's place of it is not known.
 inline constexpr Rc outsideOfMount{6856};
+inline constexpr Rc someFilesFailed{8};  // of another computer's copy
 
-// The backup that is seen where this lies, or null. Names are compared whole.
+// The backup that is seen where this lies, on this computer or the one that is named, or null. Folders are
+// compared by whole names.
 const vmFileLevelRestoreDataSet* findMountOf(const std::vector<vmFileLevelRestoreDataSet>& dataSets,
-                                             const std::string& source);
+                                             const std::string& source, std::string_view computer = {});
 
 // Where the machine has it.
 Rc placeInMachine(const vmFileLevelRestoreDataSet& dataSet, const std::string& source, std::string& place);
@@ -35,6 +38,9 @@ struct FilesBackResult {
     std::vector<std::pair<std::string, std::string>> beside;  // what was there, and its new neighbour
     std::vector<std::string> failed;                          // places where nothing could be put
 };
+
+// For people: how much went there, what came beside others, and what could not be put anywhere.
+std::vector<std::string> tellFilesBack(const FilesBackResult& result, const std::string& machine);
 
 // Told how many bytes have gone; false stops.
 using FilesBackProgress = std::function<bool(const FilesBackResult& soFar)>;

@@ -41,6 +41,8 @@ public:
     virtual Rc settleAs(std::span<const UnsettledFile> files, std::vector<UnsettledFile>& unsettled) = 0;
     // What still waits there is removed.
     virtual void end() = 0;
+    // Else each name brings its own content.
+    virtual bool knowsHardLinks() const { return true; }
 
     // Told of the bytes that have gone since the last time; false stops.
     std::function<bool(std::uint64_t bytes)> goesOn = [](std::uint64_t) { return true; };

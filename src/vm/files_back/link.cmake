@@ -1,3 +1,5 @@
 find_package(PkgConfig REQUIRED)
 pkg_check_modules(ARCHIVE REQUIRED IMPORTED_TARGET libarchive)
 target_link_libraries(zar_vm_files_back PUBLIC PkgConfig::ARCHIVE)
+pkg_check_modules(SSH2 REQUIRED IMPORTED_TARGET libssh2)
+target_link_libraries(zar_vm_files_back PUBLIC PkgConfig::SSH2)

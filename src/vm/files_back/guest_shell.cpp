@@ -1,0 +1,162 @@
+#include "vm/files_back/guest_shell.h"
+
+#include <libssh2.h>
+#include <libssh2_sftp.h>
+#include <openssl/evp.h>
+
+#include <charconv>
+#include <filesystem>
+#include <fstream>
+
+#include "base/codes.h"
+#include "base/trace/trace.h"
+#include "c2c/machine_list.h"
+#include "session/codes.h"
+#include "session/transport/tcp_connect.h"
+#include "system/codes.h"
+
+namespace zar {
+namespace {
+
+constexpr std::string_view knownHosts = "guest-hosts";  // "HOST:PORT KEY"
+constexpr long patience = 120'000;                      // milliseconds
+
+const char* nameOf(int type) {
+    switch (type) {
+        case LIBSSH2_HOSTKEY_TYPE_RSA:
+            return "ssh-rsa";
+        case LIBSSH2_HOSTKEY_TYPE_ECDSA_256:
+            return "ecdsa-sha2-nistp256";
+        case LIBSSH2_HOSTKEY_TYPE_ECDSA_384:
+            return "ecdsa-sha2-nistp384";
+        case LIBSSH2_HOSTKEY_TYPE_ECDSA_521:
+            return "ecdsa-sha2-nistp521";
+        case LIBSSH2_HOSTKEY_TYPE_ED25519:
+            return "ssh-ed25519";
+        default:
+            return "unknown";
+    }
+}
+
+std::string base64(const char* bytes, std::size_t length) {
+    std::string text((length + 2) / 3 * 4 + 1, '\0');
+    EVP_EncodeBlock(reinterpret_cast<unsigned char*>(text.data()),
+                    reinterpret_cast<const unsigned char*>(bytes), static_cast<int>(length));
+    text.pop_back();
+    return text;
+}
+
+// False for another key than that of before. All of one kind count: a host has several.
+bool isKnown(const std::string& host, const std::string& key, bool& isNew) {
+    isNew = true;
+    for (const std::string& line : readMachineList(knownHosts)) {
+        if (!line.starts_with(host + ' ')) continue;
+        if (line.substr(host.size() + 1) == key) {
+            isNew = false;
+            return true;
+        }
+        isNew = false;
+    }
+    return isNew;
+}
+
+}  // namespace
+
+GuestShell::GuestShell() : socket_(winsock::INVALID_SOCKET) {}
+
+GuestShell::~GuestShell() {
+    if (files_) libssh2_sftp_shutdown(files_);
+    if (session_) {
+        libssh2_session_disconnect(session_, "done");
+        libssh2_session_free(session_);
+    }
+    if (socket_ != winsock::INVALID_SOCKET) winsock::closesocket(socket_);
+}
+
+Rc GuestShell::fail(const char* status) {
+    char* text = nullptr;
+    if (session_) libssh2_session_last_error(session_, &text, nullptr, 0);
+    ZAR_TRACE(TR_VMRESTFILE, "%s: %s\n", status, text ? text : "");
+    status_ = status;
+    return rc::authenticationFailure;
+}
+
+Rc GuestShell::open(const std::string& address, const std::string& user, const Secret& password) {
+    constexpr std::uint16_t usualPort = 22;
+    TcpInfo info;
+    info.port = usualPort;
+    const std::size_t colon = address.rfind(':');
+    const bool hasPort = colon != address.npos && address.find(':') == colon;
+    info.serverAddress = hasPort ? address.substr(0, colon) : address;
+    if (hasPort) std::from_chars(&address[colon + 1], address.data() + address.size(), info.port);
+    std::vector<winsock::Address> addresses;
+    if (GetHostnameOrNumber(info.serverAddress, info.port, CommMethod::v6Tcpip, addresses).failed())
+        return fail(authStatus::hostNotFound);
+    if (socket_ = connectToAny(addresses, info); socket_ == winsock::INVALID_SOCKET)
+        return fail(authStatus::noSocket);
+
+    static const int library = libssh2_init(0);
+    if (library != 0) return fail(authStatus::noLibrary);
+    if (session_ = libssh2_session_init(); !session_) return fail(authStatus::noSession);
+    libssh2_session_set_timeout(session_, patience);
+    if (libssh2_session_handshake(session_, static_cast<libssh2_socket_t>(socket_)) != 0)
+        return fail(authStatus::noHandshake);
+    std::size_t length = 0;
+    int type = 0;
+    const char* const key = libssh2_session_hostkey(session_, &length, &type);
+    if (!key) return fail(authStatus::noHandshake);
+    hostKey_ = std::string(nameOf(type)) + ' ' + base64(key, length);
+    const std::string host = info.serverAddress + ':' + std::to_string(info.port);
+    bool isNew = false;
+    if (!isKnown(host, hostKey_, isNew)) {
+        ZAR_TRACE(TR_VMRESTFILE, "%s shows another key than before: %s\n", host, hostKey_);
+        return fail(authStatus::noHandshake);
+    }
+
+    const std::string_view secret = password.reveal();
+    const int answer =
+        libssh2_userauth_password_ex(session_, user.data(), static_cast<unsigned>(user.size()), secret.data(),
+                                     static_cast<unsigned>(secret.size()), nullptr);
+    if (answer != 0)
+        return fail(answer == LIBSSH2_ERROR_AUTHENTICATION_FAILED ? authStatus::wrongCredential
+                                                                  : authStatus::otherFailure);
+    if (isNew) (void)addToMachineList(knownHosts, host + ' ' + hostKey_);
+    if (files_ = libssh2_sftp_init(session_); !files_) return fail(authStatus::otherFailure);
+    status_ = authStatus::authenticated;
+    return {};
+}
+
+bool isMachineOf(GuestShell& shell, const std::string& root) {
+    namespace fs = std::filesystem;
+    constexpr std::size_t longest = 4096;
+    const auto read = [&](const fs::path& path) {
+        std::string text(longest, '\0');
+        std::error_code error;
+        // Links of the machine lead elsewhere here.
+        if (fs::symlink_status(path, error).type() != fs::file_type::regular) return std::string();
+        std::ifstream file(path, std::ios::binary);
+        file.read(text.data(), static_cast<std::streamsize>(text.size()));
+        text.resize(static_cast<std::size_t>(file.gcount()));
+        return text;
+    };
+    std::error_code error;
+    for (const char* const folder : {"/etc", "/etc/ssh"})
+        if (fs::symlink_status(root + folder, error).type() == fs::file_type::symlink) return false;
+    for (fs::directory_iterator entry(root + "/etc/ssh", error), end; !error && entry != end;
+         entry.increment(error))
+        if (entry->path().extension() == ".pub" && read(entry->path()).starts_with(shell.hostKey()))
+            return true;
+
+    const std::string then = read(root + "/etc/machine-id");
+    constexpr std::string_view place = "/etc/machine-id";
+    LIBSSH2_SFTP_HANDLE* const file = libssh2_sftp_open_ex(shell.files(), place.data(), place.size(),
+                                                           LIBSSH2_FXF_READ, 0, LIBSSH2_SFTP_OPENFILE);
+    if (!file) return false;
+    std::string now(longest, '\0');
+    const ssize_t count = libssh2_sftp_read(file, now.data(), now.size());
+    libssh2_sftp_close_handle(file);
+    constexpr std::size_t shortest = 32;
+    return count >= static_cast<ssize_t>(shortest) && now.substr(0, static_cast<std::size_t>(count)) == then;
+}
+
+}  // namespace zar
