@@ -2,17 +2,22 @@
 
 #include <algorithm>
 #include <iterator>
+#include <optional>
 
 #include "base/codes.h"
 #include "base/messages/messages.h"
 #include "base/text/strings.h"
 #include "base/trace/trace.h"
+#include "base/trace/trace_flags.h"
+#include "options/codes.h"
 #include "platform/files/files.h"
 #include "platform/files/home.h"
 #include "platform/names/path_map.h"
 #include "platform/network/sockets.h"
 #include "platform/text/text.h"
 #include "session/sign_on/password_file.h"
+#include "system/machine/companion_products.h"
+#include "system/machine/installation.h"
 #include "vm/machine/codes.h"
 
 namespace zar {
@@ -42,6 +47,16 @@ void settleLogin(clientOptions& options) {
             nlPrintf(9368, login.userId, options.vmcUser);
     }
     if (options.vmcUser.empty()) options.vmcUser = login.userId;
+}
+
+// Single files can be backed up through an older product, whose programs are found by PATH.
+Rc findOlderProduct(const clientOptions& options, MachineTask operation) {
+    if (operation != MachineTask::backup || options.vmBackupType != VmBackupType::file ||
+        !testFlag(TEST_VMBACKUSEVCB))
+        return {};
+    const std::optional<std::u16string> place = psGetVCBInstallLocation();
+    if (place) return psUpdateEnv(u"PATH", *place).failed() ? rc::systemError : rc::success;
+    return testFlag(TEST_VMBACKUPTEST2) ? rc::success : rc::notOffered;
 }
 
 }  // namespace
@@ -81,6 +96,7 @@ Rc MachineRun::vmBackupInit(std::shared_ptr<OptionSet> options, MachineTask oper
             settleLogin(settled);
             return Rc();
         });
+        if (rc.ok()) rc = findOlderProduct(*options->read(), operation);
         if (rc.failed()) return rc;
     }
     options_ = std::move(options);
