@@ -10,6 +10,7 @@
 #include "programs/commands/commands.h"
 #include "status/return_code_messages.h"
 #include "vm/described/machine_record.h"
+#include "vm/instant/instant_restore.h"
 #include "vm/machine/capture.h"
 #include "vm/machine/codes.h"
 #include "vm/machine/machine_hosts.h"
@@ -62,8 +63,9 @@ void showDetails(Console& console, vmEntry& machine) {
             const auto* const card = host::as<host::VirtualEthernetCard>(device.device);
             if (!card) continue;
             const auto* const network = host::as<host::VirtualDeviceDeviceBackingInfo>(card->backing);
-            console.say(formatNarrow("  %-22s  %s%s", device.label(), card->macAddress ? *card->macAddress : "",
-                                     network && !network->deviceName.empty() ? ", " + network->deviceName : ""));
+            console.say(
+                formatNarrow("  %-22s  %s%s", device.label(), card->macAddress ? *card->macAddress : "",
+                             network && !network->deviceName.empty() ? ", " + network->deviceName : ""));
         }
     if (machine.vi.changeTrackingEnabled != 2)
         console.say(machine.vi.changeTrackingEnabled
@@ -93,6 +95,7 @@ Rc queryMachines(Client&, Console& console, const CommandLine& line) {
         const std::size_t length = StrCharCount(name);
         return name.append(length < width ? width - length : 0, ' ');
     };
+    const std::map<std::string, std::string> onBackups = machinesOnBackups();
     bool isFirst = true;
     for (const auto& machine : machines) {
         const std::string name = toUtf8(machine->vi.vmName.view());
@@ -101,8 +104,11 @@ Rc queryMachines(Client&, Console& console, const CommandLine& line) {
             continue;
         }
         if (std::exchange(isFirst, false)) console.say(padded("Name") + "  State       Disks  Datastore");
-        console.say(formatNarrow("%s  %-8s %8s  %s", padded(name), stateOf(machine->vi),
-                                 shownSize(machine->vi.totalDiskSize), machine->vi.datastore.view()));
+        const auto onBackup = onBackups.find(toUtf8(machine->vi.uuid.view()));
+        console.say(
+            formatNarrow("%s  %-8s %8s  %s%s", padded(name), stateOf(machine->vi),
+                         shownSize(machine->vi.totalDiskSize), machine->vi.datastore.view(),
+                         onBackup == onBackups.end() ? "" : ", from its backup of " + onBackup->second));
         if (line.options.has(u"DETAIL")) showDetails(console, *machine);
     }
     if (machines.empty())

@@ -38,10 +38,44 @@ void explain(Console& console, Rc rc, const std::string& backup, const std::stri
     else if (rc == moveFailed)
         console.fail(machine + " still needs its backup: its disks did not move as wholes. " +
                      command(machine, "vmcleanup") + " goes on.");
-    else if (rc == rc::abortedByUser)
-        console.say(machine + " goes on, and so does its move. " + command(machine, "vmcleanup") +
-                    " tidies up when that has ended.");
+    else if (rc == datastoreTooSmall)
+        console.fail("The datastore has not enough room for the disks of " + backup +
+                     ": nothing was made. -datastore=NAME chooses another one.");
+    else if (rc == machineEnded)
+        console.say(machine + " is gone, with all that it had written.");
 }
+
+// Ctrl-C. While the machine runs its person is asked what that means.
+class Interrupts {
+public:
+    Interrupts(Console& console, const std::string& machine) : console_(console), machine_(machine) {
+        listen();
+    }
+
+    bool came() const { return came_; }
+    StopWish ask() {
+        if (!came_) return StopWish::none;
+        console_.endProgress();
+        const std::optional<std::string> answer =
+            console_.ask("Shall " + machine_ + " go again, with all that it has written? (yes, no)");
+        if (!answer) return StopWish::move;
+        if (answer->starts_with('y')) return StopWish::machine;
+        listen();
+        return StopWish::none;
+    }
+
+private:
+    void listen() {
+        came_ = false;
+        stop_.reset();
+        stop_.emplace([this] { came_ = true; });
+    }
+
+    Console& console_;
+    const std::string& machine_;
+    std::atomic<bool> came_ = false;
+    std::optional<StopAtInterrupt> stop_;
+};
 
 }  // namespace
 
@@ -52,15 +86,12 @@ Rc runFromBackup(Client& client, Console& console, const CommandLine& line) {
     const std::string machine = options->vmName.empty() ? backup : toUtf8(options->vmName);
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
-    std::atomic<bool> stopped = false;
-    const StopAtInterrupt interrupt([&] { stopped = true; });
-    FullVMInstantRestore run(session,
-                             {.say = [&](const std::string& text) { console.say(text); },
-                              .moves =
-                                  [&](int percent) {
-                                      console.progress(machine + ": " + std::to_string(percent) + " % moved");
-                                      return !stopped;
-                                  }});
+    Interrupts interrupts(console, machine);
+    FullVMInstantRestore run(
+        session, {.say = [&](const std::string& text) { console.say(text); },
+                  .progress = [&](const std::string& text) { console.progress(machine + ": " + text); },
+                  .isInterrupted = [&] { return interrupts.came(); },
+                  .stops = [&] { return interrupts.ask(); }});
     const bool isToStart =
         options->vmAutoStartVm || options->setBy[std::size_t(OptionId::vmAutoStartVm)] == 0;
     const InstantRequest request{.machine = toUtf16(backup),

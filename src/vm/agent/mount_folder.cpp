@@ -105,6 +105,20 @@ int writeFile(const char* path, const char* bytes, std::size_t count, off_t at, 
     return rc.ok() ? static_cast<int>(count) : -EIO;
 }
 
+// Who copies a disk leaves out where nothing was ever written.
+off_t seekFile(const char* path, off_t at, int what, fuse_file_info*) {
+    MountFolder::Inside& folder = shown();
+    const DiskVolume* const file = folder.disks.file(path + 1);
+    if (!file || (what != SEEK_DATA && what != SEEK_HOLE)) return -EINVAL;
+    const std::uint64_t size = file->size();
+    for (auto place = static_cast<std::uint64_t>(at); place < size;) {
+        const DiskArea area = folder.disks.area(*file, place);
+        if (area.hasData == (what == SEEK_DATA)) return static_cast<off_t>(place);
+        place = area.end;
+    }
+    return what == SEEK_HOLE && static_cast<std::uint64_t>(at) < size ? static_cast<off_t>(size) : -ENXIO;
+}
+
 // The host of machines gives a disk to the user that runs them.
 int changeOwner(const char* path, uid_t user, gid_t group, fuse_file_info*) {
     struct stat facts;
@@ -135,6 +149,7 @@ fuse_operations operations() {
     all.open = openFile;
     all.read = readFile;
     all.write = writeFile;
+    all.lseek = seekFile;
     all.chown = changeOwner;
     all.fsync = synchronize;
     all.init = begin;

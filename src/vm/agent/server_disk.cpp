@@ -71,6 +71,24 @@ Rc ServerDisk::tableOf(Megablock megablock, std::shared_ptr<const LookupTable>& 
     return {};
 }
 
+DiskArea ServerDisk::area(std::uint64_t at) {
+    DiskArea found;
+    for (bool isFirst = true; at < size_; isFirst = false) {
+        const Block block = geometry_.blockOf(at / diskSectorSize);
+        const Megablock megablock = geometry_.megablockOf(block);
+        const Block first = geometry_.firstBlock(megablock);
+        std::shared_ptr<const LookupTable> table;
+        if (tableOf(megablock, table).failed()) return {size_};  // who reads is told
+        const auto inside = static_cast<std::uint32_t>((block - first).value);
+        const bool hasData = table && table->at(inside);
+        if (!isFirst && hasData != found.hasData) break;
+        const std::uint64_t blocks = table ? 1 : geometry_.blocksPerMegablock - inside;
+        at = at / geometry_.blockSize * geometry_.blockSize + blocks * geometry_.blockSize;
+        found = {std::min(at, size_), hasData};
+    }
+    return found;
+}
+
 Rc ServerDisk::locate(std::uint64_t at, std::uint64_t size, std::vector<Part>& parts) {
     for (std::uint64_t done = 0; done < size;) {
         const Block block = geometry_.blockOf((at + done) / diskSectorSize);

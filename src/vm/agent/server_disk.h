@@ -25,6 +25,7 @@ public:
 
     std::uint64_t size() const override { return size_; }
     Rc read(std::uint64_t at, std::span<std::uint8_t> room) override;
+    DiskArea area(std::uint64_t at) override;
 
 private:
     using Bytes = std::vector<std::uint8_t>;

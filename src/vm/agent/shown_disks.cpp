@@ -60,6 +60,16 @@ Rc WrittenDisk::write(std::uint64_t at, std::span<const std::uint8_t> bytes) {
     return {};
 }
 
+DiskArea WrittenDisk::area(std::uint64_t at) {
+    DiskArea area = backup_->area(at);
+    if (area.hasData) return area;
+    const std::lock_guard lock(mutex_);
+    const auto page = pages_.lower_bound(at / pageSize);
+    if (page == pages_.end() || *page * pageSize >= area.end) return area;
+    return *page * pageSize > at ? DiskArea{*page * pageSize, false}
+                                 : DiskArea{std::min((*page + 1) * pageSize, size())};
+}
+
 // --- ShownDisks ---
 
 void ShownDisks::add(std::uint32_t number, std::unique_ptr<WrittenDisk> disk) {
@@ -106,6 +116,19 @@ Rc ShownDisks::read(const DiskVolume& file, std::uint64_t at, std::span<std::uin
     return eachPart(file, at, room, [&](std::size_t disk, std::uint64_t place, std::span<std::uint8_t> part) {
         return disks_[disk]->read(place, part);
     });
+}
+
+DiskArea ShownDisks::area(const DiskVolume& file, std::uint64_t at) {
+    std::uint64_t before = 0;
+    for (const VolumePart& part : file.parts) {
+        if (const std::uint64_t inside = at - before; inside < part.size) {
+            DiskArea area = disks_[part.disk]->area(part.at + inside);
+            area.end = before + std::min(area.end - part.at, part.size);
+            return area;
+        }
+        before += part.size;
+    }
+    return {before};
 }
 
 Rc ShownDisks::write(const DiskVolume& file, std::uint64_t at, std::span<const std::uint8_t> bytes) {

@@ -26,6 +26,7 @@ public:
     std::uint64_t size() const { return backup_->size(); }
     Rc read(std::uint64_t at, std::span<std::uint8_t> room);
     Rc write(std::uint64_t at, std::span<const std::uint8_t> bytes);
+    DiskArea area(std::uint64_t at);
 
 private:
     static constexpr std::uint64_t pageSize = 4096;
@@ -53,6 +54,7 @@ public:
     // Within the file.
     Rc read(const DiskVolume& file, std::uint64_t at, std::span<std::uint8_t> room);
     Rc write(const DiskVolume& file, std::uint64_t at, std::span<const std::uint8_t> bytes);
+    DiskArea area(const DiskVolume& file, std::uint64_t at);
 
 private:
     template <class Byte, class Work>

@@ -1,5 +1,6 @@
 #include "vm/host/guest_facts.h"
 
+#include <algorithm>
 #include <cstring>
 
 namespace zar {
@@ -44,6 +45,10 @@ void askXml(const XmlNode& xml, GuestFacts& facts) {
     facts.system = facts.systemId + ' ' + id.substr(version + 1);
 }
 
+bool isOfAgent(const XmlNode& channel) {
+    return channel["target"].get("name") == "org.qemu.guest_agent.0";
+}
+
 bool isOther(const std::string& id) {
     return id.starts_with("win") || id.starts_with("mswin") || id.find("bsd") != id.npos ||
            id.starts_with("mac") || id.starts_with("solaris");
@@ -52,10 +57,12 @@ bool isOther(const std::string& id) {
 }  // namespace
 
 bool hasAgent(const XmlNode& runningXml) {
-    for (const XmlNode& channel : runningXml["devices"].all("channel"))
-        if (channel["target"].get("name") == "org.qemu.guest_agent.0")
-            return channel["target"].get("state") == "connected";
-    return false;
+    return std::ranges::any_of(runningXml["devices"].all("channel"), [](const XmlNode& channel) {
+        return isOfAgent(channel) && channel["target"].get("state") == "connected";
+    });
+}
+bool hasAgentChannel(const XmlNode& xml) {
+    return std::ranges::any_of(xml["devices"].all("channel"), isOfAgent);
 }
 
 GuestFacts guestOf(virDomain* domain, const XmlNode& runningXml) {

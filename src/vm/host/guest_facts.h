@@ -16,5 +16,6 @@ struct GuestFacts {
 GuestFacts guestOf(virDomain* domain, const XmlNode& runningXml);
 
 bool hasAgent(const XmlNode& runningXml);
+bool hasAgentChannel(const XmlNode& xml);  // one could answer
 
 }  // namespace zar

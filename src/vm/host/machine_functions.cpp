@@ -147,14 +147,6 @@ private:
         return !own.empty() ? own : wanted_.name ? *wanted_.name : "machine";
     }
 
-    static std::string freeName(const std::string& folder, std::string name, const std::string& ending) {
-        std::ranges::replace(name, '/', '_');
-        std::string file = folder + '/' + name + ending;
-        for (int i = 2; std::filesystem::exists(file); ++i)
-            file = folder + '/' + name + '-' + std::to_string(i) + ending;
-        return file;
-    }
-
     // Cards that are not asked for go; the others join the network that the engine names. One that is missing
     // here leaves the card there, and not plugged in.
     void cards(XmlNode devices) const {
@@ -267,13 +259,6 @@ private:
     };
     std::vector<NewFile> disks_;
 };
-
-void removeDisk(virConnect* connection, const std::string& file) {
-    const StorageVolume volume(virStorageVolLookupByPath(connection, file.c_str()));
-    if (volume && virStorageVolDelete(volume.get(), 0) == 0) return;
-    std::error_code error;
-    if (std::filesystem::is_regular_file(file, error)) std::filesystem::remove(file, error);
-}
 
 Rc done(int result) {
     return result < 0 ? failure() : Rc();

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <array>
 #include <charconv>
+#include <filesystem>
 #include <string_view>
 #include <utility>
 
@@ -50,9 +51,25 @@ bool numberIn(std::string_view area, std::string_view name, std::uint64_t& numbe
 
 }  // namespace
 
+std::string freeName(const std::string& folder, std::string name, const std::string& ending) {
+    std::ranges::replace(name, '/', '_');
+    std::string file = folder + '/' + name + ending;
+    for (int i = 2; std::filesystem::exists(file); ++i)
+        file = folder + '/' + name + '-' + std::to_string(i) + ending;
+    return file;
+}
+
+void removeDisk(virConnect* connection, const std::string& file) {
+    const StorageVolume volume(virStorageVolLookupByPath(connection, file.c_str()));
+    if (volume && virStorageVolDelete(volume.get(), 0) == 0) return;
+    std::error_code error;
+    if (std::filesystem::is_regular_file(file, error)) std::filesystem::remove(file, error);
+}
+
 Rc makeDisk(virConnect* connection, const Datastore& datastore, const std::string& file,
-            const std::string& format, std::uint64_t size) {
+            const std::string& format, std::uint64_t size, Layout layout) {
     const std::size_t slash = file.rfind('/');
+    const bool isLaidOut = format == "qcow2" && layout == Layout::now;
     const StoragePool pool(datastore.isPool() ? virStoragePoolLookupByName(connection, datastore.name.c_str())
                                               : nullptr);
     if (pool) {
@@ -65,13 +82,13 @@ Rc makeDisk(virConnect* connection, const Datastore& datastore, const std::strin
         target.add("format").set("type", format);
         // Older qcow2 files keep no bitmaps: it could not be told later what has changed.
         if (format == "qcow2") target.add("compat").setText("1.1");
-        const unsigned flags = format == "qcow2" ? VIR_STORAGE_VOL_CREATE_PREALLOC_METADATA : 0;
+        const unsigned flags = isLaidOut ? VIR_STORAGE_VOL_CREATE_PREALLOC_METADATA : 0;
         return StorageVolume(virStorageVolCreateXML(pool.get(), tree.text().c_str(), flags)) ? Rc()
                                                                                              : failure();
     }
     std::string output;
     std::vector<std::string> arguments{"create", "-q", "-f", format, file, std::to_string(size)};
-    if (format == "qcow2") arguments.insert(arguments.end() - 2, {"-o", "preallocation=metadata"});
+    if (isLaidOut) arguments.insert(arguments.end() - 2, {"-o", "preallocation=metadata"});
     return qemuImg(std::move(arguments), output) ? Rc() : failure(rc::writeFailed, output);
 }
 

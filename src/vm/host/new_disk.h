@@ -12,9 +12,13 @@
 
 namespace zar {
 
+// A file that is not there yet: "web-vda.qcow2", "web-vda-2.qcow2".
+std::string freeName(const std::string& folder, std::string name, const std::string& ending);
+enum class Layout : bool { now, later };  // of a file's clusters: later by QEMU, where there is data
 // Through the pool when there is one: then the file belongs to whom QEMU works for.
 Rc makeDisk(virConnect* connection, const Datastore& datastore, const std::string& file,
-            const std::string& format, std::uint64_t size);
+            const std::string& format, std::uint64_t size, Layout layout = Layout::now);
+void removeDisk(virConnect* connection, const std::string& file);
 
 class NewDisk {
 public:

@@ -56,11 +56,13 @@ private:
 
     host::HostObject* guest() {
         const LibvirtText text(virDomainGetXMLDesc(domain_.get(), 0));
-        const GuestFacts facts = guestOf(domain_.get(), XmlTree(text ? text.get() : "").root());
+        const XmlTree tree(text ? text.get() : "");
+        const GuestFacts facts = guestOf(domain_.get(), tree.root());
         auto* const guest = store_.make<host::GuestInfo>();
         guest->guestState = virDomainIsActive(domain_.get()) == 1 ? "running" : "notRunning";
         guest->toolsRunningStatus = facts.hasAgent ? "guestToolsRunning" : "guestToolsNotRunning";
-        guest->toolsVersionStatus = facts.hasAgent ? "guestToolsCurrent" : "guestToolsNotInstalled";
+        guest->toolsVersionStatus =
+            hasAgentChannel(tree.root()) ? "guestToolsCurrent" : "guestToolsNotInstalled";
         guest->guestFullName = facts.system;
         guest->hostName = facts.hostName;
         guest->ipAddress = facts.address;

@@ -5,64 +5,116 @@
 #include "vm/host/exports.h"
 #include "vm/host/host.h"
 #include "vm/host/machine_disks.h"
+#include "vm/host/new_disk.h"
 #include "vm/model/codes.h"
 
 namespace zar {
 namespace {
 
-struct LiveMachine {
-    explicit LiveMachine(virDomain* domain)
-        : text(virDomainGetXMLDesc(domain, 0)), tree(text ? text.get() : "") {}
-
-    std::vector<std::string> targets() const {
-        std::vector<std::string> names;
-        for (const MachineDisk& disk : disksOf(tree.root(), nullptr)) names.push_back(disk.target);
-        return names;
-    }
-    bool readsFromElsewhere() const {
-        const std::vector<XmlNode> disks = tree.root()["devices"].all("disk");
-        return std::ranges::any_of(disks,
-                                   [](const XmlNode& disk) { return bool(disk["backingStore"]["source"]); });
-    }
-
-    const LibvirtText text;
-    const XmlTree tree;
+struct MovingDisk {
+    MachineDisk disk;
+    bool readsFromElsewhere = false;
+    bool isThere = false;  // its copy has all that it has, and gets what it writes
+    std::string copy;
 };
+
+std::vector<MovingDisk> disksOfRunning(virDomain* domain) {
+    std::vector<MovingDisk> moving;
+    const LibvirtText text(virDomainGetXMLDesc(domain, 0));
+    const XmlTree tree(text ? text.get() : "");
+    const std::vector<XmlNode> nodes = tree.root()["devices"].all("disk");
+    for (MachineDisk& disk : disksOf(tree.root(), virDomainGetConnect(domain))) {
+        const auto node = std::ranges::find_if(
+            nodes, [&](const XmlNode& one) { return one["target"].get("dev") == disk.target; });
+        const XmlNode mirror = (*node)["mirror"];
+        moving.push_back({std::move(disk), bool((*node)["backingStore"]["source"]),
+                          mirror.get("ready") == "yes", mirror["source"].get("file")});
+    }
+    return moving;
+}
 
 bool jobOf(virDomain* domain, const std::string& target, virDomainBlockJobInfo& info) {
     info = {};
     return virDomainGetBlockJobInfo(domain, target.c_str(), &info, 0) == 1;
 }
 
+Rc copy(virDomain* domain, const MachineDisk& disk, const Datastore& place) {
+    const std::string format = place.keepsFiles() ? "qcow2" : "raw";
+    const std::string file = freeName(place.path, std::string(virDomainGetName(domain)) + '-' + disk.target,
+                                      place.keepsFiles() ? ".qcow2" : "");
+    virConnect* const connection = virDomainGetConnect(domain);
+    if (const Rc rc = makeDisk(connection, place, file, format, sizeOf(domain, disk), Layout::later);
+        rc.failed())
+        return rc;
+    XmlTree tree("<disk/>");
+    tree.root().set("type", place.keepsFiles() ? "file" : "block");
+    tree.root().add("driver").set("type", format);
+    tree.root().add("source").set(place.keepsFiles() ? "file" : "dev", file);
+    // Also of a machine that writes all the time the copy gets complete.
+    constexpr unsigned flags = VIR_DOMAIN_BLOCK_COPY_REUSE_EXT | VIR_DOMAIN_BLOCK_COPY_TRANSIENT_JOB |
+                               VIR_DOMAIN_BLOCK_COPY_SYNCHRONOUS_WRITES;
+    if (virDomainBlockCopy(domain, disk.target.c_str(), tree.text().c_str(), nullptr, 0, flags) == 0)
+        return {};
+    const Rc rc = failure();
+    removeDisk(connection, file);
+    return rc;
+}
+
 }  // namespace
 
 Relocation relocationOf(virDomain* domain) {
-    const LiveMachine machine(domain);
     Relocation relocation;
     unsigned long long done = 0, all = 0;
-    for (const std::string& target : machine.targets())
-        if (virDomainBlockJobInfo info; jobOf(domain, target, info)) {
-            relocation.runs = true;
+    bool readsFromElsewhere = false;
+    for (const MovingDisk& moving : disksOfRunning(domain)) {
+        virDomainBlockJobInfo info;
+        if (jobOf(domain, moving.disk.target, info)) {
             done += info.cur;
             all += info.end;
+            const bool isOver =
+                moving.isThere && virDomainBlockJobAbort(domain, moving.disk.target.c_str(),
+                                                         VIR_DOMAIN_BLOCK_JOB_ABORT_PIVOT) == 0;
+            relocation.runs |= !isOver;
+        } else {
+            readsFromElsewhere |= moving.readsFromElsewhere;
         }
-    relocation.isWhole = !relocation.runs && machine.text && !machine.readsFromElsewhere();
+    }
+    relocation.isWhole = !relocation.runs && !readsFromElsewhere && virDomainIsActive(domain) == 1;
     relocation.percent = relocation.isWhole ? 100 : all == 0 ? 0 : static_cast<int>(done * 100 / all);
     return relocation;
 }
 
-// Its disks lie in their datastore already. What others have for them comes there; one that is on its way
-// goes on.
-Rc visdkRelocateVM(VimBinding* binding, Reference vm, Reference, Reference& task, bool) {
-    const Domain domain = Host::of(binding).domainOf(vm);
+Rc cancelRelocation(virDomain* domain) {
+    Rc rc;
+    for (const MovingDisk& moving : disksOfRunning(domain)) {
+        virDomainBlockJobInfo info;
+        if (!jobOf(domain, moving.disk.target, info)) continue;
+        if (virDomainBlockJobAbort(domain, moving.disk.target.c_str(), 0) < 0)
+            rc = failure();
+        else if (!moving.copy.empty())
+            removeDisk(virDomainGetConnect(domain), moving.copy);
+    }
+    return rc;
+}
+
+// Disks that read from elsewhere become whole ones of this datastore; without one, where they are. One that
+// is on its way goes on.
+Rc visdkRelocateVM(VimBinding* binding, Reference vm, Reference datastore, Reference& task, bool) {
+    Host& host = Host::of(binding);
+    const Domain domain = host.domainOf(vm);
     if (!domain) return failure();
     if (virDomainIsActive(domain.get()) != 1)
         return failure(rc::hostRefused, "the disks of a machine move while it runs, and this one is off");
-    const LiveMachine machine(domain.get());
-    for (const std::string& target : machine.targets())
-        if (virDomainBlockJobInfo info; !jobOf(domain.get(), target, info) && machine.readsFromElsewhere() &&
-                                        virDomainBlockPull(domain.get(), target.c_str(), 0, 0) < 0)
-            return failure();
+    const Datastores datastores(host.connection.get());
+    for (const MovingDisk& moving : disksOfRunning(domain.get())) {
+        virDomainBlockJobInfo info;
+        if (!moving.readsFromElsewhere || jobOf(domain.get(), moving.disk.target, info)) continue;
+        const std::string name =
+            datastore ? Inventory::of(datastore)->key : datastores.pathOf(moving.disk.file).datastore;
+        const std::optional<Datastore> place = datastores.find(name);
+        if (!place) return failure(rc::datastoreUnusable, "there is no datastore " + name);
+        if (const Rc rc = copy(domain.get(), moving.disk, *place); rc.failed()) return rc;
+    }
     return visdkCreateTask(binding, vm, task, "relocate", "", false);
 }
 

@@ -10,5 +10,6 @@ struct Relocation {
     int percent = 0;
 };
 Relocation relocationOf(virDomain* domain);
+Rc cancelRelocation(virDomain* domain);  // the machine reads from where it did
 
 }  // namespace zar

@@ -81,10 +81,13 @@ static void look(host::TaskInfo& info, virDomain* machine) {
         return all;
     }();
     info.progress = &percents[static_cast<std::size_t>(now.percent)];
-    info.state = now.runs ? host::taskState::running : now.isWhole ? host::taskState::success : host::taskState::error;
+    info.state = now.runs      ? host::taskState::running
+                 : now.isWhole ? host::taskState::success
+                               : host::taskState::error;
 }
 
-std::int32_t visdkGetTaskStatus(VimBinding* binding, Reference task, host::Answer<host::TaskInfo>& info, bool) {
+std::int32_t visdkGetTaskStatus(VimBinding* binding, Reference task, host::Answer<host::TaskInfo>& info,
+                                bool) {
     const InventoryObject* const machine = Inventory::of(task)->parent;
     if (isCancelledFor(machine)) tasks().with(task, cancel);
     const Domain domain = Host::of(binding).domainOf(machine);
@@ -92,7 +95,12 @@ std::int32_t visdkGetTaskStatus(VimBinding* binding, Reference task, host::Answe
     info = tasks().info(task);
     return info ? info->state : host::taskState::error;
 }
-Rc visdkCancelTask(VimBinding*, Reference task) {
+Rc visdkCancelTask(VimBinding* binding, Reference task) {
+    bool moves = false;
+    tasks().with(task, [&](const host::TaskInfo& info) { moves = info.descriptionId == "relocate"; });
+    const Domain machine = moves ? Host::of(binding).domainOf(Inventory::of(task)->parent) : nullptr;
+    if (machine)
+        if (const Rc rc = cancelRelocation(machine.get()); rc.failed()) return rc;
     tasks().with(task, cancel);
     return {};
 }

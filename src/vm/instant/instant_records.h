@@ -8,6 +8,15 @@
 
 namespace zar {
 
+struct InstantRestoreText {
+    std::string Text;
+
+    template <class Visitor>
+    void fields(Visitor&& field) {
+        field("Text", Text);
+    }
+};
+
 struct InstantRestoreDataSet {
     std::uint32_t RestoreType = 0;  // 2: it moves to its datastore; 3: it is there to be looked at
     std::string OriginalMachineName, ESXiHost, DataMoverNodeName;
@@ -16,6 +25,10 @@ struct InstantRestoreDataSet {
     std::string Date, Time;
     std::string iSCSIinitiatorName, HBAName, iSCSIserverAddress, TaskName;
     std::vector<vmFileLevelRestoreDiskData> Disks;
+    std::string TargetDatastore;               // empty: where its disks are now
+    std::vector<InstantRestoreText> Changes;   // files with what it writes until it has moved
+    std::string BackupDate;                    // as the mount agent reads it
+    std::vector<InstantRestoreText> Settings;  // what leads the agent to the backup
 
     template <class Visitor>
     void fields(Visitor&& field) {
@@ -32,6 +45,10 @@ struct InstantRestoreDataSet {
         field("iSCSIserverAddress", iSCSIserverAddress);
         field("TaskName", TaskName);
         field("Disks", "Disk", Disks);
+        field("TargetDatastore", TargetDatastore);
+        field("Changes", "File", Changes);
+        field("BackupDate", BackupDate);
+        field("Settings", "Setting", Settings);
     }
 };
 

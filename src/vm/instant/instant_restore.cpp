@@ -8,8 +8,10 @@
 #include "base/text/uuid.h"
 #include "base/threads/threads.h"
 #include "base/trace/trace.h"
+#include "base/trace/trace_flags.h"
 #include "platform/names/path_map.h"
 #include "platform/text/text.h"
+#include "session/conversation/server_events.h"
 #include "system/machine/commands.h"
 #include "system/paths/file_removal.h"
 #include "vm/machine/codes.h"
@@ -21,6 +23,7 @@
 #include "vm/mount/mount_list.h"
 #include "vm/mover/backup_queries.h"
 #include "vm/restore/codes.h"
+#include "vm/restore/disk_plan.h"
 #include "vm/restore/machine_description.h"
 #include "vm/restore/new_machine.h"
 
@@ -28,6 +31,11 @@ namespace zar {
 namespace {
 
 constexpr std::uint32_t moving = 2, lookedAt = 3;
+
+constexpr char listRoot[] = "InstantRestoreData";
+std::u16string listPath() {
+    return mountListPath("InstantRestoreDataSet.xml");
+}
 
 std::string newTargetName(const std::string& machine) {
     constexpr std::size_t longest = 64;
@@ -40,10 +48,17 @@ Rc readVariables(vmAPISendData& api, const BackupContents& backup, std::vector<s
 
 }  // namespace
 
+std::map<std::string, std::string> machinesOnBackups() {
+    RecordFile<InstantRestoreDataSet> list(listPath(), listRoot);
+    std::map<std::string, std::string> machines;
+    if (list.read().ok())
+        for (const InstantRestoreDataSet& record : list.records())
+            machines[record.VMUUID] = record.BackupDate;
+    return machines;
+}
+
 FullVMInstantRestore::FullVMInstantRestore(std::shared_ptr<SessionObject> session, News news)
-    : session_(std::move(session)),
-      news_(std::move(news)),
-      list_(mountListPath("InstantRestoreDataSet.xml"), "InstantRestoreData") {}
+    : session_(std::move(session)), news_(std::move(news)), list_(listPath(), listRoot) {}
 
 // --- The list ---
 
@@ -91,6 +106,8 @@ Rc FullVMInstantRestore::layUpon(Reference vm, const std::string& target) {
         return rc;
     const MachineFolder folder(session_->options()->vmBackDir, toUtf16(record_.NewVMName), toUtf16(target));
     if (const Rc rc = folder.make(); rc.failed()) return rc;
+    for (const VmDiskDevice& disk : disks) record_.Changes.push_back({disk.path});
+    if (const Rc rc = save(record_); rc.failed()) return rc;
     FirstFailure failure;
     for (const VmDiskDevice& disk : disks) {
         const std::u16string file = folder.below(u"disk.qcow2");
@@ -113,6 +130,91 @@ Rc FullVMInstantRestore::layUpon(Reference vm, const std::string& target) {
 
 // --- It begins ---
 
+Rc FullVMInstantRestore::interrupted() const {
+    return news_.isInterrupted() ? rc::abortedByUser : Rc();
+}
+
+// Which parts of the disks have data is asked only where whole disks would not fit.
+Rc FullVMInstantRestore::checkRoom(std::uint64_t room, vmAPISendData& api,
+                                   const BackupContents& backup) const {
+    std::uint64_t needed = 0;
+    for (const DiskRestoreData& disk : backup.disks) needed += disk.diskObjInfo.capacity;
+    if (needed <= room) return {};
+    const MachineFolder folder(session_->options()->vmBackDir, toUtf16(record_.NewVMName), u"room");
+    if (const Rc rc = folder.make(); rc.failed()) return rc;
+    Rc rc;
+    needed = 0;
+    for (const DiskRestoreData& disk : backup.disks) {
+        if (!disk.diskObjId || disk.diskObjInfo.status != 0) continue;  // it was left out
+        DiskPlan plan;
+        if (rc = plan.read(api, backup, disk, folder.below(u"")); rc.failed()) break;
+        needed += plan.bytes();
+    }
+    (void)folder.remove();
+    return rc.ok() && needed > room ? datastoreTooSmall : rc;
+}
+
+// Where its disks end up must be there, with room for them, before anything is made.
+Rc FullVMInstantRestore::chooseDatastores(vmAPISendData& api, const visdkVmDeviceOptions& description,
+                                          const BackupContents& backup) {
+    const Options options = session_->options();
+    std::string name = toUtf8(options->datastore);
+    description.devices.eachDisk([&](const visdkVirtualDevice& disk) {
+        if (name.empty()) name = disk.datastoreName;
+    });
+    if (name.empty()) name = datastoreOf(description.vmPathName);
+    Reference datacenter = nullptr;
+    if (const Rc rc = visdkFindVmDatacenter(vimP(), description, datacenter); rc.failed()) return rc;
+    for (const std::string& each : {name, toUtf8(options->vmTempDatastore)}) {
+        FoundDatastore found;
+        if (each.empty()) continue;
+        if (const Rc rc = visdkFindVMDatastore(vimP(), datacenter, each, found);
+            rc.failed() || !found.isAccessible) {
+            tellMissingDatastore(each);
+            return rc::datastoreUnusable;
+        }
+        if (each != name || testFlag(TEST_VMINSTREST_DISABLE_VMSIZE_CHECK)) continue;
+        host::Answer<host::HostObject> answer;
+        (void)visdk()->visdkGetAnyTypeMoRefProp(vimP(), found.datastore, "info", answer);
+        if (const auto* const info = host::as<host::DatastoreInfo>(answer.get()))
+            if (const Rc rc = checkRoom(static_cast<std::uint64_t>(info->freeSpace), api, backup);
+                rc.failed())
+                return rc;
+    }
+    if (!options->vmTempDatastore.empty()) record_.TargetDatastore = name;
+    return {};
+}
+
+Rc FullVMInstantRestore::makeMachine(const InstantRequest& request, visdkVmDeviceOptions& description,
+                                     const std::vector<std::uint8_t>& variables) {
+    const Options options = session_->options();
+    const std::string& folder = record_.Disks.front().WindowsPath;
+    NewMachine machine(*options, description, request.mayReplace);
+    if (const Rc rc = machine.vmCreateNewVmMachine(); rc.failed()) return rc;
+    if (const Rc rc = layUpon(machine.vm(), folder); rc.failed()) return rc;
+    if (!variables.empty()) {
+        const std::u16string file = mountListPath(record_.Disks.front().ShortName + ".nvram");
+        Rc rc = writeWholeFile(file, {variables});
+        if (rc.ok()) rc = machine.UploadNvramFile(file);
+        (void)psFileRemove(file);
+        if (rc.failed()) return rc;
+    }
+    if (const Rc rc = interrupted(); rc.failed()) return rc;
+    record_.VMUUID = machine.uuid();  // known before it is there: whoever is killed now finds it again
+    if (const Rc rc = save(record_); rc.failed()) return rc;
+    Rc rc = machine.complete();
+    if (rc.ok() && request.starts) {
+        rc = interrupted();
+        if (rc.ok()) rc = visdk()->visdkPowerOnVm(vimP(), machine.vm());
+    }
+    if (rc.ok()) return rc;
+    if (const std::string said = visdk()->visdkGetLastSOAPError(); !said.empty() && rc != rc::abortedByUser)
+        news_.say(said);
+    if (machine.replaces()) return stillNeedsBackup;  // the one before is gone: this one stays
+    (void)visdk()->visdkDestroy(vimP(), machine.vm());
+    return rc;
+}
+
 Rc FullVMInstantRestore::start(const InstantRequest& request, std::uint32_t type) {
     if (const Rc rc = hosts_.vmBackupInit(session_->optionSet, MachineTask::restore); rc.failed()) return rc;
     const Options options = session_->options();
@@ -123,6 +225,7 @@ Rc FullVMInstantRestore::start(const InstantRequest& request, std::uint32_t type
     const DateTexts now = dateToStrings(dateGetCurrent());
     record_.Date = now.date;
     record_.Time = now.time;
+    for (const std::u16string& setting : request.settings) record_.Settings.push_back({toUtf8(setting)});
     if (const Rc rc = list_.read(); rc.failed()) return rc;
     if (std::ranges::find(list_.records(), record_.NewVMName, &InstantRestoreDataSet::NewVMName) !=
         list_.records().end())
@@ -136,38 +239,26 @@ Rc FullVMInstantRestore::start(const InstantRequest& request, std::uint32_t type
     Rc rc = vmGetRestoreDetails(*api, request.machine, request.notLater, backup);
     if (rc.ok()) rc = readDescription(*api, backup, description);
     if (rc.ok()) rc = readVariables(*api, backup, variables);
+    if (rc.ok() && type == moving) rc = chooseDatastores(*api, description, backup);
     const Rc ended = vmVddkQueryVMTerm(std::move(api));
     if (rc.failed() || ended.failed()) return rc.failed() ? rc : ended;
 
     WardelforVEMounter agent;
     if (rc = agent.init(); rc.failed()) return rc;
-    const std::string target = newTargetName(record_.NewVMName), folder = folderOfTarget(target);
-    record_.Disks = {{target, target, folder}};
+    const std::string target = newTargetName(record_.NewVMName);
+    record_.Disks = {{target, target, folderOfTarget(target)}};
+    record_.BackupDate = dateForAgent(backup.date);
     if (rc = save(record_); rc.failed()) return rc;
     std::string why;
     rc = agent.createiSCSITarget({target, backup.vmName, backup.date, request.settings}, why);
     if (rc.failed()) news_.say(why);
+    if (rc.ok()) rc = interrupted();
+    if (rc.ok()) rc = makeMachine(request, description, variables);
     if (rc.ok()) {
-        NewMachine machine(*options, description, request.mayReplace);
-        rc = machine.vmCreateNewVmMachine();
-        if (rc.ok()) rc = layUpon(machine.vm(), folder);
-        if (rc.ok() && !variables.empty()) {
-            const std::u16string file = mountListPath(target + ".nvram");
-            rc = writeWholeFile(file, {variables});
-            if (rc.ok()) rc = machine.UploadNvramFile(file);
-            (void)psFileRemove(file);
-        }
-        if (rc.ok()) rc = machine.complete();
-        if (rc.ok()) rc = visdk()->visdkGetVmMoRefUUID(vimP(), machine.vm(), record_.VMUUID);
-        if (rc.ok()) rc = save(record_);
-        if (rc.ok() && request.starts) rc = visdk()->visdkPowerOnVm(vimP(), machine.vm());
-        if (rc.failed()) {
-            if (const std::string said = visdk()->visdkGetLastSOAPError(); !said.empty()) news_.say(said);
-            if (!record_.VMUUID.empty()) (void)visdk()->visdkDestroy(vimP(), machine.vm());
-        }
+        if (request.starts) (void)cuLogEvent(eventTo::server, session_.get(), 14911, record_.NewVMName);
+        return rc;
     }
-    if (rc.ok()) return rc;
-    if (agent.removeiSCSITarget(target, InUse::stays).ok()) (void)forget(record_);
+    if (rc != stillNeedsBackup && agent.removeiSCSITarget(target, InUse::stays).ok()) (void)forget(record_);
     return rc;
 }
 
@@ -183,21 +274,75 @@ Rc FullVMInstantRestore::startInstantRestore(const InstantRequest& request) {
 
 // --- It moves ---
 
-// The host does it, and goes on when this process ends.
-Rc FullVMInstantRestore::move(Reference vm) {
+// A system that is just starting needs its disks for itself.
+Rc FullVMInstantRestore::waitForGuest(Reference vm) {
+    constexpr int usual = 300, fewest = 60;
+    const int most =
+        testFlag(TEST_VMINSTREST_INSTANT_WAIT) ? testFlagNumber(TEST_VMINSTREST_INSTANT_WAIT) : usual;
+    int needed = std::max(most / 10, fewest);
+    bool hasStarted = false;
+    for (int left = most; left > 0 && needed > 0; --left) {
+        host::Answer<host::HostObject> answer;
+        (void)visdk()->visdkGetAnyTypeMoRefProp(vimP(), vm, "guest", answer);
+        const auto* const guest = host::as<host::GuestInfo>(answer.get());
+        if (!guest || guest->toolsVersionStatus == "guestToolsNotInstalled") return {};
+        const bool answers = guest->toolsRunningStatus == "guestToolsRunning";
+        if (answers && !std::exchange(hasStarted, true)) left = most;
+        if (answers && guest->guestState == "running" && !guest->ipAddress.empty()) --needed;
+        news_.progress(answers ? "Its system settles" : "Its system starts");
+        if (news_.isInterrupted()) return rc::abortedByUser;
+        if (const Rc rc = psThreadDelay(std::chrono::seconds(1)); rc.failed()) return rc;
+    }
+    return {};
+}
+
+Rc FullVMInstantRestore::move(Reference vm, const InstantRestoreDataSet& record) {
+    FoundDatastore place;
+    if (!record.TargetDatastore.empty()) {
+        Reference datacenter = nullptr;
+        Rc rc = visdkFindVmDatacenter(vimP(), {}, datacenter);
+        if (rc.ok()) rc = visdkFindVMDatastore(vimP(), datacenter, record.TargetDatastore, place);
+        if (rc.failed() || !place.isAccessible) {
+            tellMissingDatastore(record.TargetDatastore);
+            return rc::datastoreUnusable;
+        }
+    }
     Reference task = nullptr;
-    if (const Rc rc = visdk()->visdkRelocateVM(vimP(), vm, nullptr, task, true); rc.failed()) return rc;
+    if (const Rc rc = visdk()->visdkRelocateVM(vimP(), vm, place.datastore, task, true); rc.failed())
+        return rc;
     for (;;) {
         host::Answer<host::TaskInfo> info;
         const std::int32_t state = visdk()->visdkGetTaskStatus(vimP(), task, info, false);
         if (state == host::taskState::success) return {};
         if (state == host::taskState::error) return moveFailed;
-        if (!news_.moves(info && info->progress ? *info->progress : 0)) return rc::abortedByUser;
+        news_.progress(formatNarrow("%d %% moved", info && info->progress ? *info->progress : 0));
+        if (const StopWish wish = news_.stops(); wish != StopWish::none) {
+            if (const Rc rc = visdk()->visdkCancelTask(vimP(), task); rc.failed()) return rc;
+            if (wish == StopWish::move) return rc::abortedByUser;
+            if (const Rc rc = visdk()->visdkDestroy(vimP(), vm); rc.failed()) return rc;
+            return machineEnded;
+        }
         if (const Rc rc = psThreadDelay(std::chrono::milliseconds(500)); rc.failed()) return rc;
     }
 }
 
 // --- It ends ---
+
+// Its own disks stay; the files with what it wrote until it had them go, and what showed the backup.
+Rc FullVMInstantRestore::end(const InstantRestoreDataSet& record, Reference vm) {
+    std::vector<VmDiskDevice> disks;
+    if (vm)
+        if (const Rc rc = visdk()->visdkGetVMDKHardwareDeviceInfo(vimP(), vm, disks, nullptr); rc.failed())
+            return rc;
+    for (const InstantRestoreText& file : record.Changes)
+        if (vm && std::ranges::find(disks, file.Text, &VmDiskDevice::path) == disks.end())
+            (void)visdk()->visdkDeleteDatastoreFile(vimP(), nullptr, file.Text, nullptr);
+    WardelforVEMounter agent;
+    if (const Rc rc = agent.init(); rc.failed()) return rc;
+    for (const vmFileLevelRestoreDiskData& target : record.Disks)
+        if (const Rc rc = agent.removeiSCSITarget(target.ShortName, InUse::stays); rc.failed()) return rc;
+    return forget(record);
+}
 
 Rc FullVMInstantRestore::startVMCleanup(const std::u16string& name, Cleanup cleanup) {
     if (const Rc rc = hosts_.vmBackupInit(session_->optionSet, MachineTask::restore); rc.failed()) return rc;
@@ -207,23 +352,24 @@ Rc FullVMInstantRestore::startVMCleanup(const std::u16string& name, Cleanup clea
     const InstantRestoreDataSet record = *known;
     std::optional<Machine> machine;
     if (const Rc rc = find(record, machine); rc.failed()) return rc;
+    Reference vm = machine ? machine->vm : nullptr;
     if (machine && machine->needsBackup) {
         // Its UUID is in the list, and its disks hang on our target.
         if (cleanup == Cleanup::full) {
-            if (const Rc rc = visdk()->visdkDestroy(vimP(), machine->vm); rc.failed()) return rc;
+            if (const Rc rc = visdk()->visdkDestroy(vimP(), vm); rc.failed()) return rc;
+            vm = nullptr;
         } else if (record.RestoreType != moving || !machine->runs) {
             return stillNeedsBackup;
-        } else if (const Rc rc = move(machine->vm); rc.failed()) {
-            return rc;
+        } else {
+            Rc rc = waitForGuest(vm);
+            if (rc.ok()) rc = move(vm, record);
+            if (rc == machineEnded) (void)end(record, nullptr);
+            if (rc.failed()) return rc;
         }
     } else if (machine && cleanup == Cleanup::full) {
         news_.say(record.NewVMName + " has disks of its own by now, so it stays.");
     }
-    WardelforVEMounter agent;
-    if (const Rc rc = agent.init(); rc.failed()) return rc;
-    for (const vmFileLevelRestoreDiskData& target : record.Disks)
-        if (const Rc rc = agent.removeiSCSITarget(target.ShortName, InUse::stays); rc.failed()) return rc;
-    return forget(record);
+    return end(record, vm);
 }
 
 }  // namespace zar

@@ -9,6 +9,7 @@
 #pragma once
 
 #include <functional>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -16,6 +17,7 @@
 
 #include "session/session.h"
 #include "vm/instant/instant_records.h"
+#include "vm/machine/device_options.h"
 #include "vm/machine/machine_hosts.h"
 #include "vm/model/machine_records.h"
 #include "vm/mount/mount_agent.h"
@@ -24,7 +26,8 @@
 
 namespace zar {
 
-inline constexpr Rc noInstantRecord{6520}, moveFailed{6538}, stillNeedsBackup{6537};
+inline constexpr Rc noInstantRecord{6520}, moveFailed{6538}, stillNeedsBackup{6537}, datastoreTooSmall{6534},
+    machineEnded{6539};  // by who interrupted its move
 
 struct InstantRequest {
     std::u16string machine;  // whose backup
@@ -34,12 +37,15 @@ struct InstantRequest {
 };
 
 enum class Cleanup : bool { tidy, full };
+// What somebody who interrupts a move wants: nothing after all, that it does not go on, or the machine away.
+enum class StopWish { none, move, machine };
 
 class FullVMInstantRestore {
 public:
     struct News {
-        std::function<void(const std::string&)> say;
-        std::function<bool(int percent)> moves;  // false: nobody waits any longer, and it goes on by itself
+        std::function<void(const std::string&)> say, progress;
+        std::function<bool()> isInterrupted;  // before the machine runs: then nothing stays
+        std::function<StopWish()> stops;      // afterwards
     };
     FullVMInstantRestore(std::shared_ptr<SessionObject> session, News news);
 
@@ -58,8 +64,16 @@ private:
     };
 
     Rc start(const InstantRequest& request, std::uint32_t type);
+    Rc checkRoom(std::uint64_t room, vmAPISendData& api, const BackupContents& backup) const;
+    Rc chooseDatastores(vmAPISendData& api, const visdkVmDeviceOptions& description,
+                        const BackupContents& backup);
+    Rc makeMachine(const InstantRequest& request, visdkVmDeviceOptions& description,
+                   const std::vector<std::uint8_t>& variables);
+    Rc interrupted() const;
     Rc layUpon(Reference vm, const std::string& target);
-    Rc move(Reference vm);
+    Rc waitForGuest(Reference vm);
+    Rc move(Reference vm, const InstantRestoreDataSet& record);
+    Rc end(const InstantRestoreDataSet& record, Reference vm);
     Rc find(const InstantRestoreDataSet& record, std::optional<Machine>& machine);
     Rc save(const InstantRestoreDataSet& record);
     Rc forget(const InstantRestoreDataSet& record);
@@ -70,5 +84,8 @@ private:
     RecordFile<InstantRestoreDataSet> list_;
     InstantRestoreDataSet record_;
 };
+
+// Those of this computer that still need one, by their UUIDs, with the date of each backup.
+std::map<std::string, std::string> machinesOnBackups();
 
 }  // namespace zar

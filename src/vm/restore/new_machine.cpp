@@ -30,14 +30,15 @@ host::Answer<host::ConfigTarget> offered() {
     return target;
 }
 
-std::string datastores() {
-    const auto target = offered();
-    return !target ? "-" : namesOf<host::VirtualMachineDatastoreInfo>(target->datastore, [](const auto& one) {
-        return one.datastore->name;
-    });
-}
-
 }  // namespace
+
+void tellMissingDatastore(const std::string& name) {
+    const auto target = offered();
+    nlPrintf(2697, name,
+             !target ? "-"
+                     : namesOf<host::VirtualMachineDatastoreInfo>(
+                           target->datastore, [](const auto& one) { return one.datastore->name; }));
+}
 
 NewMachine::~NewMachine() {
     if (!vm_ || isComplete_ || testFlag(TEST_VMRESTORE_NODELETEONERROR)) return;
@@ -74,7 +75,7 @@ void NewMachine::chooseIdentity() {
     description_.uuid = uuidCreate().text();  // until it is whole
     if (uuid_.empty()) uuid_ = description_.uuid;
     description_.instanceUuid.clear();
-    description_.fileName = name_;
+    description_.fileName = isOnItsWay_ ? name_ + "-changes" : name_;
     description_.name += " (new)";
 }
 
@@ -89,6 +90,8 @@ Rc NewMachine::vmCreateNewVmMachine() {
     choose(options_.datacenter, description_.datacenterName);
     choose(options_.datastore, description_.datastoreName);
     choose(options_.host, description_.hostName);
+    // What it writes until its disks are whole.
+    if (isOnItsWay_) choose(options_.vmTempDatastore, description_.datastoreName);
     if (const Rc rc = findOld(); rc.failed()) return rc;
     chooseIdentity();
     if (const Rc rc = unfinished_.begin(options_, toUtf16(description_.uuid)); rc.failed()) return rc;
@@ -104,7 +107,7 @@ Rc NewMachine::vmCreateNewVmMachine() {
 
 Rc NewMachine::explain(Rc rc) const {
     if (rc == rc::datastoreUnusable)
-        nlPrintf(2697, description_.inaccessibleDatastore, datastores());
+        tellMissingDatastore(description_.inaccessibleDatastore);
     else if (rc == rc::hostMissing)
         nlPrintf(14165, description_.hostName);
     else if (rc == rc::datacenterMissing)

@@ -11,6 +11,9 @@
 
 namespace zar {
 
+// Says which there are.
+void tellMissingDatastore(const std::string& name);
+
 class NewMachine {
 public:
     // `name`: as it is called here. `mayReplace`: one of this name may go.
@@ -28,6 +31,8 @@ public:
     Rc complete();
 
     Reference vm() const { return vm_; }
+    const std::string& uuid() const { return uuid_; }  // that it has in the end
+    bool replaces() const { return old_; }
 
 private:
     Rc findOld();
@@ -37,6 +42,7 @@ private:
     const clientOptions& options_;
     visdkVmDeviceOptions& description_;
     const bool mayReplace_;
+    const bool isOnItsWay_ = options_.vmRestoreType == VmRestoreType::instantRestore;  // its disks come later
     std::string name_, uuid_;  // that it has in the end
     UnfinishedMachine unfinished_;
     Reference old_ = nullptr;
