@@ -345,6 +345,17 @@ std::uint8_t roundedUp(double ratio) {
     return static_cast<std::uint8_t>(std::min(std::ceil(ratio), 255.0));
 }
 
+// How much more than the changes was sent, in a hundred of what is in use; and how many objects a megablock
+// has. Each at most 255.
+void VmCalculateChangeRatios(const SentDisks& sent, VmObjInfo& info) {
+    const auto joined = static_cast<double>(sent.joined), changed = static_cast<double>(sent.changed);
+    info.cbtRatio = sent.inUse == 0
+                        ? 0
+                        : roundedUp(std::max(joined - changed, 0.0) / static_cast<double>(sent.inUse) * 100);
+    info.fragRatio =
+        sent.megablocks == 0 ? 0 : roundedUp(static_cast<double>(sent.dataObjects) / sent.megablocks);
+}
+
 }  // namespace
 
 Rc VmSendDisk(vmBackupData_t& backup, const DiskToSend& disk, std::u16string_view folder, SentDisks& sent) {
@@ -353,14 +364,11 @@ Rc VmSendDisk(vmBackupData_t& backup, const DiskToSend& disk, std::u16string_vie
     return DiskJob(backup, disk, folder, plan).send(sent);
 }
 
-void VmCalculateChangeRatios(const SentDisks& sent, VmObjInfo& info) {
-    const auto joined = static_cast<double>(sent.joined), changed = static_cast<double>(sent.changed);
-    info.cbtRatio = sent.inUse == 0
-                        ? 0
-                        : roundedUp(std::max(joined - changed, 0.0) / static_cast<double>(sent.inUse) * 100);
-    info.fragRatio =
-        sent.megablocks == 0 ? 0 : roundedUp(static_cast<double>(sent.dataObjects) / sent.megablocks);
-    info.totalIncrementalSize = sent.joined * diskSectorSize;
+void noteSent(const SentDisks& sent, VmOperation operation, VmObjInfo& info) {
+    info.objCount = sent.dataObjects;
+    info.totalIncrementalSize = sent.bytes;
+    info.numberOfDisks = static_cast<std::uint16_t>(sent.disks);
+    if (operation == VmOperation::ifIncr) VmCalculateChangeRatios(sent, info);
 }
 
 }  // namespace zar

@@ -33,8 +33,7 @@ struct SentDisks {
 // The group of the backup is open. `folder`: of the machine's local tables.
 Rc VmSendDisk(vmBackupData_t& backup, const DiskToSend& disk, std::u16string_view folder, SentDisks& sent);
 
-// How much more than the changes was sent, in a hundred of what is in use; and how many objects a megablock
-// has. Each at most 255.
-void VmCalculateChangeRatios(const SentDisks& sent, VmObjInfo& info);
+// Into what the server keeps beside the backup.
+void noteSent(const SentDisks& sent, VmOperation operation, VmObjInfo& info);
 
 }  // namespace zar

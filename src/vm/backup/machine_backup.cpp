@@ -11,11 +11,13 @@
 #include "base/trace/trace.h"
 #include "options/statements/statement_matching.h"
 #include "platform/text/text.h"
+#include "session/conversation/server_events.h"
 #include "settings/current_options.h"
 #include "system/paths/file_removal.h"
 #include "vm/backup/backup_summary.h"
 #include "vm/backup/codes.h"
 #include "vm/backup/disk_sending.h"
+#include "vm/backup/domain_controller.h"
 #include "vm/backup/guest_applications.h"
 #include "vm/backup/machine_snapshot.h"
 #include "vm/backup/side_objects.h"
@@ -217,6 +219,7 @@ private:
             const bool quiesce = quiesced > 0;
             --(quiesce ? quiesced : others);
             const Rc rc = snapshot_.vmVddkFullVMPrePareToOpenVMDKs(quiesce, applications_.get());
+            if (rc.ok() && quiesce && !applications_) lookForDomainController();
             if (rc.ok() && snapshot_.isQuiesced())
                 return tell(VmMessageKind::information, 2270, rc, backup_.vmName);
             const bool isHeld = rc == rc::freezeFailed || rc == rc::thawFailed;
@@ -228,6 +231,16 @@ private:
                 return told;
         }
     }
+    // Its restore has to know. A guest of which that can't be told is backed up all the same.
+    void lookForDomainController() {
+        if (testFlag(TEST_SKIPVMISDOMAINCONTROLLER)) return;
+        const Rc rc = IsDomainController(machine_, snapshot_.name(), folder_, isDomainController_);
+        if (rc.ok() && !isDomainController_) return;
+        const SessionLock lock(*request_.session);
+        (void)cuLogEvent(eventTo::server, request_.session.get(),
+                         rc.ok() ? MessageNumber(14301) : MessageNumber(14302), backup_.vmName);
+    }
+
     Rc whyNoSnapshot(Rc rc) {
         if (rc == rc::freezeFailed || rc == rc::thawFailed)
             return tell(VmMessageKind::error,
@@ -314,7 +327,11 @@ private:
         std::uint64_t capacity = 0;
         for (const SnapshotDisk& disk : snapshot_.disks()) capacity += disk.reader->size();
         info_ = {};
-        info_.appProtection = applications_ ? applications_->detected() : 0;
+        info_.appProtection = applications_         ? applications_->detected()
+                              : isDomainController_ ? domainControllerBit
+                                                    : 0;
+        if (info_.appProtection & domainControllerBit)
+            info_.domainControllerGuest = domainControllerGuestOf(machine_);
         info_.size = formatText(u"%llu", capacity / 1024);
         info_.backupsSinceFull = sinceFull;
         return VmCreateGroup(backup_, info_);
@@ -338,10 +355,7 @@ private:
                                         : VmSendDisk(backup_, wanted, folder_.below(u"CDF_Local"), sent_);
             if (rc.failed()) return rc;
         }
-        info_.objCount = sent_.dataObjects;
-        info_.totalIncrementalSize = sent_.bytes;
-        info_.numberOfDisks = static_cast<std::uint16_t>(sent_.disks);
-        if (backup_.operation == VmOperation::ifIncr) VmCalculateChangeRatios(sent_, info_);
+        noteSent(sent_, backup_.operation, info_);
         return rc::success;
     }
 
@@ -369,6 +383,7 @@ private:
     bool hasTurn_ = false;        // nobody else works there
     vmVSphereTaskStatus task_;
     std::unique_ptr<GuestApplications> applications_;
+    bool isDomainController_ = false;
     bool keepsSqlLog_ = false;
     MachineSnapshot snapshot_;
     VmObjInfo info_;

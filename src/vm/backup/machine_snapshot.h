@@ -44,6 +44,7 @@ public:
     Rc vmVddkFullVMCloseVMDKs();
 
     std::vector<SnapshotDisk>& disks() { return disks_; }
+    const std::string& name() const { return name_; }
     std::int64_t time() const { return time_; }  // seconds since 1970; 0 when the host does not say
     bool isQuiesced() const { return isQuiesced_; }
 

@@ -271,9 +271,7 @@ private:
             if (const Rc rc = VmSendDisk(backup_, wanted, folder_.below(u"CDF_Local"), sent_); rc.failed())
                 return rc;
         }
-        info_.objCount = sent_.dataObjects;
-        info_.numberOfDisks = static_cast<std::uint16_t>(sent_.disks);
-        if (backup_.operation == VmOperation::ifIncr) VmCalculateChangeRatios(sent_, info_);
+        noteSent(sent_, backup_.operation, info_);
         return {};
     }
 
