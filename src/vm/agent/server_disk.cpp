@@ -1,6 +1,7 @@
 #include "vm/agent/server_disk.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "base/codes.h"
 #include "base/trace/trace.h"
@@ -117,9 +118,12 @@ Rc ServerDisk::locate(std::uint64_t at, std::uint64_t size, std::vector<Part>& p
     return {};
 }
 
-Rc ServerDisk::fetch(std::uint64_t at, Bytes& bytes) {
+Rc ServerDisk::fetch(std::uint64_t at, std::span<std::uint8_t> room) {
     std::vector<Part> parts;
-    if (const Rc rc = locate(at, bytes.size(), parts); rc.failed()) return rc;
+    if (const Rc rc = locate(at, room.size(), parts); rc.failed()) return rc;
+    std::uint64_t filled = 0;
+    for (const Part& part : parts) filled += part.size;
+    if (filled != room.size()) std::ranges::fill(room, std::uint8_t{0});
     std::ranges::stable_sort(parts, {}, &Part::object);
     return line_.with([&](vmAPISendData& api) {
         std::uint16_t most = 1;
@@ -135,7 +139,7 @@ Rc ServerDisk::fetch(std::uint64_t at, Bytes& bytes) {
             if (const Rc rc = api.beginGetData(extents, object); rc.failed()) return rc;
             Rc rc;
             for (; part != end && rc.ok(); ++part)
-                rc = readPart(api, object, std::span(bytes).subspan(part->to, part->size));
+                rc = readPart(api, object, room.subspan(part->to, part->size));
             const Rc ended = rc.failed() ? api.termGetDataWithObj() : api.termGetData();
             if (rc.failed()) return rc;
             if (ended.failed()) return ended;
@@ -144,45 +148,75 @@ Rc ServerDisk::fetch(std::uint64_t at, Bytes& bytes) {
     });
 }
 
-Rc ServerDisk::window(std::uint64_t number, std::shared_ptr<const Bytes>& bytes) {
-    const auto known = [this](std::uint64_t which) {
-        return std::ranges::find(windows_, which, &Window::number);
-    };
+bool ServerDisk::isKnown(std::uint64_t number) const {
+    return underWay_.contains(number) ||
+           std::ranges::find(windows_, number, &Window::number) != windows_.end();
+}
+
+// Several at once. Nobody else reads them meanwhile.
+Rc ServerDisk::load(std::unique_lock<std::mutex>& lock, std::uint64_t first, std::size_t most) {
     std::uint64_t count = 1;
-    {
-        const std::lock_guard lock(mutex_);
-        if (const auto found = known(number); found != windows_.end()) {
-            windows_.splice(windows_.begin(), windows_, found);
-            bytes = found->bytes;
-            return {};
-        }
-        // Who reads one after the other gets several at once.
-        if (number > 0 && known(number - 1) != windows_.end())
-            while (count < windowsAhead && (number + count) * windowSize < size_ &&
-                   known(number + count) == windows_.end())
-                ++count;
-    }
-    const std::uint64_t at = number * windowSize;
-    Bytes all(std::min(count * windowSize, size_ - at));
-    if (const Rc rc = fetch(at, all); rc.failed()) return rc;
-    const std::lock_guard lock(mutex_);
+    while (count < most && (first + count) * windowSize < size_ && !isKnown(first + count)) ++count;
+    for (std::uint64_t i = 0; i < count; ++i) underWay_.insert(first + i);
+    lock.unlock();
+    const std::uint64_t at = first * windowSize, size = std::min(count * windowSize, size_ - at);
+    const auto run = std::make_shared_for_overwrite<std::uint8_t[]>(size);
+    const std::span<std::uint8_t> bytes(run.get(), size);
+    const Rc rc = fetch(at, bytes);
+    lock.lock();
     for (std::uint64_t i = count; i-- > 0;) {
-        const auto begin = all.begin() + static_cast<std::ptrdiff_t>(i * windowSize);
-        const auto size = std::min<std::ptrdiff_t>(windowSize, all.end() - begin);
-        bytes = std::make_shared<const Bytes>(begin, begin + size);
-        windows_.push_front({number + i, bytes});
+        underWay_.erase(first + i);
+        const std::uint64_t begin = i * windowSize;
+        if (rc.ok())
+            windows_.push_front({first + i, run, bytes.subspan(begin, std::min(windowSize, size - begin))});
     }
     while (windows_.size() > mostWindows) windows_.pop_back();
-    return {};
+    changed_.notify_all();
+    return rc;
+}
+
+void ServerDisk::readAhead(std::uint64_t behind) {
+    std::uint64_t next = behind + 1;
+    while (next <= behind + windowsAhead && isKnown(next)) ++next;
+    if (next > behind + windowsAhead || next * windowSize >= size_) return;
+    wanted_ = next;
+    if (!ahead_.running()) (void)BeginNamedThread(ahead_, u"reading ahead", [this] { serveAhead(); });
+    changed_.notify_all();
+}
+
+void ServerDisk::serveAhead() {
+    std::unique_lock lock(mutex_);
+    while (changed_.wait(lock, threadStopToken(), [this] { return wanted_.has_value(); })) {
+        const std::uint64_t first = *std::exchange(wanted_, std::nullopt);
+        if (!isKnown(first)) (void)load(lock, first, windowsAhead);  // who needs it tries again
+    }
+}
+
+Rc ServerDisk::window(std::uint64_t number, Window& window) {
+    std::unique_lock lock(mutex_);
+    const bool oneAfterTheOther = number > 0 && isKnown(number - 1);
+    while (true) {
+        const auto found = std::ranges::find(windows_, number, &Window::number);
+        if (found != windows_.end()) {
+            windows_.splice(windows_.begin(), windows_, found);
+            window = *found;
+            if (oneAfterTheOther) readAhead(number);
+            return {};
+        }
+        if (underWay_.contains(number))
+            changed_.wait(lock);
+        else if (const Rc rc = load(lock, number, oneAfterTheOther ? windowsAhead : 1); rc.failed())
+            return rc;
+    }
 }
 
 Rc ServerDisk::read(std::uint64_t at, std::span<std::uint8_t> room) {
     while (!room.empty()) {
-        std::shared_ptr<const Bytes> bytes;
-        if (const Rc rc = window(at / windowSize, bytes); rc.failed()) return rc;
+        Window one;
+        if (const Rc rc = window(at / windowSize, one); rc.failed()) return rc;
         const std::uint64_t inside = at % windowSize,
-                            count = std::min<std::uint64_t>(room.size(), bytes->size() - inside);
-        std::copy_n(bytes->begin() + static_cast<std::ptrdiff_t>(inside), count, room.begin());
+                            count = std::min<std::uint64_t>(room.size(), one.bytes.size() - inside);
+        std::copy_n(one.bytes.begin() + static_cast<std::ptrdiff_t>(inside), count, room.begin());
         room = room.subspan(count);
         at += count;
     }

@@ -2,13 +2,17 @@
 // are fetched when they are needed, in parts.
 #pragma once
 
+#include <condition_variable>
 #include <cstdint>
 #include <list>
 #include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
+#include <set>
 #include <vector>
 
+#include "base/threads/thread_manager.h"
 #include "vm/agent/backup_disk.h"
 #include "vm/agent/server_line.h"
 #include "vm/restore/backup_contents.h"
@@ -28,7 +32,6 @@ public:
     DiskArea area(std::uint64_t at) override;
 
 private:
-    using Bytes = std::vector<std::uint8_t>;
     static constexpr std::uint64_t windowSize = 256 << 10;
     static constexpr std::size_t mostWindows = 256, windowsAhead = 8;
 
@@ -39,7 +42,8 @@ private:
     };
     struct Window {
         std::uint64_t number = 0;
-        std::shared_ptr<const Bytes> bytes;
+        std::shared_ptr<std::uint8_t[]> run;  // which may hold others, too
+        std::span<const std::uint8_t> bytes;
     };
     struct Part {
         std::uint64_t object = 0, offset = 0, size = 0, to = 0;  // bytes; the last within the window
@@ -47,8 +51,15 @@ private:
 
     Rc tableOf(Megablock megablock, std::shared_ptr<const LookupTable>& table);
     Rc locate(std::uint64_t at, std::uint64_t size, std::vector<Part>& parts);
-    Rc fetch(std::uint64_t at, Bytes& bytes);
-    Rc window(std::uint64_t number, std::shared_ptr<const Bytes>& bytes);
+    Rc fetch(std::uint64_t at, std::span<std::uint8_t> room);
+
+    // These hold the lock.
+    bool isKnown(std::uint64_t number) const;
+    void readAhead(std::uint64_t behind);
+    Rc load(std::unique_lock<std::mutex>& lock, std::uint64_t first, std::size_t most);
+
+    Rc window(std::uint64_t number, Window& window);
+    void serveAhead();
 
     ServerLine& line_;
     std::uint64_t size_ = 0;
@@ -58,6 +69,10 @@ private:
     std::mutex mutex_;  // guards the rest
     std::map<Megablock, Table> tables_;
     std::list<Window> windows_;  // the one used last first
+    std::set<std::uint64_t> underWay_;
+    std::condition_variable_any changed_;
+    std::optional<std::uint64_t> wanted_;  // to be read ahead
+    ManagedThread ahead_;                  // once somebody reads one after the other
 };
 
 }  // namespace zar
