@@ -210,10 +210,20 @@ Rc ServerDisk::window(std::uint64_t number, Window& window) {
     }
 }
 
+// What lies beside damaged data is good.
+Rc ServerDisk::readAlone(std::uint64_t at, std::span<std::uint8_t> room) {
+    const std::uint64_t before = at % diskSectorSize,
+                        sectors = (before + room.size() + diskSectorSize - 1) / diskSectorSize;
+    std::vector<std::uint8_t> bytes(sectors * diskSectorSize);
+    const Rc rc = fetch(at - before, bytes);
+    if (rc.ok()) std::copy_n(bytes.begin() + static_cast<std::ptrdiff_t>(before), room.size(), room.begin());
+    return rc;
+}
+
 Rc ServerDisk::read(std::uint64_t at, std::span<std::uint8_t> room) {
     while (!room.empty()) {
         Window one;
-        if (const Rc rc = window(at / windowSize, one); rc.failed()) return rc;
+        if (window(at / windowSize, one).failed()) return readAlone(at, room);
         const std::uint64_t inside = at % windowSize,
                             count = std::min<std::uint64_t>(room.size(), one.bytes.size() - inside);
         std::copy_n(one.bytes.begin() + static_cast<std::ptrdiff_t>(inside), count, room.begin());

@@ -59,6 +59,7 @@ private:
     Rc load(std::unique_lock<std::mutex>& lock, std::uint64_t first, std::size_t most);
 
     Rc window(std::uint64_t number, Window& window);
+    Rc readAlone(std::uint64_t at, std::span<std::uint8_t> room);
     void serveAhead();
 
     ServerLine& line_;
