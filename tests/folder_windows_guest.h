@@ -74,6 +74,10 @@ public:
         const std::lock_guard lock(mutex_);
         return static_cast<std::size_t>(std::ranges::count(steps_, step));
     }
+    void happens(const std::string& step) {
+        const std::lock_guard lock(mutex_);
+        note(step);
+    }
     void waitFor(const std::string& step, std::size_t times) {
         std::unique_lock lock(mutex_);
         changed_.wait(lock, [&] { return std::ranges::count(steps_, step) >= static_cast<long>(times); });

@@ -5,8 +5,12 @@
 
 #include "engine/test_engine.h"
 #include "folder_windows_guest.h"
+#include "session/session_check.h"
 #include "session/sign_on/password_utilities.h"
+#include "storage/test_server.h"
+#include "vm/backup/machine_backup.h"
 #include "vm/guest/codes.h"
+#include "vm/model/test_host.h"
 
 namespace zar {
 namespace {
@@ -24,7 +28,8 @@ protected:
         describeWindows(machine, u"web");
     }
 
-    TestEngine engine{{}, {"-TESTFLAGS=VMSCAN_ALLVM"}};
+    TestEngine engine{"COMMMETHOD TSMEM\nVMBACKDIR C:\\machines\nINCLUDE.VMKRVVSS web\n",
+                      {"-TESTFLAGS=VMSCAN_ALLVM"}};
     WindowsGuest guest{engine.machine().linuxPath("guest")};
     GuestMarks marks{std::chrono::milliseconds(1)};
     AcmTools tools{marks};
@@ -56,6 +61,19 @@ TEST_F(GuestApplicationsTest, standStillForTheSnapshotAndLeaveNothing) {
         EXPECT_TRUE(engine.machine().exists("guest/My"));
         EXPECT_FALSE(engine.machine().exists("machines/web-1/vmkrvvss"));
     }
+}
+
+TEST_F(GuestApplicationsTest, areNotWaitedForLongerThanTheOptionsSay) {
+    EXPECT_EQ(optCurrentSet()->change([](clientOptions& options) {
+        options.vmTimeout = 1;
+        return Rc();
+    }),
+              Rc());
+    guest.afterFreeze = "working on it";
+    ACM acm(machine, folder, tools);
+    ASSERT_EQ(acm.Init(nullptr, {}), Rc());
+    EXPECT_EQ(acm.Freeze(), rc::freezeFailed);
+    EXPECT_EQ(acm.Thaw(), Rc());
 }
 
 TEST_F(GuestApplicationsTest, goOnWhateverFails) {
@@ -151,6 +169,121 @@ TEST_F(GuestApplicationsTest, ofTenMachinesAtOnceAreKeptApart) {
             EXPECT_EQ(acm.CleanUp(false), Rc());
         });
     for (std::thread& thread : threads) thread.join();
+}
+
+// --- A whole backup, with a host that is made up ---
+
+WindowsGuest* playedGuest = nullptr;
+host::ObjectStore* store = nullptr;
+
+Reference referenceTo(const std::string& type) {
+    auto* const object = store->make<host::ManagedObjectReference>();
+    object->type = object->value = type;
+    return object;
+}
+
+class WholeBackup : public GuestApplicationsTest, protected ApplicationProtection {
+protected:
+    WholeBackup() {
+        playedGuest = &guest;
+        store = &store_;
+        session->attr.password = Secret(TestStorageServer::password);
+        EXPECT_EQ(checkSession(*session, CheckFor::options), Rc()) << engine.shown();
+        visdkFunctionTable& functions = fake.functions;
+        functions.visdkCreateUniqueVmSnapshotMoRef = [](VimBinding*, const std::string&, const std::string&,
+                                                        Reference, Reference& snapshot, std::int32_t, bool) {
+            playedGuest->happens("snapshot");
+            snapshot = referenceTo("VirtualMachineSnapshot");
+            return Rc();
+        };
+        functions.visdkGetVmSnapshotMoRef = [](VimBinding*, const std::string&, Reference) {
+            return isLost ? nullptr : referenceTo("VirtualMachineSnapshot");
+        };
+        functions.visdkCopyFileFromDatastore = [](VimBinding*, const std::string&, const std::u16string&) {
+            return Rc(rc::notFound);
+        };
+        functions.visdkGetObjectProperties = [](VimBinding*, Reference, std::int32_t,
+                                                const std::vector<std::string>& paths,
+                                                host::Answer<host::ObjectContents>& answer) {
+            if (paths.size() < 2) return Rc();
+            auto* const config = store->make<host::VirtualMachineConfigInfo>();
+            config->name = "web";
+            config->uuid = "1-2";
+            auto* const content = store->make<host::ObjectContent>();
+            for (const host::HostObject* const value :
+                 {static_cast<const host::HostObject*>(config),
+                  static_cast<const host::HostObject*>(store->make<host::VirtualMachineConfigSummary>()),
+                  static_cast<const host::HostObject*>(store->make<host::ArrayOfVirtualDevice>())}) {
+                auto* const property = store->make<host::DynamicProperty>();
+                property->val = value;
+                content->propSet.push_back(property);
+            }
+            answer = std::make_shared<host::ObjectContents>(1, content);
+            return Rc();
+        };
+        fake.begin();
+        about.apiType = "VirtualCenter";
+        about.apiVersion = about.version = "6.0";
+        service.about = &about;
+        binding.serviceContent = &service;
+        fake.library.binding = &binding;
+        machine.vmMoRefP = referenceTo("VirtualMachine");
+    }
+
+    Rc begin(const viEntry& one, const MachineFolder& place, SessionObject* with,
+             const std::vector<std::string>& disks, std::unique_ptr<GuestApplications>& found) override {
+        auto acm = std::make_unique<ACM>(one, place, tools);
+        const Rc rc = acm->Init(with, disks);
+        if (rc.ok()) found = std::move(acm);
+        return rc;
+    }
+    Rc backUp() {
+        MachineNews news{[this](VmMessageKind, const std::u16string& text) {
+                             said += toUtf8(text);
+                             return Rc();
+                         },
+                         [](std::uint64_t, double) { return Rc(); }};
+        EXPECT_EQ(utility.vmStartUtilityThread(), Rc());
+        const Rc rc = vmVddkBackupVM({machine, VmOperation::ifFull, session, utility, news});
+        utility.vmEndUtilityThread();
+        return rc;
+    }
+    Steps stepsOfMoment() const {
+        Steps steps = guest.steps();
+        std::erase_if(steps, [](const std::string& step) {
+            return step != "snapshot" && step != "thaw" && !step.starts_with("ProxyBAClient") &&
+                   step != "KrvMSSqlLogTruncation.bat" && step != "rmdir";
+        });
+        return steps;
+    }
+
+    static inline bool isLost = false;
+    host::ObjectStore store_;
+    host::AboutInfo about;
+    host::ServiceContent service;
+    VimBinding binding;
+    FakeHost fake;
+    TestStorageServer server;
+    std::shared_ptr<SessionObject> session = new_SessionObject();
+    DiskUtilityThread utility;
+    Present<ApplicationProtection> present{*this};
+    std::string said;
+};
+
+TEST_F(WholeBackup, holdsTheDatabasesForItsSnapshot) {
+    isLost = false;
+    EXPECT_EQ(backUp(), Rc()) << said << engine.shown();
+    EXPECT_EQ(stepsOfMoment(),
+              (Steps{"ProxyBAClient.exe PreConsistency", "snapshot", "thaw", "ProxyBAClient.exe PostSnapshot",
+                     "KrvMSSqlLogTruncation.bat", "rmdir"}));
+    EXPECT_NE(said.find("stood still"), said.npos) << said;
+}
+
+TEST_F(WholeBackup, thatFailsLeavesTheirLogs) {
+    isLost = true;  // somebody has ended the snapshot
+    EXPECT_NE(backUp(), Rc());
+    EXPECT_EQ(stepsOfMoment(), (Steps{"ProxyBAClient.exe PreConsistency", "snapshot", "thaw", "rmdir"}))
+        << said;
 }
 
 }  // namespace
