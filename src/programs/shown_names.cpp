@@ -80,6 +80,8 @@ std::string forShell(const std::string& text) {
 std::string failureText(Rc rc, std::string_view path, Issue issue) {
     if (rc == namesApartByZeros)
         return "This list has a zero behind each name. It needs one name a line: find -print, not -print0.";
+    if (rc == rc::dbDownlevel)
+        return "A newer version of this program has written what is there. Update this one.";
     const MessageNumber message = QzcRCMap::ccMap(rc);
     std::string text =
         issue == Issue::logged ? nlMsgTextLog(message, path, "", "") : nlMsgText(message, path, "", "");

@@ -15,6 +15,7 @@
 #include "programs/commands/exposed_machines.h"
 #include "programs/console.h"
 #include "programs/remote_agent.h"
+#include "programs/shown_names.h"
 #include "settings/current_options.h"
 #include "system/machine/sys_info.h"
 #include "vm/files_back/remote_mount.h"
@@ -95,7 +96,7 @@ Rc endExposed(Client& client, Console& console, const vmFileLevelRestoreDataSet&
     vmFileLevelRestore run;
     const Rc rc = run.startCleanup(dataSet);
     if (rc == volumeInUse)
-        console.fail("Somebody uses " + run.errorText() + ". 'zarc unexpose " + dataSet.MountPoint +
+        console.fail("Somebody uses " + run.errorText() + ". 'zarc unexpose " + forShell(dataSet.MountPoint) +
                      "' goes on when that has ended.");
     else if (rc.failed())
         console.fail(rc, toUtf16(dataSet.MountPoint));
@@ -226,7 +227,7 @@ Rc exposeMachine(Client& client, Console& console, const CommandLine& line) {
         return rc;
     }
     console.say(formatNarrow("%s as it was at %s is seen at %s. 'zarc unexpose %s' ends that.", machine,
-                             dateToString(backup.date), place, place));
+                             dateToString(backup.date), place, forShell(place)));
     showVolumes(console, run.dataSet());
     return {};
 }
