@@ -172,7 +172,7 @@ private:
             protection->begin(machine_, folder_, request_.session.get(), excludedDisks(), applications_);
         if (rc == rc::guestUnprotected)
             return tell(VmMessageKind::information, 9397, rc::success, backup_.vmName);
-        return rc.ok() ? rc : tell(VmMessageKind::error, 9398, rc::machineFailed);
+        return rc;  // whose sentence says what is missing
     }
 
     std::vector<std::string> excludedDisks() const {

@@ -95,12 +95,16 @@ Rc freeze(virDomain* machine, std::chrono::seconds limit) {
         if (virDomainFSFreeze(machine, nullptr, 0, 0) >= 0) return {};
         const virError* const error = virGetLastError();
         const bool hangs = error && error->code == VIR_ERR_AGENT_UNRESPONSIVE;
-        const bool isScript = hangs || (error && std::strstr(error->message, "hook"));
-        rc = hangs ? failure(rc::hostRefused,
-                             "its guest agent does not answer; a script that it calls may hang")
-                   : failure();
+        const bool fails = error && std::strstr(error->message, "hook");
+        rc = hangs
+                 ? failure(rc::hostRefused,
+                           "its guest agent does not answer; a script that it calls with \"freeze\" may hang")
+             : fails ? failure(rc::hostRefused,
+                               "a script that its guest agent calls with \"freeze\" has failed; "
+                               "INCLUDE.VMSNAPSHOTATTEMPTS can back it up all the same")
+                     : failure();
         (void)virDomainFSThaw(machine, nullptr, 0, 0);
-        if (isScript) break;
+        if (hangs || fails) break;
     }
     return rc;
 }
