@@ -44,8 +44,9 @@ Rc askServer(SessionObject& session, std::u16string_view storagePool, std::span<
     return {};
 }
 
-// 7903 was told when another process has it: then the server is asked for every chunk.
-std::shared_ptr<DedupDB> openDatabase(const SessionObject& session) {
+}  // namespace
+
+std::shared_ptr<DedupDB> openDedupDatabase(const SessionObject& session) {
     const Options options = session.options();
     // A server in this process answers faster than a file.
     if (!options->enableDedupCache || session.connection().inProcess()) return nullptr;
@@ -59,8 +60,6 @@ std::shared_ptr<DedupDB> openDatabase(const SessionObject& session) {
     ZAR_TRACE(TR_DEDUP, "The deduplication database can't be used; rc=%d\n", rc);
     return nullptr;
 }
-
-}  // namespace
 
 ConsumerDedup::ConsumerDedup(RunDedup& run, const ChunkTiers& chunkTiers,
                              std::shared_ptr<SessionObject> questions)
@@ -90,7 +89,7 @@ std::unique_ptr<ConsumerDedup> ConsumerDedup::of(RunDedup& run, SessionObject& s
     if (!questions) return nullptr;
     const std::lock_guard lock(run.mutex);
     if (run.off) return nullptr;
-    if (!std::exchange(run.opened, true)) run.database = openDatabase(session);
+    if (!std::exchange(run.opened, true)) run.database = openDedupDatabase(session);
     return std::unique_ptr<ConsumerDedup>(new ConsumerDedup(run, tiers, std::move(questions)));
 }
 

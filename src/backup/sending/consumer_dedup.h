@@ -26,6 +26,10 @@ struct RunDedup {
     bool off = false;  // the server does not want it any more
 };
 
+// What is known here of the server's chunks; null where it is asked each time. 7903 was told when another
+// process has the database.
+std::shared_ptr<DedupDB> openDedupDatabase(const SessionObject& session);
+
 class ConsumerDedup {
 public:
     // Null when options, server or node do without, or no session for questions can be opened.

@@ -25,17 +25,6 @@ constexpr int subfileAllowed = 60;  // attribute of a session
 constexpr std::uint8_t serverTakesDeltas = 2;
 constexpr std::uint32_t triesAsDelta = 3;
 
-// Bases belong to one server and node. A directory that people name is taken as it is.
-std::u16string cacheDirectory(const SessionObject& session) {
-    const Options options = session.options();
-    std::u16string directory = psGetDeltaCacheDir(options->subfileCachePath, options->configDir);
-    if (!options->subfileCachePath.empty()) return directory;
-    const std::u16string owner = session.attr.serverName + u'.' + session.attr.names.node();
-    const bool isPlain =
-        owner.find_first_of(u"\\/:") == owner.npos && owner.find(u"..") == owner.npos && owner.size() < 200;
-    return isPlain ? directory + u'\\' + owner : directory;
-}
-
 Rc askFileSpaces(SessionObject& session, std::vector<std::uint32_t>& known) {
     const SessionLock lock(session);
     ServerCorrTable table;
@@ -56,6 +45,16 @@ void tellUnusable(Rc why) {
 
 }  // namespace
 
+std::u16string subfileCacheDirectory(const SessionObject& session) {
+    const Options options = session.options();
+    std::u16string directory = psGetDeltaCacheDir(options->subfileCachePath, options->configDir);
+    if (!options->subfileCachePath.empty()) return directory;
+    const std::u16string owner = session.attr.serverName + u'.' + session.attr.names.node();
+    const bool isPlain =
+        owner.find_first_of(u"\\/:") == owner.npos && owner.find(u"..") == owner.npos && owner.size() < 200;
+    return isPlain ? directory + u'\\' + owner : directory;
+}
+
 std::shared_ptr<dcObj> RunSubfile::deltas(SessionObject& session) {
     DeltaAnchor* const anchor = current<DeltaAnchor>();
     if (!anchor || !session.options()->subfileBackup) return nullptr;
@@ -66,7 +65,7 @@ std::shared_ptr<dcObj> RunSubfile::deltas(SessionObject& session) {
         return nullptr;
     }
     const Rc rc = anchor->dc_NewDcObj(
-        {.directory = cacheDirectory(session),
+        {.directory = subfileCacheDirectory(session),
          .size = session.options()->subfileCacheSize,
          .askFileSpaces =
              [&session](std::vector<std::uint32_t>& known) { return askFileSpaces(session, known); }},

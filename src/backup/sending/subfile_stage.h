@@ -28,6 +28,9 @@ private:
     std::shared_ptr<dcObj> deltas_;
 };
 
+// Bases belong to one server and node. A directory that people name is taken as it is.
+std::u16string subfileCacheDirectory(const SessionObject& session);
+
 // Includes what the statements say to it.
 bool mayGoAsDelta(const clientOptions& options, const TxnItem& item);
 

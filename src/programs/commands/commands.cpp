@@ -277,6 +277,10 @@ constexpr Command table[] = {
     {"query running", "", "",
      "Shows your backups and restores that run now, with the numbers that 'zarc trace' takes.\n",
      queryRunning},
+    {"query cache", "[FILE]", "",
+     "Shows what backups remember here of the server, so that less has to travel: its chunks, for\n"
+     "deduplication, and versions of files, for subfile backups. FILE gets a list of all chunks.\n",
+     queryCache},
     {"query filespace", "", "", "Lists what was backed up, and when.\n", queryFileSpaces, true},
     {"query options", "[NAME...]", "DETAIL",
      "Shows the options that differ from their defaults, or one with the values that it takes.\n"

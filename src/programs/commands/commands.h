@@ -99,6 +99,7 @@ Rc restoreIntoMachine(Client& client, Console& console,
                       const CommandLine& line);  // "restore vm MACHINE FILE"
 Rc restoreMachine(Client& client, Console& console, const CommandLine& line);
 Rc queryMachines(Client& client, Console& console, const CommandLine& line);
+Rc queryCache(Client& client, Console& console, const CommandLine& line);
 Rc queryCluster(Client& client, Console& console, const CommandLine& line);
 Rc queryPlugins(Client& client, Console& console, const CommandLine& line);
 Rc queryRunning(Client& client, Console& console, const CommandLine& line);

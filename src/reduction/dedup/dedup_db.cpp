@@ -3,6 +3,7 @@
 #include <chrono>
 
 #include "base/codes.h"
+#include "base/files/file_replacement.h"
 #include "base/files/files.h"
 #include "base/messages/messages.h"
 #include "base/text/dates.h"
@@ -110,6 +111,37 @@ Rc DedupDB::CheckDbSize() {
     const Rc rc = begin();
     if (rc.ok()) nlPrintf(7902);
     return rc;
+}
+
+Rc DedupDB::GetAttributes(Attributes& attributes) {
+    const std::lock_guard lock(mutex_);
+    attributes = {.fileBytes = database_.dbGetSize(),
+                  .maxSize = control_.MaxDBSize,
+                  .created = control_.created,
+                  .reset = control_.reset};
+    return database_.dbQuery([&](std::u16string_view, ByteView bytes) {
+        Record record;
+        if (!readRecord(bytes, record)) return rc::dbCorrupt;
+        ++attributes.entries;
+        attributes.chunkBytes += record.chunkSize;
+        return rc::success;
+    });
+}
+
+Rc DedupDB::Dump(std::u16string_view path) {
+    std::string text;
+    const std::lock_guard lock(mutex_);
+    const Rc rc = database_.dbQuery([&](std::u16string_view key, ByteView bytes) {
+        Record record;
+        if (!readRecord(bytes, record)) return rc::dbCorrupt;
+        text +=
+            formatNarrow("Key %s  Sequence %llu  StoragePoolName %s  ChunkSize %u  Add Time %s  Sha1Hex %s\n",
+                         key, record.sequence, record.storagePool.text, record.chunkSize,
+                         dateToString(dateFromTime(static_cast<std::int64_t>(record.addTime))),
+                         pkHexFormat(record.digest, HexMode::digits));
+        return rc::success;
+    });
+    return rc.ok() ? replaceFile(path, text, FileReplacement::Readers::owner) : rc;
 }
 
 // Empty, with the size that it may have.

@@ -32,6 +32,14 @@ public:
     Rc SetEntry(std::u16string_view storagePool, const ChunkId& chunk);
     // After the server has refused a chunk that stands here.
     Rc Reset();
+    struct Attributes {
+        std::uint64_t entries = 0, chunkBytes = 0, fileBytes = 0, maxSize = 0;
+        dsDate created, reset;
+    };
+    Rc GetAttributes(Attributes& attributes);
+    // All that it holds, as a text file: a line for each chunk.
+    Rc Dump(std::u16string_view path);
+
     // One that has reached its size begins anew, which message 7902 tells.
     Rc CheckDbSize();
 

@@ -1,15 +1,18 @@
 #include "reduction/subfile/client_cache.h"
 
 #include <algorithm>
+#include <bit>
 #include <iterator>
 #include <utility>
 
 #include "base/codes.h"
 #include "base/files/file_replacement.h"
 #include "base/files/private_files.h"
+#include "base/text/display_numbers.h"
 #include "base/text/format.h"
 #include "base/trace/trace.h"
 #include "platform/files/directory_reader.h"
+#include "platform/names/path_map.h"
 #include "reduction/codes.h"
 #include "reduction/subfile/cache_files.h"
 
@@ -261,6 +264,34 @@ Rc ClientCache::ccCheckMetaFile(const CachedBase& base, HashValue& hash) const {
     Rc rc = ccHashFile(ccCacheFileName(base.key, File::base), hash);
     if (rc.ok()) rc = readFile(ccCacheFileName(base.key, File::meta), metaSize(base.name), meta);
     return rc.ok() && meta == metaOf(base, hash) ? Rc() : rc::baseInconsistent;
+}
+
+// --- For people ---
+
+void ClientCache::describe(const Print& print) const {
+    print(formatText(u"Cache Path    : %s", typedPathOf(directory_)));
+    print(formatText(u"Cache Version : %#4.4x", unsigned{header_.version}));
+    print(formatText(u"Cache Entries : %u", header_.places));
+    print(formatText(u"Num. Records  : %u", used_.size()));
+    print(u"Cache Size    : " + utFormatByteCount(header_.cacheSize));
+    print(u"Bytes Used    : " + utFormatByteCount(header_.bytesUsed));
+    print(formatText(u"Current Epoch : %u", header_.epoch));
+    for (const std::uint32_t key : used_) {
+        print(u"");
+        describe(*entries_[key], print);
+    }
+}
+
+void ClientCache::describe(const CachedBase& base, const Print& print) const {
+    const bool isBlocked = base.type == CachedBase::Type::CC_BLOCKED_FILE;
+    print(formatText(u"Path Name     : %s", typedPathOf(base.name)));
+    print(formatText(u"Hash Index    : %u (%#8.8x)", base.key, base.key));
+    print(formatText(u"Compression   : %f", double{std::bit_cast<float>(base.ratio)}));
+    print(formatText(u"fsID          : %u", base.fsID));
+    print(formatText(u"Base Epoch    : %u", base.epoch));
+    print(isBlocked ? u"File Type     : CC_BLOCKED_FILE" : u"File Type     : CC_CACHED_FILE");
+    print(u"Base Size     : " + utFormatByteCount(base.baseSize));
+    print(u"File Bytes    : " + utFormatByteCount(base.fileBytes));
 }
 
 }  // namespace zar

@@ -103,6 +103,11 @@ public:
     // 4542 when the base is not what it was. It is read for that.
     Rc ccCheckMetaFile(const CachedBase& base, HashValue& hash) const;
 
+    // Line by line, for people: the cache, and the bases in the order of their use, or one of them.
+    using Print = std::function<void(const std::u16string& line)>;
+    void describe(const Print& print) const;
+    void describe(const CachedBase& base, const Print& print) const;
+
     enum class File { base, meta };
     std::u16string ccCacheFileName(std::uint32_t key, File file) const;
     std::u16string ccTempDeltaName();

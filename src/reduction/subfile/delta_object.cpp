@@ -180,4 +180,11 @@ std::u16string psGetDeltaCacheDir(std::u16string_view option, std::u16string_vie
     return directory += u"cache";
 }
 
+Rc dcQueryCache(const SubfileSettings& settings, const ClientCache::Print& print) {
+    ClientCache cache;
+    if (const Rc rc = cache.open(settings.directory, settings.size); rc.failed()) return rc;
+    cache.describe(print);
+    return {};
+}
+
 }  // namespace zar
