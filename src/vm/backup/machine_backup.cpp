@@ -323,6 +323,7 @@ private:
         }
         if (!backup_.previous.objInfo.empty()) backup_.mblkNameLength = last.mblkNameLength;
         if (Rc rc = vmCheckLastBackup(backup_); rc.failed()) return rc;
+        if (Rc rc = leavePeriodicBackups(last); rc.failed()) return rc;
         if (Rc rc = VmRebindBackups(backup_); rc.failed()) return rc;
         std::uint64_t capacity = 0;
         for (const SnapshotDisk& disk : snapshot_.disks()) capacity += disk.reader->size();
@@ -335,6 +336,20 @@ private:
         info_.size = formatText(u"%llu", capacity / 1024);
         info_.backupsSinceFull = sinceFull;
         return VmCreateGroup(backup_, info_);
+    }
+
+    Rc leavePeriodicBackups(VmObjInfo& last) {
+        LastBackupCheck* const chains = current<LastBackupCheck>();
+        if (backup_.operation != VmOperation::ifIncr || backup_.previous.incr == 0 || !chains)
+            return rc::success;
+        bool isNew = false;
+        const Rc rc = chains->vmGenerateSyntheticFull(backup_, isNew);
+        if (rc == rc::partsMissing)
+            return tell(VmMessageKind::error, 9919, rc::machineFailed, backup_.vmName);
+        if (rc.failed() || !isNew) return rc;
+        std::uint16_t sinceFull = 0;
+        if (Rc read = VmGetPreviousBackupInfo(backup_, last, sinceFull); read.failed()) return read;
+        return tell(VmMessageKind::information, 24476, rc::success, backup_.vmName);
     }
 
     void becomeFull() {

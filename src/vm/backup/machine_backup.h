@@ -45,6 +45,11 @@ struct LastBackupCheck {
     virtual ~LastBackupCheck() = default;
     // 6715 when the server lacks a part of it, which is told to who watches.
     virtual Rc VmVerifyStartAllDisks(vmBackupData_t& backup) = 0;
+    // Before the present way goes on from periodic backups: those that need each other become a full one.
+    virtual Rc vmGenerateSyntheticFull(vmBackupData_t&, bool& isNew) {
+        isNew = false;
+        return {};
+    }
 };
 
 // Before a backup goes on from the last one: whether that is whole. If not, VMVERIFYIFACTION says whether it

@@ -6,6 +6,7 @@
 
 #include "base/codes.h"
 #include "vm/backup/codes.h"
+#include "vm/restore/disk_groups.h"
 #include "vm/tables/chain_queries.h"
 #include "vm/tables/codes.h"
 #include "vm/tables/job_objects.h"
@@ -45,9 +46,17 @@ private:
     using Part = std::pair<Megablock, JobNumber>;
 
     Rc list() {
+        std::vector<std::uint64_t> groups;
+        if (const Rc rc = vmFindDiskGroups(api_, backup_, disk_, groups); rc.failed()) return rc;
+        isAlone_ = groups.size() == 1;
+        for (const std::uint64_t group : groups)
+            if (const Rc rc = list(group); rc.failed()) return rc;
+        return {};
+    }
+
+    Rc list(std::uint64_t group) {
         const VmObjectName any{backup_.fs, {}, {}};
-        if (const Rc rc =
-                api_.beginQuery({.type = apiQuery::groupMembers, .name = any, .leader = disk_.diskObjId});
+        if (const Rc rc = api_.beginQuery({.type = apiQuery::groupMembers, .name = any, .leader = group});
             rc.failed())
             return rc;
         FirstFailure failure;
@@ -94,7 +103,7 @@ private:
 
     // It only takes room. Without all tables nobody can tell.
     void tellOfUnneeded() const {
-        if (!whole_ || !tellUnneeded_) return;
+        if (!whole_ || !isAlone_ || !tellUnneeded_) return;
         for (const auto& [megablock, job] : data_)
             if (!needed_.contains({megablock, job}))
                 tellUnneeded_(disk_.diskNumber, jobName(job) + u'\\' + dataName(megablock, names_));
@@ -126,7 +135,7 @@ private:
     std::map<Part, std::uint64_t> tables_;
     std::uint64_t bitmap_ = 0;
     JobNumber job_;
-    bool whole_ = true;
+    bool whole_ = true, isAlone_ = true;  // what others need is no waste
 };
 
 }  // namespace

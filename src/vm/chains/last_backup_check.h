@@ -2,12 +2,16 @@
 #pragma once
 
 #include "vm/backup/machine_backup.h"
+#include "vm/chains/synthetic_full.h"
 
 namespace zar {
 
 class LastBackups final : public LastBackupCheck {
 public:
     Rc VmVerifyStartAllDisks(vmBackupData_t& backup) override;
+    Rc vmGenerateSyntheticFull(vmBackupData_t& backup, bool& isNew) override {
+        return zar::vmGenerateSyntheticFull(backup, isNew);
+    }
 };
 
 }  // namespace zar

@@ -1,11 +1,13 @@
 #include "vm/restore/disk_plan.h"
 
 #include <algorithm>
+#include <iterator>
 #include <tuple>
 
 #include "base/trace/trace.h"
 #include "system/paths/file_removal.h"
 #include "vm/restore/codes.h"
+#include "vm/restore/disk_groups.h"
 #include "vm/tables/job_objects.h"
 #include "vm/tables/lookup_table.h"
 #include "vm/tables/object_names.h"
@@ -26,9 +28,9 @@ public:
     }
     ~Planner() { (void)psFileRemove(file_); }
 
-    Rc plan(std::u16string_view fs) {
+    Rc plan(const BackupContents& backup) {
         if (!geometry_.usable()) return rc::backupIncomplete;
-        if (const Rc rc = findObjects(fs); rc.failed()) return rc;
+        if (const Rc rc = findObjects(backup); rc.failed()) return rc;
         for (const auto& [megablock, table] : tables_)
             if (const Rc rc = readTable(megablock, table.second); rc.failed()) return rc;
         return {};
@@ -37,10 +39,18 @@ public:
     std::map<DataKey, DataObject> data;
 
 private:
-    Rc findObjects(std::u16string_view fs) {
+    Rc findObjects(const BackupContents& backup) {
+        std::vector<std::uint64_t> groups;
+        if (const Rc rc = vmFindDiskGroups(api_, backup, disk_, groups); rc.failed()) return rc;
         std::vector<vmQueryEntry> members;
-        const VmObjectName any{std::u16string(fs), u"*", u"*"};
-        if (const Rc rc = api_.queryAll({.type = apiQuery::groupMembers, .name = any, .leader = disk_.diskObjId}, members); rc.failed()) return rc;
+        const VmObjectName any{backup.fs, u"*", u"*"};
+        for (const std::uint64_t group : groups) {
+            std::vector<vmQueryEntry> its;
+            if (const Rc rc = api_.queryAll({.type = apiQuery::groupMembers, .name = any, .leader = group}, its);
+                rc.failed())
+                return rc;
+            std::ranges::move(its, std::back_inserter(members));
+        }
         JobObjects objects;
         std::map<std::uint64_t, const vmQueryEntry*> byId;
         for (const vmQueryEntry& member : members) {
@@ -104,7 +114,7 @@ Rc DiskPlan::read(vmAPISendData& api, const BackupContents& backup, const DiskRe
                   std::u16string_view folder) {
     if (!disk.diskObjId) return rc::backupIncomplete;
     Planner planner(api, disk, folder);
-    if (const Rc rc = planner.plan(backup.fs); rc.failed()) return rc;
+    if (const Rc rc = planner.plan(backup); rc.failed()) return rc;
     for (auto& [key, object] : planner.data) {
         if (object.extents.empty()) continue;
         for (const vmDatExtent& extent : object.extents) bytes_ += extent.numSectors * diskSectorSize;

@@ -1,0 +1,214 @@
+#include "vm/chains/synthetic_full.h"
+
+#include <map>
+#include <set>
+#include <utility>
+#include <vector>
+
+#include "base/codes.h"
+#include "settings/current_options.h"
+#include "vm/backup/codes.h"
+#include "vm/backup/side_objects.h"
+#include "vm/model/machine_folder.h"
+#include "vm/mover/job_services.h"
+#include "vm/mover/storage_policy.h"
+#include "vm/restore/codes.h"
+#include "vm/restore/disk_groups.h"
+#include "vm/tables/chain_queries.h"
+#include "vm/tables/control_files.h"
+#include "vm/tables/job_objects.h"
+#include "vm/tables/lookup_table.h"
+#include "vm/tables/megablock_bitmap.h"
+#include "vm/tables/transactions.h"
+
+namespace zar {
+namespace {
+
+using Part = std::pair<Megablock, JobNumber>;
+
+// What of one disk goes into the new backup.
+struct DiskPieces {
+    const DiskRestoreData* disk = nullptr;
+    std::vector<std::uint64_t> groups;
+    MegablockBitmap bitmap;
+    std::vector<std::uint64_t> kept;
+};
+
+class Collector {
+public:
+    Collector(vmAPISendData& api, const std::u16string& fs, DiskPieces& pieces)
+        : api_(api), fs_(fs), pieces_(pieces) {}
+
+    Rc run() {
+        for (const std::uint64_t group : pieces_.groups)
+            if (const Rc rc = list(group); rc.failed()) return rc;
+        DiskGeometry geometry;
+        if (bitmap_ == 0 || geometryOf(pieces_.disk->diskObjInfo, geometry).failed()) return rc::partsMissing;
+        std::vector<std::uint8_t> bytes;
+        if (const Rc rc = readObject(api_, bitmap_, bytes); rc.failed()) return rc;
+        if (pieces_.bitmap.take(bytes, job_).failed()) return rc::partsMissing;
+        for (const ControlFile& file : pieces_.bitmap.controlFiles())
+            if (const Rc rc = keep(file, geometry); rc.failed()) return rc;
+        return {};
+    }
+
+private:
+    Rc list(std::uint64_t group) {
+        const VmObjectName any{fs_, {}, {}};
+        if (const Rc rc = api_.beginQuery({.type = apiQuery::groupMembers, .name = any, .leader = group});
+            rc.failed())
+            return rc;
+        FirstFailure failure;
+        vmQueryResp found;
+        Rc rc;
+        while ((rc = api_.getNextQueryResp(found)) == moreFollows) {
+            JobObjects one;
+            failure.note(one.add(found.hl, found.ll, found.objId));
+            if (one.all().empty()) continue;
+            const JobObject& object = one.all().front();
+            if (object.kind == JobObject::Kind::data) data_[{object.megablock, object.job}] = object.id;
+            if (object.kind == JobObject::Kind::control) tables_[{object.megablock, object.job}] = object.id;
+            if (object.kind == JobObject::Kind::bitmap && object.job >= job_) {
+                job_ = object.job;
+                bitmap_ = object.id;
+            }
+        }
+        if (rc != Rc(apiRc::noMatch)) failure.note(rc);
+        failure.note(api_.endQuery());
+        return failure.result();
+    }
+
+    // The newest table of a megablock, and the data that it tells of.
+    Rc keep(const ControlFile& file, const DiskGeometry& geometry) {
+        const auto found = tables_.find({file.megablock, file.job});
+        if (found == tables_.end()) return rc::partsMissing;
+        std::vector<std::uint8_t> bytes;
+        if (const Rc rc = readObject(api_, found->second, bytes); rc.failed()) return rc;
+        LookupTable table(file.megablock, geometry);
+        if (table.take(std::move(bytes)).failed()) return rc::partsMissing;
+        pieces_.kept.push_back(found->second);
+        std::set<JobNumber> jobs;
+        for (std::uint32_t block = 0; block < geometry.blocksPerMegablock; ++block)
+            if (const auto place = table.at(block)) jobs.insert(place->job);
+        for (const JobNumber job : jobs) {
+            const auto object = data_.find({file.megablock, job});
+            if (object == data_.end()) return rc::partsMissing;
+            pieces_.kept.push_back(object->second);
+        }
+        return {};
+    }
+
+    vmAPISendData& api_;
+    const std::u16string& fs_;
+    DiskPieces& pieces_;
+    std::map<Part, std::uint64_t> data_, tables_;
+    std::uint64_t bitmap_ = 0;
+    JobNumber job_;
+};
+
+class NewGeneration {
+public:
+    NewGeneration(vmBackupData_t& backup, const BackupContents& last)
+        : backup_(backup),
+          last_(last),
+          folder_(backup.session->options()->vmBackDir, backup.vmName, backup.machine.uuid) {}
+    ~NewGeneration() { static_cast<void>(folder_.remove(folder)); }
+
+    Rc create(const std::vector<DiskPieces>& disks) {
+        backup_.snapshot = {backup_.vmName, vmNextSnapshotNumber(VmOperation::ifFull, backup_.previous),
+                            VmFormatTimeStamp()};
+        VmObjInfo info = last_.info;
+        info.version = VmObjInfo::current;
+        info.backupType = VmInfoBackupType::ifFull;
+        const std::vector<std::uint8_t> record = vmSetObjInfoVM(info);
+        const NewVmGroup group{backup_.snapshot, backup_.fsName, backup_.dataMgmtClass, record};
+        if (const Rc rc = VmCreateFullGroup(backup_.api, group, backup_.full); rc.failed()) return rc;
+        std::vector<std::uint64_t> shared{last_.configuration};
+        if (last_.firmware) shared.push_back(last_.firmware);
+        const VmObjectName leader = vmLeaderName(backup_.fsName, fullLeaderHl, backup_.vmName);
+        if (const Rc rc = assign(leader, backup_.full.leader, shared); rc.failed()) return rc;
+        if (const Rc rc = folder_.make(folder); rc.failed()) return rc;
+        for (const DiskPieces& disk : disks)
+            if (const Rc rc = addDisk(disk); rc.failed()) return rc;
+        return VmCloseFullGroup(backup_.api, backup_.vmName, backup_.fsName);
+    }
+
+private:
+    static constexpr std::u16string_view folder = u"CDF_Chain";
+
+    Rc assign(const VmObjectName& group, std::uint64_t leader, std::span<const std::uint64_t> members) {
+        std::uint16_t most = 1;
+        static_cast<void>(backup_.api.getMaxObjPerTxn(most));
+        const std::size_t batches = (members.size() + most - 1) / most;
+        return inTransactions(backup_, batches, [&](std::size_t batch, std::uint64_t& bytes) {
+            bytes = backup_.session->options()->txnByteLimit + 1;  // it fills a transaction
+            const std::size_t first = batch * most;
+            return backup_.api.assignBatchOfObjectsToGroup(
+                group, leader, members.subspan(first, std::min<std::size_t>(most, members.size() - first)));
+        });
+    }
+
+    Rc addDisk(const DiskPieces& pieces) {
+        const std::uint32_t number = pieces.disk->diskNumber;
+        const std::vector<std::uint8_t> record = vmSetObjInfoDiskData(pieces.disk->diskObjInfo);
+        if (const Rc rc = VmCreateDiskGroup(backup_.api,
+                                            {.snapshot = backup_.snapshot,
+                                             .fs = backup_.fsName,
+                                             .mgmtClass = backup_.dataMgmtClass,
+                                             .diskName = diskName(number),
+                                             .objInfo = record,
+                                             .jobOffset = number,
+                                             .closeLeader = backup_.full.leader,
+                                             .snapshotLeader = backup_.full.snapshot},
+                                            backup_.jobLeader);
+            rc.failed())
+            return rc;
+        const VmObjectName group = inJob(backup_, number, backup_.vmName);
+        if (const Rc rc = assign(group, backup_.jobLeader, pieces.kept); rc.failed()) return rc;
+        const std::u16string file = folder_.below(folder) + u'\\' + std::u16string(bitmapName);
+        if (const Rc rc = pieces.bitmap.write(file); rc.failed()) return rc;
+        std::uint64_t size = 0;
+        return VmSendViaFileAndUpdateFinalStats(backup_,
+                                                {.name = inJob(backup_, number, bitmapName),
+                                                 .mgmtClass = backup_.ctlMgmtClass,
+                                                 .localPath = file,
+                                                 .group = &group,
+                                                 .groupLeader = backup_.jobLeader},
+                                                size);
+    }
+
+    vmBackupData_t& backup_;
+    const BackupContents& last_;
+    const MachineFolder folder_;
+};
+
+}  // namespace
+
+Rc vmGenerateSyntheticFull(vmBackupData_t& backup, bool& isNew) {
+    isNew = false;
+    BackupContents last;
+    Rc rc = vmGetRestoreDetails(backup.api, backup.vmName, std::nullopt, last, backup.fsName);
+    if (rc == rc::nothingFound) return {};
+    if (rc.failed()) return rc == rc::backupIncomplete ? rc::partsMissing : rc;
+    std::vector<DiskPieces> disks;
+    bool needsOthers = false;
+    for (const DiskRestoreData& disk : last.disks) {
+        if (disk.diskObjInfo.status != 0) continue;  // it was left out
+        DiskPieces& pieces = disks.emplace_back();
+        pieces.disk = &disk;
+        if (rc = vmFindDiskGroups(backup.api, last, disk, pieces.groups); rc.failed()) return rc;
+        needsOthers = needsOthers || pieces.groups.size() > 1;
+    }
+    if (!needsOthers) return {};
+    for (DiskPieces& pieces : disks)
+        if (rc = Collector(backup.api, backup.fsName, pieces).run(); rc.failed()) return rc;
+    const VmSnapshotName now = backup.snapshot;
+    rc = NewGeneration(backup, last).create(disks);
+    backup.snapshot = now;
+    backup.full = {};
+    backup.jobLeader = 0;
+    isNew = rc.ok();
+    return rc;
+}
+
+}  // namespace zar
