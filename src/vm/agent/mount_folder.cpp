@@ -10,12 +10,13 @@
 #include <ctime>
 #include <map>
 #include <mutex>
+#include <optional>
 
 #include "base/trace/trace.h"
 
 namespace zar {
 
-constexpr std::string_view descriptionName = "volumes";
+constexpr std::string_view descriptionName = "volumes", statisticsName = "ReadStatistics.stat";
 
 struct MountFolder::Inside {
     ShownDisks& disks;
@@ -26,6 +27,24 @@ struct MountFolder::Inside {
 
     std::mutex mutex;
     std::map<std::string, std::pair<uid_t, gid_t>, std::less<>> owners;  // of files that were given away
+    std::map<std::string, std::uint64_t, std::less<>> read;              // bytes, of each file
+
+    // How much of each file somebody has wanted until now.
+    std::string statistics() {
+        const std::lock_guard lock(mutex);
+        std::string sizes = "[Volume size]\n", reads = "[Read size]\n";
+        for (const DiskVolume& file : disks.files()) {
+            sizes += file.name + '=' + std::to_string(file.size()) + '\n';
+            reads += file.name + '=' + std::to_string(read[file.name]) + '\n';
+        }
+        return sizes + reads;
+    }
+    // Nothing for the files with data.
+    std::optional<std::string> textOf(std::string_view name) {
+        if (name == descriptionName) return description;
+        if (name == statisticsName) return statistics();
+        return std::nullopt;
+    }
 };
 
 namespace {
@@ -46,9 +65,9 @@ int getAttributes(const char* path, struct stat* facts, fuse_file_info*) {
         facts->st_mode = S_IFDIR | 0711;
         return 0;
     }
-    if (name == descriptionName) {
+    if (const auto text = folder.textOf(name)) {
         facts->st_mode = S_IFREG | 0400;
-        facts->st_size = static_cast<off_t>(folder.description.size());
+        facts->st_size = static_cast<off_t>(text->size());
         return 0;
     }
     const DiskVolume* const file = folder.disks.file(name);
@@ -62,13 +81,15 @@ int getAttributes(const char* path, struct stat* facts, fuse_file_info*) {
 }
 
 int readDirectory(const char*, void* list, fuse_fill_dir_t add, off_t, fuse_file_info*, fuse_readdir_flags) {
-    for (const char* const name : {".", "..", descriptionName.data()}) add(list, name, nullptr, 0, {});
+    for (const char* const name : {".", "..", descriptionName.data(), statisticsName.data()})
+        add(list, name, nullptr, 0, {});
     for (const DiskVolume& file : shown().disks.files()) add(list, file.name.c_str(), nullptr, 0, {});
     return 0;
 }
 
-int openFile(const char*, fuse_file_info* file) {
-    file->keep_cache = 1;
+int openFile(const char* path, fuse_file_info* file) {
+    file->direct_io = path + 1 == statisticsName;
+    file->keep_cache = !file->direct_io;
     return 0;
 }
 
@@ -80,16 +101,20 @@ std::size_t countWithin(std::uint64_t size, off_t at, std::size_t count) {
 
 int readFile(const char* path, char* room, std::size_t count, off_t at, fuse_file_info*) {
     MountFolder::Inside& folder = shown();
-    if (path + 1 == descriptionName) {
-        count = countWithin(folder.description.size(), at, count);
-        return static_cast<int>(folder.description.copy(room, count, static_cast<std::size_t>(at)));
+    if (const auto text = folder.textOf(path + 1)) {
+        count = countWithin(text->size(), at, count);
+        return count == 0 ? 0 : static_cast<int>(text->copy(room, count, static_cast<std::size_t>(at)));
     }
     const DiskVolume* const file = folder.disks.file(path + 1);
     if (!file) return -ENOENT;
     count = countWithin(file->size(), at, count);
     const Rc rc = folder.disks.read(*file, static_cast<std::uint64_t>(at),
                                     {reinterpret_cast<std::uint8_t*>(room), count});
-    if (rc.ok()) return static_cast<int>(count);
+    if (rc.ok()) {
+        const std::lock_guard lock(folder.mutex);
+        folder.read[file->name] += count;
+        return static_cast<int>(count);
+    }
     ZAR_TRACE(TR_VMRESTFILE, "%s can't be read at %llu, rc = %d\n", path, std::uint64_t(at), rc);
     return -EIO;
 }
@@ -159,7 +184,8 @@ fuse_operations operations() {
 }  // namespace
 
 MountFolder::MountFolder(ShownDisks& disks, std::string description)
-    : inside_(new Inside{.disks = disks, .description = std::move(description), .mutex = {}, .owners = {}}) {}
+    : inside_(new Inside{
+          .disks = disks, .description = std::move(description), .mutex = {}, .owners = {}, .read = {}}) {}
 
 MountFolder::~MountFolder() {
     if (inside_->mounted) fuse_unmount(inside_->session);

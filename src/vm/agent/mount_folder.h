@@ -12,7 +12,7 @@ class MountFolder {
 public:
     struct Inside;
 
-    // `description` is one more file there, called "volumes".
+    // `description` is one more file there, called "volumes"; "ReadStatistics.stat" tells what was read.
     MountFolder(ShownDisks& disks, std::string description);
     ~MountFolder();
     MountFolder(const MountFolder&) = delete;

@@ -24,6 +24,7 @@
 #include "programs/commands/commands.h"
 #include "vm/agent/mount_folder.h"
 #include "vm/agent/server_disk.h"
+#include "vm/instant/instant_restore.h"
 #include "vm/mount/mount_agent.h"
 #include "vm/restore/backup_contents.h"
 
@@ -35,6 +36,8 @@ constexpr char usage[] =
     "'zarc expose vm' starts it, and it ends when that folder is unmounted.\n"
     "  zarmount -c mount add -vmname MACHINE -date \"2026-Dec-24 18:30:00\" -target NAME [-OPTION=VALUE...]\n"
     "  zarmount -c mount view\n"
+    "  zarmount -c mount again                what virtual machines run from, after a restart of this "
+    "computer\n"
     "  zarmount -c mount del -target NAME [-force]\n";
 
 // What other programs compare with.
@@ -274,6 +277,17 @@ int view() {
     return done;
 }
 
+int again(const std::vector<std::string>& arguments) {
+    Console console;
+    Client client(console);
+    constexpr Command showing{"mount", "", "", "", nullptr, true};
+    CommandLine line = readCommandLine({"query", "vmbackup"});
+    line.command = &showing;
+    if (client.start(line, arguments).failed()) return mountFailed;
+    return showBackupsAgain([](const std::string& text) { std::puts(text.c_str()); }).ok() ? done
+                                                                                           : mountFailed;
+}
+
 int run(int argc, char** argv) {
     openStandardStreams();
     const std::vector<std::string> arguments(argv, argv + argc);
@@ -283,6 +297,7 @@ int run(int argc, char** argv) {
         if (order.verb == "add") return add(order, arguments);
         if (order.verb == "del") return remove(order);
         if (order.verb == "view") return view();
+        if (order.verb == "again") return again(arguments);
     }
     const bool helps =
         std::ranges::any_of(arguments, [](const std::string& word) { return word.ends_with("help"); });

@@ -57,6 +57,28 @@ std::map<std::string, std::string> machinesOnBackups() {
     return machines;
 }
 
+Rc showBackupsAgain(const std::function<void(const std::string&)>& say) {
+    RecordFile<InstantRestoreDataSet> list(listPath(), listRoot);
+    if (const Rc rc = list.read(); rc.failed()) return rc;
+    WardelforVEMounter agent;
+    if (const Rc rc = agent.init(); rc.failed()) return rc;
+    FirstFailure failure;
+    for (const InstantRestoreDataSet& record : list.records())
+        for (const vmFileLevelRestoreDiskData& target : record.Disks) {
+            if (psFileExists(windowsPathOf(target.WindowsPath + "/volumes"))) continue;
+            MountTarget wanted{
+                target.ShortName, toUtf16(record.OriginalMachineName), dateOfAgent(record.BackupDate), {}};
+            for (const InstantRestoreText& setting : record.Settings)
+                wanted.settings.push_back(toUtf16(setting.Text));
+            std::string why;
+            Rc rc = agent.removeiSCSITarget(target.ShortName, InUse::goes);
+            if (rc.ok()) rc = agent.createiSCSITarget(wanted, why);
+            say(record.NewVMName + (rc.ok() ? " can be started: its backup is there again." : ": " + why));
+            failure.note(rc);
+        }
+    return failure.result();
+}
+
 FullVMInstantRestore::FullVMInstantRestore(std::shared_ptr<SessionObject> session, News news)
     : session_(std::move(session)), news_(std::move(news)), list_(listPath(), listRoot) {}
 

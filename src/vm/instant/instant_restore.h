@@ -88,4 +88,7 @@ private:
 // Those of this computer that still need one, by their UUIDs, with the date of each backup.
 std::map<std::string, std::string> machinesOnBackups();
 
+// After a restart of this computer, or when the mount agent was killed: what they read from is there again.
+Rc showBackupsAgain(const std::function<void(const std::string&)>& say);
+
 }  // namespace zar
