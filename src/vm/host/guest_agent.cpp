@@ -17,6 +17,7 @@ namespace {
 using namespace std::chrono_literals;
 
 constexpr int secondsForAnswer = 60;
+constexpr auto toCopy = 1h;                  // a large file, from one place in the guest to another
 constexpr std::size_t pieceSize = 64 << 10;  // agents do not answer to commands of half a megabyte
 
 std::string quoted(std::string_view text) {
@@ -107,11 +108,12 @@ Rc GuestAgent::wait(std::int64_t process, Ended& result, std::chrono::seconds li
     return rc::timedOut;
 }
 
-Rc GuestAgent::script(const char* text, Words arguments, std::string_view input, Ended& ended) {
+Rc GuestAgent::script(const char* text, Words arguments, std::string_view input, Ended& ended,
+                      std::chrono::seconds limit) {
     Words words{"/bin/sh", "-c", text, "sh"};
     words.insert(words.end(), std::make_move_iterator(arguments.begin()),
                  std::make_move_iterator(arguments.end()));
-    return run(words, input, ended);
+    return run(words, input, ended, limit);
 }
 
 Rc GuestAgent::open(const std::string& file, const char* mode, std::int64_t& handle) {
@@ -206,11 +208,15 @@ Rc GuestLogin::put(const std::string& localFile, const std::string& guestFile) {
     const std::string between = ended.output.substr(0, ended.output.find('\n'));
     if (ended.exitCode != 0 || between.empty()) return rc::writeFailed;
     const Rc sent = agent_.write(between, localFile);
-    const Rc rc =
-        agent_.script("su -s /bin/sh -c 'cat >\"$0\"' -- \"$1\" \"$2\" <\"$3\"; s=$?; rm -f \"$3\"; exit $s",
-                      {user_, sent.ok() ? guestFile : "/dev/null", between}, {}, ended);
+    constexpr int notWhole = 3;
+    const Rc rc = agent_.script(
+        "su -s /bin/sh -c ': >\"$0\" || exit 1; cat >\"$0\" || { rm -f \"$0\"; exit 3; }' -- \"$1\" \"$2\" "
+        "<\"$3\"; "
+        "s=$?; rm -f \"$3\"; exit $s",
+        {user_, sent.ok() ? guestFile : "/dev/null", between}, {}, ended, toCopy);
     if (sent.failed()) return sent;
-    return rc.ok() && ended.exitCode != 0 ? rc::accessDenied : rc;
+    if (rc.failed() || ended.exitCode == 0) return rc;
+    return ended.exitCode == notWhole ? rc::diskFull : rc::accessDenied;
 }
 
 Rc GuestLogin::get(const std::string& guestFile, const std::string& localFile) {
@@ -219,7 +225,7 @@ Rc GuestLogin::get(const std::string& guestFile, const std::string& localFile) {
         "umask 077; t=$(mktemp /tmp/.zar.XXXXXX) && su -s /bin/sh -c 'cat <\"$0\"' -- \"$1\" \"$2\" >$t && "
         "echo $t || "
         "{ rm -f $t; exit 1; }",
-        {user_, guestFile}, {}, ended);
+        {user_, guestFile}, {}, ended, toCopy);
     if (rc.failed()) return rc;
     if (ended.exitCode != 0) return rc::notFound;
     const std::string between = ended.output.substr(0, ended.output.find('\n'));

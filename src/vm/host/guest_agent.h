@@ -36,7 +36,8 @@ public:
     Rc run(const Words& words, std::string_view input, Ended& ended,
            std::chrono::seconds limit = std::chrono::seconds(60));
     // As root, a script of ours with names as its arguments.
-    Rc script(const char* text, Words arguments, std::string_view input, Ended& ended);
+    Rc script(const char* text, Words arguments, std::string_view input, Ended& ended,
+              std::chrono::seconds limit = std::chrono::seconds(60));
 
     Rc write(const std::string& guestFile, const std::string& localFile);
     Rc read(const std::string& guestFile, const std::string& localFile);

@@ -96,13 +96,18 @@ Rc freeze(virDomain* machine, std::chrono::seconds limit) {
         const virError* const error = virGetLastError();
         const bool hangs = error && error->code == VIR_ERR_AGENT_UNRESPONSIVE;
         const bool fails = error && std::strstr(error->message, "hook");
-        rc = hangs
-                 ? failure(rc::hostRefused,
-                           "its guest agent does not answer; a script that it calls with \"freeze\" may hang")
-             : fails ? failure(rc::hostRefused,
-                               "a script that its guest agent calls with \"freeze\" has failed; "
-                               "INCLUDE.VMSNAPSHOTATTEMPTS can back it up all the same")
-                     : failure();
+        if (hangs)  // the guest will still freeze when the script ends, and nobody asks it to thaw
+            rc = failure(
+                rc::hostRefused,
+                "its guest agent does not answer. A script that it calls with \"freeze\" may hang; when that "
+                "ends and the machine stands still, 'virsh domfsthaw " +
+                    std::string(virDomainGetName(machine)) + "' lets it go on");
+        else if (fails)
+            rc = failure(rc::hostRefused,
+                         "a script that its guest agent calls with \"freeze\" has failed; "
+                         "INCLUDE.VMSNAPSHOTATTEMPTS can back it up all the same");
+        else
+            rc = failure();
         (void)virDomainFSThaw(machine, nullptr, 0, 0);
         if (hangs || fails) break;
     }
