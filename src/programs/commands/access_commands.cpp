@@ -15,6 +15,8 @@
 #include "session/session_functions.h"
 #include "session/sign_on/access_rules.h"
 #include "system/paths/operands.h"
+#include "vm/mover/server_groups.h"
+#include "vm/restore/codes.h"
 
 namespace zar {
 namespace {
@@ -57,6 +59,12 @@ std::string numbersOf(SessionObject& session, std::u16string_view node,
     return numbers;
 }
 
+void tellRight(SessionObject& session, Console& console, std::u16string_view node,
+               const std::vector<fileSpec_t>& granted) {
+    if (const std::string numbers = numbersOf(session, node, granted); !numbers.empty())
+        console.say(toUtf8(node) + " may read it. This takes it back: zarc revoke" + numbers);
+}
+
 const char* nameOf(Repository repository) {
     return repository == Repository::archive ? "archives" : "backups";
 }
@@ -95,9 +103,35 @@ Rc grantAccess(Client& client, Console& console, const CommandLine& line) {
         if (rc.failed()) console.fail(rc, path);
         failure.note(rc);
     }
-    if (const std::string numbers = numbersOf(*session, node, granted); !numbers.empty())
-        console.say(toUtf8(node) + " may read it. This takes it back: zarc revoke" + numbers);
+    tellRight(*session, console, node, granted);
     return failure.result();
+}
+
+Rc grantMachine(Client& client, Console& console, const CommandLine& line) {
+    const std::u16string node = upperNode(toUtf16(line.options.value(u"NODENAME")));
+    if (node.empty() || line.operands.size() != 1) {
+        console.fail("Who may read which virtual machine? For example: zarc grant vm web -node=BERTA");
+        return rc::invalidParameter;
+    }
+    std::shared_ptr<SessionObject> session;
+    if (const Rc rc = client.openSession(session); rc.failed()) return rc;
+    const SessionLock lock(*session);
+    ServerCorrTable table;
+    if (const Rc rc = table.ctGetTable(*session); rc.failed() && rc != Rc(abortNoMatch)) return rc;
+    const ServerCorrEntryPtr backups = table.ctFindCorrItem(vmFileSpaceOf(toUtf16(line.operands[0])));
+    if (!backups) {
+        console.failMissing("There is no backup of '" + line.operands[0] +
+                            "'; 'zarc query vmbackup' lists them.");
+        return rc::nothingFound;
+    }
+    fileSpec_t all;
+    all.fsID = backups->fsID;
+    all.fs = backups->fsName;
+    all.hl = u"*";
+    all.ll = u"\\*";
+    const Rc rc = cuAuthDefEnh(*session, {0, Repository::backup, node, u"*", all});
+    if (rc.ok()) tellRight(*session, console, node, {all});
+    return rc;
 }
 
 Rc revokeAccess(Client& client, Console& console, const CommandLine& line) {

@@ -411,6 +411,12 @@ constexpr Command table[] = {
      "Sends a file into such a folder.\n"
      "  zarc -agent=anna-pc put report.pdf /srv/exchange/\n",
      asksForAgent},
+    {"grant vm", "MACHINE", "NODENAME",
+     "Lets another machine read the backups of a virtual machine.\n"
+     "  -node=NAME             the machine, as the server knows it; \"*\" is every one\n"
+     "  zarc grant vm web -node=BERTA\n"
+     "  zarc expose vm web /mnt/then -fromnode=ANNA       # there\n",
+     grantMachine, true},
     {"grant", "PATH...", "NODENAME",
      "Lets another machine read backups and archives of yours.\n"
      "  -node=NAME             the machine, as the server knows it; \"*\" is every one\n"

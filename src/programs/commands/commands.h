@@ -89,6 +89,7 @@ Rc expire(Client& client, Console& console, const CommandLine& line);
 Rc holdArchive(Client& client, Console& console, const CommandLine& line);
 Rc releaseArchive(Client& client, Console& console, const CommandLine& line);
 Rc activateArchive(Client& client, Console& console, const CommandLine& line);
+Rc grantMachine(Client& client, Console& console, const CommandLine& line);
 Rc grantAccess(Client& client, Console& console, const CommandLine& line);
 Rc revokeAccess(Client& client, Console& console, const CommandLine& line);
 Rc queryAccess(Client& client, Console& console, const CommandLine& line);

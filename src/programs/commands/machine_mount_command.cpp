@@ -16,6 +16,7 @@
 #include "programs/console.h"
 #include "programs/remote_agent.h"
 #include "programs/shown_names.h"
+#include "session/session_functions.h"
 #include "settings/current_options.h"
 #include "system/machine/sys_info.h"
 #include "vm/files_back/remote_mount.h"
@@ -206,7 +207,8 @@ Rc exposeMachine(Client& client, Console& console, const CommandLine& line) {
     std::shared_ptr<SessionObject> session;
     if (const Rc rc = client.openSession(session); rc.failed()) return rc;
     std::unique_ptr<vmAPISendData> api;
-    if (const Rc rc = vmVddkQueryVMInit(session, api); rc.failed()) return rc;
+    const std::u16string owner = upperNode(toUtf16(line.options.value(u"FROMNODE")));
+    if (const Rc rc = vmVddkQueryVMInit(session, api, false, {.fromNode = owner}); rc.failed()) return rc;
     BackupContents backup;
     Rc rc = findBackup(*api, toUtf16(machine), line.options.pitDate, backup);
     const Rc ended = vmVddkQueryVMTerm(std::move(api));

@@ -16,7 +16,7 @@ ServerLine::~ServerLine() {
 
 Rc ServerLine::take(std::unique_ptr<vmAPISendData>& api) {
     const std::lock_guard lock(mutex_);
-    if (idle_.empty()) return vmVddkQueryVMInit(session_, api);
+    if (idle_.empty()) return vmVddkQueryVMInit(session_, api, false, {.fromNode = node_});
     api = std::move(idle_.back());
     idle_.pop_back();
     return {};

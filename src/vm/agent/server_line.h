@@ -5,6 +5,7 @@
 #include <functional>
 #include <memory>
 #include <mutex>
+#include <string>
 #include <vector>
 
 #include "session/session.h"
@@ -14,7 +15,9 @@ namespace zar {
 
 class ServerLine {
 public:
-    explicit ServerLine(std::shared_ptr<SessionObject> session) : session_(std::move(session)) {}
+    // `node`: another one, which lets this one read; mostly empty.
+    ServerLine(std::shared_ptr<SessionObject> session, std::u16string node)
+        : session_(std::move(session)), node_(std::move(node)) {}
     ~ServerLine();
     ServerLine(const ServerLine&) = delete;
     ServerLine& operator=(const ServerLine&) = delete;
@@ -26,6 +29,7 @@ private:
     Rc take(std::unique_ptr<vmAPISendData>& api);
 
     const std::shared_ptr<SessionObject> session_;
+    const std::u16string node_;
     std::mutex mutex_;  // guards the rest
     std::vector<std::unique_ptr<vmAPISendData>> idle_;
 };

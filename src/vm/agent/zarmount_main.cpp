@@ -22,6 +22,7 @@
 #include "platform/volumes/file_mount.h"
 #include "programs/client.h"
 #include "programs/commands/commands.h"
+#include "session/session_functions.h"
 #include "vm/agent/mount_folder.h"
 #include "vm/agent/server_disk.h"
 #include "vm/instant/instant_restore.h"
@@ -118,7 +119,7 @@ public:
             console_.conclude(rc);
             return mountFailed;
         }
-        line_.emplace(std::move(session));
+        line_.emplace(std::move(session), upperNode(toUtf16(line.options.value(u"FROMNODE"))));
         if (const Rc rc = openDisks(); rc.failed()) {
             console_.conclude(rc);
             return mountFailed;
